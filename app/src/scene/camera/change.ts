@@ -13,19 +13,20 @@ export function createCameraChangeDetector({ camera, focus }: { camera: Perspect
   return {
     changed(): boolean {
       const { position, quaternion, projectionMatrix } = camera;
-      numbers.compareNext(position.x);
-      numbers.compareNext(position.y);
-      numbers.compareNext(position.z);
-      numbers.compareNext(quaternion.x);
-      numbers.compareNext(quaternion.y);
-      numbers.compareNext(quaternion.z);
-      numbers.compareNext(quaternion.w);
-      for (let element = 0; element < 16; element += 1) numbers.compareNext(projectionMatrix.elements[element]!);
+      numbers.compareWithPrevious(position.x);
+      numbers.compareWithPrevious(position.y);
+      numbers.compareWithPrevious(position.z);
+      numbers.compareWithPrevious(quaternion.x);
+      numbers.compareWithPrevious(quaternion.y);
+      numbers.compareWithPrevious(quaternion.z);
+      numbers.compareWithPrevious(quaternion.w);
+      for (let element = 0; element < 16; element += 1)
+        numbers.compareWithPrevious(projectionMatrix.elements[element]!);
       const { x, y, z } = focus ?? NO_FOCUS;
-      numbers.compareNext(x);
-      numbers.compareNext(y);
-      numbers.compareNext(z);
-      const hasMoved = numbers.endRoundAndReportChange() || isInvalidated;
+      numbers.compareWithPrevious(x);
+      numbers.compareWithPrevious(y);
+      numbers.compareWithPrevious(z);
+      const hasMoved = numbers.endRoundAndCheckForChange() || isInvalidated;
       isInvalidated = false;
       return hasMoved;
     },

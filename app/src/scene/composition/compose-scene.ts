@@ -21,7 +21,7 @@ import { createMapLabelPass } from '../labels/map-labels';
 import { bindSourcesDialog } from '../panels/sources-dialog';
 import { showToast } from '../panels/toast';
 import { addPerimeterWallSwitch, bindSceneToolbar } from '../panels/toolbar';
-import { prepareForPreview } from '../render/programs-ahead';
+import { compileForPreview } from '../render/programs-ahead';
 import { createSceneRender } from '../render/render-scene';
 import type { SceneStage } from '../render/renderer';
 import { instanceStaticBoxes } from '../render/static-boxes';
@@ -118,7 +118,7 @@ export async function composeScene({
     fogRange: inputs.traits.fog,
     focus: controls.target,
     onOpen: selection.closeDetail,
-    prepareForPreview: (half) => prepareForPreview(half, stage),
+    prepareForPreview: (half) => compileForPreview(half, stage),
   });
   addPerimeterWallSwitch(context);
   await yieldToMain();
@@ -175,7 +175,7 @@ export async function composeScene({
     invalidateLabels: context.cameraChange.invalidate,
     layoutMapLabels: createMapLabelPass(context),
     renderScene: drawScene,
-    areFramesShownLater: offscreenFrame !== undefined,
+    areFramesShownWithDelay: offscreenFrame !== undefined,
     canvas: renderer.domElement,
     showToast,
   });

@@ -50,7 +50,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     trimCloseContext: () => hasLargeSurroundings,
     terrainHeight: (x, z) => model.surroundings?.terrain?.height(x, z) ?? 0,
   });
-  layers.distantBlocks = createDistantBlockLod({
+  layers.distantObjectSimplifier = createDistantBlockLod({
     root: model.root,
     camera,
     profile: getRenderProfile,

@@ -156,5 +156,5 @@ function addPlace(
 function refreshLayers({ layers }: SceneContext): void {
   layers.sourcesDialog?.refresh();
   layers.culling?.refresh();
-  layers.distantBlocks?.refresh();
+  layers.distantObjectSimplifier?.refresh();
 }

@@ -12,17 +12,17 @@ const PIXEL_RATIOS = { auto: [1.5, 1, 0.75, 0.75], quality: [2, 2, 2, 2] } as co
  */
 export function applyDeviceLoadCaps(
   profile: RenderProfile,
-  { level = 0, lowPower = false, mode = 'auto' }: Partial<DeviceLoadState> & { mode?: DisplayMode } = {},
+  { level: reportedHeat = 0, lowPower = false, mode = 'auto' }: Partial<DeviceLoadState> & { mode?: DisplayMode } = {},
 ): RenderProfile {
-  const thermalLevel = clampLevel(level);
-  const loadLevel = Math.max(lowPower ? 1 : 0, thermalLevel);
-  const fps = FPS_CAPS[mode][loadLevel]!;
+  const heatLevel = clampLevel(reportedHeat);
+  const loadLevel = Math.max(lowPower ? 1 : 0, heatLevel);
+  const maxFps = FPS_CAPS[mode][loadLevel]!;
   const capped: RenderProfile = {
     ...profile,
     pixelRatio: PIXEL_RATIOS[mode][loadLevel]!,
-    fps,
-    targetFPS: fps ?? profile.targetFPS,
-    powerProtection: protectionText(thermalLevel > 0, lowPower),
+    fps: maxFps,
+    targetFPS: maxFps ?? profile.targetFPS,
+    powerProtection: powerProtectionText(heatLevel > 0, lowPower),
   };
   if (loadLevel < 3) return capped;
   return {
@@ -36,7 +36,7 @@ export function applyDeviceLoadCaps(
   };
 }
 
-function protectionText(isHot: boolean, lowPower: boolean): string | undefined {
+function powerProtectionText(isHot: boolean, lowPower: boolean): string | undefined {
   if (isHot) return lowPower ? '溫度與低耗電保護' : '溫度保護';
   return lowPower ? '低耗電保護' : undefined;
 }

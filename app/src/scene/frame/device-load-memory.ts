@@ -34,16 +34,15 @@ export function createDeviceLoadMemory({ events, schedule, cancel, onChange }: D
   }
 
   function onLoadReported(): void {
-    const next = getReportedLoad();
+    const reported = getReportedLoad();
     cancelDecrease();
-    const isDecrease = next.level < load.level || (load.lowPower && !next.lowPower);
+    const isDecrease = reported.level < load.level || (load.lowPower && !reported.lowPower);
     if (!isDecrease) {
-      setLoad(next);
+      setLoad(reported);
       return;
     }
-    // Heat (`level`) and power saving are separate: while a decrease of one is delayed, an increase of the other
-    // counts.
-    setLoad({ level: Math.max(next.level, load.level), lowPower: next.lowPower || load.lowPower });
+    // Heat (`level`) and power saving are separate: while one of them waits to decrease, the other can increase.
+    setLoad({ level: Math.max(reported.level, load.level), lowPower: reported.lowPower || load.lowPower });
     pendingDecrease = { timer: schedule(applyDecrease, DECREASE_DELAY_MS) };
   }
 

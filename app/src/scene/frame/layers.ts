@@ -48,9 +48,9 @@ export type FrameLayers = {
   culling?: Timed;
   peripheralBuildings?: Timed;
   visualLod?: Timed;
-  distantBlocks?: Timed & { stats: { savedDraws: number } };
-  drawPools?: { restoreScene(): void };
-  distantBatches?: {
+  distantObjectSimplifier?: Timed & { stats: { savedDraws: number } };
+  sceneBatcher?: { restoreScene(): void };
+  distantMeshMerger?: {
     update(camera: Camera, viewportHeight: number, now: number): void;
     stats: { savedCalls: number };
   };
@@ -67,7 +67,7 @@ export const RESUMED_LAYERS = [
   'observations',
 ] as const satisfies readonly (keyof FrameLayers)[];
 
-/** State that the frame loop shares with the features that the user controls. */
+/** State that both the frame loop and the user interface read and change, such as the selection. */
 export type FrameSession = {
   cameraTween: CameraTween | null;
   selection: { kind: string; id: string } | null;

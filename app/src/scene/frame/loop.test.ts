@@ -245,7 +245,7 @@ test('labels are placed for the frame that is shown, even if the camera has move
   const { camera, frame, log, loop } = openFrameLoop(
     {},
     {
-      areFramesShownLater: true,
+      areFramesShownWithDelay: true,
       renderScene: () => camera.updateMatrixWorld(),
       layoutMapLabels: () => void placed.push(placeOnScreen()),
     },

@@ -15,16 +15,16 @@ const FPS_WINDOW_MS = 1000;
  * position instead of racing there. The second limit is for a visible page that was blocked: there jumps are more
  * noticeable, but simulating even more would block the page again.
  */
-const MAX_SIMULATED_S = { hidden: 2, visible: 5 };
+const MAX_SIMULATED_S = { afterHidden: 2, whileVisible: 5 };
 /**
- * Highest speed of objects. From far away they take some time to cross a pixel on the screen, and need no update
- * meanwhile.
+ * No object moves faster than this. It tells how long a distant object stays within one pixel on the screen, and needs
+ * no update.
  */
-const MAX_SPEED_M_S = 75;
+const MAX_OBJECT_SPEED_M_S = 75;
 const MAX_UPDATE_INTERVAL_S = 0.04; // shorter than a flash of the aircraft's strobe lights, so that none is missed
 const UPDATE_GROUPS = { air: 0, rails: 1, services: 2 };
 const GROUP_COUNT = Object.keys(UPDATE_GROUPS).length;
-/** While the camera follows one of these, the view is inside a station or a train, where no ambience is played. */
+/** While the camera follows one of these, the view is inside a station or a train, where no ambient sound is played. */
 const INDOOR_TARGETS = new Set(['apm', 'apmStation', 'metro', 'metroStation', 'metroEntrance']);
 
 /** The layers that show aircraft with labels. */
@@ -52,9 +52,9 @@ export type FrameLoopOptions = {
    * Whether there is a delay between drawing a frame and showing it on the screen. Then the caller places the labels
    * when it shows the frame, because they would otherwise move before the image does.
    */
-  areFramesShownLater?: boolean;
+  areFramesShownWithDelay?: boolean;
   governor: { observe(cpuMs: number, now: number): void };
-  /** If its size changes during a frame, its image is lost. */
+  /** A change of its size clears it. The frame loop then draws the frame again. */
   canvas: { width: number; height: number };
   /** Runs an action that moves the camera automatically, so that its movements do not count as the user's. */
   asRuntimeChange<Result>(action: () => Result): Result;
@@ -86,10 +86,10 @@ export function createFrameLoop({
   entitySelection,
   updateFollowStatus,
   renderScene,
-  areFramesShownLater = false,
+  areFramesShownWithDelay = false,
   governor,
   canvas,
-  asRuntimeChange: runAsAutomaticAction,
+  asRuntimeChange: runWithoutCountingAsUserAction,
   showToast,
   document = globalThis.document,
   clock = () => performance.now(),
@@ -110,10 +110,11 @@ export function createFrameLoop({
    */
   let elapsedS = 0;
   let dt = 0;
-  /** The part of `elapsedS` that is being simulated. */
+  /** Seconds by which objects move in the present step. Less than `elapsedS` if that is too long for one step. */
   let simulatedS = 0;
   let lastFrameAt = clock();
-  let hiddenPauseS = 0; // how long the page was hidden before this frame, if that was long
+  /** How long the page was hidden before this frame. 0 if it was so short that it is simulated in full. */
+  let hiddenPauseS = 0;
   let fpsStartedAt = lastFrameAt;
   let frameCount = 0;
 
@@ -121,9 +122,10 @@ export function createFrameLoop({
   const coachOptions = { night: false, lightingEnabled: false };
   const floodlightOptions = { night: false, enabled: false };
   const aircraftViewOptions = { busy: false };
-  const trafficOptions = {
+  /** What the frame loop does for the traffic layer. */
+  const workDoneByLoop = {
     services: false,
-    betweenFrames: (step: () => void) => void yieldControl().then(withErrorGuard('traffic-refreshers', step)),
+    betweenFrames: (step: () => void) => void yieldControl().then(createSceneTask('traffic-refreshers', step)),
   };
   const shadowOptions = { canWait: false };
   const metroLabelOptions = { stations: false, trains: false };
@@ -135,10 +137,10 @@ export function createFrameLoop({
   let framesPerUpdate = 1;
   let groupToUpdate = 0;
 
-  function spreadUpdatesOverFrames(): void {
+  function chooseGroupToUpdate(): void {
     const distanceM = Math.min(camera.position.y, camera.position.distanceTo(controls.target));
     const pixelSizeM = (2 * distanceM * Math.tan(MathUtils.degToRad(camera.fov) / 2)) / canvas.height;
-    const secondsToCrossPixel = pixelSizeM / MAX_SPEED_M_S;
+    const secondsToCrossPixel = pixelSizeM / MAX_OBJECT_SPEED_M_S;
     const updateIntervalS = Math.min(secondsToCrossPixel, MAX_UPDATE_INTERVAL_S);
     const canSpreadUpdates = dt > 0 && !follow.target;
     framesPerUpdate = canSpreadUpdates ? 1 + Math.floor(updateIntervalS / dt) : 1;
@@ -189,21 +191,21 @@ export function createFrameLoop({
     layers.environment?.update(dt, shadowOptions);
   }
 
-  /** Switches the headlights of coaches in the same frame as all other lamps, even if coaches are not due. */
+  /** Switches the headlights of coaches in the same frame as all other lamps, even if it is another group's turn. */
   function updateCoachesAtDusk(): void {
-    if (coachOptions.night !== isNight()) updateCoachesGuarded();
+    if (coachOptions.night !== isNight()) coachTask();
   }
 
-  /** Whether ground services are updated in a frame of their own. Otherwise the traffic layer updates them, too. */
-  const areServicesSeparate = () => framesPerUpdate >= GROUP_COUNT; // each group then has its own frame
+  const hasEachGroupOwnFrame = () => framesPerUpdate >= GROUP_COUNT;
 
+  /** Updates the aircraft, and also the ground services unless `updateServices` does this in another frame. */
   function updateTraffic(sinceLastRunS: number): void {
-    trafficOptions.services = areServicesSeparate();
-    layers.traffic?.update(sinceLastRunS, trafficOptions);
+    workDoneByLoop.services = hasEachGroupOwnFrame();
+    layers.traffic?.update(sinceLastRunS, workDoneByLoop);
   }
 
-  function updateSeparateServices(): void {
-    if (areServicesSeparate()) layers.traffic?.updateServices?.();
+  function updateServices(): void {
+    if (hasEachGroupOwnFrame()) layers.traffic?.updateServices?.();
   }
 
   function updateMetro(sinceLastRunS: number): void {
@@ -213,16 +215,17 @@ export function createFrameLoop({
     layers.metro.drawTrains?.();
   }
 
-  function followTarget(): void {
-    const movement = follow.update();
+  /** Moves the camera along with the followed entity. A running camera movement then ends where the entity is now. */
+  function followTargetAndAdjustTween(): void {
+    const targetMovement = follow.update();
     const tween = session.cameraTween;
-    if (!movement || !tween) return;
-    if (tween.airportView) updateEndOfAirportView(tween);
-    else moveCameraTween(tween, movement);
+    if (!targetMovement || !tween) return;
+    if (tween.airportView) retargetTweenToAirportPose(tween);
+    else moveCameraTween(tween, targetMovement);
   }
 
-  /** Moves the end of the camera movement along with the aircraft, so that the airport stays behind it in the view. */
-  function updateEndOfAirportView(tween: CameraTween): void {
+  /** Lets the camera movement end where it sees the aircraft with the airport behind it. */
+  function retargetTweenToAirportPose(tween: CameraTween): void {
     const pose = layers.aircraftViews?.airportPose();
     if (!pose) return;
     tween.to.copy(pose.position);
@@ -243,7 +246,7 @@ export function createFrameLoop({
     if (!session.cameraTween && !follow.target) layers.deviceLocation?.followCamera(controls, stepS);
   }
 
-  function updateAmbience(): void {
+  function updateAmbientSound(): void {
     if (!layers.ambience) return;
     const isIndoors =
       INDOOR_TARGETS.has(follow.target?.kind ?? '') ||
@@ -279,117 +282,119 @@ export function createFrameLoop({
   }
 
   /**
-   * Returns a function that runs a step. If the step throws, it is paused for a while, and the rest of the frame goes
-   * on. `name` identifies the step in error messages.
+   * Returns a function that runs a step of the frame, so that camera movements by this step do not count as the user's.
+   * If the step throws, it is paused for a while, and the rest of the frame goes on. `name` identifies it in error
+   * messages.
    */
-  function withErrorGuard(name: string, step: () => void): () => void {
-    const automaticStep = () => runAsAutomaticAction(step); // so that it does not count as the user's action
+  function createSceneTask(name: string, step: () => void): () => void {
+    const automaticStep = () => runWithoutCountingAsUserAction(step);
     return function runSceneTask() {
       guard.run(name, automaticStep);
     };
   }
 
   /**
-   * Like `withErrorGuard`, for steps that move objects. The step runs only in frames that update its group. It must
-   * move its objects by `sinceLastRunS`, the seconds since it last ran.
+   * Creates a task for a step that moves objects. It runs only in frames in which it is the group's turn. `step` gets
+   * the seconds since it last ran, and must move its objects by this time.
    */
-  function runInFramesOfGroup(
+  function createGroupTask(
     groupName: keyof typeof UPDATE_GROUPS,
     name: string,
     step: (sinceLastRunS: number) => void,
   ): () => void {
     let sinceLastRunS = 0;
-    const guardedStep = withErrorGuard(name, () => step(sinceLastRunS));
+    const runStep = createSceneTask(name, () => step(sinceLastRunS));
     return () => {
       sinceLastRunS += simulatedS;
-      const group = UPDATE_GROUPS[groupName] % framesPerUpdate; // groups share a frame if there are fewer frames than groups
-      if (group !== groupToUpdate) return;
-      guardedStep();
+      const frameOfGroup = UPDATE_GROUPS[groupName] % framesPerUpdate; // groups share frames if there are too few
+      if (frameOfGroup !== groupToUpdate) return;
+      runStep();
       sinceLastRunS = 0;
     };
   }
 
-  const updateCoachesGuarded = withErrorGuard('buses', updateCoaches);
+  const coachTask = createSceneTask('buses', updateCoaches);
 
   const firstSteps: readonly (() => void)[] = [
-    spreadUpdatesOverFrames,
+    chooseGroupToUpdate,
     () => layers.trainLabels?.tick(now),
     updateOrCloseRailBoard,
   ];
 
   const movementSteps: readonly (() => void)[] = [
-    runInFramesOfGroup('rails', 'buses', updateCoaches),
-    runInFramesOfGroup('air', 'aircraft', updateTraffic),
-    runInFramesOfGroup('services', 'ground-services', updateSeparateServices),
-    runInFramesOfGroup('air', 'presence', (sinceLastRunS) => layers.apronContext?.update(sinceLastRunS)),
-    runInFramesOfGroup('air', 'scheduled-apron', () => layers.apronEstimates?.update()),
-    runInFramesOfGroup('air', 'taichung-simulation', (sinceLastRunS) => layers.simulation?.update(sinceLastRunS)),
-    runInFramesOfGroup('air', 'parking', (sinceLastRunS) => layers.parkingPreview?.update(sinceLastRunS)),
-    runInFramesOfGroup('air', 'boarding-bridges', (sinceLastRunS) => layers.boardingBridges?.update(sinceLastRunS)),
-    runInFramesOfGroup('rails', 'metro', updateMetro),
-    runInFramesOfGroup('rails', 'apm', () => layers.apm?.update()),
+    createGroupTask('rails', 'buses', updateCoaches),
+    createGroupTask('air', 'aircraft', updateTraffic),
+    createGroupTask('services', 'ground-services', updateServices),
+    createGroupTask('air', 'presence', (sinceLastRunS) => layers.apronContext?.update(sinceLastRunS)),
+    createGroupTask('air', 'scheduled-apron', () => layers.apronEstimates?.update()),
+    createGroupTask('air', 'taichung-simulation', (sinceLastRunS) => layers.simulation?.update(sinceLastRunS)),
+    createGroupTask('air', 'parking', (sinceLastRunS) => layers.parkingPreview?.update(sinceLastRunS)),
+    createGroupTask('air', 'boarding-bridges', (sinceLastRunS) => layers.boardingBridges?.update(sinceLastRunS)),
+    createGroupTask('rails', 'metro', updateMetro),
+    createGroupTask('rails', 'apm', () => layers.apm?.update()),
   ];
   function runMovementSteps(stepS: number): void {
     simulatedS = stepS;
     for (const step of movementSteps) step();
   }
 
-  const viewSteps: readonly (() => void)[] = [
-    withErrorGuard('card', () => entitySelection.update(now)),
+  const viewAndDrawSteps: readonly (() => void)[] = [
+    createSceneTask('card', () => entitySelection.update(now)),
 
     () => intro.update(now),
     () => overview.update(now),
-    withErrorGuard('flight-carousel', () => layers.flightCarousel?.update()),
-    followTarget,
+    createSceneTask('flight-carousel', () => layers.flightCarousel?.update()),
+    followTargetAndAdjustTween,
     updateFollowStatus,
     stepTween,
-    withErrorGuard('aircraft-view', () => simulate(elapsedS, updateAircraftView)),
+    createSceneTask('aircraft-view', () => simulate(elapsedS, updateAircraftView)),
     () => simulate(elapsedS, followDevice),
     () => controls.update(),
     () => labelLayout.prepare(now),
 
-    withErrorGuard('terminal-ambience', updateAmbience),
-    withErrorGuard('environment', updateEnvironment),
+    createSceneTask('terminal-ambience', updateAmbientSound),
+    createSceneTask('environment', updateEnvironment),
     updateCoachesAtDusk,
-    withErrorGuard('apron-floodlights', updateFloodlights),
-    withErrorGuard('airport', () => model.update?.(dt)),
+    createSceneTask('apron-floodlights', updateFloodlights),
+    createSceneTask('airport', () => model.update?.(dt)),
     () => layers.culling?.update(now),
-    withErrorGuard('surroundings-lod', () => layers.peripheralBuildings?.update(now)),
+    createSceneTask('surroundings-lod', () => layers.peripheralBuildings?.update(now)),
     () => layers.visualLod?.update(now),
     renderScene,
   ];
 
   const moveObservedAircraft = () => layers.observations?.update();
 
-  const createFlightLabelStep = (name: string, layer: FlightLayer) =>
-    withErrorGuard(name, () => layers[layer]?.updateLabels(areFlightsShown()));
+  const createFlightLabelTask = (name: string, layer: FlightLayer) =>
+    createSceneTask(name, () => layers[layer]?.updateLabels(areFlightsShown()));
 
-  const labelSteps: readonly (() => void)[] = [
-    withErrorGuard('labels', layoutMapLabels),
+  const stepsAfterDrawing: readonly (() => void)[] = [
+    createSceneTask('labels', layoutMapLabels),
     // must run before the next step, which moves the aircraft
-    createFlightLabelStep('observation-labels', 'observations'),
-    withErrorGuard('observation-preview', () => simulate(elapsedS, moveObservedAircraft)),
-    withErrorGuard('device-location', () => layers.deviceLocation?.update()),
-    createFlightLabelStep('aircraft-labels', 'traffic'),
-    createFlightLabelStep('presence-labels', 'apronContext'),
-    createFlightLabelStep('scheduled-apron-labels', 'apronEstimates'),
-    createFlightLabelStep('taichung-simulation-labels', 'simulation'),
-    withErrorGuard('bus-labels', () => layers.coaches?.updateLabels(session.labelsShown && isCategoryShown('bus'))),
-    withErrorGuard('metro-labels', updateMetroLabels),
-    withErrorGuard('apm-labels', () => layers.apm?.updateLabels(session.labelsShown && isCategoryShown('apm'))),
-    withErrorGuard('label-presentation', () => labelLayout.labels(now)),
+    createFlightLabelTask('observation-labels', 'observations'),
+    createSceneTask('observation-preview', () => simulate(elapsedS, moveObservedAircraft)),
+    createSceneTask('device-location', () => layers.deviceLocation?.update()),
+    createFlightLabelTask('aircraft-labels', 'traffic'),
+    createFlightLabelTask('presence-labels', 'apronContext'),
+    createFlightLabelTask('scheduled-apron-labels', 'apronEstimates'),
+    createFlightLabelTask('taichung-simulation-labels', 'simulation'),
+    createSceneTask('bus-labels', () => layers.coaches?.updateLabels(session.labelsShown && isCategoryShown('bus'))),
+    createSceneTask('metro-labels', updateMetroLabels),
+    createSceneTask('apm-labels', () => layers.apm?.updateLabels(session.labelsShown && isCategoryShown('apm'))),
+    createSceneTask('label-presentation', () => labelLayout.labels(now)),
     countFrame,
   ];
 
   function resumeLayers(pauseS: number): void {
     for (const name of RESUMED_LAYERS) {
       const layer = layers[name];
-      if (layer?.resume) guard.run(`${name} after a pause`, () => runAsAutomaticAction(() => layer.resume?.(pauseS)));
+      if (layer?.resume)
+        guard.run(`${name} after a pause`, () => runWithoutCountingAsUserAction(() => layer.resume?.(pauseS)));
     }
   }
 
-  function placeLabels(): void {
-    for (const step of labelSteps) step();
+  function runStepsAfterDrawing(): void {
+    for (const step of stepsAfterDrawing) step();
   }
 
   /**
@@ -397,31 +402,33 @@ export function createFrameLoop({
    * since.
    */
   const drawnCamera = { view: new Matrix4(), projection: new Matrix4() };
-  function rememberDrawnCamera(): void {
+  function saveDrawnCamera(): void {
     drawnCamera.view.copy(camera.matrixWorldInverse);
     drawnCamera.projection.copy(camera.projectionMatrix);
   }
-  function placeLabelsForDrawnFrame(): void {
+  function placeLabelsAsInDrawnFrame(): void {
     camera.matrixWorldInverse.copy(drawnCamera.view);
     camera.projectionMatrix.copy(drawnCamera.projection);
     // otherwise the label pass could skip them, because the camera has not changed since it last ran
     invalidateLabels();
-    placeLabels();
-    camera.updateProjectionMatrix(); // three.js computes `matrixWorldInverse` again before it draws the next frame
+    runStepsAfterDrawing();
+    // Back to the present projection. three.js itself updates `matrixWorldInverse` before it draws the next frame.
+    camera.updateProjectionMatrix();
   }
 
   /** After a long time without a frame, lets everything jump to its present position. */
   function skipLongPause(): void {
     const sinceLastFrameS = (now - lastFrameAt) / 1000;
-    const blockedS = sinceLastFrameS > MAX_SIMULATED_S.visible ? sinceLastFrameS : 0;
-    const pauseS = Math.max(hiddenPauseS, blockedS);
+    const wasPageBlocked = sinceLastFrameS > MAX_SIMULATED_S.whileVisible;
+    const pauseS = Math.max(hiddenPauseS, wasPageBlocked ? sinceLastFrameS : 0);
     hiddenPauseS = 0;
     if (pauseS > 0) jumpToPresent(pauseS);
   }
 
   function jumpToPresent(pauseS: number): void {
     restartTiming(now);
-    simulate(0, () => resumeLayers(pauseS)); // sets the clock that the layers read, `frameNowS`, to this frame's time
+    // `simulate` sets `frameNowS`, the clock that the layers read, to this frame's time.
+    simulate(0, () => resumeLayers(pauseS));
   }
 
   function measureElapsedTime(): void {
@@ -438,9 +445,9 @@ export function createFrameLoop({
     measureElapsedTime();
     for (const step of firstSteps) step();
     simulate(elapsedS, runMovementSteps);
-    for (const step of viewSteps) step();
-    if (areFramesShownLater) rememberDrawnCamera();
-    else placeLabels();
+    for (const step of viewAndDrawSteps) step();
+    if (areFramesShownWithDelay) saveDrawnCamera();
+    else runStepsAfterDrawing();
 
     const { width, height } = canvas;
     governor.observe(clock() - startedAt, now);
@@ -452,10 +459,10 @@ export function createFrameLoop({
   return {
     renderFrame,
     /**
-     * Needed only with `areFramesShownLater`, for frames that appear on the screen some time after they were drawn.
+     * Needed only with `areFramesShownWithDelay`, for frames that appear on the screen some time after they were drawn.
      * Call it when the latest drawn frame appears.
      */
-    placeLabels: placeLabelsForDrawnFrame,
+    placeLabels: placeLabelsAsInDrawnFrame,
     /**
      * Updates everything as for the first frame, but does not draw it. Then the shader programs that it needs can be
      * compiled in advance.
@@ -463,19 +470,19 @@ export function createFrameLoop({
     *prepareInSlices(): SlicedBuild<void> {
       now = lastFrameAt = clock();
       elapsedS = dt = simulatedS = 0;
-      for (const step of [...firstSteps, ...movementSteps, ...viewSteps, ...labelSteps]) {
+      for (const step of [...firstSteps, ...movementSteps, ...viewAndDrawSteps, ...stepsAfterDrawing]) {
         if (step === renderScene) camera.updateMatrixWorld();
         else step();
         yield;
       }
-      invalidateLabels(); // labels of objects that were never drawn are in a wrong position
+      invalidateLabels(); // until their objects are drawn for the first time, labels are in a wrong position
     },
     /**
      * Called when the page becomes visible again after `seconds`. After a long time everything jumps to its present
      * position, after a short one it goes on from where it was.
      */
     resume(seconds: number): void {
-      if (seconds <= MAX_SIMULATED_S.hidden) return;
+      if (seconds <= MAX_SIMULATED_S.afterHidden) return;
       hiddenPauseS = seconds;
       restartTiming(clock());
     },

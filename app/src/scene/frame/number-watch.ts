@@ -1,6 +1,6 @@
 /**
  * Compares some numbers with those of the previous round, without allocating memory. In each round, pass all numbers to
- * `compareNext` in the same order, then call `endRoundAndReportChange`.
+ * `compareWithPrevious` in the same order, then call `endRoundAndCheckForChange`.
  */
 export function createNumberWatch(length: number) {
   const values = new Float64Array(length).fill(Number.NaN);
@@ -9,7 +9,7 @@ export function createNumberWatch(length: number) {
 
   return {
     values: values as ArrayLike<number>,
-    compareNext(value: number): void {
+    compareWithPrevious(value: number): void {
       if (values[next] !== value) {
         values[next] = value;
         differs = true;
@@ -17,7 +17,7 @@ export function createNumberWatch(length: number) {
       next += 1;
     },
     /** Returns whether any number differs from the previous round. */
-    endRoundAndReportChange(): boolean {
+    endRoundAndCheckForChange(): boolean {
       const hasChanged = differs;
       next = 0;
       differs = false;

@@ -18,7 +18,7 @@ export type QualityStatus = RenderProfile & {
    * pixels make frames faster.
    */
   resolutionLevel: number;
-  /** How much less time a frame took when fewer pixels were last tried, as a share (0.2 = 20 % less). */
+  /** Share of the frame time that the last trial with a lower resolution saved (0.2 = 20 %). Null without a trial. */
   resolutionGain: number | null;
 };
 
@@ -51,8 +51,8 @@ const MAX_REDUCTION = 3;
 const WINDOW_MS = 1000;
 const MAX_GAP_MS = 10_000;
 /**
- * Thresholds for judging frame times. `interval` and `cpu` are shares of the time that the target frame rate leaves for
- * a frame.
+ * Thresholds for judging frame times. `interval` (time between two frames) and `cpu` (script time of a frame) are
+ * multiples of the time that the target frame rate leaves for a frame. `longShare` is a share of all frames.
  */
 const SEVERE = { interval: 2, cpu: 1.5 };
 const SLOW = { interval: 1.15, cpu: 0.65, longShare: 0.15 };
@@ -62,11 +62,13 @@ const LONG_FRAME = 1.45;
 const SEVERE_FOR_MS = 1000;
 const SLOW_FOR_MS = 2000;
 const GOOD_FOR_MS = 60_000;
-/** How long frames are ignored after the level has changed, because the change itself slows them down. */
-const REDUCTION_PAUSE_MS = 2500;
-const INCREASE_PAUSE_MS = 10_000;
+/**
+ * How long frame times are not measured after detail or resolution were reduced or increased, because the change itself
+ * slows frames down.
+ */
+const MEASURING_PAUSE_MS = { afterReduction: 2500, afterIncrease: 10_000 };
 /** A trial with a lower resolution. It stays only if frames become faster by `minGain`. */
-const TRIAL = {
+const RESOLUTION_TRIAL = {
   durationMs: 3000,
   minGain: 0.1,
   maxPixelRatioShare: 0.95,
@@ -83,7 +85,7 @@ export function createQualityGovernor({
   aircraftGroup,
   settings,
   pixelRatio = globalThis.devicePixelRatio || 1,
-  coarse = matchMedia('(pointer: coarse)').matches,
+  coarse: hasCoarsePointer = matchMedia('(pointer: coarse)').matches,
   viewport,
   measurementKey,
   hardware = navigator as DeviceHardware,
@@ -97,129 +99,131 @@ export function createQualityGovernor({
   const minReduction = deviceLevelOf({
     hardwareConcurrency: hardware.hardwareConcurrency,
     deviceMemory: hardware.deviceMemory,
-    coarse,
+    coarse: hasCoarsePointer,
   });
   let mode: DisplayMode = 'auto';
-  // By how much detail and resolution are reduced, 0 (not at all) to 3.
+  // Steps by which the detail and the resolution are reduced, from 0 (not at all) to 3.
   let detailReduction = START_REDUCTION;
   let resolutionReduction = START_REDUCTION;
   let profile: RenderProfile | undefined;
   let scheduler: Pick<FrameScheduler, 'setFPS' | 'forceNextFrame'> | undefined;
   /** Undefined in browsers, because only the native app reports the device's load. */
   const deviceLoad = runtime()?.native
-    ? createDeviceLoadMemory({ events, schedule, cancel, onChange: resetAndApply })
+    ? createDeviceLoadMemory({ events, schedule, cancel, onChange: restartMeasuringAndApplyProfile })
     : undefined;
 
-  // Sums since the last judgement.
+  /** Totals since `judgeFrameTimes` was last called. */
   const measured = { ms: 0, cpuMs: 0, frames: 0, longFrames: 0 };
   let slowMs = 0;
   let goodMs = 0;
-  let pausedUntil = 0;
+  let measuringPausedUntil = 0;
   let lastFrameAt: number | undefined;
   let lastMeasurementKey: string | undefined;
 
-  // State of the trial with a lower resolution.
-  let baseline: FrameTimes | undefined;
-  let trial: (FrameTimes & { previousReduction: number; frameMsBefore: number }) | undefined;
-  /** Whether fewer pixels would not make frames faster in the present view. */
-  let isTrialPointless = false;
+  let timesBeforeTrial: FrameTimes | undefined;
+  let resolutionTrial: (FrameTimes & { previousReduction: number; frameMsBefore: number }) | undefined;
+  /** True once a lower resolution has proved useless in the present view. */
+  let isLowerResolutionUseless = false;
   let nextTrialAt = 0;
   let resolutionGain: number | null = null;
 
-  function createProfile(resolutionLevel = resolutionReduction): RenderProfile {
+  function createProfile(newResolutionReduction = resolutionReduction): RenderProfile {
     const { width, height } = viewport();
-    const screen = { pixelRatio, coarse, width, height };
-    const base = renderProfileFor(mode, { ...screen, level: detailReduction });
+    const screen = { pixelRatio, coarse: hasCoarsePointer, width, height };
+    const newProfile = renderProfileFor(mode, { ...screen, level: detailReduction });
     if (mode === 'auto') {
-      const resolution = renderProfileFor(mode, { ...screen, level: resolutionLevel });
-      base.pixelRatio = resolution.pixelRatio;
-      base.maxPixels = resolution.maxPixels;
+      const resolutionProfile = renderProfileFor(mode, { ...screen, level: newResolutionReduction });
+      newProfile.pixelRatio = resolutionProfile.pixelRatio;
+      newProfile.maxPixels = resolutionProfile.maxPixels;
     }
-    return deviceLoad ? applyDeviceLoadCaps(base, { ...deviceLoad.load, mode }) : base;
+    return deviceLoad ? applyDeviceLoadCaps(newProfile, { ...deviceLoad.load, mode }) : newProfile;
   }
 
-  function apply(next: RenderProfile = createProfile()): void {
+  function applyProfile(newProfile: RenderProfile = createProfile()): void {
     // three.js resizes the canvas even if the ratio is the same, which is slow.
-    if (next.pixelRatio !== renderer.getPixelRatio()) renderer.setPixelRatio(next.pixelRatio);
-    applyShadowProfile(renderer, scene, next);
-    aircraftGroup.userData['effectQuality'] = next.effects;
-    profile = next;
-    scheduler?.setFPS(next.fps);
+    if (newProfile.pixelRatio !== renderer.getPixelRatio()) renderer.setPixelRatio(newProfile.pixelRatio);
+    applyShadowProfile(renderer, scene, newProfile);
+    aircraftGroup.userData['effectQuality'] = newProfile.effects;
+    profile = newProfile;
+    scheduler?.setFPS(newProfile.fps);
     scheduler?.forceNextFrame(); // a new size has cleared the canvas
-    onChange({ ...next, mode, level: detailReduction, resolutionLevel: resolutionReduction, resolutionGain });
+    onChange({ ...newProfile, mode, level: detailReduction, resolutionLevel: resolutionReduction, resolutionGain });
   }
 
   function clearMeasurement(): void {
     measured.ms = measured.cpuMs = measured.frames = measured.longFrames = 0;
   }
 
-  function undoTrial(): void {
-    if (!trial) return;
-    resolutionReduction = trial.previousReduction;
-    trial = undefined;
-    apply();
-  }
-
-  function abortTrial(now: number): void {
-    if (!trial) return;
-    undoTrial();
-    nextTrialAt = now + TRIAL.retryAfterAbortMs;
-    pausedUntil = now + REDUCTION_PAUSE_MS;
-  }
-
-  function reset(): void {
-    undoTrial();
-    lastFrameAt = undefined;
+  /** Forgets how fast frames were until now, because this says nothing about the following ones. */
+  function forgetFrameTimes(): void {
     clearMeasurement();
     slowMs = goodMs = 0;
-    baseline = undefined;
+    timesBeforeTrial = undefined;
+  }
+
+  function undoResolutionTrial(): void {
+    if (!resolutionTrial) return;
+    resolutionReduction = resolutionTrial.previousReduction;
+    resolutionTrial = undefined;
+    applyProfile();
+  }
+
+  function abortResolutionTrial(now: number): void {
+    if (!resolutionTrial) return;
+    undoResolutionTrial();
+    nextTrialAt = now + RESOLUTION_TRIAL.retryAfterAbortMs;
+    measuringPausedUntil = now + MEASURING_PAUSE_MS.afterReduction;
+  }
+
+  function restartMeasuring(): void {
+    undoResolutionTrial();
+    forgetFrameTimes();
+    lastFrameAt = undefined;
     lastMeasurementKey = undefined;
   }
 
   function reduceDetail(now: number): void {
     setDetailReduction(detailReduction + 1);
-    pausedUntil = now + REDUCTION_PAUSE_MS;
+    measuringPausedUntil = now + MEASURING_PAUSE_MS.afterReduction;
   }
 
   function increaseDetail(now: number): void {
     setDetailReduction(detailReduction - 1);
-    pausedUntil = now + INCREASE_PAUSE_MS;
+    measuringPausedUntil = now + MEASURING_PAUSE_MS.afterIncrease;
   }
 
+  /** The resolution is never reduced by more steps than the detail. */
   function setDetailReduction(newReduction: number): void {
     detailReduction = newReduction;
     resolutionReduction = Math.min(resolutionReduction, detailReduction);
-    baseline = undefined;
-    apply();
-    slowMs = goodMs = 0;
-    clearMeasurement();
+    applyProfile();
+    forgetFrameTimes();
   }
 
   /** Takes the script time and the timestamp of a frame, both in ms. */
   function observe(cpuMs: number, now: number): void {
     if (mode !== 'auto' || !isPageVisible(document)) {
-      reset();
+      restartMeasuring();
       return;
     }
     const key = measurementKey();
     if (key !== lastMeasurementKey) {
       lastMeasurementKey = key;
-      baseline = undefined;
-      isTrialPointless = false;
+      timesBeforeTrial = undefined;
+      isLowerResolutionUseless = false;
       resolutionGain = null;
       clearMeasurement();
-      abortTrial(now);
+      abortResolutionTrial(now);
     }
     const intervalMs = now - (lastFrameAt ?? now);
     lastFrameAt = now;
-    if (!(intervalMs > 0 && intervalMs <= MAX_GAP_MS)) {
-      abortTrial(now);
-      baseline = undefined;
-      clearMeasurement();
-      slowMs = goodMs = 0;
+    const isIntervalValid = intervalMs > 0 && intervalMs <= MAX_GAP_MS;
+    if (!isIntervalValid) {
+      abortResolutionTrial(now);
+      forgetFrameTimes();
       return;
     }
-    if (now < pausedUntil) return;
+    if (now < measuringPausedUntil) return;
 
     const budgetMs = 1000 / (profile?.targetFPS ?? 60);
     measured.ms += intervalMs;
@@ -241,95 +245,93 @@ export function createQualityGovernor({
     slowMs = isSlow ? slowMs + ms : Math.max(0, slowMs - ms);
     goodMs = isGood ? goodMs + ms : 0;
 
-    if (trial) {
-      trial.ms += ms;
-      trial.frames += frames;
-      if (trial.ms >= TRIAL.durationMs) endResolutionTrial(trial, now);
+    if (resolutionTrial) {
+      resolutionTrial.ms += ms;
+      resolutionTrial.frames += frames;
+      if (resolutionTrial.ms >= RESOLUTION_TRIAL.durationMs) endResolutionTrial(resolutionTrial, now);
     } else if (slowMs >= (isSevere ? SEVERE_FOR_MS : SLOW_FOR_MS) && detailReduction < MAX_REDUCTION) {
       reduceDetail(now);
     } else if (goodMs >= GOOD_FOR_MS && resolutionReduction > START_REDUCTION) {
       increaseResolution(now);
     } else if (goodMs >= GOOD_FOR_MS && detailReduction > minReduction) {
       increaseDetail(now);
-    } else if (isSlow && canStartTrial(now)) {
-      baseline ??= { ms: 0, frames: 0 };
-      baseline.ms += ms;
-      baseline.frames += frames;
-      if (baseline.ms >= TRIAL.durationMs) tryLowerResolution(baseline.ms / baseline.frames, now);
+    } else if (isSlow && canStartResolutionTrial(now)) {
+      timesBeforeTrial ??= { ms: 0, frames: 0 };
+      timesBeforeTrial.ms += ms;
+      timesBeforeTrial.frames += frames;
+      if (timesBeforeTrial.ms >= RESOLUTION_TRIAL.durationMs)
+        tryLowerResolution(timesBeforeTrial.ms / timesBeforeTrial.frames, now);
     } else {
-      baseline = undefined;
+      timesBeforeTrial = undefined;
     }
   }
 
   function increaseResolution(now: number): void {
     resolutionReduction -= 1;
-    baseline = undefined;
-    slowMs = goodMs = 0;
-    apply();
-    pausedUntil = now + INCREASE_PAUSE_MS;
+    forgetFrameTimes();
+    applyProfile();
+    measuringPausedUntil = now + MEASURING_PAUSE_MS.afterIncrease;
   }
 
   /** A lower resolution is tried only after everything else has been reduced. */
-  function canStartTrial(now: number): boolean {
+  function canStartResolutionTrial(now: number): boolean {
     const canReduceOnlyResolution = detailReduction === MAX_REDUCTION && resolutionReduction < MAX_REDUCTION;
-    return canReduceOnlyResolution && !isTrialPointless && now >= nextTrialAt;
+    return canReduceOnlyResolution && !isLowerResolutionUseless && now >= nextTrialAt;
   }
 
   /** Lowers the resolution for a few seconds, to find out whether frames then take less time than `frameMsBefore`. */
   function tryLowerResolution(frameMsBefore: number, now: number): void {
-    baseline = undefined;
-    slowMs = goodMs = 0;
+    forgetFrameTimes();
     const trialProfile = createProfile(resolutionReduction + 1);
-    const hasFarFewerPixels = trialProfile.pixelRatio < TRIAL.maxPixelRatioShare * profile!.pixelRatio;
+    const hasFarFewerPixels = trialProfile.pixelRatio < RESOLUTION_TRIAL.maxPixelRatioShare * profile!.pixelRatio;
     if (!hasFarFewerPixels) {
-      isTrialPointless = true;
-      nextTrialAt = now + TRIAL.intervalMs;
+      isLowerResolutionUseless = true;
+      nextTrialAt = now + RESOLUTION_TRIAL.intervalMs;
       return;
     }
-    trial = { previousReduction: resolutionReduction, frameMsBefore, ms: 0, frames: 0 };
+    resolutionTrial = { previousReduction: resolutionReduction, frameMsBefore, ms: 0, frames: 0 };
     resolutionReduction += 1;
-    apply(trialProfile);
-    pausedUntil = now + REDUCTION_PAUSE_MS;
+    applyProfile(trialProfile);
+    measuringPausedUntil = now + MEASURING_PAUSE_MS.afterReduction;
   }
 
   function endResolutionTrial(
-    { ms, frames, frameMsBefore, previousReduction }: NonNullable<typeof trial>,
+    { ms, frames, frameMsBefore, previousReduction }: NonNullable<typeof resolutionTrial>,
     now: number,
   ): void {
     const frameMs = ms / frames;
     resolutionGain = 1 - frameMs / frameMsBefore;
-    const isWorthwhile = resolutionGain >= TRIAL.minGain;
-    isTrialPointless = !isWorthwhile;
+    const isWorthwhile = resolutionGain >= RESOLUTION_TRIAL.minGain;
+    isLowerResolutionUseless = !isWorthwhile;
     if (!isWorthwhile) resolutionReduction = previousReduction;
-    trial = baseline = undefined;
-    slowMs = goodMs = 0;
-    apply();
-    pausedUntil = now + REDUCTION_PAUSE_MS;
-    nextTrialAt = now + TRIAL.intervalMs;
+    resolutionTrial = undefined;
+    forgetFrameTimes();
+    applyProfile();
+    measuringPausedUntil = now + MEASURING_PAUSE_MS.afterReduction;
+    nextTrialAt = now + RESOLUTION_TRIAL.intervalMs;
   }
 
-  function onModeChange(next: DisplayMode): void {
-    mode = next;
+  function restartInMode(newMode: DisplayMode): void {
+    mode = newMode;
     detailReduction = resolutionReduction = START_REDUCTION;
-    baseline = trial = undefined;
+    resolutionTrial = undefined;
+    forgetFrameTimes();
     lastMeasurementKey = lastFrameAt = undefined;
     resolutionGain = null;
-    nextTrialAt = pausedUntil = 0;
-    isTrialPointless = false;
-    slowMs = goodMs = 0;
-    clearMeasurement();
-    apply();
+    nextTrialAt = measuringPausedUntil = 0;
+    isLowerResolutionUseless = false;
+    applyProfile();
   }
 
-  function resetAndApply(): void {
-    reset();
-    apply();
+  function restartMeasuringAndApplyProfile(): void {
+    restartMeasuring();
+    applyProfile();
   }
 
   const lifetime = new AbortController();
-  onVisibilityChange(reset, lifetime.signal, document);
+  onVisibilityChange(restartMeasuring, lifetime.signal, document);
   // calls back at once, which sets the first profile
-  const unsubscribe = settings.subscribe((state) => onModeChange(state.mode));
+  const unsubscribe = settings.subscribe((state) => restartInMode(state.mode));
 
   return {
     get profile(): RenderProfile {
@@ -339,7 +341,7 @@ export function createQualityGovernor({
       scheduler = bound;
       bound.setFPS(profile!.fps);
     },
-    resize: resetAndApply,
+    resize: restartMeasuringAndApplyProfile,
     observe,
     dispose(): void {
       lifetime.abort();

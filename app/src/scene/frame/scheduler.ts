@@ -66,8 +66,7 @@ export function createFrameScheduler({
     } else if (isFrameDue(now)) {
       drawFrame(now);
     }
-    // also if no frame was due, because a screenshot copies the canvas directly after this callback (see
-    // `captureScene`)
+    // Requested even if no frame was due: `captureScene` copies the canvas directly after this callback.
     requestNextFrame();
   }
 
@@ -83,12 +82,13 @@ export function createFrameScheduler({
       if (!isErrorReported) onError(error);
       isErrorReported = true;
     }
-    if (offscreenFrame) waitForOffscreenFrame(offscreenFrame);
+    if (offscreenFrame) showWhenDrawn(offscreenFrame);
   }
 
-  function waitForOffscreenFrame({ show, waitUntilDrawn }: OffscreenFrame): void {
+  /** Lets `onFrame` show the frame on the canvas as soon as it is drawn. Returns before that. */
+  function showWhenDrawn({ show, waitUntilDrawn }: OffscreenFrame): void {
     if (isCanvasEmpty) {
-      show(); // blocks until the frame is drawn, but an empty canvas would flash on the screen
+      show(); // at once, although this blocks until the frame is drawn: the empty canvas would be visible meanwhile
       isCanvasEmpty = false;
     }
     const frame = { isDrawn: false };

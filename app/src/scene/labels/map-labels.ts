@@ -57,17 +57,17 @@ export function createMapLabelPass(context: SceneContext): () => void {
 
   function checkForChangedSettings(): boolean {
     const { labelCategories, labelsShown, scenario, selection } = session;
-    settingsWatch.compareNext(Number(labelsShown));
-    for (const name of CATEGORIES) settingsWatch.compareNext(Number(labelCategories[name] !== false));
-    for (const name of LABEL_GROUPS) settingsWatch.compareNext(Number(model.groups[name]?.visible === true));
-    settingsWatch.compareNext(Number(layers.nationalRail?.root.visible === true));
-    settingsWatch.compareNext(mapLabels.length);
-    settingsWatch.compareNext(Number(scenario === 'planned'));
-    settingsWatch.compareNext(viewport.width);
-    settingsWatch.compareNext(viewport.height);
+    settingsWatch.compareWithPrevious(Number(labelsShown));
+    for (const name of CATEGORIES) settingsWatch.compareWithPrevious(Number(labelCategories[name] !== false));
+    for (const name of LABEL_GROUPS) settingsWatch.compareWithPrevious(Number(model.groups[name]?.visible === true));
+    settingsWatch.compareWithPrevious(Number(layers.nationalRail?.root.visible === true));
+    settingsWatch.compareWithPrevious(mapLabels.length);
+    settingsWatch.compareWithPrevious(Number(scenario === 'planned'));
+    settingsWatch.compareWithPrevious(viewport.width);
+    settingsWatch.compareWithPrevious(viewport.height);
     const followed = getFollowedTrainId();
     const hasChanged =
-      settingsWatch.endRoundAndReportChange() || selection?.id !== lastSelected || followed !== lastFollowed;
+      settingsWatch.endRoundAndCheckForChange() || selection?.id !== lastSelected || followed !== lastFollowed;
     lastSelected = selection?.id;
     lastFollowed = followed;
     return hasChanged;

@@ -30,20 +30,20 @@ export function createMeasurementKey({
   return () => {
     const { position, quaternion, zoom } = camera;
     const { width, height } = viewport();
-    numbers.compareNext(Math.round(position.x * POSITION_STEPS));
-    numbers.compareNext(Math.round(position.y * POSITION_STEPS));
-    numbers.compareNext(Math.round(position.z * POSITION_STEPS));
-    numbers.compareNext(Math.round(quaternion.x * ROTATION_STEPS));
-    numbers.compareNext(Math.round(quaternion.y * ROTATION_STEPS));
-    numbers.compareNext(Math.round(quaternion.z * ROTATION_STEPS));
-    numbers.compareNext(Math.round(quaternion.w * ROTATION_STEPS));
-    numbers.compareNext(zoom);
-    numbers.compareNext(width);
-    numbers.compareNext(height);
-    numbers.compareNext(geometries());
-    numbers.compareNext(flights());
-    numbers.compareNext(parked());
-    if (numbers.endRoundAndReportChange()) key = Array.from(numbers.values).join('|');
+    numbers.compareWithPrevious(Math.round(position.x * POSITION_STEPS));
+    numbers.compareWithPrevious(Math.round(position.y * POSITION_STEPS));
+    numbers.compareWithPrevious(Math.round(position.z * POSITION_STEPS));
+    numbers.compareWithPrevious(Math.round(quaternion.x * ROTATION_STEPS));
+    numbers.compareWithPrevious(Math.round(quaternion.y * ROTATION_STEPS));
+    numbers.compareWithPrevious(Math.round(quaternion.z * ROTATION_STEPS));
+    numbers.compareWithPrevious(Math.round(quaternion.w * ROTATION_STEPS));
+    numbers.compareWithPrevious(zoom);
+    numbers.compareWithPrevious(width);
+    numbers.compareWithPrevious(height);
+    numbers.compareWithPrevious(geometries());
+    numbers.compareWithPrevious(flights());
+    numbers.compareWithPrevious(parked());
+    if (numbers.endRoundAndCheckForChange()) key = Array.from(numbers.values).join('|');
     return key;
   };
 }

@@ -42,17 +42,16 @@ type CullableMesh = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box:
 
 const DEFAULT_INTERVAL_MS = 100;
 /**
- * A visible mesh is hidden only when it is farther away than its limit by this share. Otherwise it could flicker at the
- * limit.
+ * A mesh is hidden at this multiple of the distance at which it appears again. Otherwise it could flicker at its limit.
  */
-const HYSTERESIS = 0.1;
+const HYSTERESIS = 1.1;
 /**
  * The city's mapped buildings are drawn at least this far, as a multiple of the distance from the camera to `focus`.
  */
 const MIN_CONTEXT_FACTOR = 1.35;
 /**
- * The camera counts as low up to one distance, and as high from the other one on, metres. In between, the limits below
- * change gradually. The distance is that from the ground or from `focus`, whichever is larger.
+ * Distance of the camera from the ground or from `focus`, whichever is larger, metres. Up to `low`, the limits below
+ * for a low camera apply, and from `high` on those for a high camera. In between they change gradually.
  */
 const CAMERA_DISTANCE_M = { low: 650, high: 1550 };
 /** Maximum distance of the city's mapped buildings while the camera is low, metres. */
@@ -70,13 +69,13 @@ export function createDistanceCulling({
   focus,
   profile,
   surroundings: canMeasureFromFocus = false,
-  trimCloseContext: canReduceRangeForLowCamera = () => false,
+  trimCloseContext: canReduceViewRange = () => false,
   terrainHeight = () => 0,
 }: DistanceCullingOptions) {
   const knownMeshes = new Set<Object3D>();
   const cullables: CullableMesh[] = [];
   const cameraChange = createCameraChangeDetector({ camera, focus });
-  const profileChange = createNumberWatch(6);
+  const profileWatch = createNumberWatch(6);
   let lastUpdate = -Infinity;
 
   /** Registers the meshes with `DistanceFlags` that were added since the last call. */
@@ -88,7 +87,8 @@ export function createDistanceCulling({
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
       knownMeshes.add(object);
-      const isDrawnOnlyFromAfar = Boolean(flags.minCameraDistance); // its builder has created it hidden
+      // Meshes that are drawn only from afar start hidden. Other hidden meshes stay so.
+      const isDrawnOnlyFromAfar = Boolean(flags.minCameraDistance);
       if (object.visible || isDrawnOnlyFromAfar) {
         cullables.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden: !object.visible });
       }
@@ -115,21 +115,22 @@ export function createDistanceCulling({
   /** Returns whether any setting that affects the limits differs from the last call. */
   function checkForChangedProfile(currentProfile: RenderProfile): boolean {
     const { detailScale, contextDistance = 0, detailInterval = 0, surroundingsDistance = 0 } = currentProfile;
-    profileChange.compareNext(detailScale);
-    profileChange.compareNext(contextDistance);
-    profileChange.compareNext(detailInterval);
-    profileChange.compareNext(Number(currentProfile.detailCulling !== false));
-    profileChange.compareNext(surroundingsDistance);
-    profileChange.compareNext(Number(isRangeReducedForLowCamera(currentProfile)));
-    return profileChange.endRoundAndReportChange();
+    profileWatch.compareWithPrevious(detailScale);
+    profileWatch.compareWithPrevious(contextDistance);
+    profileWatch.compareWithPrevious(detailInterval);
+    profileWatch.compareWithPrevious(Number(currentProfile.detailCulling !== false));
+    profileWatch.compareWithPrevious(surroundingsDistance);
+    profileWatch.compareWithPrevious(Number(mayReduceViewRange(currentProfile)));
+    return profileWatch.endRoundAndCheckForChange();
   }
 
-  const isRangeReducedForLowCamera = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
-    canReduceRangeForLowCamera() && detailCulling !== false && Boolean(contextDistance);
+  /** Whether the surroundings may be drawn less far while the camera is low. */
+  const mayReduceViewRange = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
+    canReduceViewRange() && detailCulling !== false && Boolean(contextDistance);
 
-  /** Returns how far the surroundings are drawn: from 0 for the short range of a low camera to 1 for the full range. */
-  function getViewRangeFactor(currentProfile: RenderProfile): number {
-    if (!isRangeReducedForLowCamera(currentProfile)) return 1;
+  /** Returns how far the surroundings are drawn, from 0 (shortest range, for a low camera) to 1 (full range). */
+  function getViewRangeShare(currentProfile: RenderProfile): number {
+    if (!mayReduceViewRange(currentProfile)) return 1;
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
     return MathUtils.smoothstep(distance, CAMERA_DISTANCE_M.low, CAMERA_DISTANCE_M.high);
@@ -137,20 +138,20 @@ export function createDistanceCulling({
 
   function cullMeshes(currentProfile: RenderProfile): void {
     const { detailCulling, detailScale, contextDistance, surroundingsDistance } = currentProfile;
-    const viewRangeFactor = getViewRangeFactor(currentProfile);
+    const viewRangeShare = getViewRangeShare(currentProfile);
     const isCulling = detailCulling !== false;
     const measuresFromFocus = canMeasureFromFocus && Boolean(surroundingsDistance);
     const minContextM = camera.position.distanceTo(focus) * MIN_CONTEXT_FACTOR;
     const contextM = Math.max(contextDistance ?? 0, minContextM);
-    const maxBuildingM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, viewRangeFactor);
-    const maxRoadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, viewRangeFactor ** 2);
+    const maxBuildingM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, viewRangeShare);
+    const maxRoadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, viewRangeShare ** 2);
 
     const maxDistanceOf = ({
       closeContextRoad: isRoadsideObject,
       qualityContext: isContextBuilding,
       maxDistance,
     }: DistanceFlags): number => {
-      if (isRoadsideObject) return viewRangeFactor < 1 ? maxRoadsideM : Infinity;
+      if (isRoadsideObject) return viewRangeShare < 1 ? maxRoadsideM : Infinity;
       if (isContextBuilding) return contextDistance ? maxBuildingM : Infinity;
       return maxDistance ? maxDistance * detailScale : Infinity;
     };
@@ -160,14 +161,14 @@ export function createDistanceCulling({
     const isTooFarAway = ({ flags, sphere, isHidden }: CullableMesh): boolean => {
       const maxDistance = maxDistanceOf(flags);
       if (maxDistance === Infinity) return false;
-      return distanceTo(sphere.center) > maxDistance * (isHidden ? 1 : 1 + HYSTERESIS) + sphere.radius;
+      return distanceTo(sphere.center) > maxDistance * (isHidden ? 1 : HYSTERESIS) + sphere.radius;
     };
 
     for (const cullable of cullables) {
-      // Without culling, detailed meshes are always drawn instead of their simple replacements.
+      // At distance 0, detailed meshes are drawn instead of their simple replacements.
       const cameraDistance =
-        isCulling && hasCameraLimits(cullable.flags) ? cullable.box.distanceToPoint(camera.position) : 0;
-      setHidden(cullable, isOutsideCameraLimits(cullable, cameraDistance) || (isCulling && isTooFarAway(cullable)));
+        isCulling && hasVisibleRange(cullable.flags) ? cullable.box.distanceToPoint(camera.position) : 0;
+      setHidden(cullable, isOutsideVisibleRange(cullable, cameraDistance) || (isCulling && isTooFarAway(cullable)));
     }
   }
 
@@ -193,26 +194,20 @@ function setHidden(cullable: CullableMesh, hidden: boolean): void {
  * Whether the camera is too far away for a detailed mesh (`maxCameraDistance`), or too near for its simple replacement
  * (`minCameraDistance`). Both switch at the same distance, so that one appears when the other disappears.
  */
-function isOutsideCameraLimits(
-  { flags: { maxCameraDistance, minCameraDistance }, isHidden }: CullableMesh,
-  cameraDistance: number,
-): boolean {
-  const wasTooFar = isHidden;
-  if (maxCameraDistance && isBeyondWithHysteresis(maxCameraDistance, cameraDistance, wasTooFar)) return true;
-  if (!minCameraDistance) return false;
-  const wasFarEnough = !isHidden;
-  return !isBeyondWithHysteresis(minCameraDistance, cameraDistance, wasFarEnough);
+function isOutsideVisibleRange({ flags, isHidden }: CullableMesh, cameraDistance: number): boolean {
+  const { maxCameraDistance, minCameraDistance } = flags;
+  const isTooFar = maxCameraDistance && cameraDistance > maxCameraDistance * (isHidden ? 1 : HYSTERESIS);
+  const isTooNear = minCameraDistance && cameraDistance <= minCameraDistance * (isHidden ? HYSTERESIS : 1);
+  return Boolean(isTooFar || isTooNear);
 }
-
-const isBeyondWithHysteresis = (limit: number, distance: number, wasBeyond: boolean): boolean =>
-  distance > limit * (wasBeyond ? 1 : 1 + HYSTERESIS);
 
 function canBeHidden(flags: DistanceFlags): boolean {
   const { maxDistance, qualityContext: isContextBuilding, closeContextRoad: isRoadsideObject } = flags;
-  return Boolean(maxDistance || isContextBuilding || isRoadsideObject) || hasCameraLimits(flags);
+  return Boolean(maxDistance || isContextBuilding || isRoadsideObject) || hasVisibleRange(flags);
 }
 
-const hasCameraLimits = ({ maxCameraDistance, minCameraDistance }: DistanceFlags): boolean =>
+/** Whether the mesh is drawn only while the camera is near enough, or far enough away. */
+const hasVisibleRange = ({ maxCameraDistance, minCameraDistance }: DistanceFlags): boolean =>
   Boolean(maxCameraDistance || minCameraDistance);
 
 function worldBox(mesh: Mesh): Box3 {

@@ -15,7 +15,7 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { groupBy } from '../../core/group-by';
 import { copyGeometry } from '../blocks/geometry/surface-geometry';
 import type { SceneModel } from '../contracts/scene-model';
-import { appearanceKey, copyAppearance, mergeableMaterial } from './plain-meshes';
+import { copyMeshSettings, hasFacadeShader, mergeableMaterial, mergeKeyOf } from './plain-meshes';
 
 type Attribute = BufferAttribute | InterleavedBufferAttribute;
 /** A mesh as it was when it was merged, for detecting later changes. */
@@ -90,9 +90,10 @@ export async function createDistantBatches(
   const batchKeyUnlessSelectable = (child: Object3D) => (selectables.has(child) ? undefined : batchKey(child));
   for (const [index, node] of nodes.entries()) {
     for (const meshes of groupBy(node.children, batchKeyUnlessSelectable).values() as Iterable<Mesh[]>) {
-      const isWorthwhile =
-        meshes.length >= MIN_MESHES && MIN_FAR_DISTANCE_RADII * boundingRadiusOf(meshes) < maxViewDistanceM;
-      const batch = isWorthwhile ? mergeMeshes(node, meshes) : undefined;
+      if (meshes.length < MIN_MESHES) continue;
+      const farFromM = MIN_FAR_DISTANCE_RADII * boundingRadiusOf(meshes);
+      if (farFromM >= maxViewDistanceM) continue; // the camera never sees it from far away
+      const batch = mergeMeshes(node, meshes);
       if (batch) entries.push(batch);
     }
     if ((index + 1) % NODES_PER_SLICE === 0) await yieldControl();
@@ -118,7 +119,7 @@ export async function createDistantBatches(
       sphere.copy(merged.geometry.boundingSphere!).applyMatrix4(merged.matrixWorld);
       const distance = Math.max(1, camera.position.distanceTo(sphere.center));
       const farFromM = Math.max(batch.isFar ? FAR_M.leave : FAR_M.enter, MIN_FAR_DISTANCE_RADII * sphere.radius);
-      batch.isFar = distance > farFromM && isUnchanged(batch);
+      batch.isFar = distance > farFromM && isUnchanged(batch); // a changed batch shows its original meshes again
       const sizePx = (2 * sphere.radius * pixelsAtOneMetre) / distance;
       const isDrawn = batch.isFar && sizePx > MIN_SIZE_PX;
       detail.visible = !batch.isFar;
@@ -133,11 +134,10 @@ export async function createDistantBatches(
   return { stats, entries, update };
 }
 
+/** Returns a key that is equal for meshes that can be merged, or undefined if the object cannot be merged. */
 function batchKey(child: Object3D): string | undefined {
   const material = mergeableMaterial(child, MERGEABLE_KEYS);
-  if (!material || (material as { wireframe?: boolean }).wireframe || material.userData['contextFacadePilot']) {
-    return undefined;
-  }
+  if (!material || (material as { wireframe?: boolean }).wireframe || hasFacadeShader(material)) return undefined;
   const mesh = child as Mesh;
   const { attributes, index, drawRange } = mesh.geometry;
   const position = attributes['position'];
@@ -146,7 +146,7 @@ function batchKey(child: Object3D): string | undefined {
   const layout = Object.entries(attributes)
     .map(([name, { array, itemSize, normalized }]) => `${name}:${itemSize}:${normalized}:${array.constructor.name}`)
     .sort();
-  return [appearanceKey(mesh), index !== null, ...layout].join('|');
+  return [mergeKeyOf(mesh), index !== null, ...layout].join('|');
 }
 
 function boundingRadiusOf(meshes: readonly Mesh[]): number {
@@ -171,7 +171,7 @@ function mergeMeshes(node: Object3D, meshes: Mesh[]): Batch | undefined {
   geometry.computeBoundingSphere();
 
   const merged = new Mesh(geometry, meshes[0]!.material);
-  copyAppearance(meshes[0]!, merged);
+  copyMeshSettings(meshes[0]!, merged);
   merged.name = 'Distant static geometry batch';
   merged.userData['distantContextBatch'] = true;
   merged.visible = false;
@@ -196,7 +196,7 @@ const recordSource = (mesh: Mesh): MergedSource => ({
   indexVersion: mesh.geometry.index?.version ?? 0,
 });
 
-/** Whether all original meshes still look as they did when they were merged. A changed batch shows them again. */
+/** Whether all original meshes still look as they did when they were merged. */
 function isUnchanged({ merged, sources }: Batch): boolean {
   for (const { mesh, matrix, geometry, attributes, index, indexVersion } of sources) {
     if (!mesh.visible || mesh.material !== merged.material || mesh.geometry !== geometry) return false;

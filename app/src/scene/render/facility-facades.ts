@@ -36,7 +36,10 @@ const OFFICE_NAMES = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
 /** Width of one window with the wall around it, metres. The index is the kind of facade: homes, offices, industry. */
 const WINDOW_WIDTH_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
 const MIN_EDGE_M = 0.001;
-/** A wall that faces another way than a point's normal is ranked as if it were up to this much farther away. */
+/**
+ * In the search for the wall on which a point lies, walls that do not face along the point's normal count as up to this
+ * much farther away.
+ */
 const OTHER_DIRECTION_PENALTY_M = 100;
 const WALL_FOOT_M = 0.2;
 const MIN_HEIGHT_M = 0.5;
@@ -90,8 +93,8 @@ export function addFacilityFacadeAttributes(
       const acrossFront = offsetX * normalX + offsetZ * normalZ;
       facadePositions.set([alongFront, acrossFront, 0], vertex * 3);
     } else {
-      const alongFacade = distanceAlongFacade(walls, x, z, normal.getX(vertex), normal.getZ(vertex));
-      facadePositions.set([alongFacade, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
+      const alongPattern = windowPatternPosition(walls, x, z, normal.getX(vertex), normal.getZ(vertex));
+      facadePositions.set([alongPattern, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
     }
   }
   applyRoofReview(geometry, building);
@@ -101,8 +104,8 @@ export function addFacilityFacadeAttributes(
 }
 
 /**
- * A wall above one edge of a footprint. Metres along the wall times `windowFitFactor` are metres on the facade, which
- * has a whole number of windows.
+ * A wall above one edge of a footprint. `windowFitFactor` stretches the window pattern a little, so that a whole number
+ * of windows fits on the wall.
  */
 type Wall = { x: number; z: number; dirX: number; dirZ: number; length: number; windowFitFactor: number };
 
@@ -117,16 +120,25 @@ function listWalls(ring: FootprintRing, windowWidthM: number | undefined): Wall[
   });
 }
 
-/** Returns how far along its wall a point lies, in metres on the facade. The point's normal tells on which wall. */
-function distanceAlongFacade(walls: readonly Wall[], x: number, z: number, normalX: number, normalZ: number): number {
-  const wall = findWall(walls, x, z, normalX, normalZ);
+/**
+ * Returns where a point lies in the window pattern of its wall: metres along the wall, stretched by `windowFitFactor`.
+ * The point's normal tells which wall it is on.
+ */
+function windowPatternPosition(walls: readonly Wall[], x: number, z: number, normalX: number, normalZ: number): number {
+  const wall = findNearestWallFacing(walls, x, z, normalX, normalZ);
   if (!wall) return 0;
   const alongWall = (x - wall.x) * wall.dirX + (z - wall.z) * wall.dirZ;
   return alongWall * wall.windowFitFactor;
 }
 
-/** Returns the nearest wall that is perpendicular to the normal, or nearly so. */
-function findWall(walls: readonly Wall[], x: number, z: number, normalX: number, normalZ: number): Wall | undefined {
+/** Returns the nearest wall that faces along the normal, or nearly so. */
+function findNearestWallFacing(
+  walls: readonly Wall[],
+  x: number,
+  z: number,
+  normalX: number,
+  normalZ: number,
+): Wall | undefined {
   let bestWall: Wall | undefined;
   let minDistance = Infinity;
   for (const wall of walls) {

@@ -4,11 +4,11 @@ export type AnyMaterial = Material & Record<string, unknown>;
 export type MaterialProxy = Material & { wrapped: AnyMaterial };
 
 /** Properties that a proxy has itself. It shares all others with the wrapped material. */
-const OWN_PROPERTIES = new Set<string>(['uuid', '_listeners', 'onBeforeCompile', 'customProgramCacheKey']);
+const PROPERTIES_OF_PROXY = new Set<string>(['uuid', '_listeners', 'onBeforeCompile', 'customProgramCacheKey']);
 
 const wrappedMaterials = new WeakMap<Material, Material>();
-/** Forwarding prototypes by the class of the wrapped materials. */
-const prototypes = new Map<unknown, object>();
+/** Prototypes of proxies, by the class of the wrapped material. */
+const proxyPrototypes = new Map<unknown, object>();
 
 /** Returns the material that a proxy wraps. Returns other materials as they are. */
 export const originalMaterial = (material: Material): Material => wrappedMaterials.get(material) ?? material;
@@ -19,7 +19,7 @@ export const originalMaterial = (material: Material): Material => wrappedMateria
  */
 export function createMaterialProxy(wrapped: AnyMaterial): MaterialProxy {
   const materialWithFreeId = new Material(); // only this constructor knows the next free id
-  const proxy = Object.create(getForwardingPrototype(wrapped), {
+  const proxy = Object.create(getProxyPrototype(wrapped), {
     id: { value: materialWithFreeId.id },
     uuid: { value: materialWithFreeId.uuid },
     wrapped: { value: wrapped },
@@ -29,17 +29,17 @@ export function createMaterialProxy(wrapped: AnyMaterial): MaterialProxy {
 }
 
 /**
- * Returns the prototype that all proxies of one material class share. Its accessors forward to the material that the
- * proxy wraps. three.js reads these properties many times per frame, and accessors on each proxy would be slower.
+ * Returns the prototype that all proxies of one material class share. Its properties read from and write to the wrapped
+ * material. three.js reads them many times per frame, which would be slower if each proxy defined them itself.
  */
-function getForwardingPrototype(wrapped: AnyMaterial): object {
-  const existing = prototypes.get(wrapped.constructor);
+function getProxyPrototype(wrapped: AnyMaterial): object {
+  const existing = proxyPrototypes.get(wrapped.constructor);
   if (existing) return existing;
   const prototype = Object.create(Object.getPrototypeOf(wrapped)) as object;
   for (const key of new Set([...Object.keys(wrapped), 'onBeforeRender'])) {
-    if (!OWN_PROPERTIES.has(key)) Object.defineProperty(prototype, key, forwardProperty(key));
+    if (!PROPERTIES_OF_PROXY.has(key)) Object.defineProperty(prototype, key, forwardProperty(key));
   }
-  prototypes.set(wrapped.constructor, prototype);
+  proxyPrototypes.set(wrapped.constructor, prototype);
   return prototype;
 }
 

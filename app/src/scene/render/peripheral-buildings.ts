@@ -5,6 +5,7 @@ import { buildPrismGeometry } from '../blocks/buildings/footprints';
 import type { RenderProfile } from '../contracts/render-profile';
 import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
 import type { SceneModel } from '../contracts/scene-model';
+import { hasFacadeShader } from './plain-meshes';
 
 export type PeripheralBuildingOptions = {
   airport: Pick<SceneModel, 'features'>;
@@ -160,15 +161,12 @@ function extentAlong(points: readonly (readonly number[])[], axis: 0 | 1): numbe
   return Math.max(...values) - Math.min(...values);
 }
 
-/**
- * Whether a building has a generated facade. `applyFacilityFacades` has already added a simple shape to such buildings.
- */
+/** Whether a building has a generated facade. `applyFacilityFacades` has given it a simplified form already. */
 function hasGeneratedFacade(object: Object3D): boolean {
   let isFound = false;
   object.traverse((part) => {
     const { material = [] } = part as Partial<Mesh>;
-    // the code that applies the facade shader also sets this flag
-    if ([material].flat().some(({ userData }) => userData['contextFacadePilot'])) isFound = true;
+    if ([material].flat().some(hasFacadeShader)) isFound = true;
   });
   return isFound;
 }

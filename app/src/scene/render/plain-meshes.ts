@@ -32,10 +32,11 @@ export const usesStandardRendering = (mesh: Mesh): boolean =>
   !mesh.customDistanceMaterial &&
   OBJECT_HOOKS.every((hook) => mesh[hook] === Object3D.prototype[hook]);
 
-export const isShaderPatched = (material: Material): boolean => hasShaderPatch(originalMaterial(material));
+/** Whether the shader has been changed. For a proxy, this means the shader of the material that it wraps. */
+export const isOriginalShaderPatched = (material: Material): boolean => hasShaderPatch(originalMaterial(material));
 
 /** Returns a key for merging. Meshes with the same key differ only in shape and position. */
-export function appearanceKey(mesh: Mesh): string {
+export function mergeKeyOf(mesh: Mesh): string {
   const { castShadow, receiveShadow, renderOrder, layers, userData } = mesh;
   return [
     (mesh.material as Material).uuid,
@@ -47,11 +48,14 @@ export function appearanceKey(mesh: Mesh): string {
   ].join('|');
 }
 
-/** Copies to `target` what determines how a mesh is drawn, except its shape, position and material. */
-export function copyAppearance(source: Mesh, target: Mesh): void {
+/** Copies `userData` and the settings by which a mesh is drawn, but not its shape, position and material. */
+export function copyMeshSettings(source: Mesh, target: Mesh): void {
   target.castShadow = source.castShadow;
   target.receiveShadow = source.receiveShadow;
   target.renderOrder = source.renderOrder;
   target.layers.mask = source.layers.mask;
   target.userData = { ...source.userData };
 }
+
+/** Whether the material draws a generated facade with windows (see `applyContextFacadeShader`). */
+export const hasFacadeShader = ({ userData }: Material): boolean => Boolean(userData['contextFacadePilot']);

@@ -14,11 +14,11 @@ import {
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneContext } from '../start/scene-context';
 import {
+  compileForCurrentLighting,
+  compileForPreview,
+  compileForUpcomingLighting,
+  compileWholeScene,
   initializePrograms,
-  prepareForPreview,
-  prepareHiddenObjects,
-  prepareLaterLights,
-  preparePrograms,
   waitUntilDrawn,
 } from './programs-ahead';
 
@@ -79,7 +79,7 @@ const forBoth = (...lights: string[]) => lights.flatMap((light) => [`stone ${lig
 
 test('before dusk, compiles the shader programs for each light of the evening without changing the scene', async () => {
   const { context, compiled, sun, lamp, headlights, walls } = open('17:30');
-  prepareLaterLights(context);
+  compileForUpcomingLighting(context);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(compiled).toEqual(
     forBoth('DirectionalLight! PointLight SpotLight', 'DirectionalLight PointLight SpotLight', 'DirectionalLight!'),
@@ -94,7 +94,7 @@ test('before dusk, compiles the shader programs for each light of the evening wi
 
 test('compiles the shader programs without shadows when the phone gets warm', async () => {
   const { context, compiled } = open('12:00');
-  prepareLaterLights(context);
+  compileForUpcomingLighting(context);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(compiled).toEqual([]);
   globalThis.airportDeviceLoad = { level: 2, lowPower: false };
@@ -107,7 +107,7 @@ test('resolves a preview when the driver has compiled its shader programs', asyn
   const { context, compiled, program } = open('12:00');
   program.isReady = () => false;
   const ready = vi.fn();
-  prepareForPreview('night', context).then(ready);
+  compileForPreview('night', context).then(ready);
   await vi.advanceTimersByTimeAsync(1000);
   expect(compiled).toEqual(forBoth('DirectionalLight PointLight SpotLight'));
   expect(ready).not.toHaveBeenCalled();
@@ -121,11 +121,11 @@ test('compiles only the shader programs that the first frame needs before it', a
   const { context, compiled, program, signals, walls } = open('12:00');
   const { scene } = context;
   program.getUniforms.mockImplementation(() => expect(signals).toEqual([]));
-  await preparePrograms([{ objects: [walls[2]], scene }], context);
+  await compileForCurrentLighting([{ objects: [walls[2]], scene }], context);
   await initializePrograms(context.renderer);
   expect(compiled).toEqual(['steel DirectionalLight!']);
   compiled.length = 0;
-  await prepareHiddenObjects(context);
+  await compileWholeScene(context);
   expect(compiled).toEqual(forBoth('DirectionalLight!').toReversed());
   expect(program.getUniforms).toHaveBeenCalledOnce();
   expect(program.usedTimes).toBe(2); // keeps the program while no material uses it
@@ -136,7 +136,7 @@ test('never queues shader programs for later, so that those of the next frame ne
   for (let more = 0; more < 4; more++) context.scene.add(new Mesh(walls[0].geometry, new MeshStandardMaterial()));
   signals.unshift(...Array(100).fill('busy'));
   const isDone = vi.fn();
-  prepareHiddenObjects(context).then(isDone);
+  compileWholeScene(context).then(isDone);
   await vi.advanceTimersByTimeAsync(400);
   expect(compiled).toHaveLength(2);
   signals.length = 0;

@@ -28,10 +28,10 @@ type LightingChange = { areLampsOn?: boolean; sunCastsShadows?: boolean; areShad
 
 const NIGHT: LightingChange = { areLampsOn: true, sunCastsShadows: false };
 const DAY: LightingChange = { areLampsOn: false, sunCastsShadows: true };
-/** At dusk, the lamps come on, and later the sun sets and casts no more shadows. At dawn the order is reversed. */
-const EVENING: readonly LightingChange[] = [{ areLampsOn: true, sunCastsShadows: true }, NIGHT, DAY];
+/** The lighting at dusk, at night and by day, in the order in which they follow. At dawn the order is reversed. */
+const DAY_AND_NIGHT: readonly LightingChange[] = [{ areLampsOn: true, sunCastsShadows: true }, NIGHT, DAY];
 /** While the phone is too hot, there are no shadows. Later they are switched on again. */
-const OVERHEATING: readonly LightingChange[] = [{ areShadowsOn: false }, { areShadowsOn: true }];
+const OVERHEATING_LIGHTING: readonly LightingChange[] = [{ areShadowsOn: false }, { areShadowsOn: true }];
 
 const SLICE_MS = 2;
 const PAUSE_MS = { normal: 60, urgent: 8 };
@@ -49,28 +49,28 @@ type ProgramOptions = {
 type CompileOptions = Pick<ProgramOptions, 'renderer' | 'camera'>;
 
 /**
- * Compiles the shader programs for other lights or shadows before they are needed, in time slices. When the number of
+ * Compiles the shader programs that the scene needs after each of these changes, in time slices. When the number of
  * lights or shadows changes, all lit materials need new programs at once, and compiling them then would block the main
  * thread. Resolves when the graphics driver has compiled them.
  */
-async function prepareLighting(
-  lightings: readonly LightingChange[],
+async function compileForLightingChanges(
+  changes: readonly LightingChange[],
   { renderer, scene, camera }: ProgramOptions,
   yieldControl: () => Promise<void>,
 ): Promise<void> {
   const { shadowMap } = renderer;
-  const samples = findSampleObjects([scene]);
-  for (const lighting of lightings) {
-    const lightScene = createLightScene(scene, lighting);
+  const objects = findOneObjectPerProgram([scene]);
+  for (const change of changes) {
+    const lightScene = createSceneWithLightsOnly(scene, change);
     let sliceEndsAt = 0;
-    for (const sample of samples) {
+    for (const object of objects) {
       if (performance.now() >= sliceEndsAt) {
         await yieldControl();
         sliceEndsAt = performance.now() + SLICE_MS;
       }
       const { enabled } = shadowMap;
-      shadowMap.enabled = lighting.areShadowsOn ?? enabled;
-      renderer.compile(createRootForCompiling([sample]), camera, lightScene);
+      shadowMap.enabled = change.areShadowsOn ?? enabled;
+      renderer.compile(createCompileOnlyRoot([object]), camera, lightScene);
       shadowMap.enabled = enabled;
     }
   }
@@ -84,8 +84,11 @@ export type LitObjects = { objects: readonly Object3D[]; scene: Scene };
  * Compiles the shader programs that these objects need in the current light, in time slices. Resolves when all are
  * ready.
  */
-export async function preparePrograms(litObjects: readonly LitObjects[], options: CompileOptions): Promise<void> {
-  await compileAll(litObjects, options, BATCH_SIZE.loading, yieldToMain);
+export async function compileForCurrentLighting(
+  litObjects: readonly LitObjects[],
+  options: CompileOptions,
+): Promise<void> {
+  await compileObjects(litObjects, options, BATCH_SIZE.loading, yieldToMain);
   await waitUntilCompiled(options.renderer);
 }
 
@@ -93,8 +96,8 @@ const initializedPrograms = new WeakSet<Program>();
 
 /**
  * Waits until new shader programs are compiled, and reads their uniforms. Otherwise, the first frame that uses a
- * program would do this. Also prevents three.js from deleting programs while no object uses them, because objects with
- * the same materials come back all day.
+ * program would do this. Also prevents three.js from deleting programs that no object uses at the moment, because new
+ * aircraft and vehicles will need them again.
  */
 export async function initializePrograms(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>): Promise<void> {
   const newPrograms = programsOf(renderer).filter((program) => !initializedPrograms.has(program));
@@ -132,18 +135,19 @@ export async function waitUntilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>
 }
 
 /**
- * Compiles the shader programs of objects that the first view does not show, while the page is in use. Begins with the
- * objects that were added last, such as aircraft and trains: they move and may come into view at any moment.
+ * Compiles the shader programs of all objects, also of those that the first view does not show, while the page is in
+ * use. Begins with the objects that were added last, such as aircraft and trains: they move and may come into view at
+ * any moment.
  */
-export async function prepareHiddenObjects({
+export async function compileWholeScene({
   scene,
   sun,
   ...compileOptions
 }: ProgramOptions & ShadowOptions): Promise<void> {
-  prepareShadows({ scene, sun, ...compileOptions });
+  compileShadowPrograms({ scene, sun, ...compileOptions });
   const newestFirst = scene.children.toReversed();
-  await compileAll([{ objects: newestFirst, scene }], compileOptions, BATCH_SIZE.running, () =>
-    pauseUntilInitialized(compileOptions.renderer, PAUSE_MS.urgent),
+  await compileObjects([{ objects: newestFirst, scene }], compileOptions, BATCH_SIZE.running, () =>
+    pauseUntilProgramsReady(compileOptions.renderer, PAUSE_MS.urgent),
   );
 }
 
@@ -156,33 +160,34 @@ type ShadowOptions = {
  * Compiles the shader programs that draw shadows. Each kind of mesh needs one, and so does each choice of sides that
  * cast shadows.
  */
-function prepareShadows({ renderer, scene, camera, sun }: ProgramOptions & ShadowOptions): void {
+function compileShadowPrograms({ renderer, scene, camera, sun }: ProgramOptions & ShadowOptions): void {
   if (!sun.shadow.map) return;
   const shape = new BoxGeometry();
-  const casters = [BackSide, DoubleSide].flatMap((side) => {
+  const sampleCasters = [BackSide, DoubleSide].flatMap((side) => {
     const material = new MeshDepthMaterial({ side });
     const colouredInstances = new InstancedMesh(shape, material, 1);
     colouredInstances.setColorAt(0, new Color());
     return [new Mesh(shape, material), new InstancedMesh(shape, material, 1), colouredInstances];
   });
-  const lightScene = createLightScene(scene, {});
+  const lightScene = createSceneWithLightsOnly(scene);
   lightScene.fog = null;
   const previousTarget = renderer.getRenderTarget();
   renderer.setRenderTarget(sun.shadow.map as WebGLRenderTarget);
-  renderer.compile(createRootForCompiling(casters), camera, lightScene);
+  renderer.compile(createCompileOnlyRoot(sampleCasters), camera, lightScene);
   renderer.setRenderTarget(previousTarget);
 }
 
-async function compileAll(
+async function compileObjects(
   litObjects: readonly LitObjects[],
   { renderer, camera }: CompileOptions,
   batchSize: number,
   yieldControl: () => Promise<void>,
 ): Promise<void> {
   for (const { objects, scene } of litObjects) {
-    const samples = findSampleObjects(objects);
-    for (let start = 0; start < samples.length; start += batchSize) {
-      renderer.compile(createRootForCompiling(samples.slice(start, start + batchSize)), camera, scene);
+    const objectsToCompile = findOneObjectPerProgram(objects);
+    for (let start = 0; start < objectsToCompile.length; start += batchSize) {
+      const batch = objectsToCompile.slice(start, start + batchSize);
+      renderer.compile(createCompileOnlyRoot(batch), camera, scene);
       await yieldControl();
     }
   }
@@ -198,29 +203,29 @@ const preventDeletion = (program: Program): void => {
 const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.programs ?? []) as unknown as Program[])];
 
 /**
- * Returns an object to pass to `renderer.compile()`, which then compiles the programs of `objects` without their
- * children. They do not become its children, because this would remove them from their parents.
+ * Returns a root for `renderer.compile()`, which then compiles the programs of `objects`, but not of their children.
+ * The objects are not added to this root, because `add()` would remove them from their real parents.
  */
-function createRootForCompiling(objects: readonly Object3D[]): Object3D {
+function createCompileOnlyRoot(objects: readonly Object3D[]): Object3D {
   const root = new Object3D();
   root.traverse = (compileMaterials) => objects.forEach(compileMaterials);
-  // compile() calls this to find lights. There are none here, because it also gets the scene that has them.
+  // compile() calls this to look for lights. It finds them in the real scene, which is another of its arguments.
   root.traverseVisible = () => {};
   return root;
 }
 
 /**
- * Compiles the shader programs for the other half of the day when the user opens the light settings, because a preview
- * of it may follow.
+ * Compiles the shader programs for `half`. Called when the user opens the light settings, which can show the night by
+ * day, and the day by night.
  */
-export const prepareForPreview = (half: 'day' | 'night', options: ProgramOptions): Promise<void> =>
-  prepareLighting([half === 'night' ? NIGHT : DAY], options, () => pauseUntilVisible(PAUSE_MS.urgent));
+export const compileForPreview = (half: 'day' | 'night', options: ProgramOptions): Promise<void> =>
+  compileForLightingChanges([half === 'night' ? NIGHT : DAY], options, () => pauseUntilPageVisible(PAUSE_MS.urgent));
 
 /**
- * Compiles the shader programs for other lights shortly before they are needed: around dusk and dawn, and when the
- * phone gets warm. Most visits end before that.
+ * Compiles the shader programs for other lighting shortly before it is needed: around dusk and dawn, and when the phone
+ * gets so warm that shadows may soon be switched off. Most visits end before that.
  */
-export async function prepareLaterLights(context: SceneContext): Promise<void> {
+export async function compileForUpcomingLighting(context: SceneContext): Promise<void> {
   const { data, layers } = context;
   const { lat, lon } = data.meta.origin;
   const isSunLow = () => {
@@ -228,41 +233,48 @@ export async function prepareLaterLights(context: SceneContext): Promise<void> {
     return Math.abs(solarPosition(now, lat, lon).altitude) < LOW_SUN_DEG;
   };
   const isDeviceWarm = () => (globalThis.airportDeviceLoad?.level ?? 0) >= WARM_LEVEL;
-  const prepareWhenNeededSoon = async (isNeededSoon: () => boolean, lightings: readonly LightingChange[]) => {
+  const compileWhenNeededSoon = async (isNeededSoon: () => boolean, changes: readonly LightingChange[]) => {
     do {
-      await pauseUntilVisible(CHECK_INTERVAL_MS);
+      await pauseUntilPageVisible(CHECK_INTERVAL_MS);
     } while (!isNeededSoon());
-    await prepareLighting(lightings, context, () => pauseUntilInitialized(context.renderer, PAUSE_MS.normal));
+    await compileForLightingChanges(changes, context, () => pauseUntilProgramsReady(context.renderer, PAUSE_MS.normal));
   };
-  await Promise.all([prepareWhenNeededSoon(isSunLow, EVENING), prepareWhenNeededSoon(isDeviceWarm, OVERHEATING)]);
+  await Promise.all([
+    compileWhenNeededSoon(isSunLow, DAY_AND_NIGHT),
+    compileWhenNeededSoon(isDeviceWarm, OVERHEATING_LIGHTING),
+  ]);
 }
 
 /**
- * Pauses for `ms`, or for longer until all requested programs are compiled. If requests queued up, a program that the
+ * Waits for `minMs`, or for longer until all requested programs are compiled. If requests queued up, a program that the
  * next frame needs would have to wait for all of them.
  */
-async function pauseUntilInitialized(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>, ms: number): Promise<void> {
-  await Promise.all([initializePrograms(renderer), pauseUntilVisible(ms)]);
+async function pauseUntilProgramsReady(
+  renderer: Pick<WebGLRenderer, 'info' | 'getContext'>,
+  minMs: number,
+): Promise<void> {
+  await Promise.all([initializePrograms(renderer), pauseUntilPageVisible(minMs)]);
 }
 
-/** Waits for `ms`, and continues to wait while the page is hidden. */
-async function pauseUntilVisible(ms: number): Promise<void> {
+/** Waits for `minMs`, and continues to wait while the page is hidden. */
+async function pauseUntilPageVisible(minMs: number): Promise<void> {
   do {
-    await new Promise((resolve) => setTimeout(resolve, ms));
+    await new Promise((resolve) => setTimeout(resolve, minMs));
   } while (!isPageVisible());
 }
 
 /**
- * Creates a scene with the lights that the real scene will have after the change. three.js compiles shader programs for
- * a certain number of lights of each kind.
+ * Creates a scene without objects, but with the lights that the real scene will have after the change. three.js
+ * compiles shader programs for a certain number of lights of each kind.
  */
-function createLightScene(scene: Scene, { areLampsOn, sunCastsShadows }: LightingChange): Scene {
+function createSceneWithLightsOnly(scene: Scene, { areLampsOn, sunCastsShadows }: LightingChange = {}): Scene {
   const lightScene = new Scene();
   lightScene.fog = scene.fog;
   lightScene.environment = scene.environment;
   const copyShownLights = (object: Object3D, isParentShown: boolean) => {
-    const isLamp = Boolean(object.userData['runtimeLighting']);
-    const isShown = isLamp && areLampsOn !== undefined ? areLampsOn : isParentShown && object.visible;
+    const isSwitchedLamp = Boolean(object.userData['runtimeLighting']);
+    let isShown = isParentShown && object.visible;
+    if (isSwitchedLamp && areLampsOn !== undefined) isShown = areLampsOn;
     if (object instanceof Light && isShown) {
       const light = object.clone(false);
       light.visible = true;
@@ -279,17 +291,17 @@ function createLightScene(scene: Scene, { areLampsOn, sunCastsShadows }: Lightin
  * Returns one object for each combination of materials and kind of mesh. Objects with the same combination use the same
  * shader programs.
  */
-function findSampleObjects(roots: readonly Object3D[]): Object3D[] {
-  const samples = new Map<string, Object3D>();
-  const addSample = (object: Object3D) => {
+function findOneObjectPerProgram(roots: readonly Object3D[]): Object3D[] {
+  const objectByProgram = new Map<string, Object3D>();
+  const addObject = (object: Object3D) => {
     const { material, geometry } = object as Partial<Mesh>;
     if (!material) return;
     const { isInstancedMesh, instanceColor } = object as Partial<InstancedMesh>;
     const materialIds = ([material].flat() as Material[]).map(({ id }) => id);
     const colorSize = geometry?.getAttribute('color')?.itemSize;
     const programKey = [object.type, isInstancedMesh, Boolean(instanceColor), colorSize, ...materialIds].join();
-    samples.set(programKey, object);
+    objectByProgram.set(programKey, object);
   };
-  for (const root of roots) root.traverse(addSample);
-  return [...samples.values()];
+  for (const root of roots) root.traverse(addObject);
+  return [...objectByProgram.values()];
 }

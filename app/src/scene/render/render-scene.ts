@@ -10,13 +10,13 @@ import type { FollowCamera, FrameLayers } from '../frame/layers';
  */
 const FOG_SHIFT_FROM_M = 6000;
 /**
- * Minimum distance between the start and the end of fog that has moved away. Otherwise thick fog would look like a wall
- * in the middle of the airport.
+ * Minimum distance between the start and the end of fog that is moved back. Thick fog ends soon after it starts, and
+ * would look like a wall in the middle of the airport.
  */
 const MIN_FOG_DEPTH_M = 8000; // twice the longest runway, chosen by eye
 /**
- * At Taichung, the user can look at the city from farther than `fromM`. There, the fog must hide only what lies behind
- * the point that the camera orbits. `near` and `far` are multiples of the distance to that point.
+ * At Taichung, the camera can move so far away that the fog would hide the city. Beyond `fromM` metres from the point
+ * that it orbits, the fog starts only behind that point. `near` and `far` are multiples of the distance to it.
  */
 const TAICHUNG_FOG = { fromM: 18_000, near: 1.05, far: 1.8 };
 
@@ -51,12 +51,12 @@ export function createSceneRender({
   clock = () => performance.now(),
 }: RenderSceneOptions): () => void {
   const heightAt = (x: number, z: number) => terrainHeightAt(model, x, z);
-  const terrain = { clampTarget: true };
+  const clampOptions = { clampTarget: true }; // reused, so that a frame allocates no memory
 
   function drawFrame(): void {
     const now = clock();
-    layers.distantBatches?.update(camera, viewport().height, now);
-    layers.distantBlocks?.update(now);
+    layers.distantMeshMerger?.update(camera, viewport().height, now);
+    layers.distantObjectSimplifier?.update(now);
     layers.nationalRail?.setNight(layers.environment?.isNight() ?? false);
     renderer.render(scene, camera);
     layers.metro?.network.render(renderer, camera);
@@ -64,8 +64,8 @@ export function createSceneRender({
   }
 
   return function renderScene() {
-    terrain.clampTarget = !follow.target;
-    keepCameraAboveTerrain(camera, controls, heightAt, terrain);
+    clampOptions.clampTarget = !follow.target;
+    keepCameraAboveTerrain(camera, controls, heightAt, clampOptions);
 
     const fog = scene.fog as Fog;
     const { near, far } = fog;
@@ -83,7 +83,7 @@ export function createSceneRender({
     try {
       drawFrame();
     } finally {
-      layers.drawPools?.restoreScene();
+      layers.sceneBatcher?.restoreScene();
       fog.near = near;
       fog.far = far;
     }

@@ -111,7 +111,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
  * Draws transparent two-sided materials in one pass. By default, three.js draws their back and front separately, and
  * looks up both shader programs again in every frame.
  */
-export function drawTransparentOnce(root: Object3D): void {
+export function drawTransparentInOnePass(root: Object3D): void {
   root.traverse((object) => {
     const { material } = object as Partial<Mesh>;
     const materials = material ? [material].flat() : [];
@@ -134,13 +134,14 @@ function createRenderer(
   // Asking for an extension, or for shader errors, blocks until the GPU process has executed all earlier commands. So
   // this extension is requested now, while there are none.
   renderer.extensions.has('WEBGL_multi_draw');
-  // Reading shader errors blocks as well. Only developer tools and our browser checks need them.
+  // Reading shader errors blocks as well. Only the three.js developer tools need them, and our browser checks, which
+  // set the same global variable.
   renderer.debug.checkShaderErrors = '__THREE_DEVTOOLS__' in globalThis;
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
   installToneCurve();
   skipDarkLights();
-  if (isSoftwareRendered) sampleShadowsOnce();
+  if (isSoftwareRendered) patchShadersToReadShadowMapOnce();
   renderer.toneMapping = CustomToneMapping;
   renderer.toneMappingExposure = EXPOSURE;
   renderer.shadowMap.enabled = shadows;
@@ -149,8 +150,9 @@ function createRenderer(
 }
 
 /**
- * Shader code that adds the light of all lit spotlights. It stops at the first dark one, because `putDarkSpotsLast`
- * sorts them. Code for shadows and textures of spotlights is left out, because this scene has none.
+ * Shader code that adds the light of all lit spotlights. It stops at the first dark one, because
+ * `moveUnlitSpotlightsToEnd` sorts them. Code for shadows and textures of spotlights is left out, because this scene
+ * has none.
  */
 const LIT_SPOTS_LOOP = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
 		if ( spotLights[ i ].color == vec3( 0.0 ) ) break;
@@ -170,10 +172,10 @@ function skipDarkLights(): void {
 }
 
 /**
- * Reads the shadow map once for each pixel instead of five times. Without a graphics card, five reads take a tenth of
- * the frame's time, and a single one has soft edges, too.
+ * Makes shaders read the shadow map once for each pixel instead of five times. Without a graphics card, five reads take
+ * a tenth of the frame's time, and a single one has soft edges, too.
  */
-function sampleShadowsOnce(): void {
+function patchShadersToReadShadowMapOnce(): void {
   const fiveReads = /vec2 texelSize = vec2\( 1\.0 \) \/ shadowMapSize;[\s\S]*?\) \* 0\.2;/;
   ShaderChunk.shadowmap_pars_fragment = ShaderChunk.shadowmap_pars_fragment.replace(
     fiveReads,

@@ -8,22 +8,22 @@ import {
 } from 'three';
 import type { SceneModel } from '../contracts/scene-model';
 import { type AnyMaterial, createMaterialProxy, type MaterialProxy, originalMaterial } from './material-proxy';
-import { visitArchitectureMeshes } from './shadow-casters';
+import { visitBuildingMeshes } from './shadow-casters';
 
 /** Materials that three.js lights with its own shaders, which contain `SHADOW_STEP`. */
 const LIT_MATERIALS = ['isMeshStandardMaterial', 'isMeshPhongMaterial', 'isMeshLambertMaterial', 'isMeshToonMaterial'];
 const MIN_OPACITY = 0.95;
-const HOOKS = ['onBeforeCompile', 'onBeforeRender', 'customProgramCacheKey'] as const;
+const SHADER_HOOKS = ['onBeforeCompile', 'onBeforeRender', 'customProgramCacheKey'] as const;
 
 const PROGRAM_KEY = '|airport-architecture-receiver-v1';
 const SHADOW_STEP = '#include <shadowmap_vertex>';
 const NORMAL_BIAS = 'directionalLightShadows[ i ].shadowNormalBias';
 const RECEIVER_BIAS = `( ${NORMAL_BIAS} + airportReceiverBias( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) )`;
 /**
- * The shadow map is coarse, so a sunny surface would shade itself in stripes. To prevent this, a point of the surface
- * is moved along its normal before its shadow is looked up. `airportReceiverBias` returns how far:
- * - Roofs are moved, and so are two-sided materials, because the shadow map contains their sunny side.
- * - Other walls are not moved: the shadow map contains their back, so they cannot shade themselves.
+ * The shadow map is coarse, so a sunny surface would shade itself in stripes. To prevent this, the shadow of a point is
+ * looked up a little off the surface, along its normal. `airportReceiverBias` returns how far off:
+ * - Roofs and two-sided walls need a distance, because the shadow map contains their sunny side.
+ * - One-sided walls need none: the shadow map contains their back, so they cannot shade themselves.
  */
 const DECLARATIONS = /* glsl */ `
 uniform float airportArchitectureReceiverBias;
@@ -42,7 +42,7 @@ float airportReceiverBias( mat4 shadowMatrix, float mapSize, float radius, vec3 
 `;
 const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, RECEIVER_BIAS);
 /** Whether three.js's shader code still contains `NORMAL_BIAS`. A later version may not. */
-const CAN_ADD_BIAS = BIASED_STEP !== ShaderChunk.shadowmap_vertex;
+const IS_BIAS_SUPPORTED = BIASED_STEP !== ShaderChunk.shadowmap_vertex;
 
 /**
  * Prevents striped shadows on large flat roofs where the shadow map is coarse. Roofs share their materials with walls,
@@ -52,17 +52,17 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
   const bias = { value: 0 };
   const proxies = new Map<Material, MaterialProxy>();
   const usedMaterials = new Set<Material>();
-  /** Objects that are still to be checked before the next round begins. */
+  /** Objects that are still to be searched for new materials. */
   const pendingObjects: Object3D[] = [];
   let patchedShaderCount = 0;
   let proxyCount = 0;
   let isDisposed = false;
 
-  const needsBias = (material: AnyMaterial): boolean => !isDisposed && canTakeShadowBias(material);
+  const shouldAddBias = (material: AnyMaterial): boolean => !isDisposed && canAddShadowBias(material);
 
-  /** Makes a shader move the surface before it looks up the shadow. */
+  /** Makes a shader look up shadows a little off the surface, so that the surface does not shade itself. */
   function addBiasToShader(shader: WebGLProgramParametersWithUniforms): void {
-    if (!CAN_ADD_BIAS || !shader.vertexShader.includes(SHADOW_STEP)) return;
+    if (!IS_BIAS_SUPPORTED || !shader.vertexShader.includes(SHADOW_STEP)) return;
     shader.uniforms['airportArchitectureReceiverBias'] = bias;
     shader.vertexShader = DECLARATIONS + shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP);
     patchedShaderCount += 1;
@@ -72,14 +72,14 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     const wrapped = originalMaterial(material) as AnyMaterial;
     const existingProxy = proxies.get(wrapped);
     if (existingProxy) return existingProxy;
-    if (!canTakeShadowBias(wrapped)) return material;
+    if (!canAddShadowBias(wrapped)) return material;
 
     const proxy = createMaterialProxy(wrapped);
     proxy.onBeforeCompile = (shader, renderer) => {
       wrapped.onBeforeCompile(shader, renderer);
-      if (needsBias(wrapped)) addBiasToShader(shader);
+      if (shouldAddBias(wrapped)) addBiasToShader(shader);
     };
-    proxy.customProgramCacheKey = () => wrapped.customProgramCacheKey() + (needsBias(wrapped) ? PROGRAM_KEY : '');
+    proxy.customProgramCacheKey = () => wrapped.customProgramCacheKey() + (shouldAddBias(wrapped) ? PROGRAM_KEY : '');
     const disposeProxy = () => proxy.dispose();
     wrapped.addEventListener('dispose', disposeProxy);
     proxy.addEventListener('dispose', () => {
@@ -91,40 +91,45 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     return proxy;
   }
 
-  function beginRound({ buildings, gates }: SceneModel['groups']): void {
+  /** Begins another search for new materials. */
+  function restartSearch({ buildings, gates }: SceneModel['groups']): void {
     usedMaterials.clear();
     pendingObjects.length = 0;
     if (buildings) pendingObjects.push(buildings);
     if (gates) pendingObjects.push(gates);
   }
 
-  function checkNextObject(): void {
+  function searchNextObject(): void {
     const object = pendingObjects.pop()!;
     for (const child of object.children) pendingObjects.push(child);
-    if ((object as Mesh).isMesh) useProxyMaterials(object as Mesh);
+    if ((object as Mesh).isMesh) replaceMaterialsWithProxies(object as Mesh);
   }
 
-  function useProxyMaterials(mesh: Mesh): void {
+  function replaceMaterialsWithProxies(mesh: Mesh): void {
     replaceMaterials(mesh, findOrCreateProxy);
     if (Array.isArray(mesh.material)) for (const material of mesh.material) usedMaterials.add(material);
     else usedMaterials.add(mesh.material);
   }
 
-  function refresh(maxChecks: number): void {
-    if (isDisposed) return;
-    if (pendingObjects.length === 0 || maxChecks === Infinity) beginRound(model.groups);
-    for (; maxChecks > 0 && pendingObjects.length > 0; maxChecks--) checkNextObject();
-    if (pendingObjects.length === 0)
-      for (const proxy of proxies.values()) if (!usedMaterials.has(proxy)) proxy.dispose();
+  function disposeUnusedProxies(): void {
+    for (const proxy of proxies.values()) if (!usedMaterials.has(proxy)) proxy.dispose();
   }
 
-  refresh(Infinity);
+  function updateMaterialProxies(maxObjects: number): void {
+    if (isDisposed) return;
+    if (pendingObjects.length === 0 || maxObjects === Infinity) restartSearch(model.groups);
+    for (let count = 0; count < maxObjects && pendingObjects.length > 0; count++) searchNextObject();
+    const isSearchComplete = pendingObjects.length === 0;
+    if (isSearchComplete) disposeUnusedProxies();
+  }
+
+  updateMaterialProxies(Infinity);
   return {
     /**
-     * Gives new meshes their proxies, and disposes of unused ones. Checks up to `maxChecks` objects, and continues with
-     * the next ones in the next call.
+     * Gives new meshes proxies of their materials, and disposes of proxies that no mesh uses any more. Searches up to
+     * `maxObjects` objects, and continues with the next ones in the next call.
      */
-    refresh,
+    refresh: updateMaterialProxies,
     /** Sets the size of one texel of the shadow map on the ground, metres. */
     setTexel(size: number): void {
       const coarse = MathUtils.clamp((size - 0.6) / 0.6, 0, 1);
@@ -139,7 +144,7 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     dispose(): void {
       if (isDisposed) return;
       isDisposed = true;
-      visitArchitectureMeshes(model, (mesh) => replaceMaterials(mesh, originalMaterial));
+      visitBuildingMeshes(model, (mesh) => replaceMaterials(mesh, originalMaterial));
       for (const proxy of proxies.values()) proxy.dispose();
       bias.value = 0;
     },
@@ -152,11 +157,12 @@ function replaceMaterials(mesh: Mesh, getReplacement: (material: Material) => Ma
   else if (material.some((entry) => getReplacement(entry) !== entry)) mesh.material = material.map(getReplacement);
 }
 
-function canTakeShadowBias(material: AnyMaterial): boolean {
+/** Whether the material is opaque, is lit by shaders of three.js, and no other code has changed its shader. */
+function canAddShadowBias(material: AnyMaterial): boolean {
   return (
     !material.transparent &&
     material.opacity > MIN_OPACITY &&
     LIT_MATERIALS.some((kind) => material[kind] === true) &&
-    HOOKS.every((hook) => material[hook] === Material.prototype[hook])
+    SHADER_HOOKS.every((hook) => material[hook] === Material.prototype[hook])
   );
 }

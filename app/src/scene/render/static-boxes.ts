@@ -1,7 +1,7 @@
 import { BoxGeometry, InstancedMesh, type Material, Matrix4, type Mesh, type Object3D } from 'three';
 import { groupBy } from '../../core/group-by';
 import type { SceneModel, StaticBatches } from '../contracts/scene-model';
-import { appearanceKey, copyAppearance, isShaderPatched, mergeableMaterial } from './plain-meshes';
+import { copyMeshSettings, isOriginalShaderPatched, mergeableMaterial, mergeKeyOf } from './plain-meshes';
 
 const MIN_BOXES = 4;
 const MERGEABLE_KEYS = new Set(['featureId']);
@@ -27,17 +27,18 @@ export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectab
 
   const unitBox = new BoxGeometry(1, 1, 1);
   const scale = new Matrix4();
-  const result: StaticBatches = { meshes: 0, draws: 0, savedDraws: 0 };
-  // `groupBy` leaves out children without a key.
+  let replacedBoxCount = 0;
+  let instancedMeshCount = 0;
+  /** Returns undefined for everything that is not a plain box. `groupBy` leaves it out. */
   const keyOfPlainBox = (child: Object3D) =>
-    !keptObjects.has(child) && isPlainBox(child, unitBox) ? appearanceKey(child) : undefined;
+    !keptObjects.has(child) && isPlainBox(child, unitBox) ? mergeKeyOf(child) : undefined;
 
   for (const parent of parents) {
     for (const boxes of groupBy(parent.children, keyOfPlainBox).values() as Iterable<Box[]>) {
       if (boxes.length < MIN_BOXES) continue;
       const instances = new InstancedMesh(unitBox, boxes[0]!.material, boxes.length);
       instances.name = 'Static structure instances';
-      copyAppearance(boxes[0]!, instances);
+      copyMeshSettings(boxes[0]!, instances);
       boxes.forEach((box, index) => {
         const { width, height, depth } = box.geometry.parameters;
         instances.setMatrixAt(index, scale.makeScale(width, height, depth).premultiply(box.matrix));
@@ -46,13 +47,16 @@ export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectab
       instances.computeBoundingSphere();
       parent.remove(...boxes);
       parent.add(instances);
-      result.meshes += boxes.length;
-      result.draws += 1;
+      replacedBoxCount += boxes.length;
+      instancedMeshCount += 1;
     }
   }
-  if (result.draws === 0) unitBox.dispose();
-  result.savedDraws = result.meshes - result.draws;
-  return result;
+  if (instancedMeshCount === 0) unitBox.dispose();
+  return {
+    meshes: replacedBoxCount,
+    draws: instancedMeshCount,
+    savedDraws: replacedBoxCount - instancedMeshCount,
+  };
 }
 
 function isPlainBox(child: Object3D, unitBox: BoxGeometry): child is Box {
@@ -63,28 +67,37 @@ function isPlainBox(child: Object3D, unitBox: BoxGeometry): child is Box {
     material !== undefined &&
     material.opacity === 1 &&
     MATERIAL_KINDS.some((kind) => (material as Material & Record<string, unknown>)[kind] === true) &&
-    !isShaderPatched(material) &&
-    isUnchangedBox((child as Mesh).geometry as BoxGeometry, unitBox)
+    !isOriginalShaderPatched(material) &&
+    isPlainBoxGeometry((child as Mesh).geometry as BoxGeometry, unitBox)
   );
 }
 
-/** Whether the geometry is a plain box whose vertices have not been changed. */
-function isUnchangedBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
+/** Whether the geometry is a box of three.js without subdivisions, and its vertices have not been changed since. */
+function isPlainBoxGeometry(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
   if (geometry.type !== 'BoxGeometry') return false;
   const { width, height, depth, widthSegments, heightSegments, depthSegments } = geometry.parameters;
   if (widthSegments !== 1 || heightSegments !== 1 || depthSegments !== 1) return false;
   if (!(width > 0 && height > 0 && depth > 0)) return false;
   const size = [width, height, depth];
+  const { position, normal, uv } = geometry.attributes;
+  const unit = unitBox.attributes;
   return (
-    areScaledFrom(geometry.index?.array, unitBox.index!.array) &&
-    areScaledFrom(geometry.attributes['position']?.array, unitBox.attributes['position']!.array, size) &&
-    areScaledFrom(geometry.attributes['normal']?.array, unitBox.attributes['normal']!.array) &&
-    areScaledFrom(geometry.attributes['uv']?.array, unitBox.attributes['uv']!.array)
+    areEqual(geometry.index?.array, unitBox.index!.array) &&
+    areEqual(normal?.array, unit['normal']!.array) &&
+    areEqual(uv?.array, unit['uv']!.array) &&
+    areEqualWhenScaled(position?.array, unit['position']!.array, size)
   );
 }
 
+const areEqual = (values: ArrayLike<number> | undefined, others: ArrayLike<number>): boolean =>
+  areEqualWhenScaled(values, others, [1]);
+
 /** Whether `values` are `originals` times `factors`. The list of factors is repeated as often as necessary. */
-function areScaledFrom(values: ArrayLike<number> | undefined, originals: ArrayLike<number>, factors = [1]): boolean {
+function areEqualWhenScaled(
+  values: ArrayLike<number> | undefined,
+  originals: ArrayLike<number>,
+  factors: readonly number[],
+): boolean {
   if (values?.length !== originals.length) return false;
   for (let index = 0; index < originals.length; index += 1) {
     const factor = factors[index % factors.length]!;

@@ -6,7 +6,7 @@ import {
   createAircraftCasters,
   createArchitectureCasters,
   enableArchitectureShadows,
-  isMovingAircraftNear,
+  hasMovingAircraftNear,
 } from './shadow-casters';
 
 const DEFAULT_PROFILE = { maxRadius: 8500, updateHz: 30, staticHz: 15, cityCasters: true };
@@ -22,8 +22,8 @@ const VIEW_MARGIN = 1.35;
 /** Height up to which mapped city buildings can cast shadows. */
 const CITY_HEIGHT_M = 650;
 /**
- * Height up to which objects cast shadows if the city casts none. The largest value counts: `min`, a share of the map's
- * radius, or a height above `focus`.
+ * Height up to which objects cast shadows if the city casts none, metres. The largest of three counts: `min`,
+ * `radiusShare` of the radius of the shadowed ground, and `aboveFocus` above the point that the camera orbits.
  */
 const HEIGHT_M = { min: 100, radiusShare: 0.25, aboveFocus: 80 };
 const BELOW_GROUND_M = 1;
@@ -44,18 +44,20 @@ export type SunShadowOptions = {
   focus?: Vector3;
   airport?: SceneModel;
   enabled?(): boolean;
-  quality?(): CoverageProfile | undefined;
+  quality?(): SunShadowProfile | undefined;
 };
 
-type CoverageProfile = Omit<ShadowProfile, 'style' | 'mapSize'>;
+type SunShadowProfile = Omit<ShadowProfile, 'style' | 'mapSize'>;
 
-/**
- * Returns the direction to the sun in scene coordinates. `bearing` is the heading of the scene's +x. All angles are in
- * degrees.
- */
-export function sunDirection(altitude: number, azimuth: number, bearing: number, target = new Vector3()): Vector3 {
-  const up = MathUtils.degToRad(altitude);
-  const angle = MathUtils.degToRad(azimuth - bearing);
+/** Returns the direction to the sun in scene coordinates. `sceneBearingDeg` is the heading of the scene's +x. */
+export function sunDirection(
+  altitudeDeg: number,
+  azimuthDeg: number,
+  sceneBearingDeg: number,
+  target = new Vector3(),
+): Vector3 {
+  const up = MathUtils.degToRad(altitudeDeg);
+  const angle = MathUtils.degToRad(azimuthDeg - sceneBearingDeg);
   return target.set(Math.cos(angle) * Math.cos(up), Math.sin(up), Math.sin(angle) * Math.cos(up));
 }
 
@@ -79,15 +81,15 @@ export function fitSunShadow({
   let isSunUp = true;
   let secondsSinceDraw = 0;
 
-  let isMapFitted = false;
-  /** What the shadow map was last fitted to, and what this frame needs. */
-  let drawnCoverage = createCoverage();
-  let neededCoverage = createCoverage();
+  let isShadowMapFitted = false;
+  /** The settings for which the shadow map was last fitted, and those that this frame needs. */
+  let fittedSettings = createMapSettings();
+  let neededSettings = createMapSettings();
 
   const right = new Vector3();
   const up = new Vector3();
 
-  function requestDraw(): void {
+  function requestRedraw(): void {
     shadow.needsUpdate = true;
     secondsSinceDraw = 0;
   }
@@ -97,14 +99,14 @@ export function fitSunShadow({
   }
 
   /**
-   * Makes the shadow map cover what this frame needs. Its centre moves by whole texels, so that shadow edges do not
-   * flicker while the camera moves.
+   * Fits the shadow map to the settings that this frame needs, and redraws it. Its centre moves by whole texels, so
+   * that shadow edges do not flicker while the camera moves.
    */
-  function fitMap(): void {
-    const previousCoverage = drawnCoverage;
-    drawnCoverage = neededCoverage;
-    neededCoverage = previousCoverage; // reused for the next frame
-    const { radius, height } = drawnCoverage;
+  function fitShadowMap(): void {
+    const previousSettings = fittedSettings;
+    fittedSettings = neededSettings;
+    neededSettings = previousSettings; // the next frame overwrites this object instead of allocating another one
+    const { radius, height } = fittedSettings;
     right.set(direction.z, 0, -direction.x);
     if (right.lengthSq() < 1e-12) right.set(1, 0, 0);
     right.normalize();
@@ -133,18 +135,18 @@ export function fitSunShadow({
     shadow.bias = BIAS.depth;
     shadow.normalBias = BIAS.normal;
     bias?.setTexel(Math.max(texelRight, texelUp));
-    isMapFitted = true;
-    requestDraw();
+    isShadowMapFitted = true;
+    requestRedraw();
   }
 
   /**
-   * Redraws the shadow map if it is due. `force` redraws it even if nothing has changed. `canWait` leaves an existing
-   * map as it is, because the frame has much other work.
+   * Redraws the shadow map if that is due. With `force`, it is redrawn even if nothing has changed. With `canWait`, an
+   * existing one stays as it is, because the frame has much other work.
    */
   function update(dt: number, { force = false, canWait = false } = {}): void {
     bias?.refresh(force ? Infinity : BIAS_CHECKS_PER_S * dt);
     if (!enabled()) {
-      isMapFitted = false;
+      isShadowMapFitted = false;
       secondsSinceDraw = 0;
       return;
     }
@@ -154,56 +156,55 @@ export function fitSunShadow({
     architecture?.update(dt, profile.cityCasters, force);
     aircraft?.update(dt, force);
     secondsSinceDraw += dt;
-    if (canWait && isMapFitted) return;
+    if (canWait && isShadowMapFitted) return;
 
-    measureNeededCoverage(profile);
-    const action = force ? 'fit' : chooseAction();
-    if (action === 'redraw') requestDraw();
-    if (action === 'fit') fitMap();
+    updateNeededSettings(profile);
+    const mapUpdate = force ? 'fit-and-redraw' : chooseShadowMapUpdate();
+    if (mapUpdate === 'redraw') requestRedraw();
+    if (mapUpdate === 'fit-and-redraw') fitShadowMap();
   }
 
-  /** Finds out how far from `focus`, and up to which height, the shadow map must reach. */
-  function measureNeededCoverage({ maxRadius, updateHz, staticHz, cityCasters }: CoverageProfile): void {
+  function updateNeededSettings({ maxRadius, updateHz, staticHz, cityCasters }: SunShadowProfile): void {
     const visibleRadius =
       camera.position.distanceTo(focus) * Math.tan(MathUtils.degToRad(camera.fov || DEFAULT_FOV_DEG) / 2);
     const reach = visibleRadius * Math.max(1, camera.aspect) * VIEW_MARGIN;
     const radius = roundUpToStep(MathUtils.clamp(reach, MIN_RADIUS_M, maxRadius));
     const height = Math.max(HEIGHT_M.min, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
-    neededCoverage.radius = radius;
-    neededCoverage.height = cityCasters ? CITY_HEIGHT_M : roundUpToStep(Math.min(height, CITY_HEIGHT_M));
-    neededCoverage.focus.copy(focus);
-    neededCoverage.maxRadius = maxRadius;
-    neededCoverage.updateHz = updateHz;
-    neededCoverage.staticHz = staticHz;
-    neededCoverage.mapSize = shadow.mapSize.width;
+    neededSettings.radius = radius;
+    neededSettings.height = cityCasters ? CITY_HEIGHT_M : roundUpToStep(Math.min(height, CITY_HEIGHT_M));
+    neededSettings.focus.copy(focus);
+    neededSettings.maxRadius = maxRadius;
+    neededSettings.updateHz = updateHz;
+    neededSettings.staticUpdateHz = staticHz;
+    neededSettings.mapSize = shadow.mapSize.width;
   }
 
-  /** Decides whether this frame fits the shadow map to a new view, redraws it for the same view, or keeps it. */
-  function chooseAction(): 'fit' | 'redraw' | 'keep' {
-    const { updateHz, staticHz } = neededCoverage;
+  function chooseShadowMapUpdate(): 'fit-and-redraw' | 'redraw' | 'keep' {
+    const { updateHz, staticUpdateHz } = neededSettings;
     const hasSameProfile =
-      neededCoverage.maxRadius === drawnCoverage.maxRadius &&
-      updateHz === drawnCoverage.updateHz &&
-      staticHz === drawnCoverage.staticHz &&
-      neededCoverage.mapSize === drawnCoverage.mapSize;
-    if (!isMapFitted || !hasSameProfile) return 'fit';
+      neededSettings.maxRadius === fittedSettings.maxRadius &&
+      updateHz === fittedSettings.updateHz &&
+      staticUpdateHz === fittedSettings.staticUpdateHz &&
+      neededSettings.mapSize === fittedSettings.mapSize;
+    if (!isShadowMapFitted || !hasSameProfile) return 'fit-and-redraw';
 
     const isSameView =
-      neededCoverage.radius === drawnCoverage.radius &&
-      neededCoverage.height === drawnCoverage.height &&
-      neededCoverage.focus.distanceTo(drawnCoverage.focus) < FOCUS_TOLERANCE_M;
-    // The limit also applies while the camera moves, because redrawing the map in every frame would take too long.
+      neededSettings.radius === fittedSettings.radius &&
+      neededSettings.height === fittedSettings.height &&
+      neededSettings.focus.distanceTo(fittedSettings.focus) < FOCUS_TOLERANCE_M;
+    // This limit also applies while the camera moves, because redrawing the shadow map in every frame would take too
+    // long.
     const mayRedraw = secondsSinceDraw >= 1 / updateHz;
-    if (!isSameView) return mayRedraw ? 'fit' : 'keep';
-    if (secondsSinceDraw >= 1 / staticHz) return 'redraw';
-    return mayRedraw && isMovingAircraftNear(model?.groups.aircraft, camera.position) ? 'redraw' : 'keep';
+    if (!isSameView) return mayRedraw ? 'fit-and-redraw' : 'keep';
+    if (secondsSinceDraw >= 1 / staticUpdateHz) return 'redraw';
+    return mayRedraw && hasMovingAircraftNear(model?.groups.aircraft, camera.position) ? 'redraw' : 'keep';
   }
 
   return {
-    /** Sets the position of the sun, angles in degrees. Returns the direction to the sun. */
-    set(altitude: number, azimuth: number, bearing: number): Vector3 {
-      sunDirection(altitude, azimuth, bearing, direction);
-      isSunUp = altitude > MIN_SUN_DEG;
+    /** Sets the position of the sun, see `sunDirection`. Returns the direction to the sun. */
+    set(altitudeDeg: number, azimuthDeg: number, sceneBearingDeg: number): Vector3 {
+      sunDirection(altitudeDeg, azimuthDeg, sceneBearingDeg, direction);
+      isSunUp = altitudeDeg > MIN_SUN_DEG;
       sun.castShadow = isSunUp;
       if (isSunUp) update(0, { force: true });
       else sun.target.position.copy(focus).setY(0);
@@ -215,14 +216,15 @@ export function fitSunShadow({
   };
 }
 
-/** The ground that a shadow map covers, and the settings with which it was drawn. */
-const createCoverage = () => ({
+/** What determines the ground that the shadow map covers, and how it is drawn. */
+const createMapSettings = () => ({
+  /** Up to this distance from `focus`, and up to this height, objects cast shadows, metres. */
   radius: 0,
   height: 0,
   focus: new Vector3(),
   maxRadius: 0,
   updateHz: 0,
-  staticHz: 0,
+  staticUpdateHz: 0,
   mapSize: 0,
 });
 

@@ -6,10 +6,10 @@ import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { ComposedScene } from '../composition/compose-scene';
 import { freezeMatrices } from '../contracts/frozen-matrices';
 import { withTimeout } from '../contracts/load-status';
+import { createSceneBatcher, type SceneBatcher } from '../render/batches/scene-batcher';
 import { createDistantBatches } from '../render/distant-batches';
-import { createDrawPools, type DrawPools } from '../render/pools/draw-pools';
-import { initializePrograms, preparePrograms, waitUntilDrawn } from '../render/programs-ahead';
-import { drawTransparentOnce } from '../render/renderer';
+import { compileForCurrentLighting, initializePrograms, waitUntilDrawn } from '../render/programs-ahead';
+import { drawTransparentInOnePass } from '../render/renderer';
 import type { SceneContext } from './scene-context';
 
 const PREPARATION = { sliceMs: 30, maxMs: 10_000 };
@@ -26,7 +26,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   controls.update();
   layers.environment?.update(0);
   controls.update();
-  layers.distantBatches = await createDistantBatches(model, {
+  layers.distantMeshMerger = await createDistantBatches(model, {
     yieldControl: yieldToMain,
     maxViewDistanceM: camera.far,
   });
@@ -35,9 +35,9 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   // Gates can be frozen as well: their boarding bridges move, but only by the matrices of instances.
   const { terrain, airfield, roads, buildings, gates, bus } = model.groups;
   for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
-  drawTransparentOnce(scene);
+  drawTransparentInOnePass(scene);
   await placeParkedAircraft(layers, frameLoop);
-  const pools = await simplifyAndPoolMeshes(context);
+  const batcher = await simplifyAndBatchMeshes(context);
   // Tunnels are drawn over the ground, in a scene of their own that needs the same fog.
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].filter(
     (overlay) => overlay !== undefined,
@@ -46,18 +46,18 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   // New objects in these groups are drawn individually until they are in a pool. Their shader programs are compiled
   // now, because compiling them later would block the frame that shows the first such object.
   const groupsShownSoon = [buildings, gates, context.aircraftGroup, ...(bus ? [bus] : [])];
-  const drawnObjects = pools.listObjectsToDraw(context.renderer, camera);
+  const drawnObjects = batcher.listObjectsToDraw(context.renderer, camera);
   const litObjects = [
     { objects: [...drawnObjects, ...groupsShownSoon], scene },
     ...overlays.map((overlay) => ({ objects: [overlay], scene: overlay })),
   ];
-  await withTimeout(preparePrograms(litObjects, context), {
+  await withTimeout(compileForCurrentLighting(litObjects, context), {
     timeout: COMPILE_TIMEOUT_MS,
     message: '畫面準備逾時，請重新載入。',
   });
   // Has no timeout, because a slow graphics card may need long to finish its earlier work.
   await initializePrograms(context.renderer);
-  // Added now, so that `prepareHiddenObjects` compiles their shader programs.
+  // Added now, so that `compileWholeScene` compiles their shader programs.
   scene.add(createShaderWarmUpMeshes(context.aircraftGroup));
   await drawInParts(context);
   const drawWholeScene = () => {
@@ -70,7 +70,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   intro.start(performance.now());
   camera.updateMatrixWorld();
   // The intro starts from high up, where more buildings count as far away.
-  while (layers.distantBlocks?.buildForFirstFrame() === false) await yieldToMain();
+  while (layers.distantObjectSimplifier?.buildForFirstFrame() === false) await yieldToMain();
   await drawWholeScene();
   intro.finish();
   await drawWholeScene();
@@ -97,9 +97,9 @@ async function placeParkedAircraft(
  * Simplifies distant buildings and aircraft, and adds meshes to pools. Otherwise this would happen during the first
  * seconds and make them less smooth.
  */
-async function simplifyAndPoolMeshes({ scene, camera, layers }: SceneContext): Promise<DrawPools> {
-  const pools = createDrawPools(scene);
-  layers.drawPools = pools;
+async function simplifyAndBatchMeshes({ scene, camera, layers }: SceneContext): Promise<SceneBatcher> {
+  const batcher = createSceneBatcher(scene);
+  layers.sceneBatcher = batcher;
   const deadline = performance.now() + PREPARATION.maxMs;
   const repeatUntilDone = async (step: () => boolean) => {
     while (performance.now() < deadline && !step()) await yieldToMain();
@@ -107,13 +107,13 @@ async function simplifyAndPoolMeshes({ scene, camera, layers }: SceneContext): P
   camera.updateMatrixWorld();
   layers.culling?.refresh();
   layers.culling?.update(performance.now());
-  await repeatUntilDone(() => layers.distantBlocks?.buildForFirstFrame() ?? true);
+  await repeatUntilDone(() => layers.distantObjectSimplifier?.buildForFirstFrame() ?? true);
   await repeatUntilDone(() => layers.visualLod?.settle(PREPARATION.sliceMs) ?? true);
   // New walls and roofs get their materials for shadows little by little (see `createArchitectureReceiverBias`).
   // Advancing the environment by a second does this for many of them before they are added to the pools.
   layers.environment?.update(1);
-  await repeatUntilDone(() => pools.fillPools(camera, PREPARATION.sliceMs));
-  return pools;
+  await repeatUntilDone(() => batcher.fillBatches(camera, PREPARATION.sliceMs));
+  return batcher;
 }
 
 /**

@@ -39,10 +39,10 @@ import type { MapLabelEntry } from '../labels/map-labels';
 import type { DeviceLocationLayer } from '../location/scene-location';
 import type { LabelState } from '../panels/layer-settings';
 import type { SourcesDialog } from '../panels/sources-dialog';
+import type { SceneBatcher } from '../render/batches/scene-batcher';
 import type { DistanceCulling } from '../render/distance-culling';
 import type { DistantBatches } from '../render/distant-batches';
 import type { PeripheralBuildingLod } from '../render/peripheral-buildings';
-import type { DrawPools } from '../render/pools/draw-pools';
 import type { SceneStage } from '../render/renderer';
 import type { EntitySelection } from '../selection/entity-selection';
 import type { SearchDialog, SearchItem } from '../selection/search-dialog';
@@ -83,9 +83,9 @@ export type SceneLayers = {
   culling?: DistanceCulling;
   peripheralBuildings?: PeripheralBuildingLod;
   visualLod?: VisualLodManager;
-  distantBlocks?: DistantBlockLod;
-  distantBatches?: DistantBatches;
-  drawPools?: DrawPools;
+  distantObjectSimplifier?: DistantBlockLod;
+  distantMeshMerger?: DistantBatches;
+  sceneBatcher?: SceneBatcher;
 };
 
 /** The entity that the user has selected, whether the camera follows it or not. */

@@ -43,8 +43,8 @@ export function publishSceneDiagnostics(
       geometries: memory.geometries,
       textures: memory.textures,
       savedCalls: {
-        batches: layers.distantBatches?.stats.savedCalls ?? 0,
-        blocks: layers.distantBlocks?.stats.savedDraws ?? 0,
+        batches: layers.distantMeshMerger?.stats.savedCalls ?? 0,
+        blocks: layers.distantObjectSimplifier?.stats.savedDraws ?? 0,
       },
     };
   };

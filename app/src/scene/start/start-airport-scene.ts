@@ -14,7 +14,7 @@ import { disposeOnLeave } from '../composition/leaving';
 import { createSceneLoadStatus, type SceneLoadStatus, withTimeout } from '../contracts/load-status';
 import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
-import { prepareHiddenObjects, prepareLaterLights } from '../render/programs-ahead';
+import { compileForUpcomingLighting, compileWholeScene } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
 import { prepareFirstFrame } from './first-frame';
 import type { SceneContext } from './scene-context';
@@ -98,8 +98,8 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
   prepareGroundServices(context)
-    .then(() => prepareHiddenObjects(context))
-    .then(() => prepareLaterLights(context))
+    .then(() => compileWholeScene(context))
+    .then(() => compileForUpcomingLighting(context))
     .catch((cause) => console.warn('Could not compile shader programs in advance', cause));
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
 }

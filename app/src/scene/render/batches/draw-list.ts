@@ -11,8 +11,8 @@ type BatchedMeshInternals = {
 export type DrawItem = { id: number; range: ElementRange };
 
 /**
- * Lists the pieces of a BatchedMesh that are to be drawn. three.js itself has only one list for each mesh. The camera
- * and the shadow map see different pieces, so they would rewrite and upload that list in turn. With a list for each of
+ * Lists the items of a BatchedMesh that are to be drawn. three.js itself has only one list for each mesh. The camera
+ * and the shadow map see different items, so they would rewrite and upload that list in turn. With a list for each of
  * them, only changes are uploaded.
  */
 export function createDrawList(mesh: BatchedMesh) {

@@ -1,6 +1,6 @@
 import { Group, SpotLight } from 'three';
 import { expect, test } from 'vitest';
-import { putDarkSpotsLast } from './light-order';
+import { moveUnlitSpotlightsToEnd } from './light-order';
 
 test('puts dark spotlights after everything that may contain a lit one', () => {
   const [off, five, black, seven] = [
@@ -11,6 +11,6 @@ test('puts dark spotlights after everything that may contain a lit one', () => {
   ];
   const station = new Group().add(new SpotLight(0xffffff, 9));
   const objects = [off, five, black, station, seven];
-  putDarkSpotsLast(objects);
+  moveUnlitSpotlightsToEnd(objects);
   expect(objects).toEqual([five, station, seven, off, black]);
 });

@@ -12,12 +12,12 @@ import {
 /** Consecutive elements of a geometry's index, or consecutive vertices if it has no index. */
 export type ElementRange = { start: number; count: number };
 /**
- * A shape that is to be copied into a pool. `geometry` is kept here, because the mesh may get another one before the
+ * A shape that is to be copied into a batch. `geometry` is kept here, because the mesh may get another one before the
  * copy is complete.
  */
 export type ShapeSource = { mesh: Mesh; geometry: BufferGeometry; attributes: readonly string[]; range: ElementRange };
 /** Numbers of vertices and index elements. */
-export type ShapeSize = { vertices: number; indices: number };
+export type BufferSize = { vertices: number; indices: number };
 
 /** How many vertices or index elements are copied in one step. Writing to newly allocated memory is slow. */
 const COPY_STEP = 1024;
@@ -25,19 +25,19 @@ const COPY_STEP = 1024;
 const instanceMatrix = new Matrix4();
 const normalMatrix = new Matrix3();
 
-export const instancesOf = (mesh: Mesh): InstancedMesh | undefined =>
+export const asInstancedMesh = (mesh: Mesh): InstancedMesh | undefined =>
   (mesh as InstancedMesh).isInstancedMesh ? (mesh as InstancedMesh) : undefined;
 
-/** Returns the space that a part of a mesh needs in a pool. */
-export function measureShape(mesh: Mesh, { count }: ElementRange): ShapeSize {
-  const instanceCount = instancesOf(mesh)?.count ?? 1;
+/** Returns the space that a part of a mesh needs in a batch. */
+export function bufferSizeOf(mesh: Mesh, { count }: ElementRange): BufferSize {
+  const instanceCount = asInstancedMesh(mesh)?.count ?? 1;
   const { index, attributes } = mesh.geometry;
   const vertexCount = index ? attributes['position'].count : count;
   return { vertices: instanceCount * vertexCount, indices: instanceCount * count };
 }
 
 /**
- * Copies a shape into a pool's geometry in small steps. `getTarget` returns that geometry, which may be replaced
+ * Copies a shape into a batch's geometry in small steps. `getTarget` returns that geometry, which may be replaced
  * between two steps. The copy always has an index, and each instance of an `InstancedMesh` gets vertices of its own.
  */
 export function* copyShape(
@@ -47,7 +47,7 @@ export function* copyShape(
   firstTargetIndex: number,
 ): Generator<void> {
   const { index } = geometry;
-  const instances = instancesOf(mesh);
+  const instances = asInstancedMesh(mesh);
   const instanceCount = instances?.count ?? 1;
   const vertexCount = index ? geometry.attributes['position'].count : range.count;
   const firstSourceVertex = index ? 0 : range.start;
@@ -102,19 +102,28 @@ function copyAttributeValues(
   }
   const start = firstVertex * itemSize;
   target.set(source.array.subarray(start, start + target.length));
-  if (source.normalized) integersToFractions(target, source.array as Float32Array);
+  if (source.normalized) convertToFractions(target, source.array as Float32Array);
 }
 
-/** Normalized attributes store fractions from −1 to 1 as integers. `storedArray` tells the size of these integers. */
-function integersToFractions(values: Float32Array, storedArray: Float32Array): void {
-  const fractionPerUnit = MathUtils.denormalize(1, storedArray);
+/**
+ * Normalized attributes store fractions from −1 to 1 as integers. Converts such integers to fractions, in place.
+ * `attributeArray` is the array that they come from. Only its type matters, such as `Int8Array`.
+ */
+function convertToFractions(values: Float32Array, attributeArray: Float32Array): void {
+  const fractionPerUnit = MathUtils.denormalize(1, attributeArray);
   const minFraction = -1; // the smallest integer would be slightly below
   for (let at = 0; at < values.length; at++) values[at] = Math.max(values[at] * fractionPerUnit, minFraction);
 }
 
 /** Moves copied positions and normals to where one instance of the mesh is. */
-function applyInstanceMatrix(name: string, values: Float32Array, instances: InstancedMesh, instance: number): void {
+function applyInstanceMatrix(
+  attributeName: string,
+  values: Float32Array,
+  instances: InstancedMesh,
+  instance: number,
+): void {
   instances.getMatrixAt(instance, instanceMatrix);
-  if (name === 'position') new BufferAttribute(values, 3).applyMatrix4(instanceMatrix);
-  if (name === 'normal') new BufferAttribute(values, 3).applyNormalMatrix(normalMatrix.getNormalMatrix(instanceMatrix));
+  if (attributeName === 'position') new BufferAttribute(values, 3).applyMatrix4(instanceMatrix);
+  if (attributeName === 'normal')
+    new BufferAttribute(values, 3).applyNormalMatrix(normalMatrix.getNormalMatrix(instanceMatrix));
 }

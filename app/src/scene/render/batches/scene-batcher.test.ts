@@ -19,7 +19,7 @@ import { expect, test, vi } from 'vitest';
 import { addShaderPatch } from '../../blocks/geometry/shader-patch';
 import { createSoftLights } from '../../blocks/lights/soft-lights';
 import { freezeMatrices, updatePartMatrices } from '../../contracts/frozen-matrices';
-import { createDrawPools } from './draw-pools';
+import { createSceneBatcher } from './scene-batcher';
 
 const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
   const mesh = new Mesh(new BoxGeometry(), material);
@@ -27,9 +27,9 @@ const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
   return mesh;
 };
 
-/** Ids of the pieces that three.js would draw now. */
-function listOf(pool: BatchedMesh): number[] {
-  const { _indirectTexture: list, _multiDrawCount: length } = pool as unknown as {
+/** Ids of the items that three.js would draw now. */
+function listOf(batch: BatchedMesh): number[] {
+  const { _indirectTexture: list, _multiDrawCount: length } = batch as unknown as {
     _indirectTexture: DataTexture;
     _multiDrawCount: number;
   };
@@ -43,20 +43,20 @@ function open(...objects: Object3D[]) {
 function openWith({ renderer = {}, clock = () => 0 }: { renderer?: object; clock?(): number }, ...objects: Object3D[]) {
   const scene = new Scene().add(new Group().add(...objects));
   const camera = new PerspectiveCamera();
-  createDrawPools(scene, { clock });
+  createSceneBatcher(scene, { clock });
 
-  /** Returns each draw call of one frame as three.js would make it: the x of every mesh or piece that it draws. */
+  /** Returns each draw call of one frame as three.js would make it: the x of every mesh or item that it draws. */
   function draws(): number[][] {
     const found: number[][] = [];
     scene.updateMatrixWorld();
     const hooked = [renderer, scene, camera] as unknown as Parameters<Scene['onBeforeRender']>;
     scene.onBeforeRender(...hooked);
     scene.traverseVisible((object) => {
-      const pool = object as BatchedMesh;
-      if (pool.isBatchedMesh) {
-        pool.onBeforeRender({} as never, scene, camera, pool.geometry, pool.material as never, null as never);
-        const xOf = (id: number) => pool.getMatrixAt(id, new Matrix4()).premultiply(pool.matrixWorld).elements[12];
-        found.push(listOf(pool).map(xOf).sort());
+      const batch = object as BatchedMesh;
+      if (batch.isBatchedMesh) {
+        batch.onBeforeRender({} as never, scene, camera, batch.geometry, batch.material as never, null as never);
+        const xOf = (id: number) => batch.getMatrixAt(id, new Matrix4()).premultiply(batch.matrixWorld).elements[12];
+        found.push(listOf(batch).map(xOf).sort());
       } else if ((object as Points).isPoints) {
         const { attributes, drawRange } = (object as Points).geometry;
         const length = Math.min(drawRange.count, attributes['position'].count);
@@ -91,10 +91,10 @@ test("draws the shadow map from a list of its own, including shadow casters outs
   const { scene, draws } = open(...parts);
   const sun = new OrthographicCamera(-10, 10, 10, -10, 1, 100);
   const castBy = () => {
-    const pool = scene.getObjectByName('Pooled meshes') as BatchedMesh;
+    const batch = scene.getObjectByName('Pooled meshes') as BatchedMesh;
     sun.updateMatrixWorld();
-    pool.onBeforeShadow(undefined as never, scene, sun, sun, pool.geometry, undefined as never, undefined as never);
-    return listOf(pool).map((id) => pool.getMatrixAt(id, new Matrix4()).elements[12]);
+    batch.onBeforeShadow(undefined as never, scene, sun, sun, batch.geometry, undefined as never, undefined as never);
+    return listOf(batch).map((id) => batch.getMatrixAt(id, new Matrix4()).elements[12]);
   };
   expect(draws()).toEqual([[1, 2]]);
   expect(castBy()).toEqual([2]);
@@ -141,12 +141,12 @@ test('follows parts of a static group that hide, appear, leave, turn or change t
   two.visible = true;
   expect(draws()).toEqual([[3], [2, 4, 7]]);
   scene.remove(land);
-  for (let frame = 0; frame < 30; frame++) draws(); // meanwhile, the pools remove its meshes
+  for (let frame = 0; frame < 30; frame++) draws(); // meanwhile, the batches remove its meshes
   scene.add(land);
   expect(draws()).toEqual([[3], [2, 4, 7]]);
 });
 
-test('draws a pooled mesh once, although three.js draws one of its parents', () => {
+test('draws a batched mesh once, although three.js draws one of its parents', () => {
   const [pane, frame, handle] = [box(1), box(1), box(1)];
   pane.material.transparent = true;
   pane.add(frame.add(handle));
@@ -157,11 +157,11 @@ test('draws a pooled mesh once, although three.js draws one of its parents', () 
     expect([frame.visible, handle.visible]).toEqual([true, true]);
     freezeMatrices(house);
   }
-  updatePartMatrices(handle); // three.js draws it below the pane, or a pool does, but never both
+  updatePartMatrices(handle); // three.js draws it below the pane, or a batch does, but never both
   expect(draws().flat()).toHaveLength(3);
 });
 
-test('draws meshes individually that would look different in a pool', () => {
+test('draws meshes individually that would look different in a batch', () => {
   const patched = new MeshStandardMaterial();
   addShaderPatch(patched, 'reads its own frame', (shader) => shader);
   const mirrored = box(3);
@@ -175,7 +175,7 @@ test('draws meshes individually that would look different in a pool', () => {
   expect(draws()).toEqual([[1], [2], [3], [4], [5]]);
 });
 
-test('keeps meshes in their pool when their materials only need other shader programs, as when shadows are switched off', () => {
+test('keeps meshes in their batch when their materials only need other shader programs, as when shadows are switched off', () => {
   const meshes = Array.from({ length: 9 }, (_, x) => box(x));
   let time = 0;
   const { draws } = openWith({ clock: () => (time += 0.1) }, ...meshes); // a frame has time for only a few meshes
@@ -189,7 +189,7 @@ test('keeps meshes in their pool when their materials only need other shader pro
   expect(draws()).toHaveLength(2);
 });
 
-test('draws instances at their positions, and deletes a pool with its last mesh', () => {
+test('draws instances at their positions, and deletes a batch with its last mesh', () => {
   const posts = new InstancedMesh(new BoxGeometry(), new MeshStandardMaterial(), 2);
   posts.setMatrixAt(0, new Matrix4().makeTranslation(-7, 0, -50));
   posts.setMatrixAt(1, new Matrix4().makeTranslation(7, 0, -50));
@@ -206,7 +206,7 @@ test('draws instances at their positions, and deletes a pool with its last mesh'
 const plane = (x: number, squares: number) =>
   new Mesh(new PlaneGeometry(1, 1, squares, squares), new MeshStandardMaterial()).translateX(x).translateZ(-50);
 
-test('does not grow a full pool for one more mesh while the page is in use', () => {
+test('does not grow a full batch for one more mesh while the page is in use', () => {
   const leaving = [plane(1, 100), plane(2, 100)];
   const { scene, draws } = open(...leaving);
   expect(draws()).toEqual([[1, 2]]);
@@ -243,7 +243,7 @@ test('draws the lamps of several vehicles with one draw call, except those that 
   expect(open(...lamps, street).draws()).toEqual([[30], [11, 21]]);
 });
 
-test("draws meshes individually until their pool's shader program is compiled", async () => {
+test("draws meshes individually until their batch's shader program is compiled", async () => {
   let finish = () => {};
   const made = new Promise<void>((resolve) => {
     finish = resolve;
@@ -262,13 +262,13 @@ test("draws meshes individually until their pool's shader program is compiled", 
   expect(freed.mock.calls).toEqual([[one.geometry], [passing.geometry]]); // three.js no longer draws either of them
 });
 
-test('draws a fading mesh with its previous look until a pool can draw it faded', async () => {
+test('draws a fading mesh with its old material until a batch can draw it faded', async () => {
   let finish = () => {};
   const compileAsync = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)));
   const [one, two] = [box(1), box(2)];
   const { draws } = openWith({ renderer: { compileAsync, info: {} } }, one, two);
-  const prepare = async (pools: number) => {
-    await vi.waitFor(() => expect(compileAsync).toHaveBeenCalledTimes(pools));
+  const prepare = async (batches: number) => {
+    await vi.waitFor(() => expect(compileAsync).toHaveBeenCalledTimes(batches));
     finish();
   };
   draws();

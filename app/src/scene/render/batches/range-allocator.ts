@@ -6,10 +6,7 @@ export function createRangeAllocator() {
   const gaps: ElementRange[] = [];
   let size = 0;
 
-  /**
-   * Returns the smallest gap that is large enough. Large gaps are kept for large shapes, such as an aircraft that
-   * returns.
-   */
+  /** Returns the smallest gap that is large enough, so that large gaps remain for large shapes. */
   function findGap(count: number): ElementRange | undefined {
     let smallest: ElementRange | undefined;
     for (const gap of gaps) {
