@@ -41,7 +41,7 @@ type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number };
  */
 type AreaInCell = { edges: Strip[]; isCenterInside: boolean };
 type Cell = {
-  /** A point near the middle of the cell that lies on no edge. */
+  /** A point near the middle of the cell. It does not lie on the edge of an apron or building. */
   center: PlanPoint;
   /** Whether an apron covers the whole cell. */
   isFullyPaved: boolean;
@@ -49,7 +49,7 @@ type Cell = {
   buildings: AreaInCell[];
   roads: Strip[];
   /** The edges of the aprons, as narrow paved strips. They close the tiny gaps between neighbouring aprons. */
-  seams: Strip[];
+  apronEdges: Strip[];
 };
 
 const CELL_M = 32;
@@ -57,7 +57,7 @@ const CELL_M = 32;
 // exactly on the edge of an apron or building.
 const CENTER_OFFSET_M = [Math.PI / 100, Math.E / 100];
 const HALF_CELL_DIAGONAL_M = CELL_M * Math.SQRT1_2 + 0.1; // 0.1 m more, because of this offset
-const EDGE_HALF_WIDTH_M = 0.01; // half the width of the strip along an apron's edge that counts as paved
+const EDGE_HALF_WIDTH_M = 0.01; // points this close to an apron's edge count as paved, also outside the apron
 const STAND_LINE_M = 23;
 const SAMPLE_M = 2;
 const MAX_GROUND_HEIGHT_M = 0.1; // roads up to this height above or below 0 lie on the ground
@@ -112,7 +112,7 @@ export function* preparePavementInSlices(data: PavementData): SlicedBuild<void> 
 export function* createPavementMapInSlices(data: PavementData): SlicedBuild<PavementMap> {
   const cells = createPlanCells(CELL_M, (middleX, middleZ): Cell => {
     const center = [middleX + CENTER_OFFSET_M[0], middleZ + CENTER_OFFSET_M[1]] as const;
-    return { center, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
+    return { center, isFullyPaved: false, aprons: [], buildings: [], roads: [], apronEdges: [] };
   });
 
   /** Returns the cells that a strip touches, and possibly some that lie right beside it. */
@@ -154,7 +154,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       const coversWholeCell = area.edges.length === 0;
       if (coversWholeCell) cell.isFullyPaved = true;
       cell.aprons.push(area);
-      cell.seams.push(...area.edges); // there may be a tiny gap to another apron along any edge
+      cell.apronEdges.push(...area.edges); // there may be a tiny gap to another apron along any edge
     }
   }
 
@@ -186,7 +186,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       cell.isFullyPaved ||
       isInAnyArea(cell.aprons, cell.center, point) ||
       isOnAnyStrip(cell.roads, point) ||
-      isOnAnyStrip(cell.seams, point)
+      isOnAnyStrip(cell.apronEdges, point)
     );
   }
 
