@@ -239,7 +239,8 @@ function touchesServedFuselage(
 }
 
 /**
- * Whether a part of an aircraft is in the way: it lies above the vehicle, and the vehicle is too high to fit under it.
+ * Whether a part of an aircraft is in the way of a vehicle: they overlap on the plan, and the vehicle is too high to
+ * fit under the part.
  */
 function isBlockedByPart(
   boxInAircraftFrame: OrientedBox,

@@ -82,7 +82,7 @@ type TaxiLane = {
   halfWidthM: number;
   /** The side of the aircraft on which the crew leaves the lane. */
   exitSide: 'left' | 'right';
-  /** Whether the crew may also leave the lane at its end, behind the aircraft's tail. */
+  /** Whether the crew may also leave the lane at its beginning, behind the aircraft's tail. */
   canExitBehindTail: boolean;
 };
 

@@ -64,7 +64,7 @@ export function createEscapeSearch({
   point,
   canMove,
   clearance,
-  limit = MAX_EXPANSIONS,
+  limit: maxNodes = MAX_EXPANSIONS,
   clock = searchClock,
 }: EscapeSearchOptions): PathSearch {
   const [startX, startZ] = point;
@@ -82,7 +82,7 @@ export function createEscapeSearch({
   }
 
   function expandNextNode(): void {
-    const node = search.expanded < limit ? open.take() : undefined;
+    const node = search.expanded < maxNodes ? open.take() : undefined;
     if (!node) {
       finishSearch(search, null);
       return;

@@ -66,7 +66,7 @@ const MAX_GRID_WORK = 8000;
 const MAX_AVOIDED = 8;
 /** Blocked points that are closer to the target than this cannot be avoided, because every path must end there. */
 const AVOID_FROM_TARGET_M = 4;
-/** A path may lead at most this much farther away from the start than the target is. */
+/** The search ignores points that are this much farther from the start than the target is. */
 const BEYOND_TARGET_M = 120;
 /** Weight of the remaining distance. Above 1, the search is faster, but does not always find the shortest path. */
 const GREED = 1.12;
@@ -463,7 +463,7 @@ export function createFleetRouteSearch({
   return search;
 }
 
-/** Whether the vehicle reverses into its target in this attempt. It does so in every second one. */
+/** In every second attempt, the vehicle reverses into its target. */
 const arrivesInReverse = (attempt: number): boolean => attempt % 2 === 1;
 
 /** Whether a vehicle can reach the target in a straight line, forwards or in reverse. */

@@ -104,7 +104,7 @@ const GUIDED_COST = { greed: 2, oppositeDirection: 2 };
 export const EXIT_DISTANCE_M = 103;
 /** If the vehicle is this close to the pose of the target, it drives straight to it. */
 const LAST_METRES = { maxM: 1.5, maxTurnRad: 0.27 };
-/** The search ignores points that are farther from the start than the target is, plus this distance. */
+/** The search ignores points that are this much farther from the start than the target is. */
 const BEYOND_TARGET_M = 80;
 
 /**
@@ -126,7 +126,7 @@ export function createSteeringSearch({
   direction: firstDirection = 1,
   canMove,
   clearance = () => 0,
-  limit = MAX_EXPANSIONS,
+  limit: maxNodes = MAX_EXPANSIONS,
   target,
   reverseTurns: mayTurnInReverse = true,
   minTurnRadius = 0,
@@ -171,7 +171,7 @@ export function createSteeringSearch({
   }
 
   function expandNextNode(): void {
-    const node = search.expanded < limit ? open.take() : undefined;
+    const node = search.expanded < maxNodes ? open.take() : undefined;
     if (!node) {
       finishSearch(search, null);
       return;
@@ -186,7 +186,7 @@ export function createSteeringSearch({
 
   /**
    * Returns the direct path from a node to the goal, or null if there is none. Without a target, each place that is far
-   * enough from the aircraft is a goal. The path then has no more poses.
+   * enough from the aircraft is a goal. The path is then empty.
    */
   function findPathToGoal(node: Node): GroundPose[] | null {
     if (target) return planLastMetres(node, target) ?? guidance?.shortcutFrom?.(node) ?? null;

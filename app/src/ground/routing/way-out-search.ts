@@ -64,7 +64,7 @@ export function createWayOutSearch({
   function canDriveTo(point: PlanPoint, yaw: number, acceptedPaths: AcceptedPaths): boolean {
     const canBentTrainMove = canMoveWhileTrainIsBent?.(point, yaw);
     const isTrainBent = canBentTrainMove !== undefined;
-    if (isTrainBent) return canBentTrainMove; // whether the aircraft comes first is only tested farther on
+    if (isTrainBent) return canBentTrainMove; // on these first metres, it does not matter when the aircraft comes
     if (!canMove(point, yaw)) return false;
     return acceptedPaths === 'any path' || isReachedBeforeAircraft({ point, yaw });
   }

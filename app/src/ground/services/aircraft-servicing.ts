@@ -205,7 +205,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   /**
    * Whether the vehicles beside an aircraft have left enough room for it to move. The tug has a test of its own,
-   * `isTugFarEnough`.
+   * `isTugOutOfTheWay`.
    */
   function isServiceAreaClear({ aircraft, fuel, baggage }: AircraftServiceEntry): boolean {
     const isVehicleBesideAircraft = fuel.motion !== null || baggage.motion !== null;
@@ -225,22 +225,22 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   /** Whether the tug has driven far enough away for the aircraft to taxi. */
-  function isTugFarEnough(entry: AircraftServiceEntry): boolean {
-    return apron.fleet ? isFleetTugFarEnough(apron.fleet, entry) : isPooledTugFarEnough(entry);
+  function isTugOutOfTheWay(entry: AircraftServiceEntry): boolean {
+    return apron.fleet ? isFleetTugOutOfTheWay(apron.fleet, entry) : isPooledTugOutOfTheWay(entry);
   }
 
-  function isFleetTugFarEnough(fleet: ServiceFleet, { aircraft, profile }: AircraftServiceEntry): boolean {
+  function isFleetTugOutOfTheWay(fleet: ServiceFleet, { aircraft, profile }: AircraftServiceEntry): boolean {
     for (const unit of fleet.units) {
       const isTugOfAircraft = unit.kind === 'tug' && unit.reference === aircraft;
       if (!isTugOfAircraft || isWaiting(unit)) continue;
       const { point } = groundPoseOf(unit.actor, scratchPose);
-      const metresFromTug = distanceToAircraft(point, aircraft, profile) - TUG_EXTENT_M;
-      if (metresFromTug < CLEAR_M) return false;
+      const metresFromAircraft = distanceToAircraft(point, aircraft, profile) - TUG_EXTENT_M;
+      if (metresFromAircraft < CLEAR_M) return false;
     }
     return true;
   }
 
-  function isPooledTugFarEnough({ aircraft }: AircraftServiceEntry): boolean {
+  function isPooledTugOutOfTheWay({ aircraft }: AircraftServiceEntry): boolean {
     for (const leaving of apron.leavingActors.records) {
       const isTugOfAircraft = leaving.kind === 'tug' && leaving.reference === aircraft;
       if (isTugOfAircraft && withdrawalClearance(leaving) < CLEAR_M) return false;
@@ -323,7 +323,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     const isWingWalkerAsPlanned = followPushbackPlan(apron, entry, 'wing', pushback, time);
     const isCrewReady = isMarshallerAsPlanned && isWingWalkerAsPlanned;
     const isTugLeaving = pushback.actors.tug?.retiring === true;
-    const isTugReady = isTugLeaving ? isTugFarEnough(entry) : isTugAsPlanned;
+    const isTugReady = isTugLeaving ? isTugOutOfTheWay(entry) : isTugAsPlanned;
     const flags = flagsOf(entry);
     flags.serviceCrewReady = isCrewReady;
     flags.dispatchServiceClear = isCrewReady && isTugReady && isServiceAreaClear(entry);

@@ -104,7 +104,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   function isServing(object: Object3D, aircraftKey: string): boolean {
     if (isLeaving(object)) return false;
     // A vehicle of the fleet has a second model during its job, which is drawn at the aircraft. Only that model is
-    // marked with the aircraft (see `tagOwner`).
+    // marked with the aircraft (see `tagWithAircraft`).
     const modelAtAircraft = fleetUnits.get(object)?.source;
     return isTaggedWith(modelAtAircraft ?? object, aircraftKey);
   }

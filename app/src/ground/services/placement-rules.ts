@@ -432,8 +432,8 @@ export function createPlacementTest({
 
   /** Whether the tractor or a cart of a baggage train can move so that it covers `nextBox`. */
   function canTrainPartMoveTo(nextBox: OrientedBox, train: ActorWithModel): boolean {
-    // Carts cut corners, so they need no margin from walls and from the edge of the paving. With one, the train would
-    // get stuck in bends.
+    // Carts cut corners. So no margin is required between them and walls or the edge of the paving. With one, the train
+    // would get stuck in bends.
     const nextOutline = shrinkBox(nextBox, DEFAULT_MARGIN_M, scratch.nextOutline);
     return isBoxPaved(nextOutline) && isClear(nextBox, train);
   }

@@ -13,7 +13,7 @@ import type { AircraftPaths } from '../routing/aircraft-paths';
 import type { DispatchRouting } from '../routing/dispatch-routing';
 import type { PavementMap } from '../routing/pavement-map';
 import type { Clock, PathSearch } from '../routing/search';
-import { APRON_SURFACE_HEIGHT_M, isCrew, SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
+import { APRON_HEIGHT_M, isCrew, SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { type CrewMotion, createGroundPose, type LaneMotion, type TowPose } from '../vehicles/motion';
 import { createTowBar } from '../vehicles/service-models';
 import { type AircraftTags, type ApronActors, tagWithAircraft } from './actors';
@@ -165,7 +165,7 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Aircr
   const tow = createTowBar();
   tow.visible = false;
   const root = new Group().add(tow);
-  root.position.y = APRON_SURFACE_HEIGHT_M;
+  root.position.y = APRON_HEIGHT_M;
   skipMatricesWhileHidden(root);
   tagWithAircraft(root, owner);
   const slot = (role: ServiceRole) => ({ object: null, poolKey: `${key}:${role}`, motion: null });

@@ -45,8 +45,8 @@ import type { ServicePlan } from './turnaround';
 // leads through the spot. When they leave, they follow a path that a search has found.
 
 const SIDE_KINDS = ['fuel', 'baggage'] as const;
-type SideVehicleKind = (typeof SIDE_KINDS)[number];
-type SideSlot = AircraftServiceEntry[SideVehicleKind];
+type SideVehicle = (typeof SIDE_KINDS)[number];
+type SideSlot = AircraftServiceEntry[SideVehicle];
 
 /** Direction of the vehicle at its spot, relative to the aircraft. */
 const TURN_AT_SPOT = { fuel: Math.PI, baggage: 0 };
@@ -131,7 +131,7 @@ function isOnRemainingPath({ kind, route, routeIndex, knownPath }: WithdrawalRec
 const firstOccupiedIndex = (tractorIndex: number): number => Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH);
 
 /** Whether a box blocks the path on which the fuel truck or the baggage train beside an aircraft will leave. */
-function isOnPlannedExitPath({ motion, exit }: SideSlot, kind: SideVehicleKind, box: OrientedBox): boolean {
+function isOnPlannedExitPath({ motion, exit }: SideSlot, kind: SideVehicle, box: OrientedBox): boolean {
   const isVehicleBesideAircraft = motion !== null;
   return isVehicleBesideAircraft && pathTouchesBox(exit?.search.path, kind, box);
 }
@@ -163,7 +163,7 @@ export function blocksOthers(
 const mustLeaveForOthers = (
   apron: Apron,
   { aircraft }: AircraftServiceEntry,
-  kind: SideVehicleKind,
+  kind: SideVehicle,
   place: GroundPose,
 ): boolean =>
   isOnPathOfLeavingVehicle(apron, boxWithRoomToPass(kind, place), MAX_WAIT_S) ||
@@ -188,7 +188,7 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
 function findPoseBesideAircraft(
   apron: Apron,
   entry: AircraftServiceEntry,
-  kind: SideVehicleKind,
+  kind: SideVehicle,
   [ahead, right]: AircraftSpot,
 ): GroundPose | undefined {
   for (const shiftBackM of SHIFTS_BACK_M) {
@@ -199,7 +199,7 @@ function findPoseBesideAircraft(
 }
 
 /** Whether a vehicle can work at a pose beside the aircraft, without being in the way of others. */
-function canWorkAt(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicleKind, pose: GroundPose): boolean {
+function canWorkAt(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle, pose: GroundPose): boolean {
   const hasRoom =
     isOnPaving(apron, pose, kind) &&
     apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, WHEN_APPEARING);
@@ -265,7 +265,7 @@ const hasRoomBeforeLane = (
   });
 
 /** Returns the lane through the first spot that the vehicle can reach and leave. */
-function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicleKind): ServiceLane | undefined {
+function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle): ServiceLane | undefined {
   const { fleet: spotsToDriveTo, pools: spotsToAppearAt } = serviceSpotsOf(entry.profile);
   const drivesToAircraft = apron.fleet !== null;
   const needsRoomBeforeLane = drivesToAircraft && kind === 'baggage';
@@ -284,7 +284,7 @@ function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicleKi
  * Chooses the lane of a vehicle. At airports without a fleet, this function also starts the search for the path on
  * which the vehicle will leave. The vehicle may not use the lane before this search has succeeded.
  */
-function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicleKind, time: number): void {
+function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle, time: number): void {
   const slot = entry[kind];
   const lane = findLane(apron, entry, kind);
   slot.lane = lane;
@@ -315,7 +315,7 @@ const isSamePose = (a: GroundPose, b: GroundPose): boolean =>
 function startExitSearch(
   apron: Apron,
   entry: AircraftServiceEntry,
-  kind: SideVehicleKind,
+  kind: SideVehicle,
   { spot, exitDirection }: ServiceLane,
   time: number,
 ): ExitSearch {
@@ -408,7 +408,7 @@ export function updateSideVehicles(
 function updateSideVehicle(
   apron: Apron,
   entry: AircraftServiceEntry,
-  kind: SideVehicleKind,
+  kind: SideVehicle,
   mayChooseLane: boolean,
   time: number,
   dt: number,
@@ -443,7 +443,7 @@ function updateSideVehicle(
  * Whether a vehicle is not ready yet. A vehicle of a fleet is still driving to the aircraft. For any other one, the
  * search for its path away from the aircraft is still running.
  */
-function isPreparing({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideVehicleKind, vehicle: Object3D): boolean {
+function isPreparing({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideVehicle, vehicle: Object3D): boolean {
   if (fleet) return fleet.jobs.has(vehicle);
   return isSearchPending(entry[kind]) && entry[kind].exit!.placementKey === entry.placementKey;
 }
@@ -454,7 +454,7 @@ const scratchPose = createGroundPose();
  * Requests a vehicle at the start of its lane. The vehicle is ready when it has arrived there. A vehicle that is
  * already on the lane must be requested again in each frame, where it is now. Otherwise it would be sent home.
  */
-function requestVehicleOnLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicleKind): Readiness {
+function requestVehicleOnLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle): Readiness {
   const { motion: poseOnLane, lane } = entry[kind];
   if (poseOnLane) return requestVehicle(apron, entry, kind, poseOnLane);
   const { spot, distance: halfLaneLength } = lane!;
@@ -462,7 +462,7 @@ function requestVehicleOnLane(apron: Apron, entry: AircraftServiceEntry, kind: S
   return requestVehicle(apron, entry, kind, startOfLane);
 }
 
-function withdrawSideVehicle(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicleKind): void {
+function withdrawSideVehicle(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle): void {
   withdrawServiceActor(apron, entry, kind);
   entry[kind].isLaneUsable = false;
   entry[kind].exit = undefined;
@@ -476,7 +476,7 @@ export function withdrawSideVehicles(apron: Apron, entry: AircraftServiceEntry):
 function driveTowardsSpot(
   apron: Apron,
   entry: AircraftServiceEntry,
-  kind: SideVehicleKind,
+  kind: SideVehicle,
   vehicle: Object3D,
   dt: number,
 ): void {
@@ -505,12 +505,7 @@ function stepTowardsSpot(motion: LaneMotion, seconds: number): LaneMotion {
 }
 
 /** Places a vehicle at the start of its lane. Returns null if something is in the way. */
-function enterLane(
-  apron: Apron,
-  entry: AircraftServiceEntry,
-  kind: SideVehicleKind,
-  vehicle: Object3D,
-): LaneMotion | null {
+function enterLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle, vehicle: Object3D): LaneMotion | null {
   const { spot, distance: halfLaneLength, exitDirection } = entry[kind].lane!;
   const start = createLaneMotion(spot, -halfLaneLength, halfLaneLength, exitDirection);
   const hasDrivenHere = apron.fleet !== null;

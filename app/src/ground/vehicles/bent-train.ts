@@ -12,7 +12,7 @@ const TRACTOR_CORNERS = [
 
 const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
 /**
- * The test for bent trains returns this for poses at which the train is straight. The path search then decides itself.
+ * The test for bent trains returns this for poses at which the train is straight. The search then uses its own test.
  */
 const USE_USUAL_TEST = undefined;
 
