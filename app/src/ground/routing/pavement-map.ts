@@ -49,7 +49,7 @@ type Cell = {
   buildings: AreaInCell[];
   roads: Strip[];
   /** The edges of the aprons, as narrow paved strips. They close the tiny gaps between neighbouring aprons. */
-  apronEdges: Strip[];
+  seams: Strip[];
 };
 
 const CELL_M = 32;
@@ -112,7 +112,7 @@ export function* preparePavementInSlices(data: PavementData): SlicedBuild<void> 
 export function* createPavementMapInSlices(data: PavementData): SlicedBuild<PavementMap> {
   const cells = createPlanCells(CELL_M, (middleX, middleZ): Cell => {
     const center = [middleX + CENTER_OFFSET_M[0], middleZ + CENTER_OFFSET_M[1]] as const;
-    return { center, isFullyPaved: false, aprons: [], buildings: [], roads: [], apronEdges: [] };
+    return { center, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
   });
 
   /** Returns the cells that a strip touches, and possibly some that lie right beside it. */
@@ -151,10 +151,11 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   function addApron(outline: Polyline, holes?: readonly Polyline[]): void {
     for (const { cell, area } of splitIntoCells(outline, holes)) {
-      const coversWholeCell = area.edges.length === 0;
+      const { edges: apronEdges } = area;
+      const coversWholeCell = apronEdges.length === 0;
       if (coversWholeCell) cell.isFullyPaved = true;
       cell.aprons.push(area);
-      cell.apronEdges.push(...area.edges); // there may be a tiny gap to another apron along any edge
+      cell.seams.push(...apronEdges); // there may be a tiny gap to another apron along any edge
     }
   }
 
@@ -186,7 +187,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       cell.isFullyPaved ||
       isInAnyArea(cell.aprons, cell.center, point) ||
       isOnAnyStrip(cell.roads, point) ||
-      isOnAnyStrip(cell.apronEdges, point)
+      isOnAnyStrip(cell.seams, point)
     );
   }
 
