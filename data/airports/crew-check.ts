@@ -54,7 +54,7 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
         .map(([ahead, right]) => offsetPose(pose, ahead, right))
         .find((position) => canStand(position, role) && isWayPaved(position));
     return {
-      tug: findFirst('tug', [[spots.noseGear + TOW_BAR_M, 0]]),
+      tug: findFirst('tug', [[spots.noseGearAheadM + TOW_BAR_M, 0]]),
       marshal: findFirst('marshal', spots.marshal),
       wing: findFirst('wing', spots.wing),
     };

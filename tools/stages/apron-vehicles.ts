@@ -36,7 +36,7 @@ export default function apronVehiclesStage({ night }: { night: boolean }): Stage
     return model;
   };
 
-  const noseGear = [serviceSpotsOf(aircraft.userData.profile).noseGear, 0] as const;
+  const noseGear = [serviceSpotsOf(aircraft.userData.profile).noseGearAheadM, 0] as const;
   const { point, yaw } = followTowPose(null, noseGear, 0.4, TOW_BAR_M);
   const towBar = createTowBar();
   placeTowBar(towBar, noseGear, addModel('牽引車', ...point, yaw));

@@ -1,4 +1,4 @@
-import { TURNAROUND_S } from '../../../app/src/ground/services/turnaround';
+import { TURNAROUND } from '../../../app/src/ground/services/turnaround';
 import type { AirportVisit, Flight } from '../flight';
 import { leavesTaxiwaysFree } from '../movement/ground-ways';
 import { seededRandom } from '../random';
@@ -40,7 +40,7 @@ const SILENT_BEFORE_TOW_S = SEEN_PARKED_S.beforePushback + 4 * MINUTE;
  * An aircraft stops transmitting the call sign of its previous flight this long before it departs again. From then on,
  * pages show it at the gate that the board names for its next flight, and would otherwise show it twice.
  */
-const SILENT_BEFORE_NEXT_S = TURNAROUND_S.first + 30;
+const SILENT_BEFORE_NEXT_S = TURNAROUND.maxSecondsLeft + 30;
 
 /** Which of a flight's random numbers decides what. */
 const RANDOM_INDEX = { switchesOffSoon: 41, hiddenAtGate: 43 };

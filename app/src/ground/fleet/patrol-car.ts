@@ -2,7 +2,7 @@ import { type Camera, Group, type Object3D } from 'three';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { PavementMap } from '../routing/pavement-map';
 import { flashServiceBeacons } from '../vehicles/beacons';
-import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_VISIBLE_WITHIN_M, type ServiceModelName } from '../vehicles/kinds';
+import { APRON_HEIGHT_M, SERVICE_KINDS, SERVICES_VISIBLE_WITHIN_M, type ServiceModelName } from '../vehicles/kinds';
 import { applyGroundPose } from '../vehicles/motion';
 import { findPatrolParkingPose, type RoadSpot } from './sites';
 
@@ -57,7 +57,7 @@ export function createPatrolCar({
   function placeCar(car: Object3D, parkingPose: RoadSpot): void {
     car.visible = true;
     applyGroundPose(car, parkingPose);
-    car.position.y = APRON_SURFACE_M;
+    car.position.y = APRON_HEIGHT_M;
     root.add(car);
     patrol.car = car;
   }

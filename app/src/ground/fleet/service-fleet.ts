@@ -6,7 +6,7 @@ import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import { type AircraftExtent, distanceToAircraft } from '../routing/aircraft-clearance';
 import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
-import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_VISIBLE_WITHIN_M, type ServiceModelName } from '../vehicles/kinds';
+import { APRON_HEIGHT_M, SERVICE_KINDS, SERVICES_VISIBLE_WITHIN_M, type ServiceModelName } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
@@ -92,7 +92,7 @@ export function createServiceFleet({
 }: ServiceFleetOptions) {
   const root = new Group();
   root.name = '共用地勤車隊 · 待命／派遣／返場';
-  root.position.y = APRON_SURFACE_M;
+  root.position.y = APRON_HEIGHT_M;
   root.userData.runtimeOverlay = true;
   group.add(root);
   const units = sites.bays.map(createUnit);

@@ -1,6 +1,11 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance } from '../../core/plan';
-import { baggageTrainState, isStraight, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
+import {
+  baggageTrainState,
+  isBaggageTrainStraight,
+  moveBaggageTrain,
+  previewBaggageTrainPath,
+} from '../vehicles/baggage-train';
 import { applyGroundPose, createGroundPose, groundPoseOf, lerpGroundPose } from '../vehicles/motion';
 import type { RecordedPose } from './fleet-unit';
 import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
@@ -62,7 +67,7 @@ export const createInitialWithdrawalState = (knownRoute: readonly GroundPose[] |
 
 /** Whether a baggage train is bent, and can become straight by reversing along the path on which it came. */
 export const canStraightenTrainByReversing = ({ drivenPath, object }: WithdrawalRecord): boolean =>
-  drivenPath.length > 0 && !isStraight(object);
+  drivenPath.length > 0 && !isBaggageTrainStraight(object);
 
 /** Adds the pose of a baggage train to the path that it has driven. Does nothing for other vehicles. */
 export function recordDrivenPath({ object, drivenPath }: WithdrawalRecord): void {

@@ -45,8 +45,8 @@ export type AircraftPaths = {
   /** Must be called in every frame. `time` is the page clock, in seconds. */
   update(time: number): void;
   /**
-   * Whether an aircraft will reach a vehicle at this place within `withinS` seconds. With `onlyReported`, only reported
-   * positions of the aircraft count.
+   * Whether an aircraft will reach a vehicle at this place within `withinS` seconds. With `onlyReported`, only those
+   * positions of the aircraft count that are already reported, but not drawn yet.
    */
   isInPath(
     place: GroundPose,
@@ -60,8 +60,8 @@ export type AircraftPaths = {
 };
 
 /**
- * The rectangle where an aircraft will be `afterS` seconds from now. `isPredicted` is set for positions after its last
- * report.
+ * The rectangle where an aircraft will be drawn `afterS` seconds from now. The next positions are known, because the
+ * page shows reports with a delay. `isPredicted` is set for the positions after the last report.
  */
 type TimedBox = { afterS: number; box: OrientedBox; isPredicted?: boolean };
 type PredictedPath = {
@@ -89,11 +89,14 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * After a gap in the reports of an aircraft, its drawn model lags behind them for a while. It counts as lagging if it
- * is at least `samePlaceM` metres from where it should be now, and was due at its place less than `maxS` seconds ago.
+ * After a gap in the reports of an aircraft, its model is drawn too far back for a while. The lag is found by looking
+ * for the time, at most `maxS` seconds ago, at which the aircraft was within `samePlaceM` metres of its model.
  */
 const MODEL_LAG = { samePlaceM: 30, maxS: 60 };
-/** Time for which the path on a planned route is predicted: as far ahead as the newest reports of other aircraft. */
+/**
+ * How far ahead the path of an aircraft on a planned route is predicted. Other aircraft are drawn with this delay after
+ * their reports, so their paths are known for the same time.
+ */
 const PLANNED_PATH_S = OBSERVATION_DISPLAY_DELAY;
 /** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
 const TAXI_START_MPS = 4;
@@ -183,17 +186,17 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
 
   /** Returns the path from the place where an aircraft is drawn now to the position of its last report. */
   function pathUntilLastReport(aircraft: ReportedAircraft, displayedTime: number, speedMps: number): TimedBox[] {
-    const modelTime = displayedTime - modelLagS(aircraft, displayedTime);
+    const timeShownByModel = displayedTime - modelLagS(aircraft, displayedTime);
     const path: TimedBox[] = [];
     let previousBox: OrientedBox | undefined;
     let metres = 0;
-    for (const { time, box } of sampleReportedMovement(aircraft, modelTime)) {
+    for (const { time, box } of sampleReportedMovement(aircraft, timeShownByModel)) {
       if (previousBox) metres += distance(previousBox.center, box.center);
       previousBox = box;
-      const reportedAfterS = time - displayedTime;
-      const drivableAfterS = secondsToCover(metres, speedMps);
-      // A model that lags behind reaches a reported position late: only after it has had time to roll there.
-      path.push({ afterS: Math.max(reportedAfterS, drivableAfterS), box });
+      const shownAfterS = time - displayedTime;
+      const earliestArrivalS = secondsToCover(metres, speedMps);
+      // A model that lags behind reaches a reported position later than it is shown: it must roll there first.
+      path.push({ afterS: Math.max(shownAfterS, earliestArrivalS), box });
     }
     return path;
   }
@@ -279,7 +282,8 @@ function willAircraftReachVehicle(
     if (onlyReported && isPredicted) return false; // all later positions are predicted, too
     if (orientedBoxesOverlap(vehicleBox, box)) return true;
     // The first position after the time limit still counts, because the aircraft is already on its way there.
-    if (afterS > withinS) return false;
+    const isLastToTest = afterS > withinS;
+    if (isLastToTest) return false;
   }
   return false;
 }
@@ -350,10 +354,10 @@ function predictTaxiAfterPushback(
   displayedTime: number,
 ): readonly TimedBox[] {
   const isStillMovingBack = pathOfPushback.length >= 2;
-  const start = isStillMovingBack ? pathOfPushback[pathOfPushback.length - 1].box : currentBoxOf(object);
+  const endOfPushback = isStillMovingBack ? pathOfPushback[pathOfPushback.length - 1].box : currentBoxOf(object);
   const lastReportAt = history[history.length - 1].observed_at;
-  const secondsUntilLastReportIsShown = lastReportAt - displayedTime;
-  return predictStraight(start, TAXI_START_MPS, secondsUntilLastReportIsShown);
+  const startsAfterS = lastReportAt - displayedTime;
+  return predictStraight(endOfPushback, TAXI_START_MPS, startsAfterS);
 }
 
 /** Predicts the path of an aircraft without newer reports: straight ahead at the same speed. */

@@ -72,11 +72,11 @@ export function serviceFootprint(
   margin = DEFAULT_MARGIN_M,
   into = createOrientedBox(),
 ): OrientedBox {
-  const { rear, front, half } = serviceSizeOf(kind);
+  const { rear, front, half: halfWidth } = serviceSizeOf(kind);
   const halfLength = (front - rear) / 2 + margin;
-  const middleAhead = (rear + front) / 2;
+  const centerAheadM = (rear + front) / 2;
   const boxYaw = isCrew(kind) ? 0 : yaw; // a person needs the same space in every direction
-  return setOrientedBox(into, point, boxYaw, halfLength, half + margin, middleAhead);
+  return setOrientedBox(into, point, boxYaw, halfLength, halfWidth + margin, centerAheadM);
 }
 
 export const boxRadius = ({ half }: OrientedBox): number => Math.sqrt(half[0] * half[0] + half[1] * half[1]);
@@ -151,17 +151,19 @@ export function boxOverlapsPolygon(box: OrientedBox, polygon: Polyline): boolean
   return true;
 }
 
-/** Whether there is a gap between a polygon and a box in the direction of the unit vector (x, z). */
-function hasGapToPolygonAlong(x: number, z: number, polygon: Polyline, box: OrientedBox): boolean {
+/**
+ * Whether there is a gap between a polygon and a box in a direction, which is the unit vector (directionX, directionZ).
+ */
+function hasGapToPolygonAlong(directionX: number, directionZ: number, polygon: Polyline, box: OrientedBox): boolean {
   let min = Infinity;
   let max = -Infinity;
   for (let index = 0; index < polygon.length; index++) {
-    const position = polygon[index][0] * x + polygon[index][1] * z;
+    const position = polygon[index][0] * directionX + polygon[index][1] * directionZ;
     if (position < min) min = position;
     if (position > max) max = position;
   }
-  const boxMiddle = box.center[0] * x + box.center[1] * z;
-  const boxHalfExtent = halfExtentAlong(box, x, z);
+  const boxMiddle = box.center[0] * directionX + box.center[1] * directionZ;
+  const boxHalfExtent = halfExtentAlong(box, directionX, directionZ);
   const isBoxBeforePolygon = boxMiddle + boxHalfExtent <= min;
   const isBoxBeyondPolygon = boxMiddle - boxHalfExtent >= max;
   return isBoxBeforePolygon || isBoxBeyondPolygon;
@@ -181,17 +183,17 @@ export const serviceObstacleFootprint = (
 /** Returns the footprint of an obstacle that consists of boxes of the same height. */
 export function footprintOfBoxes(boxes: readonly OrientedBox[], heightM: number): Footprint {
   const heights = { minY: OBSTACLE_FOOT_M, maxY: heightM };
-  const toScene = (corner: PlanPoint) => corner; // boxes have scene coordinates already
-  const parts = boxes.map((box) => footprintPart(boxCorners(box), heights, toScene));
+  const alreadyInScene = (corner: PlanPoint) => corner;
+  const parts = boxes.map((box) => footprintPart(boxCorners(box), heights, alreadyInScene));
   const bounds = boundsOfParts(parts);
-  const forwardAxis = boxes[0].axes[0];
-  const pointsOnGround = parts.flatMap(({ polygon }) => polygon);
+  const [forward] = boxes[0].axes;
+  const allCorners = parts.flatMap(({ polygon }) => polygon);
   return {
     model: 'SERVICE',
     center: [(bounds.minX + bounds.maxX) / 2, (bounds.minZ + bounds.maxZ) / 2],
-    u: [...forwardAxis],
+    u: [...forward],
     bounds,
-    wheels: pointsOnGround,
+    wheels: allCorners, // the points that must be on paving
     parts,
   };
 }

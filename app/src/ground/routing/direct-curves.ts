@@ -66,8 +66,8 @@ function connectWithBends(from: GroundPose, to: GroundPose, bends: Bends, isReve
   if (!straight) return null;
 
   const yawOnStraight = isReversing ? straight.yaw + Math.PI : straight.yaw;
-  const firstAngle = angleBetweenYaws(from.yaw, yawOnStraight, bends.first);
-  const lastAngle = angleBetweenYaws(yawOnStraight, to.yaw, bends.last);
+  const firstAngle = angleTurnedTowards(bends.first, from.yaw, yawOnStraight);
+  const lastAngle = angleTurnedTowards(bends.last, yawOnStraight, to.yaw);
   if (firstAngle > MAX_TURN_RAD || lastAngle > MAX_TURN_RAD) return null;
 
   const signedLength = (metres: number) => (isReversing ? -metres : metres);
@@ -82,7 +82,7 @@ function connectWithBends(from: GroundPose, to: GroundPose, bends: Bends, isReve
 const signedTurn = (angle: number, side: Side): number => (side === 'left' ? angle : -angle);
 
 /** Returns the angle by which a vehicle must turn to a side to get from one yaw to the other: from 0 to 2π. */
-const angleBetweenYaws = (fromYaw: number, toYaw: number, side: Side): number =>
+const angleTurnedTowards = (side: Side, fromYaw: number, toYaw: number): number =>
   MathUtils.euclideanModulo(signedTurn(toYaw - fromYaw, side), 2 * Math.PI);
 
 /** Returns the centre of the circle on which a vehicle drives while its nose turns to a side. */
@@ -103,8 +103,8 @@ function tangentOfTurningCircles(firstCenter: PlanPoint, lastCenter: PlanPoint, 
   const isOuterTangent = bends.first === bends.last; // parallel to the line between the centres
   if (isOuterTangent) return { lengthM: centersApartM, yaw: yawBetweenCenters };
 
-  // The inner tangent crosses the line between the centres. It begins one radius to one side of that line, and ends one
-  // radius to the other side.
+  // One centre lies one radius to the left of the inner tangent, and the other one radius to its right. So the line
+  // between the centres is the hypotenuse of a right triangle. Its other sides are the tangent and two radii.
   const bothRadiiM = 2 * RADIUS_M;
   if (centersApartM < bothRadiiM) return null;
   const lengthM = Math.sqrt(centersApartM ** 2 - bothRadiiM ** 2);

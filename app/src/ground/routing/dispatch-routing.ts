@@ -7,7 +7,9 @@ import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
 import { createSteeringSearch } from './steering-search';
 
-/** The crew of a pushback. Their paths are planned in this order. */
+/**
+ * The crew of a pushback, in the order in which they leave the aircraft. Their paths are planned in this order, too.
+ */
 const DISPATCH_ROLES = ['tug', 'marshal', 'wing'] as const;
 export type DispatchRole = (typeof DISPATCH_ROLES)[number];
 
@@ -41,8 +43,8 @@ type DispatchRoutingOptions = {
    */
   pointBesideLane?: PlanPoint;
   /**
-   * Whether a pose is free for the crew member with this role. Must ignore the crew members whose paths are planned
-   * earlier, because they will have left by then.
+   * Whether a pose is free for the crew member with this role. Must ignore the crew members that come earlier in
+   * `DISPATCH_ROLES`, because they will be gone by then.
    */
   canMove(point: PlanPoint, yaw: number, role: DispatchRole): boolean;
   clock?: Clock;
@@ -50,9 +52,9 @@ type DispatchRoutingOptions = {
 
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
 /**
- * The lane on which the aircraft will taxi is as wide as its wings, plus `besideWingM` on each side. To lead the crew
- * out of this lane, the search treats points inside the lane as closer to the aircraft than they are: by `weight`
- * metres for each metre that is left to the edge of the lane.
+ * The lane on which the aircraft will taxi is as wide as its wings, plus `besideWingM` on each side. The search prefers
+ * points far from the aircraft. To make it leave the lane, a point inside counts as nearer to the aircraft: by `weight`
+ * times its distance from the edge of the lane.
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
@@ -69,7 +71,7 @@ const ATTEMPTS = [
  * A crew member is out of the aircraft's way when it has moved at least `alongM` metres on its path, and is at least
  * `clearM` metres from the aircraft.
  */
-const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
+const CLEAR_OF_AIRCRAFT = { alongM: 15, clearM: 12 };
 
 const scratchBox = createOrientedBox();
 
@@ -80,11 +82,11 @@ type TaxiLane = {
   halfWidthM: number;
   /** The side of the aircraft on which the crew leaves the lane. */
   exitSide: 'left' | 'right';
-  /** Whether the crew may also leave the lane behind the aircraft. */
+  /** Whether the crew may also leave the lane at its beginning, behind the aircraft's tail. */
   canExitBehindTail: boolean;
 };
 
-/** Plans the paths on which the tug, the marshaller and the wing walker leave an aircraft, one after the other. */
+/** Plans, one after the other, the paths on which the tug, the marshaller and the wing walker leave an aircraft. */
 export function createDispatchRouting({
   starts,
   reference: aircraft,
@@ -99,10 +101,10 @@ export function createDispatchRouting({
   let attemptIndex = 0;
 
   /**
-   * Creates a function that rates points for a search, the higher the better: by their distance to the aircraft, minus
-   * a penalty inside the lane on which the aircraft will taxi.
+   * Creates a function that returns how far a crew member at a point is from the aircraft, in metres. Subtracts a
+   * penalty inside the lane on which the aircraft will taxi. Searches prefer points with a high result.
    */
-  function createClearanceScore(role: DispatchRole): (point: PlanPoint) => number {
+  function createClearanceFunction(role: DispatchRole): (point: PlanPoint) => number {
     const lane = taxiLaneThatCrewMustLeave();
     return (point) => {
       const metresToAircraft = distanceToAircraft(point, aircraft, profile) - EXTENT_M[role];
@@ -133,14 +135,14 @@ export function createDispatchRouting({
     const marshalBox = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
     const touchesMarshal = (point: PlanPoint, yaw: number) => {
       if (!marshalBox) return false;
-      serviceFootprint(point, yaw, role, DEFAULT_MARGIN_M, scratchBox);
-      return orientedBoxesOverlap(scratchBox, marshalBox);
+      const box = serviceFootprint(point, yaw, role, DEFAULT_MARGIN_M, scratchBox);
+      return orientedBoxesOverlap(box, marshalBox);
     };
     const createSearch = role === 'tug' ? createSteeringSearch : createEscapeSearch;
     return createSearch({
       ...starts[role],
       canMove: (point, yaw) => !touchesMarshal(point, yaw) && canMove(point, yaw, role),
-      clearance: createClearanceScore(role),
+      clearance: createClearanceFunction(role),
       limit: attempts[attemptIndex].limit,
       clock,
     });
@@ -148,10 +150,11 @@ export function createDispatchRouting({
 
   /** Splits a path at the first pose at which the crew member no longer blocks the aircraft. */
   function splitWhereClearOfAircraft(role: DispatchRole, path: readonly GroundPose[]): DispatchRoute {
-    const splitIndex = findFirstIndexOutOfTheWay(role, path);
-    const pathOutOfTheWay = path.slice(0, splitIndex + 1);
-    // Only these poses need a direction for people. On the exit route, people turn to the next point by themselves.
-    const stations = role === 'tug' ? pathOutOfTheWay : faceWalkingDirection(pathOutOfTheWay, starts[role].yaw);
+    const splitIndex = findFirstIndexClearOfAircraft(role, path);
+    const pathToClearPlace = path.slice(0, splitIndex + 1);
+    // The poses of people only need a direction up to here. On the exit route, people turn to the next point by
+    // themselves.
+    const stations = role === 'tug' ? pathToClearPlace : faceWalkingDirection(pathToClearPlace, starts[role].yaw);
     const exitRoute = [stations[splitIndex], ...path.slice(splitIndex + 1)];
     return { stations, exitRoute };
   }
@@ -160,27 +163,27 @@ export function createDispatchRouting({
    * Returns the index of the first pose at which the crew member no longer blocks the aircraft, or of the last pose if
    * there is none.
    */
-  function findFirstIndexOutOfTheWay(role: DispatchRole, path: readonly GroundPose[]): number {
-    const clearanceScore = createClearanceScore(role);
+  function findFirstIndexClearOfAircraft(role: DispatchRole, path: readonly GroundPose[]): number {
+    const clearanceM = createClearanceFunction(role);
     let metres = 0;
     for (let index = 1; index < path.length; index++) {
       metres += distance(path[index - 1].point, path[index].point);
-      const isClear = metres >= OUT_OF_THE_WAY.alongM && clearanceScore(path[index].point) >= OUT_OF_THE_WAY.clearM;
+      const isClear = metres >= CLEAR_OF_AIRCRAFT.alongM && clearanceM(path[index].point) >= CLEAR_OF_AIRCRAFT.clearM;
       if (isClear) return index;
     }
     return path.length - 1;
   }
 
-  function finishRole(role: DispatchRole, path: readonly GroundPose[]): void {
-    routing.routes[role] = splitWhereClearOfAircraft(role, path);
+  function goToNextRole(): void {
     roleIndex++;
     attemptIndex = 0;
     if (roleIndex === DISPATCH_ROLES.length) routing.status = 'ready';
   }
 
-  function startNextAttempt(role: DispatchRole): void {
+  /** Repeats the search for the current role, with the smaller demands of the next attempt. */
+  function retryWithSmallerDemands(): void {
     attemptIndex++;
-    if (attemptIndex < attempts.length) searches[roleIndex] = startSearch(role);
+    if (attemptIndex < attempts.length) searches[roleIndex] = startSearch(DISPATCH_ROLES[roleIndex]);
     else routing.status = 'blocked';
   }
 
@@ -201,8 +204,11 @@ export function createDispatchRouting({
       if (!searches[roleIndex]) searches[roleIndex] = startSearch(role);
       const search = searches[roleIndex];
       const status = search.step(iterations);
-      if (status === 'ready') finishRole(role, search.path!);
-      if (status === 'blocked') startNextAttempt(role);
+      if (status === 'ready') {
+        routing.routes[role] = splitWhereClearOfAircraft(role, search.path!);
+        goToNextRole();
+      }
+      if (status === 'blocked') retryWithSmallerDemands();
       return iterations;
     },
   };
@@ -216,7 +222,7 @@ function metresToLeaveLane(lane: TaxiLane, point: PlanPoint): number {
   const metresToPassWingTip = Math.max(0, lane.halfWidthM - metresTowardsExitSide);
   if (!lane.canExitBehindTail) return metresToPassWingTip;
   const metresToPassTail = Math.max(0, metresAheadOf(lane.aircraft, point) + lane.aircraftLengthM / 2);
-  return Math.min(metresToPassWingTip, metresToPassTail); // either way is enough
+  return Math.min(metresToPassWingTip, metresToPassTail); // the crew only needs to pass one of them
 }
 
 /**

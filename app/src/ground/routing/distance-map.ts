@@ -1,6 +1,6 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { boundsOf, type PlanPoint } from '../../core/plan';
-import { boundsOverlapBox } from './plan-cells';
+import { boundsContain } from './plan-cells';
 import { type Clock, createShardedMap, latticeKey, NEIGHBOURS } from './search';
 
 /** The approximate distance from each point to the nearest goal, around all obstacles. Guides a path search. */
@@ -18,17 +18,17 @@ const CELL_M = 4;
 const WORK_PER_CALL = { cells: 40, ms: 0.5 };
 /** The map reaches this far around the start and the goals. */
 const AROUND_M = 120;
-/** The distances are computed up to this far beyond the start, as seen from the goals. */
+/** The map begins at the goals. It ends at points that are this much farther from the goals than the start is. */
 const BEYOND_START_M = 60;
 /**
- * Factors by which the distance through a blocked cell, or through a cell beside a blocked one, counts as longer.
- * Blocked cells can still be crossed, because part of the cell may be free.
+ * By how much each metre in a cell counts. Metres in a blocked cell, or beside one, count as longer. Blocked cells can
+ * still be crossed, because part of the cell may be free.
  */
-const DISTANCE_FACTOR = { free: 1, besideBlocked: 2, blocked: 25 };
+const COST_PER_METRE = { free: 1, besideBlocked: 2, blocked: 25 };
 
 /**
- * Computes the distances from the goals outwards, until they are known some way beyond `start`, where the path search
- * begins.
+ * Computes how far each point is from the nearest goal. Begins at the goals, and ends some distance beyond `start`, the
+ * point at which the path search begins.
  */
 export function createDistanceMap(
   start: PlanPoint,
@@ -63,20 +63,20 @@ export function createDistanceMap(
     return isFree;
   }
 
-  function distanceFactorOf(column: number, row: number): number {
-    if (!isCellFree(column, row)) return DISTANCE_FACTOR.blocked;
+  function costPerMetreIn(column: number, row: number): number {
+    if (!isCellFree(column, row)) return COST_PER_METRE.blocked;
     const areNeighboursFree = NEIGHBOURS.every(([right, down]) => isCellFree(column + right, row + down));
-    return areNeighboursFree ? DISTANCE_FACTOR.free : DISTANCE_FACTOR.besideBlocked;
+    return areNeighboursFree ? COST_PER_METRE.free : COST_PER_METRE.besideBlocked;
   }
 
   function queueNeighbours({ column, row, metres }: Cell): void {
-    const factor = distanceFactorOf(column, row);
+    const costPerMetre = costPerMetreIn(column, row);
     for (const [right, down] of NEIGHBOURS) {
       const nextColumn = column + right;
       const nextRow = row + down;
-      const nextMetres = metres + factor * CELL_M * Math.hypot(right, down);
+      const nextMetres = metres + costPerMetre * CELL_M * Math.hypot(right, down);
       const isShorter = nextMetres < (distances.get(latticeKey(nextColumn, nextRow)) ?? Infinity);
-      const isInside = boundsOverlapBox(bounds, originX + nextColumn * CELL_M, originZ + nextRow * CELL_M);
+      const isInside = boundsContain(bounds, originX + nextColumn * CELL_M, originZ + nextRow * CELL_M);
       if (isShorter && isInside) queue(nextColumn, nextRow, nextMetres);
     }
   }
@@ -114,7 +114,7 @@ export function createDistanceMap(
       const row = (point[1] - originZ) / CELL_M;
       const firstColumn = Math.floor(column);
       const firstRow = Math.floor(row);
-      let minMetres = knownUpToM + AROUND_M; // for points that the map does not reach
+      let minMetres = knownUpToM + AROUND_M; // the result if no distance is known nearby
       // The point lies between the middles of four cells.
       for (let nearColumn = firstColumn; nearColumn <= firstColumn + 1; nearColumn++) {
         for (let nearRow = firstRow; nearRow <= firstRow + 1; nearRow++) {

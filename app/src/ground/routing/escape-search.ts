@@ -50,7 +50,10 @@ const TESTED_NEAR_START_M = [0.01, 0.02, 0.04, 0.07];
 /** The search ends at this distance from the aircraft. */
 export const ESCAPE_DISTANCE_M = 104;
 const REMAINING_DISTANCE_WEIGHT = 1.6;
-/** Additional cost of a place where only strides shorter than 2 m are free. The search tries all other places first. */
+/**
+ * Additional cost of a place from which a person can only take steps shorter than 2 m, because obstacles are close.
+ * Paths through such places are tried last.
+ */
 const SHORTER_STRIDE_PENALTY_M = 150;
 
 /**
@@ -61,7 +64,7 @@ export function createEscapeSearch({
   point,
   canMove,
   clearance,
-  limit = MAX_EXPANSIONS,
+  limit: maxNodes = MAX_EXPANSIONS,
   clock = searchClock,
 }: EscapeSearchOptions): PathSearch {
   const [startX, startZ] = point;
@@ -79,7 +82,7 @@ export function createEscapeSearch({
   }
 
   function expandNextNode(): void {
-    const node = search.expanded < limit ? open.take() : undefined;
+    const node = search.expanded < maxNodes ? open.take() : undefined;
     if (!node) {
       finishSearch(search, null);
       return;

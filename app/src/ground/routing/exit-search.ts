@@ -42,7 +42,7 @@ export function createExitSearch({
   canMove,
   canPoint: isPointFree,
   clearance,
-  limit = MAX_EXPANSIONS,
+  limit: maxNodes = MAX_EXPANSIONS,
   reverseTurns,
   clock = searchClock,
 }: ExitSearchOptions): PathSearch {
@@ -51,7 +51,7 @@ export function createExitSearch({
   const goals: PlanPoint[] = [];
   const search = createPathSearch(continueSearch, FRAME_ITERATIONS, clock);
   let nextRay = 0;
-  let guidedSearch: GuidedSearch | undefined; // set when all rays have been followed
+  let guidedSearch: GuidedSearch | undefined; // set when goals have been looked for in all directions
 
   function continueSearch(): void {
     if (guidedSearch) {
@@ -99,8 +99,8 @@ export function createExitSearch({
   }
 
   function startGuidedSearch(): GuidedSearch {
-    // Even if no ray has led to a goal, there may be a way out. Distances from the start do not guide the search to one
-    // side, so that it spreads in all directions.
+    // If no goal was found, the start takes its place. The search then spreads evenly in all directions, and may still
+    // find a way out.
     const mapGoals = goals.length > 0 ? goals : [start.point];
     const distanceMap = createDistanceMap(start.point, mapGoals, canVehicleBeAt, clock);
     const steeringSearch = createSteeringSearch({
@@ -109,7 +109,7 @@ export function createExitSearch({
       direction,
       canMove,
       clearance,
-      limit,
+      limit: maxNodes,
       reverseTurns,
       clock,
       guidance: { distanceFrom: distanceMap.distanceFrom, preferredDirection: direction },

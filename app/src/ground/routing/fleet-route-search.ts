@@ -45,15 +45,15 @@ type FleetRouteSearchOptions = {
 };
 
 /**
- * How a kind of vehicle is steered, in metres. `straightM` is the length of the straight line at both ends of a path.
+ * How a kind of vehicle is steered, in metres. Each path begins and ends with a straight line of `straightEndM`.
  * `avoidedRadiusM` is the distance that a new path keeps from a point at which an earlier path was blocked.
  */
-type Handling = { cellM: number; straightM: number; bendRadiusM: number; avoidedRadiusM: number };
-const USUAL_HANDLING: Handling = { cellM: 6, straightM: 8, bendRadiusM: 7, avoidedRadiusM: 2.5 };
+type Handling = { cellM: number; straightEndM: number; bendRadiusM: number; avoidedRadiusM: number };
+const USUAL_HANDLING: Handling = { cellM: 6, straightEndM: 8, bendRadiusM: 7, avoidedRadiusM: 2.5 };
 const HANDLING: Partial<Record<ServiceVehicleKind, Handling>> = {
-  tug: { ...USUAL_HANDLING, cellM: 2, straightM: 7 },
+  tug: { ...USUAL_HANDLING, cellM: 2, straightEndM: 7 },
   fuel: { ...USUAL_HANDLING, bendRadiusM: 12 },
-  baggage: { cellM: 6, straightM: 24, bendRadiusM: 16, avoidedRadiusM: 4 },
+  baggage: { cellM: 6, straightEndM: 24, bendRadiusM: 16, avoidedRadiusM: 4 },
 };
 
 const ATTEMPTS = 4;
@@ -62,13 +62,11 @@ const FIRST_ATTEMPT_WITH_WIDE_MARGIN = 2;
 const MARGIN_M = { narrow: 1, wide: 2 };
 /** Maximum number of grid nodes and tested poses in all attempts together. */
 const MAX_GRID_WORK = 8000;
-/** Maximum number of blocked points that later paths avoid. */
+/** If a path turns out to be blocked at a point, the next paths avoid this point. Maximum number of such points. */
 const MAX_AVOIDED = 8;
-/**
- * Later paths do not avoid blocked points that are closer to the target than this, because every path must end there.
- */
+/** Blocked points that are closer to the target than this cannot be avoided, because every path must end there. */
 const AVOID_FROM_TARGET_M = 4;
-/** A path may lead at most this much farther away from the start than the target is. */
+/** The search ignores points that are this much farther from the start than the target is. */
 const BEYOND_TARGET_M = 120;
 /** Weight of the remaining distance. Above 1, the search is faster, but does not always find the shortest path. */
 const GREED = 1.12;
@@ -82,9 +80,10 @@ const ROUNDING_RAD = 0.002;
 /** Maximum number of nodes in the exact search for a baggage train. Successful searches need fewer. */
 const MAX_TRAIN_EXPANSIONS = 3000;
 /**
- * Near the target, the exact search may end with a path of a bend, a straight line and another bend (`findDirectPath`).
- * The target must be at most `maxDistance` away, and the path at most `maxDetour` longer than that distance. A path in
- * the direction that the search does not prefer may be at most `maxInOppositeDirection` long.
+ * Near the target, the exact search may end with a direct path: a bend, a straight line and another bend (see
+ * `findDirectPath`). The target must be at most `maxDistance` away, and the path at most `maxDetour` longer than that
+ * distance. The search prefers one direction, forwards or reverse. A direct path in the other one may be at most
+ * `maxInOppositeDirection` long.
  */
 const SHORTCUT_M = { maxDistance: 110, maxDetour: 70, maxInOppositeDirection: 40 };
 
@@ -139,13 +138,13 @@ export function createFleetRouteSearch({
    * start to the target.
    */
   const exactSearchBeginsAtTarget = canReverse;
-  const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
-  const gridOrigin = offsetPose(start, straightM).point;
+  const { cellM, straightEndM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
+  const gridOrigin = offsetPose(start, straightEndM).point;
   const maxFromStartM = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
   const avoidedPoints: PlanPoint[] = [];
   let blockedPathCount = 0;
 
-  // The state of the current attempt on the grid
+  // The state of the current search on the grid. Each attempt begins with a new one.
   let open = createCostQueue<Node>();
   let bestCosts = createShardedMap<number>();
   let queuedCount = 0;
@@ -166,7 +165,7 @@ export function createFleetRouteSearch({
     startAttempt(0);
     // A straight line to the target is tested first. If it is blocked, the attempt that was just prepared goes on.
     if (isOnSameStraightLine(start, target)) {
-      startValidation([start, ...posesOnStraightLine(start, target)], 'search the grid');
+      startValidation([start, ...posesOnStraightLine(start, target)], { ifBlocked: 'search the grid' });
     }
   }
 
@@ -175,8 +174,8 @@ export function createFleetRouteSearch({
     search.phase = PHASES[nextStage.name];
   }
 
-  /** Does one iteration of the search. Returns 'pause' if the search must continue in the next frame. */
-  function continueStage(): 'pause' | undefined {
+  /** Does one iteration of the search. */
+  function continueStage(): 'pause until next frame' | undefined {
     switch (stage.name) {
       case 'grid search':
         return expandNextNode();
@@ -212,7 +211,7 @@ export function createFleetRouteSearch({
    * Returns where the path on the grid ends. A vehicle that arrives forwards drives on from there in a straight line.
    */
   function chooseGridGoal(attempt: number): PlanPoint {
-    return arrivesInReverse(attempt) ? target.point : offsetPose(target, -straightM).point;
+    return arrivesInReverse(attempt) ? target.point : offsetPose(target, -straightEndM).point;
   }
 
   function startNextAttempt(): void {
@@ -228,11 +227,11 @@ export function createFleetRouteSearch({
     queuedCount++;
   }
 
-  function expandNextNode(): 'pause' | undefined {
+  function expandNextNode(): 'pause until next frame' | undefined {
     const node = search.expanded < MAX_GRID_WORK ? open.take() : undefined;
     if (!node) {
       startNextAttempt();
-      return 'pause';
+      return 'pause until next frame';
     }
     const isOutdated = node.cost !== bestCosts.get(latticeKey(node.column, node.row));
     if (isOutdated) return;
@@ -282,7 +281,7 @@ export function createFleetRouteSearch({
 
   function marginAt(place: PlanPoint): number {
     if (search.attempt < FIRST_ATTEMPT_WITH_WIDE_MARGIN) return MARGIN_M.narrow;
-    const isNearAnEnd = distance(place, start.point) <= straightM || distance(place, target.point) <= straightM;
+    const isNearAnEnd = distance(place, start.point) <= straightEndM || distance(place, target.point) <= straightEndM;
     return isNearAnEnd ? MARGIN_M.narrow : MARGIN_M.wide;
   }
 
@@ -302,7 +301,7 @@ export function createFleetRouteSearch({
    * Removes unnecessary corners from a path: connects each remaining corner to the farthest point that can be reached
    * from it in a straight line. Each call tests one such line.
    */
-  function testNextShortcut(shortening: Shortening): 'pause' | undefined {
+  function testNextShortcut(shortening: Shortening): 'pause until next frame' | undefined {
     const { points, corners, fromIndex, toIndex } = shortening;
     const isNextPoint = toIndex === fromIndex + 1; // the grid search has already tested the line to it
     const isLineFree = isNextPoint || isSegmentFree(points[fromIndex], points[toIndex]);
@@ -315,7 +314,7 @@ export function createFleetRouteSearch({
     const hasReachedEnd = toIndex === lastIndex;
     if (hasReachedEnd) {
       finishShortening(corners);
-      return 'pause';
+      return 'pause until next frame';
     }
     shortening.fromIndex = toIndex;
     shortening.toIndex = lastIndex;
@@ -323,14 +322,14 @@ export function createFleetRouteSearch({
 
   function finishShortening(corners: Polyline): void {
     const path = createDrivablePath(corners);
-    if (path) startValidation(path, 'avoid the blocked point');
+    if (path) startValidation(path, { ifBlocked: 'avoid the blocked point' });
     else startNextAttempt();
   }
 
   /** Rounds the corners of a path. Returns null if the bends are too tight for the vehicle. */
   function createDrivablePath(corners: Polyline): GroundPose[] | null {
     if (!arrivesInReverse(search.attempt)) return createPathWithBends(corners, target);
-    const beyondTarget = offsetPose(target, straightM);
+    const beyondTarget = offsetPose(target, straightEndM);
     const path = createPathWithBends(corners, beyondTarget);
     if (!path) return null;
     return [...path, ...posesOnStraightLine(beyondTarget, target)];
@@ -358,7 +357,7 @@ export function createFleetRouteSearch({
 
   // ── The full test of each pose ──
 
-  function startValidation(poses: GroundPose[], ifBlocked: Validation['ifBlocked']): void {
+  function startValidation(poses: GroundPose[], { ifBlocked }: Pick<Validation, 'ifBlocked'>): void {
     enterStage({ name: 'validation', poses, nextIndex: 0, ifBlocked });
   }
 
@@ -369,7 +368,7 @@ export function createFleetRouteSearch({
     search.expanded++;
     if (!canMove(pose.point, pose.yaw)) {
       if (ifBlocked === 'avoid the blocked point') startAttemptAvoiding(pose.point);
-      else enterStage({ name: 'grid search' }); // goes on with the first attempt
+      else enterStage({ name: 'grid search' });
       return;
     }
     const isLastPose = nextIndex === poses.length - 1;
@@ -380,11 +379,9 @@ export function createFleetRouteSearch({
   /** Repeats the attempt, but around the blocked point. Starts the next attempt if the point cannot be avoided. */
   function startAttemptAvoiding(blockedPoint: PlanPoint): void {
     blockedPathCount++;
-    const canAvoidPoint =
-      blockedPathCount <= MAX_AVOIDED &&
-      distance(blockedPoint, start.point) > straightM &&
-      distance(blockedPoint, target.point) > AVOID_FROM_TARGET_M;
-    if (!canAvoidPoint) {
+    const isOnStraightStart = distance(blockedPoint, start.point) <= straightEndM;
+    const isAtTarget = distance(blockedPoint, target.point) <= AVOID_FROM_TARGET_M;
+    if (blockedPathCount > MAX_AVOIDED || isOnStraightStart || isAtTarget) {
       startNextAttempt();
       return;
     }
@@ -403,7 +400,7 @@ export function createFleetRouteSearch({
   }
 
   function createExactSearch(from: GroundPose, to: GroundPose, direction: 1 | -1): ExactSearch {
-    const distanceMap = createDistanceMap(from.point, [approachPoint(to, direction)], isPointFree, clock);
+    const distanceMap = createDistanceMap(from.point, [findFreePointInLineWith(to, direction)], isPointFree, clock);
     const steeringSearch = createSteeringSearch({
       point: from.point,
       yaw: from.yaw,
@@ -435,13 +432,14 @@ export function createFleetRouteSearch({
   }
 
   /**
-   * Returns the point from which a vehicle drives straight to a pose. The exact search is guided to this point, because
-   * there may be an obstacle right beside the pose. Returns the point of the pose itself if no straight line is free.
+   * Returns a point some metres before or beyond a pose, from which a vehicle can drive straight to the pose. The exact
+   * search heads for this point, because obstacles beside the pose may leave no room to turn there. Returns the point
+   * of the pose itself if no straight line is free.
    */
-  function approachPoint(pose: GroundPose, direction: 1 | -1): PlanPoint {
-    const before = offsetPose(pose, -direction * straightM);
+  function findFreePointInLineWith(pose: GroundPose, direction: 1 | -1): PlanPoint {
+    const before = offsetPose(pose, -direction * straightEndM);
     if (isStraightLineFree(pose, before)) return before.point;
-    const beyond = offsetPose(pose, direction * straightM);
+    const beyond = offsetPose(pose, direction * straightEndM);
     if (isStraightLineFree(pose, beyond)) return beyond.point;
     return pose.point;
   }
@@ -465,7 +463,7 @@ export function createFleetRouteSearch({
   return search;
 }
 
-/** Whether the vehicle reverses into its target in this attempt on the grid. */
+/** In every second attempt, the vehicle reverses into its target. */
 const arrivesInReverse = (attempt: number): boolean => attempt % 2 === 1;
 
 /** Whether a vehicle can reach the target in a straight line, forwards or in reverse. */

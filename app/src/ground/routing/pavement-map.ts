@@ -41,7 +41,7 @@ type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number };
  */
 type AreaInCell = { edges: Strip[]; isCenterInside: boolean };
 type Cell = {
-  /** A point near the middle of the cell that lies on no edge. */
+  /** A point near the middle of the cell. It does not lie on the edge of an apron or building. */
   center: PlanPoint;
   /** Whether an apron covers the whole cell. */
   isFullyPaved: boolean;
@@ -57,7 +57,7 @@ const CELL_M = 32;
 // exactly on the edge of an apron or building.
 const CENTER_OFFSET_M = [Math.PI / 100, Math.E / 100];
 const HALF_CELL_DIAGONAL_M = CELL_M * Math.SQRT1_2 + 0.1; // 0.1 m more, because of this offset
-const EDGE_HALF_WIDTH_M = 0.01; // half the width of the strip along an apron's edge that counts as paved
+const EDGE_HALF_WIDTH_M = 0.01; // points this close to an apron's edge count as paved, also outside the apron
 const STAND_LINE_M = 23;
 const SAMPLE_M = 2;
 const MAX_GROUND_HEIGHT_M = 0.1; // roads up to this height above or below 0 lie on the ground
@@ -151,10 +151,11 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   function addApron(outline: Polyline, holes?: readonly Polyline[]): void {
     for (const { cell, area } of splitIntoCells(outline, holes)) {
-      const coversWholeCell = area.edges.length === 0;
+      const { edges: apronEdges } = area;
+      const coversWholeCell = apronEdges.length === 0;
       if (coversWholeCell) cell.isFullyPaved = true;
       cell.aprons.push(area);
-      cell.seams.push(...area.edges); // there may be a tiny gap to another apron along any edge
+      cell.seams.push(...apronEdges); // there may be a tiny gap to another apron along any edge
     }
   }
 

@@ -59,7 +59,7 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
       return found;
     },
     existingCellsIn,
-    /** Returns the existing cells under a box, in the same way as `existingCellsIn`. */
+    /** Returns the cells that exist under a box. The next call overwrites the list. */
     under(box: OrientedBox): readonly Cell[] {
       const x = box.center[0];
       const z = box.center[1];
@@ -69,6 +69,8 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
     },
   };
 }
+
+export const boundsContain = (bounds: PlanBounds, x: number, z: number): boolean => boundsOverlapBox(bounds, x, z, 0);
 
 /**
  * Whether bounds overlap a rectangle around a point. The rectangle reaches `halfExtentX` and `halfExtentZ` metres to

@@ -90,7 +90,7 @@ export function createRouteJobScheduler<Route>({
       jobs.delete(key);
       const { steps } = job;
       if (job.status === 'pending') end(job, 'failed', null);
-      steps?.return(null as never); // runs the clean-up of the planner
+      steps?.return(null as never); // runs the `finally` blocks of the generator
     },
     get size() {
       return jobs.size;

@@ -2,7 +2,9 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep } from '../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../core/plan';
 
-/** Whether a vehicle or person can be at a pose. `point` is overwritten after the call. */
+/**
+ * Whether a vehicle or person can be at a pose. Must not keep `point`, because the caller reuses it for the next test.
+ */
 export type MoveTest = (point: PlanPoint, yaw: number) => boolean;
 /** Returns the current time in milliseconds. */
 export type Clock = () => number;
@@ -32,8 +34,8 @@ const USUAL_FRAME_S = 1 / 30;
  */
 export const framesIn = (dt: number): number => Math.max(1, Math.round(clampTimeStep(dt) / USUAL_FRAME_S));
 
-/** Does one iteration of a search. May return 'pause', so that the search only continues in the next frame. */
-type SearchIteration = (() => void) | (() => 'pause' | undefined);
+/** Does one iteration of a search. The result can end the search's work in this frame. */
+type SearchIteration = (() => void) | (() => 'pause until next frame' | undefined);
 
 /** Creates a search that calls `iterate` again and again, until `iterate` ends the search with `finishSearch`. */
 export function createPathSearch(iterate: SearchIteration, usualIterations: number, clock: Clock): PathSearch {
@@ -45,7 +47,7 @@ export function createPathSearch(iterate: SearchIteration, usualIterations: numb
       const start = clock();
       let iterations = 0;
       do {
-        const mustPause = iterate() === 'pause';
+        const mustPause = iterate() === 'pause until next frame';
         if (mustPause) break;
         iterations++;
       } while (search.status === 'pending' && iterations < maxIterations && clock() - start < maxMillis);

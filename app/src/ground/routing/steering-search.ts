@@ -80,20 +80,15 @@ const listArcs = (length: number, direction: number): Arc[] =>
     direction,
     turn: (steering * HEADING_STEP * length) / FULL_ARC_M,
   }));
-/**
- * For each length, all arcs on which a vehicle can continue. Those in the direction in which the vehicle has arrived
- * come first.
- */
-const ARCS_AFTER_FORWARDS = ARC_LENGTHS_M.map((length) => [
-  ...listArcs(length, FORWARDS),
-  ...listArcs(length, REVERSE),
-]);
-const ARCS_AFTER_REVERSE = ARC_LENGTHS_M.map((length) => [...listArcs(length, REVERSE), ...listArcs(length, FORWARDS)]);
+/** For each length, the longest first, lists all arcs on which a vehicle can continue. */
+const listArcsByLength = (preferredDirection: number): Arc[][] =>
+  ARC_LENGTHS_M.map((length) => [...listArcs(length, preferredDirection), ...listArcs(length, -preferredDirection)]);
+const ARCS_BY_LENGTH = { forwardsFirst: listArcsByLength(FORWARDS), reverseFirst: listArcsByLength(REVERSE) };
 
 /** Positions of the poses at which an arc is tested, as shares of its length. */
 const POSE_SHARES = [1, 2, 3, 4, 5, 6, 7, 8].map((eighths) => eighths / 8);
 const CELL_M = { afterFullArc: 2, afterShortArc: 0.5 };
-const MAX_HEADINGS = 32; // more than the number of heading steps in a full turn
+const MAX_HEADINGS = 32; // the search distinguishes fewer headings than this
 /**
  * Costs besides the length of a path. `yawErrorM` is added for each radian by which the vehicle's yaw differs from the
  * target's. `greed` is the weight of the remaining distance: the search is faster with a larger weight, but may miss
@@ -101,15 +96,15 @@ const MAX_HEADINGS = 32; // more than the number of heading steps in a full turn
  */
 const COST = { turn: 0.3, directionChange: 5, yawErrorM: 3, greed: 1.15 };
 /**
- * Costs of a search with `guidance`. `oppositeDirection` is the factor for metres that are not driven in the preferred
- * direction.
+ * Costs of a search that knows the distances to its target (`guidance`). `greed` has the same meaning as in COST. Each
+ * metre that is not driven in the preferred direction counts `oppositeDirection` times.
  */
 const GUIDED_COST = { greed: 2, oppositeDirection: 2 };
 /** A search without a target ends at this distance from the aircraft. */
 export const EXIT_DISTANCE_M = 103;
 /** If the vehicle is this close to the pose of the target, it drives straight to it. */
 const LAST_METRES = { maxM: 1.5, maxTurnRad: 0.27 };
-/** A path may lead at most this much farther away from the start than the target is. */
+/** The search ignores points that are this much farther from the start than the target is. */
 const BEYOND_TARGET_M = 80;
 
 /**
@@ -131,7 +126,7 @@ export function createSteeringSearch({
   direction: firstDirection = 1,
   canMove,
   clearance = () => 0,
-  limit = MAX_EXPANSIONS,
+  limit: maxNodes = MAX_EXPANSIONS,
   target,
   reverseTurns: mayTurnInReverse = true,
   minTurnRadius = 0,
@@ -176,7 +171,7 @@ export function createSteeringSearch({
   }
 
   function expandNextNode(): void {
-    const node = search.expanded < limit ? open.take() : undefined;
+    const node = search.expanded < maxNodes ? open.take() : undefined;
     if (!node) {
       finishSearch(search, null);
       return;
@@ -184,16 +179,19 @@ export function createSteeringSearch({
     const isOutdated = node.cost !== bestCosts.get(node.key);
     if (isOutdated) return;
     search.expanded++;
-    const lastPoses = lastPosesFrom(node);
-    if (lastPoses) finishSearch(search, [...pathTo(node), ...lastPoses]);
+    const pathToGoal = findPathToGoal(node);
+    if (pathToGoal) finishSearch(search, [...pathTo(node), ...pathToGoal]);
     else queueArcsFrom(node);
   }
 
-  /** Returns the rest of the path if the search can end at this node, otherwise null. */
-  function lastPosesFrom(node: Node): GroundPose[] | null {
+  /**
+   * Returns the direct path from a node to the goal, or null if there is none. Without a target, each place that is far
+   * enough from the aircraft is a goal. The path is then empty.
+   */
+  function findPathToGoal(node: Node): GroundPose[] | null {
     if (target) return planLastMetres(node, target) ?? guidance?.shortcutFrom?.(node) ?? null;
-    const isFarFromAircraft = clearance(node.point) >= EXIT_DISTANCE_M;
-    return isFarFromAircraft ? [] : null;
+    const hasLeftAircraft = clearance(node.point) >= EXIT_DISTANCE_M;
+    return hasLeftAircraft ? [] : null;
   }
 
   /** Returns the path from a node that is close to the target. Null if the node is too far away or the path blocked. */
@@ -210,11 +208,10 @@ export function createSteeringSearch({
 
   /** Queues the nodes that can be reached from a node. Shorter arcs are only tried if all longer ones are blocked. */
   function queueArcsFrom(node: Node): void {
-    const arcsByLength = node.direction === FORWARDS ? ARCS_AFTER_FORWARDS : ARCS_AFTER_REVERSE;
-    for (const arcs of arcsByLength) {
-      const hasQueuedArc = queueCheapestArcs(node, arcs);
-      const areAllBlocked = !hasQueuedArc && !canDriveAnyArc(node, arcs);
-      if (!areAllBlocked) return;
+    const arcsByLength = node.direction === FORWARDS ? ARCS_BY_LENGTH.forwardsFirst : ARCS_BY_LENGTH.reverseFirst;
+    for (const arcsOfSameLength of arcsByLength) {
+      const hasQueuedArc = queueCheapestArcs(node, arcsOfSameLength);
+      if (hasQueuedArc || canDriveAnyArc(node, arcsOfSameLength)) return;
     }
   }
 

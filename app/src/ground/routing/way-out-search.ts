@@ -16,7 +16,10 @@ type WayOutSearchOptions = {
   ownAircraft: AircraftReference;
   speedMps: number;
   direction?: number;
-  /** Replaces `canMove` on the first metres of a baggage train that is bent. Returns undefined where it is straight. */
+  /**
+   * Used instead of `canMove` at the start of a path, while a baggage train is still bent. Returns undefined for poses
+   * at which the train is straight again.
+   */
   canMoveWhileTrainIsBent?(point: PlanPoint, yaw: number): boolean | undefined;
   canMove: MoveTest;
   /**
@@ -59,9 +62,9 @@ export function createWayOutSearch({
   }
 
   function canDriveTo(point: PlanPoint, yaw: number, acceptedPaths: AcceptedPaths): boolean {
-    const isFreeForBentTrain = canMoveWhileTrainIsBent?.(point, yaw);
-    const isTrainBent = isFreeForBentTrain !== undefined;
-    if (isTrainBent) return isFreeForBentTrain;
+    const canBentTrainMove = canMoveWhileTrainIsBent?.(point, yaw);
+    const isTrainBent = canBentTrainMove !== undefined;
+    if (isTrainBent) return canBentTrainMove; // on these first metres, it does not matter when the aircraft comes
     if (!canMove(point, yaw)) return false;
     return acceptedPaths === 'any path' || isReachedBeforeAircraft({ point, yaw });
   }

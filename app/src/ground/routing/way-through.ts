@@ -3,10 +3,10 @@ import { distance } from '../../core/plan';
 import { drivingSeconds } from './way-out-search';
 
 /**
- * Returns the pose of a vehicle after `metres` on its route, or null beyond the end of the route. `metres` must never
- * decrease from one call to the next.
+ * Returns the pose of a vehicle at a distance from the start of its route, or null beyond the end of the route. The
+ * distance must never decrease from one call to the next.
  */
-type PoseAfter = (metres: number) => GroundPose | null;
+type PoseAfter = (metresFromStart: number) => GroundPose | null;
 
 type CrossingTests = {
   /** Whether a place is in the path of an aircraft. With `withinS`, only if the aircraft gets there in this time. */
@@ -41,34 +41,37 @@ export function canDriveClearOfAircraft(poseAfter: PoseAfter, tests: CrossingTes
     const isInAircraftPath = tests.isInPath(pose);
     if (isInAircraftPath) return canCrossAircraftPath(poseAfter, metres, tests);
   }
-  return true; // the vehicle can still stop before the next path of an aircraft
+  return true; // the next metres are in no aircraft's path, so the vehicle can still stop later
 }
 
-/** Whether a vehicle that enters the path of an aircraft after `entryM` metres gets to the other side in time. */
+/**
+ * Whether a vehicle can cross the path of an aircraft, which it enters after `entryM` metres. It must get to the other
+ * side before the aircraft comes, and within MAX_CROSSING_M. There must be room on the other side.
+ */
 function canCrossAircraftPath(poseAfter: PoseAfter, entryM: number, tests: CrossingTests): boolean {
   for (let metres = entryM; metres < MAX_CROSSING_M; metres += CHECK_EVERY_M) {
     const pose = poseAfter(metres);
     if (!pose) return false; // the vehicle's route ends in the path of the aircraft
     const isOnOtherSide = !tests.isInPath(pose);
     if (isOnOtherSide) return isFreeOfOthers(pose, tests);
-    if (!canPassBeforeAircraft(pose, metres, tests)) return false;
+    if (!canDriveThrough(pose, metres, tests)) return false;
   }
   return false; // the other side is too far away
 }
 
-/** Whether a vehicle can pass a place in the path of an aircraft before the aircraft gets there. */
-function canPassBeforeAircraft(place: GroundPose, metresAhead: number, tests: CrossingTests): boolean {
+/** Whether a vehicle can drive through a place before an aircraft gets there, without stopping behind others. */
+function canDriveThrough(place: GroundPose, metresAhead: number, tests: CrossingTests): boolean {
   const isAircraftThereFirst = tests.isInPath(place, drivingSeconds(metresAhead, tests.speedMps));
   if (isAircraftThereFirst) return false;
-  const isAlreadyThere = metresAhead === 0;
-  return isAlreadyThere || isFreeOfOthers(place, tests);
+  const isVehicleAlreadyThere = metresAhead === 0;
+  return isVehicleAlreadyThere || isFreeOfOthers(place, tests);
 }
 
 const isFreeOfOthers = (place: GroundPose, { isClear }: CrossingTests): boolean => !isClear || isClear(place);
 
 /**
- * Creates a function that returns the pose of a vehicle after a given distance on a route. Each call continues from the
- * pose of the last one. With an `indexStep` of −1, the vehicle drives back along the route.
+ * Creates a function that returns the pose of a vehicle at a distance from `start`, on a route that continues at
+ * `firstIndex`. With an `indexStep` of −1, the vehicle drives back along the route.
  */
 export function createRouteWalker(
   start: GroundPose,
@@ -79,8 +82,8 @@ export function createRouteWalker(
   let lastPose = start;
   let nextIndex = firstIndex;
   let drivenM = 0;
-  return (metres) => {
-    while (drivenM < metres) {
+  return (metresFromStart) => {
+    while (drivenM < metresFromStart) {
       const nextPose = route[nextIndex];
       if (!nextPose) return null;
       drivenM += distance(lastPose.point, nextPose.point);

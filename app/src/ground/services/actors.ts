@@ -23,7 +23,7 @@ export type Actor = {
  * Copied into the userData of a vehicle or person. A tap on it then selects the aircraft that it serves. `boardingKey`
  * is the key of a parked aircraft's flight, and `flightId` the id of an observed aircraft.
  */
-export type OwnerTags = { boardingKey: string } | { flightId: string };
+export type AircraftTags = { boardingKey: string } | { flightId: string };
 
 export type ApronActors = ReturnType<typeof createApronActors>;
 
@@ -37,7 +37,7 @@ export function createApronActors() {
   return {
     all: all as readonly Actor[],
     /** Creates the model of a vehicle or person, and adds it to the list. */
-    createModel(name: ServiceModelName): Object3D {
+    addActor(name: ServiceModelName): Object3D {
       const object = createServiceModel(name);
       skipMatricesWhileHidden(object);
       const kind = kinds.find((one) => SERVICE_KINDS[one].model === name)!;
@@ -45,21 +45,21 @@ export function createApronActors() {
       all.push({ object, kind, cachedPose, cachedBoxes: null, cachedFootprint: null });
       return object;
     },
-    forget(object: Object3D): void {
+    removeActor(object: Object3D): void {
       const index = all.findIndex((actor) => actor.object === object);
       if (index >= 0) all.splice(index, 1);
     },
   };
 }
 
-/** Returns the boxes that a vehicle or person covers on the ground. Computes them again only after it has moved. */
-export function boxesOf(actor: Actor): readonly OrientedBox[] {
+/** Computes the boxes of a vehicle or person again if it has moved. Its cached footprint is then no longer valid. */
+function updateCacheAfterMove(actor: Actor): void {
   const { object, cachedPose, cachedBoxes } = actor;
   const { x, z } = object.position;
   const yaw = object.rotation.y;
   const train = actor.kind === 'baggage' ? baggageTrainState(object) : null;
   const hasMoved = x !== cachedPose.x || z !== cachedPose.z || yaw !== cachedPose.yaw || train !== cachedPose.train;
-  if (cachedBoxes && !hasMoved) return cachedBoxes;
+  if (cachedBoxes && !hasMoved) return;
   cachedPose.x = x;
   cachedPose.z = z;
   cachedPose.yaw = yaw;
@@ -67,20 +67,25 @@ export function boxesOf(actor: Actor): readonly OrientedBox[] {
   actor.cachedFootprint = null;
   const reusedBoxes = cachedBoxes ?? undefined;
   actor.cachedBoxes = serviceBoxesOf(object, actor.kind, DEFAULT_MARGIN_M, reusedBoxes);
-  return actor.cachedBoxes;
+}
+
+/** Returns the boxes that a vehicle or person covers on the ground. */
+export function boxesOf(actor: Actor): readonly OrientedBox[] {
+  updateCacheAfterMove(actor);
+  return actor.cachedBoxes!;
 }
 
 export function footprintOf(actor: Actor): Footprint {
-  const boxes = boxesOf(actor); // clears the cached footprint if the vehicle or person has moved
+  updateCacheAfterMove(actor);
   if (!actor.cachedFootprint) {
     const { point, yaw } = groundPoseOf(actor.object);
-    actor.cachedFootprint = serviceObstacleFootprint(point, yaw, actor.kind, boxes);
+    actor.cachedFootprint = serviceObstacleFootprint(point, yaw, actor.kind, actor.cachedBoxes!);
   }
   return actor.cachedFootprint;
 }
 
 /** Marks the model of a vehicle or person, and all its parts, with the aircraft that it serves. */
-export function tagOwner(root: Object3D, tags: OwnerTags): void {
+export function tagWithAircraft(root: Object3D, tags: AircraftTags): void {
   const ownerKey = 'boardingKey' in tags ? `parked:${tags.boardingKey}` : `flight:${tags.flightId}`;
   root.traverse(({ userData }) => {
     delete userData.boardingKey;
@@ -93,4 +98,4 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
  * Whether a vehicle or person serves an aircraft. `aircraftKey` is "parked:" and the key of the aircraft's flight, or
  * "flight:" and the id of its position reports.
  */
-export const isOwnedBy = ({ userData }: Object3D, aircraftKey: string): boolean => userData.ownerKey === aircraftKey;
+export const isTaggedWith = ({ userData }: Object3D, aircraftKey: string): boolean => userData.ownerKey === aircraftKey;

@@ -2,16 +2,14 @@ import type { Camera, Object3D } from 'three';
 import type { PendingDispatchOptions } from '../../aircraft/motion/ground/departure-motion';
 import type { GroundDispatchState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
-import type { ScheduleRow } from '../../flights/schedule-payload';
 import { isWaiting } from '../fleet/fleet-unit';
 import type { ServiceFleet } from '../fleet/service-fleet';
-import { WORKING_KINDS } from '../fleet/sites';
 import { CLEAR_M, withdrawalClearance } from '../fleet/withdrawal-moves';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
 import { SERVICES_VISIBLE_WITHIN_M } from '../vehicles/kinds';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
-import { tagOwner } from './actors';
-import { coupledTugPoseAt, retreatTug, showTowBar, updateCrewMember, updateTug } from './nose-crew';
+import { tagWithAircraft } from './actors';
+import { coupledTugPoseAt, retreatTug, updateCrewMember, updateTowBar, updateTug } from './nose-crew';
 import { dispatchOptionsFor, followPushbackPlan, keepPushbackTeamAtAircraft } from './pushback-dispatch';
 import {
   type AircraftServiceEntry,
@@ -22,13 +20,13 @@ import {
 } from './service-entries';
 import { OBSERVED_PUSHBACK_PLAN } from './service-plans';
 import {
+  aircraftTagsOf,
   isSameServiceFlight,
-  ownerTagsOf,
   type ServicedAircraft,
+  scheduleRowOf,
   serviceKeyOf,
-  serviceRowOf,
 } from './serviced-aircraft';
-import { dismissSideVehicles, updateSideVehicles } from './side-vehicles';
+import { updateSideVehicles, withdrawSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 /**
@@ -67,8 +65,8 @@ const FLAGS = [
   'serviceDispatchOptions',
   'serviceFleetDispatchStart',
 ] as const satisfies readonly (keyof ServiceDispatchFlags)[];
-/** An aircraft that moves farther than this between two frames has jumped, instead of taxiing. */
-const JUMP_M = 6;
+/** An aircraft that is farther than this from where it was in the last frame has not taxied there, but jumped. */
+const SAME_PLACE_M = 6;
 /** An aircraft may only move when the vehicles that have served it are at least this far away. */
 const SIDES_CLEAR_M = 2;
 /** Distance from the middle of a tug to its front. */
@@ -89,27 +87,28 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * Returns the entry with the vehicles and the crew that serve an aircraft's flight. Connects it to the model that
    * shows the flight now.
    */
-  function entryFor(aircraft: ServicedAircraft): AircraftServiceEntry {
+  function attachEntryTo(aircraft: ServicedAircraft): AircraftServiceEntry {
     const attachedEntry = entryByModel.get(aircraft.object);
-    if (attachedEntry && isEntryOfFlight(attachedEntry, serviceRowOf(aircraft))) return attachedEntry;
-    if (attachedEntry) detachFromAircraft(attachedEntry); // the model shows another flight now
+    if (attachedEntry) {
+      const row = scheduleRowOf(aircraft);
+      const isSameFlight = attachedEntry.serviceRow === row || isSameServiceFlight(attachedEntry.serviceRow, row);
+      if (isSameFlight) return attachedEntry;
+      detachFromAircraft(attachedEntry); // the model shows another flight now
+    }
     const entry = findEntry(aircraft) ?? addEntry(aircraft);
     detachFromPreviousModel(entry, aircraft.object);
     attachToAircraft(entry, aircraft);
     return entry;
   }
 
-  const isEntryOfFlight = ({ serviceRow }: AircraftServiceEntry, row: ScheduleRow | undefined): boolean =>
-    serviceRow === row || isSameServiceFlight(serviceRow, row);
-
   function findEntry(aircraft: ServicedAircraft): AircraftServiceEntry | undefined {
-    const row = serviceRowOf(aircraft);
+    const row = scheduleRowOf(aircraft);
     for (const entry of entries.values()) if (isSameServiceFlight(entry.serviceRow, row)) return entry;
     return entries.get(serviceKeyOf(aircraft));
   }
 
   function addEntry(aircraft: ServicedAircraft): AircraftServiceEntry {
-    const entry = createServiceEntry(serviceKeyOf(aircraft), aircraft.object, ownerTagsOf(aircraft));
+    const entry = createServiceEntry(serviceKeyOf(aircraft), aircraft.object, aircraftTagsOf(aircraft));
     entries.set(entry.key, entry);
     return entry;
   }
@@ -130,19 +129,19 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entryByModel.set(model, entry);
     entry.aircraft = model;
     entry.profile = model.userData.profile;
-    entry.owner = ownerTagsOf(aircraft);
-    tagOwner(entry.root, entry.owner);
-    setPushbackFunctions(entry);
+    entry.owner = aircraftTagsOf(aircraft);
+    tagWithAircraft(entry.root, entry.owner);
+    addPushbackCallbacks(entry);
   }
 
   /** Lets the code that moves the aircraft find out how the tug and the crew will leave. */
-  function setPushbackFunctions(entry: AircraftServiceEntry): void {
+  function addPushbackCallbacks(entry: AircraftServiceEntry): void {
     const userData: ServiceDispatchFlags = entry.aircraft.userData;
     userData.serviceDispatchOptions = (aircraftPose) => dispatchOptionsFor(apron, entry, aircraftPose);
     if (apron.fleet) userData.serviceFleetDispatchStart = (aircraftPose) => coupledTugPoseAt(entry, aircraftPose);
   }
 
-  /** Disconnects an entry from the model of its aircraft, and removes the flags and functions there. */
+  /** Disconnects an entry from the model of its aircraft. Deletes what the services have stored in that model. */
   function detachFromAircraft(entry: AircraftServiceEntry): void {
     if (entryByModel.get(entry.aircraft) !== entry) return;
     entryByModel.delete(entry.aircraft);
@@ -150,25 +149,26 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   const isNewOrHasJumped = (entry: AircraftServiceEntry, object: Object3D): boolean =>
-    entry.lastTime === undefined || distance(groundPoseOf(object, scratchPose).point, entry.ownerPose.point) > JUMP_M;
+    entry.lastTime === undefined ||
+    distance(groundPoseOf(object, scratchPose).point, entry.ownerPose.point) > SAME_PLACE_M;
 
   function withdrawAll(entry: AircraftServiceEntry): void {
     for (const role of SERVICE_ROLES) withdrawServiceActor(apron, entry, role);
-    for (const kind of WORKING_KINDS) entry[kind].exit = undefined;
+    entry.fuel.exit = undefined;
+    entry.baggage.exit = undefined;
     entry.tugPose = null;
     entry.dispatchRouting = null;
     entry.placementKey = undefined;
-    showTowBar(entry, false);
+    updateTowBar(entry, false);
   }
 
   function removeEntry(entry: AircraftServiceEntry): void {
     withdrawAll(entry);
     detachFromAircraft(entry);
-    for (const kind of WORKING_KINDS) {
-      // Only entries at airports with a fleet have models of their own. At other airports, `withdrawAll` has returned
-      // the models to the vehicle pools.
-      const ownModel = entry[kind].object;
-      if (ownModel) apron.actors.forget(ownModel);
+    // At airports with a fleet, the entry still has the vehicle models that were created for it. At other airports,
+    // `withdrawAll` has returned the models to the vehicle pools.
+    for (const { object: vehicle } of [entry.tug, entry.fuel, entry.baggage]) {
+      if (vehicle) apron.actors.removeActor(vehicle);
     }
     entry.root.removeFromParent();
     entries.delete(entry.key);
@@ -181,7 +181,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   function findModelAt(allAircraft: readonly ServicedAircraft[], point: PlanPoint): Object3D | undefined {
     for (const { object } of allAircraft) {
-      if (distance(groundPoseOf(object, scratchPose).point, point) < JUMP_M) return object;
+      if (distance(groundPoseOf(object, scratchPose).point, point) < SAME_PLACE_M) return object;
     }
     return undefined;
   }
@@ -190,7 +190,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * Vehicles and people that are leaving an aircraft keep clear of its model. If another model has taken its place at
    * the stand, this function makes them keep clear of that one.
    */
-  function relinkLeavingActors(allAircraft: readonly ServicedAircraft[]): void {
+  function replaceServedAircraftOfLeavingActors(allAircraft: readonly ServicedAircraft[]): void {
     for (const leaving of apron.leavingActors.records) {
       const servedModel = leaving.reference as Object3D;
       if (isListed(allAircraft, servedModel)) continue;
@@ -205,7 +205,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   /**
    * Whether the vehicles beside an aircraft have left enough room for it to move. The tug has a test of its own,
-   * `isTugWithdrawn`.
+   * `isTugOutOfTheWay`.
    */
   function isServiceAreaClear({ aircraft, fuel, baggage }: AircraftServiceEntry): boolean {
     const isVehicleBesideAircraft = fuel.motion !== null || baggage.motion !== null;
@@ -225,22 +225,22 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   /** Whether the tug has driven far enough away for the aircraft to taxi. */
-  function isTugWithdrawn(entry: AircraftServiceEntry): boolean {
-    return apron.fleet ? isFleetTugWithdrawn(apron.fleet, entry) : isPooledTugWithdrawn(entry);
+  function isTugOutOfTheWay(entry: AircraftServiceEntry): boolean {
+    return apron.fleet ? isFleetTugOutOfTheWay(apron.fleet, entry) : isPooledTugOutOfTheWay(entry);
   }
 
-  function isFleetTugWithdrawn(fleet: ServiceFleet, { aircraft, profile }: AircraftServiceEntry): boolean {
+  function isFleetTugOutOfTheWay(fleet: ServiceFleet, { aircraft, profile }: AircraftServiceEntry): boolean {
     for (const unit of fleet.units) {
       const isTugOfAircraft = unit.kind === 'tug' && unit.reference === aircraft;
       if (!isTugOfAircraft || isWaiting(unit)) continue;
       const { point } = groundPoseOf(unit.actor, scratchPose);
-      const metresFromTug = distanceToAircraft(point, aircraft, profile) - TUG_EXTENT_M;
-      if (metresFromTug < CLEAR_M) return false;
+      const metresFromAircraft = distanceToAircraft(point, aircraft, profile) - TUG_EXTENT_M;
+      if (metresFromAircraft < CLEAR_M) return false;
     }
     return true;
   }
 
-  function isPooledTugWithdrawn({ aircraft }: AircraftServiceEntry): boolean {
+  function isPooledTugOutOfTheWay({ aircraft }: AircraftServiceEntry): boolean {
     for (const leaving of apron.leavingActors.records) {
       const isTugOfAircraft = leaving.kind === 'tug' && leaving.reference === aircraft;
       if (isTugOfAircraft && withdrawalClearance(leaving) < CLEAR_M) return false;
@@ -256,7 +256,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       serveObservedPushback(aircraft, time);
       return;
     }
-    const entry = entryFor(aircraft);
+    const entry = attachEntryTo(aircraft);
     // After a pause without frames, the aircraft may be at another place. Its vehicles and crew are then sent away.
     if (isNewOrHasJumped(entry, aircraft.object)) {
       withdrawAll(entry);
@@ -270,11 +270,12 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   /** Serves an aircraft whose position reports show that it is being pushed back. */
   function serveObservedPushback(aircraft: ServicedAircraft, time: number): void {
-    // No tug can drive up to an aircraft that is moving. So the aircraft has one already, or gets none.
+    // A tug cannot drive up to a moving aircraft. So a tug is only shown if it is coupled already, or if the user has
+    // not seen the aircraft without it.
     const isTugCoupled = entryByModel.get(aircraft.object)?.tow.visible === true;
-    const mayTugAppearSuddenly = apron.isAfterPause(); // the user has not seen the aircraft without a tug
-    if (!isTugCoupled && !mayTugAppearSuddenly) return;
-    const entry = entryFor(aircraft);
+    const canShowTug = isTugCoupled || apron.isAfterPause();
+    if (!canShowTug) return;
+    const entry = attachEntryTo(aircraft);
     const dt = secondsSinceUpdate(entry, time);
     updateEntry(entry, aircraft, time);
     serveTurnaround(entry, OBSERVED_PUSHBACK_PLAN, time, dt);
@@ -282,11 +283,12 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   function serveTurnaround(entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
     // The marshaller and the wing walker come first, because the tug must drive around them.
-    const isMarshallerReady = updateCrewMember(apron, entry, 'marshal', plan, time, dt);
-    const isWingWalkerReady = updateCrewMember(apron, entry, 'wing', plan, time, dt);
-    const isTugCoupled = updateTug(apron, entry, plan, dt);
+    const marshaller = updateCrewMember(apron, entry, 'marshal', plan, time, dt);
+    const wingWalker = updateCrewMember(apron, entry, 'wing', plan, time, dt);
+    updateTug(apron, entry, plan, dt);
+    const isTugCoupled = entry.tow.visible;
     updateSideVehicles(apron, entry, plan, time, dt);
-    const isCrewReady = isMarshallerReady && isWingWalkerReady;
+    const isCrewReady = marshaller === 'ready' && wingWalker === 'ready';
     const isAreaClear = isServiceAreaClear(entry);
     const isReadyForPushback = isTugCoupled && isCrewReady && isAreaClear;
     const mustWaitForServices = plan.tug === true && !isReadyForPushback;
@@ -300,7 +302,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function serveSimulatedPushback(entry: AircraftServiceEntry, pushback: GroundDispatchState, time: number): void {
     const areExitPathsKnown = pushback.phase !== 'planning';
     if (areExitPathsKnown) {
-      moveCrewAsSimulated(entry, pushback, time);
+      movePushbackTeamAsSimulated(entry, pushback, time);
       return;
     }
     keepPushbackTeamAtAircraft(apron, entry, time);
@@ -311,21 +313,21 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * Moves the tug, the marshaller and the wing walker as the simulation has planned. The simulation only goes on while
    * all of them are where it has planned.
    */
-  function moveCrewAsSimulated(entry: AircraftServiceEntry, pushback: GroundDispatchState, time: number): void {
+  function movePushbackTeamAsSimulated(entry: AircraftServiceEntry, pushback: GroundDispatchState, time: number): void {
     // From now on, the simulation moves the tug.
     entry.tugPose = null;
     entry.tug.motion = null;
-    dismissSideVehicles(apron, entry);
+    withdrawSideVehicles(apron, entry);
     const isTugAsPlanned = followPushbackPlan(apron, entry, 'tug', pushback, time);
     const isMarshallerAsPlanned = followPushbackPlan(apron, entry, 'marshal', pushback, time);
     const isWingWalkerAsPlanned = followPushbackPlan(apron, entry, 'wing', pushback, time);
     const isCrewReady = isMarshallerAsPlanned && isWingWalkerAsPlanned;
     const isTugLeaving = pushback.actors.tug?.retiring === true;
-    const isTugReady = isTugLeaving ? isTugWithdrawn(entry) : isTugAsPlanned;
+    const isTugReady = isTugLeaving ? isTugOutOfTheWay(entry) : isTugAsPlanned;
     const flags = flagsOf(entry);
     flags.serviceCrewReady = isCrewReady;
     flags.dispatchServiceClear = isCrewReady && isTugReady && isServiceAreaClear(entry);
-    showTowBar(entry, pushback.coupled);
+    updateTowBar(entry, pushback.coupled);
   }
 
   const secondsSinceUpdate = ({ lastTime }: AircraftServiceEntry, time: number): number => time - (lastTime ?? time);
@@ -334,7 +336,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function updateEntry(entry: AircraftServiceEntry, aircraft: ServicedAircraft, time: number): void {
     const { object } = aircraft;
     entry.ownerPose = groundPoseOf(object, entry.ownerPose);
-    entry.serviceRow = serviceRowOf(aircraft);
+    entry.serviceRow = scheduleRowOf(aircraft);
     entry.root.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_VISIBLE_WITHIN_M;
     entry.isServedInThisFrame = true;
     entry.lastTime = time;
@@ -344,20 +346,20 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * Must be called at the end of each frame. Sends vehicles and people away from all aircraft that were not served in
    * this frame.
    */
-  function sendServicesFromUnservedAircraft(time: number): void {
+  function withdrawServicesNoLongerNeeded(time: number): void {
     for (const entry of entries.values()) {
-      if (!entry.isServedInThisFrame) sendServicesAway(entry, time);
+      if (!entry.isServedInThisFrame) withdrawServices(entry, time);
       entry.isServedInThisFrame = false;
     }
   }
 
   /** Sends the vehicles and the crew of an aircraft away, and removes its entry once the tug has left the nose. */
-  function sendServicesAway(entry: AircraftServiceEntry, time: number): void {
+  function withdrawServices(entry: AircraftServiceEntry, time: number): void {
     const dt = secondsSinceUpdate(entry, time);
     entry.lastTime = time;
-    showTowBar(entry, false);
+    updateTowBar(entry, false);
     retreatTug(apron, entry, dt);
-    dismissSideVehicles(apron, entry);
+    withdrawSideVehicles(apron, entry);
     withdrawServiceActor(apron, entry, 'marshal');
     withdrawServiceActor(apron, entry, 'wing');
     // While the tug drives away from the nose, the entry is still needed: it moves the tug in each frame.
@@ -368,9 +370,9 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   return {
     entries,
-    relinkLeavingActors,
+    replaceServedAircraftOfLeavingActors,
     serve,
-    dismissUnservedEntries: sendServicesFromUnservedAircraft,
+    withdrawServicesNoLongerNeeded,
     dispose(): void {
       for (const entry of entries.values()) removeEntry(entry);
     },

@@ -54,7 +54,7 @@ export function planForArrivingAircraft(progress: ArrivalProgress, now: number):
   if (!isRouteKnown(progress)) return null;
   const { layout: arrivalStand, length: routeLength, distance: coveredDistance, parkedAt } = progress;
   const remainingM = routeLength - coveredDistance;
-  const renderTime = now - OBSERVATION_DISPLAY_DELAY; // the time that the scene shows, as in `parkedAt`
+  const renderTime = now - OBSERVATION_DISPLAY_DELAY; // the moment that the scene shows; `parkedAt` is one, too
   const secondsParked = typeof parkedAt === 'number' ? renderTime - parkedAt : 0;
   return {
     phase: remainingM > STANDING_WITHIN_M ? PHASE.guidance : PHASE.atStand,

@@ -15,14 +15,14 @@ import { type Clock, createRoundRobin, FRAME_ITERATIONS, framesIn } from '../rou
 import { type ApronShuttlesOptions, createApronShuttles } from '../shuttles/apron-shuttles';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
-import { createApronActors, footprintOf, isOwnedBy } from './actors';
+import { createApronActors, footprintOf, isTaggedWith } from './actors';
 import { createAircraftServicing } from './aircraft-servicing';
-import { createObstacleVersion } from './obstacle-version';
+import { createObstacleVersionGetter } from './obstacle-version';
 import { createPlacementTest, EVADING, type Neighbourhood, type PlacementOptions, STRICT } from './placement-rules';
 import type { AircraftServiceEntry, Apron } from './service-entries';
 import { createServicePlans } from './service-plans';
 import { distinctServicedAircraft, type ServicedAircraft } from './serviced-aircraft';
-import { advanceExitSearch, isSearchingExit } from './side-vehicles';
+import { advanceExitSearch, isSearchingForExit } from './side-vehicles';
 
 export type GroundServices = ReturnType<typeof createGroundServices>;
 
@@ -71,9 +71,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const pavement = pavementMapOf(data);
   const fleetSites = fleetEnabled ? planFleetSites(data, pavement) : null;
   const actors = createApronActors();
-  const { createModel } = actors;
+  const { addActor: createModel } = actors;
   const distinctAircraft: ServicedAircraft[] = [];
-  const groundedAircraft: ServicedAircraft[] = [];
+  const aircraftNearGround: ServicedAircraft[] = [];
   const obstacles: Footprint[] = [];
 
   // ── Obstacles ──
@@ -81,28 +81,32 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   /** Whether a vehicle or person is leaving its aircraft. The models of all that are leaving are in one group. */
   const isLeaving = (object: Object3D) => object.parent === leavingActors.root;
   const isOnApron = (object: Object3D): boolean => object.visible || isLeaving(object);
-  const mayDriveUnderWings = fleetSites !== null; // only the vehicles of a fleet do so
+  const hasFleet = fleetSites !== null;
   const canPlace = createPlacementTest({
     pavement,
     bridgeSupports: fleetSites?.supports ?? bridgeSupports(data.bridges),
-    treatsAircraftAsRectangles: !mayDriveUnderWings,
-    aircraft: groundedAircraft,
+    treatsAircraftAsRectangles: !hasFleet, // only the vehicles of a fleet drive under wings
+    aircraft: aircraftNearGround,
     actors: actors.all,
     isOnApron,
     getLeavingActors: () => leavingActors.records,
   });
 
-  const aircraftPaths = createAircraftPaths(groundedAircraft, data.meta?.bearing);
+  const aircraftPaths = createAircraftPaths(aircraftNearGround, data.meta?.bearing);
 
-  const getObstacleVersion = createObstacleVersion({ aircraft: groundedAircraft, actors: actors.all, isOnApron });
+  const getObstacleVersion = createObstacleVersionGetter({
+    aircraft: aircraftNearGround,
+    actors: actors.all,
+    isOnApron,
+  });
 
   /** Whether a vehicle or person serves an aircraft, or is on its way there. */
   function isServing(object: Object3D, aircraftKey: string): boolean {
     if (isLeaving(object)) return false;
     // A vehicle of the fleet has a second model during its job, which is drawn at the aircraft. Only that model is
-    // marked with the aircraft (see `tagOwner`).
+    // marked with the aircraft (see `tagWithAircraft`).
     const modelAtAircraft = fleetUnits.get(object)?.source;
-    return isOwnedBy(modelAtAircraft ?? object, aircraftKey);
+    return isTaggedWith(modelAtAircraft ?? object, aircraftKey);
   }
 
   /**
@@ -124,12 +128,16 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
    * Adds the footprints of vehicles and people to a list of obstacles for the shuttles. Leaves out the buses and
    * stairs, because these belong to the shuttles themselves.
    */
-  function addFootprintsExceptShuttles(footprints: Footprint[], center: PlanPoint = [0, 0], withinM = Infinity): void {
+  function addFootprintsExceptBusesAndStairs(
+    footprints: Footprint[],
+    center: PlanPoint = [0, 0],
+    withinM = Infinity,
+  ): void {
     for (const actor of actors.all) {
       const { x, z } = actor.object.position;
       const isNear = Math.abs(x - center[0]) <= withinM && Math.abs(z - center[1]) <= withinM;
-      const isShuttle = actor.kind === 'bus' || actor.kind === 'stairs';
-      if (isNear && !isShuttle && isOnApron(actor.object)) footprints.push(footprintOf(actor));
+      const isBusOrStairs = actor.kind === 'bus' || actor.kind === 'stairs';
+      if (isNear && !isBusOrStairs && isOnApron(actor.object)) footprints.push(footprintOf(actor));
     }
   }
 
@@ -178,7 +186,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     createModel,
     canPlace,
     retirement: leavingActors,
-    addOtherActors: addFootprintsExceptShuttles,
+    addOtherActors: addFootprintsExceptBusesAndStairs,
     aircraftPaths,
   });
   const apron: Apron = {
@@ -259,7 +267,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const nextEntryInCrewSearch = createRoundRobin<AircraftServiceEntry>(
     ({ dispatchRouting }) => dispatchRouting?.status === 'pending',
   );
-  const nextEntryInExitSearch = createRoundRobin<AircraftServiceEntry>(isSearchingExit);
+  const nextEntryInExitSearch = createRoundRobin<AircraftServiceEntry>(isSearchingForExit);
   const leavingOptions = { time: 0, enabled: true, routingBudget: MAX_ITERATIONS.leavingVehicles };
   const fleetOptions = { now: 0, routingBudget: 0, lighting: true, isAfterPause: true };
   const beacons = { enabled: true };
@@ -270,26 +278,26 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   let disposed = false;
 
   /** Lists the aircraft that vehicles must keep clear of. */
-  function updateGroundedAircraft(): void {
+  function updateAircraftNearGround(): void {
     let count = 0;
     for (const aircraft of distinctAircraft) {
       const { position, userData } = aircraft.object;
       const isNearGround = Math.abs(position.y) <= NEAR_GROUND_M;
       if (!userData.profile || !isNearGround) continue;
-      groundedAircraft[count] = aircraft;
+      aircraftNearGround[count] = aircraft;
       count++;
     }
-    groundedAircraft.length = count;
+    aircraftNearGround.length = count;
   }
 
   /**
-   * Continues path searches for pushback crews, and for vehicles beside aircraft. Does the work of one frame, or after
-   * a slow frame that of several. Returns the iterations that are left for the fleet in the busiest of them.
+   * Continues path searches for pushback crews, and for vehicles beside aircraft. After a slow frame, does the work of
+   * several frames. Returns the smallest number of iterations that one of these frames has left for the fleet.
    */
   function advanceSearches(dt: number, iterationsPerFrame: number): number {
-    const usualFrames = framesIn(dt);
+    const framesAtUsualRate = framesIn(dt);
     let leftForFleet = iterationsPerFrame;
-    for (let frame = 0; frame < usualFrames; frame++) {
+    for (let frame = 0; frame < framesAtUsualRate; frame++) {
       const usedByCrew = advanceCrewSearch(Math.min(MAX_ITERATIONS.pushbackCrews, iterationsPerFrame));
       const left = iterationsPerFrame - usedByCrew;
       if (!fleet && left > 0) advanceExitSearchOfVehicle(left);
@@ -342,9 +350,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     const dt = Math.max(0, time - (lastTime ?? time));
     lastTime = time;
     distinctServicedAircraft(allAircraft, distinctAircraft);
-    updateGroundedAircraft();
+    updateAircraftNearGround();
     aircraftPaths.update(time);
-    servicing.relinkLeavingActors(groundedAircraft);
+    servicing.replaceServedAircraftOfLeavingActors(aircraftNearGround);
     beacons.enabled = isLightingEnabled();
 
     forgetNeighbourhood(); // because it is from the last frame
@@ -358,7 +366,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       const plan = planFor(aircraft, time);
       if (plan) servicing.serve(aircraft, plan, time);
     }
-    servicing.dismissUnservedEntries(time);
+    servicing.withdrawServicesNoLongerNeeded(time);
     flashTugBeacons(time);
 
     forgetNeighbourhood(); // because vehicles have moved

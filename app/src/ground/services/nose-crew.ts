@@ -28,6 +28,7 @@ import {
   acquireServiceVehicle,
   approachingTugOf,
   type CrewRole,
+  type Readiness,
   requestVehicle,
   withdrawServiceActor,
 } from './service-entries';
@@ -42,13 +43,13 @@ import type { ServicePlan } from './turnaround';
  */
 const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
 /**
- * Length of the free straight line on which the tug can drive to its place at the nose. `short` is only used if there
+ * The tug needs room to drive to its place at the nose in a straight line of this length. `short` is only used if there
  * is no room for `long`.
  */
-const FREE_LINE_M = { long: 9, short: 3 };
-const AHEAD = 1;
-const BEHIND = -1;
-/** There must be room for the tug at these points of the straight line, given as shares of its length. */
+const ROOM_TO_DRIVE_M = { long: 9, short: 3 };
+const AHEAD_OF_TUG = 1;
+const BEHIND_TUG = -1;
+/** There must be room for the tug at these points of that straight line, given as shares of its length. */
 const TESTED_SHARES = [0, 1 / 3, 2 / 3, 1];
 /** Rules for placing a new crew member beside an aircraft: the previous crew must have left. */
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
@@ -56,14 +57,14 @@ export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 /** Angle between the tug and its tow bar. */
 const TUG_FACING_OFFSET = 0;
 
-/** Used if there is no free lane. The tug then stays at the nose until a path away from there has been found. */
-const STAY_AT_NOSE = { distance: 0, exitDirection: FORWARDS };
+/** Used if no lane is free. The tug then stays at the nose until a path away from there has been found. */
+const NO_LANE = { distance: 0, exitDirection: FORWARDS };
 
-const noseGearPose = createGroundPose();
+const scratchNoseGearPose = createGroundPose();
 
 /** Returns the position of the nose gear, with the aircraft's heading. The next call overwrites the result. */
 const noseGearPoseOf = (entry: AircraftServiceEntry, aircraftPose = entry.ownerPose): GroundPose =>
-  offsetPose(aircraftPose, serviceSpotsOf(entry.profile).noseGear, 0, 0, noseGearPose);
+  offsetPose(aircraftPose, serviceSpotsOf(entry.profile).noseGearAheadM, 0, 0, scratchNoseGearPose);
 
 // ── The tug ──
 
@@ -74,10 +75,12 @@ export function coupledTugPoseAt(entry: AircraftServiceEntry, aircraftPose: Grou
   return followTowPose(previousTugPose, noseGear, aircraftPose.yaw, TOW_BAR_M, TUG_FACING_OFFSET, into);
 }
 
-export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void {
+/** Shows the tow bar while the tug is coupled, otherwise hides it. */
+export function updateTowBar(entry: AircraftServiceEntry, isCoupled: boolean): void {
+  const { tow: towBar } = entry;
   const tug = entry.tug.object;
-  entry.tow.visible = coupled && tug?.visible === true;
-  if (entry.tow.visible) placeTowBar(entry.tow, noseGearPoseOf(entry).point, tug!);
+  towBar.visible = isCoupled && tug?.visible === true;
+  if (towBar.visible) placeTowBar(towBar, noseGearPoseOf(entry).point, tug!);
 }
 
 /**
@@ -87,48 +90,49 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
  */
 function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose | null {
   const { point: noseGear, yaw } = noseGearPoseOf(entry);
-  const posesFromAheadToSide = TUG_TURNS.map((turn) => followTowPose(null, noseGear, yaw + turn, TOW_BAR_M));
+  const posesFromNoseToSide = TUG_TURNS.map((turn) => followTowPose(null, noseGear, yaw + turn, TOW_BAR_M));
   const canStand = (pose: GroundPose) => apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft, STRICT);
-  const isLineFree = (start: GroundPose, direction: number, lengthM: number) =>
+  const hasRoomToDrive = (start: GroundPose, direction: number, lengthM: number) =>
     TESTED_SHARES.every((share) => canStand(offsetPose(start, direction * share * lengthM)));
-  const findPoseWithFreeLine = (direction: number, lengthM: number) =>
-    posesFromAheadToSide.find((pose) => isLineFree(pose, direction, lengthM));
-  const findSidemostFreePose = () => posesFromAheadToSide.findLast(canStand);
+  const findPoseWithRoomToDrive = (direction: number, lengthM: number) =>
+    posesFromNoseToSide.find((pose) => hasRoomToDrive(pose, direction, lengthM));
+  const findFreePoseFarthestToSide = () => posesFromNoseToSide.findLast(canStand);
   return (
-    findPoseWithFreeLine(AHEAD, FREE_LINE_M.long) ??
-    findPoseWithFreeLine(BEHIND, FREE_LINE_M.long) ??
-    findPoseWithFreeLine(AHEAD, FREE_LINE_M.short) ??
-    findSidemostFreePose() ??
+    findPoseWithRoomToDrive(AHEAD_OF_TUG, ROOM_TO_DRIVE_M.long) ??
+    findPoseWithRoomToDrive(BEHIND_TUG, ROOM_TO_DRIVE_M.long) ??
+    findPoseWithRoomToDrive(AHEAD_OF_TUG, ROOM_TO_DRIVE_M.short) ??
+    findFreePoseFarthestToSide() ??
     null
   );
 }
 
 /**
- * Brings the tug to the aircraft's nose, or sends it away if the plan needs none. Returns true while the tug is coupled
- * there. A tug of the fleet must drive to the nose, so it sets out before the plan needs it. Any other tug appears
+ * Brings the tug to the aircraft's nose, or sends it away if the plan needs none. The tow bar is visible while the tug
+ * is coupled. A tug of the fleet must drive to the nose, so it sets out before the plan needs it. Any other tug appears
  * there as soon as there is room.
  */
-export function updateTug(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, dt: number): boolean {
+export function updateTug(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, dt: number): void {
   const isPreviousTugLeaving = entry.tug.motion !== null;
-  if (isPreviousTugLeaving) withdrawServiceActor(apron, entry, 'tug'); // so that another one can come
+  if (isPreviousTugLeaving) withdrawServiceActor(apron, entry, 'tug'); // the aircraft can then get another tug
   const tug = isTugNeeded(apron, plan) ? acquireServiceVehicle(apron, entry, 'tug') : null;
-  if (tug) return bringTugToNose(apron, entry, plan, tug);
-  entry.tow.visible = false;
-  retreatTug(apron, entry, dt);
-  return false;
+  if (tug) {
+    bringTugToNose(apron, entry, plan, tug);
+  } else {
+    updateTowBar(entry, false);
+    retreatTug(apron, entry, dt);
+  }
 }
 
-/** Shows the tug at the aircraft's nose as soon as it can be there. Returns true while the tug is coupled. */
-function bringTugToNose(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, tug: Object3D): boolean {
+/** Shows the tug at the aircraft's nose as soon as it can be there. */
+function bringTugToNose(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, tug: Object3D): void {
   const pose = updateTugPose(apron, entry, tug);
   const secondsUntilNeeded = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
   const isCoupled = apron.fleet
-    ? requestVehicle(apron, entry, 'tug', pose, secondsUntilNeeded)
+    ? requestVehicle(apron, entry, 'tug', pose, secondsUntilNeeded) === 'ready'
     : tug.visible || canTugAppearAt(apron, entry, tug, pose);
   tug.visible = isCoupled;
   applyGroundPose(tug, pose);
-  showTowBar(entry, isCoupled);
-  return isCoupled;
+  updateTowBar(entry, isCoupled);
 }
 
 function isTugNeeded({ fleet }: Apron, plan: ServicePlan): boolean {
@@ -139,26 +143,30 @@ function isTugNeeded({ fleet }: Apron, plan: ServicePlan): boolean {
 const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D, pose: GroundPose): boolean =>
   apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !blocksOthers(apron, entry, 'tug', pose);
 
-/** The tug of a fleet needs a pose before it sets out, and another one whenever it finds no path there. */
+/**
+ * Whether a new pose at the nose must be chosen for the tug. This is so before the tug of a fleet sets out, and
+ * whenever it finds no path to the pose.
+ */
 function mustChooseTugPose(
   { fleet }: Apron,
   { tugPose }: AircraftServiceEntry,
   tug: Object3D,
-  hasFailedAgain: boolean,
+  hasFoundNoPath: boolean,
 ): boolean {
   if (!fleet) return false;
   const isRequested = fleet.jobs.has(tug);
-  return isRequested ? hasFailedAgain : tugPose === null;
+  return isRequested ? hasFoundNoPath : tugPose === null;
 }
 
 /** Returns the pose of the tug at the aircraft's nose. The pose moves with the aircraft. */
 function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
   const failedSearches = approachingTugOf(apron, entry)?.failures ?? 0;
-  const hasFailedAgain = failedSearches > entry.tugFailures;
+  const hasFoundNoPath = failedSearches > entry.tugFailures;
   entry.tugFailures = failedSearches;
-  if (mustChooseTugPose(apron, entry, tug, hasFailedAgain)) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
-  const reusedRecord = entry.tugPose ?? undefined;
-  entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, reusedRecord);
+  if (mustChooseTugPose(apron, entry, tug, hasFoundNoPath)) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
+  // The tug's pose moves along with the aircraft. The new one is written into the record of the last one.
+  const { ownerPose: aircraftPose, tugPose: lastTugPose } = entry;
+  entry.tugPose = coupledTugPoseAt(entry, aircraftPose, lastTugPose ?? undefined);
   return entry.tugPose;
 }
 
@@ -171,32 +179,33 @@ export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number
   const isAtNose = entry.tugPose !== null && tug.object?.visible === true;
   entry.tugPose = null;
   const drivesHomeByItself = apron.fleet !== null;
-  if (!drivesHomeByItself && isAtNose && tug.motion === null) startDrivingAway(apron, entry, tug.object!);
+  if (!drivesHomeByItself && isAtNose && tug.motion === null) startDrivingTugAway(apron, entry, tug.object!);
   const isDrivingAway = tug.motion !== null;
-  if (isDrivingAway) driveAwayInLane(apron, entry, dt);
+  if (isDrivingAway) driveTugAwayInLane(apron, entry, dt);
   else withdrawServiceActor(apron, entry, 'tug');
 }
 
-function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
+function startDrivingTugAway(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
   const pose = groundPoseOf(tug);
   const lane = findServiceLane(apron, entry, 'tug', pose);
-  const { distance, exitDirection } = lane ?? STAY_AT_NOSE;
+  const { distance: halfLaneLength, exitDirection } = lane ?? NO_LANE;
   const metresAheadOfSpot = 0;
   entry.tug.lane = lane;
-  entry.tug.motion = createLaneMotion(pose, metresAheadOfSpot, distance, exitDirection);
+  entry.tug.motion = createLaneMotion(pose, metresAheadOfSpot, halfLaneLength, exitDirection);
 }
 
 /**
  * Moves the tug away from the nose for one frame, in short steps. After some seconds in the lane, or if something is in
  * the way, a search finds the path on which the tug continues.
  */
-function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
+function driveTugAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
   const seconds = clampTimeStep(dt, 1);
   const steps = stepCountIn(seconds);
   for (let step = 0; step < steps; step++) {
-    const next = stepUnlessFading(tug.motion!, seconds / steps);
-    if (!next || !apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
+    const next = stepWhileFullyVisible(tug.motion!, seconds / steps);
+    const canDriveOn = next !== null && apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft);
+    if (!canDriveOn) {
       withdrawServiceActor(apron, entry, 'tug');
       return;
     }
@@ -206,10 +215,10 @@ function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number):
 }
 
 /**
- * Moves a tug by one step away from the nose. Returns null after some seconds, when `stepServiceLane` begins to fade
- * the vehicle: a tug must not fade there, but take a path.
+ * Moves a tug by one step away from the nose. Returns null as soon as `stepServiceLane` would begin to fade the tug. It
+ * must not disappear there: the caller must find a path for it.
  */
-function stepUnlessFading(motion: LaneMotion, seconds: number): LaneMotion | null {
+function stepWhileFullyVisible(motion: LaneMotion, seconds: number): LaneMotion | null {
   const isNeededAtNose = false;
   const next = stepServiceLane(motion, motion.point, motion.yaw, isNeededAtNose, seconds);
   const isFading = next !== null && next.opacity < 1;
@@ -223,8 +232,8 @@ const spotPose = createGroundPose();
 const nextMotion = newCrewMotion();
 
 /**
- * Brings the marshaller or the wing walker to the aircraft, or sends them away. Returns false if this person is needed,
- * but there is no free spot to appear at, or something is in their way.
+ * Brings the marshaller or the wing walker to the aircraft, or sends them away. The result is 'not ready' if this
+ * person is needed, but there is no free spot to appear at, or something is in their way.
  */
 export function updateCrewMember(
   apron: Apron,
@@ -233,34 +242,36 @@ export function updateCrewMember(
   plan: ServicePlan,
   time: number,
   dt: number,
-): boolean {
+): Readiness {
   if (!isCrewMemberNeeded(role, plan)) {
     withdrawServiceActor(apron, entry, role);
-    return true;
+    return 'ready';
   }
   const figure = acquireCrewMember(apron, entry, role);
-  if (!figure) return false;
-  const parkingPose = parkingPoseOf(entry, plan);
+  if (!figure) return 'not ready';
+  const parkingPose = aircraftParkingPoseOf(entry, plan);
   const isUnhindered = figure.visible
-    ? walkToSpot(apron, entry, role, parkingPose, dt)
+    ? walkTowardsSpot(apron, entry, role, parkingPose, dt)
     : appearAtFreeSpot(apron, entry, role, parkingPose);
   const { motion } = entry[role];
   if (figure.visible && motion) animateCrewFigure(figure, motion, time);
-  return isUnhindered;
+  return isUnhindered ? 'ready' : 'not ready';
 }
 
-function isCrewMemberNeeded(role: CrewRole, plan: ServicePlan): boolean {
-  const isAircraftArriving = plan.layout !== undefined;
-  const isWingWalkerNeeded = plan.marshal === true && !isAircraftArriving;
-  return role === 'wing' ? isWingWalkerNeeded : plan.marshal === true;
+function isCrewMemberNeeded(role: CrewRole, { marshal: isCrewNeeded = false, layout }: ServicePlan): boolean {
+  const isAircraftArriving = layout !== undefined; // an arriving aircraft only needs the marshaller
+  return isCrewNeeded && (role === 'marshal' || !isAircraftArriving);
 }
 
 /**
  * Returns the pose of the parked aircraft. If the aircraft is still taxiing to its stand, returns its future pose
  * there. The next call may overwrite the result.
  */
-function parkingPoseOf({ ownerPose }: AircraftServiceEntry, { layout: arrivalStand }: ServicePlan): GroundPose {
-  if (!arrivalStand) return ownerPose;
+function aircraftParkingPoseOf(
+  { ownerPose: aircraftPose }: AircraftServiceEntry,
+  { layout: arrivalStand }: ServicePlan,
+): GroundPose {
+  if (!arrivalStand) return aircraftPose;
   const { center, yaw } = arrivalStand;
   return setGroundPose(standPose, center[0], center[1], yaw);
 }
@@ -297,7 +308,7 @@ function appearAtFreeSpot(apron: Apron, entry: AircraftServiceEntry, role: CrewR
 }
 
 /** Moves a crew member towards their spot for one frame. Returns false if something is in the way. */
-function walkToSpot(
+function walkTowardsSpot(
   apron: Apron,
   entry: AircraftServiceEntry,
   role: CrewRole,

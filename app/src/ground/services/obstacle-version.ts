@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import type { PlanPoint } from '../../core/plan';
 
-/** Only obstacles within this distance of a point count for its obstacle version (see `createObstacleVersion`). */
+/** A failed path search is only repeated when something within this distance has moved. */
 const NEARBY_M = 160;
 /** Positions and directions are rounded to these units. So the version stays the same during smaller movements. */
 const ROUNDED_TO = { m: 2, rad: 0.01 };
@@ -16,7 +16,7 @@ type ObstacleVersionOptions = {
  * Creates a function that returns a version of the obstacles near a point: a text that changes when an aircraft, a
  * vehicle or a person there has moved. Failed path searches are repeated only after such a change.
  */
-export function createObstacleVersion({ aircraft, actors, isOnApron }: ObstacleVersionOptions) {
+export function createObstacleVersionGetter({ aircraft, actors, isOnApron }: ObstacleVersionOptions) {
   return function getObstacleVersion([x, z]: PlanPoint): string {
     const isNear = ({ position }: Object3D) =>
       Math.abs(position.x - x) < NEARBY_M && Math.abs(position.z - z) < NEARBY_M;
@@ -27,7 +27,9 @@ export function createObstacleVersion({ aircraft, actors, isOnApron }: ObstacleV
   };
 }
 
-/** Adds a rounded value to a hash. The result is a small integer. */
+/**
+ * Adds a rounded value to a hash. The result stays below 2 ** 30, so that JavaScript engines store it as an integer.
+ */
 export const addToHash = (hash: number, value: number): number =>
   (Math.imul(hash, 1_000_003) + Math.round(value)) & 0x3fffffff;
 

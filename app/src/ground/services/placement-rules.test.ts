@@ -106,7 +106,7 @@ test('a search can begin where a baggage train has reversed up to an aircraft', 
 
 test('two vehicles that have come too close to each other may move apart, but no closer', () => {
   const actors = createApronActors();
-  const [still, tug] = [actors.createModel('燃油車'), actors.createModel('牽引車')];
+  const [still, tug] = [actors.addActor('燃油車'), actors.addActor('牽引車')];
   const canPlace = testBeside(undefined, actors.all);
   const canBe = (x: number) => canPlace([x, 0], 0, 'tug', tug, null);
   still.position.x = 0;
@@ -118,7 +118,7 @@ test('two vehicles that have come too close to each other may move apart, but no
 
 test('people and vehicles keep a distance from each other that lets a person leave after the pushback', () => {
   const actors = createApronActors();
-  const [truck, person] = [actors.createModel('燃油車'), actors.createModel('引導人員')];
+  const [truck, person] = [actors.addActor('燃油車'), actors.addActor('引導人員')];
   const canPlace = testBeside(undefined, actors.all);
   const isHeldUp = () => {
     const { point } = groundPoseOf(person);

@@ -26,13 +26,13 @@ export type PlacementOptions = {
   /** Set by path searches. The margins are then wider, and a baggage train is tested as one straight box. */
   strict?: boolean;
   /**
-   * If set, the pose counts as occupied while vehicles or crew members are still leaving this aircraft or a
-   * neighbouring one. 'crew' ignores the vehicles.
+   * If set, no pose counts as free until all vehicles and crew members have left the served aircraft and its
+   * neighbours. With 'crew', only the crew members must have left.
    */
   nearbyWithdrawal?: boolean | 'crew';
   /**
-   * Set for the quick test of a single point, which uses a person-sized box instead of the whole vehicle. Names the
-   * actual kind of the vehicle, because the vehicle's height decides whether it fits under a wing.
+   * The actual kind of a vehicle that is tested as if it were a person. Only set for this quick first test of path
+   * searches. It is needed because the height of the vehicle decides whether it fits under a wing.
    */
   aircraftKind?: ServiceVehicleKind;
   exclude?: readonly (Object3D | null)[];
@@ -84,10 +84,10 @@ export type PlacementTestOptions = {
 type TestedActor = {
   /** Null if there is no model yet. */
   object: Object3D | null;
-  /** Whether only a single point is tested, quickly. */
+  /** Whether this is the quick first test, which only checks whether a person would have room at the pose. */
   isQuickTest: boolean;
   kind: ServiceVehicleKind;
-  /** The kind whose size is tested: `kind` or, in the quick test, that of a person. */
+  /** The kind whose size is tested: `kind`, or a person in the quick test. */
   testedKind: ServiceVehicleKind;
   servedAircraft: Object3D | null;
   /** The distance by which the tested box is larger than the vehicle or person, on each side. */
@@ -98,13 +98,15 @@ type TestedActor = {
 };
 type ActorWithModel = TestedActor & { object: Object3D };
 
-/** An aircraft that may be in the way. */
+/**
+ * An aircraft that may be in the way. Vehicles must keep clear of its outline, but may drive under its wings, or they
+ * must keep out of the whole rectangle around it.
+ */
 type AircraftObstacle = {
   model: Object3D;
   /** Whether the tested vehicle or person serves this aircraft. */
   isServed: boolean;
-  /** Whether the whole rectangle around the aircraft must stay free, even the ground under its wings. */
-  mustRectangleStayFree: boolean;
+  testedShape: 'outline' | 'rectangle';
 };
 
 export const STRICT: PlacementOptions = { strict: true };
@@ -162,8 +164,8 @@ export function createPlacementTest({
   };
   /** The functions below write their intermediate results into these objects. */
   const scratch = {
-    obstacle: { model: new Object3D(), isServed: false, mustRectangleStayFree: false } as AircraftObstacle,
-    standingObstacle: { model: new Object3D(), isServed: false, mustRectangleStayFree: false } as AircraftObstacle,
+    obstacle: { model: new Object3D(), isServed: false, testedShape: 'outline' } as AircraftObstacle,
+    outlineObstacle: { model: new Object3D(), isServed: false, testedShape: 'outline' } as AircraftObstacle,
     pose: createGroundPose(),
     currentBox: createOrientedBox(),
     currentBoxes: [createOrientedBox()],
@@ -187,8 +189,8 @@ export function createPlacementTest({
   // ── Aircraft ──
 
   /**
-   * Whether an aircraft is taxiing. Where vehicles may drive under wings (`treatsAircraftAsRectangles` is false), one
-   * that waits to taxi counts, too.
+   * Whether vehicles must treat an aircraft as taxiing. Where they may drive under wings, this includes an aircraft
+   * that only waits to taxi, because it could start while a vehicle is under it.
    */
   const countsAsTaxiing = (aircraft: ServicedAircraft): boolean =>
     isMoving(aircraft) || (!treatsAircraftAsRectangles && Boolean(aircraft.departurePlan));
@@ -200,20 +202,21 @@ export function createPlacementTest({
   const mayIgnoreServedAircraft = ({ kind }: TestedActor): boolean =>
     treatsAircraftAsRectangles && kind !== 'bus' && kind !== 'stairs';
 
-  /** Whether a vehicle or person may move to a box near an aircraft. */
+  /** Whether a vehicle or person may move so that it covers `nextBox`, which is near an aircraft. */
   function isMoveAllowedNear(aircraft: ServicedAircraft, nextBox: OrientedBox, actor: TestedActor): boolean {
     const isServed = aircraft.object === actor.servedAircraft;
     if (isServed && mayIgnoreServedAircraft(actor)) return true;
+    const mustKeepOutOfRectangle = !isServed && (treatsAircraftAsRectangles || countsAsTaxiing(aircraft));
     const { obstacle } = scratch;
     obstacle.model = aircraft.object;
     obstacle.isServed = isServed;
-    obstacle.mustRectangleStayFree = !isServed && (treatsAircraftAsRectangles || countsAsTaxiing(aircraft));
+    obstacle.testedShape = mustKeepOutOfRectangle ? 'rectangle' : 'outline';
     return isClearOfObstacle(nextBox, actor, obstacle) || mayMoveAlthoughTooClose(aircraft, obstacle, nextBox, actor);
   }
 
   /**
-   * Whether a vehicle or person may move to a box that is too close to an aircraft. This is only allowed if they are
-   * too close already, for example because the aircraft has stopped right beside them. Otherwise they could not get
+   * Whether a vehicle or person may move although `nextBox` is too close to an aircraft. This is only allowed if they
+   * are too close already, for example because the aircraft has stopped right beside them. Otherwise they could not get
    * away.
    */
   function mayMoveAlthoughTooClose(
@@ -225,23 +228,23 @@ export function createPlacementTest({
     const mustKeepAway = isMoving(aircraft) && !actor.options.isEvading;
     if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
     const isInsideRectangle = countsAsTaxiing(aircraft) && !hasDefaultMarginNow(actor, obstacle);
-    if (!isInsideRectangle) return isNoCloserThanNow(nextBox, actor, obstacle);
+    if (!isInsideRectangle) return keepsMarginOfNow(nextBox, actor, obstacle);
     // The vehicle is already inside the rectangle around the taxiing aircraft. So that it can get out, it may drive
     // there as if the aircraft stood still: also under parts that are high enough.
-    const { standingObstacle } = scratch;
-    standingObstacle.model = obstacle.model;
-    standingObstacle.isServed = obstacle.isServed;
-    return isClearOfObstacle(nextBox, actor, standingObstacle) || isNoCloserThanNow(nextBox, actor, standingObstacle);
+    const { outlineObstacle } = scratch;
+    outlineObstacle.model = obstacle.model;
+    outlineObstacle.isServed = obstacle.isServed;
+    return isClearOfObstacle(nextBox, actor, outlineObstacle) || keepsMarginOfNow(nextBox, actor, outlineObstacle);
   }
 
   /**
-   * Whether a vehicle or person that moves to a box gets no closer to an aircraft than now. Call only if the box has
-   * been found to be too close.
+   * Whether a vehicle or person at `nextBox` still has the margin from an aircraft that it has now. Call only if
+   * `nextBox` has failed the usual test.
    */
-  function isNoCloserThanNow(nextBox: OrientedBox, actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
+  function keepsMarginOfNow(nextBox: OrientedBox, actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
     switch (marginKeptNow(actor, obstacle)) {
       case 'strict':
-        return false; // the wide margin is free now, and would not be free at the next box
+        return false; // the vehicle has the wide margin now, and would lose it
       case 'default': {
         const nextBoxWithDefaultMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, scratch.nextOutline);
         return isClearOfObstacle(nextBoxWithDefaultMargin, actor, obstacle);
@@ -250,7 +253,7 @@ export function createPlacementTest({
         const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
         return (
           !getsUnderFuselage(nextOutline, actor, obstacle.model) &&
-          !getsDeeperUnderAircraft(nextOutline, actor, obstacle.model)
+          !crossesOverlapLimit(nextOutline, actor, obstacle.model)
         );
       }
     }
@@ -266,25 +269,25 @@ export function createPlacementTest({
 
   function hasStrictMarginNow(actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
     const strictMargin = strictMarginsOf(actor.kind).box;
-    if (!isWholeBoxClearNow(actor, obstacle, strictMargin)) return false;
-    return !isTrain(actor) || areTrainPartsClearNow(actor, obstacle);
+    if (!isClearNowAsOneBox(actor, obstacle, strictMargin)) return false;
+    return !isTrain(actor) || isTrainClearNowPartByPart(actor, obstacle);
   }
 
   function hasDefaultMarginNow(actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
-    if (!isTrain(actor)) return isWholeBoxClearNow(actor, obstacle, DEFAULT_MARGIN_M);
-    // The carts of a baggage train may stand in a bend, where the box around the straight train says little. It is only
-    // tested beside an aircraft whose whole rectangle must stay free.
-    const mustTestWholeBox = obstacle.mustRectangleStayFree;
-    if (mustTestWholeBox && !isWholeBoxClearNow(actor, obstacle, DEFAULT_MARGIN_M)) return false;
-    return areTrainPartsClearNow(actor, obstacle);
+    if (!isTrain(actor)) return isClearNowAsOneBox(actor, obstacle, DEFAULT_MARGIN_M);
+    // The carts may stand in a bend, outside the box around a straight train. So the tractor and each cart are tested
+    // on their own. The box is only tested as well if vehicles must keep out of the aircraft's whole rectangle.
+    const mustTestOneBox = obstacle.testedShape === 'rectangle';
+    if (mustTestOneBox && !isClearNowAsOneBox(actor, obstacle, DEFAULT_MARGIN_M)) return false;
+    return isTrainClearNowPartByPart(actor, obstacle);
   }
 
   /** Tests one box around the whole vehicle or person. For a baggage train, it is the box of a straight train. */
-  const isWholeBoxClearNow = (actor: ActorWithModel, obstacle: AircraftObstacle, margin: number): boolean =>
+  const isClearNowAsOneBox = (actor: ActorWithModel, obstacle: AircraftObstacle, margin: number): boolean =>
     isClearOfObstacle(currentBox(actor.object, actor.kind, margin), actor, obstacle);
 
   /** Whether the tractor and all carts of a baggage train keep the default margin. */
-  function areTrainPartsClearNow(train: ActorWithModel, obstacle: AircraftObstacle): boolean {
+  function isTrainClearNowPartByPart(train: ActorWithModel, obstacle: AircraftObstacle): boolean {
     const parts = serviceBoxesOf(train.object, train.kind, DEFAULT_MARGIN_M, scratch.currentTrainBoxes);
     return parts.every((box) => isClearOfObstacle(box, train, obstacle));
   }
@@ -296,7 +299,7 @@ export function createPlacementTest({
   }
 
   /** Whether a vehicle or person would begin to overlap an aircraft, or to overlap it by more than DEEP_OVERLAP_M. */
-  function getsDeeperUnderAircraft(nextOutline: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
+  function crossesOverlapLimit(nextOutline: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
     const wouldOverlap = touchesAircraft(nextOutline, actor.kind, aircraft);
     if (!wouldOverlap) return false;
     const overlapsAlready = overlapsNowByAtLeast(0, actor, aircraft);
@@ -317,8 +320,8 @@ export function createPlacementTest({
   // ── Other vehicles and people ──
 
   function isClearOfActor(nextBox: OrientedBox, actor: TestedActor, other: Actor): boolean {
-    // Vehicles keep the full margin from people. With less, a person would be blocked by the vehicle and could not walk
-    // away.
+    // A person can only move while the full margin around them is free. So vehicles must keep this margin from people,
+    // too. Otherwise the person could not walk away.
     const needsFullMargin = actor.options.strict || isCrew(actor.testedKind) || isCrew(other.kind);
     for (const otherBoxWithMargin of boxesOf(other)) {
       const otherOutline = shrinkBox(otherBoxWithMargin, DEFAULT_MARGIN_M, scratch.otherOutline);
@@ -339,7 +342,7 @@ export function createPlacementTest({
   function movesOutOf(area: OrientedBox, nextBox: OrientedBox, actor: ActorWithModel): boolean {
     const boxNow = currentBoxOfTestedPart(actor);
     const isInAreaNow = orientedBoxesOverlap(boxNow, area);
-    return isInAreaNow && distanceBetween(nextBox, area) > distanceBetween(boxNow, area);
+    return isInAreaNow && distanceBetweenCenters(nextBox, area) > distanceBetweenCenters(boxNow, area);
   }
 
   /**
@@ -355,10 +358,10 @@ export function createPlacementTest({
   function areServicesLeavingNearby({ object, servedAircraft, options }: TestedActor): boolean {
     if (!servedAircraft) return false;
     const { point: servedPoint } = groundPoseOf(servedAircraft, scratch.pose);
-    const countsOnlyCrew = options.nearbyWithdrawal === 'crew';
+    const waitsOnlyForCrew = options.nearbyWithdrawal === 'crew';
     for (const leaving of getLeavingActors()) {
       const isIgnored =
-        leaving.object === object || options.exclude?.includes(leaving.object) || (countsOnlyCrew && !leaving.person);
+        leaving.object === object || options.exclude?.includes(leaving.object) || (waitsOnlyForCrew && !leaving.person);
       if (isIgnored) continue;
       const aircraftBeingLeft = aircraftPoseOf(leaving.reference);
       if (aircraftBeingLeft && distance(aircraftBeingLeft.point, servedPoint) < NEXT_STAND_WITHIN_M) return true;
@@ -403,7 +406,7 @@ export function createPlacementTest({
    * Whether the test is for a baggage train that drives to the pose. Its carts follow the tractor in bends, so each of
    * them must be tested. In all other cases, the train is tested as one straight box.
    */
-  function isDrivingTrain(actor: TestedActor): actor is ActorWithModel {
+  function isTrainDrivingToPose(actor: TestedActor): actor is ActorWithModel {
     const { object, testedKind, options } = actor;
     const isForPathSearch = options.strict === true;
     const appearsAtPose = options.fresh === true;
@@ -420,17 +423,17 @@ export function createPlacementTest({
     for (const state of statesOnTheWay) {
       boxesOfTrain(state, DEFAULT_MARGIN_M, nextTrainBoxes);
       for (let partIndex = 0; partIndex < nextTrainBoxes.length; partIndex++) {
-        if (!canTrainPartMoveTo(nextTrainBoxes[partIndex], partIndex, train)) return false;
+        train.partIndex = partIndex; // so that the next box is compared with where this part of the train is now
+        if (!canTrainPartMoveTo(nextTrainBoxes[partIndex], train)) return false;
       }
     }
     return true;
   }
 
-  /** Whether the tractor or a cart of a baggage train can move to a box. `partIndex` is 0 for the tractor. */
-  function canTrainPartMoveTo(nextBox: OrientedBox, partIndex: number, train: ActorWithModel): boolean {
-    train.partIndex = partIndex; // `isClear` compares the box with where this part of the train is now
-    // Carts cut corners, so they may come right up to walls and to the edge of the paving. With the usual margin, the
-    // train would get stuck in bends.
+  /** Whether the tractor or a cart of a baggage train can move so that it covers `nextBox`. */
+  function canTrainPartMoveTo(nextBox: OrientedBox, train: ActorWithModel): boolean {
+    // Carts cut corners. So no margin is required between them and walls or the edge of the paving. With one, the train
+    // would get stuck in bends.
     const nextOutline = shrinkBox(nextBox, DEFAULT_MARGIN_M, scratch.nextOutline);
     return isBoxPaved(nextOutline) && isClear(nextBox, train);
   }
@@ -440,15 +443,16 @@ export function createPlacementTest({
     if (!isClear(serviceFootprint(point, yaw, testedKind, margin, scratch.nextBox), actor)) return false;
     const pavingMargin = options.strict ? strictMarginsOf(testedKind).paving : 0;
     if (!isPosePaved(point, yaw, testedKind, pavingMargin)) return false;
-    // `isPosePaved` only tests some points along the outline, and may miss the corner of a wall. So the walls are
-    // tested separately. That is not necessary in the quick test of a single point, because its box is small.
+    // `isPosePaved` also rejects ground inside buildings, but it only tests some points of the outline, and can miss
+    // the corner of a wall. So the whole box is tested against walls. The small box of the quick test does not need
+    // this.
     return isQuickTest || isClearOfWalls(serviceFootprint(point, yaw, testedKind, 0, scratch.nextBox));
   }
 
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
     nearby = options.among ? updateNeighbourhood(point, options.among) : apron;
     tested.object = actor;
-    tested.isQuickTest = options.aircraftKind !== undefined; // the option is only set for this test
+    tested.isQuickTest = options.aircraftKind !== undefined; // only the quick test sets this option
     tested.kind = options.aircraftKind ?? kind;
     tested.testedKind = kind;
     tested.servedAircraft = aircraft;
@@ -456,7 +460,7 @@ export function createPlacementTest({
     tested.partIndex = undefined;
     tested.options = options;
     if (options.nearbyWithdrawal && areServicesLeavingNearby(tested)) return false;
-    return isDrivingTrain(tested) ? canTrainDriveTo(point, yaw, tested) : canStandAt(point, yaw, tested);
+    return isTrainDrivingToPose(tested) ? canTrainDriveTo(point, yaw, tested) : canStandAt(point, yaw, tested);
   };
 }
 
@@ -471,7 +475,7 @@ const clearanceOptions = { own: false, moving: false };
 
 function isClearOfObstacle(box: OrientedBox, { kind }: TestedActor, obstacle: AircraftObstacle): boolean {
   clearanceOptions.own = obstacle.isServed;
-  clearanceOptions.moving = obstacle.mustRectangleStayFree; // tests the whole rectangle, as around a moving aircraft
+  clearanceOptions.moving = obstacle.testedShape === 'rectangle'; // around moving aircraft, the rectangle is tested
   return serviceClearOfAircraft(box, kind, obstacle.model, clearanceOptions);
 }
 
@@ -484,7 +488,7 @@ function shrinkBox({ center, axes, half }: OrientedBox, margin: number, into: Or
   return into;
 }
 
-const distanceBetween = (one: OrientedBox, other: OrientedBox): number => distance(one.center, other.center);
+const distanceBetweenCenters = (one: OrientedBox, other: OrientedBox): number => distance(one.center, other.center);
 
 const isWithinReach = ({ center }: OrientedBox, x: number, z: number, reach: number): boolean =>
   Math.abs(center[0] - x) <= reach && Math.abs(center[1] - z) <= reach;

@@ -24,7 +24,7 @@ function wayOfWingWalker(bays: readonly PlanPoint[]): PlanPoint[] {
   const entry = {
     profile,
     standPose: { point: [0, 200], yaw: 0 },
-    tug: actorAt(spots.noseGear + 6, 0),
+    tug: actorAt(spots.noseGearAheadM + 6, 0),
     marshal: actorAt(...spots.marshal[0]),
     wing: actorAt(...spots.wing[0]),
   } as unknown as AircraftServiceEntry;

@@ -5,7 +5,7 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { createDispatchRouting, type DispatchRole, type DispatchRouting } from '../routing/dispatch-routing';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
-import { CREW_APPEARS, coupledTugPoseAt, showTowBar } from './nose-crew';
+import { CREW_APPEARS, coupledTugPoseAt, updateTowBar } from './nose-crew';
 import type { PlacementOptions } from './placement-rules';
 import {
   type AircraftServiceEntry,
@@ -41,10 +41,10 @@ export function dispatchOptionsFor(
   entry: AircraftServiceEntry,
   aircraftPose: GroundPose,
 ): PendingDispatchOptions {
-  startExitSearchIfNeeded(apron, entry, aircraftPose);
-  const exitSearch = entry.dispatchRouting;
-  if (!exitSearch) return { pending: true }; // the tug or a crew member is missing
-  const { status, routes, starts } = exitSearch;
+  startTeamExitSearchIfNeeded(apron, entry, aircraftPose);
+  const teamExitSearch = entry.dispatchRouting;
+  if (!teamExitSearch) return { pending: true }; // the tug or a crew member is missing
+  const { status, routes, starts } = teamExitSearch;
   if (status === 'ready') return { actorRoutes: routes, tugStart: starts.tug };
   return { pending: true, label: WAITING_LABELS[status], actors: starts };
 }
@@ -53,17 +53,21 @@ export function dispatchOptionsFor(
  * Starts the search for the paths on which the tug and the crew leave, if there has been none yet. Repeats a failed
  * search as soon as an obstacle has moved.
  */
-function startExitSearchIfNeeded(apron: Apron, entry: AircraftServiceEntry, aircraftPose: GroundPose): void {
+function startTeamExitSearchIfNeeded(apron: Apron, entry: AircraftServiceEntry, aircraftPose: GroundPose): void {
   const { dispatchRouting: lastSearch, dispatchVersion: searchedVersion } = entry;
   const mustRepeat = lastSearch?.failed && searchedVersion !== apron.getObstacleVersion(aircraftPose.point);
-  if (!lastSearch || mustRepeat) entry.dispatchRouting = startExitSearch(apron, entry, aircraftPose);
+  if (!lastSearch || mustRepeat) entry.dispatchRouting = startTeamExitSearch(apron, entry, aircraftPose);
 }
 
 /**
  * Starts the search for the paths on which the tug and the crew leave the aircraft. Returns null while one of them is
  * missing.
  */
-function startExitSearch(apron: Apron, entry: AircraftServiceEntry, aircraftPose: GroundPose): DispatchRouting | null {
+function startTeamExitSearch(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  aircraftPose: GroundPose,
+): DispatchRouting | null {
   const tug = entry.tug.object;
   const marshal = entry.marshal.object;
   const wing = entry.wing.object;
@@ -103,8 +107,8 @@ function entersVehicleBay({ fleet }: Apron, point: PlanPoint, start: PlanPoint):
 }
 
 /**
- * Whether another aircraft will roll over a member of the crew. This can happen, because the pushed aircraft stands on
- * a taxiway.
+ * Whether a crew member is in the predicted path of another aircraft. This can happen, because the pushback ends on a
+ * taxiway.
  */
 const isInAircraftPath = (apron: Apron, entry: AircraftServiceEntry, role: CrewRole, crewPose: GroundPose): boolean =>
   apron.aircraftPaths.isInPath(crewPose, role, entry.aircraft);
@@ -118,20 +122,21 @@ const isInAircraftPath = (apron: Apron, entry: AircraftServiceEntry, role: CrewR
 export function keepPushbackTeamAtAircraft(apron: Apron, entry: AircraftServiceEntry, time: number): void {
   // The search for the paths starts from where all three stand. Once it has begun, a replacement could not follow these
   // paths, because it would stand elsewhere.
-  const mayBringMissing = entry.dispatchRouting === null;
+  const hasExitSearchBegun = entry.dispatchRouting !== null;
+  const mayBringMissing = !hasExitSearchBegun;
   for (const role of CREW_ROLES) {
     const isMissing = !entry[role].object?.visible;
     if (isMissing && mayBringMissing) bringCrewMember(apron, entry, role);
-    keepCrewMember(apron, entry, role, time);
+    letCrewMemberWait(apron, entry, role, time);
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible) keepTug(apron, entry, tug);
   else if (tug && mayBringMissing) bringTug(apron, entry, tug);
-  showTowBar(entry, true);
+  updateTowBar(entry, true);
 }
 
-/** Lets a crew member wait at the aircraft, or sends them away if another aircraft is about to roll over them. */
-function keepCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRole, time: number): void {
+/** Lets a crew member wait at the aircraft, or sends them away if they are in the path of another aircraft. */
+function letCrewMemberWait(apron: Apron, entry: AircraftServiceEntry, role: CrewRole, time: number): void {
   const figure = entry[role].object;
   if (!figure?.visible) return;
   const mustGetAway = isInAircraftPath(apron, entry, role, groundPoseOf(figure, scratchPose));
@@ -146,8 +151,9 @@ function keepTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void
 
 /** Requests a tug. Shows it at the aircraft's nose when it has arrived. */
 function bringTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
-  const coupledPose = coupledTugPoseAt(entry, entry.ownerPose);
-  const hasArrived = requestVehicle(apron, entry, 'tug', coupledPose);
+  const { ownerPose: aircraftPose } = entry;
+  const coupledPose = coupledTugPoseAt(entry, aircraftPose);
+  const hasArrived = requestVehicle(apron, entry, 'tug', coupledPose) === 'ready';
   if (!hasArrived || !apron.canPlace(coupledPose.point, coupledPose.yaw, 'tug', tug, entry.aircraft)) return;
   entry.tugPose = coupledPose;
   tug.visible = true;
@@ -158,8 +164,9 @@ function bringTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): voi
 function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRole): void {
   const figure = acquireCrewMember(apron, entry, role);
   if (!figure) return;
-  for (const [ahead, right] of serviceSpotsOf(entry.profile)[role]) {
-    const spot = offsetPose(entry.ownerPose, ahead, right, Math.PI, scratchPose);
+  const { ownerPose: aircraftPose, profile } = entry;
+  for (const [ahead, right] of serviceSpotsOf(profile)[role]) {
+    const spot = offsetPose(aircraftPose, ahead, right, Math.PI, scratchPose);
     const isFree =
       apron.canPlace(spot.point, spot.yaw, role, figure, entry.aircraft) && !isInAircraftPath(apron, entry, role, spot);
     if (!isFree) continue;
@@ -184,30 +191,31 @@ export function followPushbackPlan(
   time: number,
 ): boolean {
   const planned = pushback.actors[role];
-  // `dispatchOptionsFor` has put this route into the plan.
+  // The cast is safe, because `dispatchOptionsFor` has put this route into the plan.
   if (planned) entry[role].exitRoute = planned.exitRoute as GroundPose[] | undefined;
   const mustLeave = !planned || planned.retiring;
   if (mustLeave) {
     withdrawServiceActor(apron, entry, role);
     return true;
   }
-  if (role === 'tug') return moveTug(apron, entry, planned);
+  if (role === 'tug') return showTugAsPlanned(apron, entry, planned);
   const mustStandStill = pushback.blocked === true;
   const plannedMotion = mustStandStill ? { ...planned, walkingSpeed: 0 } : planned;
-  return moveCrewMember(apron, entry, role, plannedMotion, time);
+  return showCrewMemberAsPlanned(apron, entry, role, plannedMotion, time);
 }
 
 /** Shows the tug at a planned pose. Returns false while there is no tug. */
-function moveTug(apron: Apron, entry: AircraftServiceEntry, planned: DispatchActorState): boolean {
+function showTugAsPlanned(apron: Apron, entry: AircraftServiceEntry, planned: DispatchActorState): boolean {
   const tug = acquireServiceVehicle(apron, entry, 'tug');
-  if (!tug || !requestVehicle(apron, entry, 'tug', planned)) return false;
+  const hasArrived = tug !== null && requestVehicle(apron, entry, 'tug', planned) === 'ready';
+  if (!hasArrived) return false;
   tug.visible = true;
   applyGroundPose(tug, planned);
   return true;
 }
 
 /** Shows a crew member at a planned pose. Returns false while the pose is not free, or all figures are in use. */
-function moveCrewMember(
+function showCrewMemberAsPlanned(
   apron: Apron,
   entry: AircraftServiceEntry,
   role: CrewRole,

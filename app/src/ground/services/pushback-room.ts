@@ -30,13 +30,13 @@ export function pushbackRoom(options: PushbackRoomOptions): number {
   const { layout, profile, model, data, standLayout, occupied } = options;
   const { center, u: forward } = layout;
   const isOnApron = ([x, z]: PlanPoint) => data.aprons.some(({ points }) => options.inside(points, x, z));
-  const hasRoomAfter = (metres: number) => {
+  const hasRoomWhenPushedBack = (metres: number) => {
     const pushedCenter: PlanPoint = [center[0] - forward[0] * metres, center[1] - forward[1] * metres];
     const pushedAircraft = options.footprint(model, pushedCenter, forward);
     return standLayout.clear(pushedAircraft, occupied) && pushedAircraft.wheels.every(isOnApron);
   };
   const maxMetres = Math.min(MAX_PUSHBACK.metres, MAX_PUSHBACK.aircraftLengths * profile.length);
   let metres = 0;
-  while (metres + STEP_M <= maxMetres && hasRoomAfter(metres + STEP_M)) metres += STEP_M;
+  while (metres + STEP_M <= maxMetres && hasRoomWhenPushedBack(metres + STEP_M)) metres += STEP_M;
   return metres >= MIN_PUSHBACK_M ? metres : 0;
 }

@@ -13,16 +13,18 @@ import type { AircraftPaths } from '../routing/aircraft-paths';
 import type { DispatchRouting } from '../routing/dispatch-routing';
 import type { PavementMap } from '../routing/pavement-map';
 import type { Clock, PathSearch } from '../routing/search';
-import { APRON_SURFACE_M, isCrew, SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
+import { APRON_HEIGHT_M, isCrew, SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { type CrewMotion, createGroundPose, type LaneMotion, type TowPose } from '../vehicles/motion';
 import { createTowBar } from '../vehicles/service-models';
-import { type ApronActors, type OwnerTags, tagOwner } from './actors';
+import { type AircraftTags, type ApronActors, tagWithAircraft } from './actors';
 import type { PlacementTest } from './placement-rules';
 
 export const SERVICE_ROLES = ['tug', 'fuel', 'baggage', 'marshal', 'wing'] as const;
 export type ServiceRole = (typeof SERVICE_ROLES)[number];
 /** The marshaller and the wing walker. */
 export type CrewRole = 'marshal' | 'wing';
+/** Whether the work at an aircraft can go on, or must wait for a vehicle or crew member. */
+export type Readiness = 'ready' | 'not ready';
 
 /** The straight lane on which a vehicle drives to its spot at an aircraft. */
 export type ServiceLane = {
@@ -83,7 +85,7 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
   Record<CrewRole, CrewSlot> & {
     key: string;
     /** Identifies the aircraft that a tap on a vehicle selects. */
-    owner: OwnerTags;
+    owner: AircraftTags;
     /** The group that holds the models of vehicles and people. */
     root: Group;
     /** The tow bar. */
@@ -103,7 +105,7 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     /** The pose of the tug at the aircraft's nose. Null while there is no tug. */
     tugPose: TowPose | null;
     /**
-     * Number of failed path searches of the tug until the last frame. After another failure, the tug gets a new pose.
+     * How many path searches of the tug had failed by the last frame. When one more fails, the tug gets a new pose.
      */
     tugFailures: number;
     /**
@@ -159,13 +161,13 @@ export function approachingTugOf({ fleet }: Apron, { tug }: AircraftServiceEntry
 /** When vehicles of a fleet are scarce, the kinds with smaller numbers are sent first. */
 const PRIORITY = { tug: 0, baggage: 1, fuel: 2 } satisfies Record<WorkingKind, number>;
 
-export function createServiceEntry(key: string, aircraft: Object3D, owner: OwnerTags): AircraftServiceEntry {
+export function createServiceEntry(key: string, aircraft: Object3D, owner: AircraftTags): AircraftServiceEntry {
   const tow = createTowBar();
   tow.visible = false;
   const root = new Group().add(tow);
-  root.position.y = APRON_SURFACE_M;
+  root.position.y = APRON_HEIGHT_M;
   skipMatricesWhileHidden(root);
-  tagOwner(root, owner);
+  tagWithAircraft(root, owner);
   const slot = (role: ServiceRole) => ({ object: null, poolKey: `${key}:${role}`, motion: null });
   return {
     key,
@@ -186,7 +188,7 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
     baggage: { ...slot('baggage'), isLaneUsable: false },
     marshal: { ...slot('marshal'), spotIndex: 0 },
     wing: { ...slot('wing'), spotIndex: 0 },
-    // Where they stand, and how they leave:
+    // Where the vehicles and people stand, and how they leave the aircraft:
     tugPose: null,
     tugFailures: 0,
     placementKey: undefined,
@@ -196,7 +198,7 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
 }
 
 function assignModel(entry: AircraftServiceEntry, role: ServiceRole, object: Object3D | null): Object3D | null {
-  if (object && object !== entry[role].object) tagOwner(object, entry.owner);
+  if (object && object !== entry[role].object) tagWithAircraft(object, entry.owner);
   entry[role].object = object;
   return object;
 }
@@ -206,7 +208,7 @@ export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry,
   const { object, poolKey } = entry[kind];
   if (object) return object;
   if (apron.vehiclePools) return assignModel(entry, kind, apron.vehiclePools[kind].acquire(poolKey, entry.root));
-  const ownModel = apron.actors.createModel(SERVICE_KINDS[kind].model);
+  const ownModel = apron.actors.addActor(SERVICE_KINDS[kind].model);
   ownModel.visible = false;
   entry.root.add(ownModel);
   return assignModel(entry, kind, ownModel);
@@ -218,8 +220,8 @@ export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, 
 const fleetRequest: Partial<FleetRequest> = {};
 
 /**
- * Requests a vehicle at a pose. Must be called again in every frame. Returns false until the vehicle can work there,
- * because the vehicles of a fleet must drive there first. `dueInS` is the time until the work begins.
+ * Requests a vehicle at a pose. Must be called again in every frame. Returns 'not ready' until the vehicle can work
+ * there, because the vehicles of a fleet must drive there first. `dueInS` is the time until the work begins.
  */
 export function requestVehicle(
   { fleet }: Apron,
@@ -227,8 +229,8 @@ export function requestVehicle(
   kind: WorkingKind,
   target: GroundPose,
   dueInS?: number,
-): boolean {
-  if (!fleet) return true; // the vehicle appears at the pose
+): Readiness {
+  if (!fleet) return 'ready'; // a vehicle without a fleet does not drive to the pose, but appears there
   fleetRequest.key = entry.key;
   fleetRequest.kind = kind;
   fleetRequest.target = target;
@@ -237,7 +239,7 @@ export function requestVehicle(
   fleetRequest.priority = PRIORITY[kind];
   fleetRequest.dueInS = dueInS;
   const hasArrived = fleet.request(entry[kind].object!, fleetRequest as FleetRequest);
-  return hasArrived;
+  return hasArrived ? 'ready' : 'not ready';
 }
 
 /** Sends a vehicle or person away from its aircraft. */

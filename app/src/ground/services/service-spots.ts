@@ -9,7 +9,7 @@ export type AircraftSpot = readonly [ahead: number, right: number];
 /** Where vehicles and people stand around an aircraft of one type. The first free place is used. */
 type ServiceSpots = {
   /** Position of the nose gear, metres ahead of the aircraft's middle. */
-  noseGear: number;
+  noseGearAheadM: number;
   marshal: readonly AircraftSpot[];
   wing: readonly AircraftSpot[];
   /**
@@ -21,7 +21,8 @@ type ServiceSpots = {
 };
 
 export const TOW_BAR_M = 5.8;
-const USUAL_NOSE_GEAR = 0.34; // share of the aircraft's length, for types whose landing gear is not known
+/** Distance of the nose gear from the aircraft's middle, as a share of the length. For types without known gear. */
+const USUAL_NOSE_GEAR = 0.34;
 const BEFORE_NOSE_M = 9;
 const NEARER_AT_WALL_M = 1; // if a wall is in the way, the marshaller stands this much nearer to the nose
 const BESIDE_M = { fuselage: 4.4, engine: 2.25, wingTipOnFoot: 3, wingTip: 3.5 };
@@ -67,7 +68,7 @@ function listSpots(profile: AircraftProfile): ServiceSpots {
   const frontHold = ALONG.frontHold * length + ROOM_M.frontHold;
   return {
     // `USUAL_NOSE_GEAR` is only a rough value. With it, the tug would touch the nose gear of a long aircraft.
-    noseGear: family ? gearLayoutFor(profile, family)[0].x : USUAL_NOSE_GEAR * length,
+    noseGearAheadM: family ? gearLayoutFor(profile, family)[0].x : USUAL_NOSE_GEAR * length,
     marshal: combineSpots([beforeNose, beforeNose - NEARER_AT_WALL_M], [0, 5, -5]),
     wing: [
       ...combineSpots([ALONG.wingTip * length], [-walkerAside, walkerAside]),

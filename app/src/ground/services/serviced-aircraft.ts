@@ -5,7 +5,7 @@ import type { ObservationTrack } from '../../aircraft/motion/track/observed-airc
 import { flightCodeKey } from '../../flights/flight-codes';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
-import type { OwnerTags } from './actors';
+import type { AircraftTags } from './actors';
 import type { ServicePlan } from './turnaround';
 
 /** An aircraft that may need ground services. Speeds are in km/h. */
@@ -37,33 +37,36 @@ export type ServicedAircraft = {
     Pick<ServicePlan, 'groundDispatch'>;
 };
 
-const identitiesByRow = new WeakMap<ScheduleRow, readonly string[]>();
-const NO_IDENTITY: readonly string[] = [];
+const flightKeysByRow = new WeakMap<ScheduleRow, readonly string[]>();
+const NO_FLIGHT_KEYS: readonly string[] = [];
 
 /**
  * Returns texts that identify a flight on its day: one for each of its flight codes. They are cached, because they are
  * needed in every frame.
  */
-function identitiesOf(row: ScheduleRow | null | undefined): readonly string[] {
-  if (!row?.date) return NO_IDENTITY;
-  const knownIdentities = identitiesByRow.get(row);
-  if (knownIdentities) return knownIdentities;
-  const identities = listIdentities(row);
-  identitiesByRow.set(row, identities);
-  return identities;
+function flightKeysOf(row: ScheduleRow | null | undefined): readonly string[] {
+  if (!row?.date) return NO_FLIGHT_KEYS;
+  const knownKeys = flightKeysByRow.get(row);
+  if (knownKeys) return knownKeys;
+  const flightKeys = createFlightKeys(row);
+  flightKeysByRow.set(row, flightKeys);
+  return flightKeys;
 }
 
-const listIdentities = ({ airport = 'RCTP', date, kind, code, aliases = [] }: ScheduleRow): string[] =>
+const createFlightKeys = ({ airport = 'RCTP', date, kind, code, aliases = [] }: ScheduleRow): string[] =>
   [code, ...aliases].flatMap((text) => (text ? [[airport, date, kind, flightCodeKey(text)].join('|')] : []));
 
 export function isSameServiceFlight(a: ScheduleRow | null | undefined, b: ScheduleRow | null | undefined): boolean {
-  const identitiesOfB = identitiesOf(b);
-  for (const identity of identitiesOf(a)) if (identitiesOfB.includes(identity)) return true;
+  const flightKeysOfB = flightKeysOf(b);
+  for (const flightKey of flightKeysOf(a)) if (flightKeysOfB.includes(flightKey)) return true;
   return false;
 }
 
-export const serviceRowOf = ({ flight, matchedService, arrivalCandidate }: ServicedAircraft): ScheduleRow | undefined =>
-  flight ?? matchedService ?? arrivalCandidate?.row;
+export const scheduleRowOf = ({
+  flight,
+  matchedService,
+  arrivalCandidate,
+}: ServicedAircraft): ScheduleRow | undefined => flight ?? matchedService ?? arrivalCandidate?.row;
 
 export const standsOnGround = ({ renderState, on_ground, flight }: ServicedAircraft): boolean =>
   renderState?.ground ?? on_ground ?? flight !== undefined;
@@ -71,16 +74,16 @@ export const standsOnGround = ({ renderState, on_ground, flight }: ServicedAircr
 export const groundSpeedOf = ({ groundPlan, renderState, speed_kmh }: ServicedAircraft): number =>
   groundPlan?.speed ?? renderState?.speed ?? speed_kmh ?? 0;
 
-/** Returns what marks vehicles and people as serving an aircraft, so that a tap on them selects it. */
-export const ownerTagsOf = ({ flight: parkedFlight, id: observedId = '' }: ServicedAircraft): OwnerTags =>
+/** Returns the tags for the vehicles and people that serve an aircraft. A tap on one of them selects the aircraft. */
+export const aircraftTagsOf = ({ flight: parkedFlight, id: observedId = '' }: ServicedAircraft): AircraftTags =>
   parkedFlight ? { boardingKey: parkedFlight.key ?? '' } : { flightId: observedId };
 
 /** Returns a key for the services at an aircraft. */
 export const serviceKeyOf = ({ flight: parkedFlight, id: observedId }: ServicedAircraft): string =>
   parkedFlight ? `parked:${parkedFlight.key}` : `observed:${observedId}`;
 
-/** The identities of all flights that the current call of `distinctServicedAircraft` has listed already. */
-const listedFlights = createReusableSet();
+/** The keys of all flights that the current call of `distinctServicedAircraft` has included already. */
+const includedFlights = createReusableSet();
 
 /**
  * Lists all visible aircraft, but each flight only once. An aircraft with position reports is preferred to one that is
@@ -90,18 +93,18 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   allAircraft: readonly Aircraft[],
   into: Aircraft[] = [],
 ): Aircraft[] {
-  listedFlights.clear();
-  const observedCount = appendUnlistedAircraft('observed', allAircraft, into, 0);
-  const count = appendUnlistedAircraft('parked', allAircraft, into, observedCount);
+  includedFlights.clear();
+  const observedCount = appendAircraftNotYetIncluded('observed', allAircraft, into, 0);
+  const count = appendAircraftNotYetIncluded('parked', allAircraft, into, observedCount);
   into.length = count; // not emptied at the start, because the array would then allocate its memory again
   return into;
 }
 
 /**
  * Writes the visible aircraft of one kind into a list, after its first `count` entries. Leaves out the flights that are
- * listed already. Returns the new number of entries.
+ * included already. Returns the new number of entries.
  */
-function appendUnlistedAircraft<Aircraft extends ServicedAircraft>(
+function appendAircraftNotYetIncluded<Aircraft extends ServicedAircraft>(
   kind: 'observed' | 'parked',
   allAircraft: readonly Aircraft[],
   into: Aircraft[],
@@ -111,17 +114,17 @@ function appendUnlistedAircraft<Aircraft extends ServicedAircraft>(
   for (const aircraft of allAircraft) {
     const kindOfAircraft = isParked(aircraft) ? 'parked' : 'observed';
     if (kindOfAircraft !== kind || !isShown(aircraft)) continue;
-    const identities = identitiesOf(serviceRowOf(aircraft));
-    if (isAnyListed(identities)) continue;
-    for (const identity of identities) listedFlights.add(identity);
+    const flightKeys = flightKeysOf(scheduleRowOf(aircraft));
+    if (isAnyIncluded(flightKeys)) continue;
+    for (const flightKey of flightKeys) includedFlights.add(flightKey);
     into[nextIndex] = aircraft;
     nextIndex++;
   }
   return nextIndex;
 }
 
-function isAnyListed(identities: readonly string[]): boolean {
-  for (const identity of identities) if (listedFlights.has(identity)) return true;
+function isAnyIncluded(flightKeys: readonly string[]): boolean {
+  for (const flightKey of flightKeys) if (includedFlights.has(flightKey)) return true;
   return false;
 }
 

@@ -5,7 +5,7 @@ import type { PlanPoint } from '../../core/plan';
 import { createServicePool } from '../fleet/service-pool';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Apron, createServiceEntry } from './service-entries';
-import { advanceExitSearch, isSearchingExit, updateSideVehicles } from './side-vehicles';
+import { advanceExitSearch, isSearchingForExit, updateSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 test('a fuel truck without a path away from an aircraft serves the next one, and returns when there may be a path', () => {
@@ -68,10 +68,10 @@ test('a fuel truck waits if its spot gets occupied while its path away from the 
   isSpotOccupied = true;
   entry.ownerPose = { point: [3, 0], yaw: 0 };
   expect(isTruckThereAt(0.1)).toBe(false);
-  while (isSearchingExit(entry)) advanceExitSearch(entry, 500);
+  while (isSearchingForExit(entry)) advanceExitSearch(entry, 500);
   expect(isTruckThereAt(0.2)).toBe(false);
   isSpotOccupied = false;
   expect(isTruckThereAt(3)).toBe(false);
-  while (isSearchingExit(entry)) advanceExitSearch(entry, 500);
+  while (isSearchingForExit(entry)) advanceExitSearch(entry, 500);
   expect(isTruckThereAt(3.1)).toBe(true);
 });

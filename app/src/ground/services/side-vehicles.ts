@@ -33,6 +33,7 @@ import {
   acquireServiceVehicle,
   approachingTugOf,
   type ExitSearch,
+  type Readiness,
   requestVehicle,
   type ServiceLane,
   withdrawServiceActor,
@@ -44,8 +45,8 @@ import type { ServicePlan } from './turnaround';
 // leads through the spot. When they leave, they follow a path that a search has found.
 
 const SIDE_KINDS = ['fuel', 'baggage'] as const;
-type SideKind = (typeof SIDE_KINDS)[number];
-type SideSlot = AircraftServiceEntry[SideKind];
+type SideVehicle = (typeof SIDE_KINDS)[number];
+type SideSlot = AircraftServiceEntry[SideVehicle];
 
 /** Direction of the vehicle at its spot, relative to the aircraft. */
 const TURN_AT_SPOT = { fuel: Math.PI, baggage: 0 };
@@ -53,15 +54,18 @@ const TURN_AT_SPOT = { fuel: Math.PI, baggage: 0 };
 const FARTHEST_END_M = { fuel: 5, baggage: 12 };
 /** If a spot is not free, the vehicle may stand this many metres farther back. */
 const SHIFTS_BACK_M = [0, 3, 6, 9, 12];
-/** Possible distances from a spot to each end of its lane. The longest free lane is used. */
+/**
+ * A vehicle drives to its spot on a straight lane, with the spot in the middle. These are the possible distances from
+ * the spot to each end of the lane. The longest free lane is used.
+ */
 const LANE_HALF_LENGTHS_M = [12, 8, 4, 2, 1, 0.5];
 export const FORWARDS = 1;
 const IN_REVERSE = -1;
 /**
- * At airports with a fleet, a baggage train drives into its lane from behind. There must be room for it at these
- * distances behind the lane.
+ * At airports with a fleet, a baggage train drives to the beginning of its lane. There must be room for it at these
+ * distances before the lane.
  */
-const ROOM_BEHIND_LANE_M = [8, 16];
+const ROOM_BEFORE_LANE_M = [8, 16];
 const LANE_STEP_M = 2;
 /** If there was no free spot for a vehicle, the next search for one begins after this time. */
 const LOOK_AGAIN_S = 2;
@@ -73,8 +77,8 @@ const ROOM_TO_PASS_M = 1;
 /** Number of poses on a path that is as long as a baggage train. */
 const POSES_IN_TRAIN_LENGTH = 26;
 const WHEN_APPEARING: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
-const WHEN_TAKING_OVER: PlacementOptions = { nearbyWithdrawal: true };
-const FOR_SEARCHES: PlacementOptions = { nearbyWithdrawal: true, strict: true };
+const WHEN_ARRIVING: PlacementOptions = { nearbyWithdrawal: true };
+const FOR_PATH_SEARCH: PlacementOptions = { nearbyWithdrawal: true, strict: true };
 
 // ── Room for other vehicles ──
 
@@ -105,13 +109,13 @@ function pathTouchesBox(
 
 /**
  * Whether a box blocks the path of a vehicle that is leaving its aircraft. Only vehicles that have not moved for
- * `minStandingS` seconds count.
+ * `minVehicleStandingS` seconds count.
  */
-function isOnExitPath(apron: Apron, box: OrientedBox, minStandingS = 0): boolean {
+function isOnPathOfLeavingVehicle(apron: Apron, box: OrientedBox, minVehicleStandingS = 0): boolean {
   for (const leaving of apron.leavingActors.records) {
     const { person: isPerson, travel: secondsSinceStart, lastMovedAtS } = leaving;
     const standingS = secondsSinceStart - lastMovedAtS;
-    if (isPerson || standingS < minStandingS) continue;
+    if (isPerson || standingS < minVehicleStandingS) continue;
     if (isOnRemainingPath(leaving, box)) return true;
   }
   return false;
@@ -127,7 +131,7 @@ function isOnRemainingPath({ kind, route, routeIndex, knownPath }: WithdrawalRec
 const firstOccupiedIndex = (tractorIndex: number): number => Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH);
 
 /** Whether a box blocks the path on which the fuel truck or the baggage train beside an aircraft will leave. */
-function isOnPlannedExitPath({ motion, exit }: SideSlot, kind: SideKind, box: OrientedBox): boolean {
+function isOnPlannedExitPath({ motion, exit }: SideSlot, kind: SideVehicle, box: OrientedBox): boolean {
   const isVehicleBesideAircraft = motion !== null;
   return isVehicleBesideAircraft && pathTouchesBox(exit?.search.path, kind, box);
 }
@@ -145,7 +149,7 @@ export function blocksOthers(
   const box = boxWithRoomToPass(kind, place);
   const approachingTug = approachingTugOf(apron, entry);
   return (
-    isOnExitPath(apron, box) ||
+    isOnPathOfLeavingVehicle(apron, box) ||
     pathTouchesBox(approachingTug?.route, 'tug', box, approachingTug?.routeIndex) ||
     isOnPlannedExitPath(entry.fuel, 'fuel', box) ||
     isOnPlannedExitPath(entry.baggage, 'baggage', box)
@@ -159,10 +163,10 @@ export function blocksOthers(
 const mustLeaveForOthers = (
   apron: Apron,
   { aircraft }: AircraftServiceEntry,
-  kind: SideKind,
+  kind: SideVehicle,
   place: GroundPose,
 ): boolean =>
-  isOnExitPath(apron, boxWithRoomToPass(kind, place), MAX_WAIT_S) ||
+  isOnPathOfLeavingVehicle(apron, boxWithRoomToPass(kind, place), MAX_WAIT_S) ||
   apron.aircraftPaths.isInPath(place, kind, aircraft);
 
 // ── The spot beside the aircraft, and the lane through it ──
@@ -184,7 +188,7 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
 function findPoseBesideAircraft(
   apron: Apron,
   entry: AircraftServiceEntry,
-  kind: SideKind,
+  kind: SideVehicle,
   [ahead, right]: AircraftSpot,
 ): GroundPose | undefined {
   for (const shiftBackM of SHIFTS_BACK_M) {
@@ -195,7 +199,7 @@ function findPoseBesideAircraft(
 }
 
 /** Whether a vehicle can work at a pose beside the aircraft, without being in the way of others. */
-function canWorkAt(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, pose: GroundPose): boolean {
+function canWorkAt(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle, pose: GroundPose): boolean {
   const hasRoom =
     isOnPaving(apron, pose, kind) &&
     apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, WHEN_APPEARING);
@@ -220,11 +224,11 @@ export function findServiceLane(
   // Vehicles of a fleet need a lane without obstacles. All others test for obstacles while they drive along the lane.
   const mustAvoidObstacles = apron.fleet !== null;
   const isClearOfObstacles = ({ point, yaw }: GroundPose) =>
-    apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, FOR_SEARCHES);
-  const isFree = (pose: GroundPose) =>
+    apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, FOR_PATH_SEARCH);
+  const isPoseUsable = (pose: GroundPose) =>
     isOnPaving(apron, pose, kind) && (!mustAvoidObstacles || isClearOfObstacles(pose));
   for (const halfLength of LANE_HALF_LENGTHS_M) {
-    const exitDirection = findExitDirection(spot, halfLength, isFree);
+    const exitDirection = findExitDirection(spot, halfLength, isPoseUsable);
     if (exitDirection !== undefined) return { spot, distance: halfLength, exitDirection };
   }
   return undefined;
@@ -237,39 +241,40 @@ export function findServiceLane(
 function findExitDirection(
   spot: GroundPose,
   halfLength: number,
-  isFree: (pose: GroundPose) => boolean,
+  isPoseUsable: (pose: GroundPose) => boolean,
 ): number | undefined {
   const stepM = Math.min(LANE_STEP_M, halfLength);
   for (let metresPastSpot = -halfLength; metresPastSpot <= halfLength; metresPastSpot += stepM) {
-    if (isFree(offsetPose(spot, metresPastSpot))) continue;
-    const canReachSpot = metresPastSpot > 0;
-    return canReachSpot ? IN_REVERSE : undefined;
+    const isBlocked = !isPoseUsable(offsetPose(spot, metresPastSpot));
+    if (!isBlocked) continue;
+    const isBlockedPastSpot = metresPastSpot > 0;
+    return isBlockedPastSpot ? IN_REVERSE : undefined;
   }
   return FORWARDS;
 }
 
-/** Whether there is room behind a lane for a baggage train to drive into it. */
-const hasRoomBehindLane = (
+/** Whether there is room before the beginning of a lane, so that a baggage train can drive into it. */
+const hasRoomBeforeLane = (
   apron: Apron,
   { baggage, aircraft }: AircraftServiceEntry,
-  { spot, distance }: ServiceLane,
+  { spot, distance: halfLaneLength }: ServiceLane,
 ): boolean =>
-  ROOM_BEHIND_LANE_M.every((metres) => {
-    const { point, yaw } = offsetPose(spot, -distance - metres);
-    return apron.canPlace(point, yaw, 'baggage', baggage.object, aircraft, FOR_SEARCHES);
+  ROOM_BEFORE_LANE_M.every((metresBeforeLane) => {
+    const { point, yaw } = offsetPose(spot, -halfLaneLength - metresBeforeLane);
+    return apron.canPlace(point, yaw, 'baggage', baggage.object, aircraft, FOR_PATH_SEARCH);
   });
 
 /** Returns the lane through the first spot that the vehicle can reach and leave. */
-function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): ServiceLane | undefined {
+function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle): ServiceLane | undefined {
   const { fleet: spotsToDriveTo, pools: spotsToAppearAt } = serviceSpotsOf(entry.profile);
   const drivesToAircraft = apron.fleet !== null;
-  const entersFromBehind = drivesToAircraft && kind === 'baggage';
+  const needsRoomBeforeLane = drivesToAircraft && kind === 'baggage';
   const spots = drivesToAircraft ? spotsToDriveTo : spotsToAppearAt;
   for (const spot of spots[kind]) {
     const pose = findPoseBesideAircraft(apron, entry, kind, spot);
     const lane = pose && findServiceLane(apron, entry, kind, pose);
     if (!lane) continue;
-    const canEnterLane = !entersFromBehind || hasRoomBehindLane(apron, entry, lane);
+    const canEnterLane = !needsRoomBeforeLane || hasRoomBeforeLane(apron, entry, lane);
     if (canEnterLane) return lane;
   }
   return undefined;
@@ -279,11 +284,12 @@ function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): Se
  * Chooses the lane of a vehicle. At airports without a fleet, this function also starts the search for the path on
  * which the vehicle will leave. The vehicle may not use the lane before this search has succeeded.
  */
-function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): void {
+function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle, time: number): void {
   const slot = entry[kind];
   const lane = findLane(apron, entry, kind);
   slot.lane = lane;
-  const needsExitPath = !apron.fleet && apron.pavement.available;
+  const drivesHomeByItself = apron.fleet !== null;
+  const needsExitPath = !drivesHomeByItself && apron.pavement.available;
   if (!lane || !needsExitPath) {
     slot.isLaneUsable = lane !== undefined;
     return;
@@ -295,8 +301,8 @@ function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, t
 }
 
 /**
- * Whether a search for a path away from the aircraft began at the spot of this lane, and the aircraft has not moved
- * since.
+ * Whether the last search for a path away from the aircraft began at the spot in the middle of this lane, and the
+ * aircraft has not moved since.
  */
 const isSearchFromLane = (lastSearch: ExitSearch, entry: AircraftServiceEntry, { spot }: ServiceLane): boolean =>
   lastSearch.placementKey === entry.placementKey && isSamePose(lastSearch.spot, spot);
@@ -309,7 +315,7 @@ const isSamePose = (a: GroundPose, b: GroundPose): boolean =>
 function startExitSearch(
   apron: Apron,
   entry: AircraftServiceEntry,
-  kind: SideKind,
+  kind: SideVehicle,
   { spot, exitDirection }: ServiceLane,
   time: number,
 ): ExitSearch {
@@ -318,7 +324,7 @@ function startExitSearch(
   const mayTurnInReverse = kind !== 'baggage';
   const isPointFree = (point: PlanPoint) => apron.isPointFree(point, kind, vehicle, aircraft);
   const isPoseFree = (point: PlanPoint, yaw: number) =>
-    apron.canPlace(point, yaw, kind, vehicle, aircraft, FOR_SEARCHES);
+    apron.canPlace(point, yaw, kind, vehicle, aircraft, FOR_PATH_SEARCH);
   const search = createExitSearch({
     ...spot,
     direction: exitDirection,
@@ -335,12 +341,12 @@ function startExitSearch(
 const isSearchPending = ({ exit }: SideSlot): boolean => exit?.search.status === 'pending';
 
 /** Whether a search for a path away from the aircraft is running. */
-export const isSearchingExit = ({ fuel, baggage }: AircraftServiceEntry): boolean =>
+export const isSearchingForExit = ({ fuel, baggage }: AircraftServiceEntry): boolean =>
   isSearchPending(fuel) || isSearchPending(baggage);
 
 /**
  * Continues the search for a path on which the baggage train or the fuel truck can leave. Call only while
- * `isSearchingExit` is true.
+ * `isSearchingForExit` is true.
  */
 export function advanceExitSearch({ fuel, baggage }: AircraftServiceEntry, maxIterations: number): void {
   const slot = isSearchPending(baggage) ? baggage : fuel;
@@ -395,14 +401,14 @@ export function updateSideVehicles(
   }
   for (const kind of SIDE_KINDS) {
     if (plan[kind]) updateSideVehicle(apron, entry, kind, mayChooseLanes, time, dt);
-    else dismissSideVehicle(apron, entry, kind);
+    else withdrawSideVehicle(apron, entry, kind);
   }
 }
 
 function updateSideVehicle(
   apron: Apron,
   entry: AircraftServiceEntry,
-  kind: SideKind,
+  kind: SideVehicle,
   mayChooseLane: boolean,
   time: number,
   dt: number,
@@ -411,7 +417,7 @@ function updateSideVehicle(
   const hasFoundNoExitPath = slot.exit?.search.status === 'blocked';
   if (hasFoundNoExitPath) {
     if (slot.object) {
-      withdrawServiceActor(apron, entry, kind); // the vehicle can serve other aircraft now
+      withdrawServiceActor(apron, entry, kind); // makes the vehicle available for other aircraft
       return;
     }
     const canSearchAgain = mayChooseLane && isExitSearchWorthRepeating(apron, entry, slot.exit!, time);
@@ -420,7 +426,7 @@ function updateSideVehicle(
   }
   const vehicle = acquireServiceVehicle(apron, entry, kind);
   if (!vehicle) {
-    dismissSideVehicle(apron, entry, kind);
+    withdrawSideVehicle(apron, entry, kind);
     return;
   }
   const poseOnLane = slot.motion;
@@ -428,13 +434,16 @@ function updateSideVehicle(
   if (mayChooseLane && needsLane) chooseLane(apron, entry, kind, time);
   // The vehicles of a fleet give way to others by themselves.
   const mustLeave = !apron.fleet && poseOnLane !== null && mustLeaveForOthers(apron, entry, kind, poseOnLane);
-  const canWork = slot.isLaneUsable && !mustLeave && requestVehicleOnLane(apron, entry, kind);
-  if (canWork) driveToSpot(apron, entry, kind, vehicle, dt);
+  const canWork = slot.isLaneUsable && !mustLeave && requestVehicleOnLane(apron, entry, kind) === 'ready';
+  if (canWork) driveTowardsSpot(apron, entry, kind, vehicle, dt);
   else if (poseOnLane) withdrawServiceActor(apron, entry, kind);
 }
 
-/** Whether a vehicle is already driving to the aircraft, or its path away from there is being searched. */
-function isPreparing({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKind, vehicle: Object3D): boolean {
+/**
+ * Whether a vehicle is not ready yet. A vehicle of a fleet is still driving to the aircraft. For any other one, the
+ * search for its path away from the aircraft is still running.
+ */
+function isPreparing({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideVehicle, vehicle: Object3D): boolean {
   if (fleet) return fleet.jobs.has(vehicle);
   return isSearchPending(entry[kind]) && entry[kind].exit!.placementKey === entry.placementKey;
 }
@@ -442,29 +451,35 @@ function isPreparing({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKi
 const scratchPose = createGroundPose();
 
 /**
- * Requests a vehicle at the start of its lane. Returns true when the vehicle has arrived there. A vehicle that is
+ * Requests a vehicle at the start of its lane. The vehicle is ready when it has arrived there. A vehicle that is
  * already on the lane must be requested again in each frame, where it is now. Otherwise it would be sent home.
  */
-function requestVehicleOnLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): boolean {
+function requestVehicleOnLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle): Readiness {
   const { motion: poseOnLane, lane } = entry[kind];
   if (poseOnLane) return requestVehicle(apron, entry, kind, poseOnLane);
-  const { spot, distance } = lane!;
-  const startOfLane = offsetPose(spot, -distance, 0, 0, scratchPose);
+  const { spot, distance: halfLaneLength } = lane!;
+  const startOfLane = offsetPose(spot, -halfLaneLength, 0, 0, scratchPose);
   return requestVehicle(apron, entry, kind, startOfLane);
 }
 
-function dismissSideVehicle(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): void {
+function withdrawSideVehicle(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle): void {
   withdrawServiceActor(apron, entry, kind);
   entry[kind].isLaneUsable = false;
   entry[kind].exit = undefined;
 }
 
-export function dismissSideVehicles(apron: Apron, entry: AircraftServiceEntry): void {
-  for (const kind of SIDE_KINDS) dismissSideVehicle(apron, entry, kind);
+export function withdrawSideVehicles(apron: Apron, entry: AircraftServiceEntry): void {
+  for (const kind of SIDE_KINDS) withdrawSideVehicle(apron, entry, kind);
 }
 
 /** Moves a vehicle along its lane to its spot for one frame, in short steps. */
-function driveToSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, vehicle: Object3D, dt: number): void {
+function driveTowardsSpot(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  kind: SideVehicle,
+  vehicle: Object3D,
+  dt: number,
+): void {
   const slot = entry[kind];
   if (!slot.motion) slot.motion = enterLane(apron, entry, kind, vehicle);
   if (!slot.motion) return;
@@ -490,11 +505,11 @@ function stepTowardsSpot(motion: LaneMotion, seconds: number): LaneMotion {
 }
 
 /** Places a vehicle at the start of its lane. Returns null if something is in the way. */
-function enterLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, vehicle: Object3D): LaneMotion | null {
-  const { spot, distance, exitDirection } = entry[kind].lane!;
-  const start = createLaneMotion(spot, -distance, distance, exitDirection);
+function enterLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle, vehicle: Object3D): LaneMotion | null {
+  const { spot, distance: halfLaneLength, exitDirection } = entry[kind].lane!;
+  const start = createLaneMotion(spot, -halfLaneLength, halfLaneLength, exitDirection);
   const hasDrivenHere = apron.fleet !== null;
-  const options = hasDrivenHere ? WHEN_TAKING_OVER : WHEN_APPEARING;
+  const options = hasDrivenHere ? WHEN_ARRIVING : WHEN_APPEARING;
   if (!apron.canPlace(start.point, start.yaw, kind, vehicle, entry.aircraft, options)) return null;
   if (hasDrivenHere) moveVehicle(vehicle, start);
   else {

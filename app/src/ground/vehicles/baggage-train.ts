@@ -84,7 +84,7 @@ export function resetBaggageTrain(model: Object3D): void {
 export const baggageTrainState = (model: Object3D): BaggageTrainState | null => baggageTrainOf(model)?.state ?? null;
 
 /** Whether the carts are straight behind the tractor. Always true for other vehicles. */
-export function isStraight(model: Object3D): boolean {
+export function isBaggageTrainStraight(model: Object3D): boolean {
   const state = baggageTrainState(model);
   if (!state) return true;
   return state.carts.every(({ yaw }) => Math.abs(wrapAngle(yaw - state.tractor.yaw)) <= BENT_RAD);
@@ -110,9 +110,9 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
 }
 
 /**
- * Whether a baggage train can reverse to a pose on the path on which it came. The carts then go back the way they came,
- * too: `recordedState` is the state of the train at the next recorded point of that path. If the result is true,
- * `moveBaggageTrain` with the same pose makes this move. Always returns true for other vehicles.
+ * Whether a baggage train can reverse to a pose on the path on which it came, so that its carts go back the way they
+ * came, too. `recordedState` is the recorded state of the train at the point to which it is reversing. If the result is
+ * true, `moveBaggageTrain` with the same pose makes this move. Always returns true for other vehicles.
  */
 export function previewBaggageTrainPath(
   model: Object3D,
@@ -158,7 +158,7 @@ export function baggageTrainBoxes(model: Object3D, margin = DEFAULT_MARGIN_M): O
   return state && boxesOfTrain(state, margin);
 }
 
-const pose = createGroundPose();
+const scratchPose = createGroundPose();
 
 /**
  * Returns the boxes that a vehicle or person covers on the ground. A baggage train has four, all others have one. The
@@ -172,8 +172,8 @@ export function serviceBoxesOf(
 ): OrientedBox[] {
   const state = baggageTrainState(model);
   if (state) return boxesOfTrain(state, margin, into);
-  groundPoseOf(model, pose);
-  serviceFootprint(pose.point, pose.yaw, kind, margin, into[0]);
+  const { point, yaw } = groundPoseOf(model, scratchPose);
+  serviceFootprint(point, yaw, kind, margin, into[0]);
   return into;
 }
 

@@ -76,7 +76,8 @@ function createGlow(position: Point): SoftLights {
 /** Gives the beacons of a copied vehicle their own materials, because each vehicle fades independently. */
 export function giveBeaconsOwnMaterials(copy: Object3D, source: Object3D): void {
   for (const [index, part] of copy.children.entries()) {
-    const isGlow = Boolean(part.userData.tugWarningSide);
+    const { tugWarningSide: glowSide }: BeaconData = part.userData;
+    const isGlow = glowSide !== undefined;
     if (!isGlow) continue;
     const glow = part as SoftLights;
     glow.material = glow.material.clone();

@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import { distance, type PlanPoint } from '../../core/plan';
-import { isStraight } from './baggage-train';
+import { isBaggageTrainStraight } from './baggage-train';
 import { SERVICE_KINDS } from './kinds';
 import { createGroundPose, groundPoseOf, metresAheadOf, offsetPose, setGroundPose } from './motion';
 
@@ -11,19 +11,21 @@ const TRACTOR_CORNERS = [
 ] as const;
 
 const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
-/** Result of the test below for poses at which the path search must use its usual test. */
+/**
+ * The test for bent trains returns this for poses at which the train is straight. The search then uses its own test.
+ */
 const USE_USUAL_TEST = undefined;
 
 /**
- * Creates a test for path searches: can a baggage train that is bent now drive to a pose? The train only becomes
- * straight after it has driven its own length. Until then, a search does not know where the carts are, so only the
- * tractor is tested, with `isPointFree`. Where the train is straight, the usual test of the search decides.
+ * Creates a test for path searches: whether a baggage train whose carts are not in line at the start can drive to a
+ * pose. The train only becomes straight after it has driven its own length. Until then, a search does not know where
+ * the carts are, so only the tractor is tested, with `isPointFree`.
  */
 export function createMoveTestForBentTrain(
   baggageTrain: Object3D,
   isPointFree: ((point: PlanPoint) => boolean) | undefined,
 ): (point: PlanPoint, yaw: number) => boolean | typeof USE_USUAL_TEST {
-  if (isStraight(baggageTrain) || !isPointFree) return () => USE_USUAL_TEST;
+  if (isBaggageTrainStraight(baggageTrain) || !isPointFree) return () => USE_USUAL_TEST;
   const start = groundPoseOf(baggageTrain);
   const tractor = createGroundPose();
   return (point, yaw) => {

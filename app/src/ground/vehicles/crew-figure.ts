@@ -38,19 +38,19 @@ function buildLeg(side: number): Group {
   const leg = joint(0.8, 0.12 * side, { legSign: side, runtimeArticulation: true });
   const trousers = withVertexColor(new BoxGeometry(0.17, 0.6, 0.17).translate(0, -0.3, 0), 'slate');
   const shoe = withVertexColor(new BoxGeometry(0.3, 0.13, 0.2).translate(0.06, -0.66, 0), 'rubber');
-  return leg.add(limb(mergeGeometries([trousers, shoe]), 'mixed'));
+  return leg.add(createBodyPart(mergeGeometries([trousers, shoe]), 'mixed'));
 }
 
 function buildStiffArm(side: number): Group {
-  const arm = limb(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange');
+  const arm = createBodyPart(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange');
   return shoulder(side).add(arm, buildWand(0.7));
 }
 
 function buildArmWithElbow(side: number): Group {
-  const upperArm = limb(new BoxGeometry(0.12, 0.28, 0.12).translate(0, 0.14, 0), 'orange');
+  const upperArm = createBodyPart(new BoxGeometry(0.12, 0.28, 0.12).translate(0, 0.14, 0), 'orange');
   const sleeve = withVertexColor(new BoxGeometry(0.1, 0.23, 0.1).translate(0, 0.115, 0), 'orange');
   const hand = withVertexColor(new SphereGeometry(0.065, 8, 6).translate(0, 0.27, 0), 'skin');
-  const forearm = limb(mergeGeometries([sleeve, hand]), 'mixed');
+  const forearm = createBodyPart(mergeGeometries([sleeve, hand]), 'mixed');
   const elbow = joint(0.28, 0, { crewElbow: true }).add(forearm, buildWand(0.45));
   return shoulder(side).add(upperArm, elbow);
 }
@@ -58,7 +58,7 @@ function buildArmWithElbow(side: number): Group {
 const shoulder = (side: number): Group => joint(1.3, 0.24 * side, { sign: side, runtimeArticulation: true });
 
 function buildWand(height: number): Mesh {
-  const wand = limb(new CylinderGeometry(0.035, 0.035, 0.42, 6), 'lime');
+  const wand = createBodyPart(new CylinderGeometry(0.035, 0.035, 0.42, 6), 'lime');
   wand.userData.crewWand = true;
   wand.position.y = height;
   return wand;
@@ -71,7 +71,7 @@ function joint(y: number, z: number, userData: Record<string, unknown>): Group {
   return group;
 }
 
-function limb(shape: BufferGeometry, material: ServiceMaterial): Mesh {
+function createBodyPart(shape: BufferGeometry, material: ServiceMaterial): Mesh {
   const mesh = new Mesh(shape, SERVICE_MATERIALS[material]);
   mesh.castShadow = true;
   mesh.receiveShadow = true;
@@ -115,7 +115,7 @@ export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GES
   const { isWalking, distance } = updateWalk(figure, motion, time);
   const swing = isWalking ? Math.sin((distance * Math.PI) / PACE_M) : 0; // −1 to 1
   const { signal } = motion;
-  const holdsWands = !signal;
+  const holdsWands = !signal; // a figure gives the other signals with its bare hands
   for (const part of figure.children) {
     const { legSign: legSide, sign: armSide } = part.userData; // −1 left, 1 right
     if (legSide) part.rotation.z = swing * legSide * SWING_RAD.leg;
@@ -161,11 +161,14 @@ function updateWalk(figure: Object3D, motion: CrewGesture, time: number): Walk {
 /**
  * Returns how fast a figure walks, m/s. If its motion does not say that, the speed is measured since the last update.
  */
-function walkingSpeedOf(motion: CrewGesture, walkedM: number, elapsedS: number): number {
-  if (motion.walkingSpeed !== undefined) return motion.walkingSpeed;
+function walkingSpeedOf(
+  { walkingSpeed: actualSpeed, speed: wantedSpeed = 0 }: CrewGesture,
+  walkedM: number,
+  elapsedS: number,
+): number {
+  if (actualSpeed !== undefined) return actualSpeed;
   const isMeasurable = elapsedS > 0 && elapsedS < MAX_BETWEEN_UPDATES.s;
-  if (isMeasurable) return walkedM / elapsedS;
-  return motion.speed ?? 0; // the speed that the figure wants to reach
+  return isMeasurable ? walkedM / elapsedS : wantedSpeed;
 }
 
 /** Bends the elbow of an arm, and shows or hides the wand in its hand. Looks for both in all parts of the arm. */

@@ -32,6 +32,6 @@ export const isCrew = (kind: ServiceVehicleKind): kind is 'marshal' | 'wing' => 
  * Height at which vehicles and people stand. It is slightly above every layer of paving and markings, so that these do
  * not cover wheels and feet.
  */
-export const APRON_SURFACE_M = 0.27;
+export const APRON_HEIGHT_M = 0.27;
 /** Vehicles and people are hidden if they are farther away from the camera. */
 export const SERVICES_VISIBLE_WITHIN_M = 1100;

@@ -7,8 +7,8 @@ export type MaterialFade = {
   dispose(): void;
 };
 
-/** A faded material, with the values that it has at full opacity. */
-type FadedMaterial = { material: Material } & Pick<Material, 'opacity' | 'transparent' | 'depthWrite'>;
+/** A material that can fade, with the values that it has at full opacity. */
+type FadableMaterial = { material: Material } & Pick<Material, 'opacity' | 'transparent' | 'depthWrite'>;
 type PartWithMaterial = Object3D & { material: Material | Material[] };
 
 const MIN_OPACITY_WITH_SHADOW = 0.5;
@@ -21,21 +21,24 @@ export const serviceFadeOut = (t: number, start = 5, length = 3): number =>
   1 - MathUtils.smoothstep(t, start, start + length);
 
 /** Fades an object in and out. Uses copies of its materials, because other objects may share them. */
-export function createMaterialFade(object: Object3D, { clone = true }: { clone?: boolean } = {}): MaterialFade {
-  const fadedMaterials = new Map<Material, FadedMaterial>();
+export function createMaterialFade(
+  object: Object3D,
+  { clone: mustCloneMaterials = true }: { clone?: boolean } = {},
+): MaterialFade {
+  const fadableMaterials = new Map<Material, FadableMaterial>();
   const originalMaterials: { node: PartWithMaterial; original: Material | Material[] }[] = [];
   const meshes: { mesh: Mesh; castShadow: boolean }[] = [];
   let disposed = false;
   let shownOpacity: number | undefined;
 
-  function fadedMaterialFor(original: Material): Material {
-    const known = fadedMaterials.get(original);
+  function fadableMaterialOf(original: Material): Material {
+    const known = fadableMaterials.get(original);
     if (known) return known.material;
     const { opacity, transparent, depthWrite } = original;
-    const material = clone ? original.clone() : original;
+    const material = mustCloneMaterials ? original.clone() : original;
     // Otherwise three.js compiles two more shader programs, for back and front faces.
     material.forceSinglePass = true;
-    fadedMaterials.set(original, { material, opacity, transparent, depthWrite });
+    fadableMaterials.set(original, { material, opacity, transparent, depthWrite });
     return material;
   }
   object.traverse((part) => {
@@ -45,7 +48,7 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
     if (!node.material) return;
     const { material: original } = node;
     originalMaterials.push({ node, original });
-    node.material = Array.isArray(original) ? original.map(fadedMaterialFor) : fadedMaterialFor(original);
+    node.material = Array.isArray(original) ? original.map(fadableMaterialOf) : fadableMaterialOf(original);
   });
 
   function set(opacity: number): void {
@@ -55,7 +58,7 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
     if (share === shownOpacity) return;
     shownOpacity = share;
     const isFaded = share < 1;
-    for (const valuesAtFullOpacity of fadedMaterials.values()) {
+    for (const valuesAtFullOpacity of fadableMaterials.values()) {
       const { material } = valuesAtFullOpacity;
       const transparent = valuesAtFullOpacity.transparent || isFaded;
       if (material.transparent !== transparent) material.needsUpdate = true;
@@ -73,7 +76,7 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
       set(1);
       disposed = true;
       for (const { node, original } of originalMaterials) node.material = original;
-      if (clone) for (const { material } of fadedMaterials.values()) material.dispose();
+      if (mustCloneMaterials) for (const { material } of fadableMaterials.values()) material.dispose();
     },
   };
 }

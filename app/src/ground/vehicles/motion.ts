@@ -119,9 +119,10 @@ export function followTowPose(
 }
 
 /** Returns the direction of the tow bar, from the nose gear to the tug, after the nose gear has moved. */
-function barHeadingAfterMove(before: TowPose, noseGear: PlanPoint, barLength: number): number {
-  const dx = noseGear[0] - before.anchor[0];
-  const dz = noseGear[1] - before.anchor[1];
+function barHeadingAfterMove(before: TowPose, noseGearAfter: PlanPoint, barLength: number): number {
+  const { anchor: noseGearBefore } = before;
+  const dx = noseGearAfter[0] - noseGearBefore[0];
+  const dz = noseGearAfter[1] - noseGearBefore[1];
   const steps = Math.max(1, Math.ceil(Math.hypot(dx, dz) / TOW.stepM));
   let { heading } = before;
   for (let step = 0; step < steps; step++) {

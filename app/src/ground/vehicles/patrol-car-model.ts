@@ -23,7 +23,7 @@ const SIDES = [-1, 1];
 export function createPatrolCarModel(): Group {
   const car = new Group();
   car.name = '巡場／引導車 · 停駐示意';
-  const { roofHeightM } = addRepaintedBody(car);
+  const { roofHeightM } = addBodyOfParkedCar(car);
   addMarkingsAndLamps(car, roofHeightM);
   car.userData = { serviceVehicleKind: 'patrol', parkingCarBase: true, patrolRoofHeight: roofHeightM };
   const beaconMounts = SIDES.map((side) => [[ROOF_BAR_X, roofHeightM + 0.23, side * ROOF_LAMPS_Z], side] as const);
@@ -32,24 +32,24 @@ export function createPatrolCarModel(): Group {
 }
 
 function addMarkingsAndLamps(car: Group, roofHeightM: number): void {
-  const yellow = new MeshStandardMaterial({ color: 0xf1be21, roughness: 0.45 });
-  const dark = new MeshStandardMaterial({ color: 0x26333a, roughness: 0.6 });
-  const amber = new MeshStandardMaterial({ color: 0xffaf12, roughness: 0.3 });
+  const markingPaint = new MeshStandardMaterial({ color: 0xf1be21, roughness: 0.45 });
+  const roofBarPaint = new MeshStandardMaterial({ color: 0x26333a, roughness: 0.6 });
+  const lampGlass = new MeshStandardMaterial({ color: 0xffaf12, roughness: 0.3 });
   const { waistHeightM, halfWidthM } = roofHeightM > BODY.tall.minRoofHeightM ? BODY.tall : BODY.low;
   const shapes = createMergedShapes(car);
   const addBox = (material: MeshStandardMaterial, size: Point, center: Point) =>
     shapes.box(...size, ...center, material);
-  addBox(yellow, [0.9, 0.012, 1.3], [1.65, waistHeightM + 0.075, 0]); // bonnet
-  addBox(dark, [0.38, 0.07, 1.4], [ROOF_BAR_X, roofHeightM + 0.06, 0]); // roof bar
+  addBox(markingPaint, [0.9, 0.012, 1.3], [1.65, waistHeightM + 0.075, 0]); // bonnet
+  addBox(roofBarPaint, [0.38, 0.07, 1.4], [ROOF_BAR_X, roofHeightM + 0.06, 0]); // roof bar
   for (const side of SIDES) {
-    addBox(yellow, [3.65, 0.14, 0.025], [0, waistHeightM - 0.22, side * (halfWidthM + 0.075)]); // stripe
-    addBox(amber, [0.3, 0.12, 0.34], [ROOF_BAR_X, roofHeightM + 0.14, side * ROOF_LAMPS_Z]); // lamp
+    addBox(markingPaint, [3.65, 0.14, 0.025], [0, waistHeightM - 0.22, side * (halfWidthM + 0.075)]); // stripe
+    addBox(lampGlass, [0.3, 0.12, 0.34], [ROOF_BAR_X, roofHeightM + 0.14, side * ROOF_LAMPS_Z]); // lamp
   }
   shapes.finish();
 }
 
 /** Adds a copy of the model for parked cars, in the paint of the patrol car. */
-function addRepaintedBody(car: Group): { roofHeightM: number } {
+function addBodyOfParkedCar(car: Group): { roofHeightM: number } {
   const parkedCarModel = addParkedCars(new Group(), [{ x: 0, z: 0, angle: FACING_X }]);
   const placement = new Matrix4();
   let roofHeightM = 0;

@@ -15,7 +15,8 @@ const ADD_SHAPES: Partial<Record<ServiceModelName, (model: Group) => void>> = {
   牽引車: buildTug,
   燃油車: buildFuelTruck,
   行李拖車: buildBaggageTrain,
-  // The stairs "登機梯" are never drawn. Their model only keeps a place beside the aircraft free.
+  // There is no function for the stairs "登機梯", because they are never drawn. Their empty model only keeps a place
+  // beside the aircraft free.
 };
 const EXTENT_M: Partial<Record<ServiceModelName, number>> = { 行李拖車: 15, 引導人員: 1.8 };
 const USUAL_EXTENT_M = 9;
@@ -54,13 +55,13 @@ export function buildServiceTemplate(name: ServiceModelName): Object3D {
 }
 
 /**
- * Builds the marshaller. Pages always build the detailed figure themselves. The files with the vehicle models have a
- * simplified one.
+ * Builds the marshaller: the detailed figure on a page, and a simplified one in the script that writes the vehicle
+ * models to files.
  */
 function buildCrewTemplate(figure: Group, geometryKey: string): Object3D {
   if (!isExportingModels()) return buildCrewFigure(figure, 'detailed');
   const figureToExport = buildCrewFigure(figure, 'simplified');
-  return useBundledGeometry(figureToExport, geometryKey); // passes the geometry to the script that writes the files
+  return useBundledGeometry(figureToExport, geometryKey); // hands the geometry to the script
 }
 
 /**
@@ -68,7 +69,7 @@ function buildCrewTemplate(figure: Group, geometryKey: string): Object3D {
  */
 const isExportingModels = (): boolean => globalThis.airportVehicleAssetCapture !== undefined;
 
-/** Copies a model in full detail. The copy can fade independently. */
+/** Copies a model in full detail. The beacons of the copy have their own materials, so that they fade independently. */
 export function copyServiceModel(source: Object3D): Object3D {
   const copy = source.clone();
   giveBeaconsOwnMaterials(copy, source);

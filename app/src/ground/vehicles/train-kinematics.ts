@@ -63,8 +63,8 @@ export function boxesOfTrain(state: BaggageTrainState, margin: number, into = ne
 /** Writes the box that the tractor or a cart covers at a pose. */
 function setVehicleBox(into: OrientedBox, pose: GroundPose, { rear, front }: VehicleMeasures, margin: number): void {
   const halfLength = (front - rear) / 2 + margin;
-  const middleAhead = (front + rear) / 2;
-  setOrientedBox(into, pose.point, pose.yaw, halfLength, HALF_WIDTH_M + margin, middleAhead);
+  const centerAheadM = (front + rear) / 2;
+  setOrientedBox(into, pose.point, pose.yaw, halfLength, HALF_WIDTH_M + margin, centerAheadM);
 }
 
 /** A move of the tractor. The train makes it in several small steps. */
@@ -116,7 +116,7 @@ function moveTrainInSteps(
 
 /**
  * Moves a train back on the path on which it came, so that it can also reverse while it is bent. `recordedState` is the
- * state of the train at the next recorded point of that path. Returns null if the carts cannot follow.
+ * recorded state of the train at the point to which it is reversing. Returns null if the carts cannot follow.
  */
 export function followBaggageTrainPath(
   currentState: BaggageTrainState,
@@ -133,7 +133,7 @@ export function followBaggageTrainPath(
   let last = currentState;
   for (let step = 1; step <= steps; step++) {
     const tractor = lerpGroundPose(currentState.tractor, move.to, step / steps);
-    const carts = cartsWhenTractorWasAt(tractor, recordedState);
+    const carts = cartPosesAfterTractorMovesTo(tractor, recordedState);
     if (!carts || hasCartJumped(last.carts, carts, move.metres / steps)) return null;
     last = { tractor, carts, revision: currentState.revision + 1 };
     swept.push(last);
@@ -144,10 +144,13 @@ export function followBaggageTrainPath(
 const scratchStates = [newState(0), newState(0)];
 
 /**
- * Returns where the carts were when the tractor, coming from `recordedState`, was at a pose. This must be calculated,
- * because few poses are recorded. Returns null if the carts could not follow the tractor there.
+ * Returns where the carts are after the tractor has driven from its recorded pose to another one. Returns null if they
+ * cannot follow it there.
  */
-function cartsWhenTractorWasAt({ point, yaw }: GroundPose, recordedState: BaggageTrainState): GroundPose[] | null {
+function cartPosesAfterTractorMovesTo(
+  { point, yaw }: GroundPose,
+  recordedState: BaggageTrainState,
+): GroundPose[] | null {
   const move = planMove(recordedState, point, yaw);
   if (!move) return null;
   const stateThen = move.isNegligible ? recordedState : moveTrainInSteps(recordedState, move, scratchStates);

@@ -192,7 +192,7 @@ export function crewTargets(
 ): CrewTargets {
   const { position, yaw, service, groundDispatch } = state;
   const aircraft = setGroundPose(into.aircraft, position[0], position[2], yaw);
-  offsetPose(aircraft, serviceSpotsOf(profile).noseGear, 0, 0, into.nose);
+  offsetPose(aircraft, serviceSpotsOf(profile).noseGearAheadM, 0, 0, into.nose);
   into.coupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
   for (const key of CREW_KEYS) {
     into[key].actor = undefined;

@@ -60,7 +60,7 @@ const DEFAULT_OPTIONS: SimulationOptions = {};
 export const tugDistanceOf = (profile: AircraftProfile): number =>
   Math.max(
     TUG.minDistanceM,
-    profile.length / 2 - serviceSpotsOf(profile).noseGear + SERVICE_KINDS.tug.front + TUG.noseGapM,
+    profile.length / 2 - serviceSpotsOf(profile).noseGearAheadM + SERVICE_KINDS.tug.front + TUG.noseGapM,
   );
 
 /** Returns the pose of an aircraft at the end of its pushback. */
@@ -77,7 +77,7 @@ export function planSimulationDispatch(
   actorRoutes?: DispatchOptions['actorRoutes'],
 ): GroundDispatchPlan {
   const aircraft = poseAfterPushback(path);
-  const tugAheadM = serviceSpotsOf(profile).noseGear + tugDistanceOf(profile);
+  const tugAheadM = serviceSpotsOf(profile).noseGearAheadM + tugDistanceOf(profile);
   const tugStart = offsetPose(aircraft, tugAheadM, 0, PUSHBACK_CREW.tugFacingOffset);
   return planGroundDispatch(aircraft, profile, { ...PUSHBACK_CREW, tugStart, actorRoutes });
 }

@@ -9,12 +9,7 @@ import { aircraftFootprintOf, settleAircraftOnGround } from '../../aircraft/plac
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { PlanPoint } from '../../core/plan';
 import type { ServiceDispatchFlags } from '../../ground/services/aircraft-servicing';
-import {
-  READY_TO_LEAVE_AT_S,
-  secondsToDeparture,
-  TURNAROUND_S,
-  turnaroundPhase,
-} from '../../ground/services/turnaround';
+import { READY_TO_LEAVE_AT_S, secondsToDeparture, TURNAROUND, turnaroundPhase } from '../../ground/services/turnaround';
 import { createMaterialFade } from '../../ground/vehicles/material-fade';
 import type { BoardingBridgeHooks } from '../../scene/blocks/airfield/boarding-bridges';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
@@ -221,7 +216,7 @@ export function createParkedDepartures({
   function advanceTurnaround(aircraft: ParkedAircraft, now: number): ParkedGroundPlan {
     const secondsLeft = secondsToLeave(aircraft, now);
     const services = turnaroundPhase(secondsLeft);
-    const isScheduleOutdated = secondsLeft < TURNAROUND_S.last && !aircraft.departurePlan;
+    const isScheduleOutdated = secondsLeft < TURNAROUND.minSecondsLeft && !aircraft.departurePlan;
     if (isScheduleOutdated) return { ...services, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
 
     const isAboutToLeave = secondsLeft <= READY_TO_LEAVE_AT_S;
@@ -318,7 +313,7 @@ export function createParkedDepartures({
     const { groundHold: isFadingOut, departurePlan, departureAttempted, groundPlan, pushbackAt = now } = aircraft;
     if (isFadingOut) return false;
     if (departurePlan) return !groundPlan?.holding && now - pushbackAt < STUCK_AFTER_S;
-    const canStillDepart = secondsToLeave(aircraft, now) >= TURNAROUND_S.last; // up to half an hour late
+    const canStillDepart = secondsToLeave(aircraft, now) >= TURNAROUND.minSecondsLeft; // up to half an hour late
     return !departureAttempted && canStillDepart;
   }
 
