@@ -22,25 +22,25 @@ import { buildRunwayEntry } from './entry';
 import { type RunwayEvidence, runwayEvidence, runwayProjection } from './evidence';
 import { updateGoAround } from './go-around';
 import { updateLifecycleEvidence } from './observations';
-import { createRunwayPace, jumpToReport, type ReportedMotion } from './pace';
 import { createRunwayPhaseModel, MAX_PHASE_STEP_S } from './phase-model';
 import {
   enterPhase,
   type LandingRouting,
-  locateAlong,
   moveAhead,
   planTouchdown,
   type RunwayLifecycleState,
   type RunwayPhase,
-  startFinalHere,
+  startFinalApproachHere,
+  updateDistanceAlongRunway,
 } from './phases';
+import { createReportFollower, jumpToReport, type ReportedMotion } from './report-follower';
 import { heightOf } from './reported-moments';
-import { type RecentEnding, type StartRules, startLifecycle } from './start';
+import { type EndedSimulation, type StartRules, startLifecycle } from './start';
 
 export type RunwayLifecycleOptions = {
   data: AirportSceneData;
   routing?: LandingRouting | null;
-  /** Returns the type designator to model. Defaults to the reported one. */
+  /** Returns the designator of the aircraft type that is drawn. Defaults to the reported type. */
   modelFor?(aircraft: ObservedAircraft): string;
   profileFor?(model: string): { length: number; span: number };
   kinds?: readonly MovementKind[];
@@ -52,7 +52,7 @@ export type RunwayLifecycleOptions = {
 };
 
 export type LifecycleStep = {
-  /** Render time, seconds. */
+  /** The moment that is drawn, in seconds of the render clock. */
   time: number;
   dt?: number;
   /** Footprints of everything that may be in the way. A function is called only when they are needed. */
@@ -71,7 +71,7 @@ export type RunwayLifecycle = {
   forget(aircraft: ObservedAircraft): void;
   /**
    * Lets simulations continue after the page was hidden. Call it when the page is visible again, and once more when the
-   * first new reports have arrived. `now` is on the page clock.
+   * first new reports have arrived. `now` is the time of the page clock, seconds.
    */
   resume(aircraft: Iterable<ObservedAircraft>, now: number): void;
 };
@@ -83,8 +83,11 @@ const JUST_UP_M = 1;
 const DRAWN_POSE = { ageS: 1, minM: 20 };
 const BACKWARDS_S = 1;
 const CANDIDATE = { livesS: 45, maxClimbMps: 4, beforeTouchdownM: 100 };
-/** Maximum time between two frames that the simulation covers. After a longer pause, it does not catch up. */
-const MAX_PAUSE_S = { withRegistry: 2, without: 0.5 };
+/**
+ * Longest time between two frames that is still simulated. After a longer one, the aircraft does not catch up. It depends
+ * on whether the airport has an occupancy registry.
+ */
+const MAX_PAUSE_S = { withOccupancy: 2, withoutOccupancy: 0.5 };
 const MAX_FRAME_S = 0.1;
 const BLOCKED = { slowerMps: 0.05, seconds: 90 };
 const GONE = { beyondM: 6500, heightM: 1000 };
@@ -103,7 +106,7 @@ const MIN_MEASURED_S = 0.001;
 const PHASE = {
   joining: '觀測軌跡銜接',
   recovered: '地面觀測已恢復',
-  last: '最後模型位置・等待觀測',
+  lastPosition: '最後模型位置・等待觀測',
 };
 const NOT_MODELLED = {
   modelLanding: false,
@@ -112,7 +115,7 @@ const NOT_MODELLED = {
   runwayTransition: false,
   runwayControlled: false,
 };
-const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
+const PHASES_WITH_OBSTACLES: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
 /**
  * After a gap in the reports, a simulation ends if the aircraft is drawn this far from its reported position. The
  * smaller limit applies if the aircraft is drawn past the place where its reports turn off the runway.
@@ -133,13 +136,13 @@ export function createRunwayLifecycle({
   profileFor = () => USUAL_PROFILE,
   kinds = ['arrival', 'departure'],
   groundHeight = () => POSE_GROUND_Y,
-  surface = nearPavedSurface(data),
+  surface: isPaved = nearPavedSurface(data),
   occupancy = null,
 }: RunwayLifecycleOptions): RunwayLifecycle {
-  const recentEndings = new Map<string, RecentEnding>();
+  const recentlyEnded = new Map<string, EndedSimulation>(); // by `movementKey`
   const attempts = new WeakMap<ObservedAircraft, { stamp: number; time: number }>();
   const owners = new WeakMap<RunwayLifecycleState, ObservedAircraft>();
-  let oldestUsedAt = -Infinity;
+  let oldestUsableReportAt = -Infinity; // set when the page becomes visible again
 
   const phases = createRunwayPhaseModel({
     groundHeight,
@@ -147,14 +150,14 @@ export function createRunwayLifecycle({
     occupancy,
     aircraftOf: (state) => owners.get(state),
   });
-  const pace = createRunwayPace(data.meta.bearing, groundHeight);
-  const rules: StartRules = { data, kinds, modelFor, profileFor, groundHeight, surface };
+  const reportFollower = createReportFollower(data.meta.bearing, groundHeight);
+  const rules: StartRules = { data, kinds, modelFor, profileFor, groundHeight, isPaved };
   const observationRules = {
     bearing: data.meta.bearing,
     groundHeight,
-    surface: (point: PlanPoint) => surface(point) || isOnApron(data, point),
+    isPaved: (point: PlanPoint) => isPaved(point) || isOnApron(data, point),
   };
-  const maxPauseS = occupancy ? MAX_PAUSE_S.withRegistry : MAX_PAUSE_S.without;
+  const maxPauseS = occupancy ? MAX_PAUSE_S.withOccupancy : MAX_PAUSE_S.withoutOccupancy;
 
   const releaseReservation = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
 
@@ -171,8 +174,8 @@ export function createRunwayLifecycle({
   function endLifecycle(aircraft: ObservedAircraft, time: number, { mayRestart = false } = {}): void {
     const state = aircraft.runwayLifecycle;
     if (!state) return;
-    if (mayRestart) recentEndings.delete(state.key);
-    else recentEndings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
+    if (mayRestart) recentlyEnded.delete(state.key);
+    else recentlyEnded.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
     removeState(aircraft);
   }
 
@@ -192,19 +195,23 @@ export function createRunwayLifecycle({
       lastObserved: true,
       positionEstimated: true,
       predicted: false,
-      phase: PHASE.last,
+      phase: PHASE.lastPosition,
     });
   }
 
   /**
-   * Moves the aircraft once more in the frame in which its simulation ends. Otherwise it would stand still for a frame.
-   * Without reports, it moves straight on, because the next phase of the simulation might turn it. Returns its
-   * velocity.
+   * Moves the aircraft once more in the frame in which its simulation ends, and returns its velocity. Otherwise it would
+   * stand still for a frame. If `reported` is null, it only moves straight on: a full step of the simulation could enter
+   * the next phase, which might turn it.
    */
-  function finishFrame(state: RunwayLifecycleState, frame: LifecycleStep, reported: ReportedMotion | null): ScenePoint {
+  function advanceAndMeasureVelocity(
+    state: RunwayLifecycleState,
+    frame: LifecycleStep,
+    reported: ReportedMotion | null,
+  ): ScenePoint {
     const previousPosition: ScenePoint = [state.x, state.pose.position[1], state.z];
     if (reported) {
-      advanceModel(state, frame, reported);
+      advanceSimulation(state, frame, reported);
     } else {
       setTimeStep(state, frame);
       moveAhead(state, state.speed * state.step);
@@ -223,13 +230,13 @@ export function createRunwayLifecycle({
   ): AircraftPose {
     const { time } = frame;
     const { pose, kind, lastStamp: lastReportAt } = state;
-    const velocity = finishFrame(state, frame, reported);
-    // The track blends from this pose only if the time given here differs from that of its newest report. The two may
-    // be equal, so the time is reduced a little.
+    const velocity = advanceAndMeasureVelocity(state, frame, reported);
+    // The track blends from this pose only if the last argument differs from the time of its newest report, which may be
+    // `lastReportAt`.
     seedMotionOutput(aircraft, pose, time, lastReportAt - JUST_BEFORE_S);
     aircraft.motionVelocity = velocity;
-    const mayTakeOffLater = pose.ground && !state.runwayClear;
-    endLifecycle(aircraft, time, { mayRestart: mayTakeOffLater });
+    const isStillOnRunway = pose.ground && !state.runwayClear; // it may take off later
+    endLifecycle(aircraft, time, { mayRestart: isStillOnRunway });
     return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
@@ -270,7 +277,7 @@ export function createRunwayLifecycle({
    * Whether the simulation must start again with the latest reports, because nothing was drawn for a while and the
    * aircraft may have moved on.
    */
-  function mustRestart(
+  function mustRestartSimulation(
     state: RunwayLifecycleState,
     { a: previousReport, b: latestReport, fresh, connected }: RunwayEvidence,
     observedPose: AircraftPose | null,
@@ -281,11 +288,14 @@ export function createRunwayLifecycle({
     const areBothSincePageResumed = pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt;
     if (areBothSincePageResumed) return true;
     const hasTrackJumped = observedPose?.reanchored === true && time - state.lastTime >= RETRY_S;
-    return hasTrackJumped && !wouldFlyAgain(state, latestReport);
+    return hasTrackJumped && !isLandedButReportedAirborne(state, latestReport);
   }
 
-  /** Starts a simulation if the reports show a landing or take-off. Each newest report is tested every two seconds. */
-  function tryStart(
+  /**
+   * Starts a simulation if the reports show a landing or take-off. Tests that again when there is a new report, and
+   * otherwise every two seconds.
+   */
+  function tryStartSimulation(
     aircraft: ObservedAircraft,
     observed: AircraftPose | null,
     time: number,
@@ -296,39 +306,40 @@ export function createRunwayLifecycle({
     const attempt = attempts.get(aircraft);
     if (attempt?.stamp === stamp && time - attempt.time < RETRY_S) return null;
     attempts.set(aircraft, { stamp, time });
-    return observed ? startFrom(aircraft, observed, time, evidence) : null;
+    return observed ? startSimulation(aircraft, observed, time, evidence) : null;
   }
 
   /** Starts a simulation from where the aircraft was drawn in the last frame, or from its observed pose. */
-  function startFrom(
+  function startSimulation(
     aircraft: ObservedAircraft,
     observed: AircraftPose,
     time: number,
     evidence: RunwayEvidence,
   ): RunwayLifecycleState | null {
     const { renderState: drawn } = aircraft;
-    const isDrawnAsObserved = drawn && !drawn.runwayControlled && isDown(drawn) === isDown(observed);
-    // After a gap in the reports, the ground guide first moves the aircraft to them.
-    const isOnWayToReports = isDrawnAsObserved && drawn.lastObserved && drawn.groundGuided;
-    if (isOnWayToReports) return null;
+    const isDrawnAsObserved = drawn && !drawn.runwayControlled && isAtGroundLevel(drawn) === isAtGroundLevel(observed);
+    // After a gap in the reports, the aircraft first taxis to its reported position. No simulation starts before that.
+    const isTaxiingToReport = isDrawnAsObserved && drawn.lastObserved && drawn.groundGuided;
+    if (isTaxiingToReport) return null;
 
-    const canContinueMotion = isDrawnAsObserved && isDrawnNearTrack(drawn, observed, time);
+    const canContinueMotion = isDrawnAsObserved && canContinueFrom(drawn, observed, time);
     const pose = canContinueMotion ? startPoseFrom(drawn, observed) : observed;
-    const ended = recentEndings.get(movementKey(aircraft));
-    const state = startLifecycle(aircraft, { pose, time, evidence, ended, oldestUsedAt }, rules);
+    const endedSimulation = recentlyEnded.get(movementKey(aircraft));
+    const state = startLifecycle(aircraft, { pose, time, evidence, endedSimulation, oldestUsableReportAt }, rules);
     if (!state) return null;
-    if (canContinueMotion) continueMotion(state, drawn, aircraft.motionVelocity);
-    return attachState(aircraft, state);
+    if (canContinueMotion) takeOverDrawnSpeed(state, drawn, aircraft.motionVelocity);
+    return takeOverAircraft(aircraft, state);
   }
 
   /**
    * An aircraft close to the ground counts as being on it, even if it is reported as flying. Many are, long before
    * their wheels leave the runway.
    */
-  const isDown = ({ ground, position }: AircraftPose): boolean =>
+  const isAtGroundLevel = ({ ground, position }: AircraftPose): boolean =>
     ground || heightOf(position, groundHeight) < JUST_UP_M;
 
-  function attachState(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
+  /** Lets a new simulation move the aircraft, in place of its plan to taxi to a stand. */
+  function takeOverAircraft(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
     if (occupancy) {
       owners.set(state, aircraft);
       state.operationExpires = state.expires;
@@ -340,7 +351,7 @@ export function createRunwayLifecycle({
     return state;
   }
 
-  // ── The pace of the reports ──
+  // ── Between two reports ──
 
   /**
    * Switches between following the reports and simulating the physics. Reports are followed while there are some from
@@ -359,7 +370,7 @@ export function createRunwayLifecycle({
       state.z = drawn.position[2];
       state.yaw = drawn.yaw ?? state.yaw;
       state.speed = drawn.speed / KMH_PER_MPS;
-      locateAlong(state);
+      updateDistanceAlongRunway(state);
     }
     if (followsReports === state.followsReports) return true;
     state.followsReports = followsReports;
@@ -373,13 +384,13 @@ export function createRunwayLifecycle({
     const { phase, runwayFrame: frame } = state;
     if (phase === 'final' || phase === 'flare') {
       planTouchdown(state);
-      state.descentTouchdown = undefined;
+      state.plannedTouchdown = undefined;
       return state.touchAlong > state.along;
     }
     if (phase === 'entry') {
       const pose = Object.assign(copyAircraftPose(state.pose), { yaw: state.yaw, speed: state.speed * KMH_PER_MPS });
       pose.position = [state.x, pose.position[1], state.z];
-      state.entry = buildRunwayEntry(pose, runwayProjection(frame.runway, pose.position, frame.yaw)!, surface);
+      state.entry = buildRunwayEntry(pose, runwayProjection(frame.runway, pose.position, frame.yaw)!, isPaved);
       return state.entry !== null;
     }
     if (!state.pose.ground) return true;
@@ -415,7 +426,7 @@ export function createRunwayLifecycle({
       const isTooLateToLand = state.touchAlong <= state.along + CANDIDATE.beforeTouchdownM;
       if (isTooLateToLand) return 'end';
       enterPhase(state, 'final');
-      startFinalHere(state);
+      startFinalApproachHere(state);
     }
     const isUnconfirmed = state.phase === 'goCandidate' && time - (state.candidateSince ?? time) > CANDIDATE.livesS;
     return isUnconfirmed ? 'end' : 'continue';
@@ -435,22 +446,22 @@ export function createRunwayLifecycle({
   /** Sets the seconds by which the aircraft moves in this frame. A pause before the frame is not simulated. */
   function setTimeStep(state: RunwayLifecycleState, { time, dt = 0 }: LifecycleStep): void {
     const elapsed = time - state.lastTime;
-    const isUsualFrame = elapsed >= 0 && elapsed <= maxPauseS;
-    state.step = isUsualFrame ? elapsed : clampTimeStep(dt, MAX_FRAME_S);
+    const isWithoutPause = elapsed >= 0 && elapsed <= maxPauseS;
+    state.step = isWithoutPause ? elapsed : clampTimeStep(dt, MAX_FRAME_S);
     state.lastTime = time;
   }
 
-  function advanceModel(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
+  function advanceSimulation(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
     const { time, occupied = NO_FOOTPRINTS } = step;
     const isAfterPause = time - state.lastTime > maxPauseS;
     setTimeStep(state, step);
     if (reported) {
       if (isAfterPause) jumpToReport(state, reported);
-      if (state.step > 0) pace.advanceFollowingReports(state, reported, state.step, time);
+      if (state.step > 0) reportFollower.advanceFollowingReports(state, reported, state.step, time);
       return;
     }
     let occupants = NO_FOOTPRINTS;
-    if (MEETS_OTHERS.has(state.phase)) occupants = typeof occupied === 'function' ? occupied() : occupied;
+    if (PHASES_WITH_OBSTACLES.has(state.phase)) occupants = typeof occupied === 'function' ? occupied() : occupied;
     for (let remainingS = state.step; remainingS > 1e-9; remainingS -= MAX_PHASE_STEP_S) {
       phases.stepRunwayPhase(state, Math.min(remainingS, MAX_PHASE_STEP_S), time, occupants);
     }
@@ -463,39 +474,40 @@ export function createRunwayLifecycle({
     state.blockedSince = isBlocked ? (state.blockedSince ?? time) : undefined;
   }
 
+  /** Whether a taxiing aircraft has been blocked for too long. Without an occupancy registry, it waits until it is free. */
   const isStuck = ({ blockedSince }: RunwayLifecycleState, time: number): boolean =>
     occupancy !== null && blockedSince !== undefined && time - blockedSince >= BLOCKED.seconds;
 
   let prunedAt = Number.NaN;
 
-  function dropOldEndings(time: number): void {
+  function forgetEndedSimulations(time: number): void {
     if (time === prunedAt) return;
     prunedAt = time;
-    for (const [key, { until }] of recentEndings) if (time > until) recentEndings.delete(key);
+    for (const [key, { until }] of recentlyEnded) if (time > until) recentlyEnded.delete(key);
   }
 
   return {
     sample(aircraft, pose, step) {
       const { time } = step;
       if (!isNumber(time)) return null;
-      dropOldEndings(time);
+      forgetEndedSimulations(time);
       const evidence = runwayEvidence(aircraft, data, time);
       updateGoAround(aircraft, data, time, evidence);
 
       const running = aircraft.runwayLifecycle;
       if (running && running.key !== movementKey(aircraft)) {
         endLifecycle(aircraft, time);
-      } else if (running && mustRestart(running, evidence, pose, time)) {
+      } else if (running && mustRestartSimulation(running, evidence, pose, time)) {
         endLifecycle(aircraft, time, { mayRestart: true });
         attempts.delete(aircraft);
         aircraft.visualAttitude = undefined;
       }
-      const state = aircraft.runwayLifecycle ?? tryStart(aircraft, pose, time, evidence);
+      const state = aircraft.runwayLifecycle ?? tryStartSimulation(aircraft, pose, time, evidence);
       if (!state) return null;
       aircraft.landingSimulation = state.kind === 'arrival' ? state : undefined;
       aircraft.departureSimulation = state.kind === 'departure' ? state : undefined;
       if (time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
-      const reported = pace.reportedMotion(aircraft, state, time);
+      const reported = reportFollower.reportedMotion(aircraft, state, time);
       if (time >= state.expires && !reported) return abandonLifecycle(aircraft, state, time);
       if (!switchBetweenReportsAndPhysics(aircraft, state, reported !== null))
         return handBackToObservation(aircraft, state, step, null);
@@ -509,7 +521,7 @@ export function createRunwayLifecycle({
       if (updateGoAroundPhase(aircraft, state, evidence, time) === 'end')
         return abandonLifecycle(aircraft, state, time);
 
-      advanceModel(state, step, reported);
+      advanceSimulation(state, step, reported);
       updateBlockedSince(state, time);
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
       state.finished = state.phase === 'wait';
@@ -525,7 +537,7 @@ export function createRunwayLifecycle({
     forget: removeState,
     resume(list, now) {
       const time = now - OBSERVATION_DISPLAY_DELAY;
-      oldestUsedAt = time - RESUME_OVERLAP_S;
+      oldestUsableReportAt = time - RESUME_OVERLAP_S;
       for (const aircraft of list) {
         const state = aircraft.runwayLifecycle;
         const isOvertaken = state && aircraft.observed_at - state.lastStamp > OVERTAKEN_S;
@@ -533,7 +545,7 @@ export function createRunwayLifecycle({
           // Pretends that the last frame was long ago. The next frame then counts as the first after a pause, and puts
           // the aircraft at its reported position.
           state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
-          state.resumeEvidenceAfter = oldestUsedAt;
+          state.resumeEvidenceAfter = oldestUsableReportAt;
         } else if (state) {
           keepLastPosition(aircraft, state, time);
           endLifecycle(aircraft, time, { mayRestart: true });
@@ -548,9 +560,14 @@ export function createRunwayLifecycle({
   };
 }
 
-/** Whether a new simulation would let a landed aircraft fly again, because there is no report since the touchdown. */
-const wouldFlyAgain = ({ kind, pose, lastStamp }: RunwayLifecycleState, latestReport: ObservationSample): boolean =>
-  kind === 'arrival' && pose.ground && !latestReport.on_ground && latestReport.observed_at === lastStamp;
+/**
+ * Whether a simulated aircraft has landed, but there is no report since its touchdown. A new simulation would let it fly
+ * again.
+ */
+const isLandedButReportedAirborne = (
+  { kind, pose, lastStamp }: RunwayLifecycleState,
+  latestReport: ObservationSample,
+): boolean => kind === 'arrival' && pose.ground && !latestReport.on_ground && latestReport.observed_at === lastStamp;
 
 const isFarAway = ({ along, height, runwayFrame }: RunwayLifecycleState): boolean =>
   along > runwayFrame.length + GONE.beyondM || height > GONE.heightM;
@@ -561,8 +578,11 @@ function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: n
   return time >= state.expires || isFarAway(state) || turnedRound || isFarFromReports(state, reported);
 }
 
-/** Whether the last frame showed the aircraft near its observed position, or where the ground guide had led it. */
-function isDrawnNearTrack(drawn: AircraftPose, observed: AircraftPose, time: number): boolean {
+/**
+ * Whether a simulation can continue from where the last frame showed the aircraft: near its observed position, or on a
+ * taxiway line on which the ground guide moved it.
+ */
+function canContinueFrom(drawn: AircraftPose, observed: AircraftPose, time: number): boolean {
   const age = time - drawn.time;
   const isFromLastFrame = age >= 0 && age < DRAWN_POSE.ageS;
   if (drawn.lastObserved || !isFromLastFrame) return false;
@@ -576,8 +596,8 @@ const startPoseFrom = (drawn: AircraftPose, observed: AircraftPose): AircraftPos
     ? drawn
     : Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 
-/** Lets a new simulation continue at the speed at which the aircraft was drawn in the last frame. */
-function continueMotion(state: RunwayLifecycleState, drawn: AircraftPose, velocity: ScenePoint | undefined): void {
+/** Lets a new simulation begin with the speed and climb rate at which the aircraft was drawn in the last frame. */
+function takeOverDrawnSpeed(state: RunwayLifecycleState, drawn: AircraftPose, velocity: ScenePoint | undefined): void {
   state.lastTime = drawn.time;
   state.speed = drawn.speed / KMH_PER_MPS;
   if (!velocity || drawn.ground) return;
@@ -592,7 +612,7 @@ function velocitySince([x, y, z]: ScenePoint, state: RunwayLifecycleState): Scen
   return [(state.x - x) / seconds, (pose.position[1] - y) / seconds, (state.z - z) / seconds];
 }
 
-/** Whether the aircraft is drawn far from its reports, or has passed the place where they turn off. */
+/** Whether the aircraft is drawn far from its reported position, or beyond the place where it was reported turning off. */
 function isFarFromReports({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
   const distanceM = Math.hypot(reported.x - x, reported.z - z);
   const metresAhead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);
