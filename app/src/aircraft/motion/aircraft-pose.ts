@@ -26,7 +26,7 @@ export type AircraftPose = {
   predicted?: boolean;
   /** Whether the position has jumped to another track, without a gradual transition. */
   reanchored?: boolean;
-  /** Whether the aircraft stays at its last position, because its next report is too far away to move there gradually. */
+  /** Whether the aircraft stays at its last position, because its next one is too far away to move there gradually. */
   reacquisitionPending?: boolean;
   /** Whether this is the last known position of an aircraft that is no longer reported. */
   lastObserved?: boolean;

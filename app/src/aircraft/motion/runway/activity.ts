@@ -27,7 +27,7 @@ const MAX_TURN = (15 * Math.PI) / 180; // maximum difference from the runway's d
 const RECENT_S = { from: -15, until: 120 };
 const HIGH_Y = 65; // scene height above which an aircraft was certainly flying
 const MAX_SINCE_FLIGHT_S = 180; // an aircraft on the runway has landed if it was reported flying within this time
-const NEAR_AIRPORT = { altitude: 1300, lateral: 180, speed: 100 };
+const NEAR_AIRPORT = { maxAltitudeM: 1300, maxCrossM: 180, minKmh: 100 };
 const CLIMB_FPM = 100;
 const FAST_KMH = 80;
 
@@ -114,7 +114,9 @@ function classifyClimbOrApproach(
   altitude: number,
 ): Activity | null {
   const isNear =
-    (speed_kmh ?? 0) > NEAR_AIRPORT.speed && altitude < NEAR_AIRPORT.altitude && Math.abs(cross) < NEAR_AIRPORT.lateral;
+    (speed_kmh ?? 0) > NEAR_AIRPORT.minKmh &&
+    altitude < NEAR_AIRPORT.maxAltitudeM &&
+    Math.abs(cross) < NEAR_AIRPORT.maxCrossM;
   if (!isNear) return null;
   const service = matchedService?.kind;
   const isClimbing = (vertical_rate ?? 0) > CLIMB_FPM && along > CLIMB_OUT.fromM && along < length + CLIMB_OUT.beyondM;

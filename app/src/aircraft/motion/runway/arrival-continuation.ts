@@ -123,7 +123,7 @@ export function createArrivalContinuation({
   const searches = new WeakMap<ObservedAircraft, { lastReportAt: number; steps: ReturnType<typeof planInSlices> }>();
   const modelledPose = createAircraftPose();
 
-  /** Releases the stand that is reserved for an aircraft, even if other code has already removed the aircraft's plan. */
+  /** Releases the stand that is reserved for an aircraft. Its plan may already have been removed by other code. */
   function releaseStand(aircraft: ObservedAircraft): void {
     const reservedFit = reservedFits.get(aircraft);
     if (!reservedFit) return;
@@ -575,17 +575,17 @@ function writeArrivalPose(
   target.time = time;
   target.speed = step.speed * KMH_PER_MPS;
   target.inferredArrival = true;
-  target.phase = phaseOf(plan, step, isFlying);
+  target.phase = phaseTextOf(plan, step, isFlying);
   target.gate = plan.gate;
   target.waiting = false;
   target.predicted = true;
 }
 
-function phaseOf({ exitDistance }: ArrivalPlan, step: MotionSample, flying: boolean): string {
+function phaseTextOf({ exitDistance }: ArrivalPlan, step: MotionSample, isFlying: boolean): string {
   const { parked, blocked, speed, distance, remaining } = step;
   if (parked) return '停靠推定';
   if (blocked && speed < 1) return '滑行等待推定';
-  if (flying) return '降落推定';
+  if (isFlying) return '降落推定';
   if (distance < exitDistance) return '落地減速推定';
   if (distance < exitDistance + EXIT_M) return '脫離跑道推定';
   return remaining < STAND_NEAR_M ? '進入機位推定' : '滑行推定';

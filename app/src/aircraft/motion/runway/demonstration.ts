@@ -16,8 +16,8 @@ export const isStillToFly = ({ cancelled, completed, status_code }: ScheduleRow)
   !cancelled && !completed && !OVER.includes(status_code);
 
 /**
- * Returns the Kaohsiung arrival or departure whose expected time is closest to `now` (Unix seconds), among those without
- * a reported aircraft.
+ * Returns the Kaohsiung arrival or departure whose expected time is closest to `now` (Unix seconds). Flights with a
+ * reported aircraft do not count.
  */
 export function pickLiveDemoService(
   schedule: SchedulePayload | null | undefined,
@@ -78,7 +78,7 @@ const TAKEOFF = { startM: 60, accelerationMps2: 2.3, rollS: 32, gradient: 0.08, 
 const ON_GROUND_M = 0.01;
 
 /**
- * Returns the pose in a demonstrated landing or take-off, `elapsed` seconds after its start. The aircraft moves from the
+ * Returns the pose `elapsed` seconds after the start of a demonstrated landing or take-off. The aircraft moves from the
  * runway's first point to its second.
  */
 export function demoRunwayMovement(

@@ -92,7 +92,8 @@ function directionOnCurve([start, startControl, endControl, end]: BezierCurve, t
 function maxSpeedOn(path: RunwayEntry['path']): number {
   let maxSpeed = Infinity;
   for (let index = 1; index < path.length; index += 1) {
-    const [from, to] = [path[index - 1], path[index]];
+    const from = path[index - 1];
+    const to = path[index];
     const lengthM = Math.max(MIN_LENGTH_M, distance(to.point, from.point));
     const curvature = Math.abs(wrapAngle(to.yaw - from.yaw)) / lengthM;
     if (curvature > MIN_CURVATURE) maxSpeed = Math.min(maxSpeed, Math.sqrt(LATERAL_MPS2 / curvature));

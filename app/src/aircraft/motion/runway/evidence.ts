@@ -25,7 +25,7 @@ export type RunwayProjection = {
   length: number;
   /** Metres from `start`; negative before it. */
   along: number;
-  /** Metres from the centre line: positive to the left of it, negative to the right. */
+  /** Metres to the left of the centre line; negative to the right of it. */
   cross: number;
   yaw: number;
   /** Returns the point on the centre line at a distance from `start`. */
@@ -200,10 +200,7 @@ const DESCENT = {
   /** For the vertical speeds that the two reports state themselves. */
   reportedInLatest: -0.5,
   reportedInPrevious: -30 * MPS_PER_FPM,
-  /**
-   * Replaces `measured` if both reports state a descent. It even allows a small gain in height, because reported heights
-   * are inexact.
-   */
+  /** Replaces `measured` if both reports state a descent. Allows a small gain, because reported heights are inexact. */
   measuredIfReported: 0.5,
 };
 

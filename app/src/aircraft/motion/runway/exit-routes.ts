@@ -36,7 +36,7 @@ const REJOIN = {
   minOffsetM: 0.1, // a smaller offset remains
   minLengthM: 150,
   lengthPerOffset: 12, // metres along the runway for each metre of offset
-  minBeforeExitM: 60, // with less runway between the centre line and the exit, it rolls straight to the exit
+  minBeforeExitM: 60, // an aircraft that would reach the centre line later rolls straight to its exit
 };
 const ALONG_TAXIWAYS = { enoughM: 220, minM: 35, sharpest: -0.25 };
 const BEFORE_EXIT_M = 30;
@@ -73,7 +73,7 @@ export function createExitRoutes(ground: TaxiGround) {
     return null;
   };
 
-  /** Returns the turn-offs that the aircraft reaches at taxi speed: nearest first, those for the other direction last. */
+  /** Returns the turn-offs that the aircraft can take: the nearest first, but those for the other direction last. */
   function findTurnOffsAhead(landing: Landing, match: RunwayApproachMatch): TurnOff[] {
     const touchdownAlong = distanceAlong(match, landing.touchdown);
     const brakingM = Math.max(EXIT.minM, (landing.speed ** 2 - EXIT.exitMps ** 2) / (2 * EXIT.brakeMps2));

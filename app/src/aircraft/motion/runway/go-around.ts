@@ -15,7 +15,7 @@ import {
 /** A climb within this time after a descent towards a runway is a go-around. Older reports are ignored. */
 const ARMED_S = 180;
 const MIN_CLIMB_M = 20;
-const ALIGNED = { cross: 150, yaw: (12 * Math.PI) / 180, before: -5000, beyond: 1500 };
+const ALIGNED = { maxCrossM: 150, maxTurn: (12 * Math.PI) / 180, minAlong: -5000, maxAlong: 1500 };
 
 export type GoAroundState = {
   phase: 'idle' | 'pending' | 'climbing';
@@ -149,10 +149,10 @@ function alignedRunway(data: AirportSceneData, report: ObservationSample) {
   if (yaw === null) return undefined;
   return runwayCandidates(data, { position: report.position, yaw }).find(
     (candidate) =>
-      Math.abs(candidate.cross) < ALIGNED.cross &&
-      Math.abs(wrapAngle(candidate.yaw - yaw)) < ALIGNED.yaw &&
-      candidate.along > ALIGNED.before &&
-      candidate.along < ALIGNED.beyond,
+      Math.abs(candidate.cross) < ALIGNED.maxCrossM &&
+      Math.abs(wrapAngle(candidate.yaw - yaw)) < ALIGNED.maxTurn &&
+      candidate.along > ALIGNED.minAlong &&
+      candidate.along < ALIGNED.maxAlong,
   )?.runway;
 }
 

@@ -155,9 +155,7 @@ export function createLandingRollout({
   };
 }
 
-/**
- * Returns when the simulation ends if the aircraft has a route to a stand. While it waits for one, `expires` is earlier.
- */
+/** Returns when the simulation ends if the aircraft has a route to a stand. While it waits for one, it ends earlier. */
 const expiryWithStand = ({ expires, operationExpires }: RunwayLifecycleState): number => operationExpires ?? expires;
 
 function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): AircraftPose {

@@ -77,22 +77,22 @@ export type RunwayLifecycle = {
 };
 
 const USUAL_PROFILE = { length: 75, span: 80 };
-const REMEMBERED_S = 120;
+const REMEMBERED_S = 120; // how long the end of a simulation is remembered
 const RETRY_S = 2;
-const JUST_UP_M = 1;
-const DRAWN_POSE = { ageS: 1, minM: 20 };
-const BACKWARDS_S = 1;
-const CANDIDATE = { livesS: 45, maxClimbMps: 4, beforeTouchdownM: 100 };
-/**
- * Longest time between two frames that is still simulated. After a longer one, the aircraft does not catch up. It depends
- * on whether the airport has an occupancy registry.
- */
+const GROUND_LEVEL_M = 1;
+const MAX_DRAWN_AGE_S = 1;
+const MIN_CONTINUED_M = 20;
+const MAX_TIME_BACK_S = 1;
+const GO_AROUND = { maxUnconfirmedS: 45, maxClimbMps: 4, minBeforeTouchdownM: 100 };
+/** Longest time between two frames that is still simulated. After a longer one, the aircraft does not catch up. */
 const MAX_PAUSE_S = { withOccupancy: 2, withoutOccupancy: 0.5 };
 const MAX_FRAME_S = 0.1;
-const BLOCKED = { slowerMps: 0.05, seconds: 90 };
-const GONE = { beyondM: 6500, heightM: 1000 };
+const STANDING_MPS = 0.05;
+const MAX_BLOCKED_S = 90;
+const MAX_BEYOND_RUNWAY_M = 6500;
+const MAX_HEIGHT_M = 1000;
 const RECOVERY_NOTICE_S = 8;
-const BESIDE_M = 35;
+const MAX_RETURN_BY_TAXIING_M = 35;
 const RESUME_OVERLAP_S = 2;
 /**
  * After the page was hidden, a simulated movement is long over if the newest report is this much later than the last
@@ -103,7 +103,7 @@ const JUST_BEFORE_S = 0.001;
 /** In a shorter frame, the aircraft moves too little to measure its velocity. */
 const MIN_MEASURED_S = 0.001;
 
-const PHASE = {
+const PHASE_TEXTS = {
   joining: '觀測軌跡銜接',
   recovered: '地面觀測已恢復',
   lastPosition: '最後模型位置・等待觀測',
@@ -121,9 +121,8 @@ const PHASES_WITH_OBSTACLES: ReadonlySet<RunwayPhase> = new Set(['flare', 'touch
  * smaller limit applies if the aircraft is drawn past the place where its reports turn off the runway.
  */
 const MAX_DISTANCE_M = { anywhere: 1000, pastTurnOff: 60 };
-// Cosine of an angle to the runway. A departure that has turned further than this is no longer taking off, so its
-// simulation ends.
-const TURNED_ROUND = -0.5;
+// Cosine of the angle to the runway. The simulation of a departure ends when the aircraft has turned further.
+const MIN_TAKE_OFF_ALIGNMENT = -0.5;
 const MAX_STRAIGHT_YAW = MathUtils.degToRad(5);
 const MIN_TURN_OFF_YAW = 4 * MAX_STRAIGHT_YAW;
 const NO_FOOTPRINTS: readonly Footprint[] = [];
@@ -195,14 +194,13 @@ export function createRunwayLifecycle({
       lastObserved: true,
       positionEstimated: true,
       predicted: false,
-      phase: PHASE.lastPosition,
+      phase: PHASE_TEXTS.lastPosition,
     });
   }
 
   /**
-   * Moves the aircraft once more in the frame in which its simulation ends, and returns its velocity. Otherwise it would
-   * stand still for a frame. If `reported` is null, it only moves straight on: a full step of the simulation could enter
-   * the next phase, which might turn it.
+   * Moves the aircraft once more when its simulation ends, and returns its velocity. Otherwise it would stand still for
+   * a frame. If `reported` is null, it only moves straight on, because the next phase of the simulation might turn it.
    */
   function advanceAndMeasureVelocity(
     state: RunwayLifecycleState,
@@ -231,8 +229,8 @@ export function createRunwayLifecycle({
     const { time } = frame;
     const { pose, kind, lastStamp: lastReportAt } = state;
     const velocity = advanceAndMeasureVelocity(state, frame, reported);
-    // The track blends from this pose only if the last argument differs from the time of its newest report, which may be
-    // `lastReportAt`.
+    // The track blends from this pose only if the last argument differs from the time of its newest report. That may be
+    // `lastReportAt` itself.
     seedMotionOutput(aircraft, pose, time, lastReportAt - JUST_BEFORE_S);
     aircraft.motionVelocity = velocity;
     const isStillOnRunway = pose.ground && !state.runwayClear; // it may take off later
@@ -240,7 +238,7 @@ export function createRunwayLifecycle({
     return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
-      phase: PHASE.joining,
+      phase: PHASE_TEXTS.joining,
       departureHandoff: kind === 'departure',
       landingHandoff: kind === 'arrival',
     });
@@ -257,12 +255,12 @@ export function createRunwayLifecycle({
     const [reportedX, , reportedZ] = reportedPose.position;
     const distanceM = Math.hypot(reportedX - drawnX, reportedZ - drawnZ);
     // A nearby aircraft need not jump: it taxis to its reported position once it starts moving again.
-    const mustJump = distanceM > BESIDE_M || !reportedPose.ground;
+    const mustJump = distanceM > MAX_RETURN_BY_TAXIING_M || !reportedPose.ground;
     const pose = Object.assign(copyAircraftPose(reportedPose), NOT_MODELLED, {
       time,
       reanchored: mustJump,
       waiting: false,
-      phase: PHASE.recovered,
+      phase: PHASE_TEXTS.recovered,
     });
     seedMotionOutput(aircraft, pose, time, state.lastStamp);
     aircraft.groundGuide = undefined;
@@ -336,7 +334,7 @@ export function createRunwayLifecycle({
    * their wheels leave the runway.
    */
   const isAtGroundLevel = ({ ground, position }: AircraftPose): boolean =>
-    ground || heightOf(position, groundHeight) < JUST_UP_M;
+    ground || heightOf(position, groundHeight) < GROUND_LEVEL_M;
 
   /** Lets a new simulation move the aircraft, in place of its plan to taxi to a stand. */
   function takeOverAircraft(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
@@ -419,17 +417,18 @@ export function createRunwayLifecycle({
       if (state.phase !== phase) {
         enterPhase(state, phase);
         state.candidateSince = time;
-        state.candidateVR = MathUtils.clamp(measuredClimb, 0, CANDIDATE.maxClimbMps);
+        state.candidateVR = MathUtils.clamp(measuredClimb, 0, GO_AROUND.maxClimbMps);
         leaveRoute(aircraft, state);
       }
     } else if (state.phase === 'goCandidate' && goAround === 'idle' && descending) {
-      const isTooLateToLand = state.touchAlong <= state.along + CANDIDATE.beforeTouchdownM;
+      const isTooLateToLand = state.touchAlong <= state.along + GO_AROUND.minBeforeTouchdownM;
       if (isTooLateToLand) return 'end';
       enterPhase(state, 'final');
       startFinalApproachHere(state);
     }
-    const isUnconfirmed = state.phase === 'goCandidate' && time - (state.candidateSince ?? time) > CANDIDATE.livesS;
-    return isUnconfirmed ? 'end' : 'continue';
+    const { candidateSince = time } = state;
+    const isStillUnconfirmed = state.phase === 'goCandidate' && time - candidateSince > GO_AROUND.maxUnconfirmedS;
+    return isStillUnconfirmed ? 'end' : 'continue';
   }
 
   /**
@@ -457,7 +456,7 @@ export function createRunwayLifecycle({
     setTimeStep(state, step);
     if (reported) {
       if (isAfterPause) jumpToReport(state, reported);
-      if (state.step > 0) reportFollower.advanceFollowingReports(state, reported, state.step, time);
+      if (state.step > 0) reportFollower.followReports(state, reported, state.step, time);
       return;
     }
     let occupants = NO_FOOTPRINTS;
@@ -470,13 +469,13 @@ export function createRunwayLifecycle({
   function updateBlockedSince(state: RunwayLifecycleState, time: number): void {
     const { kind, motion, phase, speed, motionBlocked } = state;
     const isFollowingRoute = kind === 'arrival' && motion && phase !== 'wait';
-    const isBlocked = isFollowingRoute && motionBlocked && speed < BLOCKED.slowerMps;
+    const isBlocked = isFollowingRoute && motionBlocked && speed < STANDING_MPS;
     state.blockedSince = isBlocked ? (state.blockedSince ?? time) : undefined;
   }
 
-  /** Whether a taxiing aircraft has been blocked for too long. Without an occupancy registry, it waits until it is free. */
+  /** Whether the aircraft has been blocked for too long. Without an occupancy registry, it waits as long as it must. */
   const isStuck = ({ blockedSince }: RunwayLifecycleState, time: number): boolean =>
-    occupancy !== null && blockedSince !== undefined && time - blockedSince >= BLOCKED.seconds;
+    occupancy !== null && blockedSince !== undefined && time - blockedSince >= MAX_BLOCKED_S;
 
   let prunedAt = Number.NaN;
 
@@ -506,7 +505,7 @@ export function createRunwayLifecycle({
       if (!state) return null;
       aircraft.landingSimulation = state.kind === 'arrival' ? state : undefined;
       aircraft.departureSimulation = state.kind === 'departure' ? state : undefined;
-      if (time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
+      if (time < state.lastTime - MAX_TIME_BACK_S) return abandonLifecycle(aircraft, state, time);
       const reported = reportFollower.reportedMotion(aircraft, state, time);
       if (time >= state.expires && !reported) return abandonLifecycle(aircraft, state, time);
       if (!switchBetweenReportsAndPhysics(aircraft, state, reported !== null))
@@ -560,22 +559,20 @@ export function createRunwayLifecycle({
   };
 }
 
-/**
- * Whether a simulated aircraft has landed, but there is no report since its touchdown. A new simulation would let it fly
- * again.
- */
+/** Whether there is no report since a simulated landing. A new simulation would then let the aircraft fly again. */
 const isLandedButReportedAirborne = (
   { kind, pose, lastStamp }: RunwayLifecycleState,
   latestReport: ObservationSample,
 ): boolean => kind === 'arrival' && pose.ground && !latestReport.on_ground && latestReport.observed_at === lastStamp;
 
 const isFarAway = ({ along, height, runwayFrame }: RunwayLifecycleState): boolean =>
-  along > runwayFrame.length + GONE.beyondM || height > GONE.heightM;
+  along > runwayFrame.length + MAX_BEYOND_RUNWAY_M || height > MAX_HEIGHT_M;
 
 /** Whether the simulation of a reported aircraft is over. The aircraft then follows its track again. */
 function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: number): boolean {
-  const turnedRound = state.kind === 'departure' && Math.cos(state.yaw - state.runwayFrame.yaw) < TURNED_ROUND;
-  return time >= state.expires || isFarAway(state) || turnedRound || isFarFromReports(state, reported);
+  const alignment = Math.cos(state.yaw - state.runwayFrame.yaw);
+  const hasTurnedAway = state.kind === 'departure' && alignment < MIN_TAKE_OFF_ALIGNMENT;
+  return time >= state.expires || isFarAway(state) || hasTurnedAway || isFarFromReports(state, reported);
 }
 
 /**
@@ -584,9 +581,9 @@ function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: n
  */
 function canContinueFrom(drawn: AircraftPose, observed: AircraftPose, time: number): boolean {
   const age = time - drawn.time;
-  const isFromLastFrame = age >= 0 && age < DRAWN_POSE.ageS;
+  const isFromLastFrame = age >= 0 && age < MAX_DRAWN_AGE_S;
   if (drawn.lastObserved || !isFromLastFrame) return false;
-  const maxDistanceM = Math.max(DRAWN_POSE.minM, observed.speed / KMH_PER_MPS);
+  const maxDistanceM = Math.max(MIN_CONTINUED_M, observed.speed / KMH_PER_MPS);
   return drawn.groundGuided === true || planDistance(observed.position, drawn.position) <= maxDistanceM;
 }
 
@@ -612,7 +609,7 @@ function velocitySince([x, y, z]: ScenePoint, state: RunwayLifecycleState): Scen
   return [(state.x - x) / seconds, (pose.position[1] - y) / seconds, (state.z - z) / seconds];
 }
 
-/** Whether the aircraft is drawn far from its reported position, or beyond the place where it was reported turning off. */
+/** Whether the aircraft is drawn far from its reported position, or beyond the turn-off that it took in its reports. */
 function isFarFromReports({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
   const distanceM = Math.hypot(reported.x - x, reported.z - z);
   const metresAhead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);

@@ -129,17 +129,18 @@ const PHASE_TEXTS = Object.fromEntries(
 
 // ── Take-off ──
 
+/** Moves the aircraft along the curve that leads onto the runway. */
 function followEntryCurve(state: RunwayLifecycleState, dt: number): void {
-  const { entry, runwayFrame } = state;
+  const { entry: curve, runwayFrame } = state;
   state.height = 0;
-  if (entry) {
-    state.speed = Math.max(1, Math.min(state.speed, entry.maxSpeed));
-    const nextDistance = entry.distance + state.speed * dt;
-    entry.distance = Math.min(entry.length, nextDistance);
-    writeEntryPose(entry, state);
+  if (curve) {
+    state.speed = Math.max(1, Math.min(state.speed, curve.maxSpeed));
+    const nextDistance = curve.distance + state.speed * dt;
+    curve.distance = Math.min(curve.length, nextDistance);
+    writeEntryPose(curve, state);
     updateDistanceAlongRunway(state);
-    if (entry.distance < entry.length) return;
-    state.along = entry.endAlong + nextDistance - entry.length;
+    if (curve.distance < curve.length) return;
+    state.along = curve.endAlong + nextDistance - curve.length;
     [state.x, state.z] = runwayFrame.point(state.along);
     state.yaw = runwayFrame.yaw;
   }
@@ -150,6 +151,7 @@ export const isAligned = (state: RunwayLifecycleState): boolean =>
   Math.abs(offsetFromCentreLine(state.runwayFrame, state.x, state.z)) <= ALIGNED.crossM &&
   Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) <= ALIGNED.yaw;
 
+/** Lets the aircraft roll on slowly, or wait. The take-off roll begins when it has been ready for a moment. */
 function lineUp(state: RunwayLifecycleState, dt: number): void {
   const isReady = isAligned(state) && !state.isHoldingPosition;
   const readyForS = isReady ? state.alignStable + dt : 0;
@@ -162,7 +164,7 @@ function lineUp(state: RunwayLifecycleState, dt: number): void {
   state.rollDistance = 0;
 }
 
-/** Moves the aircraft along the runway while it accelerates for its take-off, lifts its nose, or rejects the take-off. */
+/** Moves the aircraft along the runway until it lifts off, or until it stands after a rejected take-off. */
 function rollForTakeOff(state: RunwayLifecycleState, dt: number, time: number): void {
   if (isRunwayTooShort(state)) enterPhase(state, 'safetyStop');
   const previousSpeed = state.speed;
@@ -229,6 +231,7 @@ function climbOut(state: RunwayLifecycleState, dt: number): void {
 
 // ── Approach ──
 
+/** Lets the aircraft climb gently while its go-around is not confirmed. */
 function climbTentatively(state: RunwayLifecycleState, dt: number): void {
   moveAhead(state, state.speed * dt);
   state.height += Math.max(0, state.candidateVR ?? 0) * dt;

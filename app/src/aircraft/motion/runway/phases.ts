@@ -76,13 +76,16 @@ export type RunwayLifecycleState = {
   /** Type designator. */
   model: string;
   profile: { length: number; span: number };
+  /** Speed at which a departure lifts its nose, and its acceleration until then. */
   target: number;
   acceleration: number;
 
   /** Time and source of the newest report that was evaluated. */
   lastStamp: number;
   source?: string | null;
+  /** Time of the last frame. */
   lastTime: number;
+  /** When the simulation began, and when it ends at the latest. */
   started: number;
   expires: number;
   /** The original value of `expires`, which is earlier while a landed aircraft waits for a stand. */

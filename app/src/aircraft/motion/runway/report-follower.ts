@@ -45,8 +45,8 @@ export type ReportedMotion = {
   isInLine: boolean;
 };
 
-const MEASURED_S = 0.05;
-const MOVES_MPS = 0.5;
+const MEASURED_S = 0.05; // between the two positions from which the velocity is measured
+const MIN_MOVING_MPS = 0.5;
 const IN_LINE = { maxOffsetM: 12, minKmh: 40 };
 /**
  * How an aircraft returns to its reported position. For each metre of distance, its speed differs from the reported one
@@ -58,7 +58,7 @@ const CATCH_UP = { mpsPerMetre: 0.6, mps2: 1.2, baseMps: 5, speedShare: 0.35 };
  * An aircraft beside its track steers for a point on the track that is `minM` metres ahead, or as far as it moves in
  * `seconds`, if that is farther.
  */
-const STEERS_FOR = { minM: 25, seconds: 3 };
+const AIM_AHEAD = { minM: 25, seconds: 3 };
 const MAX_ACCELERATION_MPS2 = 4.5;
 const MIN_FLYING_SPEED_SHARE = 0.6; // of the reported speed
 const MAX_TURN = { perS: 0.35, perM: 0.08, sidewaysMps2: 5 }; // radians per second and per metre
@@ -83,11 +83,12 @@ export function createReportFollower(bearing: number, groundHeight: GroundHeight
   const poseHere = createAircraftPose();
   const otherPose = createAircraftPose();
   const motion = {} as ReportedMotion;
-  const readFrom = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
+  /** The reports from which each simulation's touchdown or lift-off was last worked out. */
+  const evaluatedReports = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
 
   /**
-   * Returns the reported motion at a time. Returns null unless there is a report before and one after that time, and both
-   * belong to one continuous movement. The next call overwrites the returned record.
+   * Returns the reported motion at a time. Returns null unless there is a report before that time and one after it, and
+   * both belong to one continuous movement. The next call overwrites the returned record.
    */
   function reportedMotion(
     aircraft: ObservedAircraft,
@@ -102,8 +103,8 @@ export function createReportFollower(bearing: number, groundHeight: GroundHeight
     const to = accepted[index].sample;
     if (!isConnected(from, to)) return null;
 
-    if (readFrom.get(state) !== accepted) {
-      readFrom.set(state, accepted);
+    if (evaluatedReports.get(state) !== accepted) {
+      evaluatedReports.set(state, accepted);
       if (state.kind === 'arrival') state.reportedTouchdown = reportedTouchdown(state, accepted, groundHeight);
       else state.liftOffAt = reportedLiftOff(state, accepted, groundHeight);
     }
@@ -130,7 +131,7 @@ export function createReportFollower(bearing: number, groundHeight: GroundHeight
     motion.height = heightOf(position, groundHeight);
     motion.climb = (position[1] - otherPosition[1]) / measuredS;
     motion.speed = motion.isInLine ? speedAlongRunway : Math.hypot(vx, vz);
-    const movementYaw = motion.speed > MOVES_MPS ? Math.atan2(-vz, vx) : state.yaw;
+    const movementYaw = motion.speed > MIN_MOVING_MPS ? Math.atan2(-vz, vx) : state.yaw;
     motion.yaw = motion.isInLine ? yaw : movementYaw;
     return motion;
   }
@@ -147,7 +148,7 @@ export function createReportFollower(bearing: number, groundHeight: GroundHeight
     else updateTakeoff(state, reported, time);
   }
 
-  return { reportedMotion, advanceFollowingReports: followReports };
+  return { reportedMotion, followReports };
 }
 
 const offsetOf = ([x, , z]: ScenePoint, { runwayFrame }: RunwayLifecycleState): number =>
@@ -181,8 +182,7 @@ function moveTowardsReport(state: RunwayLifecycleState, reported: ReportedMotion
  */
 function speedTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotion, dt: number): number {
   const metresToReport = (x - state.x) * Math.cos(yaw) - (z - state.z) * Math.sin(yaw);
-  // The reported position is that after this frame. At the reported speed, the aircraft would come closer by then.
-  const behindM = metresToReport - speed * dt;
+  const behindM = metresToReport - speed * dt; // after this frame, if the aircraft moves at the reported speed
   const gapM = Math.abs(behindM);
   const correctionMps = Math.min(
     CATCH_UP.mpsPerMetre * gapM,
@@ -196,7 +196,7 @@ function speedTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: R
 /** Returns the yaw in which an aircraft beside its reported track returns to it. */
 function courseTowardsTrack(state: RunwayLifecycleState, { x, z, yaw }: ReportedMotion): number {
   const asideM = -(x - state.x) * Math.sin(yaw) - (z - state.z) * Math.cos(yaw);
-  return yaw + Math.atan2(asideM, Math.max(STEERS_FOR.minM, STEERS_FOR.seconds * state.speed));
+  return yaw + Math.atan2(asideM, Math.max(AIM_AHEAD.minM, AIM_AHEAD.seconds * state.speed));
 }
 
 /** Lets the height approach the reported one, but not below `minHeight`. The climb rate changes gradually. */
@@ -228,8 +228,8 @@ function climbRateTowardsReport(
 }
 
 /**
- * Lets the aircraft follow its reported height until a report from the runway is known. From then on, it descends so that
- * it reaches the ground at its touchdown point.
+ * Lets the aircraft follow its reported height until a report from the runway is known. From then on, it descends so
+ * that it reaches the ground at its touchdown point.
  */
 function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
   const { reportedTouchdown, height: previousHeight } = state;
@@ -269,8 +269,7 @@ function minApproachHeight(
 
 /**
  * Plans the descent to the reported touchdown, or to a point further along the runway if the descent would be unusually
- * steep. That point is not beyond `touchdown.maxAlong`, unless even the steepest descent would not reach the ground
- * before it.
+ * steep. That point lies beyond `touchdown.maxAlong` only if even the steepest descent ends there.
  */
 function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown): void {
   const { along, height } = state;
@@ -282,6 +281,7 @@ function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown
   state.touchAlong = Math.max(steepestDescentEnd, wantedTouchdown);
 }
 
+/** Updates the phase of an aircraft that has landed. */
 function updateRollout(state: RunwayLifecycleState, time: number): void {
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
@@ -293,6 +293,7 @@ function updateRollout(state: RunwayLifecycleState, time: number): void {
   else enterPhase(state, time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S ? 'touchdown' : 'rollout');
 }
 
+/** Updates the phase of a departing aircraft on the ground. */
 function updateTakeoff(state: RunwayLifecycleState, reported: ReportedMotion, time: number): void {
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);

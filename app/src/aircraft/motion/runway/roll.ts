@@ -19,18 +19,18 @@ const ROLL = {
   fromKmh: 80,
   maxAngleToRunway: MathUtils.degToRad(12),
   minMovedM: 10, // between the two reports
-  // How far an aircraft may be drawn behind its reported position. The ground guide accelerates it more slowly than a real
-  // take-off.
+  // An aircraft that was drawn taxiing may be this far behind its reported position, because it accelerated more slowly
+  // than in its real take-off.
   maxBehindM: 400,
   // Size of a jump that counts as a correction of the track. Smaller ones are invisible, and larger ones have other
   // causes.
   correctionM: { min: 0.2, max: 35 },
-  joinsS: 4, // minimum seconds of the blend from the drawn position to the track
-  peakSlope: 1.875, // the steepest slope of the blend curve
-  // The blend takes this × √distance seconds, with the distance in metres. So the aircraft brakes no harder than a real
-  // one.
-  joinsSPerRoot: 2,
-  maxNoseError: MathUtils.degToRad(15), // if the nose of a fast aircraft is further off the runway's direction, it stays
+  minBlendS: 4, // duration of the blend from the drawn position to the reported one
+  // Longer blends take this × √distance seconds, with the distance in metres. So the aircraft brakes no harder than a
+  // real one.
+  blendSPerRootM: 2,
+  maxBlendSlope: 1.875, // the steepest slope of the blend curve
+  maxNoseError: MathUtils.degToRad(15), // a fast aircraft is not corrected if its nose is further off the runway
   canTurnBelowKmh: 10, // slower aircraft may turn on the spot, or nearly
   turnOffYaw: MathUtils.degToRad(60), // an aircraft that has turned this far is leaving the runway
   fastTurnPerS: MathUtils.degToRad(3),
@@ -224,9 +224,9 @@ function createBlend(
 
   const trackMps = speed / KMH_PER_MPS;
   const course = yaw ?? direction;
-  const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(offsetM));
+  const duration = Math.max(ROLL.minBlendS, ROLL.blendSPerRootM * Math.sqrt(offsetM));
   const aheadM = offset[0] * Math.cos(course) - offset[1] * Math.sin(course);
-  const mustRollBackwards = (ROLL.peakSlope * aheadM) / duration > trackMps + 1;
+  const mustRollBackwards = (ROLL.maxBlendSlope * aheadM) / duration > trackMps + 1;
   if (mustRollBackwards) return null;
   const speedDifference: PlanPoint = [
     drawnVelocityX - trackMps * Math.cos(course),

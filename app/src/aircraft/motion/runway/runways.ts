@@ -38,7 +38,7 @@ type CentreLine = { start: PlanPoint; u: PlanPoint };
 export const distanceAlongRunway = ({ start, u }: CentreLine, x: number, z: number): number =>
   (x - start[0]) * u[0] + (z - start[1]) * u[1];
 
-/** Returns the distance of a point from the centre line in metres: positive to the left of it, negative to the right. */
+/** Returns how many metres to the left of the centre line a point lies; negative to the right of it. */
 export const offsetFromCentreLine = ({ start, u }: CentreLine, x: number, z: number): number =>
   (x - start[0]) * u[1] - (z - start[1]) * u[0];
 

@@ -97,12 +97,12 @@ export function startLifecycle(
   const service = aircraft.matchedService?.kind ?? aircraft.board_match?.direction;
   if (endedSimulation && !hasStartedNewMovement(endedSimulation, evidence, pose, service)) return null;
 
-  const found = findRunway(data, pose, previousReport, latestReport, service === 'departure');
-  if (!found) return null;
+  const usedRunway = findRunway(data, pose, previousReport, latestReport, service === 'departure');
+  if (!usedRunway) return null;
   const [x, y, z] = pose.position;
   const groundY = groundHeight(x, z);
   if (!Number.isFinite(groundY)) return null;
-  const { frame } = found;
+  const { frame } = usedRunway;
   // Many aircraft are reported as flying until late in their landing roll. If the page becomes visible during that
   // time, they would be drawn hovering along the runway without this check.
   const { accepted } = filteredTrack(aircraft, data.meta.bearing);
@@ -122,7 +122,7 @@ export function startLifecycle(
     groundY,
     drawnHeight: Math.max(0, y - groundY),
     hasTouchedDown,
-    ...found,
+    ...usedRunway,
   };
   const kind = classifyMovement(aircraft, situation, time, isPaved);
   if (!kind || !kinds.includes(kind)) return null;
@@ -198,7 +198,8 @@ function hasStartedNewMovement(
   return isLandingAgain || isTaxiingAgain;
 }
 
-type Found = {
+type UsedRunway = {
+  /** Position of the aircraft relative to the runway. */
   frame: RunwayProjection;
   /** Positions of the two newest reports relative to the runway. */
   previousProjection: RunwayProjection;
@@ -208,7 +209,7 @@ type Found = {
   isCrossing: boolean;
 };
 
-type Situation = Found & {
+type Situation = UsedRunway & {
   pose: AircraftPose;
   evidence: RunwayEvidence;
   previousReport: ObservationSample;
@@ -217,8 +218,8 @@ type Situation = Found & {
   groundY: number;
   drawnHeight: number;
   /**
-   * Whether a flight that the schedule lists as an arrival has touched down. All its reports count, even those from after
-   * the moment that is drawn.
+   * Whether a flight that the schedule lists as an arrival has touched down. All its reports count, even those from
+   * after the moment that is drawn.
    */
   hasTouchedDown: boolean;
 };
@@ -230,8 +231,8 @@ function findRunway(
   previousReport: ObservationSample,
   latestReport: ObservationSample,
   isDeparting: boolean,
-): Found | null {
-  const found: Found[] = [];
+): UsedRunway | null {
+  const candidates: UsedRunway[] = [];
   for (const frame of runwayCandidates(data, pose)) {
     const { runway, cross, along, length, yaw } = frame;
     const width = runway.width ?? 0;
@@ -255,13 +256,13 @@ function findRunway(
       : { maxCross: maxCrossInAir, maxTurn: FLYING.maxTurn, minAlong: -FLYING.maxBeforeM };
     const isOnCourse = Math.abs(cross) < limits.maxCross && turn < limits.maxTurn;
     if (isOnCourse && along > limits.minAlong && along < length + MAX_BEYOND_M) {
-      found.push({ frame, previousProjection, latestProjection, halfWidth, isCrossing });
+      candidates.push({ frame, previousProjection, latestProjection, halfWidth, isCrossing });
     }
   }
-  const [first, second] = found;
-  if (!first) return null;
-  const gapM = second ? Math.abs(second.frame.cross) - Math.abs(first.frame.cross) : Infinity;
-  return gapM < MIN_CLOSER_M ? null : first;
+  const [closest, second] = candidates;
+  if (!closest) return null;
+  const metresCloser = second ? Math.abs(second.frame.cross) - Math.abs(closest.frame.cross) : Infinity;
+  return metresCloser < MIN_CLOSER_M ? null : closest;
 }
 
 /** Returns what the reports show: a landing, a take-off, or null. */
@@ -269,10 +270,10 @@ function classifyMovement(
   { goAround }: ObservedAircraft,
   situation: Situation,
   time: number,
-  surface: (point: PlanPoint) => boolean,
+  isPaved: (point: PlanPoint) => boolean,
 ): MovementKind | null {
   // During a go-around, a single report of a descent may be an error. It must not start a simulated landing, because
-  // that landing would be aborted at once.
+  // that landing would be broken off at once.
   if (goAround?.phase === 'climbing') return null;
   const { pose, evidence, previousReport, latestReport, service, drawnHeight, frame, halfWidth } = situation;
   const isArriving = service === 'arrival';
@@ -306,7 +307,7 @@ function classifyMovement(
     !hasJustDescended &&
     pose.speed < MAX_ENTRY_KMH &&
     (isCrossing || (isDeparting && Math.abs(frame.cross) <= halfWidth)) &&
-    surface([pose.position[0], pose.position[2]]);
+    isPaved([pose.position[0], pose.position[2]]);
   return isTakingOff || isClimbingOut || isEnteringRunway ? 'departure' : null;
 }
 
@@ -325,6 +326,7 @@ const areBothOverRunway = ({ previousProjection, latestProjection, halfWidth }: 
 
 const kmhOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh : Number.NaN);
 
+/** Whether the wheels have left the runway between the two reports. */
 function isLiftOff(situation: Situation): boolean {
   const { previousReport, latestReport, drawnHeight, groundY } = situation;
   const hasLeftGround = previousReport.on_ground === true && !latestReport.on_ground;
@@ -396,6 +398,7 @@ function isTakeOffRoll(situation: Situation): boolean {
   );
 }
 
+/** Whether the aircraft is drawn on the runway, but already reported climbing above it. */
 function isInitialClimb(situation: Situation): boolean {
   const { previousReport, latestReport, drawnHeight, pose } = situation;
   return (
@@ -410,6 +413,7 @@ function isInitialClimb(situation: Situation): boolean {
   );
 }
 
+/** Whether the aircraft is drawn flying, and climbs away from the runway. */
 function isClimbOut(situation: Situation): boolean {
   const { pose, evidence, drawnHeight, frame } = situation;
   const hasJustLiftedOff =
