@@ -120,7 +120,7 @@ export type RunwayEvidence = {
 const FRESH_S = 35;
 /** Measured heights vary. Aircraft that gain height more slowly than this do not count as climbing. */
 export const MIN_CLIMB_MPS = 0.5;
-const DECELERATION = { minKmh: 5, kmhPerS: 0.35 };
+const BRAKING = { minKmh: 5, minKmhPerS: 0.35 };
 
 type CachedEvidence = { acceptedReports: readonly AcceptedEntry[]; evidence: RunwayEvidence };
 const evidenceCache = new WeakMap<object, CachedEvidence>();
@@ -174,23 +174,29 @@ function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvid
     connected,
     vr: latestReport && verticalMpsOf(latestReport),
     fresh: false, // `runwayEvidence` updates it in every frame
-    ...(connected ? measureChange(previousReport, latestReport, gap) : noChange),
+    ...(connected ? measureChange(previousReport, latestReport) : noChange),
   };
 }
 
-/** Returns how height and speed change between two reports. `gap` is the time between them, seconds. */
-function measureChange(previousReport: ObservationSample, latestReport: ObservationSample, gap: number) {
-  const measuredMps = (latestReport.position[1] - previousReport.position[1]) / gap;
+/** Returns how height and speed change between two reports. */
+function measureChange(previousReport: ObservationSample, latestReport: ObservationSample) {
+  const measuredMps = measuredVerticalMps(previousReport, latestReport);
   const reportedMps = verticalMpsOf(latestReport);
   const isClimbing = measuredMps > MIN_CLIMB_MPS && (reportedMps === undefined || reportedMps >= 0);
-  const areOnGround = previousReport.on_ground === true && latestReport.on_ground === true;
-  const lostKmh = (previousReport.speed_kmh ?? Number.NaN) - (latestReport.speed_kmh ?? Number.NaN);
   return {
     rise: measuredMps,
     rising: !latestReport.on_ground && isClimbing,
     descending: isDescent(previousReport, latestReport),
-    decelerating: areOnGround && lostKmh >= Math.max(DECELERATION.minKmh, DECELERATION.kmhPerS * gap),
+    decelerating: isBrakingOnGround(previousReport, latestReport),
   };
+}
+
+/** Whether an aircraft on the ground loses speed between two reports. */
+export function isBrakingOnGround(previousReport: ObservationSample, latestReport: ObservationSample): boolean {
+  const areOnGround = previousReport.on_ground === true && latestReport.on_ground === true;
+  const gap = latestReport.observed_at - previousReport.observed_at;
+  const lostKmh = (previousReport.speed_kmh ?? Number.NaN) - (latestReport.speed_kmh ?? Number.NaN);
+  return areOnGround && lostKmh >= Math.max(BRAKING.minKmh, BRAKING.minKmhPerS * gap);
 }
 
 /** An aircraft counts as descending if its vertical speeds are below these limits, m/s. */
@@ -207,14 +213,17 @@ const DESCENT = {
 /** Whether a flying aircraft descends between two reports. Both must belong to one continuous movement. */
 export function isDescent(previousReport: ObservationSample, latestReport: ObservationSample): boolean {
   if (latestReport.on_ground) return false;
-  const gap = latestReport.observed_at - previousReport.observed_at;
-  const measuredMps = (latestReport.position[1] - previousReport.position[1]) / gap;
+  const measuredMps = measuredVerticalMps(previousReport, latestReport);
   const reportedMps = verticalMpsOf(latestReport);
   if (measuredMps < DESCENT.measured && (reportedMps === undefined || reportedMps < 0)) return true;
   const doBothStateDescent =
     (reportedMps ?? 0) < DESCENT.reportedInLatest && (verticalMpsOf(previousReport) ?? 0) < DESCENT.reportedInPrevious;
   return doBothStateDescent && measuredMps < DESCENT.measuredIfReported;
 }
+
+/** Returns the vertical speed that follows from the heights of two reports, m/s. */
+export const measuredVerticalMps = (previousReport: ObservationSample, latestReport: ObservationSample): number =>
+  (latestReport.position[1] - previousReport.position[1]) / (latestReport.observed_at - previousReport.observed_at);
 
 /** Returns the vertical speed that a report states, in m/s, or undefined if it states none. */
 export const verticalMpsOf = ({ vertical_rate }: ObservationSample): number | undefined =>

@@ -5,6 +5,7 @@ import { isConnected } from '../track/reports';
 import {
   isDescent,
   MIN_CLIMB_MPS,
+  measuredVerticalMps,
   type RunwayEvidence,
   runwayCandidates,
   runwayEvidence,
@@ -139,7 +140,7 @@ function applyReport(
 }
 
 function isClimb(previous: ObservationSample, report: ObservationSample): boolean {
-  const measuredMps = (report.position[1] - previous.position[1]) / (report.observed_at - previous.observed_at);
+  const measuredMps = measuredVerticalMps(previous, report);
   const reportedMps = verticalMpsOf(report);
   return measuredMps > MIN_CLIMB_MPS && (reportedMps === undefined || reportedMps > 0);
 }

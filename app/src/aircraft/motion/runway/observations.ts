@@ -4,7 +4,14 @@ import { type AircraftPose, planDistance } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { isConnected } from '../track/reports';
-import { onRunwayCorridor, type RunwayEvidence, runwayProjection, sampleYaw } from './evidence';
+import {
+  isBrakingOnGround,
+  measuredVerticalMps,
+  onRunwayCorridor,
+  type RunwayEvidence,
+  runwayProjection,
+  sampleYaw,
+} from './evidence';
 import { isClearOfRunway } from './landing-rollout';
 import { enterPhase, type RunwayLifecycleState, type RunwayPhase } from './phases';
 
@@ -26,7 +33,6 @@ const MAY_HOLD: ReadonlySet<RunwayPhase> = new Set(['entry', 'align', 'roll', 'r
 const CLIMBING: ReadonlySet<RunwayPhase> = new Set(['climb', 'goAround']);
 
 const MIN_RUNWAY_ALIGNMENT = 0.8; // cosine of the largest angle to the runway
-const BRAKING = { minLostKmh: 5, minLostKmhPerS: 0.35 };
 const MIN_GAINED_KMH = 3;
 const MIN_VERTICAL_MPS = -0.2;
 /** A climbing aircraft reaches its reported distance along the runway, and its reported height, after these times. */
@@ -86,8 +92,6 @@ function applyReport(
   report: ObservationSample,
   bearing: number,
 ): void {
-  const gap = report.observed_at - previous.observed_at;
-  const verticalMps = (report.position[1] - previous.position[1]) / gap;
   const onCorridor = onRunwayCorridor(state.runwayFrame, report);
   const yaw = sampleYaw(report, bearing);
   const isInLineWithRunway = yaw !== null && Math.cos(yaw - state.runwayFrame.yaw) > MIN_RUNWAY_ALIGNMENT;
@@ -97,12 +101,13 @@ function applyReport(
     MAY_HOLD.has(state.phase) &&
     isStoppingOrStopped(previous, report, isInLineWithRunway);
   if (state.isHoldingPosition) {
-    postponeTakeOff(state, gap);
+    postponeTakeOff(state, report.observed_at - previous.observed_at);
   } else if (state.kind === 'departure' && state.pose.ground && ROLLING.has(state.phase)) {
     updateRejectedTakeOff(state, previous, report, onCorridor);
   }
 
-  const isFlyingAlongRunway = !report.on_ground && onCorridor && isInLineWithRunway && verticalMps >= MIN_VERTICAL_MPS;
+  const isFlyingAlongRunway =
+    !report.on_ground && onCorridor && isInLineWithRunway && measuredVerticalMps(previous, report) >= MIN_VERTICAL_MPS;
   state.airEvidence = isFlyingAlongRunway ? state.airEvidence + 1 : 0;
   state.groundEvidence = report.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
 }
@@ -122,12 +127,10 @@ function updateRejectedTakeOff(
   report: ObservationSample,
   isOnRunway: boolean,
 ): void {
-  const gap = report.observed_at - previous.observed_at;
+  const isBraking = isOnRunway && isBrakingOnGround(previous, report);
   const areOnGround = previous.on_ground === true && report.on_ground === true;
-  const lostKmh = (previous.speed_kmh ?? Number.NaN) - (report.speed_kmh ?? Number.NaN);
-  const minLostKmh = Math.max(BRAKING.minLostKmh, BRAKING.minLostKmhPerS * gap);
-  const isBraking = areOnGround && isOnRunway && lostKmh >= minLostKmh;
-  const isAcceleratingAgain = areOnGround && lostKmh < -MIN_GAINED_KMH;
+  const gainedKmh = (report.speed_kmh ?? Number.NaN) - (previous.speed_kmh ?? Number.NaN);
+  const isAcceleratingAgain = areOnGround && gainedKmh > MIN_GAINED_KMH;
   state.brakes = isBraking ? state.brakes + 1 : 0;
   if (isBraking && state.phase !== 'rto') enterPhase(state, state.brakes >= MIN_REPORTS ? 'rto' : 'rtoCandidate');
   else if (state.phase === 'rtoCandidate' && isAcceleratingAgain) enterPhase(state, 'roll');

@@ -40,6 +40,7 @@ export function heightOf(point: readonly number[], groundHeight: GroundHeight): 
   return point[1] - (Number.isFinite(ground) ? ground : POSE_GROUND_Y);
 }
 
+/** Returns the reported speed in m/s, or NaN if it is missing. */
 const speedMpsOf = ({ speed_kmh }: ObservationSample): number => (speed_kmh ?? Number.NaN) / KMH_PER_MPS;
 
 const reportsOfMovement = ({ started }: Movement, accepted: readonly AcceptedEntry[]): ObservationSample[] =>
