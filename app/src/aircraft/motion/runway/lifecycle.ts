@@ -299,11 +299,11 @@ export function createRunwayLifecycle({
     time: number,
     evidence: RunwayEvidence,
   ): RunwayLifecycleState | null {
-    const stamp = evidence.b?.observed_at;
-    if (stamp === undefined) return null;
-    const attempt = attempts.get(aircraft);
-    if (attempt?.stamp === stamp && time - attempt.time < RETRY_S) return null;
-    attempts.set(aircraft, { stamp, time });
+    const latestReportAt = evidence.b?.observed_at;
+    if (latestReportAt === undefined) return null;
+    const lastAttempt = attempts.get(aircraft);
+    if (lastAttempt?.stamp === latestReportAt && time - lastAttempt.time < RETRY_S) return null;
+    attempts.set(aircraft, { stamp: latestReportAt, time });
     return observed ? startSimulation(aircraft, observed, time, evidence) : null;
   }
 

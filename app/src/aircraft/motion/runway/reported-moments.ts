@@ -98,14 +98,14 @@ function isProbablyRolling(
   if (isDescending) return false;
   const height = heightOf(report.position, groundHeight);
   if (height <= WHEELS_DOWN_M) return true;
-  return height <= GROUND_ROLL.maxHeightM && previous !== undefined && isBraking(previous, report);
+  return height <= GROUND_ROLL.maxHeightM && previous !== undefined && isUsingWheelBrakes(previous, report);
 }
 
 /**
  * Whether the aircraft slows down so quickly that it must be using its wheel brakes. Returns false if it has climbed,
  * because a climb also costs speed.
  */
-function isBraking(previous: ObservationSample, report: ObservationSample): boolean {
+function isUsingWheelBrakes(previous: ObservationSample, report: ObservationSample): boolean {
   const hasClimbed = report.position[1] > previous.position[1] + FLIGHT.minGainM;
   const brakingMps2 = (speedMpsOf(previous) - speedMpsOf(report)) / (report.observed_at - previous.observed_at);
   return !hasClimbed && brakingMps2 >= GROUND_ROLL.minBrakingMps2;
