@@ -26,7 +26,7 @@ export type AircraftPose = {
   predicted?: boolean;
   /** Whether the position has jumped to another track, without a gradual transition. */
   reanchored?: boolean;
-  /** Whether the aircraft stays at its last position because its next confirmed report is far away. */
+  /** Whether the aircraft stays at its last position, because its next one is too far away to move there gradually. */
   reacquisitionPending?: boolean;
   /** Whether this is the last known position of an aircraft that is no longer reported. */
   lastObserved?: boolean;
@@ -81,9 +81,9 @@ export type AircraftPose = {
   observedGroundHold?: boolean;
   /** Whether a marker shows the reported position, because it is too far from the simulated one. */
   recoveryUnaligned?: boolean;
-  /** Whether the ground guide moves the aircraft along the centre lines. */
+  /** Whether the ground guide moves the aircraft. It keeps reported aircraft on the centre lines of taxiways. */
   groundGuided?: boolean;
-  /** Whether the ground guide keeps the aircraft where it is, because there is no route to its reports. */
+  /** Whether the ground guide keeps the aircraft where it is, because there is no route to its reported position. */
   groundGuidanceWaiting?: boolean;
 
   approachHeightCorrected?: boolean;

@@ -13,7 +13,10 @@ export const clampTimeStep = (dt: number, maxS = MAX_STEP_S): number =>
  */
 export const MAX_END_SPEED_RATIO = 3;
 
-/** Returns the factor (1 or less) for both end speeds that keeps a motion from going backwards. All speeds in m/s. */
+/**
+ * Returns the factor (at most 1) by which the start speed and the end speed must be multiplied, so that the motion
+ * never goes backwards. All speeds in m/s.
+ */
 export const noReversalFactor = (startMps: number, meanMps: number, endMps: number): number =>
   Math.min(1, (MAX_END_SPEED_RATIO * meanMps) / Math.hypot(startMps, endMps));
 

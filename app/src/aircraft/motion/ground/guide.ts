@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, createAircraftPose, planDistance } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { createRunwayRoll, isDrawnOnGroundAwayFrom } from '../runway/roll';
+import { createRunwayRoll, isDrawnOnWayToRunway } from '../runway/roll';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { indexOfNextReport, speedOf } from '../track/reports';
@@ -64,7 +64,7 @@ const ASKEW = { turnPerS: 0.01, max: 0.2 };
  */
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const lines = createGuideLines(data);
-  const { runwayUnder, roll } = createRunwayRoll(lines);
+  const { findRunwayForRoll, roll } = createRunwayRoll(lines);
   const { createGuideState, isAheadOfReports, isTaxiingOffLines } = createGuideRouting(lines, data.meta.bearing);
   const guidedPose = createAircraftPose();
   const reportPair = {} as ReportPair; // reused in every frame
@@ -332,15 +332,15 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const isTakingOff = fromLine.kind === 'runway' && isToRunway && pose.runwayPhase === 'roll';
       if (isTakingOff) return stopGuiding(aircraft, pose);
       const staysOnRunway = isToRunway && fromLine === toLine;
-      const runway = runwayUnder(pose, reports) ?? (staysOnRunway ? toLine : undefined);
-      if (runway && !isDrawnOnGroundAwayFrom(runway, aircraft))
+      const runway = findRunwayForRoll(pose, reports) ?? (staysOnRunway ? toLine : undefined);
+      if (runway && !isDrawnOnWayToRunway(runway, aircraft))
         return moveOnRunway(aircraft, pose, runway, reports, time, dt);
 
       const state = updateGuideState(aircraft, pose, reports, time, dt);
       if (!state) return waitForRoute(aircraft, pose, reports, time, dt);
       // After a landing, an aircraft may still be fast, even if its next report is already on the taxiway.
       const fasterLine = isToRunway ? toLine : fromLine;
-      const isFast = fasterLine.kind === 'runway' && !isDrawnOnGroundAwayFrom(fasterLine, aircraft);
+      const isFast = fasterLine.kind === 'runway' && !isDrawnOnWayToRunway(fasterLine, aircraft);
       const maxMps = isFast ? MAX_SPEED_MPS.runway : MAX_SPEED_MPS.taxi;
       return taxiOnRoute(state, pose, time, dt, maxMps, roomAhead(aircraft, state, others, time));
     },

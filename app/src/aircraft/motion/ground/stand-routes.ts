@@ -39,7 +39,7 @@ const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
 /** An aircraft on a runway that does not point along the runway is already turning off. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
 const SWING_BACK_PENALTY_M = 3000; // added to turn-offs that lead back, so that they are the last choice
-const EXIT = { besideRunwayM: 15, minAlignment: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
+const EXIT = { maxFromEdgeM: 15, minAlignment: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
 const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12, underneathM: 0.5 };
 
 const LIMIT_MPS = { air: 40, runway: 12, taxi: 8.3, stand: 3.5 };
@@ -202,11 +202,12 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     const minM = brakingDistance(start.speed, model);
     const maxM = aheadOfTouchdown(end) - EXIT.beforeEndM;
     const links: RouteLink[] = [];
-    for (const { node, edge, exit, leadsBack } of findTurnOffs(ground, runway, direction, EXIT)) {
+    for (const { node, edge, exit, isForOtherDirection } of findTurnOffs(ground, runway, direction, EXIT)) {
       const aheadM = aheadOfTouchdown(exit);
       if (aheadM < minM || aheadM > maxM) continue;
       if (!runToEnd(ground.isLineClear(model, node.point, edge.to.point, { overRunways: true }))) continue;
-      const cost = aheadM + distance(exit, node.point) + edge.segment.length + (leadsBack ? SWING_BACK_PENALTY_M : 0);
+      const cost =
+        aheadM + distance(exit, node.point) + edge.segment.length + (isForOtherDirection ? SWING_BACK_PENALTY_M : 0);
       const path = [point, ...(flying ? [touchdown] : []), exit, node.point, edge.to.point];
       links.push({ node: edge.to, cost, path, exit, runway: runway.name ?? '' });
     }

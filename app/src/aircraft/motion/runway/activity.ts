@@ -26,8 +26,8 @@ export type RunwayActivityAircraft = Pick<ObservedAircraft, 'id'> & Partial<Obse
 const MAX_TURN = (15 * Math.PI) / 180; // maximum difference from the runway's direction
 const RECENT_S = { from: -15, until: 120 };
 const HIGH_Y = 65; // scene height above which an aircraft was certainly flying
-const AIRBORNE_S = 180; // time after a report from the air in which an aircraft on the runway counts as landed
-const NEAR_AIRPORT = { altitude: 1300, lateral: 180, speed: 100 };
+const MAX_SINCE_FLIGHT_S = 180; // an aircraft on the runway has landed if it was reported flying within this time
+const NEAR_AIRPORT = { maxAltitudeM: 1300, maxCrossM: 180, minKmh: 100 };
 const CLIMB_FPM = 100;
 const FAST_KMH = 80;
 
@@ -79,15 +79,15 @@ function classifyActivity(
   if (aircraft.on_ground) return classifyRolling(projection, aircraft, recently, now);
   return (
     classifyClimbOrApproach(projection, aircraft, recently, altitude) ??
-    classifyFastOverRunway(projection, aircraft, recently)
+    classifyFastAircraftOverRunway(projection, aircraft, recently)
   );
 }
 
 /** What earlier reports show. */
 type RecentMovement = { wasHigh: boolean; wasOnGround: boolean };
 
-const isOverRunway = ({ runway, along, cross, length }: RunwayProjection, minAlong: number): boolean =>
-  Math.abs(cross) < (runway.width ?? 0) / 2 + BESIDE_M && along >= minAlong && along < length;
+const isOverRunway = ({ runway, along, cross, length }: RunwayProjection, { maxBeforeStartM = 0 } = {}): boolean =>
+  Math.abs(cross) < (runway.width ?? 0) / 2 + BESIDE_M && along >= -maxBeforeStartM && along < length;
 
 /** Classifies an aircraft that is reported on the ground. */
 function classifyRolling(
@@ -98,9 +98,9 @@ function classifyRolling(
 ): Activity | null {
   const { along } = projection;
   const speed = speed_kmh ?? 0;
-  if (groundSamples < 2 || !isOverRunway(projection, -BEFORE_RUNWAY_M)) return null;
+  if (groundSamples < 2 || !isOverRunway(projection, { maxBeforeStartM: BEFORE_RUNWAY_M })) return null;
   if (wasHigh) return { kind: 'arrival', state: '落地滑跑中', order: along };
-  const hasLanded = lastAirborne !== undefined && now - lastAirborne <= AIRBORNE_S;
+  const hasLanded = lastAirborne !== undefined && now - lastAirborne <= MAX_SINCE_FLIGHT_S;
   const isTaxiingAcross = along >= LINE_UP_M && speed < FAST_KMH;
   if (matchedService?.kind === 'arrival' || hasLanded || isTaxiingAcross) return null;
   return { kind: 'departure', state: speed >= FAST_KMH ? '跑道加速中' : '跑道端低速航機', order: along };
@@ -114,7 +114,9 @@ function classifyClimbOrApproach(
   altitude: number,
 ): Activity | null {
   const isNear =
-    (speed_kmh ?? 0) > NEAR_AIRPORT.speed && altitude < NEAR_AIRPORT.altitude && Math.abs(cross) < NEAR_AIRPORT.lateral;
+    (speed_kmh ?? 0) > NEAR_AIRPORT.minKmh &&
+    altitude < NEAR_AIRPORT.maxAltitudeM &&
+    Math.abs(cross) < NEAR_AIRPORT.maxCrossM;
   if (!isNear) return null;
   const service = matchedService?.kind;
   const isClimbing = (vertical_rate ?? 0) > CLIMB_FPM && along > CLIMB_OUT.fromM && along < length + CLIMB_OUT.beyondM;
@@ -128,8 +130,8 @@ function classifyClimbOrApproach(
   return { kind: 'arrival', state: along < 0 ? '進場中' : '跑道接地區觀測', order: Math.abs(along) };
 }
 
-/** Classifies a fast aircraft just above the runway. It may roll there, although it is reported as flying. */
-function classifyFastOverRunway(
+/** Classifies a fast aircraft that is reported as flying just above the runway. Perhaps it is in fact rolling on it. */
+function classifyFastAircraftOverRunway(
   projection: RunwayProjection,
   { matchedService, speed_kmh, vertical_rate, position }: RunwayActivityAircraft,
   { wasHigh, wasOnGround }: RecentMovement,
@@ -137,7 +139,7 @@ function classifyFastOverRunway(
   const y = position?.[1];
   const isLow = isNumber(y) && y - POSE_GROUND_Y < JUST_ABOVE_M;
   const isLevel = Math.abs(vertical_rate ?? 0) <= CLIMB_FPM;
-  if ((speed_kmh ?? 0) < FAST_KMH || !isLow || !isLevel || !isOverRunway(projection, 0)) return null;
+  if ((speed_kmh ?? 0) < FAST_KMH || !isLow || !isLevel || !isOverRunway(projection)) return null;
   const activity = { state: '跑道高速航機（起降待確認）', order: projection.along };
   const service = matchedService?.kind;
   if (service === 'arrival' || wasHigh) return { kind: 'arrival', ...activity };

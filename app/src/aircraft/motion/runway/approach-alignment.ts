@@ -7,14 +7,20 @@ import type { ObservedAircraft } from '../track/observed-aircraft';
 import { isGoAroundActive } from './go-around';
 import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
 
-/**
- * Where an aircraft counts as approaching, in metres before and past the threshold and beside the centre line. Wide
- * runways allow more.
- */
-const RANGE = { before: -6000, beyond: 800, growsOver: 1000, lateral: 140, widths: 2.3, fullLateral: 80 };
-const ALIGNED = { limit: Math.cos(MathUtils.degToRad(12)), full: Math.cos(MathUtils.degToRad(8)) };
+/** Where an aircraft counts as approaching, in metres along the runway and beside its centre line. */
+const RANGE = {
+  minAlong: -6000,
+  maxAlong: 800,
+  certainAfter: 1000, // an approach is certain this far past `minAlong`
+  maxLateral: 140,
+  maxLateralInWidths: 2.3, // replaces `maxLateral` on wide runways, as a multiple of their width
+  certainLateral: 80,
+};
+/** Cosines of the angle to the runway: the smallest for an approach, and the one from which it is certain. */
+const ALIGNMENT = { min: Math.cos(MathUtils.degToRad(12)), certain: Math.cos(MathUtils.degToRad(8)) };
 const CLIMBING_FPM = 100;
-const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), thresholdM: 15.24, maxLiftM: 60 };
+const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), heightAtThresholdM: 15.24 };
+const MAX_CORRECTED_HEIGHT_M = 60; // higher aircraft are drawn at their reported height
 
 export type RunwayApproachMatch = {
   runway: Runway;
@@ -22,12 +28,13 @@ export type RunwayApproachMatch = {
   threshold: PlanPoint;
   u: PlanPoint;
   length: number;
-  /** Metres from the threshold; negative before it. */
+  /** Metres from that runway end; negative before it. */
   along: number;
   /** Distance from the centre line, metres. */
   lateral: number;
+  /** Metres from the runway end to the displaced threshold, or 0. */
   displaced: number;
-  /** Metres from the threshold to where landings usually touch down. */
+  /** Metres from the runway end to where landings usually touch down. */
   touchdownDistance: number;
   /** How certain the approach is, from 0 to 1. */
   weight: number;
@@ -66,8 +73,9 @@ export function matchApproachRunway(
     const dz = position[2] - threshold[1];
     const along = dx * ux + dz * uz;
     const lateral = Math.abs(dx * uz - dz * ux);
-    const maxLateral = Math.max(RANGE.lateral, RANGE.widths * (runway.width ?? 0));
-    if (alignment < ALIGNED.limit || along < RANGE.before || along > RANGE.beyond || lateral > maxLateral) continue;
+    const maxLateral = Math.max(RANGE.maxLateral, RANGE.maxLateralInWidths * (runway.width ?? 0));
+    const isOutOfRange = along < RANGE.minAlong || along > RANGE.maxAlong || lateral > maxLateral;
+    if (isOutOfRange || alignment < ALIGNMENT.min) continue;
     if (match && match.lateral <= lateral) continue;
 
     const displaced = data.meta.icao === 'RCTP' ? displacedThreshold(runway, isOverFirst) : 0;
@@ -81,9 +89,9 @@ export function matchApproachRunway(
       displaced,
       touchdownDistance: TOUCHDOWN_M + displaced,
       weight:
-        smoothShare((along - RANGE.before) / RANGE.growsOver) *
-        smoothShare((maxLateral - lateral) / (maxLateral - RANGE.fullLateral)) *
-        smoothShare((alignment - ALIGNED.limit) / (ALIGNED.full - ALIGNED.limit)),
+        smoothShare((along - RANGE.minAlong) / RANGE.certainAfter) *
+        smoothShare((maxLateral - lateral) / (maxLateral - RANGE.certainLateral)) *
+        smoothShare((alignment - ALIGNMENT.min) / (ALIGNMENT.certain - ALIGNMENT.min)),
     };
   }
   return match;
@@ -100,14 +108,17 @@ function wasOnGround({ history = [] }: ApproachAircraft, time: number): boolean 
 
 const smoothShare = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
-/** Returns the lowest height at which an approach is drawn, metres. It follows the glide path down to the touchdown. */
-function minApproachHeight({ along, displaced, weight: certainty }: RunwayApproachMatch): number {
-  const pastThresholdM = along - displaced;
+/**
+ * Returns the lowest height at which an approach is drawn, metres. It follows the glide path down to the touchdown. As
+ * long as the approach is not certain, it is lower, so that the correction begins gradually.
+ */
+function minApproachHeight({ along, displaced: thresholdAlong, weight: certainty }: RunwayApproachMatch): number {
+  const pastThresholdM = along - thresholdAlong;
   const glideHeight =
     pastThresholdM < 0
-      ? GLIDE.thresholdM - pastThresholdM * GLIDE.slope
-      : GLIDE.thresholdM * Math.max(0, 1 - pastThresholdM / TOUCHDOWN_M);
-  return Math.min(GLIDE.maxLiftM, glideHeight) * certainty;
+      ? GLIDE.heightAtThresholdM - pastThresholdM * GLIDE.slope
+      : GLIDE.heightAtThresholdM * Math.max(0, 1 - pastThresholdM / TOUCHDOWN_M);
+  return Math.min(MAX_CORRECTED_HEIGHT_M, glideHeight) * certainty;
 }
 
 /**
@@ -120,7 +131,7 @@ export function correctApproachHeight<P extends AircraftPose | null | undefined>
   aircraft: ApproachAircraft,
   into?: AircraftPose,
 ): P | AircraftPose {
-  if (!pose || data.meta.icao !== 'RCTP' || pose.position[1] >= POSE_GROUND_Y + GLIDE.maxLiftM) return pose;
+  if (!pose || data.meta.icao !== 'RCTP' || pose.position[1] >= POSE_GROUND_Y + MAX_CORRECTED_HEIGHT_M) return pose;
   const approach = matchApproachRunway(data, pose, aircraft);
   if (!approach || wasOnGround(aircraft, pose.time)) return pose;
   const minY = POSE_GROUND_Y + minApproachHeight(approach);

@@ -26,7 +26,7 @@ import type { ObservationSample, ObservedAircraft } from '../track/observed-airc
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
 import { courseOf } from '../track/reports';
 import { clearArrivalPlan, isGoAroundActive } from './go-around';
-import { gateOf, hasArrivalAndDepartureRows, isCancelled, scheduledArrivalOf } from './scheduled-arrival';
+import { gateOf, isCancelled, isMovementKindUnclear, scheduledArrivalOf } from './scheduled-arrival';
 
 export type ArrivalCandidate = {
   row: ScheduleRow;
@@ -47,14 +47,14 @@ export type ArrivalPlan = StandRoute & {
   distance: number;
   /** m/s */
   speed: number;
-  /** When the aircraft began to move by this plan, render clock, seconds. */
+  /** Render time at which the aircraft began to follow this plan, seconds. */
   started: number;
-  /** When the plan ends, page clock, seconds. */
+  /** When the plan ends, in seconds of the page clock. */
   expires: number;
   gate: string | null;
   standRef: string | null;
   standEstimated: boolean;
-  /** When the aircraft parked, render clock, seconds. */
+  /** Render time at which the aircraft parked, seconds. */
   parkedAt: number | null;
   blocked: boolean;
   motion?: TaxiMotion;
@@ -102,7 +102,7 @@ const EXIT_M = 70;
 const STAND_NEAR_M = 85;
 const BEYOND_WINGS_M = 2;
 
-// Another aircraft is either reported, or only parked by schedule.
+// Another aircraft has either reports, or is drawn at its gate only because the schedule says so.
 type OtherReported = ObservedAircraft & { object?: Object3D };
 type OtherParked = { history?: undefined; object?: Object3D; model?: string };
 
@@ -117,20 +117,20 @@ export function createArrivalContinuation({
   standEstimated,
 }: ArrivalContinuationOptions): ArrivalContinuation {
   const { icao, bearing } = data.meta;
-  const ownerOf = ({ id }: ObservedAircraft) => `flight:${id}`;
-  const reservedStands = new WeakMap<ObservedAircraft, StandFit>();
+  const reservationOwner = ({ id }: ObservedAircraft) => `flight:${id}`;
+  const reservedFits = new WeakMap<ObservedAircraft, StandFit>();
   /** Running route searches, with the time of the aircraft's last report when they began. */
-  const searches = new WeakMap<ObservedAircraft, { last: number; steps: ReturnType<typeof planInSlices> }>();
+  const searches = new WeakMap<ObservedAircraft, { lastReportAt: number; steps: ReturnType<typeof planInSlices> }>();
   const modelledPose = createAircraftPose();
 
-  /** Also releases the stand if other code has removed the plan. Otherwise the stand would stay reserved. */
+  /** Releases the stand that is reserved for an aircraft. Its plan may already have been removed by other code. */
   function releaseStand(aircraft: ObservedAircraft): void {
-    const layout = reservedStands.get(aircraft);
-    if (!layout) return;
-    reservedStands.delete(aircraft);
-    const owner = ownerOf(aircraft);
+    const reservedFit = reservedFits.get(aircraft);
+    if (!reservedFit) return;
+    reservedFits.delete(aircraft);
+    const owner = reservationOwner(aircraft);
     const currentReservation = occupancy?.claim(owner); // looks it up, and changes nothing
-    if (currentReservation?.layout === layout) occupancy?.release(owner);
+    if (currentReservation?.layout === reservedFit) occupancy?.release(owner);
   }
 
   function releasePlan(aircraft: ObservedAircraft): void {
@@ -146,10 +146,12 @@ export function createArrivalContinuation({
     aircraft.arrivalNote = '';
   }
 
-  function reserveStand(aircraft: ObservedAircraft, resource: string, layout: StandFit, until: number, now: number) {
+  /** Reserves the position `fit` at a stand. Returns false if it is taken. */
+  function reserveStand(aircraft: ObservedAircraft, standKey: string, fit: StandFit, until: number, now: number) {
     if (!occupancy) return true;
-    const isReserved = occupancy.reserve(ownerOf(aircraft), { resource, layout, until, kind: 'stand' }, now);
-    if (isReserved) reservedStands.set(aircraft, layout);
+    const reservation = { resource: standKey, layout: fit, until, kind: 'stand' as const };
+    const isReserved = occupancy.reserve(reservationOwner(aircraft), reservation, now);
+    if (isReserved) reservedFits.set(aircraft, fit);
     return isReserved;
   }
 
@@ -162,7 +164,7 @@ export function createArrivalContinuation({
       return;
     }
     const row = scheduledArrivalOf(aircraft, schedule, now);
-    if (!row && hasArrivalAndDepartureRows(aircraft)) {
+    if (!row && isMovementKindUnclear(aircraft)) {
       clearArrival(aircraft);
       return;
     }
@@ -187,7 +189,7 @@ export function createArrivalContinuation({
     }
   }
 
-  /** Yields the free positions at the stands of a candidate, the best first. */
+  /** Yields the free positions at the stands where an arriving flight may park, the best first. */
   function* findFits(
     { gate, stands }: ArrivalCandidate,
     type: string,
@@ -203,19 +205,14 @@ export function createArrivalContinuation({
     }
   }
 
-  /**
-   * Yields the free positions at one stand. `place` returns only the first one that is accepted, so each call skips
-   * those that were yielded before.
-   */
+  /** Yields the free positions at one stand. `place` returns only one of them: the first that the callback accepts. */
   function* fitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
     for (let yieldedCount = 0; ; yieldedCount += 1) {
-      let skippedCount = 0;
-      const isNew = () => {
-        if (skippedCount === yieldedCount) return true;
-        skippedCount += 1;
-        return false;
-      };
-      const fit = standLayout.place(type, stand, occupied, isNew);
+      let offeredCount = 0;
+      const fit = standLayout.place(type, stand, occupied, () => {
+        offeredCount += 1;
+        return offeredCount > yieldedCount; // rejects the positions that were yielded before
+      });
       if (!fit) return;
       yield fit;
     }
@@ -234,10 +231,13 @@ export function createArrivalContinuation({
 
   const reusedFootprints: Footprint[] = [];
 
-  /** For airports without a registry of the ground. The result is valid until the next call. */
-  function footprintsOfOthersOnGround(aircraft: ObservedAircraft, everyone: OtherAircraft): Footprint[] {
+  /**
+   * Returns the footprints of all other aircraft on the ground, for airports without an occupancy registry. The next
+   * call overwrites the returned array.
+   */
+  function footprintsOfOthersOnGround(aircraft: ObservedAircraft, allAircraft: OtherAircraft): Footprint[] {
     reusedFootprints.length = 0;
-    for (const other of everyone as readonly (OtherReported | OtherParked)[]) {
+    for (const other of allAircraft as readonly (OtherReported | OtherParked)[]) {
       const footprint = other === aircraft ? null : footprintOnGround(other);
       if (footprint) reusedFootprints.push(footprint);
     }
@@ -245,9 +245,9 @@ export function createArrivalContinuation({
   }
 
   /** Like `footprintsOfOthersOnGround`, but includes the stands to which these aircraft taxi. */
-  function obstaclesForNewPlan(aircraft: ObservedAircraft, everyone: OtherAircraft): Footprint[] {
-    const obstacles = [...footprintsOfOthersOnGround(aircraft, everyone)];
-    for (const other of everyone as readonly OtherReported[]) {
+  function obstaclesForNewPlan(aircraft: ObservedAircraft, allAircraft: OtherAircraft): Footprint[] {
+    const obstacles = [...footprintsOfOthersOnGround(aircraft, allAircraft)];
+    for (const other of allAircraft as readonly OtherReported[]) {
       if (other !== aircraft && other.arrivalPlan && footprintOnGround(other)) obstacles.push(other.arrivalPlan.layout);
     }
     return obstacles;
@@ -280,7 +280,10 @@ export function createArrivalContinuation({
     return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: observedPose.speed }) : observedPose;
   }
 
-  function poseFromReport({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
+  function groundPoseFromReport(
+    { position, heading, track, speed_kmh }: ObservationSample,
+    time: number,
+  ): AircraftPose {
     const yaw = yawOfHeading(heading ?? track ?? 0, bearing);
     return Object.assign(createAircraftPose(), {
       position: [...position],
@@ -298,21 +301,23 @@ export function createArrivalContinuation({
   function* planInSlices(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
-    { now, last, everyone }: { now: number; last: number; everyone: OtherAircraft },
+    { now, lastReportAt, allAircraft }: { now: number; lastReportAt: number; allAircraft: OtherAircraft },
   ): Generator<void, ArrivalPlan | null, AircraftPose> {
     const { history } = aircraft;
     const candidate = aircraft.arrivalCandidate!;
     const type = modelFor(aircraft);
-    const visibleObstacles = () => (standEstimated ? obstaclesForNewPlan(aircraft, everyone) : []);
-    const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : visibleObstacles();
+    const visibleObstacles = () => (standEstimated ? obstaclesForNewPlan(aircraft, allAircraft) : []);
+    const occupied = occupancy ? occupancy.blockers(reservationOwner(aircraft), now) : visibleObstacles();
     // If another aircraft already touches this one, a simulation would have to stop at once. So none is started.
     const { object } = aircraft as OtherReported;
     const ownFootprint = object && aircraftFootprintOf(object, type);
     if (ownFootprint && occupied.some((other) => footprintsOverlap(ownFootprint, other))) return null;
-    const isOld = standEstimated && now - last >= REPORT.oldS;
+    const isOld = standEstimated && now - lastReportAt >= REPORT.oldS;
     const expires = now + MAX_PLAN_AGE_S.moving;
     for (const { fit, target } of findFits(candidate, type, occupied)) {
-      const from = isOld ? poseFromReport(history[history.length - 1], pose.time) : drawnPoseIfGuided(aircraft, pose);
+      const from = isOld
+        ? groundPoseFromReport(history[history.length - 1], pose.time)
+        : drawnPoseIfGuided(aircraft, pose);
       const start = copyAircraftPose(from);
       const route = yield* routeToStand(aircraft, start, fit);
       pose = yield;
@@ -324,7 +329,7 @@ export function createArrivalContinuation({
         ...route,
         layout: fit,
         resource,
-        stamp: last,
+        stamp: lastReportAt,
         distance: 0,
         speed: route.initialSpeed,
         started: pose.time,
@@ -340,17 +345,19 @@ export function createArrivalContinuation({
     return null;
   }
 
-  function createMotion(plan: ArrivalPlan, type: string): TaxiMotion {
+  function createArrivalMotion(plan: ArrivalPlan, type: string): TaxiMotion {
     const footprintAt = createMovingFootprint(type);
     const { length, span } = aircraftProfileFor(type);
     const route = { ...plan, model: type };
-    const clear: TaxiMotionOptions['clear'] = (_model, [x, z], yaw, occupants, distance) =>
-      distance < plan.airLength || standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupants);
+    const isClear: TaxiMotionOptions['clear'] = (_model, [x, z], yaw, occupants, distance) => {
+      const isFlying = distance < plan.airLength;
+      return isFlying || standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupants);
+    };
     const radius = Math.hypot(length, span) / 2 + BEYOND_WINGS_M;
     return createTaxiMotion(route, {
       locate,
-      clear,
-      blockedAt: createRouteBlockScanner(route, { locate, clear, radius }),
+      clear: isClear,
+      blockedAt: createRouteBlockScanner(route, { locate, clear: isClear, radius }),
     });
   }
 
@@ -363,21 +370,22 @@ export function createArrivalContinuation({
     blockers: readonly Footprint[],
   ): MotionSample {
     let remainingS = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
-    // With a registry, a step of 0 s comes first. It stops an aircraft that another one already touches.
-    let sample = occupancy ? motion.sample(0, blockers) : null;
-    while (!sample || remainingS > 1e-9) {
+    // With an occupancy registry, a step of 0 s comes first. It stops the aircraft if it already touches another one.
+    let moved = occupancy ? motion.sample(0, blockers) : null;
+    while (!moved || remainingS > 1e-9) {
       const stepS = Math.min(remainingS, STEP_S);
-      sample = motion.sample(stepS, blockers);
+      moved = motion.sample(stepS, blockers); // moves the aircraft, and returns where it is then
       remainingS -= stepS;
     }
     plan.motionTime = time;
-    plan.distance = sample.distance;
-    plan.speed = sample.speed;
-    plan.blocked = sample.blocked;
-    return sample;
+    plan.distance = moved.distance;
+    plan.speed = moved.speed;
+    plan.blocked = moved.blocked;
+    return moved;
   }
 
-  function recordProgress(plan: ArrivalPlan, isFlying: boolean, now: number): void {
+  /** Records since when the aircraft has been blocked and, at Kaohsiung, when it last made progress. */
+  function recordObstruction(plan: ArrivalPlan, isFlying: boolean, now: number): void {
     const { distance, parkedAt, blocked } = plan;
     plan.blockedSince = blocked ? (plan.blockedSince ?? now) : null;
     if (icao !== 'RCKH') return;
@@ -419,7 +427,7 @@ export function createArrivalContinuation({
     pose: AircraftPose,
     time: number,
     dt: number,
-    everyone: OtherAircraft,
+    allAircraft: OtherAircraft,
   ): AircraftPose {
     if (!aircraft.arrivalPlan) releaseStand(aircraft);
     const { history } = aircraft;
@@ -445,27 +453,27 @@ export function createArrivalContinuation({
     const hasEndedSinceReport = occupancy !== null && lastReportAt <= (aircraft.arrivalEndedStamp ?? -Infinity);
     if (isStillReported || hasEndedSinceReport) return pose;
 
-    const plan = runningPlan ?? searchPlan(aircraft, pose, newest, now, everyone);
+    const plan = runningPlan ?? continuePlanSearch(aircraft, pose, newest, now, allAircraft);
     if (!plan) return pose;
-    if (now < plan.expires) return taxiToStand(aircraft, plan, pose, time, dt, everyone);
+    if (now < plan.expires) return taxiToStand(aircraft, plan, pose, time, dt, allAircraft);
     if (occupancy) return freezeAtLastPose(aircraft, now, aircraft.renderState ?? pose);
     clearArrival(aircraft);
     return pose;
   }
 
   /** Continues the search for a route, or begins it. Returns null until a plan is found. */
-  function searchPlan(
+  function continuePlanSearch(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     latestReport: ObservationSample,
     now: number,
-    everyone: OtherAircraft,
+    allAircraft: OtherAircraft,
   ): ArrivalPlan | null {
-    const last = latestReport.observed_at;
+    const lastReportAt = latestReport.observed_at;
     let search = searches.get(aircraft);
-    if (search?.last !== last) {
+    if (search?.lastReportAt !== lastReportAt) {
       if (!canStartArrivalPlan(aircraft, pose, latestReport, now)) return null;
-      search = { last, steps: planInSlices(aircraft, pose, { now, last, everyone }) };
+      search = { lastReportAt, steps: planInSlices(aircraft, pose, { now, lastReportAt, allAircraft }) };
       searches.set(aircraft, search);
     }
     const step = search.steps.next(pose);
@@ -484,11 +492,12 @@ export function createArrivalContinuation({
     observedPose: AircraftPose,
     time: number,
     dt: number,
-    everyone: OtherAircraft,
+    allAircraft: OtherAircraft,
   ): AircraftPose {
     const now = time + OBSERVATION_DISPLAY_DELAY;
-    const blockers = occupancy?.blockers(ownerOf(aircraft), now) ?? footprintsOfOthersOnGround(aircraft, everyone);
-    const motion = (plan.motion ??= createMotion(plan, modelFor(aircraft)));
+    const blockers =
+      occupancy?.blockers(reservationOwner(aircraft), now) ?? footprintsOfOthersOnGround(aircraft, allAircraft);
+    const motion = (plan.motion ??= createArrivalMotion(plan, modelFor(aircraft)));
     const step = advanceMotion(plan, motion, time, blockers);
     const isFlying = plan.airLength > 0 && step.distance < plan.airLength;
     if (step.parked && plan.parkedAt === null) {
@@ -504,7 +513,7 @@ export function createArrivalContinuation({
     if (!occupancy) return modelledPose;
 
     renewReservation(aircraft, plan, now);
-    recordProgress(plan, isFlying, now);
+    recordObstruction(plan, isFlying, now);
     if (!isStuck(plan, now)) return modelledPose;
     modelledPose.position[1] = POSE_GROUND_Y;
     modelledPose.ground = true;
@@ -535,7 +544,7 @@ export function createArrivalContinuation({
       const age = now - (candidate?.at ?? Number.NaN);
       if (!candidate || !(age >= EARLIEST_S && age <= MAX_CANDIDATE_AGE_S)) return null;
       const gate = candidate.row.gate ?? null;
-      for (const { fit, target } of findFits(candidate, type, occupancy?.blockers(ownerOf(aircraft)) ?? [])) {
+      for (const { fit, target } of findFits(candidate, type, occupancy?.blockers(reservationOwner(aircraft)) ?? [])) {
         const found = runToEnd(routeToStand(aircraft, pose, fit, type));
         if (!found) continue;
         const resource = `stand:${target.id}`;
@@ -566,17 +575,17 @@ function writeArrivalPose(
   target.time = time;
   target.speed = step.speed * KMH_PER_MPS;
   target.inferredArrival = true;
-  target.phase = phaseOf(plan, step, isFlying);
+  target.phase = phaseTextOf(plan, step, isFlying);
   target.gate = plan.gate;
   target.waiting = false;
   target.predicted = true;
 }
 
-function phaseOf({ exitDistance }: ArrivalPlan, step: MotionSample, flying: boolean): string {
+function phaseTextOf({ exitDistance }: ArrivalPlan, step: MotionSample, isFlying: boolean): string {
   const { parked, blocked, speed, distance, remaining } = step;
   if (parked) return '停靠推定';
   if (blocked && speed < 1) return '滑行等待推定';
-  if (flying) return '降落推定';
+  if (isFlying) return '降落推定';
   if (distance < exitDistance) return '落地減速推定';
   if (distance < exitDistance + EXIT_M) return '脫離跑道推定';
   return remaining < STAND_NEAR_M ? '進入機位推定' : '滑行推定';

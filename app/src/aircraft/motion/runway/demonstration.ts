@@ -8,14 +8,17 @@ import { KMH_PER_MPS } from '../motion-units';
 
 // ── Which flight the demonstration shows ──
 
-const FETCHED_S = { oldest: 300, ahead: 120 };
-const DUE_S = { since: 900, within: 5400 };
+const SCHEDULE_AGE_S = { min: -120, max: 300 }; // negative if the clocks differ
+const DUE_IN_S = { min: -900, max: 5400 };
 const OVER: readonly unknown[] = ['cancelled', 'departed', 'arrived'];
 
 export const isStillToFly = ({ cancelled, completed, status_code }: ScheduleRow): boolean =>
   !cancelled && !completed && !OVER.includes(status_code);
 
-/** Returns the Kaohsiung arrival or departure that is due next to `now` (Unix seconds) and has no reported aircraft. */
+/**
+ * Returns the Kaohsiung arrival or departure whose expected time is closest to `now` (Unix seconds). Flights with a
+ * reported aircraft do not count.
+ */
 export function pickLiveDemoService(
   schedule: SchedulePayload | null | undefined,
   kind: MovementKind,
@@ -24,26 +27,26 @@ export function pickLiveDemoService(
 ): ScheduleRow | null {
   if (!Number.isFinite(now) || (kind !== 'arrival' && kind !== 'departure')) return null;
   if (!schedule || !isCurrentKaohsiungSchedule(schedule, now)) return null;
-  let nextFlight: ScheduleRow | null = null;
+  let closestFlight: ScheduleRow | null = null;
   let smallestDifferenceS = Infinity;
   for (const flight of schedule.services ?? schedule.flights ?? []) {
     if (flight.airport !== 'RCKH' || flight.kind !== kind) continue;
     if (!isStillToFly(flight) || !belongsToToday(flight, now * 1000)) continue;
     const dueInS = expectedTimeMs(flight) / 1000 - now;
-    const isDueSoon = dueInS >= -DUE_S.since && dueInS <= DUE_S.within;
-    if (!isDueSoon || Math.abs(dueInS) >= smallestDifferenceS) continue;
+    const isDue = dueInS >= DUE_IN_S.min && dueInS <= DUE_IN_S.max;
+    if (!isDue || Math.abs(dueInS) >= smallestDifferenceS) continue;
     if (flightSeenInObservations(flight, observations)) continue;
-    nextFlight = flight;
+    closestFlight = flight;
     smallestDifferenceS = Math.abs(dueInS);
   }
-  return nextFlight;
+  return closestFlight;
 }
 
 function isCurrentKaohsiungSchedule(schedule: SchedulePayload, now: number): boolean {
   if (schedule.airport !== 'RCKH' || schedule.status !== 'live' || schedule.service_date_verified !== true)
     return false;
   const ageS = now - parseTaipeiTime(schedule.fetched_at);
-  return ageS <= FETCHED_S.oldest && ageS >= -FETCHED_S.ahead;
+  return ageS >= SCHEDULE_AGE_S.min && ageS <= SCHEDULE_AGE_S.max;
 }
 
 // ── How the aircraft moves ──
@@ -75,8 +78,8 @@ const TAKEOFF = { startM: 60, accelerationMps2: 2.3, rollS: 32, gradient: 0.08, 
 const ON_GROUND_M = 0.01;
 
 /**
- * Returns the pose of a demonstrated landing or take-off after so many seconds. The aircraft moves from the runway's
- * first point to its second.
+ * Returns the pose `elapsed` seconds after the start of a demonstrated landing or take-off. The aircraft moves from the
+ * runway's first point to its second.
  */
 export function demoRunwayMovement(
   { points: [from, to], thresholds }: DemoRunway,
@@ -115,10 +118,10 @@ function landingProgressAt(t: number, touchdown: number): Progress {
       finished: false,
     };
   }
-  const braked = Math.min(BRAKING_S, t - APPROACH_S);
-  const speed = speedMps * (1 - braked / BRAKING_S);
+  const brakedS = Math.min(BRAKING_S, t - APPROACH_S);
+  const speed = speedMps * (1 - brakedS / BRAKING_S);
   return {
-    station: touchdown + ((speedMps + speed) / 2) * braked,
+    station: touchdown + ((speedMps + speed) / 2) * brakedS,
     height: 0,
     speed,
     phase: speed > 0 ? '落地減速示意' : '降落示意結束',
@@ -128,13 +131,14 @@ function landingProgressAt(t: number, touchdown: number): Progress {
 
 function takeoffProgressAt(t: number, runwayLength: number): Progress {
   const { startM, accelerationMps2, rollS, gradient, beyondEndM } = TAKEOFF;
-  const rolled = Math.min(t, rollS);
-  const speed = accelerationMps2 * rolled;
-  const flown = speed * (t - rolled);
-  const station = startM + (speed * rolled) / 2 + flown;
+  const rolledS = Math.min(t, rollS);
+  const speed = accelerationMps2 * rolledS;
+  const rolledM = (speed * rolledS) / 2;
+  const flownM = speed * (t - rolledS);
+  const station = startM + rolledM + flownM;
   return {
     station,
-    height: flown * gradient,
+    height: flownM * gradient,
     speed,
     phase: t < rollS ? '起飛滑跑示意' : '離地爬升示意',
     finished: station >= runwayLength + beyondEndM,

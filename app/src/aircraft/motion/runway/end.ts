@@ -4,6 +4,9 @@
  */
 export function runwayEndInUse(name: string, courseDeg: number): string {
   const [first, second = first] = name.split('/');
-  const angleTo = (end: string) => Math.abs(((Number.parseInt(end, 10) * 10 - courseDeg + 540) % 360) - 180);
-  return angleTo(second) < angleTo(first) ? second : first;
+  const angleToRunwayEnd = (designator: string) => {
+    const headingDeg = Number.parseInt(designator, 10) * 10;
+    return Math.abs(((headingDeg - courseDeg + 540) % 360) - 180);
+  };
+  return angleToRunwayEnd(second) < angleToRunwayEnd(first) ? second : first;
 }

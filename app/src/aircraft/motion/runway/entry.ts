@@ -67,24 +67,24 @@ export function buildRunwayEntry(
 
 type BezierCurve = readonly [start: PlanPoint, startControl: PlanPoint, endControl: PlanPoint, end: PlanPoint];
 
-/** Returns the point after a share of a cubic Bézier curve. */
-function pointOnCurve([start, startControl, endControl, end]: BezierCurve, share: number): PlanPoint {
-  const rest = 1 - share;
+/** Returns the point of a cubic Bézier curve at the parameter `t`, from 0 to 1. */
+function pointOnCurve([start, startControl, endControl, end]: BezierCurve, t: number): PlanPoint {
+  const rest = 1 - t;
   const coordinate = (axis: 0 | 1) =>
     rest ** 3 * start[axis] +
-    3 * rest ** 2 * share * startControl[axis] +
-    3 * rest * share ** 2 * endControl[axis] +
-    share ** 3 * end[axis];
+    3 * rest ** 2 * t * startControl[axis] +
+    3 * rest * t ** 2 * endControl[axis] +
+    t ** 3 * end[axis];
   return [coordinate(0), coordinate(1)];
 }
 
-/** Returns the direction of the curve, as a vector of any length. */
-function directionOnCurve([start, startControl, endControl, end]: BezierCurve, share: number): PlanPoint {
-  const rest = 1 - share;
+/** Returns the direction of the curve at the parameter `t`, as a vector of any length. */
+function directionOnCurve([start, startControl, endControl, end]: BezierCurve, t: number): PlanPoint {
+  const rest = 1 - t;
   const derivative = (axis: 0 | 1) =>
     rest ** 2 * (startControl[axis] - start[axis]) +
-    2 * rest * share * (endControl[axis] - startControl[axis]) +
-    share ** 2 * (end[axis] - endControl[axis]);
+    2 * rest * t * (endControl[axis] - startControl[axis]) +
+    t ** 2 * (end[axis] - endControl[axis]);
   return [derivative(0), derivative(1)];
 }
 
@@ -92,7 +92,8 @@ function directionOnCurve([start, startControl, endControl, end]: BezierCurve, s
 function maxSpeedOn(path: RunwayEntry['path']): number {
   let maxSpeed = Infinity;
   for (let index = 1; index < path.length; index += 1) {
-    const [from, to] = [path[index - 1], path[index]];
+    const from = path[index - 1];
+    const to = path[index];
     const lengthM = Math.max(MIN_LENGTH_M, distance(to.point, from.point));
     const curvature = Math.abs(wrapAngle(to.yaw - from.yaw)) / lengthM;
     if (curvature > MIN_CURVATURE) maxSpeed = Math.min(maxSpeed, Math.sqrt(LATERAL_MPS2 / curvature));

@@ -6,7 +6,14 @@ import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
 import { courseOf, isConnected } from '../track/reports';
 import type { RunwayApproachMatch } from './approach-alignment';
-import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
+import {
+  displacedThreshold,
+  distanceAlongRunway,
+  offsetFromCentreLine,
+  type Runway,
+  runwaysOf,
+  TOUCHDOWN_M,
+} from './runways';
 
 /** A position relative to a runway, as seen in the direction of travel. */
 export type RunwayProjection = {
@@ -18,7 +25,7 @@ export type RunwayProjection = {
   length: number;
   /** Metres from `start`; negative before it. */
   along: number;
-  /** Metres from the centre line; the sign tells the side. */
+  /** Metres to the left of the centre line; negative to the right of it. */
   cross: number;
   yaw: number;
   /** Returns the point on the centre line at a distance from `start`. */
@@ -30,19 +37,18 @@ export function runwayProjection(runway: Runway, position: readonly number[], ya
   const [first, second] = runway.points;
   const length = distance(second, first);
   if (!(length > 0)) return null;
-  const leadsToFirst = (second[0] - first[0]) * Math.cos(yaw) - (second[1] - first[1]) * Math.sin(yaw) < 0;
-  const [start, end] = leadsToFirst ? [second, first] : [first, second];
+  const isHeadingToFirst = (second[0] - first[0]) * Math.cos(yaw) - (second[1] - first[1]) * Math.sin(yaw) < 0;
+  const [start, end] = isHeadingToFirst ? [second, first] : [first, second];
   const u: PlanPoint = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
-  const dx = position[0] - start[0];
-  const dz = position[2] - start[1];
+  const centreLine = { start, u };
   return {
     runway,
     start,
     end,
     u,
     length,
-    along: dx * u[0] + dz * u[1],
-    cross: dx * u[1] - dz * u[0],
+    along: distanceAlongRunway(centreLine, position[0], position[2]),
+    cross: offsetFromCentreLine(centreLine, position[0], position[2]),
     yaw: Math.atan2(-u[1], u[0]),
     point: (distance) => [start[0] + u[0] * distance, start[1] + u[1] * distance],
   };
@@ -73,7 +79,7 @@ export function approachMatchOf(projection: RunwayProjection): RunwayApproachMat
     lateral: Math.abs(cross),
     displaced,
     touchdownDistance: TOUCHDOWN_M + displaced,
-    weight: 1,
+    weight: 1, // certain
   };
 }
 
@@ -114,7 +120,7 @@ export type RunwayEvidence = {
 const FRESH_S = 35;
 /** Measured heights vary. Aircraft that gain height more slowly than this do not count as climbing. */
 export const MIN_CLIMB_MPS = 0.5;
-const DECELERATION = { minKmh: 5, kmhPerS: 0.35 };
+const BRAKING = { minKmh: 5, minKmhPerS: 0.35 };
 
 type CachedEvidence = { acceptedReports: readonly AcceptedEntry[]; evidence: RunwayEvidence };
 const evidenceCache = new WeakMap<object, CachedEvidence>();
@@ -166,50 +172,61 @@ function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvid
     b: latestReport,
     gap,
     connected,
-    vr: latestReport && verticalRate(latestReport),
+    vr: latestReport && verticalMpsOf(latestReport),
     fresh: false, // `runwayEvidence` updates it in every frame
-    ...(connected ? measureChange(previousReport, latestReport, gap) : noChange),
+    ...(connected ? measureChange(previousReport, latestReport) : noChange),
   };
 }
 
-function measureChange(previousReport: ObservationSample, latestReport: ObservationSample, gap: number) {
-  const rise = (latestReport.position[1] - previousReport.position[1]) / gap;
-  const reportedRise = verticalRate(latestReport);
-  const areOnGround = previousReport.on_ground === true && latestReport.on_ground === true;
-  const lostKmh = (previousReport.speed_kmh ?? Number.NaN) - (latestReport.speed_kmh ?? Number.NaN);
+/** Returns how height and speed change between two reports. */
+function measureChange(previousReport: ObservationSample, latestReport: ObservationSample) {
+  const measuredMps = measuredVerticalMps(previousReport, latestReport);
+  const reportedMps = verticalMpsOf(latestReport);
+  const isClimbing = measuredMps > MIN_CLIMB_MPS && (reportedMps === undefined || reportedMps >= 0);
   return {
-    rise,
-    rising: !latestReport.on_ground && rise > MIN_CLIMB_MPS && (reportedRise === undefined || reportedRise >= 0),
+    rise: measuredMps,
+    rising: !latestReport.on_ground && isClimbing,
     descending: isDescent(previousReport, latestReport),
-    decelerating: areOnGround && lostKmh >= Math.max(DECELERATION.minKmh, DECELERATION.kmhPerS * gap),
+    decelerating: isBrakingOnGround(previousReport, latestReport),
   };
 }
 
-/** An aircraft descends if its vertical speeds are below these limits, m/s. */
+/** Whether an aircraft on the ground loses speed between two reports. */
+export function isBrakingOnGround(previousReport: ObservationSample, latestReport: ObservationSample): boolean {
+  const areOnGround = previousReport.on_ground === true && latestReport.on_ground === true;
+  const gap = latestReport.observed_at - previousReport.observed_at;
+  const lostKmh = (previousReport.speed_kmh ?? Number.NaN) - (latestReport.speed_kmh ?? Number.NaN);
+  return areOnGround && lostKmh >= Math.max(BRAKING.minKmh, BRAKING.minKmhPerS * gap);
+}
+
+/** An aircraft counts as descending if its vertical speeds are below these limits, m/s. */
 const DESCENT = {
-  /** For the speed that follows from the heights of two reports. */
-  betweenReports: -0.3,
-  /** For the speeds that the latest and the previous report contain. */
-  latestReport: -0.5,
-  previousReport: -30 * MPS_PER_FPM,
-  /** Replaces `betweenReports` if both reports contain a descent, because heights are inexact. */
-  betweenSinkingReports: 0.5,
+  /** For the speed that is measured between the heights of two reports. */
+  measured: -0.3,
+  /** For the vertical speeds that the two reports state themselves. */
+  reportedInLatest: -0.5,
+  reportedInPrevious: -30 * MPS_PER_FPM,
+  /** Replaces `measured` if both reports state a descent. Allows a small gain, because reported heights are inexact. */
+  measuredIfReported: 0.5,
 };
 
-/** Whether a flying aircraft descends between two connected reports. */
+/** Whether a flying aircraft descends between two reports. Both must belong to one continuous movement. */
 export function isDescent(previousReport: ObservationSample, latestReport: ObservationSample): boolean {
   if (latestReport.on_ground) return false;
-  const gap = latestReport.observed_at - previousReport.observed_at;
-  const measured = (latestReport.position[1] - previousReport.position[1]) / gap;
-  const reported = verticalRate(latestReport);
-  if (measured < DESCENT.betweenReports && (reported === undefined || reported < 0)) return true;
-  const areBothReportedSinking =
-    (reported ?? 0) < DESCENT.latestReport && (verticalRate(previousReport) ?? 0) < DESCENT.previousReport;
-  return areBothReportedSinking && measured < DESCENT.betweenSinkingReports;
+  const measuredMps = measuredVerticalMps(previousReport, latestReport);
+  const reportedMps = verticalMpsOf(latestReport);
+  if (measuredMps < DESCENT.measured && (reportedMps === undefined || reportedMps < 0)) return true;
+  const doBothStateDescent =
+    (reportedMps ?? 0) < DESCENT.reportedInLatest && (verticalMpsOf(previousReport) ?? 0) < DESCENT.reportedInPrevious;
+  return doBothStateDescent && measuredMps < DESCENT.measuredIfReported;
 }
 
-/** Returns the reported vertical speed in m/s, or undefined without one. */
-export const verticalRate = ({ vertical_rate }: ObservationSample): number | undefined =>
+/** Returns the vertical speed that follows from the heights of two reports, m/s. */
+export const measuredVerticalMps = (previousReport: ObservationSample, latestReport: ObservationSample): number =>
+  (latestReport.position[1] - previousReport.position[1]) / (latestReport.observed_at - previousReport.observed_at);
+
+/** Returns the vertical speed that a report states, in m/s, or undefined if it states none. */
+export const verticalMpsOf = ({ vertical_rate }: ObservationSample): number | undefined =>
   isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
 
 export function sampleYaw(sample: ObservationSample, bearing: number): number | null {

@@ -15,15 +15,15 @@ import type { TaxiEdge, TaxiNode, TaxiSegment } from '../ground/taxi-graph';
 import type { TaxiGround } from '../ground/taxi-ground';
 import { KMH_PER_MPS } from '../motion-units';
 import type { RunwayApproachMatch } from './approach-alignment';
+import { distanceAlongRunway, offsetFromCentreLine } from './runways';
 import { findTurnOffs, type TurnOff } from './turn-offs';
 
 const ON_GROUND_M = 0.01;
 const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
-const MAX_SLOPE = Math.tan(MathUtils.degToRad(6));
 const LEFT_AFTER_TOUCHDOWN_M = 300;
 export const MIN_LANDING_MPS = 20;
 const EXIT = {
-  besideRunwayM: 12,
+  maxFromEdgeM: 12,
   minAlignment: -0.65,
   minM: 80,
   exitMps: 8,
@@ -31,8 +31,13 @@ const EXIT = {
   beforeEndM: 30,
   tried: 8,
 };
-/** How an aircraft returns to the centre line: gently, and well before the exit. */
-const REJOIN = { beyondM: 0.1, minM: 150, perOffset: 12, beforeExitM: 60 };
+/** How a landed aircraft beside the centre line returns to it. */
+const REJOIN = {
+  minOffsetM: 0.1, // a smaller offset remains
+  minLengthM: 150,
+  lengthPerOffset: 12, // metres along the runway for each metre of offset
+  minBeforeExitM: 60, // an aircraft that would reach the centre line later rolls straight to its exit
+};
 const ALONG_TAXIWAYS = { enoughM: 220, minM: 35, sharpest: -0.25 };
 const BEFORE_EXIT_M = 30;
 const MIN_BEND_M = 0.01;
@@ -68,7 +73,7 @@ export function createExitRoutes(ground: TaxiGround) {
     return null;
   };
 
-  /** Returns the turn-offs that the aircraft reaches at taxi speed: nearest first, and those that lead back last. */
+  /** Returns the turn-offs that the aircraft can take: the nearest first, but those for the other direction last. */
   function findTurnOffsAhead(landing: Landing, match: RunwayApproachMatch): TurnOff[] {
     const touchdownAlong = distanceAlong(match, landing.touchdown);
     const brakingM = Math.max(EXIT.minM, (landing.speed ** 2 - EXIT.exitMps ** 2) / (2 * EXIT.brakeMps2));
@@ -77,7 +82,10 @@ export function createExitRoutes(ground: TaxiGround) {
       return along - touchdownAlong >= brakingM && along <= match.length - EXIT.beforeEndM;
     });
     reachable.sort((left, right) => distanceAlong(match, left.exit) - distanceAlong(match, right.exit));
-    return [...reachable.filter(({ leadsBack }) => !leadsBack), ...reachable.filter(({ leadsBack }) => leadsBack)];
+    return [
+      ...reachable.filter(({ isForOtherDirection }) => !isForOtherDirection),
+      ...reachable.filter(({ isForOtherDirection }) => isForOtherDirection),
+    ];
   }
 
   function buildExitRoute(
@@ -90,9 +98,10 @@ export function createExitRoutes(ground: TaxiGround) {
     const { point, speed, height, along, touchdown, airLength } = landing;
     const line = [point];
     if (airLength) line.push(touchdown);
-    const offset = Math.abs((point[0] - threshold[0]) * u[1] - (point[1] - threshold[1]) * u[0]);
-    const rejoinAlong = along + Math.max(REJOIN.minM, REJOIN.perOffset * offset);
-    if (!airLength && offset > REJOIN.beyondM && rejoinAlong < distanceAlong(match, exit) - REJOIN.beforeExitM) {
+    const offset = Math.abs(offsetFromCentreLine({ start: threshold, u }, ...point));
+    const rejoinAlong = along + Math.max(REJOIN.minLengthM, REJOIN.lengthPerOffset * offset);
+    const canRejoin = rejoinAlong < distanceAlong(match, exit) - REJOIN.minBeforeExitM;
+    if (!airLength && offset > REJOIN.minOffsetM && canRejoin) {
       line.push([threshold[0] + u[0] * rejoinAlong, threshold[1] + u[1] * rejoinAlong]);
     }
     const onward = followTaxiways(edge);
@@ -179,8 +188,8 @@ export function createExitRoutes(ground: TaxiGround) {
 }
 
 /** Returns how many metres along the runway a point lies, from the threshold. */
-const distanceAlong = ({ threshold, u }: RunwayApproachMatch, [x, z]: PlanPoint): number =>
-  (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
+const distanceAlong = ({ threshold, u }: RunwayApproachMatch, point: PlanPoint): number =>
+  distanceAlongRunway({ start: threshold, u }, ...point);
 
 /** Returns where the aircraft touches down, or null if it cannot land from this pose. */
 function predictLanding(pose: AircraftPose, match: RunwayApproachMatch): Landing | null {
@@ -195,8 +204,6 @@ function predictLanding(pose: AircraftPose, match: RunwayApproachMatch): Landing
   if (touchdownAlong > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= MIN_LANDING_MPS)) return null;
   if (!isFlying) return { point, speed, height, along, touchdown: point, airLength: 0 };
 
-  const isTooSteep = touchdownAlong <= along || height / (touchdownAlong - along) > MAX_SLOPE;
-  if (isTooSteep) return null;
   const touchdown: PlanPoint = [threshold[0] + u[0] * touchdownAlong, threshold[1] + u[1] * touchdownAlong];
   return { point, speed, height, along, touchdown, airLength: distance(point, touchdown) };
 }

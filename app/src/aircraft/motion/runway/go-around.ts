@@ -5,17 +5,18 @@ import { isConnected } from '../track/reports';
 import {
   isDescent,
   MIN_CLIMB_MPS,
+  measuredVerticalMps,
   type RunwayEvidence,
   runwayCandidates,
   runwayEvidence,
   sampleYaw,
-  verticalRate,
+  verticalMpsOf,
 } from './evidence';
 
 /** A climb within this time after a descent towards a runway is a go-around. Older reports are ignored. */
 const ARMED_S = 180;
 const MIN_CLIMB_M = 20;
-const ALIGNED = { cross: 150, yaw: (12 * Math.PI) / 180, before: -5000, beyond: 1500 };
+const ALIGNED = { maxCrossM: 150, maxTurn: (12 * Math.PI) / 180, minAlong: -5000, maxAlong: 1500 };
 
 export type GoAroundState = {
   phase: 'idle' | 'pending' | 'climbing';
@@ -58,7 +59,7 @@ type GoAroundAircraft = Pick<
   | 'motionJoin'
 >;
 
-/** Evaluates the reports since the last call. A climb after a descent towards a runway is a go-around. */
+/** Updates the go-around state with the reports since the last call. */
 export function updateGoAround(
   aircraft: GoAroundAircraft,
   data: AirportSceneData,
@@ -86,13 +87,16 @@ export function updateGoAround(
     if (!connected) Object.assign(state, createState(), { climbStart: undefined });
     state.stamp = report.observed_at;
     state.source = report.source;
-    evaluateReport(aircraft, state, data, report, connected ? previous : undefined);
+    applyReport(aircraft, state, data, report, connected ? previous : undefined);
   }
   return state;
 }
 
-/** Evaluates one report. `previous` is the report before it, if both belong to one movement. */
-function evaluateReport(
+/**
+ * Updates the go-around state with one report. `previous` is the report before it, or undefined if there was a long gap
+ * between them.
+ */
+function applyReport(
   aircraft: GoAroundAircraft,
   state: GoAroundState,
   data: AirportSceneData,
@@ -136,9 +140,9 @@ function evaluateReport(
 }
 
 function isClimb(previous: ObservationSample, report: ObservationSample): boolean {
-  const rise = (report.position[1] - previous.position[1]) / (report.observed_at - previous.observed_at);
-  const reportedRise = verticalRate(report);
-  return rise > MIN_CLIMB_MPS && (reportedRise === undefined || reportedRise > 0);
+  const measuredMps = measuredVerticalMps(previous, report);
+  const reportedMps = verticalMpsOf(report);
+  return measuredMps > MIN_CLIMB_MPS && (reportedMps === undefined || reportedMps > 0);
 }
 
 function alignedRunway(data: AirportSceneData, report: ObservationSample) {
@@ -146,10 +150,10 @@ function alignedRunway(data: AirportSceneData, report: ObservationSample) {
   if (yaw === null) return undefined;
   return runwayCandidates(data, { position: report.position, yaw }).find(
     (candidate) =>
-      Math.abs(candidate.cross) < ALIGNED.cross &&
-      Math.abs(wrapAngle(candidate.yaw - yaw)) < ALIGNED.yaw &&
-      candidate.along > ALIGNED.before &&
-      candidate.along < ALIGNED.beyond,
+      Math.abs(candidate.cross) < ALIGNED.maxCrossM &&
+      Math.abs(wrapAngle(candidate.yaw - yaw)) < ALIGNED.maxTurn &&
+      candidate.along > ALIGNED.minAlong &&
+      candidate.along < ALIGNED.maxAlong,
   )?.runway;
 }
 
@@ -164,19 +168,15 @@ const LABELS = { idle: '', pending: '進場轉爬升待確認', climbing: '疑�
 export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>): string =>
   LABELS[goAround?.phase ?? 'idle'];
 
-/** Removes the plan to taxi to a stand, because the aircraft climbs again. */
+/** Removes all plans to taxi to a stand, because the aircraft climbs again. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
-  const isLandingSimulated = Boolean(aircraft.runwayLifecycle); // the simulation itself then shows the go-around
-  if (!isLandingSimulated) clearEndedLanding(aircraft);
-  aircraft.arrivalPlan = undefined;
-  aircraft.arrivalRetry = 0;
-  aircraft.groundContinuation = undefined;
-}
-
-/** Removes what a simulated landing has left behind. */
-function clearEndedLanding(aircraft: GoAroundAircraft): void {
-  aircraft.landingSimulation = undefined;
   const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
+  aircraft.arrivalPlan = undefined;
+  aircraft.arrivalRetry = 0; // it may plan again at once after the next landing
+  aircraft.groundContinuation = undefined;
+  if (aircraft.runwayLifecycle) return; // the running simulation of the landing shows the go-around
+
+  aircraft.landingSimulation = undefined;
   // `motionJoin` is a gradual transition to the reported track. An aircraft that was not taxiing keeps it, because it
   // would jump otherwise.
   if (wasTaxiing) aircraft.motionJoin = undefined;

@@ -41,25 +41,26 @@ function mayShowAirflow(aircraft: ObservedAircraft, isSignalLost: boolean): bool
   return isVisible && isPositionCurrent && !isGoAroundActive(aircraft);
 }
 
-/** Whether an aircraft leaves trails. `distance` is measured from the camera, in metres. */
+/** Whether an aircraft leaves trails behind its wing tips. `distance` is measured from the camera, in metres. */
 export function showsLandingAirflow(
   aircraft: ObservedAircraft,
   { lost = false, distance = 0 }: { lost?: boolean; distance?: number } = {},
 ): boolean {
-  return mayShowAirflow(aircraft, lost) && shouldShowTrails(aircraft, distance);
+  return mayShowAirflow(aircraft, lost) && shouldShowWingTipTrails(aircraft, distance);
 }
 
-function shouldShowTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
+function shouldShowWingTipTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
   if (!pose || distance >= MAX_VISIBLE_M.trails) return false;
-  // Of the simulated movements, only a landing continues an observed approach.
+  // Trails are shown only for observed movements. A simulated landing counts as one, because it continues an observed
+  // approach.
   const isOnlySimulated = pose.inferredGround || (pose.inferredArrival && !pose.modelLanding);
   const isLowAndFast = pose.speed > TRAIL_SPEED_KMH && pose.position[1] - POSE_GROUND_Y < TRAIL_HEIGHT_M;
   return !isOnlySimulated && isLowAndFast && TRAIL_PHASES.includes(pose.attitudePhase);
 }
 
 /**
- * Whether the tyres smoke. In a simulated landing, the touchdown must have been observed, or estimated by the
- * simulation.
+ * Whether the tyres smoke. They do not if the aircraft is only assumed to be on the ground, without a reported or
+ * simulated touchdown.
  */
 function shouldShowTyreSmoke(
   { renderState: pose }: ObservedAircraft,
@@ -72,7 +73,7 @@ function shouldShowTyreSmoke(
   return !pose.inferredArrival || isTouchdownCredible === true;
 }
 
-type Entry = {
+type LandingEffects = {
   id: string;
   group: Group;
   trails: readonly [left: WingTipTrail, right: WingTipTrail];
@@ -81,9 +82,10 @@ type Entry = {
   position: Vector3;
   source: unknown;
   observedAt: number;
-  burstFor: unknown;
+  /** Time of the touchdown for which smoke was added. */
+  smokeTouchdownAt: unknown;
   /** Number of the frame in which the effects were last drawn. */
-  frame: number;
+  lastShownFrame: number;
 };
 
 /**
@@ -98,24 +100,24 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   const smokeMaterial = createTyreSmokeMaterial();
   // An invisible cloud, so that the shader program is compiled before the first aircraft lands.
   root.add(createTyreSmoke(smokeMaterial).cloud);
-  const entries = new Map<string, Entry>();
+  const effectsById = new Map<string, LandingEffects>();
   let clock = 0;
-  let frame = 0;
+  let frameNumber = 0;
 
-  // The nearest aircraft of the current frame. The lists are reused.
+  // The aircraft that are nearest to the camera in the current frame. The lists are reused in each frame.
   const chosen: ObservedAircraft[] = [];
   const distances: number[] = [];
   let chosenCount = 0;
   const tip = new Vector3();
 
-  function addEntry(id: string): Entry {
+  function addEffects(id: string): LandingEffects {
     const trails = [createWingTipTrail(-1, trailMaterial), createWingTipTrail(1, trailMaterial)] as const;
     const smoke = createTyreSmoke(smokeMaterial);
     const parts = new Group();
     parts.name = `Landing airflow ${id}`;
     parts.add(trails[0].ribbon, trails[1].ribbon, smoke.cloud);
     root.add(parts);
-    const entry: Entry = {
+    const effects: LandingEffects = {
       id,
       group: parts,
       trails,
@@ -124,18 +126,18 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
       position: new Vector3(),
       source: undefined,
       observedAt: Number.NaN,
-      burstFor: undefined,
-      frame,
+      smokeTouchdownAt: undefined,
+      lastShownFrame: frameNumber,
     };
-    entries.set(id, entry);
-    return entry;
+    effectsById.set(id, effects);
+    return effects;
   }
 
-  function removeEntry({ id, group: parts, trails, smoke }: Entry): void {
+  function removeEffects({ id, group: parts, trails, smoke }: LandingEffects): void {
     parts.removeFromParent();
     for (const trail of trails) trail.dispose();
     smoke.dispose();
-    entries.delete(id);
+    effectsById.delete(id);
   }
 
   /** Inserts an aircraft into the list of the nearest, which is sorted by distance. */
@@ -153,33 +155,36 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   }
 
   /** Clears the effects if the aircraft has not moved here continuously. */
-  function clearAfterJump(entry: Entry, { source, observed_at, object, renderState }: ObservedAircraft): void {
+  function clearAfterJump(
+    effects: LandingEffects,
+    { source, observed_at, object, renderState }: ObservedAircraft,
+  ): void {
     const { position } = object!;
     const maxMovementM = Math.max(BREAK.jumpM, (BREAK.jumpS * renderState!.speed) / KMH_PER_MPS);
     const hasJumped =
-      source !== entry.source ||
-      observed_at - entry.observedAt >= BREAK.silenceS ||
-      position.distanceTo(entry.position) > maxMovementM;
+      source !== effects.source ||
+      observed_at - effects.observedAt >= BREAK.silenceS ||
+      position.distanceTo(effects.position) > maxMovementM;
     if (hasJumped) {
-      for (const trail of entry.trails) trail.clear();
-      entry.smoke.clear();
+      for (const trail of effects.trails) trail.clear();
+      effects.smoke.clear();
     }
-    entry.source = source;
-    entry.observedAt = observed_at;
-    entry.position.copy(position);
+    effects.source = source;
+    effects.observedAt = observed_at;
+    effects.position.copy(position);
   }
 
   function draw(aircraft: ObservedAircraft, { trails, perGear }: Quality, night: boolean): void {
-    const entry = entries.get(aircraft.id) ?? addEntry(aircraft.id);
-    entry.frame = frame;
-    clearAfterJump(entry, aircraft);
+    const effects = effectsById.get(aircraft.id) ?? addEffects(aircraft.id);
+    effects.lastShownFrame = frameNumber;
+    clearAfterJump(effects, aircraft);
     const model = aircraft.object!;
     const pose = aircraft.renderState!;
     const yaw = pose.yaw ?? 0;
     model.updateWorldMatrix(true, false);
 
     for (let side = 0; side < 2; side += 1) {
-      const trail = entry.trails[side]!;
+      const trail = effects.trails[side]!;
       if (!trails) {
         trail.clear();
         continue;
@@ -190,18 +195,18 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
       }
       trail.draw(clock, yaw, night);
     }
-    if (pose.touchdown && pose.touchdownAt !== entry.burstFor) {
-      entry.burstFor = pose.touchdownAt;
-      entry.smoke.burst(model, { perGear, time: clock, yaw, speed: pose.speed / KMH_PER_MPS });
+    if (pose.touchdown && pose.touchdownAt !== effects.smokeTouchdownAt) {
+      effects.smokeTouchdownAt = pose.touchdownAt;
+      effects.smoke.burst(model, { perGear, time: clock, yaw, speed: pose.speed / KMH_PER_MPS });
     }
-    entry.hasSmoke = entry.smoke.update(clock);
+    effects.hasSmoke = effects.smoke.update(clock);
   }
 
   return {
     root,
     update(aircraft, dt, { lost, night = false } = {}) {
       clock += Math.min(MAX_STEP_S, Math.max(0, dt));
-      frame += 1;
+      frameNumber += 1;
       root.visible = group.visible;
       smokeMaterial.update(clock, night);
       const quality = QUALITIES[group.userData['effectQuality']] ?? HIGH;
@@ -211,21 +216,21 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
         if (!mayShowAirflow(candidate, lost?.(candidate) ?? false)) continue;
         const distance = candidate.object!.position.distanceTo(camera.position);
         const isShown =
-          shouldShowTrails(candidate, distance) ||
-          shouldShowTyreSmoke(candidate, distance, entries.get(candidate.id)?.hasSmoke ?? false);
+          shouldShowWingTipTrails(candidate, distance) ||
+          shouldShowTyreSmoke(candidate, distance, effectsById.get(candidate.id)?.hasSmoke ?? false);
         if (isShown) insertByDistance(candidate, distance, quality.aircraft);
       }
       for (let slot = 0; slot < chosenCount; slot += 1) draw(chosen[slot]!, quality, night);
-      for (const entry of entries.values()) if (entry.frame !== frame) removeEntry(entry);
+      for (const effects of effectsById.values()) if (effects.lastShownFrame !== frameNumber) removeEffects(effects);
     },
     dispose() {
-      for (const entry of entries.values()) removeEntry(entry);
+      for (const effects of effectsById.values()) removeEffects(effects);
       trailMaterial.dispose();
       smokeMaterial.material.dispose();
       root.removeFromParent();
     },
     get activeCount() {
-      return entries.size;
+      return effectsById.size;
     },
   };
 }

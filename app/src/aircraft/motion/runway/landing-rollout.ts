@@ -12,11 +12,12 @@ import { MIN_LANDING_MPS } from './exit-routes';
 import {
   enterPhase,
   enterWait,
-  locateAlong,
   moveAhead,
   type RunwayLifecycleState,
   type RunwayPhaseOptions,
+  updateDistanceAlongRunway,
 } from './phases';
+import { offsetFromCentreLine } from './runways';
 
 const RETRY_S = { exit: 2, stand: 5 };
 export const TOUCHDOWN_S = 3;
@@ -25,6 +26,7 @@ const STOP_BEFORE_END_M = 80;
 const STOPPED_MPS = 0.05;
 const BEYOND_WINGS_M = 2;
 const BESIDE_RUNWAY_M = 3;
+const MAX_WAIT_FOR_STAND_S = 90;
 const RESERVED_LONGER_S = 30;
 
 /** Moves a landed aircraft from touchdown to its stand. Without a route, it rolls straight on until it stops. */
@@ -43,10 +45,7 @@ export function createLandingRollout({
     if (!endPose) return false;
     const { center, yaw } = endPose;
     const [x, z] = center;
-    // A stop shortens `expires`, but a route to a stand restores the original value. So the stand is reserved until
-    // then.
-    const { expires: expiresAt, operationExpires: firstExpiresAt = expiresAt } = state;
-    const simulationEndsAt = kind === 'stand' ? firstExpiresAt : expiresAt;
+    const simulationEndsAt = kind === 'stand' ? expiryWithStand(state) : state.expires;
     return occupancy.reserve(
       `flight:${aircraft.id}`,
       {
@@ -59,22 +58,28 @@ export function createLandingRollout({
     );
   }
 
+  /** Returns a function that accepts a route if its end can be reserved. */
   const createRouteCheck = (state: RunwayLifecycleState, time: number) => (route: TaxiRoute) => {
     const aircraft = aircraftOf(state);
     return !occupancy || (aircraft !== undefined && reserveRouteEnd(aircraft, state, route, time));
   };
 
+  /** Searches for a route to the stand of the flight, but only every few seconds. */
   function findStandRoute(state: RunwayLifecycleState, time: number): TaxiRoute | null {
     const aircraft = aircraftOf(state);
     if (!occupancy || !routing?.matchedArrivalRoute || !aircraft) return null;
-    if (time - (state.standRetry ?? -Infinity) < RETRY_S.stand) return null;
+    const { standRetry: lastSearchAt = -Infinity } = state;
+    if (time - lastSearchAt < RETRY_S.stand) return null;
     state.standRetry = time;
-    const now = time + OBSERVATION_DISPLAY_DELAY;
-    return routing.matchedArrivalRoute(aircraft, groundPoseOf(state), state.model, createRouteCheck(state, time), now);
+    const pageTime = time + OBSERVATION_DISPLAY_DELAY;
+    const canReserve = createRouteCheck(state, time);
+    return routing.matchedArrivalRoute(aircraft, groundPoseOf(state), state.model, canReserve, pageTime);
   }
 
-  function findRoute(state: RunwayLifecycleState, time: number): void {
-    if (!routing || state.route || time - (state.routeRetry ?? -Infinity) < RETRY_S.exit) return;
+  /** Searches for a route to a stand, or at least off the runway, but only every few seconds. */
+  function tryStartRoute(state: RunwayLifecycleState, time: number): void {
+    const { routeRetry: lastSearchAt = -Infinity } = state;
+    if (!routing || state.route || time - lastSearchAt < RETRY_S.exit) return;
     state.routeRetry = time;
     const pose = groundPoseOf(state);
     const projection = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
@@ -103,19 +108,26 @@ export function createLandingRollout({
       clear: isPositionClear,
       blockedAt: createRouteBlockScanner(motionRoute, { locate, clear: isPositionClear, radius }),
     });
-    if (occupancy && route.destinationKind === 'stand') state.expires = state.operationExpires ?? state.expires;
+    if (occupancy && route.destinationKind === 'stand') state.expires = expiryWithStand(state);
+  }
+
+  /** Lets the aircraft stand. If it has no stand yet, it waits for one, but not for long. */
+  function stopAtRouteEnd(state: RunwayLifecycleState, time: number): void {
+    enterWait(state, time);
+    const isWaitingForStand = occupancy !== null && state.route?.destinationKind !== 'stand';
+    if (isWaitingForStand) state.expires = Math.min(state.expires, time + MAX_WAIT_FOR_STAND_S);
   }
 
   return {
     reserveRouteEnd,
     step(state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]): void {
-      findRoute(state, time);
+      tryStartRoute(state, time);
       state.height = 0;
       const isTouchingDown = time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S;
       const { motion, route } = state;
       if (!motion || !route) {
         brakeStraightAhead(state, dt);
-        if (state.speed < STOPPED_MPS) enterWait(state, time, occupancy !== null);
+        if (state.speed < STOPPED_MPS) stopAtRouteEnd(state, time);
         else if (!isTouchingDown) enterPhase(state, 'rollout');
         return;
       }
@@ -124,9 +136,9 @@ export function createLandingRollout({
       state.yaw = yaw;
       state.speed = speed;
       state.motionBlocked = blocked;
-      locateAlong(state);
+      updateDistanceAlongRunway(state);
       state.runwayClear = isClearOfRunway(state, state.x, state.z, yaw);
-      if (parked) enterWait(state, time, occupancy !== null);
+      if (parked) stopAtRouteEnd(state, time);
       else if (state.runwayClear) enterPhase(state, 'taxi');
       else if (distance >= (route.exitDistance ?? Infinity)) enterPhase(state, 'exit');
       else enterPhase(state, isTouchingDown ? 'touchdown' : 'rollout');
@@ -142,6 +154,9 @@ export function createLandingRollout({
     },
   };
 }
+
+/** Returns when the simulation ends if the aircraft has a route to a stand. While it waits for one, it ends earlier. */
+const expiryWithStand = ({ expires, operationExpires }: RunwayLifecycleState): number => operationExpires ?? expires;
 
 function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): AircraftPose {
   const position: AircraftPose['position'] = [x, POSE_GROUND_Y, z];
@@ -160,13 +175,13 @@ function brakeStraightAhead(state: RunwayLifecycleState, dt: number): void {
 
 /** Whether no part of an aircraft at this position would extend over the runway. */
 export function isClearOfRunway(
-  { runwayFrame: { runway, start, u, yaw: runwayYaw }, profile }: RunwayLifecycleState,
+  { runwayFrame, profile }: RunwayLifecycleState,
   x: number,
   z: number,
   yaw: number,
 ): boolean {
-  const offset = Math.abs((x - start[0]) * u[1] - (z - start[1]) * u[0]);
-  const turn = wrapAngle(yaw - runwayYaw);
+  const offset = Math.abs(offsetFromCentreLine(runwayFrame, x, z));
+  const turn = wrapAngle(yaw - runwayFrame.yaw);
   const reach = (Math.abs(Math.sin(turn)) * profile.length + Math.abs(Math.cos(turn)) * profile.span) / 2;
-  return offset > (runway.width ?? 0) / 2 + reach + BESIDE_RUNWAY_M;
+  return offset > (runwayFrame.runway.width ?? 0) / 2 + reach + BESIDE_RUNWAY_M;
 }

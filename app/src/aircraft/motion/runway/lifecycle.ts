@@ -22,25 +22,25 @@ import { buildRunwayEntry } from './entry';
 import { type RunwayEvidence, runwayEvidence, runwayProjection } from './evidence';
 import { updateGoAround } from './go-around';
 import { updateLifecycleEvidence } from './observations';
-import { createRunwayPace, jumpToReport, type ReportedMotion } from './pace';
 import { createRunwayPhaseModel, MAX_PHASE_STEP_S } from './phase-model';
 import {
   enterPhase,
   type LandingRouting,
-  locateAlong,
   moveAhead,
   planTouchdown,
   type RunwayLifecycleState,
   type RunwayPhase,
-  startFinalHere,
+  startFinalApproachHere,
+  updateDistanceAlongRunway,
 } from './phases';
+import { createReportFollower, jumpToReport, type ReportedMotion } from './report-follower';
 import { heightOf } from './reported-moments';
-import { type RecentEnding, type StartRules, startLifecycle } from './start';
+import { type EndedSimulation, type StartRules, startLifecycle } from './start';
 
 export type RunwayLifecycleOptions = {
   data: AirportSceneData;
   routing?: LandingRouting | null;
-  /** Returns the type designator to model. Defaults to the reported one. */
+  /** Returns the designator of the aircraft type that is drawn. Defaults to the reported type. */
   modelFor?(aircraft: ObservedAircraft): string;
   profileFor?(model: string): { length: number; span: number };
   kinds?: readonly MovementKind[];
@@ -52,7 +52,7 @@ export type RunwayLifecycleOptions = {
 };
 
 export type LifecycleStep = {
-  /** Render time, seconds. */
+  /** The moment that is drawn, in seconds of the render clock. */
   time: number;
   dt?: number;
   /** Footprints of everything that may be in the way. A function is called only when they are needed. */
@@ -71,25 +71,28 @@ export type RunwayLifecycle = {
   forget(aircraft: ObservedAircraft): void;
   /**
    * Lets simulations continue after the page was hidden. Call it when the page is visible again, and once more when the
-   * first new reports have arrived. `now` is on the page clock.
+   * first new reports have arrived. `now` is the time of the page clock, seconds.
    */
   resume(aircraft: Iterable<ObservedAircraft>, now: number): void;
 };
 
 const USUAL_PROFILE = { length: 75, span: 80 };
-const REMEMBERED_S = 120;
+const REMEMBERED_S = 120; // how long the end of a simulation is remembered
 const RETRY_S = 2;
-const JUST_UP_M = 1;
-const DRAWN_POSE = { ageS: 1, minM: 20 };
-const BACKWARDS_S = 1;
-const CANDIDATE = { livesS: 45, maxClimbMps: 4, beforeTouchdownM: 100 };
-/** Maximum time between two frames that the simulation covers. After a longer pause, it does not catch up. */
-const MAX_PAUSE_S = { withRegistry: 2, without: 0.5 };
+const GROUND_LEVEL_M = 1;
+const MAX_DRAWN_AGE_S = 1;
+const MIN_CONTINUED_M = 20;
+const MAX_TIME_BACK_S = 1;
+const GO_AROUND = { maxUnconfirmedS: 45, maxClimbMps: 4, minBeforeTouchdownM: 100 };
+/** Longest time between two frames that is still simulated. After a longer one, the aircraft does not catch up. */
+const MAX_PAUSE_S = { withOccupancy: 2, withoutOccupancy: 0.5 };
 const MAX_FRAME_S = 0.1;
-const BLOCKED = { slowerMps: 0.05, seconds: 90 };
-const GONE = { beyondM: 6500, heightM: 1000 };
+const STANDING_MPS = 0.05;
+const MAX_BLOCKED_S = 90;
+const MAX_BEYOND_RUNWAY_M = 6500;
+const MAX_HEIGHT_M = 1000;
 const RECOVERY_NOTICE_S = 8;
-const BESIDE_M = 35;
+const MAX_RETURN_BY_TAXIING_M = 35;
 const RESUME_OVERLAP_S = 2;
 /**
  * After the page was hidden, a simulated movement is long over if the newest report is this much later than the last
@@ -100,10 +103,10 @@ const JUST_BEFORE_S = 0.001;
 /** In a shorter frame, the aircraft moves too little to measure its velocity. */
 const MIN_MEASURED_S = 0.001;
 
-const PHASE = {
+const PHASE_TEXTS = {
   joining: '觀測軌跡銜接',
   recovered: '地面觀測已恢復',
-  last: '最後模型位置・等待觀測',
+  lastPosition: '最後模型位置・等待觀測',
 };
 const NOT_MODELLED = {
   modelLanding: false,
@@ -112,15 +115,14 @@ const NOT_MODELLED = {
   runwayTransition: false,
   runwayControlled: false,
 };
-const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
+const PHASES_WITH_OBSTACLES: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
 /**
  * After a gap in the reports, a simulation ends if the aircraft is drawn this far from its reported position. The
  * smaller limit applies if the aircraft is drawn past the place where its reports turn off the runway.
  */
 const MAX_DISTANCE_M = { anywhere: 1000, pastTurnOff: 60 };
-// Cosine of an angle to the runway. A departure that has turned further than this is no longer taking off, so its
-// simulation ends.
-const TURNED_ROUND = -0.5;
+// Cosine of the angle to the runway. The simulation of a departure ends when the aircraft has turned further.
+const MIN_TAKE_OFF_ALIGNMENT = -0.5;
 const MAX_STRAIGHT_YAW = MathUtils.degToRad(5);
 const MIN_TURN_OFF_YAW = 4 * MAX_STRAIGHT_YAW;
 const NO_FOOTPRINTS: readonly Footprint[] = [];
@@ -133,13 +135,13 @@ export function createRunwayLifecycle({
   profileFor = () => USUAL_PROFILE,
   kinds = ['arrival', 'departure'],
   groundHeight = () => POSE_GROUND_Y,
-  surface = nearPavedSurface(data),
+  surface: isPaved = nearPavedSurface(data),
   occupancy = null,
 }: RunwayLifecycleOptions): RunwayLifecycle {
-  const recentEndings = new Map<string, RecentEnding>();
+  const recentlyEnded = new Map<string, EndedSimulation>(); // by `movementKey`
   const attempts = new WeakMap<ObservedAircraft, { stamp: number; time: number }>();
   const owners = new WeakMap<RunwayLifecycleState, ObservedAircraft>();
-  let oldestUsedAt = -Infinity;
+  let oldestUsableReportAt = -Infinity; // set when the page becomes visible again
 
   const phases = createRunwayPhaseModel({
     groundHeight,
@@ -147,14 +149,14 @@ export function createRunwayLifecycle({
     occupancy,
     aircraftOf: (state) => owners.get(state),
   });
-  const pace = createRunwayPace(data.meta.bearing, groundHeight);
-  const rules: StartRules = { data, kinds, modelFor, profileFor, groundHeight, surface };
+  const reportFollower = createReportFollower(data.meta.bearing, groundHeight);
+  const rules: StartRules = { data, kinds, modelFor, profileFor, groundHeight, isPaved };
   const observationRules = {
     bearing: data.meta.bearing,
     groundHeight,
-    surface: (point: PlanPoint) => surface(point) || isOnApron(data, point),
+    isPaved: (point: PlanPoint) => isPaved(point) || isOnApron(data, point),
   };
-  const maxPauseS = occupancy ? MAX_PAUSE_S.withRegistry : MAX_PAUSE_S.without;
+  const maxPauseS = occupancy ? MAX_PAUSE_S.withOccupancy : MAX_PAUSE_S.withoutOccupancy;
 
   const releaseReservation = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
 
@@ -171,8 +173,8 @@ export function createRunwayLifecycle({
   function endLifecycle(aircraft: ObservedAircraft, time: number, { mayRestart = false } = {}): void {
     const state = aircraft.runwayLifecycle;
     if (!state) return;
-    if (mayRestart) recentEndings.delete(state.key);
-    else recentEndings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
+    if (mayRestart) recentlyEnded.delete(state.key);
+    else recentlyEnded.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
     removeState(aircraft);
   }
 
@@ -192,19 +194,22 @@ export function createRunwayLifecycle({
       lastObserved: true,
       positionEstimated: true,
       predicted: false,
-      phase: PHASE.last,
+      phase: PHASE_TEXTS.lastPosition,
     });
   }
 
   /**
-   * Moves the aircraft once more in the frame in which its simulation ends. Otherwise it would stand still for a frame.
-   * Without reports, it moves straight on, because the next phase of the simulation might turn it. Returns its
-   * velocity.
+   * Moves the aircraft once more when its simulation ends, and returns its velocity. Otherwise it would stand still for
+   * a frame. If `reported` is null, it only moves straight on, because the next phase of the simulation might turn it.
    */
-  function finishFrame(state: RunwayLifecycleState, frame: LifecycleStep, reported: ReportedMotion | null): ScenePoint {
+  function advanceAndMeasureVelocity(
+    state: RunwayLifecycleState,
+    frame: LifecycleStep,
+    reported: ReportedMotion | null,
+  ): ScenePoint {
     const previousPosition: ScenePoint = [state.x, state.pose.position[1], state.z];
     if (reported) {
-      advanceModel(state, frame, reported);
+      advanceSimulation(state, frame, reported);
     } else {
       setTimeStep(state, frame);
       moveAhead(state, state.speed * state.step);
@@ -223,17 +228,17 @@ export function createRunwayLifecycle({
   ): AircraftPose {
     const { time } = frame;
     const { pose, kind, lastStamp: lastReportAt } = state;
-    const velocity = finishFrame(state, frame, reported);
-    // The track blends from this pose only if the time given here differs from that of its newest report. The two may
-    // be equal, so the time is reduced a little.
+    const velocity = advanceAndMeasureVelocity(state, frame, reported);
+    // The track blends from this pose only if the last argument differs from the time of its newest report. That may be
+    // `lastReportAt` itself.
     seedMotionOutput(aircraft, pose, time, lastReportAt - JUST_BEFORE_S);
     aircraft.motionVelocity = velocity;
-    const mayTakeOffLater = pose.ground && !state.runwayClear;
-    endLifecycle(aircraft, time, { mayRestart: mayTakeOffLater });
+    const isStillOnRunway = pose.ground && !state.runwayClear; // it may take off later
+    endLifecycle(aircraft, time, { mayRestart: isStillOnRunway });
     return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
-      phase: PHASE.joining,
+      phase: PHASE_TEXTS.joining,
       departureHandoff: kind === 'departure',
       landingHandoff: kind === 'arrival',
     });
@@ -250,12 +255,12 @@ export function createRunwayLifecycle({
     const [reportedX, , reportedZ] = reportedPose.position;
     const distanceM = Math.hypot(reportedX - drawnX, reportedZ - drawnZ);
     // A nearby aircraft need not jump: it taxis to its reported position once it starts moving again.
-    const mustJump = distanceM > BESIDE_M || !reportedPose.ground;
+    const mustJump = distanceM > MAX_RETURN_BY_TAXIING_M || !reportedPose.ground;
     const pose = Object.assign(copyAircraftPose(reportedPose), NOT_MODELLED, {
       time,
       reanchored: mustJump,
       waiting: false,
-      phase: PHASE.recovered,
+      phase: PHASE_TEXTS.recovered,
     });
     seedMotionOutput(aircraft, pose, time, state.lastStamp);
     aircraft.groundGuide = undefined;
@@ -270,7 +275,7 @@ export function createRunwayLifecycle({
    * Whether the simulation must start again with the latest reports, because nothing was drawn for a while and the
    * aircraft may have moved on.
    */
-  function mustRestart(
+  function mustRestartSimulation(
     state: RunwayLifecycleState,
     { a: previousReport, b: latestReport, fresh, connected }: RunwayEvidence,
     observedPose: AircraftPose | null,
@@ -281,54 +286,58 @@ export function createRunwayLifecycle({
     const areBothSincePageResumed = pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt;
     if (areBothSincePageResumed) return true;
     const hasTrackJumped = observedPose?.reanchored === true && time - state.lastTime >= RETRY_S;
-    return hasTrackJumped && !wouldFlyAgain(state, latestReport);
+    return hasTrackJumped && !isLandedButReportedAirborne(state, latestReport);
   }
 
-  /** Starts a simulation if the reports show a landing or take-off. Each newest report is tested every two seconds. */
-  function tryStart(
+  /**
+   * Starts a simulation if the reports show a landing or take-off. Tests that again when there is a new report, and
+   * otherwise every two seconds.
+   */
+  function tryStartSimulation(
     aircraft: ObservedAircraft,
     observed: AircraftPose | null,
     time: number,
     evidence: RunwayEvidence,
   ): RunwayLifecycleState | null {
-    const stamp = evidence.b?.observed_at;
-    if (stamp === undefined) return null;
-    const attempt = attempts.get(aircraft);
-    if (attempt?.stamp === stamp && time - attempt.time < RETRY_S) return null;
-    attempts.set(aircraft, { stamp, time });
-    return observed ? startFrom(aircraft, observed, time, evidence) : null;
+    const latestReportAt = evidence.b?.observed_at;
+    if (latestReportAt === undefined) return null;
+    const lastAttempt = attempts.get(aircraft);
+    if (lastAttempt?.stamp === latestReportAt && time - lastAttempt.time < RETRY_S) return null;
+    attempts.set(aircraft, { stamp: latestReportAt, time });
+    return observed ? startSimulation(aircraft, observed, time, evidence) : null;
   }
 
   /** Starts a simulation from where the aircraft was drawn in the last frame, or from its observed pose. */
-  function startFrom(
+  function startSimulation(
     aircraft: ObservedAircraft,
     observed: AircraftPose,
     time: number,
     evidence: RunwayEvidence,
   ): RunwayLifecycleState | null {
     const { renderState: drawn } = aircraft;
-    const isDrawnAsObserved = drawn && !drawn.runwayControlled && isDown(drawn) === isDown(observed);
-    // After a gap in the reports, the ground guide first moves the aircraft to them.
-    const isOnWayToReports = isDrawnAsObserved && drawn.lastObserved && drawn.groundGuided;
-    if (isOnWayToReports) return null;
+    const isDrawnAsObserved = drawn && !drawn.runwayControlled && isAtGroundLevel(drawn) === isAtGroundLevel(observed);
+    // After a gap in the reports, the aircraft first taxis to its reported position. No simulation starts before that.
+    const isTaxiingToReport = isDrawnAsObserved && drawn.lastObserved && drawn.groundGuided;
+    if (isTaxiingToReport) return null;
 
-    const canContinueMotion = isDrawnAsObserved && isDrawnNearTrack(drawn, observed, time);
+    const canContinueMotion = isDrawnAsObserved && canContinueFrom(drawn, observed, time);
     const pose = canContinueMotion ? startPoseFrom(drawn, observed) : observed;
-    const ended = recentEndings.get(movementKey(aircraft));
-    const state = startLifecycle(aircraft, { pose, time, evidence, ended, oldestUsedAt }, rules);
+    const endedSimulation = recentlyEnded.get(movementKey(aircraft));
+    const state = startLifecycle(aircraft, { pose, time, evidence, endedSimulation, oldestUsableReportAt }, rules);
     if (!state) return null;
-    if (canContinueMotion) continueMotion(state, drawn, aircraft.motionVelocity);
-    return attachState(aircraft, state);
+    if (canContinueMotion) takeOverDrawnSpeed(state, drawn, aircraft.motionVelocity);
+    return takeOverAircraft(aircraft, state);
   }
 
   /**
    * An aircraft close to the ground counts as being on it, even if it is reported as flying. Many are, long before
    * their wheels leave the runway.
    */
-  const isDown = ({ ground, position }: AircraftPose): boolean =>
-    ground || heightOf(position, groundHeight) < JUST_UP_M;
+  const isAtGroundLevel = ({ ground, position }: AircraftPose): boolean =>
+    ground || heightOf(position, groundHeight) < GROUND_LEVEL_M;
 
-  function attachState(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
+  /** Lets a new simulation move the aircraft, in place of its plan to taxi to a stand. */
+  function takeOverAircraft(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
     if (occupancy) {
       owners.set(state, aircraft);
       state.operationExpires = state.expires;
@@ -340,7 +349,7 @@ export function createRunwayLifecycle({
     return state;
   }
 
-  // ── The pace of the reports ──
+  // ── Between two reports ──
 
   /**
    * Switches between following the reports and simulating the physics. Reports are followed while there are some from
@@ -359,7 +368,7 @@ export function createRunwayLifecycle({
       state.z = drawn.position[2];
       state.yaw = drawn.yaw ?? state.yaw;
       state.speed = drawn.speed / KMH_PER_MPS;
-      locateAlong(state);
+      updateDistanceAlongRunway(state);
     }
     if (followsReports === state.followsReports) return true;
     state.followsReports = followsReports;
@@ -373,13 +382,13 @@ export function createRunwayLifecycle({
     const { phase, runwayFrame: frame } = state;
     if (phase === 'final' || phase === 'flare') {
       planTouchdown(state);
-      state.descentTouchdown = undefined;
+      state.plannedTouchdown = undefined;
       return state.touchAlong > state.along;
     }
     if (phase === 'entry') {
       const pose = Object.assign(copyAircraftPose(state.pose), { yaw: state.yaw, speed: state.speed * KMH_PER_MPS });
       pose.position = [state.x, pose.position[1], state.z];
-      state.entry = buildRunwayEntry(pose, runwayProjection(frame.runway, pose.position, frame.yaw)!, surface);
+      state.entry = buildRunwayEntry(pose, runwayProjection(frame.runway, pose.position, frame.yaw)!, isPaved);
       return state.entry !== null;
     }
     if (!state.pose.ground) return true;
@@ -408,17 +417,18 @@ export function createRunwayLifecycle({
       if (state.phase !== phase) {
         enterPhase(state, phase);
         state.candidateSince = time;
-        state.candidateVR = MathUtils.clamp(measuredClimb, 0, CANDIDATE.maxClimbMps);
+        state.candidateVR = MathUtils.clamp(measuredClimb, 0, GO_AROUND.maxClimbMps);
         leaveRoute(aircraft, state);
       }
     } else if (state.phase === 'goCandidate' && goAround === 'idle' && descending) {
-      const isTooLateToLand = state.touchAlong <= state.along + CANDIDATE.beforeTouchdownM;
+      const isTooLateToLand = state.touchAlong <= state.along + GO_AROUND.minBeforeTouchdownM;
       if (isTooLateToLand) return 'end';
       enterPhase(state, 'final');
-      startFinalHere(state);
+      startFinalApproachHere(state);
     }
-    const isUnconfirmed = state.phase === 'goCandidate' && time - (state.candidateSince ?? time) > CANDIDATE.livesS;
-    return isUnconfirmed ? 'end' : 'continue';
+    const { candidateSince = time } = state;
+    const isStillUnconfirmed = state.phase === 'goCandidate' && time - candidateSince > GO_AROUND.maxUnconfirmedS;
+    return isStillUnconfirmed ? 'end' : 'continue';
   }
 
   /**
@@ -435,22 +445,22 @@ export function createRunwayLifecycle({
   /** Sets the seconds by which the aircraft moves in this frame. A pause before the frame is not simulated. */
   function setTimeStep(state: RunwayLifecycleState, { time, dt = 0 }: LifecycleStep): void {
     const elapsed = time - state.lastTime;
-    const isUsualFrame = elapsed >= 0 && elapsed <= maxPauseS;
-    state.step = isUsualFrame ? elapsed : clampTimeStep(dt, MAX_FRAME_S);
+    const isWithoutPause = elapsed >= 0 && elapsed <= maxPauseS;
+    state.step = isWithoutPause ? elapsed : clampTimeStep(dt, MAX_FRAME_S);
     state.lastTime = time;
   }
 
-  function advanceModel(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
+  function advanceSimulation(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
     const { time, occupied = NO_FOOTPRINTS } = step;
     const isAfterPause = time - state.lastTime > maxPauseS;
     setTimeStep(state, step);
     if (reported) {
       if (isAfterPause) jumpToReport(state, reported);
-      if (state.step > 0) pace.advanceFollowingReports(state, reported, state.step, time);
+      if (state.step > 0) reportFollower.followReports(state, reported, state.step, time);
       return;
     }
     let occupants = NO_FOOTPRINTS;
-    if (MEETS_OTHERS.has(state.phase)) occupants = typeof occupied === 'function' ? occupied() : occupied;
+    if (PHASES_WITH_OBSTACLES.has(state.phase)) occupants = typeof occupied === 'function' ? occupied() : occupied;
     for (let remainingS = state.step; remainingS > 1e-9; remainingS -= MAX_PHASE_STEP_S) {
       phases.stepRunwayPhase(state, Math.min(remainingS, MAX_PHASE_STEP_S), time, occupants);
     }
@@ -459,43 +469,44 @@ export function createRunwayLifecycle({
   function updateBlockedSince(state: RunwayLifecycleState, time: number): void {
     const { kind, motion, phase, speed, motionBlocked } = state;
     const isFollowingRoute = kind === 'arrival' && motion && phase !== 'wait';
-    const isBlocked = isFollowingRoute && motionBlocked && speed < BLOCKED.slowerMps;
+    const isBlocked = isFollowingRoute && motionBlocked && speed < STANDING_MPS;
     state.blockedSince = isBlocked ? (state.blockedSince ?? time) : undefined;
   }
 
+  /** Whether the aircraft has been blocked for too long. Without an occupancy registry, it waits as long as it must. */
   const isStuck = ({ blockedSince }: RunwayLifecycleState, time: number): boolean =>
-    occupancy !== null && blockedSince !== undefined && time - blockedSince >= BLOCKED.seconds;
+    occupancy !== null && blockedSince !== undefined && time - blockedSince >= MAX_BLOCKED_S;
 
   let prunedAt = Number.NaN;
 
-  function dropOldEndings(time: number): void {
+  function forgetEndedSimulations(time: number): void {
     if (time === prunedAt) return;
     prunedAt = time;
-    for (const [key, { until }] of recentEndings) if (time > until) recentEndings.delete(key);
+    for (const [key, { until }] of recentlyEnded) if (time > until) recentlyEnded.delete(key);
   }
 
   return {
     sample(aircraft, pose, step) {
       const { time } = step;
       if (!isNumber(time)) return null;
-      dropOldEndings(time);
+      forgetEndedSimulations(time);
       const evidence = runwayEvidence(aircraft, data, time);
       updateGoAround(aircraft, data, time, evidence);
 
       const running = aircraft.runwayLifecycle;
       if (running && running.key !== movementKey(aircraft)) {
         endLifecycle(aircraft, time);
-      } else if (running && mustRestart(running, evidence, pose, time)) {
+      } else if (running && mustRestartSimulation(running, evidence, pose, time)) {
         endLifecycle(aircraft, time, { mayRestart: true });
         attempts.delete(aircraft);
         aircraft.visualAttitude = undefined;
       }
-      const state = aircraft.runwayLifecycle ?? tryStart(aircraft, pose, time, evidence);
+      const state = aircraft.runwayLifecycle ?? tryStartSimulation(aircraft, pose, time, evidence);
       if (!state) return null;
       aircraft.landingSimulation = state.kind === 'arrival' ? state : undefined;
       aircraft.departureSimulation = state.kind === 'departure' ? state : undefined;
-      if (time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
-      const reported = pace.reportedMotion(aircraft, state, time);
+      if (time < state.lastTime - MAX_TIME_BACK_S) return abandonLifecycle(aircraft, state, time);
+      const reported = reportFollower.reportedMotion(aircraft, state, time);
       if (time >= state.expires && !reported) return abandonLifecycle(aircraft, state, time);
       if (!switchBetweenReportsAndPhysics(aircraft, state, reported !== null))
         return handBackToObservation(aircraft, state, step, null);
@@ -509,7 +520,7 @@ export function createRunwayLifecycle({
       if (updateGoAroundPhase(aircraft, state, evidence, time) === 'end')
         return abandonLifecycle(aircraft, state, time);
 
-      advanceModel(state, step, reported);
+      advanceSimulation(state, step, reported);
       updateBlockedSince(state, time);
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
       state.finished = state.phase === 'wait';
@@ -525,7 +536,7 @@ export function createRunwayLifecycle({
     forget: removeState,
     resume(list, now) {
       const time = now - OBSERVATION_DISPLAY_DELAY;
-      oldestUsedAt = time - RESUME_OVERLAP_S;
+      oldestUsableReportAt = time - RESUME_OVERLAP_S;
       for (const aircraft of list) {
         const state = aircraft.runwayLifecycle;
         const isOvertaken = state && aircraft.observed_at - state.lastStamp > OVERTAKEN_S;
@@ -533,7 +544,7 @@ export function createRunwayLifecycle({
           // Pretends that the last frame was long ago. The next frame then counts as the first after a pause, and puts
           // the aircraft at its reported position.
           state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
-          state.resumeEvidenceAfter = oldestUsedAt;
+          state.resumeEvidenceAfter = oldestUsableReportAt;
         } else if (state) {
           keepLastPosition(aircraft, state, time);
           endLifecycle(aircraft, time, { mayRestart: true });
@@ -548,25 +559,31 @@ export function createRunwayLifecycle({
   };
 }
 
-/** Whether a new simulation would let a landed aircraft fly again, because there is no report since the touchdown. */
-const wouldFlyAgain = ({ kind, pose, lastStamp }: RunwayLifecycleState, latestReport: ObservationSample): boolean =>
-  kind === 'arrival' && pose.ground && !latestReport.on_ground && latestReport.observed_at === lastStamp;
+/** Whether there is no report since a simulated landing. A new simulation would then let the aircraft fly again. */
+const isLandedButReportedAirborne = (
+  { kind, pose, lastStamp }: RunwayLifecycleState,
+  latestReport: ObservationSample,
+): boolean => kind === 'arrival' && pose.ground && !latestReport.on_ground && latestReport.observed_at === lastStamp;
 
 const isFarAway = ({ along, height, runwayFrame }: RunwayLifecycleState): boolean =>
-  along > runwayFrame.length + GONE.beyondM || height > GONE.heightM;
+  along > runwayFrame.length + MAX_BEYOND_RUNWAY_M || height > MAX_HEIGHT_M;
 
 /** Whether the simulation of a reported aircraft is over. The aircraft then follows its track again. */
 function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: number): boolean {
-  const turnedRound = state.kind === 'departure' && Math.cos(state.yaw - state.runwayFrame.yaw) < TURNED_ROUND;
-  return time >= state.expires || isFarAway(state) || turnedRound || isFarFromReports(state, reported);
+  const alignment = Math.cos(state.yaw - state.runwayFrame.yaw);
+  const hasTurnedAway = state.kind === 'departure' && alignment < MIN_TAKE_OFF_ALIGNMENT;
+  return time >= state.expires || isFarAway(state) || hasTurnedAway || isFarFromReports(state, reported);
 }
 
-/** Whether the last frame showed the aircraft near its observed position, or where the ground guide had led it. */
-function isDrawnNearTrack(drawn: AircraftPose, observed: AircraftPose, time: number): boolean {
+/**
+ * Whether a simulation can continue from where the last frame showed the aircraft: near its observed position, or on a
+ * taxiway line on which the ground guide moved it.
+ */
+function canContinueFrom(drawn: AircraftPose, observed: AircraftPose, time: number): boolean {
   const age = time - drawn.time;
-  const isFromLastFrame = age >= 0 && age < DRAWN_POSE.ageS;
+  const isFromLastFrame = age >= 0 && age < MAX_DRAWN_AGE_S;
   if (drawn.lastObserved || !isFromLastFrame) return false;
-  const maxDistanceM = Math.max(DRAWN_POSE.minM, observed.speed / KMH_PER_MPS);
+  const maxDistanceM = Math.max(MIN_CONTINUED_M, observed.speed / KMH_PER_MPS);
   return drawn.groundGuided === true || planDistance(observed.position, drawn.position) <= maxDistanceM;
 }
 
@@ -576,8 +593,8 @@ const startPoseFrom = (drawn: AircraftPose, observed: AircraftPose): AircraftPos
     ? drawn
     : Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 
-/** Lets a new simulation continue at the speed at which the aircraft was drawn in the last frame. */
-function continueMotion(state: RunwayLifecycleState, drawn: AircraftPose, velocity: ScenePoint | undefined): void {
+/** Lets a new simulation begin with the speed and climb rate at which the aircraft was drawn in the last frame. */
+function takeOverDrawnSpeed(state: RunwayLifecycleState, drawn: AircraftPose, velocity: ScenePoint | undefined): void {
   state.lastTime = drawn.time;
   state.speed = drawn.speed / KMH_PER_MPS;
   if (!velocity || drawn.ground) return;
@@ -592,7 +609,7 @@ function velocitySince([x, y, z]: ScenePoint, state: RunwayLifecycleState): Scen
   return [(state.x - x) / seconds, (pose.position[1] - y) / seconds, (state.z - z) / seconds];
 }
 
-/** Whether the aircraft is drawn far from its reports, or has passed the place where they turn off. */
+/** Whether the aircraft is drawn far from its reported position, or beyond the turn-off that it took in its reports. */
 function isFarFromReports({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
   const distanceM = Math.hypot(reported.x - x, reported.z - z);
   const metresAhead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);

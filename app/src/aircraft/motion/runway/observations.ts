@@ -4,36 +4,49 @@ import { type AircraftPose, planDistance } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { isConnected } from '../track/reports';
-import { onRunwayCorridor, type RunwayEvidence, runwayProjection, sampleYaw } from './evidence';
+import {
+  isBrakingOnGround,
+  measuredVerticalMps,
+  onRunwayCorridor,
+  type RunwayEvidence,
+  runwayProjection,
+  sampleYaw,
+} from './evidence';
 import { isClearOfRunway } from './landing-rollout';
 import { enterPhase, type RunwayLifecycleState, type RunwayPhase } from './phases';
 
-/** What new reports mean for a running simulation. Null lets it continue. */
+/**
+ * What new reports require of a running simulation. With 'hand-back', the aircraft follows its reports again, beginning
+ * where it is drawn. With 'ground-recovery', it is drawn at its reported position on the ground. With null, the
+ * simulation continues.
+ */
 type ObservationVerdict = 'hand-back' | 'ground-recovery' | null;
 
 type ObservationRules = {
   bearing: number;
   groundHeight(x: number, z: number): number;
-  surface(point: PlanPoint): boolean;
+  isPaved(point: PlanPoint): boolean;
 };
 
 const ROLLING: ReadonlySet<RunwayPhase> = new Set(['roll', 'rotation', 'rtoCandidate', 'rto']);
 const MAY_HOLD: ReadonlySet<RunwayPhase> = new Set(['entry', 'align', 'roll', 'rtoCandidate', 'rto']);
 const CLIMBING: ReadonlySet<RunwayPhase> = new Set(['climb', 'goAround']);
 
-const IN_LINE = 0.8; // cosine of the largest angle to the runway
-const BRAKES = { minKmh: 5, kmhPerS: 0.35 };
-const FASTER_KMH = 3;
-const MIN_RISE_MPS = -0.2;
-const GOAL = { speedS: 20, minSpeedShare: 0.85, overTakeOffMps: 40, climbS: 25, minClimbMps: 1, maxClimbMps: 12 };
-const RECOVERY = { kmh: 60, apartS: 60, ageS: 35 };
+const MIN_RUNWAY_ALIGNMENT = 0.8; // cosine of the largest angle to the runway
+const MIN_GAINED_KMH = 3;
+const MIN_VERTICAL_MPS = -0.2;
+/** A climbing aircraft reaches its reported distance along the runway, and its reported height, after these times. */
+const CATCH_UP_S = { along: 20, height: 25 };
+const CLIMB_SPEED = { minTakeOffSpeedShare: 0.85, maxOverTakeOffMps: 40 };
+const CLIMB_RATE_MPS = { min: 1, max: 12 };
+const RECOVERY = { maxKmh: 60, maxReportGapS: 60, maxReportAgeS: 35 };
 const MAX_DIFFERENCE = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
-const MIN_FLIGHT = { beforeM: 1, nowM: 3, phaseS: 5 };
+const MIN_FLIGHT = { previousHeightM: 1, latestHeightM: 3, phaseS: 5 };
 const MIN_REPORTS = 2;
-const STANDS_KMH = 10;
-const TAXIES_KMH = 70;
-/** An aircraft on the runway counts as stopping if it would stand within this time at its present deceleration. */
-const STOPS_WITHIN_S = 12;
+const MAX_STANDING_KMH = 10;
+const MAX_TAXI_KMH = 70;
+/** An aircraft on the runway is stopping if it would stand within this time at its present deceleration. */
+const MAX_STOPPING_S = 12;
 
 /** Evaluates the reports since the last call, and returns what they mean for the simulation. */
 export function updateLifecycleEvidence(
@@ -62,7 +75,7 @@ export function updateLifecycleEvidence(
       state.source = report.source;
     }
   }
-  if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, latestReport, rules);
+  if (connected && CLIMBING.has(state.phase)) setSpeedAndClimbGoals(state, evidence, latestReport, rules);
   if (!observed) return null;
   const hasLeftRunway =
     state.phase === 'wait' &&
@@ -79,98 +92,100 @@ function applyReport(
   report: ObservationSample,
   bearing: number,
 ): void {
-  const gap = report.observed_at - previous.observed_at;
-  const rise = (report.position[1] - previous.position[1]) / gap;
   const onCorridor = onRunwayCorridor(state.runwayFrame, report);
-  const course = sampleYaw(report, bearing);
-  const aligned = course !== null && Math.cos(course - state.runwayFrame.yaw) > IN_LINE;
+  const yaw = sampleYaw(report, bearing);
+  const isInLineWithRunway = yaw !== null && Math.cos(yaw - state.runwayFrame.yaw) > MIN_RUNWAY_ALIGNMENT;
 
-  state.held =
-    state.kind === 'departure' && MAY_HOLD.has(state.phase) && isStoppingOrStopped(previous, report, aligned);
-  if (state.held) {
-    holdTakeOff(state, gap);
+  state.isHoldingPosition =
+    state.kind === 'departure' &&
+    MAY_HOLD.has(state.phase) &&
+    isStoppingOrStopped(previous, report, isInLineWithRunway);
+  if (state.isHoldingPosition) {
+    postponeTakeOff(state, report.observed_at - previous.observed_at);
   } else if (state.kind === 'departure' && state.pose.ground && ROLLING.has(state.phase)) {
-    checkForAbortedTakeOff(state, previous, report, onCorridor);
+    updateRejectedTakeOff(state, previous, report, onCorridor);
   }
 
-  const isFlying = !report.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
-  state.airEvidence = isFlying ? state.airEvidence + 1 : 0;
+  const isFlyingAlongRunway =
+    !report.on_ground && onCorridor && isInLineWithRunway && measuredVerticalMps(previous, report) >= MIN_VERTICAL_MPS;
+  state.airEvidence = isFlyingAlongRunway ? state.airEvidence + 1 : 0;
   state.groundEvidence = report.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
 }
 
 /** Lets a departure wait on the runway. The simulation lasts longer by the time that it waits. */
-function holdTakeOff(state: RunwayLifecycleState, waitedS: number): void {
-  if (state.phase !== 'entry') enterPhase(state, 'align');
-  state.brakes = 0;
+function postponeTakeOff(state: RunwayLifecycleState, waitedS: number): void {
+  const isStillEntering = state.phase === 'entry'; // it first moves to the centre line
+  if (!isStillEntering) enterPhase(state, 'align');
+  state.brakes = 0; // braking reports do not show a rejected take-off here
   state.expires += waitedS;
 }
 
-/** A take-off is aborted if two reports in a row show braking. After the first one, it may still continue. */
-function checkForAbortedTakeOff(
+/** A take-off counts as rejected if two reports in a row show braking. After the first one, it may still continue. */
+function updateRejectedTakeOff(
   state: RunwayLifecycleState,
   previous: ObservationSample,
   report: ObservationSample,
   isOnRunway: boolean,
 ): void {
-  const gap = report.observed_at - previous.observed_at;
+  const isBraking = isOnRunway && isBrakingOnGround(previous, report);
   const areOnGround = previous.on_ground === true && report.on_ground === true;
-  const lostKmh = (previous.speed_kmh ?? Number.NaN) - (report.speed_kmh ?? Number.NaN);
-  const isBraking = areOnGround && isOnRunway && lostKmh >= Math.max(BRAKES.minKmh, BRAKES.kmhPerS * gap);
-  const isAcceleratingAgain = areOnGround && lostKmh < -FASTER_KMH;
+  const gainedKmh = (report.speed_kmh ?? Number.NaN) - (previous.speed_kmh ?? Number.NaN);
+  const isAcceleratingAgain = areOnGround && gainedKmh > MIN_GAINED_KMH;
   state.brakes = isBraking ? state.brakes + 1 : 0;
   if (isBraking && state.phase !== 'rto') enterPhase(state, state.brakes >= MIN_REPORTS ? 'rto' : 'rtoCandidate');
   else if (state.phase === 'rtoCandidate' && isAcceleratingAgain) enterPhase(state, 'roll');
 }
 
 /**
- * Whether the aircraft waits on the runway for its clearance, or is about to. Then no take-off has begun, and none is
- * aborted.
+ * Whether the aircraft waits on the runway for its take-off clearance, or is braking to do so. Its movement is then
+ * neither the start of a take-off nor a rejected one.
  */
 function isStoppingOrStopped(
   previousReport: ObservationSample,
   latestReport: ObservationSample,
-  isInLine: boolean,
+  isInLineWithRunway: boolean,
 ): boolean {
   const previousKmh = previousReport.speed_kmh ?? Infinity;
   const latestKmh = latestReport.speed_kmh ?? Infinity;
-  if (!latestReport.on_ground || !(previousKmh < TAXIES_KMH)) return false;
-  if (latestKmh < STANDS_KMH) return true;
+  if (!latestReport.on_ground || !(previousKmh < MAX_TAXI_KMH)) return false;
+  if (latestKmh < MAX_STANDING_KMH) return true;
   const lostKmhPerS = (previousKmh - latestKmh) / (latestReport.observed_at - previousReport.observed_at);
-  return isInLine && latestKmh < lostKmhPerS * STOPS_WITHIN_S;
+  return isInLineWithRunway && latestKmh < lostKmhPerS * MAX_STOPPING_S;
 }
 
 /** Sets the speed and climb rate with which the simulated aircraft approaches its reported position. */
-function setClimbGoals(
+function setSpeedAndClimbGoals(
   state: RunwayLifecycleState,
   { rise: measuredClimb = 0 }: RunwayEvidence,
   latestReport: ObservationSample,
   { groundHeight }: ObservationRules,
 ): void {
   const { runwayFrame, target: takeOffSpeed, speed, along, height } = state;
-  const reportedPlace = runwayProjection(runwayFrame.runway, latestReport.position, runwayFrame.yaw);
-  if (latestReport.on_ground || !reportedPlace || !onRunwayCorridor(runwayFrame, latestReport)) return;
-  const wantedSpeed = speed + (reportedPlace.along - along) / GOAL.speedS;
-  const [minSpeed, maxSpeed] = [GOAL.minSpeedShare * takeOffSpeed, takeOffSpeed + GOAL.overTakeOffMps];
+  const reportedPosition = runwayProjection(runwayFrame.runway, latestReport.position, runwayFrame.yaw);
+  if (latestReport.on_ground || !reportedPosition || !onRunwayCorridor(runwayFrame, latestReport)) return;
+  const wantedSpeed = speed + (reportedPosition.along - along) / CATCH_UP_S.along;
+  const minSpeed = CLIMB_SPEED.minTakeOffSpeedShare * takeOffSpeed;
+  const maxSpeed = takeOffSpeed + CLIMB_SPEED.maxOverTakeOffMps;
   state.goalSpeed = MathUtils.clamp(wantedSpeed, minSpeed, maxSpeed);
 
   const [x, y, z] = latestReport.position;
   const groundY = groundHeight(x, z);
   if (!Number.isFinite(groundY)) return;
-  const wantedClimb = Math.max(0, measuredClimb) + (y - groundY - height) / GOAL.climbS;
-  state.goalClimb = MathUtils.clamp(wantedClimb, GOAL.minClimbMps, GOAL.maxClimbMps);
+  const wantedClimb = Math.max(0, measuredClimb) + (y - groundY - height) / CATCH_UP_S.height;
+  state.goalClimb = MathUtils.clamp(wantedClimb, CLIMB_RATE_MPS.min, CLIMB_RATE_MPS.max);
 }
 
 /** Whether the observed aircraft moves slowly on pavement beside the runway, or stands there. */
 function isTaxiingBesideRunway(
   state: RunwayLifecycleState,
   { ground, speed, position: [x, , z], yaw }: AircraftPose,
-  { surface: isPaved }: ObservationRules,
+  { isPaved }: ObservationRules,
 ): boolean {
-  if (!ground || speed >= RECOVERY.kmh || yaw === null) return false;
+  if (!ground || speed >= RECOVERY.maxKmh || yaw === null) return false;
   return isPaved([x, z]) && isClearOfRunway(state, x, z, yaw);
 }
 
-/** Whether two current reports show the aircraft on the ground since the simulation stopped there. */
+/** Whether at least two recent reports show the aircraft on the ground after the simulated aircraft has stopped. */
 function isConfirmedOnGround(
   { waitAt: stoppedAt = Infinity }: RunwayLifecycleState,
   { fixes: reports, b: latestReport }: RunwayEvidence,
@@ -181,8 +196,8 @@ function isConfirmedOnGround(
   );
   if (reportsSinceStop.length < 2) return false;
   const [earlier, later] = reportsSinceStop.slice(-2);
-  const areClose = later.observed_at - earlier.observed_at < RECOVERY.apartS;
-  return areClose && time - later.observed_at <= RECOVERY.ageS;
+  const areClose = later.observed_at - earlier.observed_at < RECOVERY.maxReportGapS;
+  return areClose && time - later.observed_at <= RECOVERY.maxReportAgeS;
 }
 
 /** Whether the observed aircraft is close to the simulated one, and certainly in the same phase. */
@@ -193,7 +208,7 @@ function matchesObservation(
   observed: AircraftPose,
   { groundHeight }: ObservationRules,
 ): boolean {
-  const { pose: modelled, phase, phaseTime, airEvidence, groundEvidence, runwayClear } = state;
+  const { pose: modelled, phase, phaseTime, airEvidence, groundEvidence, runwayClear: hasLeftRunway } = state;
   const heightDifference = Math.abs(observed.position[1] - modelled.position[1]);
   const turn = Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (modelled.yaw ?? Number.NaN)));
   const isSimilar =
@@ -203,14 +218,17 @@ function matchesObservation(
   if (!isSimilar) return false;
 
   if (observed.ground) {
-    // No `groundEvidence` is required here, because reports count as such only near the runway, which this aircraft has
-    // left.
-    if (runwayClear && state.followsReports) return true;
-    const hasStopped = phase === 'wait' && observed.speed < STANDS_KMH;
-    return groundEvidence >= MIN_REPORTS && (runwayClear || hasStopped);
+    // `groundEvidence` is not checked here: it counts only reports near the runway, and this aircraft has left it.
+    if (hasLeftRunway && state.followsReports) return true;
+    const hasStopped = phase === 'wait' && observed.speed < MAX_STANDING_KMH;
+    return groundEvidence >= MIN_REPORTS && (hasLeftRunway || hasStopped);
   }
   const isFlying = ({ on_ground, position }: ObservationSample, minHeight: number) =>
     !on_ground && position[1] - groundHeight(position[0], position[2]) > minHeight;
   const isClimbingSteadily = CLIMBING.has(phase) && phaseTime >= MIN_FLIGHT.phaseS && airEvidence >= MIN_REPORTS;
-  return isClimbingSteadily && isFlying(previousReport, MIN_FLIGHT.beforeM) && isFlying(latestReport, MIN_FLIGHT.nowM);
+  return (
+    isClimbingSteadily &&
+    isFlying(previousReport, MIN_FLIGHT.previousHeightM) &&
+    isFlying(latestReport, MIN_FLIGHT.latestHeightM)
+  );
 }

@@ -10,17 +10,17 @@ import {
   accelerationDistance,
   enterPhase,
   enterWait,
-  locateAlong,
   moveAhead,
-  offsetFromCentreLine,
   type RunwayLifecycleState,
   type RunwayPhase,
   type RunwayPhaseOptions,
   runwayPhaseLabels,
+  updateDistanceAlongRunway,
 } from './phases';
+import { offsetFromCentreLine } from './runways';
 
 type RunwayPhaseModel = {
-  /** Moves the aircraft on by up to 0.05 s. */
+  /** Moves the aircraft on by `dt` seconds, which must not exceed `MAX_PHASE_STEP_S`. */
   stepRunwayPhase(state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]): void;
   /**
    * Writes the pose to draw to `state.pose`, and returns it. Returns null and changes nothing if the ground's height is
@@ -35,7 +35,8 @@ const ALIGNED = { crossM: 3, yaw: MathUtils.degToRad(3), forS: 1 };
 const RUNWAY_END = { stopBeforeM: 75, reserveM: 25, reserveS: 2 };
 const BRAKE_MPS2 = 1.8;
 const OVER_TARGET_MPS = 5;
-const ROLL = { minM: 25, seconds: 2, minS: 2 };
+/** An aircraft rolls at least this far and long before it lifts its nose, even if it is fast enough earlier. */
+const MIN_ROLL = { metres: 25, secondsAtSpeed: 2, phaseS: 2 };
 export const ROTATION_S = 2;
 export const LIFTED_M = 0.05;
 const CLIMB = {
@@ -57,18 +58,18 @@ export function createRunwayPhaseModel({
 }: RunwayPhaseOptions): RunwayPhaseModel {
   const rollout = createLandingRollout(ground);
   const steps: Record<RunwayPhase, Step> = {
-    entry: stepEntry,
-    align: stepAlign,
-    roll: stepRoll,
-    rotation: stepRoll,
-    rtoCandidate: stepRoll,
-    rto: stepRoll,
-    safetyStop: stepRoll,
-    climb: stepClimb,
-    goAround: stepClimb,
-    goCandidate: stepCandidate,
-    final: stepFinal,
-    flare: stepFinal,
+    entry: followEntryCurve,
+    align: lineUp,
+    roll: rollForTakeOff,
+    rotation: rollForTakeOff,
+    rtoCandidate: rollForTakeOff,
+    rto: rollForTakeOff,
+    safetyStop: rollForTakeOff,
+    climb: climbOut,
+    goAround: climbOut,
+    goCandidate: climbTentatively,
+    final: flyFinalApproach,
+    flare: flyFinalApproach,
     touchdown: rollout.step,
     rollout: rollout.step,
     exit: rollout.step,
@@ -128,17 +129,18 @@ const PHASE_TEXTS = Object.fromEntries(
 
 // ── Take-off ──
 
-function stepEntry(state: RunwayLifecycleState, dt: number): void {
-  const { entry, runwayFrame } = state;
+/** Moves the aircraft along the curve that leads onto the runway. */
+function followEntryCurve(state: RunwayLifecycleState, dt: number): void {
+  const { entry: curve, runwayFrame } = state;
   state.height = 0;
-  if (entry) {
-    state.speed = Math.max(1, Math.min(state.speed, entry.maxSpeed));
-    const nextDistance = entry.distance + state.speed * dt;
-    entry.distance = Math.min(entry.length, nextDistance);
-    writeEntryPose(entry, state);
-    locateAlong(state);
-    if (entry.distance < entry.length) return;
-    state.along = entry.endAlong + nextDistance - entry.length;
+  if (curve) {
+    state.speed = Math.max(1, Math.min(state.speed, curve.maxSpeed));
+    const nextDistance = curve.distance + state.speed * dt;
+    curve.distance = Math.min(curve.length, nextDistance);
+    writeEntryPose(curve, state);
+    updateDistanceAlongRunway(state);
+    if (curve.distance < curve.length) return;
+    state.along = curve.endAlong + nextDistance - curve.length;
     [state.x, state.z] = runwayFrame.point(state.along);
     state.yaw = runwayFrame.yaw;
   }
@@ -146,21 +148,24 @@ function stepEntry(state: RunwayLifecycleState, dt: number): void {
 }
 
 export const isAligned = (state: RunwayLifecycleState): boolean =>
-  Math.abs(offsetFromCentreLine(state)) <= ALIGNED.crossM &&
+  Math.abs(offsetFromCentreLine(state.runwayFrame, state.x, state.z)) <= ALIGNED.crossM &&
   Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) <= ALIGNED.yaw;
 
-function stepAlign(state: RunwayLifecycleState, dt: number): void {
-  state.alignStable = isAligned(state) && !state.held ? state.alignStable + dt : 0;
-  if (state.held) state.speed = Math.max(0, state.speed - BRAKE_MPS2 * dt);
+/** Lets the aircraft roll on slowly, or wait. The take-off roll begins when it has been ready for a moment. */
+function lineUp(state: RunwayLifecycleState, dt: number): void {
+  const isReady = isAligned(state) && !state.isHoldingPosition;
+  const readyForS = isReady ? state.alignStable + dt : 0;
+  state.alignStable = readyForS;
+  if (state.isHoldingPosition) state.speed = Math.max(0, state.speed - BRAKE_MPS2 * dt);
   state.height = 0;
   moveAhead(state, state.speed * dt);
-  if (state.alignStable < ALIGNED.forS) return;
+  if (readyForS < ALIGNED.forS) return;
   enterPhase(state, 'roll');
   state.rollDistance = 0;
 }
 
-/** Moves the aircraft along the runway while it accelerates for its take-off, rotates, or aborts the take-off. */
-function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
+/** Moves the aircraft along the runway until it lifts off, or until it stands after a rejected take-off. */
+function rollForTakeOff(state: RunwayLifecycleState, dt: number, time: number): void {
   if (isRunwayTooShort(state)) enterPhase(state, 'safetyStop');
   const previousSpeed = state.speed;
   state.speed = nextRollSpeed(state, dt);
@@ -171,7 +176,7 @@ function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
   updateRollPhase(state, time);
 }
 
-/** Whether too little runway remains for the take-off, or, if the aircraft may be aborting it, for stopping gently. */
+/** Whether too little runway remains for the take-off, or, if that may have been rejected, for stopping gently. */
 function isRunwayTooShort(state: RunwayLifecycleState): boolean {
   const { phase, speed, target: takeOffSpeed, runwayFrame, along } = state;
   const usableM = runwayFrame.length - along - RUNWAY_END.stopBeforeM;
@@ -200,17 +205,18 @@ function nextRollSpeed({ phase, speed, target: takeOffSpeed, acceleration }: Run
 function updateRollPhase(state: RunwayLifecycleState, time: number): void {
   const { phase, speed, target: takeOffSpeed, phaseTime, rollDistance } = state;
   if (phase === 'roll') {
-    const hasRolledLongEnough = rollDistance >= Math.max(ROLL.minM, ROLL.seconds * speed) && phaseTime >= ROLL.minS;
-    if (hasRolledLongEnough && speed >= takeOffSpeed) enterPhase(state, 'rotation');
+    const minRollM = Math.max(MIN_ROLL.metres, MIN_ROLL.secondsAtSpeed * speed);
+    const hasRolledEnough = rollDistance >= minRollM && phaseTime >= MIN_ROLL.phaseS;
+    if (hasRolledEnough && speed >= takeOffSpeed) enterPhase(state, 'rotation');
   } else if (phase === 'rotation' && phaseTime >= ROTATION_S) {
     enterPhase(state, 'climb');
     state.height = LIFTED_M;
   } else if ((phase === 'rto' || phase === 'safetyStop') && speed <= STOPPED_MPS) {
-    enterWait(state, time, false);
+    enterWait(state, time);
   }
 }
 
-function stepClimb(state: RunwayLifecycleState, dt: number): void {
+function climbOut(state: RunwayLifecycleState, dt: number): void {
   const { target: takeOffSpeed, acceleration, goalSpeed = takeOffSpeed + CLIMB.overTakeOffSpeedMps } = state;
   const maxBraking = CLIMB.brakingMps2 * dt;
   const maxGain = CLIMB.accelerationShare * acceleration * dt;
@@ -225,7 +231,8 @@ function stepClimb(state: RunwayLifecycleState, dt: number): void {
 
 // ── Approach ──
 
-function stepCandidate(state: RunwayLifecycleState, dt: number): void {
+/** Lets the aircraft climb gently while its go-around is not confirmed. */
+function climbTentatively(state: RunwayLifecycleState, dt: number): void {
   moveAhead(state, state.speed * dt);
   state.height += Math.max(0, state.candidateVR ?? 0) * dt;
 }
@@ -251,7 +258,7 @@ const slopeOnCurve = (share: number, startOffset: number, startSlope: number, le
  * Moves the aircraft along a curve. It begins at the observed offset and heading, and meets the centre line at the
  * touchdown.
  */
-function stepFinal(state: RunwayLifecycleState, dt: number, time: number): void {
+function flyFinalApproach(state: RunwayLifecycleState, dt: number, time: number): void {
   const { runwayFrame, touchAlong, finalStart, finalCross: startOffset, finalYaw, finalSpeed } = state;
   const { u: runwayDirection, yaw: runwayYaw, start: runwayStart } = runwayFrame;
   const [ux, uz] = runwayDirection;

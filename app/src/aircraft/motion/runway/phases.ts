@@ -11,6 +11,7 @@ import type { RunwayApproachMatch } from './approach-alignment';
 import type { RunwayEntry } from './entry';
 import type { RunwayProjection } from './evidence';
 import type { ReportedTouchdown } from './reported-moments';
+import { distanceAlongRunway, offsetFromCentreLine } from './runways';
 
 export const runwayPhaseLabels = {
   entry: '進入跑道',
@@ -18,7 +19,7 @@ export const runwayPhaseLabels = {
   roll: '起飛滑跑',
   rotation: '抬輪',
   climb: '離地爬升',
-  rtoCandidate: '疑似中止起飛・待確認',
+  rtoCandidate: '疑似中止起飛・待確認', // RTO: rejected take-off
   rto: '疑似中止起飛・減速',
   safetyStop: '剩餘跑道不足・模型減速',
   final: '最後進場',
@@ -75,16 +76,19 @@ export type RunwayLifecycleState = {
   /** Type designator. */
   model: string;
   profile: { length: number; span: number };
+  /** Speed at which a departure lifts its nose, and its acceleration until then. */
   target: number;
   acceleration: number;
 
   /** Time and source of the newest report that was evaluated. */
   lastStamp: number;
   source?: string | null;
+  /** Time of the last frame. */
   lastTime: number;
+  /** When the simulation began, and when it ends at the latest. */
   started: number;
   expires: number;
-  /** The original value of `expires`. A stop on the way shortens `expires`, and a route to a stand restores it. */
+  /** The original value of `expires`, which is earlier while a landed aircraft waits for a stand. */
   operationExpires?: number;
 
   phase: RunwayPhase;
@@ -99,31 +103,36 @@ export type RunwayLifecycleState = {
   /** Distance along the runway from its start. */
   along: number;
   rollDistance: number;
-  /** Whether the reports show the aircraft waiting on the runway. */
-  held?: boolean;
-  /** Seconds during which the aircraft has been aligned with the runway without a break. */
+  /** Whether the aircraft waits on the runway for its take-off clearance, according to its reports. */
+  isHoldingPosition?: boolean;
+  /** For how many seconds the aircraft has been aligned with the runway without a break. */
   alignStable: number;
   touchdownAt?: number;
-  /** How many reports in a row show braking, flight, and movement on the ground. */
+  /** Number of successive reports that show the aircraft braking. */
   brakes: number;
+  /** Number of successive reports that show it flying along the runway. */
   airEvidence: number;
+  /** Number of successive reports that show it on the ground near the runway. */
   groundEvidence: number;
+  /** Whether no part of the aircraft is over the runway any more. */
   runwayClear: boolean;
   /** Length of the last time step, seconds. */
   step: number;
 
-  /** Whether the aircraft follows reports from before and after the drawn moment. */
+  /** Whether the aircraft moves from one report to the next. Otherwise its movement is simulated. */
   followsReports: boolean;
   reportedTouchdown?: ReportedTouchdown;
   /** The touchdown point for which the descent was last calculated. */
-  descentTouchdown?: ReportedTouchdown;
-  /** Render time of the lift-off according to the reports. */
+  plannedTouchdown?: ReportedTouchdown;
+  /** When the aircraft lifts off according to its reports. */
   liftOffAt?: number;
 
-  // The final approach
-  /** Where a landing is expected to touch down at the earliest, along the runway. */
+  // The final approach. Touchdown points are distances along the runway.
+  /** Where landings on this runway usually touch down. */
   usualTouchdown: number;
+  /** Where this landing touches down. */
   touchAlong: number;
+  /** Distance along the runway, height, offset from the centre line and yaw at the start of the final approach. */
   finalStart: number;
   finalHeight: number;
   finalCross: number;
@@ -135,9 +144,10 @@ export type RunwayLifecycleState = {
   /** The pose that was drawn last. The same record in every frame. */
   pose: AircraftPose;
 
-  // Climb towards the reported positions
+  /** Speed and climb rate that bring a climbing aircraft closer to its reported positions. */
   goalSpeed?: number;
   goalClimb?: number;
+  /** Current climb rate. */
   climbRate?: number;
   /** Since when a go-around is possible but not confirmed, and the vertical speed at that time. */
   candidateSince?: number;
@@ -147,9 +157,10 @@ export type RunwayLifecycleState = {
   route?: TaxiRoute;
   motion?: TaxiMotion;
   motionBlocked?: boolean;
+  /** When a route off the runway, and one to a stand, was last searched for. */
   routeRetry?: number;
   standRetry?: number;
-  /** Render time since which something has blocked the aircraft. */
+  /** Since when something has blocked the aircraft. */
   blockedSince?: number;
   finished?: boolean;
   /** Set after the page was hidden. The simulation starts again with the first two reports from after this time. */
@@ -187,9 +198,7 @@ export type RunwayPhaseOptions = {
   groundHeight?(x: number, z: number): number;
   routing?: LandingRouting | null;
   occupancy?: GroundOccupancy | null;
-  /**
-   * Returns the aircraft whose landing or take-off is simulated. Called only at airports with a registry of the ground.
-   */
+  /** Returns the aircraft whose landing or take-off is simulated. Needed only if `occupancy` is given. */
   aircraftOf?(state: RunwayLifecycleState): ObservedAircraft | undefined;
 };
 
@@ -201,60 +210,46 @@ export function enterPhase(state: RunwayLifecycleState, phase: RunwayPhase): voi
   state.phaseTime = 0;
 }
 
-/** How long an arrival waits for a free stand. */
-const MAX_WAIT_FOR_STAND_S = 90;
-
-/**
- * Lets the aircraft stand until there are new reports, a route to a stand, or the simulation ends.
- * `hasOccupancyRegistry` tells whether the airport has a registry of occupied stands. Only then can an arrival get a
- * stand later.
- */
-export function enterWait(state: RunwayLifecycleState, time: number, hasOccupancyRegistry: boolean): void {
+/** Lets the aircraft stand until there are new reports, a route to a stand, or the simulation ends. */
+export function enterWait(state: RunwayLifecycleState, time: number): void {
   enterPhase(state, 'wait');
   state.speed = 0;
   state.waitAt = time;
-  const isWaitingForStand =
-    hasOccupancyRegistry && state.kind === 'arrival' && state.route?.destinationKind !== 'stand';
-  if (isWaitingForStand) state.expires = Math.min(state.expires, time + MAX_WAIT_FOR_STAND_S);
 }
 
-/** Returns the distance from the centre line. The sign tells the side, as in `RunwayProjection`. */
-export const offsetFromCentreLine = ({ runwayFrame: { start, u }, x, z }: RunwayLifecycleState): number =>
-  (x - start[0]) * u[1] - (z - start[1]) * u[0];
-
-export function locateAlong(state: RunwayLifecycleState): void {
-  const { start, u } = state.runwayFrame;
-  state.along = (state.x - start[0]) * u[0] + (state.z - start[1]) * u[1];
+/** Updates `along` after the aircraft has moved. */
+export function updateDistanceAlongRunway(state: RunwayLifecycleState): void {
+  state.along = distanceAlongRunway(state.runwayFrame, state.x, state.z);
 }
 
 export function moveAhead(state: RunwayLifecycleState, distance: number): void {
   state.x += distance * Math.cos(state.yaw);
   state.z -= distance * Math.sin(state.yaw);
-  locateAlong(state);
+  updateDistanceAlongRunway(state);
 }
 
 /** Starts the final approach from the aircraft's present position. */
-export function startFinalHere(state: RunwayLifecycleState): void {
+export function startFinalApproachHere(state: RunwayLifecycleState): void {
   state.finalStart = state.along;
   state.finalHeight = state.height;
   state.finalYaw = state.yaw;
-  state.finalCross = offsetFromCentreLine(state);
+  state.finalCross = offsetFromCentreLine(state.runwayFrame, state.x, state.z);
 }
 
-const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), minM: 100 };
-const TOUCHDOWN_BEFORE_END = { minM: 350, brakeMps2: 1.5 };
+const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), minLengthM: 100 };
+const BRAKING = { minM: 350, mps2: 1.5 };
 const MIN_APPROACH_MPS = 30;
 
 /**
- * Sets the touchdown point where no reports show it: at the end of the glide path, if enough runway remains behind
- * that.
+ * Chooses the touchdown point of a landing if no report shows it: the end of the glide path, or an earlier point if the
+ * aircraft could not brake on the runway that remains beyond it.
  */
 export function planTouchdown(state: RunwayLifecycleState): void {
   const { runwayFrame, along, height, speed, usualTouchdown } = state;
-  const glideEnd = along + Math.max(height / GLIDE.slope, GLIDE.minM);
-  const brakingM = speed ** 2 / (2 * TOUCHDOWN_BEFORE_END.brakeMps2);
-  const lastTouchdown = runwayFrame.length - Math.max(TOUCHDOWN_BEFORE_END.minM, brakingM);
-  startFinalHere(state);
+  const glideEnd = along + Math.max(height / GLIDE.slope, GLIDE.minLengthM);
+  const brakingM = Math.max(BRAKING.minM, speed ** 2 / (2 * BRAKING.mps2));
+  const lastTouchdown = runwayFrame.length - brakingM;
+  startFinalApproachHere(state);
   state.touchAlong = Math.min(Math.max(usualTouchdown, glideEnd), lastTouchdown);
   state.finalSpeed = Math.max(MIN_APPROACH_MPS, speed);
 }

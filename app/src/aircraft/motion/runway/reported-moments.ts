@@ -3,14 +3,18 @@ import { POSE_GROUND_Y } from '../aircraft-pose';
 import { KMH_PER_MPS } from '../motion-units';
 import type { AcceptedEntry } from '../track/filter';
 import type { ObservationSample } from '../track/observed-aircraft';
-import { approachMatchOf, verticalRate } from './evidence';
+import { approachMatchOf, verticalMpsOf } from './evidence';
 import type { RunwayLifecycleState } from './phases';
+import { distanceAlongRunway, offsetFromCentreLine } from './runways';
 
 // Finds out from the reports when the wheels touch the runway and leave it. No single value shows that: `on_ground`
 // depends on the speed, not the wheels, and reported heights change with the air pressure.
 
-/** Distances along the runway: where the aircraft most likely touched down, and where it is certainly on the ground. */
-export type ReportedTouchdown = { along: number; latest: number };
+/**
+ * The touchdown according to the reports. `along` is where it most likely was, and `maxAlong` where the aircraft was
+ * certainly on the ground, in metres along the runway.
+ */
+export type ReportedTouchdown = { along: number; maxAlong: number };
 
 type Movement = Pick<RunwayLifecycleState, 'runwayFrame' | 'target' | 'started'>;
 export type GroundHeight = (x: number, z: number) => number;
@@ -18,29 +22,29 @@ export type GroundHeight = (x: number, z: number) => number;
 const WHEELS_DOWN_M = 1;
 const PAST_THRESHOLD_M = 150; // no aircraft touches down earlier
 const BESIDE_M = 30;
-/** Signs that an aircraft rolls. Without a descent, it can slow down this fast only with its wheel brakes. */
-const ROLL_SIGNS = { minMps2: 0.8, hardestMps2: 2.5, sinksMps: 2.5, maxHeightM: 120 };
+/**
+ * An aircraft that slows down by at least `minBrakingMps2` without descending uses its wheel brakes, so it rolls on the
+ * runway.
+ */
+const GROUND_ROLL = { minBrakingMps2: 0.8, maxBrakingMps2: 2.5, maxSinkMps: 2.5, maxHeightM: 120 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
-const FLYING = { climbMps: 1.5, gainedM: 10, ofTarget: 0.85, minClimbMps: 4, usualClimbMps: 10, buildsUpS: 1.5 };
-// height gain that proves a flight at any speed, because aircraft of unknown types may be slow
-const SURELY_FLYING_M = 30;
-const BEFORE_START_S = 15; // older reports belong to an earlier movement
+const FLIGHT = { minClimbMps: 1.5, minGainM: 10, minTakeOffSpeedShare: 0.85 };
+/** An aircraft that has gained this much height is flying, even if it is slower than its type usually takes off. */
+const CERTAIN_FLIGHT_GAIN_M = 30;
+const FIRST_CLIMB = { minMps: 4, usualMps: 10, buildsUpS: 1.5 };
+const MAX_BEFORE_START_S = 15; // reports from longer before the start of the simulation belong to an earlier movement
 
-const distanceAlong = ({ runwayFrame: { start, u } }: Movement, place: readonly number[]): number =>
-  (place[0] - start[0]) * u[0] + (place[2] - start[1]) * u[1];
-
-export const distanceAside = ({ runwayFrame: { start, u } }: Movement, place: readonly number[]): number =>
-  (place[0] - start[0]) * u[1] - (place[2] - start[1]) * u[0];
-
-export function heightOf(place: readonly number[], groundHeight: GroundHeight): number {
-  const ground = groundHeight(place[0], place[2]);
-  return place[1] - (Number.isFinite(ground) ? ground : POSE_GROUND_Y);
+/** Returns the height of a point above the ground. */
+export function heightOf(point: readonly number[], groundHeight: GroundHeight): number {
+  const ground = groundHeight(point[0], point[2]);
+  return point[1] - (Number.isFinite(ground) ? ground : POSE_GROUND_Y);
 }
 
-const speedOf = ({ speed_kmh }: ObservationSample): number => (speed_kmh ?? Number.NaN) / KMH_PER_MPS;
+/** Returns the reported speed in m/s, or NaN if it is missing. */
+const speedMpsOf = ({ speed_kmh }: ObservationSample): number => (speed_kmh ?? Number.NaN) / KMH_PER_MPS;
 
 const reportsOfMovement = ({ started }: Movement, accepted: readonly AcceptedEntry[]): ObservationSample[] =>
-  accepted.map(({ sample }) => sample).filter(({ observed_at }) => observed_at > started - BEFORE_START_S);
+  accepted.map(({ sample }) => sample).filter(({ observed_at }) => observed_at > started - MAX_BEFORE_START_S);
 
 /** Returns the touchdown point, or undefined if no report shows the aircraft rolling yet. */
 export function reportedTouchdown(
@@ -48,32 +52,39 @@ export function reportedTouchdown(
   accepted: readonly AcceptedEntry[],
   groundHeight: GroundHeight,
 ): ReportedTouchdown | undefined {
+  const { runwayFrame } = state;
   const reports = reportsOfMovement(state, accepted);
-  const { displaced: threshold } = approachMatchOf(state.runwayFrame);
-  const firstTouchdown = threshold + PAST_THRESHOLD_M;
-  const maxAsideM = (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
-  const isReportedDown = ({ on_ground, position }: ObservationSample) =>
-    on_ground === true && distanceAlong(state, position) > threshold;
-  const isOverRunway = ({ position }: ObservationSample) =>
-    Math.abs(distanceAside(state, position)) < maxAsideM && distanceAlong(state, position) >= firstTouchdown;
+  const { displaced: thresholdAlong } = approachMatchOf(runwayFrame);
+  const earliestTouchdown = thresholdAlong + PAST_THRESHOLD_M;
+  const maxOffsetM = (runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
+  const alongOf = ({ position: [x, , z] }: ObservationSample) => distanceAlongRunway(runwayFrame, x, z);
+  const isReportedOnRunway = (report: ObservationSample) =>
+    report.on_ground === true && alongOf(report) > thresholdAlong;
+  const isOverRunway = (report: ObservationSample) => {
+    const [x, , z] = report.position;
+    return Math.abs(offsetFromCentreLine(runwayFrame, x, z)) < maxOffsetM && alongOf(report) >= earliestTouchdown;
+  };
   const rollingIndex = reports.findIndex(
     (report, index) =>
-      isReportedDown(report) || (isOverRunway(report) && isProbablyRolling(report, reports[index - 1], groundHeight)),
+      isReportedOnRunway(report) ||
+      (isOverRunway(report) && isProbablyRolling(report, reports[index - 1], groundHeight)),
   );
   if (rollingIndex < 0) return undefined;
 
+  // The touchdown was between these two reports.
   const rolling = reports[rollingIndex];
   const flying = reports[rollingIndex - 1] ?? reports[0];
-  const [flyingAlong, rollingAlong] = [distanceAlong(state, flying.position), distanceAlong(state, rolling.position)];
+  const rollingAlong = alongOf(rolling);
+  const flyingAlong = alongOf(flying);
   // A rolling aircraft's true height is zero. So its reported height is the error of all reported heights.
   const heightError = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
   const glideEnd = flyingAlong + (heightOf(flying.position, groundHeight) - heightError) / GLIDE;
-  const brakedM = (speedOf(flying) ** 2 - speedOf(rolling) ** 2) / (2 * ROLL_SIGNS.hardestMps2) || 0;
+  const brakedM = (speedMpsOf(flying) ** 2 - speedMpsOf(rolling) ** 2) / (2 * GROUND_ROLL.maxBrakingMps2) || 0;
   const brakingStart = rollingAlong - brakedM;
-  const firstReportedDown = reports.find(isReportedDown);
+  const firstReportOnRunway = reports.find(isReportedOnRunway);
   return {
-    along: Math.min(rollingAlong, Math.max(flyingAlong, firstTouchdown, Math.min(glideEnd, brakingStart))),
-    latest: firstReportedDown ? distanceAlong(state, firstReportedDown.position) : Infinity,
+    along: Math.min(rollingAlong, Math.max(flyingAlong, earliestTouchdown, Math.min(glideEnd, brakingStart))),
+    maxAlong: firstReportOnRunway ? alongOf(firstReportOnRunway) : Infinity,
   };
 }
 
@@ -83,18 +94,21 @@ function isProbablyRolling(
   previous: ObservationSample | undefined,
   groundHeight: GroundHeight,
 ): boolean {
-  const isDescending = -(verticalRate(report) ?? 0) > ROLL_SIGNS.sinksMps;
+  const isDescending = -(verticalMpsOf(report) ?? 0) > GROUND_ROLL.maxSinkMps;
   if (isDescending) return false;
   const height = heightOf(report.position, groundHeight);
   if (height <= WHEELS_DOWN_M) return true;
-  return height <= ROLL_SIGNS.maxHeightM && previous !== undefined && isBraking(previous, report);
+  return height <= GROUND_ROLL.maxHeightM && previous !== undefined && isUsingWheelBrakes(previous, report);
 }
 
-/** Whether the aircraft slows down as fast as only wheel brakes allow. A climb could slow it down, too. */
-function isBraking(previous: ObservationSample, report: ObservationSample): boolean {
-  const hasClimbed = report.position[1] > previous.position[1] + FLYING.gainedM;
-  const brakingMps2 = (speedOf(previous) - speedOf(report)) / (report.observed_at - previous.observed_at);
-  return !hasClimbed && brakingMps2 >= ROLL_SIGNS.minMps2;
+/**
+ * Whether the aircraft slows down so quickly that it must be using its wheel brakes. Returns false if it has climbed,
+ * because a climb also costs speed.
+ */
+function isUsingWheelBrakes(previous: ObservationSample, report: ObservationSample): boolean {
+  const hasClimbed = report.position[1] > previous.position[1] + FLIGHT.minGainM;
+  const brakingMps2 = (speedMpsOf(previous) - speedMpsOf(report)) / (report.observed_at - previous.observed_at);
+  return !hasClimbed && brakingMps2 >= GROUND_ROLL.minBrakingMps2;
 }
 
 /** Returns the time of the lift-off, or undefined if no report shows the aircraft flying yet. */
@@ -107,23 +121,21 @@ export function reportedLiftOff(
   for (const [index, report] of reports.entries()) {
     const previousReport = reports[Math.max(0, index - 1)];
     if (report.on_ground) continue;
-    const rolledAt =
+    const previousHeight =
       previousReport.on_ground || previousReport === report ? 0 : heightOf(previousReport.position, groundHeight);
-    const gainedM = heightOf(report.position, groundHeight) - rolledAt;
-    const climb = verticalRate(report);
-    const isFastEnough = !(speedOf(report) < FLYING.ofTarget * state.target);
-    const keepsClimbing = reports
-      .slice(index)
-      .some(
-        (later) =>
-          (verticalRate(later) ?? 0) > 0 && heightOf(later.position, groundHeight) - rolledAt > SURELY_FLYING_M,
-      );
+    const gainedM = heightOf(report.position, groundHeight) - previousHeight;
+    const climbMps = verticalMpsOf(report);
+    const isFastEnough = !(speedMpsOf(report) < FLIGHT.minTakeOffSpeedShare * state.target);
+    const keepsClimbing = reports.slice(index).some((later) => {
+      const laterGainM = heightOf(later.position, groundHeight) - previousHeight;
+      return (verticalMpsOf(later) ?? 0) > 0 && laterGainM > CERTAIN_FLIGHT_GAIN_M;
+    });
     const isClimbing =
-      (climb ?? 0) > FLYING.climbMps ||
-      (gainedM > FLYING.gainedM && (climb === undefined || !previousReport.on_ground));
+      (climbMps ?? 0) > FLIGHT.minClimbMps ||
+      (gainedM > FLIGHT.minGainM && (climbMps === undefined || !previousReport.on_ground));
     if (!isClimbing || !(isFastEnough || keepsClimbing)) continue;
-    const climbingS = Math.max(0, gainedM) / Math.max(FLYING.minClimbMps, climb ?? FLYING.usualClimbMps);
-    return Math.max(previousReport.observed_at, report.observed_at - climbingS - FLYING.buildsUpS);
+    const climbingS = Math.max(0, gainedM) / Math.max(FIRST_CLIMB.minMps, climbMps ?? FIRST_CLIMB.usualMps);
+    return Math.max(previousReport.observed_at, report.observed_at - climbingS - FIRST_CLIMB.buildsUpS);
   }
   return undefined;
 }

@@ -17,16 +17,20 @@ import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
   fromKmh: 80,
-  alongRunway: MathUtils.degToRad(12),
+  maxAngleToRunway: MathUtils.degToRad(12),
   minMovedM: 10, // between the two reports
-  behindM: 400, // a guided aircraft may be this far behind, because it accelerates more slowly than a take-off
-  shiftM: { min: 0.2, max: 35 }, // shorter jumps are not noticed, and longer ones are no corrections of the track
-  joinsS: 4, // minimum seconds of the blend from the drawn position to the track
-  peakSlope: 1.875, // the steepest slope of the blend curve
-  // The blend takes this × √distance seconds, with the distance in metres. So the aircraft brakes no harder than a real
-  // one.
-  joinsSPerRoot: 2,
-  maxNoseError: MathUtils.degToRad(15), // the nose of a fast aircraft is corrected by this much at most
+  // An aircraft that was drawn taxiing may be this far behind its reported position, because it accelerated more slowly
+  // than in its real take-off.
+  maxBehindM: 400,
+  // Size of a jump that counts as a correction of the track. Smaller ones are invisible, and larger ones have other
+  // causes.
+  correctionM: { min: 0.2, max: 35 },
+  minBlendS: 4, // duration of the blend from the drawn position to the reported one
+  // Longer blends take this × √distance seconds, with the distance in metres. So the aircraft brakes no harder than a
+  // real one.
+  blendSPerRootM: 2,
+  maxBlendSlope: 1.875, // the steepest slope of the blend curve
+  maxNoseError: MathUtils.degToRad(15), // a fast aircraft is not corrected if its nose is further off the runway
   canTurnBelowKmh: 10, // slower aircraft may turn on the spot, or nearly
   turnOffYaw: MathUtils.degToRad(60), // an aircraft that has turned this far is leaving the runway
   fastTurnPerS: MathUtils.degToRad(3),
@@ -34,8 +38,8 @@ const ROLL = {
 };
 
 /**
- * How an aircraft that is drawn elsewhere moves to its position on the runway. The offset and the difference in
- * velocity fade, each in its own time. In m/s, metres and seconds.
+ * Moves an aircraft smoothly from where it is drawn to its reported position on the runway. The differences in position
+ * and in velocity shrink to zero, each in its own time. In metres, seconds and m/s, unless noted.
  */
 type RollBlend = {
   /**
@@ -43,24 +47,26 @@ type RollBlend = {
    * this would be wrong, because the aircraft may jump to a distant position.
    */
   speed: number;
+  /** Difference in position, and the time in which it fades. */
   offset: PlanPoint;
   duration: number;
+  /** Difference in velocity, and the time in which it fades. */
   speedDifference: PlanPoint;
-  speedFadesInS: number;
+  speedFadeS: number;
 };
 
-/** A blend with the state of the last frame. Times are on the render clock. */
-type RollJoin = RollBlend & {
+/** A blend, and what the last frame has drawn with it. Times are on the render clock. */
+type RunningBlend = RollBlend & {
   /** Time at which the blend began. */
   at: number;
   /** Time of the last frame. */
   time: number;
-  /** Time of the report that came after the last frame's moment. */
+  /** Time of the first report after the render time of the last frame. */
   nextReportAt: number;
   /** Time of the newest report that was known in the last frame. */
   newestReportAt: number;
   /** Position on the runway in the last frame. */
-  place: PlanPoint;
+  positionOnRunway: PlanPoint;
 };
 
 /** One frame. `previousReportAt` and `nextReportAt` are the times of the reports before and after its moment. */
@@ -70,10 +76,13 @@ type RollStep = { time: number; dt: number; previousReportAt: number; nextReport
 export function createRunwayRoll(lines: GuideLines) {
   const runways = lines.segments.filter(({ kind }) => kind === 'runway');
   const guided = createAircraftPose();
-  const joins = new WeakMap<ObservedAircraft, RollJoin>();
+  const runningBlends = new WeakMap<ObservedAircraft, RunningBlend>();
 
   /** Returns the runway on which an aircraft rolls fast, or is about to. */
-  function findRunwayUnder({ position, yaw, speed }: AircraftPose, { from, to }: ReportPair): GuideSegment | undefined {
+  function findRunwayForRoll(
+    { position, yaw, speed }: AircraftPose,
+    { from, to }: ReportPair,
+  ): GuideSegment | undefined {
     if (!isNumber(yaw)) return undefined;
     const [fromX, , fromZ] = from.position;
     const [toX, , toZ] = to.position;
@@ -83,7 +92,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const isSlow = Math.max(speed, nextKmh) < ROLL.fromKmh;
     if (movedM <= ROLL.minMovedM || isSlow) return undefined;
     for (const runway of runways) {
-      const isInLine = Math.abs(Math.sin(yaw - runway.direction)) <= Math.sin(ROLL.alongRunway);
+      const isInLine = Math.abs(Math.sin(yaw - runway.direction)) <= Math.sin(ROLL.maxAngleToRunway);
       if (!isInLine || !isOnRunway(runway, from.position) || !isOnRunway(runway, to.position)) continue;
       if (isOnRunway(runway, position)) return runway;
     }
@@ -94,33 +103,34 @@ export function createRunwayRoll(lines: GuideLines) {
    * Returns the blend that moves the aircraft from where it was last drawn to its reported position on the runway.
    * Creates a new one if there is none yet, or if a new report has moved the track.
    */
-  function getJoin(
+  function getBlend(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     runway: GuideSegment,
-    place: PlanPoint,
+    positionOnRunway: PlanPoint,
     step: RollStep,
-  ): RollJoin {
+  ): RunningBlend {
     const { renderState: drawn, history } = aircraft;
     const newestReportAt = history[history.length - 1].observed_at;
     const { time, previousReportAt, nextReportAt } = step;
-    const known = joins.get(aircraft);
-    if (known && Math.abs(time - known.time) <= MAX_SPAN_S) {
-      const hasSetOut = previousReportAt < time; // before its first report, the aircraft stands
-      const hasNewReport = hasSetOut && newestReportAt !== known.newestReportAt;
-      const isTrackCorrected = hasNewReport && wasTrackCorrected(known, pose, runway, place, time);
-      const hasPredictionEnded = drawn?.predicted === true && known.nextReportAt !== nextReportAt;
-      if (!isTrackCorrected && !hasPredictionEnded) {
-        known.nextReportAt = nextReportAt;
-        known.newestReportAt = newestReportAt;
-        return known;
+    const running = runningBlends.get(aircraft);
+    if (running && Math.abs(time - running.time) <= MAX_SPAN_S) {
+      const hasSetOut = previousReportAt < time; // until then, the aircraft is drawn standing at its first report
+      const hasNewReport = hasSetOut && newestReportAt !== running.newestReportAt;
+      const hasTrackShifted = hasNewReport && hasReportedTrackShifted(running, pose, runway, positionOnRunway, time);
+      const hasPredictionEnded = drawn?.predicted === true && running.nextReportAt !== nextReportAt;
+      if (!hasTrackShifted && !hasPredictionEnded) {
+        running.nextReportAt = nextReportAt;
+        running.newestReportAt = newestReportAt;
+        return running;
       }
     }
     const mayBlend = drawn && !step.isAfterPause && (!drawn.lastObserved || drawn.groundGuided);
-    const blend = (mayBlend ? createBlend(drawn, pose, runway, place, step.dt) : null) ?? createNoBlend(pose.speed);
-    const join: RollJoin = { nextReportAt, newestReportAt, place, time, at: time, ...blend };
-    joins.set(aircraft, join);
-    return join;
+    const blend = mayBlend ? createBlend(drawn, pose, runway, positionOnRunway, step.dt) : null;
+    const lastFrame = { nextReportAt, newestReportAt, positionOnRunway, time };
+    const newBlend: RunningBlend = { ...lastFrame, at: time, ...(blend ?? createFinishedBlend(pose.speed)) };
+    runningBlends.set(aircraft, newBlend);
+    return newBlend;
   }
 
   function rollOnRunway(
@@ -131,30 +141,30 @@ export function createRunwayRoll(lines: GuideLines) {
   ): AircraftPose {
     const { time, dt } = step;
     const { a, b } = runway;
-    const place = lerpPlanPoint(a, b, nearestShareOnSegment(a, b, pose.position[0], pose.position[2]));
-    const join = getJoin(aircraft, pose, runway, place, step);
-    const elapsed = time - join.time;
-    join.time = time;
-    join.place = place;
+    const positionOnRunway = lerpPlanPoint(a, b, nearestShareOnSegment(a, b, pose.position[0], pose.position[2]));
+    const blend = getBlend(aircraft, pose, runway, positionOnRunway, step);
+    const elapsed = time - blend.time;
+    blend.time = time;
+    blend.positionOnRunway = positionOnRunway;
 
-    const offsetShare = remainingOffsetShare((time - join.at) / join.duration);
-    const fadingS = join.speedFadesInS * offsetWhileSpeedFades((time - join.at) / join.speedFadesInS);
-    const x = place[0] + join.offset[0] * offsetShare + join.speedDifference[0] * fadingS;
-    const z = place[1] + join.offset[1] * offsetShare + join.speedDifference[1] * fadingS;
+    const offsetShare = remainingOffsetShare((time - blend.at) / blend.duration);
+    const fadingS = blend.speedFadeS * offsetWhileSpeedFades((time - blend.at) / blend.speedFadeS);
+    const x = positionOnRunway[0] + blend.offset[0] * offsetShare + blend.speedDifference[0] * fadingS;
+    const z = positionOnRunway[1] + blend.offset[1] * offsetShare + blend.speedDifference[1] * fadingS;
     writeGuidedPose(guided, pose, x, z);
     const { renderState: drawn } = aircraft;
     if (drawn && elapsed > 0) {
       // Calculates the speed from the drawn positions. The simulation that continues this movement needs the drawn
       // speed, not that of the track.
       guided.speed = (planDistance(drawn.position, guided.position) / elapsed) * KMH_PER_MPS;
-    } else if (time === join.at) {
-      guided.speed = join.speed;
+    } else if (time === blend.at) {
+      guided.speed = blend.speed;
     }
     guided.yaw = yawOnRunway(pose, runway, drawn, dt);
     return guided;
   }
 
-  return { runwayUnder: findRunwayUnder, roll: rollOnRunway };
+  return { findRunwayForRoll, roll: rollOnRunway };
 }
 
 const isOnRunway = ({ a, b, width }: GuideSegment, [x, , z]: ScenePoint): boolean =>
@@ -164,33 +174,31 @@ const isOnRunway = ({ a, b, width }: GuideSegment, [x, , z]: ScenePoint): boolea
 const speedAfterStandingStart = (metres: number, seconds: number): number => (2 * metres * KMH_PER_MPS) / seconds;
 
 /**
- * Whether a new report has corrected the track, because it ends a prediction or changes the curve before it. The
- * reported position has then shifted since the last frame by more than the aircraft's own movement.
+ * Whether a new report has moved the track: since the last frame, the reported position has shifted by more than the
+ * aircraft's own movement. This happens when a report replaces a prediction, or changes the curve that leads to it.
  */
-function wasTrackCorrected(
-  known: RollJoin,
+function hasReportedTrackShifted(
+  lastFrame: RunningBlend,
   { speed, yaw }: AircraftPose,
   { direction }: GuideSegment,
   [x, z]: PlanPoint,
   time: number,
 ): boolean {
-  const movedM = (speed / KMH_PER_MPS) * (time - known.time);
+  const movedM = (speed / KMH_PER_MPS) * (time - lastFrame.time);
   const course = yaw ?? direction;
-  const expectedX = known.place[0] + movedM * Math.cos(course);
-  const expectedZ = known.place[1] - movedM * Math.sin(course);
+  const expectedX = lastFrame.positionOnRunway[0] + movedM * Math.cos(course);
+  const expectedZ = lastFrame.positionOnRunway[1] - movedM * Math.sin(course);
   const shiftM = Math.hypot(x - expectedX, z - expectedZ);
-  const isNoticeable = shiftM > ROLL.shiftM.min;
-  const isCorrection = shiftM < ROLL.shiftM.max;
-  return isNoticeable && isCorrection;
+  return shiftM > ROLL.correctionM.min && shiftM < ROLL.correctionM.max;
 }
 
-/** Returns the blend of an aircraft that is drawn at its reported position at once. `speed` is in km/h. */
-const createNoBlend = (speed: number): RollBlend => ({
+/** Returns a blend without any effect: the aircraft is drawn exactly at its reported position. `speed` is in km/h. */
+const createFinishedBlend = (speed: number): RollBlend => ({
   speed,
   offset: [0, 0],
   speedDifference: [0, 0],
   duration: 1,
-  speedFadesInS: 1,
+  speedFadeS: 1,
 });
 
 /**
@@ -211,21 +219,21 @@ function createBlend(
   const offset: PlanPoint = [drawn.position[0] + drawnVelocityX * dt - x, drawn.position[2] + drawnVelocityZ * dt - z];
   const offsetM = Math.hypot(...offset);
   const asideM = Math.abs(offset[0] * Math.sin(direction) + offset[1] * Math.cos(direction));
-  const maxOffsetM = drawn.groundGuided || wasMovedOffTrack(drawn) ? ROLL.behindM : MAX_SIDESTEP_M;
+  const maxOffsetM = drawn.groundGuided || wasMovedOffTrack(drawn) ? ROLL.maxBehindM : MAX_SIDESTEP_M;
   if (asideM > MAX_SIDESTEP_M || offsetM > maxOffsetM) return null;
 
   const trackMps = speed / KMH_PER_MPS;
   const course = yaw ?? direction;
-  const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(offsetM));
+  const duration = Math.max(ROLL.minBlendS, ROLL.blendSPerRootM * Math.sqrt(offsetM));
   const aheadM = offset[0] * Math.cos(course) - offset[1] * Math.sin(course);
-  const mustRollBackwards = (ROLL.peakSlope * aheadM) / duration > trackMps + 1;
+  const mustRollBackwards = (ROLL.maxBlendSlope * aheadM) / duration > trackMps + 1;
   if (mustRollBackwards) return null;
   const speedDifference: PlanPoint = [
     drawnVelocityX - trackMps * Math.cos(course),
     drawnVelocityZ + trackMps * Math.sin(course),
   ];
-  const speedFadesInS = speedFadingTime(Math.hypot(...speedDifference));
-  return { speed: drawn.speed, offset, speedDifference, duration, speedFadesInS };
+  const speedFadeS = speedFadingTime(Math.hypot(...speedDifference));
+  return { speed: drawn.speed, offset, speedDifference, duration, speedFadeS };
 }
 
 /** Returns the yaw of an aircraft on a runway. Its nose turns gradually until it points along the centre line. */
@@ -239,42 +247,43 @@ function yawOnRunway(
   const runwayYaw = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
   return speed < ROLL.fromKmh
     ? yawWhileTaxiing(yaw, speed, runwayYaw, drawn, dt)
-    : yawWhileFast(yaw, runwayYaw, drawn, dt);
+    : turnNoseTowardsRunway(yaw, runwayYaw, drawn, dt);
 }
 
 function yawWhileTaxiing(
   yaw: number,
-  speed: number,
+  speedKmh: number,
   runwayYaw: number,
   drawn: AircraftPose | undefined,
   dt: number,
 ): number {
-  if (!drawn || !wasMovedOffTrack(drawn)) return yaw;
+  const isDrawnOnTrack = !drawn || !wasMovedOffTrack(drawn);
+  if (isDrawnOnTrack) return yaw;
   // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
-  const staysInLine = speed > ROLL.canTurnBelowKmh && angleBetween(yaw, runwayYaw) < ROLL.turnOffYaw;
+  const staysInLine = speedKmh > ROLL.canTurnBelowKmh && angleBetween(yaw, runwayYaw) < ROLL.turnOffYaw;
   const wantedYaw = staysInLine ? runwayYaw : yaw;
   return turnTowards(drawn.yaw ?? wantedYaw, wantedYaw, ROLL.slowTurnPerS * dt);
 }
 
-function yawWhileFast(yaw: number, runwayYaw: number, drawn: AircraftPose | undefined, dt: number): number {
+function turnNoseTowardsRunway(yaw: number, runwayYaw: number, drawn: AircraftPose | undefined, dt: number): number {
   if (angleBetween(yaw, runwayYaw) >= ROLL.maxNoseError) return yaw;
   const drawnYaw = drawn?.ground ? drawn.yaw : null;
-  const isDrawnSimilarly = isNumber(drawnYaw) && angleBetween(drawnYaw, yaw) < ROLL.maxNoseError;
+  const isDrawnYawClose = isNumber(drawnYaw) && angleBetween(drawnYaw, yaw) < ROLL.maxNoseError;
   const maxTurn = ROLL.fastTurnPerS * MathUtils.clamp(dt, 0, MAX_FRAME_S);
-  return turnTowards(isDrawnSimilarly ? drawnYaw : yaw, runwayYaw, maxTurn);
+  return turnTowards(isDrawnYawClose ? drawnYaw : yaw, runwayYaw, maxTurn);
 }
 
 const angleBetween = (yaw: number, otherYaw: number): number => Math.abs(wrapAngle(yaw - otherYaw));
 
-/** Whether the aircraft is drawn on its way to the runway, while its reports are already there. */
-export function isDrawnOnGroundAwayFrom(
+/** Whether the aircraft is drawn beside the runway or still turning onto it, although it is already reported there. */
+export function isDrawnOnWayToRunway(
   { a: runwayStart, b: runwayEnd, direction: runwayYaw }: GuideSegment,
   { groundGuide, renderState: drawn }: ObservedAircraft,
 ): boolean {
   if (!drawn?.ground || !(groundGuide || drawn.lastObserved)) return false;
   const [x, , z] = drawn.position;
   const turnFromRunway = (drawn.yaw ?? runwayYaw) - runwayYaw;
-  const isInLine = Math.abs(Math.sin(turnFromRunway)) < Math.sin(ROLL.alongRunway);
+  const isInLine = Math.abs(Math.sin(turnFromRunway)) < Math.sin(ROLL.maxAngleToRunway);
   const isBesideRunway = distanceToSegment(runwayStart, runwayEnd, x, z) > OFF_ROUTE_M;
   return isBesideRunway || !isInLine;
 }

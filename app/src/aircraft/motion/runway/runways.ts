@@ -1,4 +1,4 @@
-import type { Polyline } from '../../../core/plan';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
 export type Runway = SceneFeature & { points: Polyline };
@@ -30,6 +30,17 @@ export function displacedThreshold(
   const [metresAtSecondPoint, metresAtFirstPoint] = displaced;
   return landsOverFirstPoint ? metresAtFirstPoint : metresAtSecondPoint;
 }
+
+/** A runway's centre line: its first point, and the unit vector `u` along it. */
+type CentreLine = { start: PlanPoint; u: PlanPoint };
+
+/** Returns how many metres along the runway a point lies; negative before the start. */
+export const distanceAlongRunway = ({ start, u }: CentreLine, x: number, z: number): number =>
+  (x - start[0]) * u[0] + (z - start[1]) * u[1];
+
+/** Returns how many metres to the left of the centre line a point lies; negative to the right of it. */
+export const offsetFromCentreLine = ({ start, u }: CentreLine, x: number, z: number): number =>
+  (x - start[0]) * u[1] - (z - start[1]) * u[0];
 
 /** Distance from the threshold to where aircraft usually touch down. */
 export const TOUCHDOWN_M = 300;

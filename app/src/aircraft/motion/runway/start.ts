@@ -20,10 +20,10 @@ import { reportedTouchdown } from './reported-moments';
 const { degToRad } = MathUtils;
 
 /** Stored when a simulation ends, so that the same reports do not start it again. */
-export type RecentEnding = {
+export type EndedSimulation = {
   /** Time of the last report that the simulation used. */
   stamp: number;
-  /** When this record is deleted, render clock, seconds. */
+  /** Time at which this record is deleted, in seconds of the render clock. */
   until: number;
 };
 
@@ -33,7 +33,7 @@ export type StartRules = {
   modelFor(aircraft: ObservedAircraft): string;
   profileFor(model: string): { length: number; span: number };
   groundHeight(x: number, z: number): number;
-  surface(point: PlanPoint): boolean;
+  isPaved(point: PlanPoint): boolean;
 };
 
 type StartMoment = {
@@ -41,26 +41,26 @@ type StartMoment = {
   time: number;
   evidence: RunwayEvidence;
   /** How the last simulation of the same flight ended. */
-  ended?: RecentEnding;
+  endedSimulation?: EndedSimulation;
   /** Older reports do not start a simulation. */
-  oldestUsedAt: number;
+  oldestUsableReportAt: number;
 };
 
-const LIVES_S = { arrival: 600, departure: 180 } satisfies Record<MovementKind, number>;
+const MAX_DURATION_S = { arrival: 600, departure: 180 } satisfies Record<MovementKind, number>;
 
-// Limits for finding the runway
-const SECOND_RUNWAY_M = 30;
-const BESIDE_M = 10;
-const AIR = { crossM: 140, widths: 2, yaw: degToRad(12), before: 5000 };
-const GROUND_YAW = { crossing: degToRad(100), usual: degToRad(50) };
-const BEYOND_M = 1200;
+// Limits for deciding which runway an aircraft uses
+const MIN_CLOSER_M = 30; // the aircraft must be this much closer to the runway than to any other one
+const BESIDE_M = 10; // between the edge of the runway and the middle of an aircraft on the ground
+const FLYING = { maxCrossM: 140, maxCrossInWidths: 2, maxTurn: degToRad(12), maxBeforeM: 5000 };
+const MAX_TURN_ON_GROUND = { onTheWayIn: degToRad(100), otherwise: degToRad(50) };
+const MAX_BEYOND_M = 1200; // past the end of the runway
 
-// Limits for finding out what the aircraft does on the runway. Speeds in km/h and vertical rates in ft/min, as
-// reported.
+// Limits for deciding what the aircraft does on the runway. Vertical rates are in ft/min, as reported. Between two
+// reports, the aircraft must have moved along the runway by `minM`, and at a mean speed of `minMps`.
 const RECENT_DESCENT_S = 120;
-const CROSSING = { besideM: 5, nearerM: 2 };
+const CROSSING = { besideM: 5, minCloserM: 2 }; // the aircraft moves closer to the centre line
 const IN_LINE = degToRad(12);
-const JUST_OFF_M = 1;
+const JUST_OFF_M = 1; // an aircraft below this height may still be rolling
 const LIFT_OFF = { minHeightM: -0.1, minKmh: 120, minGainKmh: 20, minVerticalFpm: -100, minM: 20, minMps: 2 };
 const EARLY_AIRBORNE_FLAG = {
   minPreviousKmh: 70,
@@ -73,35 +73,36 @@ const EARLY_AIRBORNE_FLAG = {
   maxSpeedShare: 1.8,
   beforeEndM: 100,
 };
-const ARRIVAL = { maxHeightM: 300, kmh: 90, beforeEndM: 80 };
-const GROUND_ROLL = { kmh: 70, slowerKmh: 3, minM: 10, minMps: 2 };
-const ENTRY_KMH = 80;
-const INITIAL_CLIMB = { fpm: 250, kmh: 150, minM: 20, minMps: 10 };
-const CLIMB_OUT = { maxHeightM: 300, rollFromM: 1, rollToM: 60, yaw: degToRad(10) };
-const TAXIES_AGAIN_KMH = 70;
+const ARRIVAL = { maxHeightM: 300, minKmh: 90, beforeEndM: 80 };
+const TAKE_OFF_ROLL = { minKmh: 70, maxLostKmh: 3, minM: 10, minMps: 2 };
+const MAX_ENTRY_KMH = 80;
+const INITIAL_CLIMB = { minVerticalFpm: 250, minKmh: 150, minM: 20, minMps: 10 };
+const CLIMB_OUT = { maxHeightM: 300, maxTurn: degToRad(10) };
+const JUST_LIFTED_OFF_M = { min: 1, max: 60 }; // height of an aircraft whose reports still show its take-off roll
+const MAX_TAXI_KMH = 70;
 
 const GLIDE = { maxSlope: Math.tan(degToRad(6)), minLengthM: 30 };
-const LINED_UP = { maxAsideM: 1e-6, maxYaw: 1e-6 };
+const LINED_UP = { maxCrossM: 1e-6, maxTurn: 1e-6 };
 const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 
 /** Starts a simulation if an aircraft's reports show a landing or a take-off. Otherwise returns null. */
 export function startLifecycle(
   aircraft: ObservedAircraft,
-  { pose, time, evidence, ended, oldestUsedAt }: StartMoment,
+  { pose, time, evidence, endedSimulation, oldestUsableReportAt }: StartMoment,
   rules: StartRules,
 ): RunwayLifecycleState | null {
-  const { data, kinds, groundHeight, surface } = rules;
+  const { data, kinds, groundHeight, isPaved } = rules;
   const { a: previousReport, b: latestReport, fresh, connected } = evidence;
   if (pose.lastObserved || !fresh || !connected || !previousReport || !latestReport) return null;
   const service = aircraft.matchedService?.kind ?? aircraft.board_match?.direction;
-  if (ended && !hasStartedNewMovement(ended, evidence, pose, service)) return null;
+  if (endedSimulation && !hasStartedNewMovement(endedSimulation, evidence, pose, service)) return null;
 
-  const found = findRunway(data, pose, previousReport, latestReport, service === 'departure');
-  if (!found) return null;
+  const usedRunway = findRunway(data, pose, previousReport, latestReport, service === 'departure');
+  if (!usedRunway) return null;
   const [x, y, z] = pose.position;
   const groundY = groundHeight(x, z);
   if (!Number.isFinite(groundY)) return null;
-  const { frame } = found;
+  const { frame } = usedRunway;
   // Many aircraft are reported as flying until late in their landing roll. If the page becomes visible during that
   // time, they would be drawn hovering along the runway without this check.
   const { accepted } = filteredTrack(aircraft, data.meta.bearing);
@@ -109,7 +110,8 @@ export function startLifecycle(
     service === 'arrival' &&
     !pose.ground &&
     reportedTouchdown({ runwayFrame: frame, target: 0, started: time }, accepted, groundHeight) !== undefined;
-  const areReportsTooOld = previousReport.observed_at < oldestUsedAt || latestReport.observed_at < oldestUsedAt;
+  const areReportsTooOld =
+    previousReport.observed_at < oldestUsableReportAt || latestReport.observed_at < oldestUsableReportAt;
   if (areReportsTooOld && !hasTouchedDown) return null;
   const situation: Situation = {
     pose,
@@ -120,15 +122,14 @@ export function startLifecycle(
     groundY,
     drawnHeight: Math.max(0, y - groundY),
     hasTouchedDown,
-    ...found,
+    ...usedRunway,
   };
-  const kind = classifyMovement(aircraft, situation, time, surface);
+  const kind = classifyMovement(aircraft, situation, time, isPaved);
   if (!kind || !kinds.includes(kind)) return null;
 
   const state = createState(aircraft, situation, kind, time, rules);
-  const hasStarted =
-    kind === 'arrival' ? tryBeginArrival(state, pose.ground) : tryBeginDeparture(state, situation, surface);
-  return hasStarted ? state : null;
+  const beginning = kind === 'arrival' ? planArrival(state, pose.ground) : planDeparture(state, situation, isPaved);
+  return beginning && Object.assign(state, beginning);
 }
 
 /** Returns the state of a simulation that begins at the aircraft's pose. */
@@ -152,7 +153,7 @@ function createState(
     source: latestReport.source,
     lastTime: time,
     started: time,
-    expires: time + LIVES_S[kind],
+    expires: time + MAX_DURATION_S[kind],
     phase: 'entry',
     phaseTime: 0,
     speed: Math.max(0, pose.speed / KMH_PER_MPS),
@@ -186,27 +187,29 @@ function createState(
  * the runway again.
  */
 function hasStartedNewMovement(
-  { stamp: lastReportAt }: RecentEnding,
+  { stamp: lastUsedReportAt }: EndedSimulation,
   { b: latestReport, descending }: RunwayEvidence,
   { ground, speed }: AircraftPose,
   service: string | null | undefined,
 ): boolean {
-  if (!latestReport || latestReport.observed_at <= lastReportAt) return false;
+  if (!latestReport || latestReport.observed_at <= lastUsedReportAt) return false;
   const isLandingAgain = descending && !ground;
-  const isTaxiingAgain = service === 'departure' && ground && speed < TAXIES_AGAIN_KMH;
+  const isTaxiingAgain = service === 'departure' && ground && speed < MAX_TAXI_KMH;
   return isLandingAgain || isTaxiingAgain;
 }
 
-type Found = {
+type UsedRunway = {
+  /** Position of the aircraft relative to the runway. */
   frame: RunwayProjection;
-  /** Positions of the two newest reports on the runway. */
+  /** Positions of the two newest reports relative to the runway. */
   previousProjection: RunwayProjection;
   latestProjection: RunwayProjection;
   halfWidth: number;
+  /** Whether the aircraft rolls onto the runway from the side. */
   isCrossing: boolean;
 };
 
-type Situation = Found & {
+type Situation = UsedRunway & {
   pose: AircraftPose;
   evidence: RunwayEvidence;
   previousReport: ObservationSample;
@@ -215,8 +218,8 @@ type Situation = Found & {
   groundY: number;
   drawnHeight: number;
   /**
-   * Whether an aircraft that arrives by schedule has touched down. Any of its reports may show that, even one after the
-   * drawn moment.
+   * Whether a flight that the schedule lists as an arrival has touched down. All its reports count, even those from
+   * after the moment that is drawn.
    */
   hasTouchedDown: boolean;
 };
@@ -228,8 +231,8 @@ function findRunway(
   previousReport: ObservationSample,
   latestReport: ObservationSample,
   isDeparting: boolean,
-): Found | null {
-  const found: Found[] = [];
+): UsedRunway | null {
+  const candidates: UsedRunway[] = [];
   for (const frame of runwayCandidates(data, pose)) {
     const { runway, cross, along, length, yaw } = frame;
     const width = runway.width ?? 0;
@@ -238,22 +241,28 @@ function findRunway(
     const latestProjection = runwayProjection(runway, latestReport.position, yaw);
     if (!previousProjection || !latestProjection) continue;
     const onGround = pose.ground && previousReport.on_ground === true && latestReport.on_ground === true;
-    const [fromM, toM] = [Math.abs(previousProjection.cross), Math.abs(latestProjection.cross)];
+    const previousCrossM = Math.abs(previousProjection.cross);
+    const latestCrossM = Math.abs(latestProjection.cross);
     const isCrossing =
-      onGround && fromM > halfWidth && toM <= halfWidth + CROSSING.besideM && toM < fromM - CROSSING.nearerM;
+      onGround &&
+      previousCrossM > halfWidth &&
+      latestCrossM <= halfWidth + CROSSING.besideM &&
+      latestCrossM < previousCrossM - CROSSING.minCloserM;
     const turn = Math.abs(wrapAngle(yaw - (pose.yaw ?? Number.NaN)));
-    const maxCross = pose.ground ? halfWidth + BESIDE_M : Math.max(AIR.crossM, AIR.widths * width);
-    const maxTurnOnGround = isCrossing || isDeparting ? GROUND_YAW.crossing : GROUND_YAW.usual;
-    const maxTurn = pose.ground ? maxTurnOnGround : AIR.yaw;
-    if (!(Math.abs(cross) < maxCross && turn < maxTurn)) continue;
-    if (along > (pose.ground ? 0 : -AIR.before) && along < length + BEYOND_M) {
-      found.push({ frame, previousProjection, latestProjection, halfWidth, isCrossing });
+    const maxTurnOnGround = isCrossing || isDeparting ? MAX_TURN_ON_GROUND.onTheWayIn : MAX_TURN_ON_GROUND.otherwise;
+    const maxCrossInAir = Math.max(FLYING.maxCrossM, FLYING.maxCrossInWidths * width);
+    const limits = pose.ground
+      ? { maxCross: halfWidth + BESIDE_M, maxTurn: maxTurnOnGround, minAlong: 0 }
+      : { maxCross: maxCrossInAir, maxTurn: FLYING.maxTurn, minAlong: -FLYING.maxBeforeM };
+    const isOnCourse = Math.abs(cross) < limits.maxCross && turn < limits.maxTurn;
+    if (isOnCourse && along > limits.minAlong && along < length + MAX_BEYOND_M) {
+      candidates.push({ frame, previousProjection, latestProjection, halfWidth, isCrossing });
     }
   }
-  const [first, second] = found;
-  if (!first) return null;
-  const gapM = second ? Math.abs(second.frame.cross) - Math.abs(first.frame.cross) : Infinity;
-  return gapM < SECOND_RUNWAY_M ? null : first;
+  const [closest, second] = candidates;
+  if (!closest) return null;
+  const metresCloser = second ? Math.abs(second.frame.cross) - Math.abs(closest.frame.cross) : Infinity;
+  return metresCloser < MIN_CLOSER_M ? null : closest;
 }
 
 /** Returns what the reports show: a landing, a take-off, or null. */
@@ -261,10 +270,10 @@ function classifyMovement(
   { goAround }: ObservedAircraft,
   situation: Situation,
   time: number,
-  surface: (point: PlanPoint) => boolean,
+  isPaved: (point: PlanPoint) => boolean,
 ): MovementKind | null {
   // During a go-around, a single report of a descent may be an error. It must not start a simulated landing, because
-  // that landing would be aborted at once.
+  // that landing would be broken off at once.
   if (goAround?.phase === 'climbing') return null;
   const { pose, evidence, previousReport, latestReport, service, drawnHeight, frame, halfWidth } = situation;
   const isArriving = service === 'arrival';
@@ -283,42 +292,41 @@ function classifyMovement(
     !isLiftingOff &&
     (evidence.descending || isTouchingDown || situation.hasTouchedDown) &&
     drawnHeight <= ARRIVAL.maxHeightM &&
-    pose.speed >= ARRIVAL.kmh &&
+    pose.speed >= ARRIVAL.minKmh &&
     frame.along < frame.length - ARRIVAL.beforeEndM;
   if (isLanding) return 'arrival';
   if (isArriving && !isCrossing) return null;
 
-  const isClimbing = isInitialClimb(situation);
-  const isProbablyArriving = hasJustDescended && !isLiftingOff && !isClimbing && !isDeparting;
+  const isProbablyArriving = hasJustDescended && !isLiftingOff && !isInitialClimb(situation) && !isDeparting;
   if (isProbablyArriving) return null;
-  const isRolling = isGroundRoll(situation);
-  const isTakingOff = (isRolling || isLiftingOff) && (pose.ground || drawnHeight < JUST_OFF_M);
-  const isClimbingOut = !isArriving && isClimbOut(situation, isClimbing, isRolling);
+  const isTakingOff = (isTakeOffRoll(situation) || isLiftingOff) && (pose.ground || drawnHeight < JUST_OFF_M);
+  const isClimbingOut = !isArriving && isClimbOut(situation);
   const areOnGround = pose.ground && previousReport.on_ground === true && latestReport.on_ground === true;
   const isEnteringRunway =
     areOnGround &&
     !hasJustDescended &&
-    pose.speed < ENTRY_KMH &&
+    pose.speed < MAX_ENTRY_KMH &&
     (isCrossing || (isDeparting && Math.abs(frame.cross) <= halfWidth)) &&
-    surface([pose.position[0], pose.position[2]]);
+    isPaved([pose.position[0], pose.position[2]]);
   return isTakingOff || isClimbingOut || isEnteringRunway ? 'departure' : null;
 }
 
-const isInLine = ({ frame, pose }: Situation, within = IN_LINE): boolean =>
-  Math.abs(wrapAngle(frame.yaw - (pose.yaw ?? Number.NaN))) < within;
+const isInLine = ({ frame, pose }: Situation, maxTurn = IN_LINE): boolean =>
+  Math.abs(wrapAngle(frame.yaw - (pose.yaw ?? Number.NaN))) < maxTurn;
 
 /** Returns how many metres along the runway lie between the two reports. */
 const movedAlong = ({ previousProjection, latestProjection }: Situation): number =>
   latestProjection.along - previousProjection.along;
 
-const hasMovedOn = (situation: Situation, { minM, minMps }: { minM: number; minMps: number }): boolean =>
+const hasMovedFarEnough = (situation: Situation, { minM, minMps }: { minM: number; minMps: number }): boolean =>
   movedAlong(situation) > Math.max(minM, minMps * situation.evidence.gap);
 
-const areBothOnRunway = ({ previousProjection, latestProjection, halfWidth }: Situation, besideM: number): boolean =>
+const areBothOverRunway = ({ previousProjection, latestProjection, halfWidth }: Situation, besideM: number): boolean =>
   Math.abs(previousProjection.cross) <= halfWidth + besideM && Math.abs(latestProjection.cross) <= halfWidth + besideM;
 
 const kmhOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh : Number.NaN);
 
+/** Whether the wheels have left the runway between the two reports. */
 function isLiftOff(situation: Situation): boolean {
   const { previousReport, latestReport, drawnHeight, groundY } = situation;
   const hasLeftGround = previousReport.on_ground === true && !latestReport.on_ground;
@@ -332,8 +340,8 @@ function isLiftOff(situation: Situation): boolean {
     isJustAboveGround &&
     isGainingSpeed &&
     (latestReport.vertical_rate ?? 0) >= LIFT_OFF.minVerticalFpm &&
-    hasMovedOn(situation, LIFT_OFF) &&
-    areBothOnRunway(situation, BESIDE_M) &&
+    hasMovedFarEnough(situation, LIFT_OFF) &&
+    areBothOverRunway(situation, BESIDE_M) &&
     isInLine(situation)
   );
 }
@@ -370,83 +378,82 @@ function isRollReportedAirborne(situation: Situation): boolean {
     isGainingSpeed &&
     isSpeedPlausible &&
     isWithinRunway &&
-    hasMovedOn(situation, limits) &&
-    areBothOnRunway(situation, 0) &&
+    hasMovedFarEnough(situation, limits) &&
+    areBothOverRunway(situation, 0) &&
     isInLine(situation)
   );
 }
 
-function isGroundRoll(situation: Situation): boolean {
+/** Whether the aircraft rolls along the runway without slowing down. */
+function isTakeOffRoll(situation: Situation): boolean {
   const { previousReport, latestReport, latestProjection, halfWidth, pose } = situation;
   return (
     previousReport.on_ground === true &&
     latestReport.on_ground === true &&
-    hasMovedOn(situation, GROUND_ROLL) &&
+    hasMovedFarEnough(situation, TAKE_OFF_ROLL) &&
     Math.abs(latestProjection.cross) < halfWidth + BESIDE_M &&
     isInLine(situation) &&
-    pose.speed >= GROUND_ROLL.kmh &&
-    kmhOf(latestReport) >= kmhOf(previousReport) - GROUND_ROLL.slowerKmh
+    pose.speed >= TAKE_OFF_ROLL.minKmh &&
+    kmhOf(latestReport) >= kmhOf(previousReport) - TAKE_OFF_ROLL.maxLostKmh
   );
 }
 
+/** Whether the aircraft is drawn on the runway, but already reported climbing above it. */
 function isInitialClimb(situation: Situation): boolean {
   const { previousReport, latestReport, drawnHeight, pose } = situation;
   return (
     !previousReport.on_ground &&
     !latestReport.on_ground &&
     drawnHeight < JUST_OFF_M &&
-    (previousReport.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
-    (latestReport.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
-    pose.speed >= INITIAL_CLIMB.kmh &&
-    hasMovedOn(situation, INITIAL_CLIMB) &&
-    areBothOnRunway(situation, BESIDE_M)
+    (previousReport.vertical_rate ?? 0) > INITIAL_CLIMB.minVerticalFpm &&
+    (latestReport.vertical_rate ?? 0) > INITIAL_CLIMB.minVerticalFpm &&
+    pose.speed >= INITIAL_CLIMB.minKmh &&
+    hasMovedFarEnough(situation, INITIAL_CLIMB) &&
+    areBothOverRunway(situation, BESIDE_M)
   );
 }
 
-function isClimbOut(situation: Situation, isInitiallyClimbing: boolean, isRolling: boolean): boolean {
+/** Whether the aircraft is drawn flying, and climbs away from the runway. */
+function isClimbOut(situation: Situation): boolean {
   const { pose, evidence, drawnHeight, frame } = situation;
-  const leftTheGround = isRolling && drawnHeight >= CLIMB_OUT.rollFromM && drawnHeight <= CLIMB_OUT.rollToM;
+  const hasJustLiftedOff =
+    drawnHeight >= JUST_LIFTED_OFF_M.min && drawnHeight <= JUST_LIFTED_OFF_M.max && isTakeOffRoll(situation);
   return (
     !pose.ground &&
-    (evidence.rising || isInitiallyClimbing || leftTheGround) &&
+    (evidence.rising || isInitialClimb(situation) || hasJustLiftedOff) &&
     drawnHeight <= CLIMB_OUT.maxHeightM &&
     frame.along > 0 &&
-    isInLine(situation, CLIMB_OUT.yaw)
+    isInLine(situation, CLIMB_OUT.maxTurn)
   );
 }
 
-// ── Where the model begins ──
+// ── Where the simulation begins ──
 
-function tryBeginArrival(state: RunwayLifecycleState, onGround: boolean): boolean {
+type Beginning = Pick<RunwayLifecycleState, 'phase' | 'entry' | 'touchdownAt'>;
+
+/** Returns how a simulated landing begins, or null if the aircraft is too high or too close to the touchdown point. */
+function planArrival(state: RunwayLifecycleState, isOnGround: boolean): Beginning | null {
   planTouchdown(state);
-  if (onGround) {
-    state.phase = 'rollout';
-    state.touchdownAt = state.started;
-    return true;
-  }
-  state.phase = 'final';
+  if (isOnGround) return { phase: 'rollout', entry: null, touchdownAt: state.started };
   const metresToTouchdown = state.touchAlong - state.along;
-  return metresToTouchdown > GLIDE.minLengthM && state.height / metresToTouchdown <= GLIDE.maxSlope;
+  const canDescend = metresToTouchdown > GLIDE.minLengthM && state.height / metresToTouchdown <= GLIDE.maxSlope;
+  return canDescend ? { phase: 'final', entry: null } : null;
 }
 
-function tryBeginDeparture(
+/** Returns how a simulated take-off begins, or null if there is no way onto the runway, or too little runway. */
+function planDeparture(
   state: RunwayLifecycleState,
   situation: Situation,
   isPaved: (point: PlanPoint) => boolean,
-): boolean {
+): Beginning | null {
+  if (isClimbOut(situation)) return { phase: 'climb', entry: null };
   const { runwayFrame: frame, along, speed, target: takeOffSpeed } = state;
-  if (isClimbOut(situation, isInitialClimb(situation), isGroundRoll(situation))) {
-    state.phase = 'climb';
-    return true;
-  }
-  const isLinedUp = Math.abs(frame.cross) < LINED_UP.maxAsideM && isInLine(situation, LINED_UP.maxYaw);
-  if (isLinedUp) {
-    state.phase = 'align';
-  } else {
-    state.entry = buildRunwayEntry(situation.pose, frame, isPaved);
-    if (!state.entry) return false;
-  }
-  const rollStart = state.entry?.endAlong ?? along;
+  const isLinedUp = Math.abs(frame.cross) < LINED_UP.maxCrossM && isInLine(situation, LINED_UP.maxTurn);
+  const entry = isLinedUp ? null : buildRunwayEntry(situation.pose, frame, isPaved);
+  if (!isLinedUp && !entry) return null;
+
+  const rollStart = entry?.endAlong ?? along;
   const neededM = speed * TAKE_OFF.alignS + TAKE_OFF.reserveS * takeOffSpeed + accelerationDistance(state);
-  return rollStart + neededM <= frame.length - TAKE_OFF.beforeEndM;
+  const isRunwayLongEnough = rollStart + neededM <= frame.length - TAKE_OFF.beforeEndM;
+  return isRunwayLongEnough ? { phase: isLinedUp ? 'align' : 'entry', entry } : null;
 }

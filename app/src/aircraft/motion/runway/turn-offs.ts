@@ -12,29 +12,29 @@ export type TurnOff = {
    * Whether the turn-off is made for landings in the other direction. An aircraft would have to turn sharply to take
    * it.
    */
-  leadsBack: boolean;
+  isForOtherDirection: boolean;
 };
 
-/** Cosine between a turn-off and the direction of travel. Turn-offs with a smaller one lead back. */
-const LEADS_BACK_BELOW = -0.2;
+/** Turn-offs for the other direction have a smaller cosine of the angle to the direction of travel. */
+const MIN_FORWARD_ALIGNMENT = -0.2;
 
 /**
- * Returns the turn-offs of a runway. `direction` is the direction of travel, `besideRunwayM` the maximum distance of a
- * turn-off from the pavement, and `minAlignment` the cosine of the sharpest turn.
+ * Returns the turn-offs of a runway. `direction` is the direction of travel, `maxFromEdgeM` the maximum distance from
+ * the runway's edge to the start of a turn-off, and `minAlignment` the cosine of the sharpest turn.
  */
 export function findTurnOffs(
   { nodes }: TaxiGraph,
   { points: [from, to], width = 0 }: Runway,
   direction: PlanPoint,
-  { besideRunwayM, minAlignment }: { besideRunwayM: number; minAlignment: number },
+  { maxFromEdgeM, minAlignment }: { maxFromEdgeM: number; minAlignment: number },
 ): TurnOff[] {
   return nodes.flatMap((node) => {
-    if (distanceToSegment(from, to, node.point[0], node.point[1]) > width / 2 + besideRunwayM) return [];
+    if (distanceToSegment(from, to, node.point[0], node.point[1]) > width / 2 + maxFromEdgeM) return [];
     return node.edges.flatMap((edge) => {
       const alignment = edge.ux * direction[0] + edge.uz * direction[1];
       if (edge.to.runway || alignment <= minAlignment) return [];
       const exit = backProjectOntoLine(from, direction, node.point, edge.to.point);
-      return exit ? [{ node, edge, exit, leadsBack: alignment < LEADS_BACK_BELOW }] : [];
+      return exit ? [{ node, edge, exit, isForOtherDirection: alignment < MIN_FORWARD_ALIGNMENT }] : [];
     });
   });
 }

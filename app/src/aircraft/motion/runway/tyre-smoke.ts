@@ -101,7 +101,7 @@ export function createTyreSmoke({ material }: TyreSmokeMaterial): TyreSmoke {
   };
   const gearPosition = new Vector3();
   let goneAt = -Infinity;
-  let writtenCount = 0; // particles since the air was last clear
+  let writtenCount = 0; // particles written since the last time that no smoke was visible
 
   return {
     cloud,

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { createAircraftPose } from '../aircraft-pose';
+import { createAircraftPose, type ScenePoint } from '../aircraft-pose';
 import { turnTowards, wrapAngle } from '../motion-units';
 import { attitudeProfileFor } from '../track/attitude-profiles';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
@@ -11,21 +11,20 @@ import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
 import {
   enterPhase,
   enterWait,
-  locateAlong,
   moveAhead,
-  offsetFromCentreLine,
   type RunwayLifecycleState,
   type RunwayPhase,
-  startFinalHere,
+  startFinalApproachHere,
+  updateDistanceAlongRunway,
 } from './phases';
 import {
-  distanceAside,
   type GroundHeight,
   heightOf,
   type ReportedTouchdown,
   reportedLiftOff,
   reportedTouchdown,
 } from './reported-moments';
+import { offsetFromCentreLine } from './runways';
 
 // Aircraft are drawn 30 s late, so there is usually a report from before the drawn moment and one from after it. Then
 // the simulation need not guess. It moves the aircraft towards its reported positions, as fast as a real aircraft
@@ -46,25 +45,27 @@ export type ReportedMotion = {
   isInLine: boolean;
 };
 
-const MEASURED_S = 0.05;
-const MOVES_MPS = 0.5;
-const IN_LINE = { asideM: 12, minKmh: 40 };
+const MEASURED_S = 0.05; // between the two positions from which the velocity is measured
+const MIN_MOVING_MPS = 0.5;
+const IN_LINE = { maxOffsetM: 12, minKmh: 40 };
 /**
  * How an aircraft returns to its reported position. For each metre of distance, its speed differs from the reported one
- * by `mpsPerMetre`. There are two limits: it must be able to return to the reported speed in time with the acceleration
- * `ms2`, and the difference is at most `baseMps` plus `speedShare` of the reported speed.
+ * by `mpsPerMetre`. There are two limits: it must be able to return to the reported speed in time by accelerating with
+ * `mps2`, and the difference is at most `baseMps` plus `speedShare` of the reported speed.
  */
-const CATCH_UP = { mpsPerMetre: 0.6, ms2: 1.2, baseMps: 5, speedShare: 0.35 };
+const CATCH_UP = { mpsPerMetre: 0.6, mps2: 1.2, baseMps: 5, speedShare: 0.35 };
 /**
  * An aircraft beside its track steers for a point on the track that is `minM` metres ahead, or as far as it moves in
  * `seconds`, if that is farther.
  */
-const STEERS_FOR = { minM: 25, seconds: 3 };
-const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMps2: 5 };
-// `maxCatchUpClimbMps` limits the climb of an aircraft that is drawn too low and catches up
-const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, maxCatchUpClimbMps: 22 };
-/** Slopes of a descent. The steep one is for landings whose touchdown is reported late. */
-const DESCENT_SLOPE = { usualMax: Math.tan(MathUtils.degToRad(4)), steepest: 0.4 };
+const AIM_AHEAD = { minM: 25, seconds: 3 };
+const MAX_ACCELERATION_MPS2 = 4.5;
+const MIN_FLYING_SPEED_SHARE = 0.6; // of the reported speed
+const MAX_TURN = { perS: 0.35, perM: 0.08, sidewaysMps2: 5 }; // radians per second and per metre
+/** How an aircraft returns to its reported height: within `correctionS`, with limited vertical speeds. */
+const HEIGHT = { correctionS: 3, maxCorrectionMps: 5, maxChangeMps2: 3, maxClimbMps: 22 };
+/** Slopes of a descent. The steepest one is for landings whose touchdown is reported late. */
+const DESCENT_SLOPE = { normal: Math.tan(MathUtils.degToRad(4)), steepest: 0.4 };
 const MIN_DESCENT_M = 10; // horizontal distance
 /**
  * Before the threshold, an aircraft is drawn above a line with this slope, even if its reported height is lower. The
@@ -72,19 +73,22 @@ const MIN_DESCENT_M = 10; // horizontal distance
  */
 const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), maxM: 30 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
-const ROLL = { fromMps: 2, towardsKmh: 70, lineUpMps: 15 };
-const TURNS_OFF = { asideM: 8, yaw: MathUtils.degToRad(8), belowMps: 30 };
+/** A take-off roll has begun if the aircraft moves at `minMps` and its next report has `minNextKmh`. */
+const ROLL = { minMps: 2, minNextKmh: 70 };
+const MIN_FAST_ENTRY_MPS = 15; // faster aircraft take off at once, even if they are not aligned yet
+const TURN_OFF = { minOffsetM: 8, minYaw: MathUtils.degToRad(8), maxMps: 30 };
 const STOPPED_MPS = 0.05;
 
-export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
+export function createReportFollower(bearing: number, groundHeight: GroundHeight) {
   const poseHere = createAircraftPose();
   const otherPose = createAircraftPose();
   const motion = {} as ReportedMotion;
-  const readFrom = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
+  /** The reports from which each simulation's touchdown or lift-off was last worked out. */
+  const evaluatedReports = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
 
   /**
-   * Returns the reported motion at a time, or null without connected reports before and after it. Always returns the
-   * same record with new values.
+   * Returns the reported motion at a time. Returns null unless there is a report before that time and one after it, and
+   * both belong to one continuous movement. The next call overwrites the returned record.
    */
   function reportedMotion(
     aircraft: ObservedAircraft,
@@ -99,8 +103,8 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     const to = accepted[index].sample;
     if (!isConnected(from, to)) return null;
 
-    if (readFrom.get(state) !== accepted) {
-      readFrom.set(state, accepted);
+    if (evaluatedReports.get(state) !== accepted) {
+      evaluatedReports.set(state, accepted);
       if (state.kind === 'arrival') state.reportedTouchdown = reportedTouchdown(state, accepted, groundHeight);
       else state.liftOffAt = reportedLiftOff(state, accepted, groundHeight);
     }
@@ -112,30 +116,28 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     const vx = (position[0] - otherPosition[0]) / measuredS;
     const vz = (position[2] - otherPosition[2]) / measuredS;
     const { u, yaw } = state.runwayFrame;
-    const forward = vx * u[0] + vz * u[1];
-    const isNear =
-      Math.max(Math.abs(distanceAside(state, from.position)), Math.abs(distanceAside(state, to.position))) <
-      IN_LINE.asideM;
-    motion.isInLine = isNear && forward >= 0 && ((to.speed_kmh ?? 0) > IN_LINE.minKmh || isAligned(state));
-    const aside = motion.isInLine ? distanceAside(state, position) : 0; // removed, to put it on the centre line
+    const speedAlongRunway = vx * u[0] + vz * u[1];
+    const areBothOnCentreLine =
+      Math.abs(offsetOf(from.position, state)) < IN_LINE.maxOffsetM &&
+      Math.abs(offsetOf(to.position, state)) < IN_LINE.maxOffsetM;
+    const isFastOrAligned = (to.speed_kmh ?? 0) > IN_LINE.minKmh || isAligned(state);
+    motion.isInLine = areBothOnCentreLine && speedAlongRunway >= 0 && isFastOrAligned;
+    // Subtracted from the position, so that the aircraft is exactly on the centre line.
+    const offset = motion.isInLine ? offsetOf(position, state) : 0;
     motion.from = from;
     motion.to = to;
-    motion.x = position[0] - aside * u[1];
-    motion.z = position[2] + aside * u[0];
+    motion.x = position[0] - offset * u[1];
+    motion.z = position[2] + offset * u[0];
     motion.height = heightOf(position, groundHeight);
     motion.climb = (position[1] - otherPosition[1]) / measuredS;
-    motion.speed = motion.isInLine ? forward : Math.hypot(vx, vz);
-    const movementYaw = motion.speed > MOVES_MPS ? Math.atan2(-vz, vx) : state.yaw;
+    motion.speed = motion.isInLine ? speedAlongRunway : Math.hypot(vx, vz);
+    const movementYaw = motion.speed > MIN_MOVING_MPS ? Math.atan2(-vz, vx) : state.yaw;
     motion.yaw = motion.isInLine ? yaw : movementYaw;
     return motion;
   }
 
-  function advanceFollowingReports(
-    state: RunwayLifecycleState,
-    reported: ReportedMotion,
-    dt: number,
-    time: number,
-  ): void {
+  /** Moves the aircraft on by `dt` seconds, and updates its phase with what the reports show. */
+  function followReports(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
     state.phaseTime += dt;
     moveTowardsReport(state, reported, dt);
     const { phase } = state;
@@ -146,48 +148,55 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     else updateTakeoff(state, reported, time);
   }
 
-  return { reportedMotion, advanceFollowingReports };
+  return { reportedMotion, followReports };
 }
+
+const offsetOf = ([x, , z]: ScenePoint, { runwayFrame }: RunwayLifecycleState): number =>
+  offsetFromCentreLine(runwayFrame, x, z);
 
 /** Moves the aircraft to its reported position after a pause in which nothing was drawn. */
 export function jumpToReport(state: RunwayLifecycleState, { x, z, height, speed, climb, yaw }: ReportedMotion): void {
   Object.assign(state, { x, z, speed, yaw });
-  locateAlong(state);
+  updateDistanceAlongRunway(state);
   if (state.pose.ground) return;
   state.height = height;
   state.climbRate = climb;
-  state.descentTouchdown = undefined;
+  state.plannedTouchdown = undefined;
 }
 
 /** Moves the aircraft nose first towards its reported position. If it is ahead of that, it slows down and waits. */
 function moveTowardsReport(state: RunwayLifecycleState, reported: ReportedMotion, dt: number): void {
-  const maxSpeedChange = LIMITS.ms2 * dt;
+  const maxSpeedChange = MAX_ACCELERATION_MPS2 * dt;
   const speedChange = speedTowardsReport(state, reported, dt) - state.speed;
   state.speed += MathUtils.clamp(speedChange, -maxSpeedChange, maxSpeedChange);
 
-  const maxTurnPerS = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMps2 / state.speed);
+  const maxTurnPerS = Math.min(MAX_TURN.perS, MAX_TURN.perM * state.speed, MAX_TURN.sidewaysMps2 / state.speed);
   state.yaw = turnTowards(state.yaw, courseTowardsTrack(state, reported), maxTurnPerS * dt);
   moveAhead(state, state.speed * dt);
   if (state.phase === 'roll') state.rollDistance += state.speed * dt;
 }
 
-/** Returns the speed at which the aircraft catches up with its reported position, or lets that catch up, m/s. */
+/**
+ * Returns the speed in m/s that closes the gap to the reported position: higher than the reported speed if the aircraft
+ * is behind that position, and lower if it is ahead.
+ */
 function speedTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotion, dt: number): number {
-  const behindM = (x - state.x) * Math.cos(yaw) - (z - state.z) * Math.sin(yaw) - speed * dt;
-  const offsetM = Math.abs(behindM);
+  const metresToReport = (x - state.x) * Math.cos(yaw) - (z - state.z) * Math.sin(yaw);
+  const behindM = metresToReport - speed * dt; // after this frame, if the aircraft moves at the reported speed
+  const gapM = Math.abs(behindM);
   const correctionMps = Math.min(
-    CATCH_UP.mpsPerMetre * offsetM,
-    Math.sqrt(2 * CATCH_UP.ms2 * offsetM),
+    CATCH_UP.mpsPerMetre * gapM,
+    Math.sqrt(2 * CATCH_UP.mps2 * gapM),
     CATCH_UP.baseMps + CATCH_UP.speedShare * speed,
   );
-  const minMps = state.pose.ground ? 0 : LIMITS.slowestInAir * speed;
+  const minMps = state.pose.ground ? 0 : MIN_FLYING_SPEED_SHARE * speed;
   return Math.max(minMps, speed + Math.sign(behindM) * correctionMps);
 }
 
 /** Returns the yaw in which an aircraft beside its reported track returns to it. */
 function courseTowardsTrack(state: RunwayLifecycleState, { x, z, yaw }: ReportedMotion): number {
   const asideM = -(x - state.x) * Math.sin(yaw) - (z - state.z) * Math.cos(yaw);
-  return yaw + Math.atan2(asideM, Math.max(STEERS_FOR.minM, STEERS_FOR.seconds * state.speed));
+  return yaw + Math.atan2(asideM, Math.max(AIM_AHEAD.minM, AIM_AHEAD.seconds * state.speed));
 }
 
 /** Lets the height approach the reported one, but not below `minHeight`. The climb rate changes gradually. */
@@ -197,15 +206,15 @@ function easeHeightTowardsReport(
   dt: number,
   minHeight: number,
 ): void {
-  const wantedClimb = climbTowardsReport(state.height, reported, minHeight);
+  const wantedClimb = climbRateTowardsReport(state.height, reported, minHeight);
   const currentClimb = state.climbRate ?? wantedClimb;
-  const maxChange = HEIGHT.changesMps2 * dt;
+  const maxChange = HEIGHT.maxChangeMps2 * dt;
   state.climbRate = currentClimb + MathUtils.clamp(wantedClimb - currentClimb, -maxChange, maxChange);
   state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);
 }
 
 /** Returns the climb rate that leads to the reported height within some seconds, m/s. */
-function climbTowardsReport(
+function climbRateTowardsReport(
   height: number,
   { height: reportedHeight, climb: reportedClimb }: ReportedMotion,
   minHeight: number,
@@ -213,22 +222,22 @@ function climbTowardsReport(
   const isReportedTooLow = reportedHeight <= minHeight;
   const goalHeight = isReportedTooLow ? minHeight : reportedHeight;
   const goalClimb = isReportedTooLow ? 0 : reportedClimb;
-  const correction = MathUtils.clamp((goalHeight - height) / HEIGHT.settlesS, -HEIGHT.correctsMps, HEIGHT.correctsMps);
-  const maxClimb = Math.max(goalClimb, HEIGHT.maxCatchUpClimbMps);
-  return Math.min(goalClimb + correction, maxClimb);
+  const { correctionS, maxCorrectionMps, maxClimbMps } = HEIGHT;
+  const correction = MathUtils.clamp((goalHeight - height) / correctionS, -maxCorrectionMps, maxCorrectionMps);
+  return Math.min(goalClimb + correction, Math.max(goalClimb, maxClimbMps));
 }
 
 /**
- * Keeps the aircraft at its reported height until a report shows it on the runway. Then it descends to its touchdown
- * point.
+ * Lets the aircraft follow its reported height until a report from the runway is known. From then on, it descends so
+ * that it reaches the ground at its touchdown point.
  */
 function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
   const { reportedTouchdown, height: previousHeight } = state;
   if (reportedTouchdown) {
-    const { descentTouchdown } = state;
-    const isPlanned =
-      descentTouchdown?.along === reportedTouchdown.along && descentTouchdown.latest === reportedTouchdown.latest;
-    if (!isPlanned) planDescentTo(state, reportedTouchdown);
+    const { plannedTouchdown } = state;
+    const isAlreadyPlanned =
+      plannedTouchdown?.along === reportedTouchdown.along && plannedTouchdown.maxAlong === reportedTouchdown.maxAlong;
+    if (!isAlreadyPlanned) planDescentTo(state, reportedTouchdown);
     state.height = finalHeightAt(state);
     state.climbRate = (state.height - previousHeight) / dt;
   } else {
@@ -244,12 +253,14 @@ function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: numb
   }
 }
 
+/** Returns the lowest height at which the aircraft is drawn before its touchdown is reported, metres. */
 function minApproachHeight(
   { usualTouchdown, along }: RunwayLifecycleState,
   { to: nextReport }: ReportedMotion,
 ): number {
   const metresToTouchdown = usualTouchdown - along;
-  // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, including its height.
+  // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, and so is its height.
+  // The aircraft then stays on the glide path.
   const minHeight = nextReport.on_ground
     ? metresToTouchdown * GLIDE
     : Math.min(metresToTouchdown * FLOOR.slope, FLOOR.maxM);
@@ -258,35 +269,38 @@ function minApproachHeight(
 
 /**
  * Plans the descent to the reported touchdown, or to a point further along the runway if the descent would be unusually
- * steep. The reports set a latest point. Only an aircraft that cannot descend that fast touches down beyond it.
+ * steep. That point lies beyond `touchdown.maxAlong` only if even the steepest descent ends there.
  */
 function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown): void {
   const { along, height } = state;
-  const usualAlong = Math.max(touchdown.along, along + height / DESCENT_SLOPE.usualMax);
-  const earliestAlong = along + MIN_DESCENT_M + height / DESCENT_SLOPE.steepest;
-  state.descentTouchdown = touchdown;
-  startFinalHere(state);
-  state.touchAlong = Math.max(earliestAlong, Math.min(usualAlong, touchdown.latest));
+  const normalDescentEnd = along + height / DESCENT_SLOPE.normal;
+  const steepestDescentEnd = along + MIN_DESCENT_M + height / DESCENT_SLOPE.steepest;
+  const wantedTouchdown = Math.min(Math.max(touchdown.along, normalDescentEnd), touchdown.maxAlong);
+  state.plannedTouchdown = touchdown;
+  startFinalApproachHere(state);
+  state.touchAlong = Math.max(steepestDescentEnd, wantedTouchdown);
 }
 
+/** Updates the phase of an aircraft that has landed. */
 function updateRollout(state: RunwayLifecycleState, time: number): void {
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
-  const hasTurned = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) > TURNS_OFF.yaw;
-  const isTurningOff =
-    state.speed < TURNS_OFF.belowMps && (hasTurned || Math.abs(offsetFromCentreLine(state)) > TURNS_OFF.asideM);
+  const hasTurned = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) > TURN_OFF.minYaw;
+  const hasLeftCentreLine = Math.abs(offsetFromCentreLine(state.runwayFrame, state.x, state.z)) > TURN_OFF.minOffsetM;
+  const isTurningOff = state.speed < TURN_OFF.maxMps && (hasTurned || hasLeftCentreLine);
   if (state.runwayClear) enterPhase(state, 'taxi');
   else if (isTurningOff || state.phase === 'exit') enterPhase(state, 'exit');
   else enterPhase(state, time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S ? 'touchdown' : 'rollout');
 }
 
+/** Updates the phase of a departing aircraft on the ground. */
 function updateTakeoff(state: RunwayLifecycleState, reported: ReportedMotion, time: number): void {
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
   const nextPhase = nextTakeoffPhase(state, reported, time);
   if (nextPhase === state.phase) return;
   if (nextPhase === 'wait') {
-    enterWait(state, time, false);
+    enterWait(state, time);
     return;
   }
   enterPhase(state, nextPhase);
@@ -304,11 +318,11 @@ function nextTakeoffPhase(
 ): RunwayPhase {
   const { phase, phaseTime, speed, liftOffAt = Infinity } = state;
   const isGainingSpeed =
-    (to.speed_kmh ?? 0) >= Math.max(ROLL.towardsKmh, from.speed_kmh ?? 0) && reportedSpeed > ROLL.fromMps;
+    (to.speed_kmh ?? 0) >= Math.max(ROLL.minNextKmh, from.speed_kmh ?? 0) && reportedSpeed > ROLL.minMps;
   const isAboutToLiftOff = time >= liftOffAt - ROTATION_S;
   switch (phase) {
     case 'entry':
-      return isAligned(state) || (isGainingSpeed && speed > ROLL.lineUpMps) ? 'align' : phase;
+      return isAligned(state) || (isGainingSpeed && speed > MIN_FAST_ENTRY_MPS) ? 'align' : phase;
     case 'roll':
       return isAboutToLiftOff ? 'rotation' : phase;
     case 'rotation':
