@@ -114,7 +114,7 @@ export function createCoachLayer({
   function findPose(id: string): CoachPose | undefined {
     const now = clock.nowS();
     const coach = traffic.isAwaitingResponse(now) ? undefined : findCoach(id);
-    return coach && coachPoseAt(coach, traffic.anchors, now);
+    return coach && coachPoseAt(coach, traffic.airportStops, now);
   }
 
   function followPosition(id: string): Vector3 | null {
@@ -171,7 +171,7 @@ export function createCoachLayer({
       fleet.set(i, pose, paint, isSelected);
     }
     fleet.commit(drawnCoaches.length, night && lightingEnabled);
-    routeLine.show(selectedPath && isCardShown() ? selectedPath : undefined, traffic.anchors);
+    routeLine.show(selectedPath && isCardShown() ? selectedPath : undefined, traffic.airportStops);
 
     if (Math.abs(now - textsUpdatedAt) <= TEXT_INTERVAL_S) return;
     textsUpdatedAt = now;

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import type { PlanPoint } from '../../core/plan';
-import { isOutdated } from './arrivals';
+import { isUnusableAge } from './arrivals';
 import { queueBehindOthers } from './coach-queue';
 import {
   advanceCoach,
@@ -9,7 +9,7 @@ import {
   MAX_EXTRAPOLATION_S,
   type PreparedCoach,
   resetMotion,
-  updatePose,
+  updateCoachPose,
 } from './coaches';
 
 export const REQUEST_INTERVAL_S = 30;
@@ -54,7 +54,7 @@ export function createCoachSimulation() {
     simulatedUntil = now;
     drawnCoaches.length = 0;
     for (const coach of coaches) {
-      const isVisible = advanceCoach(coach, simulation.anchors, now, dt) !== undefined;
+      const isVisible = advanceCoach(coach, simulation.airportStops, now, dt) !== undefined;
       if (isVisible) drawnCoaches.push(coach);
     }
     for (const coach of drawnCoaches) moveBehindOthers(coach, now);
@@ -67,7 +67,7 @@ export function createCoachSimulation() {
     for (let attempt = 0; attempt < drawnCoaches.length; attempt++) {
       const wasMovedBack = queueBehindOthers(coach, drawnCoaches);
       if (!wasMovedBack) return;
-      updatePose(coach, simulation.anchors, now);
+      updateCoachPose(coach, simulation.airportStops, now);
     }
   }
 
@@ -84,7 +84,7 @@ export function createCoachSimulation() {
     const { coaches } = simulation;
     const reportTimes = coaches
       .map(({ observed_at }) => observed_at)
-      .filter((time) => time < now && !isOutdated(now - time));
+      .filter((time) => time < now && !isUnusableAge(now - time));
     const firstReportAt = Math.min(now, ...reportTimes);
     const allStoppedAt = Math.max(...reportTimes) + STOPS_WITHIN_S;
     const replayUntil = Math.min(now, allStoppedAt);
@@ -155,7 +155,7 @@ export function createCoachSimulation() {
   const simulation = {
     coaches: [] as PreparedCoach[],
     /** Coaches are shown only within 1 km of these points. */
-    anchors: [] as PlanPoint[],
+    airportStops: [] as PlanPoint[],
     /**
      * Whether all coaches stay hidden until the next response, because it would move them far. True for at most 5 s
      * after a long time without frames.

@@ -6,7 +6,7 @@ import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { finishInSlices, type SlicedBuild, type SliceOptions } from '../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createCoachSimulation } from './coach-playback';
-import { type CoachRoads, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
+import { type CoachPath, type CoachRoads, type PreparedCoach, prepareCoachVehicle } from './coaches';
 import type { BusNetwork, BusRoutePath } from './network';
 import type { DueBus } from './passages';
 import { joinPieces } from './roads/joined-pieces';
@@ -38,9 +38,9 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
 
   function* matchRoutesInSlices(
     routes: readonly BusRoutePath[],
-    { router, motionGeneration: routesVersion }: CoachRoads,
-  ): SlicedBuild<RoutePiece[]> {
-    const allPieces: RoutePiece[] = [];
+    { router, routesVersion }: CoachRoads,
+  ): SlicedBuild<CoachPath[]> {
+    const allPieces: CoachPath[] = [];
     const piecesByPoints = new Map<string, MatchedRoutePath<object>[]>(); // many routes have the same points
     for (const { points, ...route } of routes) {
       const pointsKey = JSON.stringify(points);
@@ -79,7 +79,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     const coaches = new Map<string, PreparedCoach>();
     for (const vehicle of vehicles.slice(0, MAX_COACHES)) {
       const previous = previousCoaches.get(vehicle.id);
-      const isOnCurrentRoutes = previous?.motionGeneration === currentRoads.motionGeneration;
+      const isOnCurrentRoutes = previous?.motionGeneration === currentRoads.routesVersion;
       const isReportKnown = previous !== undefined && previous.observed_at >= vehicle.observed_at;
       const canKeep = isOnCurrentRoutes && isReportKnown;
       const coach = canKeep ? previous : prepareCoachVehicle(vehicle, dueBuses, currentRoads, previous);
@@ -94,12 +94,12 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     const routes = network.realtime?.paths ?? [];
     const routesKey = JSON.stringify(routes);
     if (routesKey !== matchedRoutes) {
-      const next = { ...roads, motionGeneration: roads.motionGeneration + 1 };
-      const pieces = await finishInSlices(matchRoutesInSlices(routes, next), slices);
-      roads = { ...next, pieces };
+      const next = { ...roads, motionGeneration: roads.routesVersion + 1 };
+      const paths = await finishInSlices(matchRoutesInSlices(routes, next), slices);
+      roads = { ...next, paths };
       matchedRoutes = routesKey;
     }
-    playback.anchors = projectAll(network.realtime?.anchors);
+    playback.airportStops = projectAll(network.realtime?.anchors);
     const currentRoads = roads;
     playback.receiveUpdate(() => prepareCoaches(currentRoads));
   }
@@ -119,7 +119,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
         const places = projectAll(network.realtime?.anchors ?? network.stops.map(({ coordinate }) => coordinate));
         const anchors: PlanPoint[] = places.length > 0 ? places : [[0, 0]];
         const router = await finishInSlices(createCoachRoadRouterInSlices(roadGroup, { anchors }), slices);
-        roads = { router, pieces: [], motionGeneration: 0, project };
+        roads = { router, paths: [], routesVersion: 0, project };
         await applyNetworkChanges();
       }),
   });

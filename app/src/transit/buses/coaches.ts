@@ -8,7 +8,7 @@ import {
   maxApproachSpeed,
   stepWithRunningStart,
 } from '../kit/guided-motion';
-import { isOutdated } from './arrivals';
+import { isUnusableAge } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
 import {
   type DueBus,
@@ -21,7 +21,7 @@ import {
 import { createRoadPose, poseAt, type RoadPose } from './roads/road-pose';
 import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
 
-export type RoutePiece = MatchedRoutePath<RouteIdentity> & { key: string; length: number };
+export type CoachPath = MatchedRoutePath<RouteIdentity> & { key: string; length: number };
 
 export const COACH_STATES = {
   waiting: '位置推估停等 · 等候更新',
@@ -47,7 +47,7 @@ export type CoachPose = Vector3 & {
 /** A vehicle's report, matched to the scene's roads. */
 export type PreparedCoach = BusVehicle & {
   point: PlanPoint;
-  path: RoutePiece | undefined;
+  path: CoachPath | undefined;
   /** Distance of the reported position along the path. */
   offset: number;
   /** Distance along the path at which the coach waits for its next report: its next stop, or the end of the path. */
@@ -77,9 +77,9 @@ export type PreparedCoach = BusVehicle & {
 
 export type CoachRoads = {
   router: CoachRoadRouter;
-  pieces: readonly RoutePiece[];
+  paths: readonly CoachPath[];
   /** Version of the routes. Increases whenever they change. */
-  motionGeneration: number;
+  routesVersion: number;
   project(place: GeoPoint): PlanPoint | null;
 };
 
@@ -144,7 +144,7 @@ function isOnSameRoute(report: BusArrivalReport, vehicle: BusVehicle): boolean {
 }
 
 /** Whether a piece belongs to a vehicle's route, or to another variant of that route. */
-function canBeRouteOf({ direction, route_uid, subroute_uid }: BusVehicle, piece: RoutePiece): boolean {
+function canBeRouteOf({ direction, route_uid, subroute_uid }: BusVehicle, piece: CoachPath): boolean {
   if (piece.direction !== direction) return false;
   const isSameVariant = subroute_uid !== '' && piece.subroute_uid === subroute_uid;
   const isSameRoute = route_uid !== '' && piece.route_uid === route_uid;
@@ -154,19 +154,19 @@ function canBeRouteOf({ direction, route_uid, subroute_uid }: BusVehicle, piece:
 /** A reported vehicle with its position in the scene, and the direction in which it faces. */
 type LocatedVehicle = BusVehicle & { point: PlanPoint; facing: PlanPoint | undefined };
 /** `offset` is a distance along `path`. */
-type RoutePosition = { path: RoutePiece; offset: number };
+type RoutePosition = { path: CoachPath; offset: number };
 
 /** Returns the most likely position of a vehicle on its route. Undefined if no piece of the route is near. */
 function findPositionOnRoute(
   vehicle: LocatedVehicle,
   dueBuses: readonly DueBus[],
-  pieces: readonly RoutePiece[],
+  pieces: readonly CoachPath[],
   previous: PreparedCoach | undefined,
 ): RoutePosition | undefined {
   const { point, facing, subroute_uid, observed_at } = vehicle;
-  function expectedDistances(path: RoutePiece): number[] {
+  function expectedDistances(path: CoachPath): number[] {
     const sinceLastReportS = previous ? observed_at - previous.observed_at : Infinity;
-    if (previous?.path?.key === path.key && !isOutdated(sinceLastReportS))
+    if (previous?.path?.key === path.key && !isUnusableAge(sinceLastReportS))
       return [estimateDistanceAfter(previous.offset, sinceLastReportS)];
     return possibleDistancesFromDueTimes(path.points, dueBuses, observed_at);
   }
@@ -231,7 +231,7 @@ export function prepareCoachVehicle(
   if (!point) return undefined;
   const dueBuses = services.filter((report) => isOnSameRoute(report, vehicle));
   const facing = headingVector(vehicle, point, roads);
-  const position = findPositionOnRoute({ ...vehicle, point, facing }, dueBuses, roads.pieces, previous);
+  const position = findPositionOnRoute({ ...vehicle, point, facing }, dueBuses, roads.paths, previous);
   const roadPosition = position ? undefined : roads.router.place(point, facing);
   const isOnPreviousPath = position !== undefined && previous?.path?.key === position.path.key;
   const canKeepMotion =
@@ -243,7 +243,7 @@ export function prepareCoachVehicle(
     ...drive,
     point,
     roadPosition,
-    motionGeneration: roads.motionGeneration,
+    motionGeneration: roads.routesVersion,
     motion: canKeepMotion ? previous.motion : undefined,
     queuedBehind: previous?.queuedBehind,
     speedLimit: canKeepMotion ? previous.speedLimit : undefined,
@@ -262,14 +262,14 @@ const canDriveToReport = (distanceM: number, sinceLastReportS: number): boolean 
   distanceM < Math.max(MAX_DRIVEN_CORRECTION_M, MAX_SPEED_MPS * sinceLastReportS);
 
 /** Returns the nearest of the points around which coaches are shown. Undefined if all are more than 1 km away. */
-export function findNearestAnchor(anchors: Polyline, x: number, z: number): PlanPoint | undefined {
+export function findNearestAirportStop(airportStops: Polyline, x: number, z: number): PlanPoint | undefined {
   let nearest: PlanPoint | undefined;
   let min = MAX_ANCHOR_DISTANCE_M ** 2;
-  for (let i = 0; i < anchors.length; i++) {
-    const squared = (anchors[i][0] - x) ** 2 + (anchors[i][1] - z) ** 2;
+  for (let i = 0; i < airportStops.length; i++) {
+    const squared = (airportStops[i][0] - x) ** 2 + (airportStops[i][1] - z) ** 2;
     if (squared > min) continue;
     min = squared;
-    nearest = anchors[i];
+    nearest = airportStops[i];
   }
   return nearest;
 }
@@ -330,14 +330,14 @@ function reduceVisualOffset(pose: CoachPose, speed: number, dt: number): void {
 }
 
 /** Moves a coach along its path by `dt` seconds. With 0, a coach without motion is placed by its last report. */
-function moveAlongPath(coach: PreparedCoach, path: RoutePiece, now: number, dt: number): void {
+function moveAlongPath(coach: PreparedCoach, path: CoachPath, now: number, dt: number): void {
   const { pose } = coach;
   coach.motion = stepWithRunningStart(coach.motion, findTarget(coach, path, now), dt, guidedMotionProfiles.bus);
   if (dt > 0 && pose.visualOffsetM !== 0) reduceVisualOffset(pose, coach.motion.speed, dt);
 }
 
 /** Returns where a coach should be by its last report, and how fast it may drive there. The record is reused. */
-function findTarget(coach: PreparedCoach, path: RoutePiece, now: number): MotionTarget {
+function findTarget(coach: PreparedCoach, path: CoachPath, now: number): MotionTarget {
   const target = reusedTarget;
   const { motion, stopDistance, cruiseSpeed, speedLimit = Infinity, observed_at } = coach;
   const expectedDistance = estimateDistance(coach, now);
@@ -359,7 +359,7 @@ function findTarget(coach: PreparedCoach, path: RoutePiece, now: number): Motion
 function describeState(
   { path, motion, pose, cruiseSpeed }: PreparedCoach,
   road: RoadPose,
-  anchor: PlanPoint,
+  airportStop: PlanPoint,
 ): CoachPose['state'] {
   if (pose.age >= MAX_EXTRAPOLATION_S) return 'waiting';
   if (!path || !motion) return 'parked';
@@ -367,59 +367,66 @@ function describeState(
   if (motion.correcting) return 'correcting';
   if (cruiseSpeed === 0) return 'standing';
   if (motion.speed < STANDING_MPS) return 'waiting'; // at its stop, or in a queue
-  const towardsX = anchor[0] - road.x;
-  const towardsZ = anchor[1] - road.z;
+  const towardsX = airportStop[0] - road.x;
+  const towardsZ = airportStop[1] - road.z;
   const cosine = (road.dx * towardsX + road.dz * towardsZ) / Math.sqrt(towardsX ** 2 + towardsZ ** 2);
   if (cosine > MIN_TOWARDS_COSINE) return 'arriving';
   return cosine < -MIN_TOWARDS_COSINE ? 'leaving' : 'driving';
 }
 
 /** Whether a coach's last report is recent, and from a place where coaches are shown. */
-function hasUsableReport({ observed_at, point }: PreparedCoach, anchors: Polyline, now: number): boolean {
+function hasUsableReport({ observed_at, point }: PreparedCoach, airportStops: Polyline, now: number): boolean {
   const age = now - observed_at;
-  return !Number.isNaN(age) && !isOutdated(age) && findNearestAnchor(anchors, point[0], point[1]) !== undefined;
+  return (
+    !Number.isNaN(age) && !isUnusableAge(age) && findNearestAirportStop(airportStops, point[0], point[1]) !== undefined
+  );
 }
 
 /**
  * Moves a coach by `dt` seconds. Returns its new pose, which is the coach's own record, or undefined while the coach is
  * not visible.
  */
-export function advanceCoach(coach: PreparedCoach, anchors: Polyline, now: number, dt: number): CoachPose | undefined {
-  if (!hasUsableReport(coach, anchors, now)) {
+export function advanceCoach(
+  coach: PreparedCoach,
+  airportStops: Polyline,
+  now: number,
+  dt: number,
+): CoachPose | undefined {
+  if (!hasUsableReport(coach, airportStops, now)) {
     resetMotion(coach);
     return undefined;
   }
   if (coach.path) moveAlongPath(coach, coach.path, now, dt);
-  return updatePose(coach, anchors, now);
+  return updateCoachPose(coach, airportStops, now);
 }
 
 /**
  * Returns a coach's present pose without moving it. `advanceCoach` first places a coach that has no motion on its path
  * yet, and resets one whose report is too old.
  */
-export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number): CoachPose | undefined {
+export function coachPoseAt(coach: PreparedCoach, airportStops: Polyline, now: number): CoachPose | undefined {
   const isPlaced = coach.path === undefined || coach.motion?.key === coach.path.key;
-  const canStay = isPlaced && hasUsableReport(coach, anchors, now);
-  return canStay ? updatePose(coach, anchors, now) : advanceCoach(coach, anchors, now, 0);
+  const canStay = isPlaced && hasUsableReport(coach, airportStops, now);
+  return canStay ? updateCoachPose(coach, airportStops, now) : advanceCoach(coach, airportStops, now, 0);
 }
 
 /**
  * Writes a coach's pose from its position on its path, or on the nearest road. Returns undefined if no anchor is near.
  * The pavement under a path is not checked, because paths lie on roads everywhere.
  */
-export function updatePose(coach: PreparedCoach, anchors: Polyline, now: number): CoachPose | undefined {
+export function updateCoachPose(coach: PreparedCoach, airportStops: Polyline, now: number): CoachPose | undefined {
   const { path, motion, pose, poseAhead } = coach;
   let roadPose = coach.roadPosition;
   if (path && motion) {
     roadPose = poseAt(path.points, path.elevations, motion.distance + pose.visualOffsetM, pathPose);
     poseAt(path.points, path.elevations, motion.distance + LOOKAHEAD_M, poseAhead);
   }
-  const anchor = roadPose && findNearestAnchor(anchors, roadPose.x, roadPose.z);
-  if (!roadPose || !anchor) return undefined;
+  const airportStop = roadPose && findNearestAirportStop(airportStops, roadPose.x, roadPose.z);
+  if (!roadPose || !airportStop) return undefined;
   pose.set(roadPose.x, roadPose.y + ABOVE_ROAD_M, roadPose.z);
   pose.yaw = Math.atan2(roadPose.dx, roadPose.dz);
   pose.pitch = -Math.atan(roadPose.slope);
   pose.age = now - coach.observed_at;
-  pose.state = describeState(coach, roadPose, anchor);
+  pose.state = describeState(coach, roadPose, airportStop);
   return pose;
 }

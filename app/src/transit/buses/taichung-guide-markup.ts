@@ -3,7 +3,7 @@ import { EXTERNAL_PAGES, OFFICIAL_PAGES } from '../../core/sources';
 import { escapeHtml } from '../../core/text';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { stationRowMarkup } from '../kit/cards/live-card';
-import { itemsOf, rowsOf, textOf } from '../kit/feed-fields';
+import { itemsOrEmpty, rowsOrEmpty, textOrEmpty } from '../kit/feed-fields';
 
 /** The stop id of each bay: platforms 1 to 3, then the roadside stop. */
 const BAY_STOP_IDS = ['1117', '1120', '1134', '67'];
@@ -15,20 +15,23 @@ const ROUTE_SEPARATOR = /、(?![^(]*\))/;
 function readGuide(payload: unknown) {
   const { airport, display_only, eta_enabled, stops, groups, source, stop_source, realtime } = asRecord(payload);
   const isValid = airport === 'RCMQ' && display_only === true && eta_enabled === false && Array.isArray(stops);
-  if (!isValid || itemsOf(groups).length !== GROUP_COUNT) throw new Error('乘車資訊格式不符');
-  const [platforms, ...connections] = itemsOf(groups)
+  if (!isValid || itemsOrEmpty(groups).length !== GROUP_COUNT) throw new Error('乘車資訊格式不符');
+  const [platforms, ...connections] = itemsOrEmpty(groups)
     .map(asRecord)
-    .map(({ title, rows }) => ({ title: textOf(title), rows: itemsOf(rows).map((row) => itemsOf(row).map(textOf)) }));
+    .map(({ title, rows }) => ({
+      title: textOrEmpty(title),
+      rows: itemsOrEmpty(rows).map((row) => itemsOrEmpty(row).map(textOrEmpty)),
+    }));
   return {
-    stops: rowsOf(stops).map(({ id, name }) => ({ id: textOf(id), name: textOf(name) })),
-    services: rowsOf(stops).flatMap(({ services }) => rowsOf(services)),
+    stops: rowsOrEmpty(stops).map(({ id, name }) => ({ id: textOrEmpty(id), name: textOrEmpty(name) })),
+    services: rowsOrEmpty(stops).flatMap(({ services }) => rowsOrEmpty(services)),
     /** One row for each bay: [label, routes]. */
     bays: platforms.rows,
     /** Groups of connections. Each of their rows is [place, route, description]. */
     connections,
-    status: textOf(asRecord(realtime)['message']),
-    published: textOf(asRecord(source)['page_updated']),
-    checked: textOf(asRecord(stop_source ?? source)['retrieved_at']).slice(0, 10),
+    status: textOrEmpty(asRecord(realtime)['message']),
+    published: textOrEmpty(asRecord(source)['page_updated']),
+    checked: textOrEmpty(asRecord(stop_source ?? source)['retrieved_at']).slice(0, 10),
   };
 }
 type Guide = ReturnType<typeof readGuide>;
@@ -46,9 +49,9 @@ const articleMarkup = (route: string, text: string, small: string, more = '') =>
 function routeMarkup({ services, connections }: Guide, routeText: string, bay: number): string {
   const { number, note } = parseRoute(routeText);
   const servicesAtBay = services.filter(
-    ({ stop_id, route }) => textOf(stop_id) === BAY_STOP_IDS[bay] && textOf(route) === number,
+    ({ stop_id, route }) => textOrEmpty(stop_id) === BAY_STOP_IDS[bay] && textOrEmpty(route) === number,
   );
-  const destinations = joinDistinct(servicesAtBay.map(({ destination }) => textOf(destination)));
+  const destinations = joinDistinct(servicesAtBay.map(({ destination }) => textOrEmpty(destination)));
   const connectedPlaces = connections
     .flatMap(({ rows }) => rows)
     .filter(([, route]) => parseRoute(route).number === number)

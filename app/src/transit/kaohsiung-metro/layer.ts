@@ -235,7 +235,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     network,
     trains,
     get pickables() {
-      return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
+      return [...network.pickables, ...display.preparePickables(trains.values(), network.xray)];
     },
     search: listSearchItems,
     entitySources: [
@@ -250,8 +250,8 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     update,
     resume: () => timetableTrains?.resume(),
     drawTrains(): void {
-      trains.forEach(display.show);
-      display.commit();
+      trains.forEach(display.queueTrain);
+      display.drawQueuedTrains();
     },
     updateLabels: (show: boolean, categories = ALL_LABELS) =>
       labels.placeAll(show && categories.stations, show && categories.trains, selectedId),

@@ -7,7 +7,7 @@ export type TrackRange = readonly [from: number, to: number];
 /** S runs towards increasing distance along the track, N towards decreasing distance. */
 export type RunningDirection = 'S' | 'N';
 
-export const directionSign = (direction: string): 1 | -1 => (direction === 'S' ? 1 : -1);
+export const distanceSign = (direction: string): 1 | -1 => (direction === 'S' ? 1 : -1);
 
 /** A station on a track: its distance from the track's start, and the point of the track at the station. */
 export type TrackStop = { distance: number; position?: TrackPoint };

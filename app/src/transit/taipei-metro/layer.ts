@@ -171,7 +171,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     network,
     trains,
     get pickables() {
-      return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
+      return [...network.pickables, ...display.preparePickables(trains.values(), network.xray)];
     },
     search: listSearchItems,
     entitySources: [
@@ -182,8 +182,8 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     update,
     resume,
     drawTrains(): void {
-      trains.forEach(display.show);
-      display.commit();
+      trains.forEach(display.queueTrain);
+      display.drawQueuedTrains();
     },
     updateLabels(show: boolean, categories = ALL_LABELS): void {
       labels.placeStations(show && categories.stations);

@@ -18,7 +18,10 @@ const UNDER_COACH = [0, -5.9, 5.9, -3, 3].flatMap((ahead) => [-1.3, 0, 1.3].map(
 const FIELD = { x: 0, y: 1, z: 2, toBx: 3, toBy: 4, toBz: 5, toCx: 6, toCy: 7, toCz: 8, area: 9 };
 
 /** Indexes the road surfaces near the anchors, so that the height of the road can be found at any point. */
-export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anchors: Polyline): SlicedBuild<Pavement> {
+export function* indexPavementInSlices(
+  surfaces: readonly DrivingSurface[],
+  airportStops: Polyline,
+): SlicedBuild<Pavement> {
   /**
    * Ten numbers for each triangle, see `FIELD`. One flat list instead of an object for each triangle, because there can
    * be 200,000.
@@ -39,7 +42,7 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
       const distanceZ = Math.max(minZ - anchorZ, 0, anchorZ - maxZ);
       return distanceX ** 2 + distanceZ ** 2 <= NEAR_ANCHOR_M ** 2;
     };
-    if (!anchors.some(isNear)) return;
+    if (!airportStops.some(isNear)) return;
     const y = positions[a + 1];
     const bx = positions[b] - x;
     const by = positions[b + 1] - y;

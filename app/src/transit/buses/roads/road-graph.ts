@@ -27,7 +27,7 @@ const ROADS_PER_SLICE = 100;
  */
 export function* buildRoadGraphInSlices(
   surfaces: readonly DrivingSurface[],
-  anchors: Polyline,
+  airportStops: Polyline,
 ): SlicedBuild<(point: PlanPoint) => RoadCandidate[]> {
   const nodes = new Map<string, RoadNode[]>();
   const grid = createPlanGrid<RoadEdge>();
@@ -50,7 +50,8 @@ export function* buildRoadGraphInSlices(
       const a = points[i - 1];
       const b = points[i];
       const length = distance(a, b);
-      if (length < MIN_EDGE_M || !anchors.some(([x, z]) => distanceToSegment(a, b, x, z) <= NEAR_ANCHOR_M)) continue;
+      if (length < MIN_EDGE_M || !airportStops.some(([x, z]) => distanceToSegment(a, b, x, z) <= NEAR_ANCHOR_M))
+        continue;
       const from = nodeAt(a, elevations[i - 1]);
       const to = nodeAt(b, elevations[i]);
       if (forward) from.links.push({ to, length });

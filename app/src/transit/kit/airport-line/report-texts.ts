@@ -1,7 +1,7 @@
 import { taipeiTimeFormat } from '../../../core/taipei-time';
 import { escapeHtml } from '../../../core/text';
 import { SERVICE_NAMES, serviceHeadline } from '../cards/identity';
-import { timeOf } from '../feed-fields';
+import { timeOrNaN } from '../feed-fields';
 import {
   type AirportLineArrival,
   type AirportMrtType,
@@ -15,7 +15,7 @@ const COMING_IN_S = 25;
 
 /** Formats Unix seconds as a time in Taipei, such as 08:05. */
 export const clockText = (seconds: number | undefined, missing = '未提供'): string =>
-  Number.isNaN(timeOf(seconds)) ? missing : taipeiTimeFormat.format(seconds! * 1000);
+  Number.isNaN(timeOrNaN(seconds)) ? missing : taipeiTimeFormat.format(seconds! * 1000);
 
 /** Returns a train's origin if its departure there is known, otherwise the last stop that the train has left. */
 function findDepartedStop(train: MetroTrainReport, now: number): { station: string; departure: number } | undefined {

@@ -7,7 +7,7 @@ import {
   simulateFastestRun,
   stepWithRunningStart,
 } from '../guided-motion';
-import { directionSign } from '../network-data';
+import { distanceSign } from '../network-data';
 import { easeProgress, type TrackPath } from '../track-path';
 import { type MetroTrainReport, segmentAt, type TimelineEntry, type TrainSegment } from './report';
 
@@ -47,7 +47,7 @@ export function estimateTrainPosition(
   const { segment, timeline } = report;
   const start = stationDistance(path, segment[0]);
   const end = stationDistance(path, segment[1]);
-  const sign = directionSign(report.direction);
+  const sign = distanceSign(report.direction);
   if (!Number.isFinite(start) || !Number.isFinite(end)) return null;
   if (segment[0] === segment[1]) return estimateStandingTrain(report, start, now, into);
   if ((end - start) * sign <= 0) return null;

@@ -2,7 +2,7 @@ import { Group } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { carCentreDistances } from '../trains/car-poses';
-import { cloneGlassMaterials, type TrainModel } from '../trains/train-model';
+import { type TrainModel, useOwnGlassMaterials } from '../trains/train-model';
 import { buildAirportMrtCar } from './cars';
 import type { AirportMrtType } from './report';
 import { type AirportMrtSpec, airportMrtTrainSpecs, STEEL } from './train-specs';
@@ -20,7 +20,7 @@ export function createAirportMrtTrain(type: AirportMrtType): TrainModel<AirportM
   });
   useBundledGeometry(root.add(...cars), `metro:${type}`);
   const look = { width: 2.9, height: 3.65, body: STEEL, stripe: spec.stripe };
-  return { root, cars, spec, look, dispose: cloneGlassMaterials(root) };
+  return { root, cars, spec, look, dispose: useOwnGlassMaterials(root) };
 }
 
 /** Builds all cars in time slices before the first report arrives. Otherwise they would be built in one long task. */

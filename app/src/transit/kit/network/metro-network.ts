@@ -15,10 +15,10 @@ import {
   buildSiding,
   buildViaduct,
   buildXrayTunnel,
+  createPathOnTerrain,
   createPierInstances,
-  createTerrainPath,
   namedMesh,
-  type Pier,
+  type PierPart,
 } from './track-parts';
 import { createNetworkBase, createXrayCopies } from './underground-view';
 
@@ -46,11 +46,11 @@ export function* buildMetroNetworkInSlices(
   const materials = createNetworkMaterials();
   const xrayCopies = createXrayCopies();
   const paths = new Map<string, TrackPath<MetroTrack>>(
-    tracks.map((track) => [track.id, createTerrainPath(track, terrainHeight)]),
+    tracks.map((track) => [track.id, createPathOnTerrain(track, terrainHeight)]),
   );
   const stationObjects = new Map<string, Object3D>();
   const pickables: Object3D[] = [];
-  const piers: Pier[] = [];
+  const piers: PierPart[] = [];
 
   function addTrack(path: TrackPath): void {
     const { beam, supports } = buildViaduct(path, terrainHeight);
@@ -90,7 +90,7 @@ export function* buildMetroNetworkInSlices(
     for (const siding of station.auxiliary_tracks ?? []) {
       const built = buildSiding(
         `${id} mapped siding ${siding.id}`,
-        createTerrainPath(siding, terrainHeight),
+        createPathOnTerrain(siding, terrainHeight),
         materials,
         terrainHeight,
       );

@@ -25,7 +25,7 @@ import { buildTrackRibbon } from './track-ribbon';
 import { XRAY_ORDER } from './underground-view';
 
 /** A box that is part of a viaduct's pier. `position` is its centre. */
-export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
+export type PierPart = { size: TrackPoint; position: TrackPoint; yaw?: number };
 /**
  * A column and the crossbeam on it (`cap`). `belowTrackM` is the distance from the track down to the top of the column,
  * and down to the middle of the crossbeam.
@@ -51,7 +51,7 @@ const OVERVIEW_LINE = { liftM: 12, widthPx: 2.5 };
 const INNER_TRACK = { transitionM: 140, stepM: 2 };
 
 /** Creates the path of a track whose heights are relative to the terrain. Negative heights count as underground. */
-export function createTerrainPath<Source extends TrackRecord>(
+export function createPathOnTerrain<Source extends TrackRecord>(
   track: Source,
   terrainHeight: GroundHeight,
 ): TrackPath<Source> {
@@ -90,13 +90,13 @@ function heightAboveTerrain(terrainHeight: GroundHeight, [x, y, z]: TrackPoint):
 }
 
 /** Builds the pier under a track, or `sideOffset` metres to its right. Returns no boxes where the track is too low. */
-export function buildPier(
+export function buildPierParts(
   path: TrackPath,
   distance: number,
   groundAt: GroundHeight,
   shape: PierShape,
   sideOffset = 0,
-): Pier[] {
+): PierPart[] {
   const { width, belowTrackM, cap } = shape;
   const [middleX, y, middleZ] = path.sample(distance);
   const yaw = trackYaw(path, distance);
@@ -105,7 +105,7 @@ export function buildPier(
   const ground = groundAt(middleX, middleZ);
   const height = y - belowTrackM - ground;
   if (height <= 0) return [];
-  const column: Pier = { size: [width, height, width], position: [x, ground + height / 2, z], yaw };
+  const column: PierPart = { size: [width, height, width], position: [x, ground + height / 2, z], yaw };
   return cap ? [column, { size: cap.size, position: [x, y - cap.belowTrackM, z], yaw }] : [column];
 }
 
@@ -123,7 +123,7 @@ export function buildViaduct(
   const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isElevated(distance, minHeightM));
   const supports = (path.piers ?? regularDistances(path))
     .filter((distance) => isElevated(distance))
-    .flatMap((distance) => buildPier(path, distance, terrainHeight, VIADUCT_PIER));
+    .flatMap((distance) => buildPierParts(path, distance, terrainHeight, VIADUCT_PIER));
   return { beam, supports };
 }
 
@@ -154,7 +154,7 @@ export function buildSiding(name: string, path: TrackPath, materials: NetworkMat
   );
   group.name = name;
   const piers = (path.piers ?? regularDistances(path, FIRST_SIDING_PIER_M)).flatMap((distance) =>
-    buildPier(path, distance, terrainHeight, SIDING_PIER),
+    buildPierParts(path, distance, terrainHeight, SIDING_PIER),
   );
   return { group, piers };
 }
@@ -189,7 +189,7 @@ export function buildInnerTrack(
   return { group, xrayCopy };
 }
 
-export function createPierInstances(piers: readonly Pier[], material: Material): InstancedMesh {
+export function createPierInstances(piers: readonly PierPart[], material: Material): InstancedMesh {
   const mesh = new InstancedMesh(new BoxGeometry(), material, piers.length);
   mesh.name = 'Viaduct piers';
   hideBeyond(MAX_VIEW_M.piers, mesh);

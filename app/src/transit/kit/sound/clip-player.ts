@@ -33,7 +33,7 @@ type ClipPlayerOptions = AudioSurroundings & {
 const MEDIA_PRIORITY = 2;
 
 /** Returns a function that loads a sound file from the airport's installed package or from the server. */
-export const createAudioReader = (failure: string) => async (url: string) => {
+export const createAudioLoader = (failure: string) => async (url: string) => {
   const response = await fetch((await currentRuntime()?.audioUrl?.(url)) ?? url);
   if (!response.ok) throw new Error(failure);
   return response.arrayBuffer();
@@ -50,7 +50,7 @@ export function createClipPlayer<Clip extends { url: string }>({
   onRetried,
   settings = getSoundSettings(),
   makeContext = () => new AudioContext(),
-  readAudio = createAudioReader('audio unavailable'),
+  readAudio = createAudioLoader('audio unavailable'),
   document = globalThis.document,
   isHidden = () => !isPageVisible(document),
 }: ClipPlayerOptions) {
@@ -110,7 +110,7 @@ export function createClipPlayer<Clip extends { url: string }>({
     else releasePovScope(playerToken);
   }
 
-  function cancel(): void {
+  function clearSelection(): void {
     setLiveStreamPlace(undefined);
     generation++;
     stop();
@@ -166,8 +166,8 @@ export function createClipPlayer<Clip extends { url: string }>({
    * Loads the clips of a station or a train. Also chooses from where the page's live stream is heard: `listeningPlace`,
    * or with null the whole airport.
    */
-  function select(listeningPlace: string | null, clips: readonly Clip[]): void {
-    cancel();
+  function loadClips(listeningPlace: string | null, clips: readonly Clip[]): void {
+    clearSelection();
     if (disposed) return;
     selection = { listeningPlace, clips };
     setLiveStreamPlace(listeningPlace);
@@ -185,7 +185,7 @@ export function createClipPlayer<Clip extends { url: string }>({
 
   function retry(): void {
     if (!selection || muted) return;
-    select(selection.listeningPlace, selection.clips);
+    loadClips(selection.listeningPlace, selection.clips);
     const startedIn = generation;
     ready = ready.then(() => {
       if (startedIn === generation) onRetried?.();
@@ -196,7 +196,7 @@ export function createClipPlayer<Clip extends { url: string }>({
    * Call it regularly with whether the selected place is in view. Out of view, the current clip stops, and the live
    * stream is heard from the whole airport.
    */
-  function setInView(isInView: boolean): void {
+  function updateForView(isInView: boolean): void {
     if (isLiveStreamPlaying()) {
       setLiveStreamPlace(isInView ? selection?.listeningPlace : undefined);
       return;
@@ -302,21 +302,21 @@ export function createClipPlayer<Clip extends { url: string }>({
     for (const unsubscribe of subscriptions) unsubscribe();
     const closing = context;
     context = undefined;
-    cancel();
+    clearSelection();
     buffers.clear();
     closing?.close().catch((cause) => console.warn('The sound cannot be closed', cause));
   }
 
   return {
-    select,
-    setInView,
+    loadClips,
+    updateForView,
     canPlay,
     play,
     hasPlayed: (key: string) => played.has(key),
     stop,
-    cancel,
+    clearSelection,
     retry,
-    visibility: adaptToVisibility,
+    updateForPageVisibility: adaptToVisibility,
     dispose,
     get state() {
       return state;

@@ -77,7 +77,7 @@ export function createStationAudio({
 
   function cancel(): void {
     selected = undefined;
-    player.cancel();
+    player.clearSelection();
   }
 
   function selectStation(
@@ -90,7 +90,7 @@ export function createStationAudio({
     }
     const clips = allClips.filter((clip) => !lines || !clip.lines || clip.lines.some((line) => lines.includes(line)));
     selected = { id, lines: lines && [...lines], clips };
-    player.select(`metro:${id}`, clips);
+    player.loadClips(`metro:${id}`, clips);
   }
 
   function appliesTo(row: ArrivalRow, clip: NamedClip, { id, lines }: Selection): boolean {
@@ -108,7 +108,7 @@ export function createStationAudio({
     lastUpdate = request;
     const selection = selected;
     const isInView = selection !== undefined && selection.id === station && visible;
-    player.setInView(isInView);
+    player.updateForView(isInView);
     if (!isInView || !player.canPlay()) return false;
     for (const [event, isDue] of DUE_WINDOWS) {
       if (!canStart(event)) continue;
@@ -149,7 +149,7 @@ export function createStationAudio({
     cancel,
     pause: player.stop,
     /** Adapts to the page's visibility. The player also does this by itself when the visibility changes. */
-    visibility: player.visibility,
+    visibility: player.updateForPageVisibility,
     dispose: player.dispose,
     get state() {
       return player.state;

@@ -1,5 +1,5 @@
 import { type Object3D, Quaternion } from 'three';
-import { directionSign, type TrackPoint } from '../network-data';
+import { distanceSign, type TrackPoint } from '../network-data';
 import type { SampledPath, TrackPath } from '../track-path';
 import type { TrainModel, TrainSpec } from './train-model';
 
@@ -29,7 +29,7 @@ export function carCentreDistances(
   direction: string,
   into: number[] = [],
 ): number[] {
-  const sign = directionSign(direction);
+  const sign = distanceSign(direction);
   let offset = 0;
   for (let i = 0; i < cars.length; i++) {
     into[i] = frontDistance - sign * (offset + cars[i] / 2);
@@ -51,7 +51,7 @@ function carPose(
   isLastCar = false,
   into: CarPose = createCarPose(),
 ): CarPose {
-  const sign = directionSign(direction);
+  const sign = distanceSign(direction);
   const facing = isLastCar ? -sign : sign;
   const bogieOffset = carLength / 2 - BOGIE_INSET_M;
   for (let i = 0; i < 2; i++) {
@@ -130,7 +130,7 @@ export function placeTrain(
 ): TrainVisibility {
   const { cars, spec } = model;
   const range = path.visible_range;
-  carCentreDistances(spec, centre + (directionSign(direction) * spec.length) / 2, direction, centres);
+  carCentreDistances(spec, centre + (distanceSign(direction) * spec.length) / 2, direction, centres);
   into.inScene = into.underground = false;
   for (let i = 0; i < cars.length; i++) {
     const car = cars[i];
@@ -138,7 +138,7 @@ export function placeTrain(
     car.visible = range
       ? centreDistance >= range[0] && centreDistance <= range[1]
       : centreDistance >= 0 && centreDistance <= path.length;
-    const isTurned = i === cars.length - 1 && !spec.hasRearCab;
+    const isTurned = i === cars.length - 1 && !spec.isLastCarBuiltReversed;
     if (car.visible) applyCarPose(car, carPose(path, centreDistance, spec.cars[i], direction, isTurned, pose));
     const isUnderground = car.visible && path.isUnderground(centreDistance);
     into.inScene ||= car.visible;

@@ -4,12 +4,12 @@ import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
 import { carCentreDistances } from './car-poses';
 import type { DisplayedTrain } from './train-display';
 import {
-  cloneGlassMaterials,
   cloneOpaqueGhost,
   type FarLook,
   type GhostMaterials,
   type TrainModel,
   type TrainSpec,
+  useOwnGlassMaterials,
 } from './train-model';
 
 export type CityTrainModel = TrainModel & { night(on: boolean): void };
@@ -45,10 +45,10 @@ export function createCityTrain(kind: CityTrainKind): CityTrainModel {
   const { key, spec, look, windows, nightLamps = [] } = kind;
   if (!templates.has(kind)) templates.set(kind, kind.buildTemplate());
   const root = useBundledGeometry(templates.get(kind)!.clone(), key);
-  cloneGlassMaterials(root, ['glass']);
+  useOwnGlassMaterials(root, ['glass']);
   const cars = [...root.children];
   for (const [i, x] of carCentreDistances(spec, spec.length / 2, 'S').entries()) cars[i].position.x = x;
-  if (!spec.hasRearCab) cars[cars.length - 1].rotation.y = Math.PI;
+  if (!spec.isLastCarBuiltReversed) cars[cars.length - 1].rotation.y = Math.PI;
   const meshes = meshesOf(root);
   const glass = meshes.find(({ name }) => name === 'glass')!.material as MeshStandardMaterial;
 

@@ -61,7 +61,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
   }
 
   /** Call it in each frame for every train, after its visibility is final. Then call `commit`. */
-  function show(train: DisplayedTrain): void {
+  function queueTrain(train: DisplayedTrain): void {
     if (!train.model?.root.visible) {
       remove(train);
       return;
@@ -90,7 +90,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
     }
   }
 
-  function commit(): void {
+  function drawQueuedTrains(): void {
     for (let i = 0; i < count; i++) {
       const train = trainsToDraw[i];
       const model = train.model!;
@@ -108,7 +108,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
   }
 
   /** Returns the objects that a tap can hit: all full models and, with `xray`, their copies in the underground view. */
-  function pickablesOf(trains: Iterable<DisplayedTrain>, xray: boolean): Object3D[] {
+  function preparePickables(trains: Iterable<DisplayedTrain>, xray: boolean): Object3D[] {
     const objects = [...trains].flatMap(({ model, ghost }) => [model?.root, xray ? ghost : undefined]);
     const present = objects.filter((object) => object !== undefined);
     for (const object of present) if (object.visible) object.updateMatrixWorld(true);
@@ -120,5 +120,5 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
     farXrayCars.dispose();
   }
 
-  return { show, commit, remove, pickablesOf, dispose };
+  return { queueTrain, drawQueuedTrains, remove, preparePickables, dispose };
 }

@@ -10,7 +10,7 @@ export type TrainSpec = {
   /** Distance between two cars. Defaults to COUPLING_M. */
   gap?: number;
   /** Whether the last car has its cab at −x. Otherwise its cab is at +x, and the car is turned around. */
-  hasRearCab?: boolean;
+  isLastCarBuiltReversed?: boolean;
 };
 
 /** Size and colours of the simplified cars that replace a distant train. Metres; `height` is measured from the rail. */
@@ -46,7 +46,7 @@ export function setTrainCabinLights(train: { root: Object3D } | Object3D, on: bo
  * Replaces the glass materials of a cloned train with copies, so that its lights do not change other trains. Returns a
  * function that disposes the copies.
  */
-export function cloneGlassMaterials(root: Object3D, names: readonly string[] = ['cabinGlass', 'glass']): () => void {
+export function useOwnGlassMaterials(root: Object3D, names: readonly string[] = ['cabinGlass', 'glass']): () => void {
   const copies = new Map<Material, Material>();
   root.traverse((part) => {
     if (!(part instanceof Mesh) || !names.includes(part.name)) return;
