@@ -8,10 +8,10 @@ import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createCoachSimulation } from './coach-playback';
 import { type CoachPath, type CoachRoads, type PreparedCoach, prepareCoachVehicle } from './coaches';
 import type { BusNetwork, BusRoutePath } from './network';
-import type { DueBus } from './passages';
 import { joinPieces } from './roads/joined-pieces';
 import { cachedDistances } from './roads/road-pose';
 import { createCoachRoadRouterInSlices, type MatchedRoutePath } from './roads/router';
+import type { DueBus } from './route-position';
 
 export const MAX_COACHES = 40;
 
@@ -32,30 +32,30 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
   const projectAll = (places: readonly GeoPoint[] = []) => places.map(project).filter((point) => point !== null);
   const playback = createCoachSimulation();
   let roads: CoachRoads | undefined;
-  /** The routes in `roads`, as JSON. */
-  let matchedRoutes = '';
+  /** The routes to which `roads.paths` belong, as JSON. */
+  let matchedRoutesKey = '';
   let lastJob = Promise.resolve();
 
   function* matchRoutesInSlices(
     routes: readonly BusRoutePath[],
     { router, routesVersion }: CoachRoads,
   ): SlicedBuild<CoachPath[]> {
-    const allPieces: CoachPath[] = [];
-    const piecesByPoints = new Map<string, MatchedRoutePath<object>[]>(); // many routes have the same points
+    const coachPaths: CoachPath[] = [];
+    const pathsByPoints = new Map<string, MatchedRoutePath<object>[]>(); // many routes have the same points
     for (const { points, ...route } of routes) {
       const pointsKey = JSON.stringify(points);
-      let pieces = piecesByPoints.get(pointsKey);
-      if (!pieces) {
-        const matchedPieces = yield* router.matchRouteToRoadsInSlices({ points: projectAll(points) });
-        pieces = joinPieces(matchedPieces);
-        piecesByPoints.set(pointsKey, pieces);
+      let paths = pathsByPoints.get(pointsKey);
+      if (!paths) {
+        const pieces = yield* router.matchRouteToRoadsInSlices({ points: projectAll(points) });
+        paths = joinPieces(pieces);
+        pathsByPoints.set(pointsKey, paths);
       }
-      for (const piece of pieces) {
-        const length = cachedDistances(piece.points).at(-1)!;
-        allPieces.push({ ...route, ...piece, length, key: `${routesVersion}/${allPieces.length}` });
+      for (const path of paths) {
+        const length = cachedDistances(path.points).at(-1)!;
+        coachPaths.push({ ...route, ...path, length, key: `${routesVersion}/${coachPaths.length}` });
       }
     }
-    return allPieces;
+    return coachPaths;
   }
 
   function findStop(name: string): PlanPoint | null | undefined {
@@ -93,11 +93,11 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     await yieldToMain(); // The response has just been parsed, which may have taken most of a frame.
     const routes = network.realtime?.paths ?? [];
     const routesKey = JSON.stringify(routes);
-    if (routesKey !== matchedRoutes) {
-      const next = { ...roads, motionGeneration: roads.routesVersion + 1 };
+    if (routesKey !== matchedRoutesKey) {
+      const next = { ...roads, routesVersion: roads.routesVersion + 1 };
       const paths = await finishInSlices(matchRoutesInSlices(routes, next), slices);
       roads = { ...next, paths };
-      matchedRoutes = routesKey;
+      matchedRoutesKey = routesKey;
     }
     playback.airportStops = projectAll(network.realtime?.anchors);
     const currentRoads = roads;
@@ -116,8 +116,8 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     /** Call it once, when all roads of the scene are built. */
     openRoads: (roadGroup: Object3D) =>
       enqueue(async () => {
-        const places = projectAll(network.realtime?.anchors ?? network.stops.map(({ coordinate }) => coordinate));
-        const anchors: PlanPoint[] = places.length > 0 ? places : [[0, 0]];
+        const stops = projectAll(network.realtime?.anchors ?? network.stops.map(({ coordinate }) => coordinate));
+        const anchors: PlanPoint[] = stops.length > 0 ? stops : [[0, 0]];
         const router = await finishInSlices(createCoachRoadRouterInSlices(roadGroup, { anchors }), slices);
         roads = { router, paths: [], routesVersion: 0, project };
         await applyNetworkChanges();

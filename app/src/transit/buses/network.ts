@@ -13,7 +13,7 @@ export type BusStop = Record<
   string
 > & {
   coordinate: GeoPoint;
-  /** Position in the scene, [x, y, z], for a stop without a coordinate. */
+  /** Position in the scene, [x, y, z]. Used if `coordinate` holds NaN, because the source has no coordinate. */
   model_position: number[];
   source_ids: string[];
   /** Names by which arrival reports (`stop_name`) refer to this stop. */
@@ -47,7 +47,7 @@ export type BusVehicle = RouteIdentity &
 export type BusRoutePath = RouteIdentity & { points: GeoPoint[] };
 
 type BusRealtime = {
-  /** "offline" if the app could not reach the server, and used the list of stops that is installed with the map. */
+  /** "offline" if the server could not be reached. The stops then come from the map package on the phone. */
   status: string;
   message: string;
   fetched_at: number;
@@ -55,7 +55,7 @@ type BusRealtime = {
   services: BusArrivalReport[];
   vehicles: BusVehicle[];
   paths: BusRoutePath[];
-  /** Coaches are shown only within 1 km of these points. */
+  /** Positions of the airport's bus stops. Coaches are shown only within 1 km of them. */
   anchors?: GeoPoint[];
 };
 
@@ -72,27 +72,27 @@ export type BusNetwork = {
 
 export const isOffline = ({ realtime }: BusNetwork): boolean => realtime?.status === 'offline';
 
-const texts = <Name extends string>(row: Fields, names: readonly Name[]) =>
+const pickTexts = <Name extends string>(row: Fields, names: readonly Name[]) =>
   Object.fromEntries(names.map((name) => [name, textOrEmpty(row[name])])) as Record<Name, string>;
-const identityOf = (row: Fields) => texts(row, ['route_uid', 'subroute_uid', 'direction']);
+const identityOf = (row: Fields) => pickTexts(row, ['route_uid', 'subroute_uid', 'direction']);
 const routeOf = (row: Fields) => ({
   ...identityOf(row),
-  ...texts(row, ['operator', 'route', 'origin', 'destination']),
+  ...pickTexts(row, ['operator', 'route', 'origin', 'destination']),
 });
 const placeOf = ({ latitude, longitude }: Fields): GeoPoint => ({
   latitude: numberOrNaN(latitude),
   longitude: numberOrNaN(longitude),
 });
-const isoTimeOf = (value: unknown) => timeOrNaN(parseTaipeiTime(textOrEmpty(value)));
+const timeFromText = (value: unknown) => timeOrNaN(parseTaipeiTime(textOrEmpty(value)));
 
 const readStop = (row: Fields): BusStop => ({
-  ...texts(row, ['id', 'name', 'layout', 'floor', 'location', 'accuracy', 'position_quality']),
+  ...pickTexts(row, ['id', 'name', 'layout', 'floor', 'location', 'accuracy', 'position_quality']),
   coordinate: placeOf(asRecord(row['coordinate'])),
   model_position: itemsOrEmpty(row['model_position']).map(numberOrNaN),
   source_ids: itemsOrEmpty(row['source_ids']).map(textOrEmpty),
   live_stop_names: itemsOrEmpty(row['live_stop_names']).map(textOrEmpty),
   routes: rowsOrEmpty(row['routes']).map((route) =>
-    texts(route, ['number', 'direction', 'operator', 'note', 'url', 'timetable']),
+    pickTexts(route, ['number', 'direction', 'operator', 'note', 'url', 'timetable']),
   ),
   focus_distance: numberOrNaN(row['focus_distance']),
 });
@@ -109,12 +109,12 @@ const readRealtime = ({
 }: Fields): BusRealtime => ({
   status: textOrEmpty(status),
   message: textOrEmpty(message),
-  fetched_at: isoTimeOf(fetched_at),
+  fetched_at: timeFromText(fetched_at),
   calculated_at: timeOrNaN(calculated_at),
   services: rowsOrEmpty(services).map((row) => ({
     ...routeOf(row),
-    ...texts(row, ['stop_name', 'message']),
-    observed_at: isoTimeOf(row['observed_at']),
+    ...pickTexts(row, ['stop_name', 'message']),
+    observed_at: timeFromText(row['observed_at']),
     estimated_seconds: numberOrNaN(row['estimated_seconds']),
   })),
   vehicles: rowsOrEmpty(vehicles).map((row) => ({
@@ -139,7 +139,7 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
     rowsOrEmpty(rows)
       .map(readStop)
       .filter(({ id }) => id),
-  sources: (rows) => rowsOrEmpty(rows).map((row) => ({ ...texts(row, ['id', 'title', 'url', 'date', 'license']) })),
+  sources: (rows) => rowsOrEmpty(rows).map((row) => ({ ...pickTexts(row, ['id', 'title', 'url', 'date', 'license']) })),
   notice: textOrEmpty,
   verified_on: textOrEmpty,
   stale: (value) => value === true,
@@ -147,15 +147,15 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
 };
 
 /**
- * Reads a response into `network`. Members that the response lacks keep their values, and invalid rows are skipped. An
+ * Reads a response into `target`. Members that the response lacks keep their values, and invalid rows are skipped. An
  * offline response changes only status and message: the last live data stay, and expire by their own age.
  */
-export function readBusNetwork(payload: unknown, network: BusNetwork = { stops: [], sources: [] }): BusNetwork {
+export function readBusNetwork(payload: unknown, target: BusNetwork = { stops: [], sources: [] }): BusNetwork {
   const response = asRecord(payload);
   const presentReaders = Object.entries(READERS).filter(([member]) => member in response);
-  const previousRealtime = network.realtime;
-  Object.assign(network, Object.fromEntries(presentReaders.map(([member, read]) => [member, read(response[member])])));
-  const { status = '', message = '' } = network.realtime ?? {};
-  if (previousRealtime && isOffline(network)) network.realtime = { ...previousRealtime, status, message };
-  return network;
+  const previousRealtime = target.realtime;
+  Object.assign(target, Object.fromEntries(presentReaders.map(([member, read]) => [member, read(response[member])])));
+  const { status = '', message = '' } = target.realtime ?? {};
+  if (previousRealtime && isOffline(target)) target.realtime = { ...previousRealtime, status, message };
+  return target;
 }

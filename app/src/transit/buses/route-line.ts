@@ -13,23 +13,23 @@ export function createRouteLine(parent: Object3D) {
   parent.add(line);
   let drawn: { path: CoachPath; airportStops: Polyline } | undefined;
 
-  function rebuildLine(path: CoachPath, airportStops: Polyline): void {
+  function redrawLine(path: CoachPath, airportStops: Polyline): void {
     const { points, elevations } = path;
-    const corner = (i: number) => [points[i][0], elevations[i] + ABOVE_ROAD_M, points[i][1]];
-    const isInZone = points.map(([x, z]) => findNearestAirportStop(airportStops, x, z) !== undefined);
-    const corners = points.flatMap((_, i) => {
-      const isSegmentInZone = isInZone[i - 1] && isInZone[i];
-      return isSegmentInZone ? [...corner(i - 1), ...corner(i)] : [];
+    const coordinatesOf = (i: number) => [points[i][0], elevations[i] + ABOVE_ROAD_M, points[i][1]];
+    const isNearAirport = points.map(([x, z]) => findNearestAirportStop(airportStops, x, z) !== undefined);
+    const segmentCoordinates = points.flatMap((_, i) => {
+      const shouldDraw = isNearAirport[i - 1] && isNearAirport[i];
+      return shouldDraw ? [...coordinatesOf(i - 1), ...coordinatesOf(i)] : [];
     });
     line.geometry.dispose();
-    line.geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
+    line.geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(segmentCoordinates, 3));
     drawn = { path, airportStops };
   }
 
   return {
     /** Hides the line if `path` is undefined. */
     show(path: CoachPath | undefined, airportStops: Polyline): void {
-      if (path && (path !== drawn?.path || airportStops !== drawn.airportStops)) rebuildLine(path, airportStops);
+      if (path && (path !== drawn?.path || airportStops !== drawn.airportStops)) redrawLine(path, airportStops);
       line.visible = path !== undefined;
     },
     dispose(): void {
