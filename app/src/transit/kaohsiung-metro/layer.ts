@@ -50,7 +50,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const names = Object.fromEntries(stations.map(({ id, name }) => [id, name]));
   const trains = new Map<string, KaohsiungTrain>();
   const labels = createKaohsiungLabels({ camera, network, isCrowded: data.regional !== undefined });
-  const display = createTrainDisplay({ parent: network.root, ghostParent: network.ghostTrains, camera });
+  const display = createTrainDisplay({ parent: network.root, xrayParent: network.ghostTrains, camera });
   const selectStation = (id: string) => selectEntity('metroStation', id);
   const selectEntrance = (id: string) => selectEntity('metroEntrance', id);
   const selectTrain = (id: string) => selectEntity('metro', id);

@@ -63,7 +63,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     taipei: createStationAudio({ config: taipeiStationClips }),
   };
   const labels = createTaipeiLabels(camera, network);
-  const display = createTrainDisplay({ parent: network.root, ghostParent: network.ghostTrains, camera });
+  const display = createTrainDisplay({ parent: network.root, xrayParent: network.ghostTrains, camera });
   const selectStation = (id: string) => selectEntity('metroStation', id);
   const selectEntrance = (id: string) => selectEntity('metroEntrance', id);
   const selectTrain = (id: string) => selectEntity('metro', id);

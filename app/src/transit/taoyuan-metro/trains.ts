@@ -73,7 +73,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   const group = new Group();
   group.name = 'Official MRT trains · estimated positions';
   network.root.add(group);
-  const display = createTrainDisplay({ parent: group, ghostParent: network.ghostTrains, camera });
+  const display = createTrainDisplay({ parent: group, xrayParent: network.ghostTrains, camera });
   /** The values of `trains` as an array, because iterating over an array allocates no memory. */
   let trainList: AirportMrtTrain[] = [];
 

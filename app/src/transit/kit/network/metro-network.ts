@@ -100,14 +100,14 @@ export function* buildMetroNetworkInSlices(
     addInnerTracks(id, layout, length);
   }
 
-  /** Adds the tracks of a station that the network data lack. Each branches off the mapped track of its direction. */
+  /** Adds the tracks of a station that the network data lack. Each branches off the main track of its direction. */
   function addInnerTracks(stationId: string, { tracks: stationTracks }: PlatformLayout, length: number): void {
-    for (const innerTrack of stationTracks.filter(({ mapped }) => !mapped)) {
-      const { direction, z, number } = innerTrack;
-      const mappedTrack = stationTracks.find((track) => track.mapped && track.direction === direction)!;
+    for (const { direction, z, number, mapped: isInNetworkData } of stationTracks) {
+      if (isInNetworkData) continue;
+      const mainTrack = stationTracks.find((track) => track.mapped && track.direction === direction)!;
       const path = paths.get(direction)!;
       const stationDistance = path.stations[stationId].distance;
-      const { group, xrayCopy } = buildInnerTrack(path, stationDistance, length, z - mappedTrack.z, materials);
+      const { group, xrayCopy } = buildInnerTrack(path, stationDistance, length, z - mainTrack.z, materials);
       group.userData['platformNumber'] = number;
       structure.add(group);
       xrayStructure.add(xrayCopy);

@@ -27,8 +27,8 @@ import { XRAY_ORDER } from './underground-view';
 /** A box that is part of a viaduct's pier. `position` is its centre. */
 export type PierPart = { size: TrackPoint; position: TrackPoint; yaw?: number };
 /**
- * A column and the crossbeam on it (`cap`). `belowTrackM` is the distance from the track down to the top of the column,
- * and down to the middle of the crossbeam.
+ * A column, and the crossbeam on it (`cap`). Each has its own `belowTrackM`: the distance from the track down to the top
+ * of the column, and to the middle of the crossbeam.
  */
 type PierShape = { width: number; belowTrackM: number; cap?: { size: TrackPoint; belowTrackM: number } };
 
@@ -55,9 +55,9 @@ export function createPathOnTerrain<Source extends TrackRecord>(
   track: Source,
   terrainHeight: GroundHeight,
 ): TrackPath<Source> {
-  const pathAboveTerrain = createTrackPath(track);
+  const pathRelativeToTerrain = createTrackPath(track);
   const points = track.points.map(([x, y, z]): TrackPoint => [x, y + terrainHeight(x, z), z]);
-  return { ...createTrackPath({ ...track, points }), isUnderground: pathAboveTerrain.isUnderground };
+  return { ...createTrackPath({ ...track, points }), isUnderground: pathRelativeToTerrain.isUnderground };
 }
 
 export function namedMesh(name: string, geometry: BufferGeometry, material: Material, renderOrder = 0): Mesh {
@@ -116,13 +116,13 @@ export function buildPierParts(
 export function buildViaduct(
   path: TrackPath,
   terrainHeight: GroundHeight,
-  { width = 4.3, depth = 0.7, minHeightM = MIN_VIADUCT_HEIGHT_M } = {},
+  { width = 4.3, depth = 0.7, minHeightM: beamMinHeightM = MIN_VIADUCT_HEIGHT_M } = {},
 ) {
-  const isElevated = (distance: number, minHeight = MIN_VIADUCT_HEIGHT_M) =>
-    heightAboveTerrain(terrainHeight, path.sample(distance)) > minHeight;
-  const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isElevated(distance, minHeightM));
+  const isHigherThan = (minHeightM: number) => (distance: number) =>
+    heightAboveTerrain(terrainHeight, path.sample(distance)) > minHeightM;
+  const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, isHigherThan(beamMinHeightM));
   const supports = (path.piers ?? regularDistances(path))
-    .filter((distance) => isElevated(distance))
+    .filter(isHigherThan(MIN_VIADUCT_HEIGHT_M))
     .flatMap((distance) => buildPierParts(path, distance, terrainHeight, VIADUCT_PIER));
   return { beam, supports };
 }
@@ -141,8 +141,10 @@ export function buildXrayTunnel(
       return ring.slice(1).flatMap((corner, i) => [...ring[i], ...corner]);
     });
   const lines = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
+  const undergroundOnly = true;
+  const floor = buildTrackRibbon(path, 4.5, 0, 0.08, undergroundOnly);
   return [
-    namedMesh('Tunnel floor', buildTrackRibbon(path, 4.5, 0, 0.08, true), xrayFloor, XRAY_ORDER.track),
+    namedMesh('Tunnel floor', floor, xrayFloor, XRAY_ORDER.track),
     Object.assign(new LineSegments(lines, tunnelRing), { name: 'Tunnel rings' }),
   ];
 }
@@ -244,7 +246,8 @@ export function createOverviewSwitch(minCameraY: number) {
   return {
     request(): void {
       isRequested = true;
-      wasHigh = false; // otherwise a camera that is low now would count as just come down, which cancels the request
+      // Otherwise a camera that is already low would seem to have just come down, which cancels the request.
+      wasHigh = false;
     },
     /** Returns whether to show the lines in this frame. */
     updateVisibility(cameraY: number): boolean {

@@ -8,18 +8,16 @@ const COUPLING_M = 0.2;
 export const BOGIE_INSET_M = 3.1;
 const BOGIE_TOLERANCE_M = 0.01;
 
-/** A bogie's pose in the scene. `local` is its x in the car's frame. */
+/** A bogie's pose in the scene. `angle` is its yaw, `local` its x in the car's frame. */
 type BogiePose = { local: number; position: TrackPoint; angle: number };
 type CarPose = { position: TrackPoint; angle: number; pitch: number; bogies: [BogiePose, BogiePose] };
 
+const createBogiePose = (): BogiePose => ({ local: 0, position: [0, 0, 0], angle: 0 });
 const createCarPose = (): CarPose => ({
   position: [0, 0, 0],
   angle: 0,
   pitch: 0,
-  bogies: [
-    { local: 0, position: [0, 0, 0], angle: 0 },
-    { local: 0, position: [0, 0, 0], angle: 0 },
-  ],
+  bogies: [createBogiePose(), createBogiePose()],
 });
 
 /** Returns the distance along the track to the centre of each car, front car first. */
@@ -37,6 +35,9 @@ export function carCentreDistances(
   }
   return into;
 }
+
+/** Returns the x of each car's centre in a train's model, front car first. The train's middle is at 0. */
+export const carCentresInModel = (spec: TrainSpec): number[] => carCentreDistances(spec, spec.length / 2, 'S');
 
 const BOGIE_YAW_REACH_M = 1;
 const behind: TrackPoint = [0, 0, 0];
@@ -80,18 +81,19 @@ function carPose(
 const inverseRotation = new Quaternion();
 
 /** Moves a car and its bogies. Bogies are the children with `userData.bogie`, which is their x in the car's frame. */
-function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose): void {
+function applyCarPose(car: Object3D, { position, angle: yaw, pitch, bogies }: CarPose): void {
   car.position.fromArray(position);
-  car.rotation.set(0, angle, pitch, 'XYZ');
+  car.rotation.set(0, yaw, pitch, 'XYZ');
   inverseRotation.copy(car.quaternion).invert();
   for (let i = 0; i < car.children.length; i++) {
     const part = car.children[i];
     if (!('bogie' in part.userData)) continue;
     const bogieX: number = part.userData['bogie'];
-    const bogie = bogies[bogieX < 0 ? 0 : 1];
-    if (Math.abs(bogie.local - bogieX) > BOGIE_TOLERANCE_M) continue;
-    part.position.fromArray(bogie.position).sub(car.position).applyQuaternion(inverseRotation);
-    part.rotation.set(0, bogie.angle - angle, 0);
+    const bogiePose = bogies[bogieX < 0 ? 0 : 1];
+    const isPoseOfThisBogie = Math.abs(bogiePose.local - bogieX) <= BOGIE_TOLERANCE_M;
+    if (!isPoseOfThisBogie) continue;
+    part.position.fromArray(bogiePose.position).sub(car.position).applyQuaternion(inverseRotation);
+    part.rotation.set(0, bogiePose.angle - yaw, 0);
   }
 }
 
