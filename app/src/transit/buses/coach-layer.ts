@@ -24,7 +24,7 @@ export type CoachLayer = {
    * rejects.
    */
   openRoads(): Promise<void>;
-  /** Moves and draws all coaches. Also works after a long time without frames. */
+  /** Moves and draws all coaches. The last call may be long ago, because the page was hidden. */
   update(view: CoachView): void;
   updateLabels(show: boolean): void;
   refresh(): Promise<void>;

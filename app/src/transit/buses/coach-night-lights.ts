@@ -192,8 +192,8 @@ export function createCoachNightLights({
 }
 
 /**
- * Moves `position` to a point in line with one of a bus's lamps, `forwardM` metres ahead of the middle of the bus. Lamps
- * with an even index are on the −x side.
+ * Moves `position` to a point in line with one of a bus's lamps, `forwardM` metres ahead of the middle of the bus.
+ * Lamps with an even index are on the −x side.
  */
 function alignWithLamp(position: Vector3, bus: LitCoach, lampIndex: number, forwardM: number, upM: number): void {
   const side = lampIndex % 2 === 0 ? -1 : 1;
@@ -232,8 +232,8 @@ function createRoadLightMaterial(): Material {
 }
 
 /**
- * Patches a material's shader. `colourGlsl` changes `diffuseColor`. It may read `vLightUv`, the position within the light,
- * which the vertex shader computes with the expression `lightUvGlsl`.
+ * Patches a material's shader. `colourGlsl` changes `diffuseColor`. It may read `vLightUv`, the position within the
+ * light, which the vertex shader computes with the expression `lightUvGlsl`.
  */
 function patchLightShader(material: Material, cacheKey: string, lightUvGlsl: string, colourGlsl: string): void {
   const declarations = '#include <common>\nvarying vec2 vLightUv;';

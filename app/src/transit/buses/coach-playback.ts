@@ -15,13 +15,13 @@ import {
 export const REQUEST_INTERVAL_S = 30;
 const STEP_S = 0.25;
 /**
- * Maximum time without frames that is simulated step by step. After a longer one, positions are computed from the last
- * reports.
+ * If the last frame is longer ago, because the page was hidden, the time since then is not simulated. All positions are
+ * then computed from the last reports.
  */
 const MAX_SIMULATED_GAP_S = REQUEST_INTERVAL_S;
 /**
- * A response that arrives within this time is applied as of its request: the time since then is simulated again. A later
- * one only changes how the coaches continue.
+ * A response that arrives within this time is applied as of its request: the time since then is simulated again. A
+ * later one only changes how the coaches continue.
  */
 const MAX_RESPONSE_DELAY_S = 5;
 /** This long after its last report, a coach has certainly stopped. */
@@ -41,13 +41,13 @@ export function createCoachSimulation() {
   /** The latest response, if it has not been applied yet. */
   let pendingUpdate: CoachUpdate | undefined;
   /**
-   * The last request for reports: when it was scheduled, and up to when the coaches had been simulated and how they were
-   * moving when it was sent.
+   * The last request for reports: when it was scheduled, and up to when the coaches had been simulated and how they
+   * were moving when it was sent.
    */
   const lastRequest = { scheduledAt: Infinity, simulatedUntil: -Infinity, savedMotions: [] as SavedMotion[] };
   /**
-   * Whether the coaches' positions are too old to continue from. True until the first response after the page was opened,
-   * or became visible again after a long time.
+   * Whether the coaches' positions are too old to continue from. True until the first response after the page was
+   * opened, or became visible again after a long time.
    */
   let needsNewReports = true;
   /** When the first request after the page became visible again was sent. */

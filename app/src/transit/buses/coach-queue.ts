@@ -97,8 +97,8 @@ function collectNearbyCoaches(
 }
 
 /**
- * Returns how far a coach at (x, z) with the direction (dx, dz) is ahead of a pose on a path. NaN if the coach is not near
- * that pose, or drives in the opposite direction.
+ * Returns how far a coach at (x, z) with the direction (dx, dz) is ahead of a pose on a path. NaN if the coach is not
+ * near that pose, or drives in the opposite direction.
  */
 function distanceAheadIfOnPath(pathPose: RoadPose, x: number, z: number, dx: number, dz: number): number {
   const aheadM = (x - pathPose.x) * pathPose.dx + (z - pathPose.z) * pathPose.dz;

@@ -196,8 +196,8 @@ const NO_DRIVE: Drive = {
 };
 
 /**
- * Plans how a coach continues from its reported `position`. `previous` is the coach as of its report before this one, or
- * undefined if it was not on this path then.
+ * Plans how a coach continues from its reported `position`. `previous` is the coach as of its report before this one,
+ * or undefined if it was not on this path then.
  */
 function planDrive(
   vehicle: BusVehicle,
@@ -264,15 +264,17 @@ export function prepareCoachVehicle(
 }
 
 /**
- * Whether a coach can drive from its last reported position to the new one, `distanceM` farther along its path. After more than `MAX_EXTRAPOLATION_S`
- * without a report it cannot, because it has stopped and would never catch up.
+ * Whether a coach can drive from its last reported position to the new one, `distanceM` farther along its path. After
+ * more than `MAX_EXTRAPOLATION_S` without a report it cannot, because it has stopped and would never catch up.
  */
 const canReachReportedPosition = (distanceM: number, sinceLastReportS: number): boolean =>
   sinceLastReportS < MAX_EXTRAPOLATION_S &&
   distanceM > -MAX_CORRECTION_BY_DRIVING_M &&
   distanceM < Math.max(MAX_CORRECTION_BY_DRIVING_M, MAX_SPEED_MPS * sinceLastReportS);
 
-/** Returns the nearest of the airport's bus stops. Undefined if all are more than 1 km away: no coach is shown there. */
+/**
+ * Returns the nearest of the airport's bus stops. Undefined if all are more than 1 km away: no coach is shown there.
+ */
 export function findNearestAirportStop(airportStops: Polyline, x: number, z: number): PlanPoint | undefined {
   let nearest: PlanPoint | undefined;
   let min = MAX_AIRPORT_STOP_DISTANCE_M ** 2;

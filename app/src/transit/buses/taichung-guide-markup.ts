@@ -16,7 +16,7 @@ function readBusGuide(payload: unknown) {
   const { airport, display_only, eta_enabled, stops, groups, source, stop_source, realtime } = asRecord(payload);
   const isValid = airport === 'RCMQ' && display_only === true && eta_enabled === false && Array.isArray(stops);
   if (!isValid || itemsOrEmpty(groups).length !== GROUP_COUNT) throw new Error('乘車資訊格式不符');
-  const [bays, ...connections] = itemsOrEmpty(groups)
+  const [bayGroup, ...connections] = itemsOrEmpty(groups)
     .map(asRecord)
     .map(({ title, rows }) => ({
       title: textOrEmpty(title),
@@ -26,7 +26,7 @@ function readBusGuide(payload: unknown) {
     stops: rowsOrEmpty(stops).map(({ id, name }) => ({ id: textOrEmpty(id), name: textOrEmpty(name) })),
     services: rowsOrEmpty(stops).flatMap(({ services }) => rowsOrEmpty(services)),
     /** One row for each bay: [label, routes]. */
-    bays: bays.rows,
+    bays: bayGroup.rows,
     /** Groups of connections. Each of their rows is [place, route, description]. */
     connections,
     status: textOrEmpty(asRecord(realtime)['message']),

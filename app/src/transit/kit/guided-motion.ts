@@ -147,8 +147,8 @@ const adjustedTarget: Required<GuidedMotionTarget> = {
 };
 
 /**
- * Like `stepGuidedMotion`, for a train that runs `runLengthM` in `runDurationS` and stops at `target.end`. If it is late
- * or its timetable is too tight, the train runs at full speed and brakes for the platform. If it only followed its
+ * Like `stepGuidedMotion`, for a train that runs `runLengthM` in `runDurationS` and stops at `target.end`. If it is
+ * late or its timetable is too tight, the train runs at full speed and brakes for the platform. If it only followed its
  * estimated position, it would creep up to the platform and never stop there.
  */
 export function stepTimedRun(
@@ -207,8 +207,8 @@ function placeOnFastestRun(
 }
 
 /**
- * Whether a vehicle would exceed its maximum speed or acceleration on a run in the given time. The progress of the run is
- * a smoothstep.
+ * Whether a vehicle would exceed its maximum speed or acceleration on a run in the given time. The progress of the run
+ * is a smoothstep.
  */
 function isTimetableTooTight(runLengthM: number, runDurationS: number, profile: GuidedMotionProfile): boolean {
   const peakSpeed = (SMOOTHSTEP_PEAK.slope * runLengthM) / runDurationS;

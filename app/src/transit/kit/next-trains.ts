@@ -78,8 +78,8 @@ function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly stri
   if (!isCurrent) return undefined;
   const departure = observedAt + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };
-  // The estimate has no departure time for this station, so the arrival time stands for both. After that time, the train
-  // is listed as standing here until the estimate expires, as in the scene.
+  // The estimate has no departure time for this station, so the arrival time stands for both. After that time, the
+  // train is listed as standing here until the estimate expires, as in the scene.
   const isComing = codes.includes(estimate.next_station) && Number.isFinite(dueAt);
   return isComing ? { arrival: dueAt, departure: dueAt } : undefined;
 }

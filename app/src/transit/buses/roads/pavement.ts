@@ -12,19 +12,21 @@ const TRIANGLES_PER_SLICE = 2000;
 const UNDER_COACH = [0, -5.9, 5.9, -3, 3].flatMap((ahead) => [-1.3, 0, 1.3].map((beside) => ({ ahead, beside })));
 
 /**
- * Each triangle is stored as ten numbers: one corner, the vectors from it to the corners B and C, and twice the doubleArea as
+ * Each triangle is stored as ten numbers: one corner, the vectors from it to the corners B and C, and twice the area as
  * seen from above. These are their offsets from the triangle's first number.
  */
 const OFFSET = { x: 0, y: 1, z: 2, toBx: 3, toBy: 4, toBz: 5, toCx: 6, toCy: 7, toCz: 8, doubleArea: 9 };
 
-/** Indexes the road surfaces near the airport's bus stops, so that the road's height can be found at any point there. */
+/**
+ * Indexes the road surfaces near the airport's bus stops, so that the road's height can be found at any point there.
+ */
 export function* indexPavementInSlices(
   surfaces: readonly DrivingSurface[],
   airportStops: Polyline,
 ): SlicedBuild<Pavement> {
   /**
-   * Ten numbers for each triangle, see `OFFSET`. One flat list instead of an object for each triangle, because there can
-   * be 200,000.
+   * Ten numbers for each triangle, see `OFFSET`. One flat list instead of an object for each triangle, because there
+   * can be 200,000.
    */
   const triangles: number[] = [];
   /** Finds the indices in `triangles` at which the triangles near a point begin. */

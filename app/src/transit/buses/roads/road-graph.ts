@@ -22,8 +22,8 @@ const SEARCH = { maxSteps: 240, detour: 3, extraM: 35, offLineCostM: 25 };
 const ROADS_PER_SLICE = 100;
 
 /**
- * Builds a graph of the roads' centre lines near the airport's bus stops. Returns a function that finds the roads near a
- * point, nearest first.
+ * Builds a graph of the roads' centre lines near the airport's bus stops. Returns a function that finds the roads near
+ * a point, nearest first.
  */
 export function* createRoadFinderInSlices(
   surfaces: readonly DrivingSurface[],

@@ -133,8 +133,8 @@ function createRouter(pavement: Pavement, findNearbyRoads: (point: PlanPoint) =>
 }
 
 /**
- * Roads that a bus route may follow, up to the point `end`. `section` is the part that was added last. `cost` adds up how
- * far the route's points are from these roads.
+ * Roads that a bus route may follow, up to the point `end`. `section` is the part that was added last. `cost` adds up
+ * how far the route's points are from these roads.
  */
 type PossiblePath = { end: RoadCandidate; section: RoadPoint[]; cost: number; previous?: PossiblePath };
 

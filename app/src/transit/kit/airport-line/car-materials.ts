@@ -33,7 +33,9 @@ const serviceBrandMaterials: Partial<Record<AirportMrtType, MeshBasicMaterial>> 
 
 export const carMaterials = (type: AirportMrtType): CarMaterials => (materials[type] ??= createMaterials(type));
 
-/** Returns the material with a service's name for the sides of its cars. Undefined without a canvas, as in unit tests. */
+/**
+ * Returns the material with a service's name for the sides of its cars. Undefined without a canvas, as in unit tests.
+ */
 export function serviceBrandMaterial(type: AirportMrtType): MeshBasicMaterial | undefined {
   if (serviceBrandMaterials[type] || typeof document === 'undefined') return serviceBrandMaterials[type];
   const canvas = Object.assign(document.createElement('canvas'), { width: 1024, height: 128 });

@@ -74,7 +74,9 @@ export function applyRailIdentity<Target extends HTMLElement>(
   return element;
 }
 
-/** Returns the name of the last station in a train's direction. For the light rail, which is a circle, that of the next. */
+/**
+ * Returns the name of the last station in a train's direction. For the light rail, which is a circle, that of the next.
+ */
 export function kaohsiungTerminusName(
   { line, direction, next }: { line: string; direction?: number | boolean; next?: string | undefined },
   stations: readonly { id: string; name: string }[] = [],

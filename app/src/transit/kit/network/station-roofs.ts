@@ -66,11 +66,11 @@ function addCurvedRoof({ shapes, paint }: StationSite, { segments, pointAt }: Cu
   shapes.add(sheet, paint.roof);
 }
 
-function addVault(site: StationSite, z: number, span: number, base: number): void {
+function addVault(site: StationSite, z: number, span: number, baseY: number): void {
   const { length, shapes, paint } = site;
   const archPoint = (x: number, acrossShare: number, drop = 0): Point => [
     x,
-    base + 1.8 * Math.cos((acrossShare - 0.5) * Math.PI) - drop,
+    baseY + 1.8 * Math.cos((acrossShare - 0.5) * Math.PI) - drop,
     z + (acrossShare - 0.5) * span,
   ];
   addCurvedRoof(site, {

@@ -27,8 +27,8 @@ import { XRAY_ORDER } from './underground-view';
 /** A box that is part of a viaduct's pier. `position` is its centre. */
 export type PierPart = { size: TrackPoint; position: TrackPoint; yaw?: number };
 /**
- * A column, and the crossbeam on it (`cap`). Each has its own `belowTrackM`: the distance from the track down to the top
- * of the column, and to the middle of the crossbeam.
+ * A column, and the crossbeam on it (`cap`). Each has its own `belowTrackM`: the distance from the track down to the
+ * top of the column, and to the middle of the crossbeam.
  */
 type PierShape = { width: number; belowTrackM: number; cap?: { size: TrackPoint; belowTrackM: number } };
 
@@ -162,22 +162,22 @@ export function buildSiding(name: string, path: TrackPath, materials: NetworkMat
 }
 
 /**
- * Builds a track that branches off the main track before a station, passes the station `shift` metres to the right of
+ * Builds a track that branches off the main track before a station, passes the station `offsetM` metres to the right of
  * the main track, and joins it again.
  */
 export function buildInnerTrack(
   main: TrackPath,
-  centre: number,
+  stationDistance: number,
   stationLength: number,
-  shift: number,
+  offsetM: number,
   materials: NetworkMaterials,
 ) {
   const halfLength = stationLength / 2 + INNER_TRACK.transitionM;
   const points: TrackPoint[] = [];
-  for (let offset = -halfLength; offset <= halfLength; offset += INNER_TRACK.stepM) {
-    const [x, y, z] = main.sample(centre + offset);
-    const yaw = trackYaw(main, centre + offset);
-    const sideOffset = shift * MathUtils.smoothstep(halfLength - Math.abs(offset), 0, INNER_TRACK.transitionM);
+  for (let along = -halfLength; along <= halfLength; along += INNER_TRACK.stepM) {
+    const [x, y, z] = main.sample(stationDistance + along);
+    const yaw = trackYaw(main, stationDistance + along);
+    const sideOffset = offsetM * MathUtils.smoothstep(halfLength - Math.abs(along), 0, INNER_TRACK.transitionM);
     points.push([x + sideOffset * Math.sin(yaw), y, z + sideOffset * Math.cos(yaw)]);
   }
   const group = new Group().add(...buildRails(createTrackPath({ points }), materials, { width: 3.1, lift: -0.1 }));

@@ -51,8 +51,8 @@ export function createNetworkBase(name: string) {
     overlay,
     xrayStructure,
     ghostTrains,
-    // To add members to the returned object, use `Object.assign(object, …)`. A spread would replace these getters by their
-    // present values.
+    // To add members to the returned object, use `Object.assign(object, …)`. A spread would replace these getters by
+    // their present values.
     get visible() {
       return root.visible;
     },

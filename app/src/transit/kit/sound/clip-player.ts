@@ -33,8 +33,8 @@ type ClipPlayerOptions = AudioSurroundings & {
 const MEDIA_PRIORITY = 2;
 
 /**
- * Returns a function that loads a sound file, from the phone if the airport's map package is installed, otherwise from the
- * server.
+ * Returns a function that loads a sound file: from the phone if the airport's map package is installed there, otherwise
+ * from the server.
  */
 export const createAudioLoader = (errorMessage: string) => async (url: string) => {
   const response = await fetch((await currentRuntime()?.audioUrl?.(url)) ?? url);
@@ -73,6 +73,10 @@ export function createClipPlayer<Clip extends { url: string }>({
   let muted = !settings.state.metro;
   let pausedBySystem = false;
   let disposed = false;
+
+  function ignoreCurrentLoad(): void {
+    currentLoadId++;
+  }
 
   function markBlocked(): void {
     state = 'blocked';
@@ -116,7 +120,7 @@ export function createClipPlayer<Clip extends { url: string }>({
 
   function clearSelection(): void {
     setListeningPlace(undefined);
-    currentLoadId++;
+    ignoreCurrentLoad();
     stop();
     selection = undefined;
     state = 'idle';
@@ -287,7 +291,7 @@ export function createClipPlayer<Clip extends { url: string }>({
       retry();
       return;
     }
-    currentLoadId++;
+    ignoreCurrentLoad();
     stop();
     state = selection ? 'muted' : 'idle';
     suspend();

@@ -19,8 +19,8 @@ import { buildCarShell } from './car-shell';
 import type { TrainModel } from './train-model';
 
 /**
- * Surfaces of a car. `paintShares` holds how much of the train's body colour, stripe colour and window light is added to
- * `color`, in this order.
+ * Surfaces of a car. `paintShares` holds how much of the train's body colour, stripe colour and window light is added
+ * to `color`, in this order.
  */
 const SURFACES = {
   body: { color: 0x000000, paintShares: [1, 0, 0] },

@@ -16,7 +16,9 @@ type Reservation = {
   coordinateCount: number;
   /** Bounding box of the train with its safety margin. */
   box: Box3;
-  /** Shared sections under the train, as pairs of index and direction. Only the first `pairsLength` numbers are valid. */
+  /**
+   * Shared sections under the train, as pairs of index and direction. Only the first `pairsLength` numbers are valid.
+   */
   sectionDirectionPairs: number[];
   pairsLength: number;
 };

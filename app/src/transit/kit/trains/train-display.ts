@@ -53,14 +53,14 @@ export function createTrainDisplay({ parent, xrayParent, camera, maxFullModels =
   }
 
   /** Removes a train from the scene. Call it before you discard the train. */
-  function remove({ model, ghost }: DisplayedTrain): void {
+  function remove({ model, ghost: xrayModel }: DisplayedTrain): void {
     model?.root.removeFromParent();
-    ghost?.removeFromParent();
+    xrayModel?.removeFromParent();
   }
 
   /**
-   * Call it in each frame for every train, after its visibility is final. Then call `drawQueuedTrains`. A train that is not
-   * visible is removed from the scene.
+   * Call it in each frame for every train, after its visibility is final. Then call `drawQueuedTrains`. A train that is
+   * not visible is removed from the scene.
    */
   function queueTrain(train: DisplayedTrain): void {
     if (!train.model?.root.visible) {
@@ -111,7 +111,7 @@ export function createTrainDisplay({ parent, xrayParent, camera, maxFullModels =
 
   /** Returns the objects that a tap can hit: all full models and, with `xray`, their copies in the underground view. */
   function preparePickables(trains: Iterable<DisplayedTrain>, xray: boolean): Object3D[] {
-    const objects = [...trains].flatMap(({ model, ghost }) => [model?.root, xray ? ghost : undefined]);
+    const objects = [...trains].flatMap(({ model, ghost: xrayModel }) => [model?.root, xray ? xrayModel : undefined]);
     const present = objects.filter((object) => object !== undefined);
     for (const object of present) if (object.visible) object.updateMatrixWorld(true);
     return present;
