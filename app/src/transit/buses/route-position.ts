@@ -50,8 +50,8 @@ export const estimateDistanceAfter = (reportedDistance: number, elapsedS: number
   reportedDistance + AVERAGE_SPEED_MPS * elapsedS;
 
 /**
- * Returns the distances along its route at which a coach may be that has just appeared. It has not departed yet, or it
- * is on its way to a stop where a bus is due: as far before that stop as a bus drives in the remaining time.
+ * Returns the distances along its route at which a newly reported coach may be. It has not departed yet, or it is on its
+ * way to a stop where a bus is due: as far before that stop as a bus drives in the remaining time.
  */
 export function estimatePossibleDistances(route: Polyline, dueBuses: readonly DueBus[], time: number): number[] {
   const distanceIfNotDeparted = 0;

@@ -21,7 +21,7 @@ const createCarPose = (): CarPose => ({
 });
 
 /** Returns the distance along the track to the centre of each car, front car first. */
-export function carCentreDistances(
+function carCentreDistances(
   { cars, gap = COUPLING_M }: Pick<TrainSpec, 'cars' | 'gap'>,
   frontDistance: number,
   direction: string,
