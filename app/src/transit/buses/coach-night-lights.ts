@@ -91,14 +91,8 @@ export function createCoachNightLights({
 
   const spotlightGroup = new Group();
   const spotlights = Array.from({ length: spotBuses * 2 }, () => {
-    const spotlight = new SpotLight(
-      WARM_WHITE,
-      0,
-      SPOTLIGHT.distanceM,
-      SPOTLIGHT.angleRad,
-      SPOTLIGHT.penumbra,
-      SPOTLIGHT.decay,
-    );
+    const { distanceM, angleRad, penumbra, decay } = SPOTLIGHT;
+    const spotlight = new SpotLight(WARM_WHITE, 0, distanceM, angleRad, penumbra, decay);
     spotlightGroup.add(spotlight, spotlight.target);
     return spotlight;
   });
