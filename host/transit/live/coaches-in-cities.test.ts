@@ -129,7 +129,7 @@ test.each((['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const).flatMap((icao) => [[icao, 
         await traffic.onNetworkChange();
       }
       for (const coach of traffic.coaches) {
-        const pose = advanceCoach(coach, traffic.anchors, NOON + passed, 0.25);
+        const pose = advanceCoach(coach, traffic.airportStops, NOON + passed, 0.25);
         if (!pose) {
           last.delete(coach.id);
           continue;

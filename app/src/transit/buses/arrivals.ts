@@ -5,10 +5,11 @@ import { pageClock } from '../../runtime/requests/page-clock';
 import type { BusArrivalReport, BusNetwork, RouteTexts } from './network';
 import './buses.css';
 
-/** Allowed age of a report in seconds. Reports may be dated slightly in the future. */
-const REPORT_AGE_S = { min: -60, below: 600 };
+const OUTDATED_AFTER_S = 600;
+const MAX_CLOCK_ERROR_S = 60;
 
-export const isOutdated = (ageS: number): boolean => ageS >= REPORT_AGE_S.below || ageS < REPORT_AGE_S.min;
+/** Whether a report is too old to be used, or dated too far in the future. */
+export const isUnusableAge = (ageS: number): boolean => ageS >= OUTDATED_AFTER_S || ageS < -MAX_CLOCK_ERROR_S;
 
 /** Formats Unix seconds as a time of day in Taipei. */
 export const busTimeText = (seconds: number): string =>
@@ -24,7 +25,7 @@ export const endpointsMarkup = (route: RouteTexts): string =>
   `<span class="bus-route-endpoints">${endpointTexts(route).map(escapeHtml).join(' <span aria-hidden="true">→</span> ')}</span>`;
 
 function statusText(report: BusArrivalReport, calculatedAt: number, now: number): string {
-  if (isOutdated(now - report.observed_at)) return '資料待更新';
+  if (isUnusableAge(now - report.observed_at)) return '資料待更新';
   if (Number.isNaN(report.estimated_seconds)) return report.message;
   const sinceCalculationS = Number.isNaN(calculatedAt) ? 0 : Math.max(0, now - calculatedAt);
   const remainingS = report.estimated_seconds - sinceCalculationS;

@@ -24,8 +24,8 @@ type CoachPose = { x: number; y: number; z: number; yaw: number; pitch?: number 
 
 type CoachFleet = {
   /**
-   * Instanced meshes whose userData has `busVehicle`, and `lodInstanceIndices` with the coach's index for each
-   * instance.
+   * The meshes that react to taps. `userData.lodInstanceIndices[instanceId]` is the index of the tapped coach, and
+   * `userData.busVehicle` marks them as coaches.
    */
   pickables: InstancedMesh[];
   /** Draws coach number `index` in the current frame. A focused coach is always drawn in full detail. */
@@ -38,10 +38,10 @@ type CoachFleet = {
 type CoachInstances = {
   meshes: InstancedMesh[];
   /** The mesh of the painted parts, which has a colour for each coach. */
-  paint: InstancedMesh;
+  paintMesh: InstancedMesh;
   /** Index of the coach that each instance shows. */
   coachIndices: number[];
-  used: number;
+  usedCount: number;
 };
 
 const PROXY_CELL_M = 0.15;
@@ -56,10 +56,10 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
     'coach:road',
   );
   const parts = built.map((part, index) => ({ ...part, geometry: shapes[index] }));
-  const paint = parts.find(({ key }) => key === 'paint')!;
-  const glass = parts.find(({ key }) => key === 'glass')!;
-  const plain = parts.filter((part) => part !== paint && part !== glass);
-  const body = new Group().add(...plain.map(({ geometry, material }) => new Mesh(geometry, material)));
+  const paintPart = parts.find(({ key }) => key === 'paint')!;
+  const glassPart = parts.find(({ key }) => key === 'glass')!;
+  const otherParts = parts.filter((part) => part !== paintPart && part !== glassPart);
+  const body = new Group().add(...otherParts.map(({ geometry, material }) => new Mesh(geometry, material)));
   const proxy = {
     geometry: mergeVisibleMeshes(body, { cell: PROXY_CELL_M }),
     material: new MeshStandardMaterial({ vertexColors: true, roughness: 0.65, side: DoubleSide }),
@@ -72,13 +72,15 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
   const wasFar: boolean[] = [];
   const near = createInstances(parts);
   // Includes the glass, so that the windows of distant coaches glow at night, too.
-  const far = createInstances([proxy, paint, glass]);
+  const far = createInstances([proxy, paintPart, glassPart]);
   const pickables = [...near.meshes, ...far.meshes];
   parent.add(...pickables);
 
-  function createInstances(members: readonly { geometry: BufferGeometry; material: Material }[]): CoachInstances {
+  function createInstances(
+    instancedParts: readonly { geometry: BufferGeometry; material: Material }[],
+  ): CoachInstances {
     const coachIndices: number[] = [];
-    const meshes = members.map(({ geometry, material }) => {
+    const meshes = instancedParts.map(({ geometry, material }) => {
       const mesh = new InstancedMesh(geometry, material, capacity);
       Object.assign(mesh, { count: 0, visible: false, frustumCulled: false, receiveShadow: true });
       mesh.userData = { busVehicle: true, lodInstanceIndices: coachIndices };
@@ -87,23 +89,23 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
     // The meshes share one matrix buffer, so that it is written and uploaded only once.
     const sharedMatrices = meshes[0].instanceMatrix;
     for (const mesh of meshes) mesh.instanceMatrix = sharedMatrices;
-    const paintMesh = meshes[members.indexOf(paint)];
+    const paintMesh = meshes[instancedParts.indexOf(paintPart)];
     // Created before the first frame, because otherwise the shader program would be compiled twice.
     paintMesh.instanceColor = new InstancedBufferAttribute(new Float32Array(3 * capacity), 3);
-    return { meshes, paint: paintMesh, coachIndices, used: 0 };
+    return { meshes, paintMesh, coachIndices, usedCount: 0 };
   }
 
-  function updateInstances(instances: CoachInstances): void {
-    instances.coachIndices.length = instances.used;
+  function finishFrame(instances: CoachInstances): void {
+    instances.coachIndices.length = instances.usedCount;
     for (const mesh of instances.meshes) {
-      mesh.count = instances.used;
-      mesh.visible = instances.used > 0;
+      mesh.count = instances.usedCount;
+      mesh.visible = instances.usedCount > 0;
       mesh.boundingSphere = null;
       mesh.boundingBox = null;
     }
-    instances.paint.instanceMatrix.needsUpdate = true;
-    instances.paint.instanceColor!.needsUpdate = true;
-    instances.used = 0;
+    instances.paintMesh.instanceMatrix.needsUpdate = true;
+    instances.paintMesh.instanceColor!.needsUpdate = true;
+    instances.usedCount = 0;
   }
 
   return {
@@ -114,16 +116,16 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
       const context = visualLodContextOf(parent);
       wasFar[index] = prefersDistanceProxy(context, scenePosition, ROAD_COACH.length, wasFar[index], focused);
       const instances = wasFar[index] ? far : near;
-      if (instances.used === capacity) return;
-      const slot = instances.used++;
-      instances.paint.setMatrixAt(slot, matrix);
-      instances.paint.setColorAt(slot, paintColor.set(color));
+      if (instances.usedCount === capacity) return;
+      const slot = instances.usedCount++;
+      instances.paintMesh.setMatrixAt(slot, matrix);
+      instances.paintMesh.setColorAt(slot, paintColor.set(color));
       instances.coachIndices[slot] = index;
     },
     commit(count, night) {
-      setCoachGlassNight(glass.material, night);
-      updateInstances(near);
-      updateInstances(far);
+      setCoachGlassNight(glassPart.material, night);
+      finishFrame(near);
+      finishFrame(far);
       if (wasFar.length > count) wasFar.length = count;
     },
     dispose() {

@@ -3,15 +3,15 @@ import { createTransitLabel, NO_MARGINS, type TransitLabel } from '../kit/cards/
 import { endpointTexts, operatorText } from './arrivals';
 import { COACH_STATES, type PreparedCoach } from './coaches';
 
-type CoachLabel = { label: TransitLabel; frame: number; coach?: PreparedCoach; state?: string };
+type CoachLabel = { label: TransitLabel; lastUsedFrame: number; coach?: PreparedCoach; state?: string };
 
 const ABOVE_COACH_M = 6;
 const OVERHANG = 0.05; // As a share of the view. Lets a label slide out of the view instead of vanishing at its edge.
 
-/** Keeps a label for each drawn coach. In each frame, call `show` for every drawn coach, then `commit`. */
+/** Keeps a label for each drawn coach. In each frame, call `update` for every drawn coach, then `removeUnused`. */
 export function createCoachLabels(parent: HTMLElement | null, camera: Camera, onPress: (id: string) => void) {
   const labels = new Map<string, CoachLabel>();
-  let frame = 0;
+  let currentFrame = 0;
 
   function createLabel(id: string): CoachLabel {
     const label = createTransitLabel({
@@ -22,33 +22,33 @@ export function createCoachLabels(parent: HTMLElement | null, camera: Camera, on
       overhang: OVERHANG,
       onPress: () => onPress(id),
     });
-    const entry = { label, frame };
-    labels.set(id, entry);
-    return entry;
+    const coachLabel = { label, lastUsedFrame: currentFrame };
+    labels.set(id, coachLabel);
+    return coachLabel;
   }
 
-  function show(coach: PreparedCoach, isWanted: boolean, isSelected: boolean): void {
-    const entry = labels.get(coach.id) ?? createLabel(coach.id);
-    const { element } = entry.label;
+  function update(coach: PreparedCoach, shouldShow: boolean, isSelected: boolean): void {
+    const coachLabel = labels.get(coach.id) ?? createLabel(coach.id);
+    const { element } = coachLabel.label;
     const { route, pose } = coach;
-    entry.frame = frame;
-    if (entry.coach !== coach || entry.state !== pose.state) {
-      Object.assign(entry, { coach, state: pose.state });
+    coachLabel.lastUsedFrame = currentFrame;
+    if (coachLabel.coach !== coach || coachLabel.state !== pose.state) {
+      Object.assign(coachLabel, { coach, state: pose.state });
       element.textContent = [route, COACH_STATES[pose.state]].filter(Boolean).join(' · ');
       element.title = [operatorText(coach), route, endpointTexts(coach).join(' → ')].filter(Boolean).join(' · ');
     }
-    if (entry.label.place(pose, isWanted, ABOVE_COACH_M)) element.classList.toggle('selected', isSelected);
+    if (coachLabel.label.place(pose, shouldShow, ABOVE_COACH_M)) element.classList.toggle('selected', isSelected);
   }
 
-  function removeIfNotShown(entry: CoachLabel, id: string): void {
-    if (entry.frame === frame) return;
-    entry.label.element.remove();
+  function removeIfUnused({ label, lastUsedFrame }: CoachLabel, id: string): void {
+    if (lastUsedFrame === currentFrame) return;
+    label.element.remove();
     labels.delete(id);
   }
 
-  function commit(): void {
-    labels.forEach(removeIfNotShown);
-    frame++;
+  function removeUnused(): void {
+    labels.forEach(removeIfUnused);
+    currentFrame++;
   }
 
   function removeAll(): void {
@@ -56,5 +56,5 @@ export function createCoachLabels(parent: HTMLElement | null, camera: Camera, on
     labels.clear();
   }
 
-  return { show, commit, removeAll };
+  return { update, removeUnused, removeAll };
 }

@@ -24,7 +24,7 @@ export type CoachLayer = {
    * rejects.
    */
   openRoads(): Promise<void>;
-  /** Moves and draws all coaches. Also works after a long time without frames. */
+  /** Moves and draws all coaches. The last call may be long ago, because the page was hidden. */
   update(view: CoachView): void;
   updateLabels(show: boolean): void;
   refresh(): Promise<void>;
@@ -48,14 +48,14 @@ type CoachLayerOptions = {
 };
 
 /**
- * How soon to request again after an offline response. If there was one only because the server took too long, the
- * server has cached the live data by then, and responds at once.
+ * Delay before the next request after an offline response. Often, the server only took too long to fetch the live data.
+ * It has cached them when the next request arrives, and responds at once.
  */
 const OFFLINE_RETRY_MS = 10_000;
 const TEXT_INTERVAL_S = 5;
 const VIEW = { aboveM: 1.4, distanceM: 230 };
-const PAINT: Partial<Record<CoachPose['state'], number>> = { arriving: 0x347d74, leaving: 0xb78a45 };
-const DEFAULT_PAINT = 0x487a9e;
+const BODY_COLORS: Partial<Record<CoachPose['state'], number>> = { arriving: 0x347d74, leaving: 0xb78a45 };
+const DEFAULT_BODY_COLOR = 0x487a9e;
 const OLD_REPORT_BRIGHTNESS = 0.72;
 
 /**
@@ -82,9 +82,9 @@ export function createCoachLayer({
   const routeLine = createRouteLine(group);
   const labels = createCoachLabels(labelRoot, camera, (id) => selectEntity('bus', id));
   const traffic = createCoachTraffic({ network, frame, features, slices });
-  /** The drawn coaches, in the order of their indices in the fleet. */
+  /** The drawn coaches. Each has the same index here as in `fleet`. */
   let drawnCoaches: readonly PreparedCoach[] = [];
-  const paint = new Color();
+  const bodyColor = new Color();
   const followPoint = new Vector3();
   let selectedId: string | undefined;
   let textsUpdatedAt = -Infinity;
@@ -109,12 +109,12 @@ export function createCoachLayer({
     return undefined;
   }
 
-  const isAwaitingResponse = (): boolean => feed.isResuming || traffic.isAwaitingResponse(clock.nowS());
+  const isAwaitingData = (): boolean => feed.isResuming || traffic.isAwaitingResponse(clock.nowS());
 
   function findPose(id: string): CoachPose | undefined {
     const now = clock.nowS();
     const coach = traffic.isAwaitingResponse(now) ? undefined : findCoach(id);
-    return coach && coachPoseAt(coach, traffic.anchors, now);
+    return coach && coachPoseAt(coach, traffic.airportStops, now);
   }
 
   function followPosition(id: string): Vector3 | null {
@@ -122,11 +122,11 @@ export function createCoachLayer({
     return pose ? followPoint.set(pose.x, pose.y + VIEW.aboveM, pose.z) : null;
   }
 
-  function findEntity(id: string): SceneEntity | undefined {
-    const selectedCoach = findCoach(id);
-    if (!selectedCoach || !findPose(id)) return undefined;
+  function createCoachEntity(id: string): SceneEntity | undefined {
+    const coach = findCoach(id);
+    if (!coach || !findPose(id)) return undefined;
     /** Kept because the card stays open after the coach has left. */
-    let lastRecord = selectedCoach;
+    let lastRecord = coach;
     function latest(): PreparedCoach {
       lastRecord = findCoach(id) ?? lastRecord;
       return lastRecord;
@@ -137,7 +137,7 @@ export function createCoachLayer({
       viewDistanceM: VIEW.distanceM,
       followName: () => latest().route || '公路客運',
       position: () => followPosition(id),
-      isGone: () => !isAwaitingResponse() && !findPose(id),
+      isGone: () => !isAwaitingData() && !findPose(id),
       card: () => ({ markup: coachCard(latest(), findPose(id)) }),
       onSelectionChange(isSelected) {
         selectedId = isSelected ? id : undefined;
@@ -165,13 +165,13 @@ export function createCoachLayer({
       const { pose } = coach;
       const isSelected = coach.id === selectedId;
       if (isSelected) selectedPath = coach.path;
-      paint
-        .setHex(PAINT[pose.state] ?? DEFAULT_PAINT)
+      bodyColor
+        .setHex(BODY_COLORS[pose.state] ?? DEFAULT_BODY_COLOR)
         .multiplyScalar(pose.age >= MAX_EXTRAPOLATION_S ? OLD_REPORT_BRIGHTNESS : 1);
-      fleet.set(i, pose, paint, isSelected);
+      fleet.set(i, pose, bodyColor, isSelected);
     }
     fleet.commit(drawnCoaches.length, night && lightingEnabled);
-    routeLine.show(selectedPath && isCardShown() ? selectedPath : undefined, traffic.anchors);
+    routeLine.show(selectedPath && isCardShown() ? selectedPath : undefined, traffic.airportStops);
 
     if (Math.abs(now - textsUpdatedAt) <= TEXT_INTERVAL_S) return;
     textsUpdatedAt = now;
@@ -181,8 +181,8 @@ export function createCoachLayer({
   function updateLabels(show: boolean): void {
     if (isDisposed) return;
     for (let i = 0; i < drawnCoaches.length; i++)
-      labels.show(drawnCoaches[i], show && busGroup.visible, drawnCoaches[i].id === selectedId);
-    labels.commit();
+      labels.update(drawnCoaches[i], show && busGroup.visible, drawnCoaches[i].id === selectedId);
+    labels.removeUnused();
   }
 
   function dispose(): void {
@@ -210,7 +210,7 @@ export function createCoachLayer({
     entitySources: [
       {
         kind: 'bus',
-        find: findEntity,
+        find: createCoachEntity,
         idOf: ({ userData }, { instanceId = 0 }) =>
           userData['busVehicle'] && drawnCoaches[userData['lodInstanceIndices']?.[instanceId] ?? instanceId]?.id,
       },

@@ -30,27 +30,35 @@ type CoachNightLights = {
 type CoachNightLightsOptions = {
   parent: Object3D;
   /**
-   * Parent of the spot lights, in the same frame as `parent`. They stay in the scene with intensity 0 while no bus
+   * Parent of the spotlights, in the same frame as `parent`. They stay in the scene with intensity 0 while no bus
    * needs them, because three.js recompiles all materials when the number of lights changes.
    */
   nightLights?: Object3D;
   capacity?: number;
   /** Returns the height of the road. */
   surface?(x: number, z: number): number;
-  /** Number of buses whose headlights are real spot lights. The others only have glowing lamps and beams. */
+  /** Number of buses whose headlights are real spotlights. The others only have glowing lamps and beams. */
   spotBuses?: number;
 };
 
 const WARM_WHITE = 0xffedc8;
 const REACH_M = 32;
 const BEAM = { radiusM: 4.5, dipRad: 0.03 };
-const SPOT = { intensity: 90, distanceM: 46, angleRad: 0.32, penumbra: 0.7, decay: 1.5, aimM: 23, seenM: 550 };
+const SPOTLIGHT = {
+  intensity: 90,
+  distanceM: 46,
+  angleRad: 0.32,
+  penumbra: 0.7,
+  decay: 1.5,
+  aimM: 23,
+  visibleWithinM: 550,
+};
 const SIZE = {
   // Deep enough to stick out of the coach's headlight lens, because two surfaces in the same plane would flicker.
   head: [0.46, 0.2, 0.1],
   tail: [0.32, 0.25, 0.08],
   beam: [1, 1, 1],
-  pool: [9, 1, REACH_M],
+  lightOnRoad: [9, 1, REACH_M],
 } satisfies Record<string, Point>;
 const LIGHT_MATERIAL = { transparent: true, blending: AdditiveBlending, depthWrite: false, toneMapped: false };
 
@@ -78,70 +86,71 @@ export function createCoachNightLights({
   const tailLights = addInstancedMesh(lampShape, new MeshBasicMaterial({ color: 0xff281d, toneMapped: false }));
   const beamShape = new ConeGeometry(BEAM.radiusM, REACH_M, 16, 1, true).translate(0, -REACH_M / 2, 0);
   const beams = addInstancedMesh(beamShape.rotateX(-Math.PI / 2), createBeamMaterial());
-  const pools = addInstancedMesh(new PlaneGeometry().rotateX(-Math.PI / 2), createLightPoolMaterial());
-  const meshes = [headlights, tailLights, beams, pools];
+  const lightsOnRoad = addInstancedMesh(new PlaneGeometry().rotateX(-Math.PI / 2), createRoadLightMaterial());
+  const meshes = [headlights, tailLights, beams, lightsOnRoad];
 
-  const spotHolder = new Group();
-  const spots = Array.from({ length: spotBuses * 2 }, () => {
-    const spot = new SpotLight(WARM_WHITE, 0, SPOT.distanceM, SPOT.angleRad, SPOT.penumbra, SPOT.decay);
-    spotHolder.add(spot, spot.target);
-    return spot;
+  const spotlightGroup = new Group();
+  const spotlights = Array.from({ length: spotBuses * 2 }, () => {
+    const { distanceM, angleRad, penumbra, decay } = SPOTLIGHT;
+    const spotlight = new SpotLight(WARM_WHITE, 0, distanceM, angleRad, penumbra, decay);
+    spotlightGroup.add(spotlight, spotlight.target);
+    return spotlight;
   });
   parent.add(root);
-  nightLights.add(spotHolder);
+  nightLights.add(spotlightGroup);
 
-  const lamp = new Object3D();
-  lamp.rotation.order = 'YXZ';
-  const spotLitBuses: (LitCoach | undefined)[] = [];
+  const instance = new Object3D();
+  instance.rotation.order = 'YXZ';
+  const busesWithSpotlights: (LitCoach | undefined)[] = [];
 
   function groundAt({ x, z }: Vector3, bus: LitCoach): number {
     const height = surface(x, z);
     return Number.isFinite(height) ? height : bus.y;
   }
 
-  function writeInstance(mesh: InstancedMesh, slot: number, size: Point, yaw: number, dip = 0): void {
-    lamp.rotation.set(dip, yaw, 0);
-    lamp.scale.fromArray(size);
-    lamp.updateMatrix();
-    mesh.setMatrixAt(slot, lamp.matrix);
+  function placeInstance(mesh: InstancedMesh, lampIndex: number, size: Point, yaw: number, pitch = 0): void {
+    instance.rotation.set(pitch, yaw, 0);
+    instance.scale.fromArray(size);
+    instance.updateMatrix();
+    mesh.setMatrixAt(lampIndex, instance.matrix);
   }
 
-  function placeLamps(bus: LitCoach, slot: number): void {
+  function placeLamps(bus: LitCoach, lampIndex: number): void {
     const end = (bus.length ?? ROAD_COACH.length) / 2;
-    const { position } = lamp;
-    setLampPosition(position, bus, slot, end + 0.04, 1);
-    writeInstance(headlights, slot, SIZE.head, bus.yaw);
-    setLampPosition(position, bus, slot, -end - 0.04, 1.05);
-    writeInstance(tailLights, slot, SIZE.tail, bus.yaw);
-    setLampPosition(position, bus, slot, end + 0.1, 1);
-    writeInstance(beams, slot, SIZE.beam, bus.yaw, BEAM.dipRad);
-    setLampPosition(position, bus, slot, end + REACH_M / 2, 0);
+    const { position } = instance;
+    alignWithLamp(position, bus, lampIndex, end + 0.04, 1);
+    placeInstance(headlights, lampIndex, SIZE.head, bus.yaw);
+    alignWithLamp(position, bus, lampIndex, -end - 0.04, 1.05);
+    placeInstance(tailLights, lampIndex, SIZE.tail, bus.yaw);
+    alignWithLamp(position, bus, lampIndex, end + 0.1, 1);
+    placeInstance(beams, lampIndex, SIZE.beam, bus.yaw, BEAM.dipRad);
+    alignWithLamp(position, bus, lampIndex, end + REACH_M / 2, 0);
     position.y = groundAt(position, bus) + 0.045;
-    writeInstance(pools, slot, SIZE.pool, bus.yaw);
+    placeInstance(lightsOnRoad, lampIndex, SIZE.lightOnRoad, bus.yaw);
   }
 
-  /** Returns the selected bus, otherwise the nearest one, among those that have no spot lights yet. */
-  function pickBusForSpots(items: readonly LitCoach[], count: number, eye: Vector3, selected?: string | null) {
+  /** Returns the selected bus, otherwise the nearest one, among those that have no spotlights yet. */
+  function pickBusForSpotlights(items: readonly LitCoach[], count: number, eye: Vector3, selected?: string | null) {
     let chosen: LitCoach | undefined;
-    let lowestRank = Infinity;
+    let lowestRank = Infinity; // the distance, but the selected bus always wins
     for (let index = 0; index < count; index++) {
       const bus = items[index];
       const distance = Math.hypot(bus.x - eye.x, bus.y - eye.y, bus.z - eye.z);
-      const rank = bus.id === selected ? -1 : distance;
-      if (distance > SPOT.seenM || rank >= lowestRank || spotLitBuses.includes(bus)) continue;
+      const rank = bus.id === selected ? -Infinity : distance;
+      if (distance > SPOTLIGHT.visibleWithinM || rank >= lowestRank || busesWithSpotlights.includes(bus)) continue;
       chosen = bus;
       lowestRank = rank;
     }
     return chosen;
   }
 
-  function aimSpot(spot: SpotLight, slot: number, bus: LitCoach | undefined): void {
-    spot.intensity = bus ? SPOT.intensity : 0;
+  function aimSpotlight(spotlight: SpotLight, lampIndex: number, bus: LitCoach | undefined): void {
+    spotlight.intensity = bus ? SPOTLIGHT.intensity : 0;
     if (!bus) return;
     const ahead = (bus.length ?? ROAD_COACH.length) / 2 + 0.12;
-    const target = spot.target.position;
-    setLampPosition(spot.position, bus, slot, ahead, 1);
-    setLampPosition(target, bus, slot, ahead + SPOT.aimM, 0);
+    const target = spotlight.target.position;
+    alignWithLamp(spotlight.position, bus, lampIndex, ahead, 1);
+    alignWithLamp(target, bus, lampIndex, ahead + SPOTLIGHT.aimM, 0);
     target.y = groundAt(target, bus) + 0.08;
   }
 
@@ -150,64 +159,65 @@ export function createCoachNightLights({
     update(items, { night, camera, selected }) {
       const count = Math.min(items.length, capacity);
       root.visible = night && count > 0 && parent.visible;
-      spotLitBuses.fill(undefined);
+      busesWithSpotlights.fill(undefined);
       if (root.visible) {
-        for (let bus = 0; bus < count; bus++) {
-          placeLamps(items[bus], 2 * bus);
-          placeLamps(items[bus], 2 * bus + 1);
+        for (let busIndex = 0; busIndex < count; busIndex++) {
+          placeLamps(items[busIndex], 2 * busIndex);
+          placeLamps(items[busIndex], 2 * busIndex + 1);
         }
         for (const mesh of meshes) {
           mesh.count = count * 2;
           mesh.instanceMatrix.needsUpdate = true;
         }
-        for (let bus = 0; camera && bus < spotBuses; bus++) {
-          spotLitBuses[bus] = pickBusForSpots(items, count, camera.position, selected);
+        for (let i = 0; camera && i < spotBuses; i++) {
+          busesWithSpotlights[i] = pickBusForSpotlights(items, count, camera.position, selected);
         }
       }
-      for (let slot = 0; slot < spots.length; slot++) aimSpot(spots[slot], slot, spotLitBuses[Math.floor(slot / 2)]);
+      for (let lampIndex = 0; lampIndex < spotlights.length; lampIndex++)
+        aimSpotlight(spotlights[lampIndex], lampIndex, busesWithSpotlights[Math.floor(lampIndex / 2)]);
     },
     dispose() {
       for (const geometry of new Set(meshes.map((mesh) => mesh.geometry))) geometry.dispose();
       for (const { material } of meshes) material.dispose();
       root.removeFromParent();
-      spotHolder.removeFromParent();
+      spotlightGroup.removeFromParent();
     },
   };
 }
 
 /**
- * Moves `position` to a point in line with one of a bus's headlights, `forward` metres ahead of the middle of the bus.
- * Even slots are the headlights on the −x side.
+ * Moves `position` to a point in line with one of a bus's lamps, `forwardM` metres ahead of the middle of the bus.
+ * Lamps with an even index are on the −x side.
  */
-function setLampPosition(position: Vector3, bus: LitCoach, slot: number, forward: number, up: number): void {
-  const side = slot % 2 === 0 ? -1 : 1;
-  const lateral = side * LAMP_SHARE * (bus.width ?? ROAD_COACH.width);
+function alignWithLamp(position: Vector3, bus: LitCoach, lampIndex: number, forwardM: number, upM: number): void {
+  const side = lampIndex % 2 === 0 ? -1 : 1;
+  const lateralM = side * LAMP_SHARE * (bus.width ?? ROAD_COACH.width);
   const cos = Math.cos(bus.yaw);
   const sin = Math.sin(bus.yaw);
-  position.set(bus.x + lateral * cos + forward * sin, bus.y + up, bus.z - lateral * sin + forward * cos);
+  position.set(bus.x + lateralM * cos + forwardM * sin, bus.y + upM, bus.z - lateralM * sin + forwardM * cos);
 }
 
 function createBeamMaterial(): Material {
   const material = new MeshBasicMaterial({ ...LIGHT_MATERIAL, side: DoubleSide, forceSinglePass: true });
-  patchLampShader(
+  patchLightShader(
     material,
     'bus-headlight-beam-v1',
-    `vec2(position.z / ${REACH_M.toFixed(1)}, 0.0)`,
-    'diffuseColor = vec4(1.0, 0.91, 0.72, 0.035 * sin(PI * clamp(vLampPlace.x, 0.0, 1.0)));',
+    `vec2(0.0, position.z / ${REACH_M.toFixed(1)})`,
+    'diffuseColor = vec4(1.0, 0.91, 0.72, 0.035 * sin(PI * clamp(vLightUv.y, 0.0, 1.0)));',
   );
   return material;
 }
 
-function createLightPoolMaterial(): Material {
+function createRoadLightMaterial(): Material {
   const offset = { polygonOffset: true, polygonOffsetFactor: -1 };
   const material = new MeshBasicMaterial({ ...LIGHT_MATERIAL, ...offset, color: WARM_WHITE, opacity: 0.3 });
-  patchLampShader(
+  patchLightShader(
     material,
     'bus-headlight-road-projection-v1',
     'uv',
-    /* glsl */ `float forwardShare = 1.0 - vLampPlace.y;
+    /* glsl */ `float forwardShare = 1.0 - vLightUv.y;
     float halfWidth = mix(0.12, 1.0, forwardShare);
-    float fromMiddle = abs(vLampPlace.x - 0.5) * 2.0 / halfWidth;
+    float fromMiddle = abs(vLightUv.x - 0.5) * 2.0 / halfWidth;
     float fadeToSides = max(0.0, 1.0 - fromMiddle * fromMiddle);
     float fadeToEnds = sin(PI * forwardShare);
     diffuseColor.a *= fadeToSides * fadeToSides * fadeToEnds;`,
@@ -216,17 +226,17 @@ function createLightPoolMaterial(): Material {
 }
 
 /**
- * Patches a material's shader. `colouring` is GLSL that changes `diffuseColor` and may read `vLampPlace`, which is set
- * to the vertex expression `place`.
+ * Patches a material's shader. `colourGlsl` changes `diffuseColor`. It may read `vLightUv`, the position within the
+ * light, which the vertex shader computes with the expression `lightUvGlsl`.
  */
-function patchLampShader(material: Material, key: string, place: string, colouring: string): void {
-  const declared = '#include <common>\nvarying vec2 vLampPlace;';
-  addShaderPatch(material, key, (shader) => {
+function patchLightShader(material: Material, cacheKey: string, lightUvGlsl: string, colourGlsl: string): void {
+  const declarations = '#include <common>\nvarying vec2 vLightUv;';
+  addShaderPatch(material, cacheKey, (shader) => {
     shader.vertexShader = shader.vertexShader
-      .replace('#include <common>', declared)
-      .replace('#include <begin_vertex>', `#include <begin_vertex>\nvLampPlace = ${place};`);
+      .replace('#include <common>', declarations)
+      .replace('#include <begin_vertex>', `#include <begin_vertex>\nvLightUv = ${lightUvGlsl};`);
     shader.fragmentShader = shader.fragmentShader
-      .replace('#include <common>', declared)
-      .replace('#include <color_fragment>', `#include <color_fragment>\n${colouring}`);
+      .replace('#include <common>', declarations)
+      .replace('#include <color_fragment>', `#include <color_fragment>\n${colourGlsl}`);
   });
 }

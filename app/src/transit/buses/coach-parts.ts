@@ -114,31 +114,32 @@ function addShell({ length, width, add, box }: Body): void {
 }
 
 /** Returns the x of a point that lies `outM` metres outside a coach's side. */
-const outsideX = ({ width }: Body, side: number, outM: number): number => side * (width / 2 + outM);
+const xOutsideBody = ({ width }: Body, side: number, outM: number): number => side * (width / 2 + outM);
 
 function addBeltStripe(body: Body, side: number): void {
-  body.box('paint', [0.035, 0.12, body.length - 0.65], [outsideX(body, side, 0.005), 1.62, 0]);
+  body.box('paint', [0.035, 0.12, body.length - 0.65], [xOutsideBody(body, side, 0.005), 1.62, 0]);
 }
 
 function addRubStrip(body: Body, side: number): void {
-  body.box('dark', [0.05, 0.26, body.length - 0.25], [outsideX(body, side, 0), 0.53, 0]);
+  body.box('dark', [0.05, 0.26, body.length - 0.25], [xOutsideBody(body, side, 0), 0.53, 0]);
 }
 
 /** Adds the vertical gaps between the hatches of the luggage compartment. */
 function addLuggageHatches(body: Body, side: number): void {
-  for (const z of [-1.65, -0.4, 0.85]) body.box('metal', [0.038, 0.48, 0.022], [outsideX(body, side, 0.024), 1.17, z]);
+  for (const z of [-1.65, -0.4, 0.85])
+    body.box('metal', [0.038, 0.48, 0.022], [xOutsideBody(body, side, 0.024), 1.17, z]);
 }
 
 function addEngineVent(body: Body, side: number): void {
-  const x = outsideX(body, side, 0.027);
+  const x = xOutsideBody(body, side, 0.027);
   const z = 0.75 - body.length / 2;
   for (let slat = 0; slat < 4; slat++) body.box('dark', [0.045, 0.035, 0.75], [x, 1.02 + slat * 0.105, z]);
 }
 
 function addMirror(body: Body, side: number): void {
   const end = body.length / 2;
-  body.box('dark', [0.09, 0.09, 0.48], [outsideX(body, side, 0.19), 2.62, end - 0.36]); // arm
-  body.box('dark', [0.22, 0.4, 0.12], [outsideX(body, side, 0.27), 2.47, end - 0.17]);
+  body.box('dark', [0.09, 0.09, 0.48], [xOutsideBody(body, side, 0.19), 2.62, end - 0.36]); // arm
+  body.box('dark', [0.22, 0.4, 0.12], [xOutsideBody(body, side, 0.27), 2.47, end - 0.17]);
 }
 
 function addSideWindows({ length, width, box }: Body, side: number, bays: number, doors: readonly Door[]): void {
@@ -175,17 +176,17 @@ function addDoor({ width, box }: Body, door: Door): void {
 
 function addWheel(body: Body, side: number, z: number): void {
   const axleY = 0.54;
-  const x = (outM: number) => outsideX(body, side, outM);
-  const disc = (key: CoachPartKey, radius: number, thickness: number, sides: number, at: Point) =>
-    body.add(key, new CylinderGeometry(radius, radius, thickness, sides), at, [0, 0, QUARTER_TURN]);
-  disc('dark', 0.52, 0.24, 16, [x(-0.015), axleY, z]); // tyre
-  disc('metal', 0.29, 0.255, 16, [x(0), axleY, z]); // hub
+  const xOutside = (outM: number) => xOutsideBody(body, side, outM);
+  const disc = (key: CoachPartKey, radius: number, thickness: number, sides: number, middle: Point) =>
+    body.add(key, new CylinderGeometry(radius, radius, thickness, sides), middle, [0, 0, QUARTER_TURN]);
+  disc('dark', 0.52, 0.24, 16, [xOutside(-0.015), axleY, z]); // tyre
+  disc('metal', 0.29, 0.255, 16, [xOutside(0), axleY, z]); // hub
   const rim = new TorusGeometry(0.29, 0.022, 5, 20);
-  body.add('metal', rim, [x(0.14), axleY, z], [0, QUARTER_TURN, 0]);
-  disc('metal', 0.095, 0.025, 12, [x(0.165), axleY, z]); // cap
+  body.add('metal', rim, [xOutside(0.14), axleY, z], [0, QUARTER_TURN, 0]);
+  disc('metal', 0.095, 0.025, 12, [xOutside(0.165), axleY, z]); // cap
   for (let nut = 0; nut < 8; nut++) {
     const angle = (nut * Math.PI) / 4;
-    disc('dark', 0.027, 0.014, 8, [x(0.158), axleY + 0.19 * Math.sin(angle), z + 0.19 * Math.cos(angle)]);
+    disc('dark', 0.027, 0.014, 8, [xOutside(0.158), axleY + 0.19 * Math.sin(angle), z + 0.19 * Math.cos(angle)]);
   }
 }
 
@@ -195,7 +196,7 @@ function addWindscreen({ length, width, box }: Body): void {
   box('dark', [width - 0.18, 1.48, 0.08], [0, y, z]); // frame
   box('glass', [width - 0.36, 1.27, 0.055], [0, y, z + 0.065]);
   box('dark', [0.055, 1.27, 0.04], [0, y, z + 0.12]); // centre bar
-  for (const side of SIDES) box('white', [0.075, 1.48, 0.12], [(side * (width - 0.255)) / 2, y, z + 0.035]); // corner
+  for (const side of SIDES) box('white', [0.075, 1.48, 0.12], [(side * (width - 0.255)) / 2, y, z + 0.035]); // corner pillar
 }
 
 function addWipers({ length, box }: Body): void {

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import type { PlanPoint } from '../../core/plan';
-import { isOutdated } from './arrivals';
+import { isUnusableAge } from './arrivals';
 import { queueBehindOthers } from './coach-queue';
 import {
   advanceCoach,
@@ -9,65 +9,69 @@ import {
   MAX_EXTRAPOLATION_S,
   type PreparedCoach,
   resetMotion,
-  updatePose,
+  updateCoachPose,
 } from './coaches';
 
 export const REQUEST_INTERVAL_S = 30;
 const STEP_S = 0.25;
 /**
- * Maximum time without frames that is simulated step by step. After a longer one, positions are computed from the last
- * reports.
+ * If the last frame is longer ago, because the page was hidden, the time since then is not simulated. All positions are
+ * then computed from the last reports.
  */
 const MAX_SIMULATED_GAP_S = REQUEST_INTERVAL_S;
 /**
- * Maximum wait for a response. One that comes later is applied from now on, without simulating again the time since its
- * request.
+ * A response that arrives within this time is applied as of its request: the time since then is simulated again. A
+ * later one only changes how the coaches continue.
  */
 const MAX_RESPONSE_DELAY_S = 5;
-/** Time after its last report by which every coach has stopped. */
+/** This long after its last report, a coach has certainly stopped. */
 const STOPS_WITHIN_S = MAX_EXTRAPOLATION_S + 15;
 
+/** Creates the coaches of a response. Those that exist already keep their motion. */
+type CoachUpdate = () => PreparedCoach[];
 type SavedMotion = Pick<PreparedCoach, 'motion' | 'queuedBehind' | 'speedLimit'> & { coach: PreparedCoach };
 
 /**
- * Simulates the coaches frame by frame. When a response arrives, goes back to the moment when its request was due, and
- * simulates the time since then again with the new reports.
+ * Simulates the coaches frame by frame. When a response arrives, goes back to the moment for which its request was
+ * scheduled, and simulates the time since then again with the new reports.
  */
 export function createCoachSimulation() {
   const drawnCoaches: PreparedCoach[] = [];
   let simulatedUntil = -Infinity;
-  /** Creates the coaches of the latest response from the present ones. Undefined once the response has been applied. */
-  let createUpdatedCoaches: (() => PreparedCoach[]) | undefined;
+  /** The latest response, if it has not been applied yet. */
+  let pendingUpdate: CoachUpdate | undefined;
   /**
-   * The state when the last request was sent: when it was due, up to when the coaches were simulated, and how they were
-   * moving.
+   * The last request for reports: when it was scheduled, and up to when the coaches had been simulated and how they
+   * were moving when it was sent.
    */
-  const lastRequest = { dueAt: Infinity, simulatedUntil: -Infinity, savedMotions: [] as SavedMotion[] };
+  const lastRequest = { scheduledAt: Infinity, simulatedUntil: -Infinity, savedMotions: [] as SavedMotion[] };
   /**
-   * Whether the positions wait for a fresh response: after the page was opened, and after a long time without frames.
+   * Whether the coaches' positions are too old to continue from. True until the first response after the page was
+   * opened, or became visible again after a long time.
    */
-  let isOutOfDate = true;
-  /** When the first request after a long time without frames was sent. */
+  let needsNewReports = true;
+  /** When the first request after the page became visible again was sent. */
   let resumedAt = -Infinity;
 
   function simulateStep(coaches: readonly PreparedCoach[], now: number, dt: number): void {
     simulatedUntil = now;
     drawnCoaches.length = 0;
     for (const coach of coaches) {
-      const isVisible = advanceCoach(coach, simulation.anchors, now, dt) !== undefined;
-      if (isVisible) drawnCoaches.push(coach);
+      const visiblePose = advanceCoach(coach, simulation.airportStops, now, dt);
+      if (visiblePose) drawnCoaches.push(coach);
     }
-    for (const coach of drawnCoaches) moveBehindOthers(coach, now);
+    for (const coach of drawnCoaches) keepBehindCoachesAhead(coach, now);
   }
 
   /**
-   * Moves a coach back if it would overlap one ahead of it. It may then overlap the next one, so it is checked again.
+   * Moves a coach back if it would overlap one ahead of it. It may then overlap one farther back, so it is checked
+   * again.
    */
-  function moveBehindOthers(coach: PreparedCoach, now: number): void {
+  function keepBehindCoachesAhead(coach: PreparedCoach, now: number): void {
     for (let attempt = 0; attempt < drawnCoaches.length; attempt++) {
       const wasMovedBack = queueBehindOthers(coach, drawnCoaches);
       if (!wasMovedBack) return;
-      updatePose(coach, simulation.anchors, now);
+      updateCoachPose(coach, simulation.airportStops, now);
     }
   }
 
@@ -84,7 +88,7 @@ export function createCoachSimulation() {
     const { coaches } = simulation;
     const reportTimes = coaches
       .map(({ observed_at }) => observed_at)
-      .filter((time) => time < now && !isOutdated(now - time));
+      .filter((time) => time < now && !isUnusableAge(now - time));
     const firstReportAt = Math.min(now, ...reportTimes);
     const allStoppedAt = Math.max(...reportTimes) + STOPS_WITHIN_S;
     const replayUntil = Math.min(now, allStoppedAt);
@@ -97,52 +101,52 @@ export function createCoachSimulation() {
   }
 
   /**
-   * Decides how a response is applied. Usually, the time since its request was due is simulated again, even if the page
-   * sent the request late or the response took a while. So coaches have the same positions on every device, and queue
-   * in the same order.
+   * Decides how a response is applied. Usually, the simulation goes back to the moment for which the request was
+   * scheduled, and repeats the time since then with the new reports. So the positions do not depend on how long the
+   * request took, and coaches queue in the same order on every device.
    */
-  function chooseUpdateMethod(): 'restart from reports' | 'replay since request' | 'continue from now' | 'wait' {
-    if (isOutOfDate) return 'restart from reports';
-    // NaN if no frame was simulated since the page was opened. The coaches then continue from now, too.
+  function chooseUpdateMethod(): 'restart' | 'replace as of request' | 'replace now' | 'wait' {
+    if (needsNewReports) return 'restart';
+    // NaN if no frame was simulated since the page was opened. The coaches are then replaced now, too.
     const responseDelayS = simulatedUntil - lastRequest.simulatedUntil;
     const hasArrivedInTime = responseDelayS < MAX_RESPONSE_DELAY_S;
-    if (!hasArrivedInTime) return 'continue from now';
-    // On a slow page, the simulation may not yet have reached the moment when the request was due.
-    return simulatedUntil >= lastRequest.dueAt ? 'replay since request' : 'wait';
+    if (!hasArrivedInTime) return 'replace now';
+    // On a slow page, the simulation may not yet have reached the moment for which the request was scheduled.
+    return simulatedUntil >= lastRequest.scheduledAt ? 'replace as of request' : 'wait';
   }
 
   /** Applies a response. If it must wait, `update` tries again. */
-  function applyUpdate(createCoaches: () => PreparedCoach[]): void {
+  function applyUpdate(createCoaches: CoachUpdate): void {
     const method = chooseUpdateMethod();
     if (method === 'wait') return;
-    createUpdatedCoaches = undefined;
-    if (method === 'restart from reports') {
-      restartFromReports(createCoaches);
+    pendingUpdate = undefined;
+    if (method === 'restart') {
+      restartSimulation(createCoaches);
       return;
     }
     const drawnPositions = new Map(simulation.coaches.map((coach) => [coach.id, drawnPositionOnPath(coach)]));
-    if (method === 'replay since request') replaySinceRequest(createCoaches);
-    else simulation.coaches = createCoaches();
+    if (method === 'replace now') simulation.coaches = createCoaches();
+    else replaceCoachesAsOfRequest(createCoaches);
     for (const coach of simulation.coaches) keepDrawnPosition(coach, drawnPositions.get(coach.id));
   }
 
-  function restartFromReports(createCoaches: () => PreparedCoach[]): void {
+  function restartSimulation(createCoaches: CoachUpdate): void {
     simulation.coaches = createCoaches();
-    isOutOfDate = simulation.coaches.length === 0;
+    needsNewReports = simulation.coaches.length === 0;
     simulatedUntil = -Infinity; // so that `update` computes all positions from the last reports
   }
 
-  function replaySinceRequest(createCoaches: () => PreparedCoach[]): void {
+  function replaceCoachesAsOfRequest(createCoaches: CoachUpdate): void {
     const currentTime = simulatedUntil;
-    restoreMotionsAtLastRequest();
-    simulateUntil(lastRequest.dueAt);
+    goBackToLastRequest();
+    simulateUntil(lastRequest.scheduledAt);
     simulation.coaches = createCoaches();
     simulateUntil(currentTime);
   }
 
-  function restoreMotionsAtLastRequest(): void {
+  function goBackToLastRequest(): void {
     simulatedUntil = lastRequest.simulatedUntil;
-    lastRequest.simulatedUntil = -Infinity;
+    lastRequest.simulatedUntil = -Infinity; // The saved motions can be used only once.
     for (const { coach, motion, queuedBehind, speedLimit } of lastRequest.savedMotions) {
       // Writes into the existing record. Copies would make frames 20 % slower.
       if (motion && coach.motion) Object.assign(coach.motion, motion);
@@ -154,36 +158,37 @@ export function createCoachSimulation() {
 
   const simulation = {
     coaches: [] as PreparedCoach[],
-    /** Coaches are shown only within 1 km of these points. */
-    anchors: [] as PlanPoint[],
+    /** Positions of the airport's bus stops. Coaches are shown only within 1 km of them. */
+    airportStops: [] as PlanPoint[],
     /**
-     * Whether all coaches stay hidden until the next response, because it would move them far. True for at most 5 s
-     * after a long time without frames.
+     * Whether the coaches are hidden because the page was hidden for a long time, and no response with their new
+     * positions has arrived yet. They stay hidden for at most 5 s.
      */
-    isAwaitingResponse: (now: number): boolean => isOutOfDate && now - resumedAt < MAX_RESPONSE_DELAY_S,
+    isAwaitingResponse: (now: number): boolean => needsNewReports && now - resumedAt < MAX_RESPONSE_DELAY_S,
     /** Simulates all coaches up to `now` and returns those to draw, with their poses. The last call may be long ago. */
     update(now: number): readonly PreparedCoach[] {
-      if (createUpdatedCoaches) applyUpdate(createUpdatedCoaches);
+      if (pendingUpdate) applyUpdate(pendingUpdate);
       if (simulation.isAwaitingResponse(now)) drawnCoaches.length = 0;
       else if (Math.abs(now - simulatedUntil) < MAX_SIMULATED_GAP_S) simulateUntil(now);
       else replayFromReports(now);
       return drawnCoaches;
     },
-    /** Call it when a request is sent. Requests are due every `REQUEST_INTERVAL_S` seconds, but may be late. */
+    /** Call it when a request is sent. Requests are scheduled every `REQUEST_INTERVAL_S` seconds, but may be late. */
     recordRequest(now: number): void {
-      if (!isOutOfDate && now - simulatedUntil >= MAX_SIMULATED_GAP_S) {
-        isOutOfDate = true;
+      if (!needsNewReports && now - simulatedUntil >= MAX_SIMULATED_GAP_S) {
+        needsNewReports = true;
         resumedAt = now;
       }
-      lastRequest.dueAt = MathUtils.clamp(lastRequest.dueAt + REQUEST_INTERVAL_S, simulatedUntil, now);
+      const nextScheduledAt = lastRequest.scheduledAt + REQUEST_INTERVAL_S;
+      lastRequest.scheduledAt = MathUtils.clamp(nextScheduledAt, simulatedUntil, now);
       lastRequest.simulatedUntil = simulatedUntil;
       lastRequest.savedMotions = simulation.coaches.map((coach) => {
         const { motion, queuedBehind, speedLimit } = coach;
         return { coach, motion: motion && { ...motion }, queuedBehind, speedLimit };
       });
     },
-    receiveUpdate(createCoaches: () => PreparedCoach[]): void {
-      createUpdatedCoaches = createCoaches;
+    receiveUpdate(createCoaches: CoachUpdate): void {
+      pendingUpdate = createCoaches;
       applyUpdate(createCoaches);
     },
   };

@@ -8,15 +8,18 @@ const BRAKING_MPS2 = 1.2;
 const SCAN = { stepM: 4, maxLateralM: 3 };
 const MAX_HEIGHT_DIFFERENCE_M = 3;
 /**
- * If the reports show that a coach is now ahead of another one, it no longer waits behind it. Both values were found by
+ * A coach no longer waits behind another one that it has overtaken according to the reports. Both values were found by
  * trials at all airports.
  */
 const OVERTAKEN = {
-  /** With a smaller lead, coaches for a farther bay would drive through those that stand at a nearer one. */
+  /**
+   * Minimum lead of a coach that has overtaken another one. If it were smaller, coaches for a farther bay would drive
+   * through those that stand at a nearer one.
+   */
   minLeadM: 230,
   /**
-   * The positions are compared this long after the later of the two reports. With a shorter time, a coach that has just
-   * departed would wait for the others until its next report.
+   * To tell which of two coaches is ahead, their positions are estimated for this long after the later report. At an
+   * earlier moment, a coach that has just departed would still seem to be behind the others, and would wait for them.
    */
   afterReportS: 20,
 };
@@ -25,20 +28,20 @@ const scannedPose = createRoadPose();
 const nearbyCoaches: PreparedCoach[] = [];
 
 /**
- * Makes a coach queue behind those ahead of it on its path, and behind those that enter its path from another road.
- * Otherwise many would overlap at a stop, because each is moved by its own reports alone. Two coaches never wait for
- * each other. Returns true if a new coach was moved back behind another one. The coach may then overlap the next one,
- * so call the function again.
+ * Limits a coach's speed so that it queues behind the coaches ahead, including those that enter its path from another
+ * road. Otherwise many would overlap at a stop, because each follows its own reports alone. Two coaches never wait for
+ * each other. Returns true if a coach that has just appeared was moved back to make room. It may then overlap a coach
+ * farther back, so call the function again until it returns false.
  */
 export function queueBehindOthers(coach: PreparedCoach, drawn: readonly PreparedCoach[]): boolean {
   const { path, motion } = coach;
-  const isNew = coach.speedLimit === undefined;
+  const hasJustAppeared = coach.speedLimit === undefined;
   coach.queuedBehind = undefined;
   coach.speedLimit = Infinity;
   if (!path || !motion) return false;
-  const scanBackM = isNew && motion.speed === 0 ? ROAD_COACH.length : 0;
+  const scanBackM = hasJustAppeared && motion.speed === 0 ? ROAD_COACH.length : 0;
   const scanAheadM = MIN_SPACING_M + LOOKAHEAD_M + SCAN.stepM + brakingDistance(motion.speed);
-  collectNearbyCoaches(coach, drawn, scanAheadM + LOOKAHEAD_M, isNew);
+  collectNearbyCoaches(coach, drawn, scanAheadM + LOOKAHEAD_M, hasJustAppeared);
   if (nearbyCoaches.length === 0) return false;
   // Not split into functions: V8 may allocate memory for each fractional number that is passed to one, in every frame.
   for (let scannedM = -scanBackM; scannedM < scanAheadM; scannedM += SCAN.stepM) {
@@ -47,15 +50,16 @@ export function queueBehindOthers(coach: PreparedCoach, drawn: readonly Prepared
       const other = nearbyCoaches[i];
       const { pose, poseAhead } = other;
       if (Math.abs(pose.y - scannedPose.y) > MAX_HEIGHT_DIFFERENCE_M) continue;
-      let aheadM = scannedM + distanceAheadOf(scannedPose, pose.x, pose.z, Math.sin(pose.yaw), Math.cos(pose.yaw));
+      let aheadM =
+        scannedM + distanceAheadIfOnPath(scannedPose, pose.x, pose.z, Math.sin(pose.yaw), Math.cos(pose.yaw));
       const mayEnterPath = Number.isNaN(aheadM) && other.motion !== undefined;
       if (mayEnterPath) {
         const { x, z, dx, dz } = poseAhead;
-        aheadM = scannedM - LOOKAHEAD_M + distanceAheadOf(scannedPose, x, z, dx, dz);
+        aheadM = scannedM - LOOKAHEAD_M + distanceAheadIfOnPath(scannedPose, x, z, dx, dz);
       }
       const isAhead = aheadM >= -scanBackM; // false for NaN
       if (!isAhead || hasOvertaken(coach, other, aheadM)) continue;
-      if (isNew && aheadM < MIN_SPACING_M && motion.distance > 0) {
+      if (hasJustAppeared && aheadM < MIN_SPACING_M && motion.distance > 0) {
         motion.distance = Math.max(0, motion.distance + aheadM - MIN_SPACING_M);
         motion.speed = 0;
         coach.speedLimit = undefined;
@@ -68,7 +72,7 @@ export function queueBehindOthers(coach: PreparedCoach, drawn: readonly Prepared
       coach.speedLimit = speedToStayBehind;
     }
   }
-  if (isNew) motion.speed = Math.min(motion.speed, coach.speedLimit);
+  if (hasJustAppeared) motion.speed = Math.min(motion.speed, coach.speedLimit);
   return false;
 }
 
@@ -93,10 +97,10 @@ function collectNearbyCoaches(
 }
 
 /**
- * Returns how far the point (x, z) lies ahead of a pose on a path. NaN if the point is not near that pose, or if the
- * direction (dx, dz) is against the path's.
+ * Returns how far a coach at (x, z) with the direction (dx, dz) is ahead of a pose on a path. NaN if the coach is not
+ * near that pose, or drives in the opposite direction.
  */
-function distanceAheadOf(pathPose: RoadPose, x: number, z: number, dx: number, dz: number): number {
+function distanceAheadIfOnPath(pathPose: RoadPose, x: number, z: number, dx: number, dz: number): number {
   const aheadM = (x - pathPose.x) * pathPose.dx + (z - pathPose.z) * pathPose.dz;
   const lateralM = (x - pathPose.x) * pathPose.dz - (z - pathPose.z) * pathPose.dx;
   const isNear = Math.abs(aheadM) <= SCAN.stepM && Math.abs(lateralM) <= SCAN.maxLateralM;
@@ -107,8 +111,8 @@ function distanceAheadOf(pathPose: RoadPose, x: number, z: number, dx: number, d
 /**
  * Whether a coach has overtaken another one that is drawn `aheadM` ahead of it. Compares their estimated positions
  * shortly after the later of their two reports, because estimated positions are the same on every device. Drawn
- * positions depend on when a device received the reports: if one received them two seconds later than another, a
- * different coach could wait there, for minutes.
+ * positions depend on when a device received the reports. With them, two devices could show different coaches waiting,
+ * for minutes.
  */
 function hasOvertaken(coach: PreparedCoach, other: PreparedCoach, aheadM: number): boolean {
   const time = Math.max(coach.observed_at, other.observed_at) + OVERTAKEN.afterReportS;

@@ -6,12 +6,12 @@ import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { finishInSlices, type SlicedBuild, type SliceOptions } from '../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createCoachSimulation } from './coach-playback';
-import { type CoachRoads, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
+import { type CoachPath, type CoachRoads, type PreparedCoach, prepareCoachVehicle } from './coaches';
 import type { BusNetwork, BusRoutePath } from './network';
-import type { DueBus } from './passages';
 import { joinPieces } from './roads/joined-pieces';
 import { cachedDistances } from './roads/road-pose';
 import { createCoachRoadRouterInSlices, type MatchedRoutePath } from './roads/router';
+import type { DueBus } from './route-position';
 
 export const MAX_COACHES = 40;
 
@@ -32,30 +32,30 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
   const projectAll = (places: readonly GeoPoint[] = []) => places.map(project).filter((point) => point !== null);
   const playback = createCoachSimulation();
   let roads: CoachRoads | undefined;
-  /** The routes in `roads`, as JSON. */
-  let matchedRoutes = '';
+  /** The routes to which `roads.paths` belong, as JSON. */
+  let matchedRoutesKey = '';
   let lastJob = Promise.resolve();
 
   function* matchRoutesInSlices(
     routes: readonly BusRoutePath[],
-    { router, motionGeneration: routesVersion }: CoachRoads,
-  ): SlicedBuild<RoutePiece[]> {
-    const allPieces: RoutePiece[] = [];
-    const piecesByPoints = new Map<string, MatchedRoutePath<object>[]>(); // many routes have the same points
+    { router, routesVersion }: CoachRoads,
+  ): SlicedBuild<CoachPath[]> {
+    const coachPaths: CoachPath[] = [];
+    const pathsByPoints = new Map<string, MatchedRoutePath<object>[]>(); // many routes have the same points
     for (const { points, ...route } of routes) {
       const pointsKey = JSON.stringify(points);
-      let pieces = piecesByPoints.get(pointsKey);
-      if (!pieces) {
-        const matchedPieces = yield* router.matchRouteToRoadsInSlices({ points: projectAll(points) });
-        pieces = joinPieces(matchedPieces);
-        piecesByPoints.set(pointsKey, pieces);
+      let paths = pathsByPoints.get(pointsKey);
+      if (!paths) {
+        const pieces = yield* router.matchRouteToRoadsInSlices({ points: projectAll(points) });
+        paths = joinPieces(pieces);
+        pathsByPoints.set(pointsKey, paths);
       }
-      for (const piece of pieces) {
-        const length = cachedDistances(piece.points).at(-1)!;
-        allPieces.push({ ...route, ...piece, length, key: `${routesVersion}/${allPieces.length}` });
+      for (const path of paths) {
+        const length = cachedDistances(path.points).at(-1)!;
+        coachPaths.push({ ...route, ...path, length, key: `${routesVersion}/${coachPaths.length}` });
       }
     }
-    return allPieces;
+    return coachPaths;
   }
 
   function findStop(name: string): PlanPoint | null | undefined {
@@ -79,7 +79,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     const coaches = new Map<string, PreparedCoach>();
     for (const vehicle of vehicles.slice(0, MAX_COACHES)) {
       const previous = previousCoaches.get(vehicle.id);
-      const isOnCurrentRoutes = previous?.motionGeneration === currentRoads.motionGeneration;
+      const isOnCurrentRoutes = previous?.motionGeneration === currentRoads.routesVersion;
       const isReportKnown = previous !== undefined && previous.observed_at >= vehicle.observed_at;
       const canKeep = isOnCurrentRoutes && isReportKnown;
       const coach = canKeep ? previous : prepareCoachVehicle(vehicle, dueBuses, currentRoads, previous);
@@ -93,13 +93,13 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     await yieldToMain(); // The response has just been parsed, which may have taken most of a frame.
     const routes = network.realtime?.paths ?? [];
     const routesKey = JSON.stringify(routes);
-    if (routesKey !== matchedRoutes) {
-      const next = { ...roads, motionGeneration: roads.motionGeneration + 1 };
-      const pieces = await finishInSlices(matchRoutesInSlices(routes, next), slices);
-      roads = { ...next, pieces };
-      matchedRoutes = routesKey;
+    if (routesKey !== matchedRoutesKey) {
+      const next = { ...roads, routesVersion: roads.routesVersion + 1 };
+      const paths = await finishInSlices(matchRoutesInSlices(routes, next), slices);
+      roads = { ...next, paths };
+      matchedRoutesKey = routesKey;
     }
-    playback.anchors = projectAll(network.realtime?.anchors);
+    playback.airportStops = projectAll(network.realtime?.anchors);
     const currentRoads = roads;
     playback.receiveUpdate(() => prepareCoaches(currentRoads));
   }
@@ -116,10 +116,10 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     /** Call it once, when all roads of the scene are built. */
     openRoads: (roadGroup: Object3D) =>
       enqueue(async () => {
-        const places = projectAll(network.realtime?.anchors ?? network.stops.map(({ coordinate }) => coordinate));
-        const anchors: PlanPoint[] = places.length > 0 ? places : [[0, 0]];
+        const stops = projectAll(network.realtime?.anchors ?? network.stops.map(({ coordinate }) => coordinate));
+        const anchors: PlanPoint[] = stops.length > 0 ? stops : [[0, 0]];
         const router = await finishInSlices(createCoachRoadRouterInSlices(roadGroup, { anchors }), slices);
-        roads = { router, pieces: [], motionGeneration: 0, project };
+        roads = { router, paths: [], routesVersion: 0, project };
         await applyNetworkChanges();
       }),
   });

@@ -8,20 +8,21 @@ import {
   maxApproachSpeed,
   stepWithRunningStart,
 } from '../kit/guided-motion';
-import { isOutdated } from './arrivals';
+import { isUnusableAge } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
+import { createRoadPose, poseAt, type RoadPose } from './roads/road-pose';
+import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
 import {
   type DueBus,
   estimateDistanceAfter,
-  findLikeliestPassage,
+  estimatePossibleDistances,
+  findLikeliestPosition,
   findNextStop,
   MAX_BAY_OFFSET_M,
-  possibleDistancesFromDueTimes,
-} from './passages';
-import { createRoadPose, poseAt, type RoadPose } from './roads/road-pose';
-import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
+} from './route-position';
 
-export type RoutePiece = MatchedRoutePath<RouteIdentity> & { key: string; length: number };
+/** A part of a bus route, laid on the scene's roads. */
+export type CoachPath = MatchedRoutePath<RouteIdentity> & { key: string; length: number };
 
 export const COACH_STATES = {
   waiting: '位置推估停等 · 等候更新',
@@ -47,7 +48,7 @@ export type CoachPose = Vector3 & {
 /** A vehicle's report, matched to the scene's roads. */
 export type PreparedCoach = BusVehicle & {
   point: PlanPoint;
-  path: RoutePiece | undefined;
+  path: CoachPath | undefined;
   /** Distance of the reported position along the path. */
   offset: number;
   /** Distance along the path at which the coach waits for its next report: its next stop, or the end of the path. */
@@ -55,10 +56,10 @@ export type PreparedCoach = BusVehicle & {
   /** Speed at which the coach continues after its report, m/s. */
   cruiseSpeed: number;
   /**
-   * Distance along the path at which the coach was last reported standing, or `NEVER_STANDING`. Undefined for a new
-   * coach.
+   * Distance along the path at which the coach was last reported standing, or `NEVER_HALTED`. Undefined for a coach
+   * that has just appeared.
    */
-  lastStandingDistance: number | undefined;
+  distanceOfLastHalt: number | undefined;
   /** Pose on the nearest road, for a coach without a path. */
   roadPosition: RoadPose | undefined;
   /** Version of the routes to which the coach was matched. After a change of the routes, it must be matched again. */
@@ -77,22 +78,22 @@ export type PreparedCoach = BusVehicle & {
 
 export type CoachRoads = {
   router: CoachRoadRouter;
-  pieces: readonly RoutePiece[];
+  paths: readonly CoachPath[];
   /** Version of the routes. Increases whenever they change. */
-  motionGeneration: number;
+  routesVersion: number;
   project(place: GeoPoint): PlanPoint | null;
 };
 
 export const LOOKAHEAD_M = 12;
 /** How long a coach continues after its last report before it brakes. */
 export const MAX_EXTRAPOLATION_S = 180;
-const MAX_ANCHOR_DISTANCE_M = 1000;
+const MAX_AIRPORT_STOP_DISTANCE_M = 1000;
 const OTHER_SUBROUTE_COST_M = 15;
 /**
  * Maximum difference between the drawn and the reported position that a coach corrects by driving. A larger difference
  * means that the coach was placed wrongly, because its route uses the same road twice.
  */
-const MAX_DRIVEN_CORRECTION_M = 600;
+const MAX_CORRECTION_BY_DRIVING_M = 600;
 const MAX_SPEED_MPS = 60 / 3.6;
 /**
  * Reports come late when a coach departs from a stop. A coach that lags more than `minLagM` behind its estimated
@@ -100,14 +101,14 @@ const MAX_SPEED_MPS = 60 / 3.6;
  */
 const CATCH_UP = { minLagM: 30, minSpeed: 50 / 3.6 };
 const STANDING_MPS = 0.1;
-/** The `lastStandingDistance` of a coach that has been driving in all its reports. */
-const NEVER_STANDING = -Infinity;
+/** The `distanceOfLastHalt` of a coach that has been driving in all its reports. */
+const NEVER_HALTED = -Infinity;
 /**
  * If a coach would have to drive more slowly than this to reach its stop at the due time, the due time belongs to a
  * later coach.
  */
 const MIN_CRUISE_MPS = 1;
-/** Maximum correction of a drawn position that is made smoothly. After a larger one, the coach jumps. */
+/** Smaller corrections of a drawn position are made gradually. With a larger one, the coach jumps. */
 const MAX_VISUAL_OFFSET_M = 50;
 const PLAUSIBLE_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
@@ -143,83 +144,92 @@ function isOnSameRoute(report: BusArrivalReport, vehicle: BusVehicle): boolean {
   return report.direction === vehicle.direction && report[id] === vehicle[id];
 }
 
-/** Whether a piece belongs to a vehicle's route, or to another variant of that route. */
-function canBeRouteOf({ direction, route_uid, subroute_uid }: BusVehicle, piece: RoutePiece): boolean {
-  if (piece.direction !== direction) return false;
-  const isSameVariant = subroute_uid !== '' && piece.subroute_uid === subroute_uid;
-  const isSameRoute = route_uid !== '' && piece.route_uid === route_uid;
+/** Whether a path belongs to a vehicle's route, or to another variant of that route. */
+function canBeRouteOf({ direction, route_uid, subroute_uid }: BusVehicle, path: CoachPath): boolean {
+  if (path.direction !== direction) return false;
+  const isSameVariant = subroute_uid !== '' && path.subroute_uid === subroute_uid;
+  const isSameRoute = route_uid !== '' && path.route_uid === route_uid;
   return isSameVariant || isSameRoute;
 }
 
 /** A reported vehicle with its position in the scene, and the direction in which it faces. */
 type LocatedVehicle = BusVehicle & { point: PlanPoint; facing: PlanPoint | undefined };
-/** `offset` is a distance along `path`. */
-type RoutePosition = { path: RoutePiece; offset: number };
+/** `distance` is measured along the path from its start. */
+type RoutePosition = { path: CoachPath; distance: number };
 
-/** Returns the most likely position of a vehicle on its route. Undefined if no piece of the route is near. */
+/** Returns the most likely position of a vehicle on its route. Undefined if no path of the route is near. */
 function findPositionOnRoute(
   vehicle: LocatedVehicle,
   dueBuses: readonly DueBus[],
-  pieces: readonly RoutePiece[],
+  paths: readonly CoachPath[],
   previous: PreparedCoach | undefined,
 ): RoutePosition | undefined {
   const { point, facing, subroute_uid, observed_at } = vehicle;
-  function expectedDistances(path: RoutePiece): number[] {
+  function expectedDistances(path: CoachPath): number[] {
     const sinceLastReportS = previous ? observed_at - previous.observed_at : Infinity;
-    if (previous?.path?.key === path.key && !isOutdated(sinceLastReportS))
+    if (previous?.path?.key === path.key && !isUnusableAge(sinceLastReportS))
       return [estimateDistanceAfter(previous.offset, sinceLastReportS)];
-    return possibleDistancesFromDueTimes(path.points, dueBuses, observed_at);
+    return estimatePossibleDistances(path.points, dueBuses, observed_at);
   }
-  let best: RoutePosition | undefined;
+  let likeliest: RoutePosition | undefined;
   let lowestCost = Infinity;
-  for (const path of pieces) {
+  for (const path of paths) {
     if (!canBeRouteOf(vehicle, path)) continue;
-    const passage = findLikeliestPassage(path.points, point, facing, expectedDistances(path));
-    const cost = passage.cost + (path.subroute_uid === subroute_uid ? 0 : OTHER_SUBROUTE_COST_M);
+    const position = findLikeliestPosition(path.points, point, facing, expectedDistances(path));
+    const cost = position.cost + (path.subroute_uid === subroute_uid ? 0 : OTHER_SUBROUTE_COST_M);
     if (cost >= lowestCost) continue;
-    best = { path, offset: passage.along };
+    likeliest = { path, distance: position.distance };
     lowestCost = cost;
   }
-  return best;
+  return likeliest;
 }
 
 /** How a coach continues after its report. */
-type Drive = Pick<PreparedCoach, 'path' | 'offset' | 'stopDistance' | 'cruiseSpeed' | 'lastStandingDistance'>;
+type Drive = Pick<PreparedCoach, 'path' | 'offset' | 'stopDistance' | 'cruiseSpeed' | 'distanceOfLastHalt'>;
 /** For a coach that is not on its route. */
 const NO_DRIVE: Drive = {
   path: undefined,
   offset: 0,
   stopDistance: 0,
   cruiseSpeed: 0,
-  lastStandingDistance: undefined,
+  distanceOfLastHalt: undefined,
 };
 
 /**
- * Plans how a coach continues from its reported position. `previous` is its record on the same path, or undefined for a
- * new coach.
+ * Plans how a coach continues from its reported `position`. `previous` is the coach as of its report before this one,
+ * or undefined if it was not on this path then.
  */
 function planDrive(
   vehicle: BusVehicle,
-  { path, offset }: RoutePosition,
+  { path, distance }: RoutePosition,
   dueBuses: readonly DueBus[],
   previous: PreparedCoach | undefined,
 ): Drive {
-  let lastStandingDistance: number | undefined;
-  if (reportedSpeed(vehicle) === 0) lastStandingDistance = offset;
-  else if (previous) lastStandingDistance = previous.lastStandingDistance ?? NEVER_STANDING;
-  const nextStop = findNextStop(path.points, offset, dueBuses, lastStandingDistance);
+  const distanceOfLastHalt = findLastHalt(vehicle, distance, previous);
+  const nextStop = findNextStop(path.points, distance, dueBuses, distanceOfLastHalt);
   return {
     path,
-    offset,
-    stopDistance: Math.min(path.length, nextStop.along),
-    cruiseSpeed: estimateCruiseSpeed(vehicle, nextStop.along - offset, nextStop.dueAt - vehicle.observed_at),
-    lastStandingDistance,
+    offset: distance,
+    stopDistance: Math.min(path.length, nextStop.distance),
+    cruiseSpeed: estimateCruiseSpeed(vehicle, nextStop.distance - distance, nextStop.dueAt - vehicle.observed_at),
+    distanceOfLastHalt,
   };
 }
 
+function findLastHalt(
+  vehicle: BusVehicle,
+  reportedDistance: number,
+  previous: PreparedCoach | undefined,
+): number | undefined {
+  const isStanding = reportedSpeed(vehicle) === 0;
+  if (isStanding) return reportedDistance;
+  if (!previous) return undefined;
+  return previous.distanceOfLastHalt ?? NEVER_HALTED;
+}
+
 /**
- * Matches a vehicle's report to the roads. Returns undefined if the vehicle is outside the scene. With its `previous`
- * record, a coach keeps driving and corrects its position gradually.
+ * Matches a vehicle's report to the roads. Returns undefined if the vehicle is outside the scene. If the coach
+ * as of its `previous` report is given, it keeps driving and corrects its position gradually.
  */
 export function prepareCoachVehicle(
   vehicle: BusVehicle,
@@ -231,19 +241,20 @@ export function prepareCoachVehicle(
   if (!point) return undefined;
   const dueBuses = services.filter((report) => isOnSameRoute(report, vehicle));
   const facing = headingVector(vehicle, point, roads);
-  const position = findPositionOnRoute({ ...vehicle, point, facing }, dueBuses, roads.pieces, previous);
+  const position = findPositionOnRoute({ ...vehicle, point, facing }, dueBuses, roads.paths, previous);
   const roadPosition = position ? undefined : roads.router.place(point, facing);
   const isOnPreviousPath = position !== undefined && previous?.path?.key === position.path.key;
   const canKeepMotion =
-    isOnPreviousPath && canDriveToReport(position.offset - previous.offset, vehicle.observed_at - previous.observed_at);
-  const recordOnPath = isOnPreviousPath ? previous : undefined;
-  const drive = position ? planDrive(vehicle, position, dueBuses, recordOnPath) : NO_DRIVE;
+    isOnPreviousPath &&
+    canReachReportedPosition(position.distance - previous.offset, vehicle.observed_at - previous.observed_at);
+  const previousOnPath = isOnPreviousPath ? previous : undefined;
+  const drive = position ? planDrive(vehicle, position, dueBuses, previousOnPath) : NO_DRIVE;
   return {
     ...addMissingTexts(vehicle, dueBuses),
     ...drive,
     point,
     roadPosition,
-    motionGeneration: roads.motionGeneration,
+    motionGeneration: roads.routesVersion,
     motion: canKeepMotion ? previous.motion : undefined,
     queuedBehind: previous?.queuedBehind,
     speedLimit: canKeepMotion ? previous.speedLimit : undefined,
@@ -253,23 +264,25 @@ export function prepareCoachVehicle(
 }
 
 /**
- * Whether a coach can drive from its drawn position to the newly reported one. After more than `MAX_EXTRAPOLATION_S`
- * without a report it cannot, because it has stopped and would never catch up.
+ * Whether a coach can drive from its last reported position to the new one, `distanceM` farther along its path. After
+ * more than `MAX_EXTRAPOLATION_S` without a report it cannot, because it has stopped and would never catch up.
  */
-const canDriveToReport = (distanceM: number, sinceLastReportS: number): boolean =>
+const canReachReportedPosition = (distanceM: number, sinceLastReportS: number): boolean =>
   sinceLastReportS < MAX_EXTRAPOLATION_S &&
-  distanceM > -MAX_DRIVEN_CORRECTION_M &&
-  distanceM < Math.max(MAX_DRIVEN_CORRECTION_M, MAX_SPEED_MPS * sinceLastReportS);
+  distanceM > -MAX_CORRECTION_BY_DRIVING_M &&
+  distanceM < Math.max(MAX_CORRECTION_BY_DRIVING_M, MAX_SPEED_MPS * sinceLastReportS);
 
-/** Returns the nearest of the points around which coaches are shown. Undefined if all are more than 1 km away. */
-export function findNearestAnchor(anchors: Polyline, x: number, z: number): PlanPoint | undefined {
+/**
+ * Returns the nearest of the airport's bus stops. Undefined if all are more than 1 km away: no coach is shown there.
+ */
+export function findNearestAirportStop(airportStops: Polyline, x: number, z: number): PlanPoint | undefined {
   let nearest: PlanPoint | undefined;
-  let min = MAX_ANCHOR_DISTANCE_M ** 2;
-  for (let i = 0; i < anchors.length; i++) {
-    const squared = (anchors[i][0] - x) ** 2 + (anchors[i][1] - z) ** 2;
+  let min = MAX_AIRPORT_STOP_DISTANCE_M ** 2;
+  for (let i = 0; i < airportStops.length; i++) {
+    const squared = (airportStops[i][0] - x) ** 2 + (airportStops[i][1] - z) ** 2;
     if (squared > min) continue;
     min = squared;
-    nearest = anchors[i];
+    nearest = airportStops[i];
   }
   return nearest;
 }
@@ -291,15 +304,15 @@ function estimateCruiseSpeed(vehicle: BusVehicle, toStopM: number, dueInS: numbe
 }
 
 /** Returns how far along its path a coach should be at `time` according to its last report. */
-export const estimateDistance = (coach: PreparedCoach, time: number): number =>
-  Math.min(
-    coach.stopDistance,
-    coach.offset + coach.cruiseSpeed * MathUtils.clamp(time - coach.observed_at, 0, MAX_EXTRAPOLATION_S),
-  );
+export function estimateDistance(coach: PreparedCoach, time: number): number {
+  const { offset: reportedDistance, observed_at, cruiseSpeed, stopDistance } = coach;
+  const drivingS = MathUtils.clamp(time - observed_at, 0, MAX_EXTRAPOLATION_S);
+  return Math.min(stopDistance, reportedDistance + cruiseSpeed * drivingS);
+}
 
 type MotionTarget = GuidedMotionTarget & { speed: number };
 const reusedTarget: MotionTarget = { distance: 0, speed: 0, now: 0 };
-const pathPose = createRoadPose();
+const reusedRoadPose = createRoadPose();
 
 /** Returns the path on which a coach is drawn, and its distance there. */
 export const drawnPositionOnPath = ({ motion, pose }: PreparedCoach) =>
@@ -324,20 +337,26 @@ export function resetMotion(coach: PreparedCoach): void {
 }
 
 function reduceVisualOffset(pose: CoachPose, speed: number, dt: number): void {
-  const maxCatchUpMps = guidedMotionProfiles.bus.correctionSpeed;
-  const maxFallBackMps = Math.min(maxCatchUpMps, speed); // so that the coach never reverses
-  pose.visualOffsetM -= MathUtils.clamp(pose.visualOffsetM, -maxCatchUpMps * dt, maxFallBackMps * dt);
+  const maxCorrectionMps = guidedMotionProfiles.bus.correctionSpeed;
+  const maxSlowdownMps = Math.min(maxCorrectionMps, speed); // so that the coach never reverses
+  pose.visualOffsetM -= MathUtils.clamp(pose.visualOffsetM, -maxCorrectionMps * dt, maxSlowdownMps * dt);
 }
 
-/** Moves a coach along its path by `dt` seconds. With 0, a coach without motion is placed by its last report. */
-function moveAlongPath(coach: PreparedCoach, path: RoutePiece, now: number, dt: number): void {
+/**
+ * Moves a coach along its path by `dt` seconds. A coach whose `motion` is undefined is placed where it should be
+ * according to its last report.
+ */
+function moveAlongPath(coach: PreparedCoach, path: CoachPath, now: number, dt: number): void {
   const { pose } = coach;
   coach.motion = stepWithRunningStart(coach.motion, findTarget(coach, path, now), dt, guidedMotionProfiles.bus);
   if (dt > 0 && pose.visualOffsetM !== 0) reduceVisualOffset(pose, coach.motion.speed, dt);
 }
 
-/** Returns where a coach should be by its last report, and how fast it may drive there. The record is reused. */
-function findTarget(coach: PreparedCoach, path: RoutePiece, now: number): MotionTarget {
+/**
+ * Returns where a coach should be according to its last report, and its maximum speed on the way to that position. All
+ * calls return the same object.
+ */
+function findTarget(coach: PreparedCoach, path: CoachPath, now: number): MotionTarget {
   const target = reusedTarget;
   const { motion, stopDistance, cruiseSpeed, speedLimit = Infinity, observed_at } = coach;
   const expectedDistance = estimateDistance(coach, now);
@@ -359,67 +378,82 @@ function findTarget(coach: PreparedCoach, path: RoutePiece, now: number): Motion
 function describeState(
   { path, motion, pose, cruiseSpeed }: PreparedCoach,
   road: RoadPose,
-  anchor: PlanPoint,
+  airportStop: PlanPoint,
 ): CoachPose['state'] {
-  if (pose.age >= MAX_EXTRAPOLATION_S) return 'waiting';
+  const isReportOld = pose.age >= MAX_EXTRAPOLATION_S;
+  if (isReportOld) return 'waiting';
   if (!path || !motion) return 'parked';
-  if (motion.distance <= 0 || motion.distance >= path.length) return 'waiting';
+  const isAtPathEnd = motion.distance <= 0 || motion.distance >= path.length;
+  if (isAtPathEnd) return 'waiting';
   if (motion.correcting) return 'correcting';
-  if (cruiseSpeed === 0) return 'standing';
-  if (motion.speed < STANDING_MPS) return 'waiting'; // at its stop, or in a queue
-  const towardsX = anchor[0] - road.x;
-  const towardsZ = anchor[1] - road.z;
+  const wasReportedStanding = cruiseSpeed === 0;
+  if (wasReportedStanding) return 'standing';
+  const isAtStopOrInQueue = motion.speed < STANDING_MPS;
+  if (isAtStopOrInQueue) return 'waiting';
+  const towardsX = airportStop[0] - road.x;
+  const towardsZ = airportStop[1] - road.z;
   const cosine = (road.dx * towardsX + road.dz * towardsZ) / Math.sqrt(towardsX ** 2 + towardsZ ** 2);
   if (cosine > MIN_TOWARDS_COSINE) return 'arriving';
   return cosine < -MIN_TOWARDS_COSINE ? 'leaving' : 'driving';
 }
 
-/** Whether a coach's last report is recent, and from a place where coaches are shown. */
-function hasUsableReport({ observed_at, point }: PreparedCoach, anchors: Polyline, now: number): boolean {
+/** Whether a coach's last report is recent, and from within 1 km of one of the airport's stops. */
+function hasRecentReportNearAirport(
+  { observed_at, point }: PreparedCoach,
+  airportStops: Polyline,
+  now: number,
+): boolean {
   const age = now - observed_at;
-  return !Number.isNaN(age) && !isOutdated(age) && findNearestAnchor(anchors, point[0], point[1]) !== undefined;
+  return (
+    !Number.isNaN(age) && !isUnusableAge(age) && findNearestAirportStop(airportStops, point[0], point[1]) !== undefined
+  );
 }
 
 /**
- * Moves a coach by `dt` seconds. Returns its new pose, which is the coach's own record, or undefined while the coach is
- * not visible.
+ * Moves a coach by `dt` seconds. Returns its new pose, or undefined while the coach is not visible. The pose is
+ * `coach.pose`, which the next call changes.
  */
-export function advanceCoach(coach: PreparedCoach, anchors: Polyline, now: number, dt: number): CoachPose | undefined {
-  if (!hasUsableReport(coach, anchors, now)) {
+export function advanceCoach(
+  coach: PreparedCoach,
+  airportStops: Polyline,
+  now: number,
+  dt: number,
+): CoachPose | undefined {
+  if (!hasRecentReportNearAirport(coach, airportStops, now)) {
     resetMotion(coach);
     return undefined;
   }
   if (coach.path) moveAlongPath(coach, coach.path, now, dt);
-  return updatePose(coach, anchors, now);
+  return updateCoachPose(coach, airportStops, now);
 }
 
 /**
- * Returns a coach's present pose without moving it. `advanceCoach` first places a coach that has no motion on its path
- * yet, and resets one whose report is too old.
+ * Returns a coach's present pose. Does not move the coach, unless it is not on its path yet, or its last report is too
+ * old: then `advanceCoach` places or resets it.
  */
-export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number): CoachPose | undefined {
+export function coachPoseAt(coach: PreparedCoach, airportStops: Polyline, now: number): CoachPose | undefined {
   const isPlaced = coach.path === undefined || coach.motion?.key === coach.path.key;
-  const canStay = isPlaced && hasUsableReport(coach, anchors, now);
-  return canStay ? updatePose(coach, anchors, now) : advanceCoach(coach, anchors, now, 0);
+  const isPositionCurrent = isPlaced && hasRecentReportNearAirport(coach, airportStops, now);
+  return isPositionCurrent ? updateCoachPose(coach, airportStops, now) : advanceCoach(coach, airportStops, now, 0);
 }
 
 /**
- * Writes a coach's pose from its position on its path, or on the nearest road. Returns undefined if no anchor is near.
- * The pavement under a path is not checked, because paths lie on roads everywhere.
+ * Updates a coach's pose from its position on its path, or on the nearest road if it has no path. Returns undefined if
+ * none of the airport's stops is within 1 km.
  */
-export function updatePose(coach: PreparedCoach, anchors: Polyline, now: number): CoachPose | undefined {
+export function updateCoachPose(coach: PreparedCoach, airportStops: Polyline, now: number): CoachPose | undefined {
   const { path, motion, pose, poseAhead } = coach;
   let roadPose = coach.roadPosition;
   if (path && motion) {
-    roadPose = poseAt(path.points, path.elevations, motion.distance + pose.visualOffsetM, pathPose);
+    roadPose = poseAt(path.points, path.elevations, motion.distance + pose.visualOffsetM, reusedRoadPose);
     poseAt(path.points, path.elevations, motion.distance + LOOKAHEAD_M, poseAhead);
   }
-  const anchor = roadPose && findNearestAnchor(anchors, roadPose.x, roadPose.z);
-  if (!roadPose || !anchor) return undefined;
+  const airportStop = roadPose && findNearestAirportStop(airportStops, roadPose.x, roadPose.z);
+  if (!roadPose || !airportStop) return undefined;
   pose.set(roadPose.x, roadPose.y + ABOVE_ROAD_M, roadPose.z);
   pose.yaw = Math.atan2(roadPose.dx, roadPose.dz);
   pose.pitch = -Math.atan(roadPose.slope);
   pose.age = now - coach.observed_at;
-  pose.state = describeState(coach, roadPose, anchor);
+  pose.state = describeState(coach, roadPose, airportStop);
   return pose;
 }

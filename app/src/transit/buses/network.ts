@@ -2,7 +2,7 @@ import type { SourceLink } from '../../core/capabilities';
 import type { GeoPoint } from '../../core/geo-frame';
 import { asRecord, type Fields } from '../../core/readers';
 import { parseTaipeiTime } from '../../core/taipei-time';
-import { itemsOf, numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
+import { itemsOrEmpty, numberOrNaN, rowsOrEmpty, textOrEmpty, timeOrNaN } from '../kit/feed-fields';
 
 // The functions below return times as Unix seconds, missing numbers as NaN, and missing texts as ''.
 
@@ -13,7 +13,7 @@ export type BusStop = Record<
   string
 > & {
   coordinate: GeoPoint;
-  /** Position in the scene, [x, y, z], for a stop without a coordinate. */
+  /** Position in the scene, [x, y, z]. Used if `coordinate` holds NaN, because the source has no coordinate. */
   model_position: number[];
   source_ids: string[];
   /** Names by which arrival reports (`stop_name`) refer to this stop. */
@@ -47,7 +47,7 @@ export type BusVehicle = RouteIdentity &
 export type BusRoutePath = RouteIdentity & { points: GeoPoint[] };
 
 type BusRealtime = {
-  /** "offline" if the app could not reach the server, and used the list of stops that is installed with the map. */
+  /** "offline" if the server could not be reached. The stops then come from the map package on the phone. */
   status: string;
   message: string;
   fetched_at: number;
@@ -55,7 +55,7 @@ type BusRealtime = {
   services: BusArrivalReport[];
   vehicles: BusVehicle[];
   paths: BusRoutePath[];
-  /** Coaches are shown only within 1 km of these points. */
+  /** Positions of the airport's bus stops. Coaches are shown only within 1 km of them. */
   anchors?: GeoPoint[];
 };
 
@@ -72,29 +72,29 @@ export type BusNetwork = {
 
 export const isOffline = ({ realtime }: BusNetwork): boolean => realtime?.status === 'offline';
 
-const texts = <Name extends string>(row: Fields, names: readonly Name[]) =>
-  Object.fromEntries(names.map((name) => [name, textOf(row[name])])) as Record<Name, string>;
-const identityOf = (row: Fields) => texts(row, ['route_uid', 'subroute_uid', 'direction']);
+const pickTexts = <Name extends string>(row: Fields, names: readonly Name[]) =>
+  Object.fromEntries(names.map((name) => [name, textOrEmpty(row[name])])) as Record<Name, string>;
+const identityOf = (row: Fields) => pickTexts(row, ['route_uid', 'subroute_uid', 'direction']);
 const routeOf = (row: Fields) => ({
   ...identityOf(row),
-  ...texts(row, ['operator', 'route', 'origin', 'destination']),
+  ...pickTexts(row, ['operator', 'route', 'origin', 'destination']),
 });
 const placeOf = ({ latitude, longitude }: Fields): GeoPoint => ({
-  latitude: numberOf(latitude),
-  longitude: numberOf(longitude),
+  latitude: numberOrNaN(latitude),
+  longitude: numberOrNaN(longitude),
 });
-const isoTimeOf = (value: unknown) => timeOf(parseTaipeiTime(textOf(value)));
+const timeFromText = (value: unknown) => timeOrNaN(parseTaipeiTime(textOrEmpty(value)));
 
 const readStop = (row: Fields): BusStop => ({
-  ...texts(row, ['id', 'name', 'layout', 'floor', 'location', 'accuracy', 'position_quality']),
+  ...pickTexts(row, ['id', 'name', 'layout', 'floor', 'location', 'accuracy', 'position_quality']),
   coordinate: placeOf(asRecord(row['coordinate'])),
-  model_position: itemsOf(row['model_position']).map(numberOf),
-  source_ids: itemsOf(row['source_ids']).map(textOf),
-  live_stop_names: itemsOf(row['live_stop_names']).map(textOf),
-  routes: rowsOf(row['routes']).map((route) =>
-    texts(route, ['number', 'direction', 'operator', 'note', 'url', 'timetable']),
+  model_position: itemsOrEmpty(row['model_position']).map(numberOrNaN),
+  source_ids: itemsOrEmpty(row['source_ids']).map(textOrEmpty),
+  live_stop_names: itemsOrEmpty(row['live_stop_names']).map(textOrEmpty),
+  routes: rowsOrEmpty(row['routes']).map((route) =>
+    pickTexts(route, ['number', 'direction', 'operator', 'note', 'url', 'timetable']),
   ),
-  focus_distance: numberOf(row['focus_distance']),
+  focus_distance: numberOrNaN(row['focus_distance']),
 });
 
 const readRealtime = ({
@@ -107,55 +107,55 @@ const readRealtime = ({
   paths,
   anchors,
 }: Fields): BusRealtime => ({
-  status: textOf(status),
-  message: textOf(message),
-  fetched_at: isoTimeOf(fetched_at),
-  calculated_at: timeOf(calculated_at),
-  services: rowsOf(services).map((row) => ({
+  status: textOrEmpty(status),
+  message: textOrEmpty(message),
+  fetched_at: timeFromText(fetched_at),
+  calculated_at: timeOrNaN(calculated_at),
+  services: rowsOrEmpty(services).map((row) => ({
     ...routeOf(row),
-    ...texts(row, ['stop_name', 'message']),
-    observed_at: isoTimeOf(row['observed_at']),
-    estimated_seconds: numberOf(row['estimated_seconds']),
+    ...pickTexts(row, ['stop_name', 'message']),
+    observed_at: timeFromText(row['observed_at']),
+    estimated_seconds: numberOrNaN(row['estimated_seconds']),
   })),
-  vehicles: rowsOf(vehicles).map((row) => ({
+  vehicles: rowsOrEmpty(vehicles).map((row) => ({
     ...routeOf(row),
     ...placeOf(row),
-    id: textOf(row['id']),
-    heading: numberOf(row['heading']),
-    speed_kmh: numberOf(row['speed_kmh']),
-    observed_at: timeOf(row['observed_at']),
+    id: textOrEmpty(row['id']),
+    heading: numberOrNaN(row['heading']),
+    speed_kmh: numberOrNaN(row['speed_kmh']),
+    observed_at: timeOrNaN(row['observed_at']),
   })),
-  paths: rowsOf(paths).map((row) => ({
+  paths: rowsOrEmpty(paths).map((row) => ({
     ...identityOf(row),
-    points: itemsOf(row['points'])
-      .map(itemsOf)
+    points: itemsOrEmpty(row['points'])
+      .map(itemsOrEmpty)
       .map(([longitude, latitude]) => placeOf({ latitude, longitude })),
   })),
-  ...(Array.isArray(anchors) && { anchors: rowsOf(anchors).map(placeOf) }),
+  ...(Array.isArray(anchors) && { anchors: rowsOrEmpty(anchors).map(placeOf) }),
 });
 
 const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[Member] } = {
   stops: (rows) =>
-    rowsOf(rows)
+    rowsOrEmpty(rows)
       .map(readStop)
       .filter(({ id }) => id),
-  sources: (rows) => rowsOf(rows).map((row) => ({ ...texts(row, ['id', 'title', 'url', 'date', 'license']) })),
-  notice: textOf,
-  verified_on: textOf,
+  sources: (rows) => rowsOrEmpty(rows).map((row) => ({ ...pickTexts(row, ['id', 'title', 'url', 'date', 'license']) })),
+  notice: textOrEmpty,
+  verified_on: textOrEmpty,
   stale: (value) => value === true,
   realtime: (block) => readRealtime(asRecord(block)),
 };
 
 /**
- * Reads a response into `network`. Members that the response lacks keep their values, and invalid rows are skipped. An
+ * Reads a response into `target`. Members that the response lacks keep their values, and invalid rows are skipped. An
  * offline response changes only status and message: the last live data stay, and expire by their own age.
  */
-export function readBusNetwork(payload: unknown, network: BusNetwork = { stops: [], sources: [] }): BusNetwork {
+export function readBusNetwork(payload: unknown, target: BusNetwork = { stops: [], sources: [] }): BusNetwork {
   const response = asRecord(payload);
   const presentReaders = Object.entries(READERS).filter(([member]) => member in response);
-  const previousRealtime = network.realtime;
-  Object.assign(network, Object.fromEntries(presentReaders.map(([member, read]) => [member, read(response[member])])));
-  const { status = '', message = '' } = network.realtime ?? {};
-  if (previousRealtime && isOffline(network)) network.realtime = { ...previousRealtime, status, message };
-  return network;
+  const previousRealtime = target.realtime;
+  Object.assign(target, Object.fromEntries(presentReaders.map(([member, read]) => [member, read(response[member])])));
+  const { status = '', message = '' } = target.realtime ?? {};
+  if (previousRealtime && isOffline(target)) target.realtime = { ...previousRealtime, status, message };
+  return target;
 }

@@ -1,6 +1,6 @@
 import { BufferGeometry, Float32BufferAttribute, LineBasicMaterial, LineSegments, type Object3D } from 'three';
 import type { Polyline } from '../../core/plan';
-import { findNearestAnchor, type RoutePiece } from './coaches';
+import { type CoachPath, findNearestAirportStop } from './coaches';
 
 const ABOVE_ROAD_M = 0.2;
 
@@ -11,25 +11,25 @@ export function createRouteLine(parent: Object3D) {
   line.name = 'Selected coach official route within 1km';
   line.visible = false;
   parent.add(line);
-  let drawn: { path: RoutePiece; anchors: Polyline } | undefined;
+  let drawn: { path: CoachPath; airportStops: Polyline } | undefined;
 
-  function rebuildLine(path: RoutePiece, anchors: Polyline): void {
+  function redrawLine(path: CoachPath, airportStops: Polyline): void {
     const { points, elevations } = path;
-    const corner = (i: number) => [points[i][0], elevations[i] + ABOVE_ROAD_M, points[i][1]];
-    const isInZone = points.map(([x, z]) => findNearestAnchor(anchors, x, z) !== undefined);
-    const corners = points.flatMap((_, i) => {
-      const isSegmentInZone = isInZone[i - 1] && isInZone[i];
-      return isSegmentInZone ? [...corner(i - 1), ...corner(i)] : [];
+    const coordinatesOf = (i: number) => [points[i][0], elevations[i] + ABOVE_ROAD_M, points[i][1]];
+    const isNearAirport = points.map(([x, z]) => findNearestAirportStop(airportStops, x, z) !== undefined);
+    const segmentCoordinates = points.flatMap((_, i) => {
+      const shouldDraw = isNearAirport[i - 1] && isNearAirport[i];
+      return shouldDraw ? [...coordinatesOf(i - 1), ...coordinatesOf(i)] : [];
     });
     line.geometry.dispose();
-    line.geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
-    drawn = { path, anchors };
+    line.geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(segmentCoordinates, 3));
+    drawn = { path, airportStops };
   }
 
   return {
     /** Hides the line if `path` is undefined. */
-    show(path: RoutePiece | undefined, anchors: Polyline): void {
-      if (path && (path !== drawn?.path || anchors !== drawn.anchors)) rebuildLine(path, anchors);
+    show(path: CoachPath | undefined, airportStops: Polyline): void {
+      if (path && (path !== drawn?.path || airportStops !== drawn.airportStops)) redrawLine(path, airportStops);
       line.visible = path !== undefined;
     },
     dispose(): void {

@@ -28,12 +28,12 @@ export function busStopFeatures({ stops }: Pick<BusNetwork, 'stops'>, frame: Sce
     if (!center) return [];
     const { id, accuracy, position_quality, routes, focus_distance } = stop;
     const name = stop.name.replace('客運候車區', '巴士乘車處').replace('客運／公車候車區', '巴士乘車處') || id;
-    const level =
-      stop.layout === T1_BUS_LAYOUT
-        ? { ref: 'B1', model_y: T1_BUS_ANCHOR.y, label_height: 7.5, focus_height: -1 }
-        : { ref: `BUS${index + 1}`, label_height: 10, focus_height: 0 };
-    const facts = { id, name, accuracy, position_quality, routes, ...(focus_distance > 0 && { focus_distance }) };
-    return [{ ...facts, ...level, kind: 'bus', center, height: 3, status: 'existing', stop }];
+    const isInTerminal1 = stop.layout === T1_BUS_LAYOUT;
+    const refAndHeights = isInTerminal1
+      ? { ref: 'B1', model_y: T1_BUS_ANCHOR.y, label_height: 7.5, focus_height: -1 }
+      : { ref: `BUS${index + 1}`, label_height: 10, focus_height: 0 };
+    const stopFields = { id, name, accuracy, position_quality, routes, ...(focus_distance > 0 && { focus_distance }) };
+    return [{ ...stopFields, ...refAndHeights, kind: 'bus', center, height: 3, status: 'existing', stop }];
   });
 }
 

@@ -6,7 +6,8 @@ export const T1_BUS_FLOOR_Y = -2.4;
 export const T1_PLATFORM_RISE_M = 0.3;
 
 /**
- * Floor of the coach station, in Terminal 1's frame: x across the front, z along it. The terminal hall lies towards +x.
+ * Floor of the coach station, in Terminal 1's frame: z runs along the terminal's front, and x at a right angle to it,
+ * towards the hall.
  */
 export const T1_BUS_PIT = {
   lane: { minX: -110, maxX: -92.5, minZ: -83, maxZ: 92 },

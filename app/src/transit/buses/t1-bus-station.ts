@@ -1,4 +1,4 @@
-// Positions are in Terminal 1's frame: x across the front, towards the hall; z along it.
+// Positions are in Terminal 1's frame: z runs along its front, and x at a right angle to it, towards the hall.
 import {
   BoxGeometry,
   BufferGeometry,
@@ -69,12 +69,12 @@ export function buildT1BusStation(
   model: SceneModel,
   data: Pick<AirportSceneData, 'surfaceLayout'>,
 ): T1BusStation | null {
-  const opening = data.surfaceLayout?.t1_bus_opening;
-  if (!opening) return null;
-  const floor = opening.floor_y ?? T1_BUS_FLOOR_Y;
+  const groundOpening = data.surfaceLayout?.t1_bus_opening;
+  if (!groundOpening) return null;
+  const floor = groundOpening.floor_y ?? T1_BUS_FLOOR_Y;
   const top = floor + T1_PLATFORM_RISE_M;
   const paint = createPaint();
-  const lane = placeInTerminalFrame(buildLane(opening, floor, paint), 'T1');
+  const lane = placeInTerminalFrame(buildLane(groundOpening, floor, paint), 'T1');
   const platform = placeInTerminalFrame(buildPlatform(top, paint), 'T1');
   model.groups.roads.add(lane, platform);
 
@@ -89,7 +89,7 @@ export function buildT1BusStation(
     );
     return isInPit ? floor : 0;
   }
-  return { root: lane, station: platform, heightAt, opening, anchor: T1_BUS_ANCHOR };
+  return { root: lane, station: platform, heightAt, opening: groundOpening, anchor: T1_BUS_ANCHOR };
 }
 
 function createRibbonMesh(name: string, positions: number[], material: Material, index?: number[]): Mesh {

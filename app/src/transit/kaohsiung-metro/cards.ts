@@ -3,7 +3,7 @@ import { escapeHtml, safeLink } from '../../core/text';
 import { clockText } from '../kit/airport-line/report-texts';
 import { railIdentity } from '../kit/cards/identity';
 import { externalLink } from '../kit/cards/live-card';
-import { cardHeading, metroDetailMarkup, placeButtonsMarkup, stationTitle } from '../kit/cards/train-card';
+import { cardHeading, locateButtonsMarkup, metroDetailMarkup, stationTitle } from '../kit/cards/train-card';
 import type { MetroEntrance } from '../kit/network-data';
 import { formatNextTrains } from '../kit/next-trains';
 import { INTERCHANGE, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
@@ -22,7 +22,7 @@ export const trainTitle = ({ report, destination }: KaohsiungTrain): string =>
 export const exitTitle = ({ id }: MetroEntrance): string => `R4 出口 ${id}`;
 
 const stationActions = (text: string) =>
-  placeButtonsMarkup(
+  locateButtonsMarkup(
     'khh-metro-focus',
     text,
     externalLink(TRANSPORT_PAGES.kaohsiungMetroArrivals, '官方到站查詢', 'button'),

@@ -1,6 +1,6 @@
 import { MathUtils, Vector3 } from 'three';
 import { serviceHeadline } from '../kit/cards/identity';
-import { directionSign, type RunningDirection, type TrackPoint } from '../kit/network-data';
+import { distanceSign, type RunningDirection, type TrackPoint } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
 import { placeTrain } from '../kit/trains/car-poses';
 import {
@@ -56,7 +56,7 @@ type RunPhase = { text: string; from: number; to: number; startsAt: number; ends
  */
 function planDemonstrationRun(track: TrackPath, direction: RunningDirection): RunPhase[] {
   const { target, atTarget } = RUNS[direction];
-  const sign = directionSign(direction);
+  const sign = distanceSign(direction);
   const headAt = (station: string) => (track.anchor(station) ?? Number.NaN) + (sign * TRAIN_M) / 2;
   const startHead = headAt('R4');
   const stopHead = headAt(target);
@@ -143,7 +143,7 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
     const isLineShown = network.visible && network.lineVisible('R');
     let isInScene = false;
     if (state && isRunning && isLineShown) {
-      const centre = state.head - (directionSign(direction) * TRAIN_M) / 2;
+      const centre = state.head - (distanceSign(direction) * TRAIN_M) / 2;
       isInScene = placeTrain(model!, xrayModel, track, centre, direction, trainPresence).inScene;
       train.position.fromArray(track.sample(centre, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
       setTrainLights(train, isNight() || trainPresence.underground);

@@ -50,7 +50,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const names = Object.fromEntries(stations.map(({ id, name }) => [id, name]));
   const trains = new Map<string, KaohsiungTrain>();
   const labels = createKaohsiungLabels({ camera, network, isCrowded: data.regional !== undefined });
-  const display = createTrainDisplay({ parent: network.root, ghostParent: network.ghostTrains, camera });
+  const display = createTrainDisplay({ parent: network.root, xrayParent: network.ghostTrains, camera });
   const selectStation = (id: string) => selectEntity('metroStation', id);
   const selectEntrance = (id: string) => selectEntity('metroEntrance', id);
   const selectTrain = (id: string) => selectEntity('metro', id);
@@ -235,7 +235,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     network,
     trains,
     get pickables() {
-      return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
+      return [...network.pickables, ...display.preparePickables(trains.values(), network.xray)];
     },
     search: listSearchItems,
     entitySources: [
@@ -250,8 +250,8 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     update,
     resume: () => timetableTrains?.resume(),
     drawTrains(): void {
-      trains.forEach(display.show);
-      display.commit();
+      trains.forEach(display.queueTrain);
+      display.drawQueuedTrains();
     },
     updateLabels: (show: boolean, categories = ALL_LABELS) =>
       labels.placeAll(show && categories.stations, show && categories.trains, selectedId),

@@ -18,12 +18,12 @@ import type { BuiltMetroNetwork } from '../kit/network/metro-network';
 import { markPlainColour, mergeStaticMeshesInSlices } from '../kit/network/still-batches';
 import {
   buildOverviewLine,
-  buildPier,
+  buildPierParts,
   createPierInstances,
   namedBox,
   namedGroup,
   namedMesh,
-  type Pier,
+  type PierPart,
   railMesh,
 } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
@@ -236,7 +236,7 @@ function* addTracks(
   const rail = new MeshStandardMaterial({ color: 0xb7c1c5, roughness: 0.45, metalness: 0.5, side: DoubleSide });
   const tunnel = markPlainColour(translucent(0xa5b2b7, 0.18));
   const deck = matte(0xa9b1b3, 1);
-  const supports: Pier[] = [];
+  const supports: PierPart[] = [];
   for (const { path, offsets, underground, bridge } of sections) {
     for (const offset of offsets) {
       const ribbon = (width: number, lift: number, lateral = 0, skirt = 0) =>
@@ -262,7 +262,7 @@ function* addTracks(
  * Returns the piers of a viaduct. They end below the deck, because a taller pier would stick out of the track on a
  * ramp.
  */
-function buildSupports(path: TrackPath, offset: number, terrainHeight: GroundHeight): Pier[] {
+function buildSupports(path: TrackPath, offset: number, terrainHeight: GroundHeight): PierPart[] {
   const shape = { width: 0.8, belowTrackM: VIADUCT.deckBelowM + VIADUCT.beamM / 2 };
   const isRaised = (distance: number) => {
     const [x, y, z] = path.sample(distance);
@@ -270,7 +270,7 @@ function buildSupports(path: TrackPath, offset: number, terrainHeight: GroundHei
   };
   return rangeInclusive(12, path.length, VIADUCT.supportEveryM)
     .filter(isRaised)
-    .flatMap((distance) => buildPier(path, distance, terrainHeight, shape, offset));
+    .flatMap((distance) => buildPierParts(path, distance, terrainHeight, shape, offset));
 }
 
 function buildStation({ id, name }: KaohsiungStation, line: KaohsiungLine, platform: Material): Object3D {

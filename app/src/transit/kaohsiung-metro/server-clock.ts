@@ -1,7 +1,7 @@
 import { asRecord } from '../../core/readers';
 import { startFeed } from '../../runtime/requests/feed';
 import type { PageClock } from '../../runtime/requests/page-clock';
-import { timeOf } from '../kit/feed-fields';
+import { timeOrNaN } from '../kit/feed-fields';
 
 const REQUEST_INTERVAL_MS = 15_000;
 
@@ -23,7 +23,7 @@ export function syncWithServerClock(fetcher: typeof fetch, clock: PageClock) {
 
 function serverTimeOf(snapshot: unknown): number {
   const { airport, mode, stations, server_time } = asRecord(snapshot);
-  const time = timeOf(server_time);
+  const time = timeOrNaN(server_time);
   if (airport !== 'RCKH' || mode !== 'station-page-snapshot' || !Array.isArray(stations) || Number.isNaN(time)) {
     throw new Error('wrong metro source');
   }

@@ -4,7 +4,7 @@ import { smoothstep } from '../../core/plan';
 import { asRecord, isFiniteNumber } from '../../core/readers';
 import { taipeiDate } from '../../core/taipei-time';
 import { kaohsiungTerminusName } from '../kit/cards/identity';
-import { itemsOf } from '../kit/feed-fields';
+import { itemsOrEmpty } from '../kit/feed-fields';
 import type { TrackPoint } from '../kit/network-data';
 import type { NextTrainRow } from '../kit/next-trains';
 import type { ArrivalRow } from '../kit/sound/station-audio';
@@ -79,10 +79,10 @@ const AUDIBLE = { aheadS: 30, afterS: 5 };
 export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null {
   const { airport, mode, calendar, schedules, paths, offsets } = asRecord(file);
   function isComplete(line: KaohsiungLine): boolean {
-    const stopCount = itemsOf(asRecord(asRecord(paths)[line])['stops']).length;
-    const travelTimes = itemsOf(asRecord(offsets)[line]); // a list for each direction
+    const stopCount = itemsOrEmpty(asRecord(asRecord(paths)[line])['stops']).length;
+    const travelTimes = itemsOrEmpty(asRecord(offsets)[line]); // a list for each direction
     const hasTimeForEachStop = (direction: 0 | 1) =>
-      itemsOf(travelTimes[direction]).filter(isFiniteNumber).length === stopCount;
+      itemsOrEmpty(travelTimes[direction]).filter(isFiniteNumber).length === stopCount;
     return stopCount > 1 && hasTimeForEachStop(0) && hasTimeForEachStop(1);
   }
   if (airport !== 'RCKH' || mode !== MODE || !KAOHSIUNG_LINES.every(isComplete)) return null;

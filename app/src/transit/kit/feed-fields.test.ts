@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { textOf } from './feed-fields';
+import { textOrEmpty } from './feed-fields';
 
 test.each<[unknown, string]>([
   ['自強 112', '自強 112'],
@@ -8,5 +8,5 @@ test.each<[unknown, string]>([
   ['很長'.repeat(3000), ''],
   [{ a: null }, ''],
 ])('textOf(%j) returns %j', (value, shown) => {
-  expect(textOf(value)).toBe(shown);
+  expect(textOrEmpty(value)).toBe(shown);
 });

@@ -13,14 +13,14 @@ export const guidedMotionProfiles = {
   lightRail: { maxSpeed: 50 / 3.6, acceleration: 0.8, braking: 1.2, correctionSpeed: 2 },
 } satisfies Record<string, GuidedMotionProfile>;
 
-/** A vehicle's estimated position and speed. Reuse one record for all frames. */
+/** A vehicle's estimated position and speed. Update the same object in each frame, to avoid allocations. */
 export type GuidedMotionTarget = {
   distance: number;
   /** 1 towards increasing distance, −1 towards decreasing. */
   sign?: number;
   /** Identifies path and trip. When it changes, the vehicle jumps to its estimated position. */
   key?: string;
-  /** Time of the estimate, in seconds. */
+  /** The moment for which the position was estimated, in seconds. */
   now: number;
   speed?: number;
   /** False makes the vehicle brake and stop. */
@@ -147,8 +147,8 @@ const adjustedTarget: Required<GuidedMotionTarget> = {
 };
 
 /**
- * Like `stepGuidedMotion`, for a train that runs `distanceM` in `durationS` and stops at `target.end`. If it is late or
- * its timetable is too tight, the train runs at full speed and brakes for the platform. If it only followed its
+ * Like `stepGuidedMotion`, for a train that runs `runLengthM` in `runDurationS` and stops at `target.end`. If it is
+ * late or its timetable is too tight, the train runs at full speed and brakes for the platform. If it only followed its
  * estimated position, it would creep up to the platform and never stop there.
  */
 export function stepTimedRun(
@@ -156,46 +156,63 @@ export function stepTimedRun(
   target: GuidedMotionTarget & { speed: number; end: number },
   dt: number,
   profile: GuidedMotionProfile,
-  distanceM: number,
-  durationS: number,
+  runLengthM: number,
+  runDurationS: number,
 ): GuidedMotionState {
-  const { distance, speed, sign = 1 } = target;
-  const isTight = isTimetableTooTight(distanceM, durationS, profile);
-  if (!state || state.key !== target.key || state.sign !== sign) {
-    const started = stepWithRunningStart(undefined, target, dt, profile);
-    if (isTight && speed !== 0) placeOnFastestRun(started, target, profile, distanceM, durationS);
-    return started;
+  const isTight = isTimetableTooTight(runLengthM, runDurationS, profile);
+  if (!state || state.key !== target.key || state.sign !== (target.sign ?? 1)) {
+    const newState = stepWithRunningStart(undefined, target, dt, profile);
+    const isRunning = target.speed !== 0;
+    if (isTight && isRunning) placeOnFastestRun(newState, target, profile, runLengthM, runDurationS);
+    return newState;
   }
-  Object.assign(adjustedTarget, target);
-  if (speed === 0) adjustedTarget.end = distance;
-  adjustedTarget.speedLimit = maxApproachSpeed((adjustedTarget.end - state.distance) * sign, profile);
-  const lag = (distance - state.distance) * sign;
-  if (isTight || lag > MAX_LAG_M) {
-    adjustedTarget.speed = adjustedTarget.speedLimit;
-    if (lag < 0) adjustedTarget.distance = state.distance;
-  }
-  adjustedTarget.sign = sign;
-  return stepGuidedMotion(state, adjustedTarget, dt, profile)!;
+  return stepGuidedMotion(state, adjustTarget(target, state, isTight, profile), dt, profile)!;
 }
 
-/** Moves a train that appears under way to where it would be if it had run as fast as possible since its departure. */
+/** Returns the target for `stepTimedRun`. All calls return the same object. */
+function adjustTarget(
+  target: GuidedMotionTarget & { speed: number; end: number },
+  state: GuidedMotionState,
+  isTight: boolean,
+  profile: GuidedMotionProfile,
+): GuidedMotionTarget {
+  Object.assign(adjustedTarget, target);
+  const { distance, speed, sign = 1 } = target;
+  adjustedTarget.sign = sign;
+  const isStanding = speed === 0;
+  if (isStanding) adjustedTarget.end = distance;
+  adjustedTarget.speedLimit = maxApproachSpeed((adjustedTarget.end - state.distance) * sign, profile);
+  const lagM = (distance - state.distance) * sign;
+  const shouldRunAtFullSpeed = isTight || lagM > MAX_LAG_M;
+  if (!shouldRunAtFullSpeed) return adjustedTarget;
+  adjustedTarget.speed = adjustedTarget.speedLimit;
+  const isAhead = lagM < 0;
+  if (isAhead) adjustedTarget.distance = state.distance; // so that the train does not slow down
+  return adjustedTarget;
+}
+
+/** Places a train that appears between two stations where it would be if it had run as fast as possible. */
 function placeOnFastestRun(
   train: GuidedMotionState,
   { distance, end }: GuidedMotionTarget & { end: number },
   profile: GuidedMotionProfile,
-  distanceM: number,
-  durationS: number,
+  runLengthM: number,
+  runDurationS: number,
 ): void {
-  const progress = MathUtils.clamp(1 - ((end - distance) * train.sign) / distanceM, 0, 1);
-  const run = simulateFastestRun(distanceM, durationS * inverseSmoothstep(progress), profile);
-  train.distance = end - train.sign * run.remainingM;
-  train.speed = run.speed;
+  const progress = MathUtils.clamp(1 - ((end - distance) * train.sign) / runLengthM, 0, 1);
+  const elapsedS = runDurationS * inverseSmoothstep(progress);
+  const { remainingM, speed } = simulateFastestRun(runLengthM, elapsedS, profile);
+  train.distance = end - train.sign * remainingM;
+  train.speed = speed;
 }
 
-/** Whether a vehicle cannot follow a run whose progress is a smoothstep, because it would have to be too fast. */
-function isTimetableTooTight(distanceM: number, durationS: number, profile: GuidedMotionProfile): boolean {
-  const peakSpeed = (SMOOTHSTEP_PEAK.slope * distanceM) / durationS;
-  const peakAcceleration = (SMOOTHSTEP_PEAK.curvature * distanceM) / durationS ** 2;
+/**
+ * Whether a vehicle would exceed its maximum speed or acceleration on a run in the given time. The progress of the run
+ * is a smoothstep.
+ */
+function isTimetableTooTight(runLengthM: number, runDurationS: number, profile: GuidedMotionProfile): boolean {
+  const peakSpeed = (SMOOTHSTEP_PEAK.slope * runLengthM) / runDurationS;
+  const peakAcceleration = (SMOOTHSTEP_PEAK.curvature * runLengthM) / runDurationS ** 2;
   return peakSpeed > profile.maxSpeed || peakAcceleration > profile.acceleration;
 }
 

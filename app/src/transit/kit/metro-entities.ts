@@ -4,7 +4,7 @@ import { stationTitle } from './cards/train-card';
 import type { MetroTrain } from './metro-layer';
 import type { TrackPoint } from './network-data';
 
-type ThingDetails = Pick<SceneEntity, 'card' | 'viewDistanceM'> & Partial<SceneEntity>;
+type EntityDetails = Pick<SceneEntity, 'card' | 'viewDistanceM'> & Partial<SceneEntity>;
 
 /**
  * Makes a train selectable. `describe` returns the train's card and view distance. `latest()` returns the train's last
@@ -13,7 +13,7 @@ type ThingDetails = Pick<SceneEntity, 'card' | 'viewDistanceM'> & Partial<SceneE
 export function createTrainEntity<Train extends MetroTrain>(
   trains: ReadonlyMap<string, Train>,
   id: string,
-  describe: (latest: () => Train) => ThingDetails,
+  describe: (latest: () => Train) => EntityDetails,
 ): SceneEntity | undefined {
   const selectedTrain = trains.get(id);
   if (!selectedTrain) return undefined;
@@ -35,7 +35,7 @@ export function createTrainEntity<Train extends MetroTrain>(
 /** Makes a station or an exit selectable. For underground ones, the camera looks at the ground above them. */
 export function createPlaceEntity(
   [x, y, z]: TrackPoint,
-  details: ThingDetails & Pick<SceneEntity, 'kind' | 'id' | 'followName'>,
+  details: EntityDetails & Pick<SceneEntity, 'kind' | 'id' | 'followName'>,
 ): SceneEntity {
   const point = new Vector3(x, Math.max(0, y), z);
   return { position: () => point, isGone: () => false, ...details };
@@ -44,6 +44,6 @@ export function createPlaceEntity(
 export const createStationEntity = (
   { id, name }: { id: string; name: string },
   point: TrackPoint,
-  details: ThingDetails,
+  details: EntityDetails,
 ): SceneEntity =>
   createPlaceEntity(point, { kind: 'metroStation', id, followName: () => stationTitle(name), ...details });

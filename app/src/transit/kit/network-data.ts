@@ -7,7 +7,8 @@ export type TrackRange = readonly [from: number, to: number];
 /** S runs towards increasing distance along the track, N towards decreasing distance. */
 export type RunningDirection = 'S' | 'N';
 
-export const directionSign = (direction: string): 1 | -1 => (direction === 'S' ? 1 : -1);
+/** Returns 1 if a train's distance along the track increases in this direction, and −1 if it decreases. */
+export const distanceSign = (direction: string): 1 | -1 => (direction === 'S' ? 1 : -1);
 
 /** A station on a track: its distance from the track's start, and the point of the track at the station. */
 export type TrackStop = { distance: number; position?: TrackPoint };
@@ -76,7 +77,7 @@ export type MetroEntrance = {
   terminal?: string;
 };
 
-/** The response of /api/metro/network. Each metro layer reads further members of its own. */
+/** The response of /api/metro/network. Each airport's response has further members, which its metro layer declares. */
 export type MetroNetworkData = {
   stations: MetroStation[];
   /** Missing on pages without a metro. */

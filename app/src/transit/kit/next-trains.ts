@@ -73,13 +73,13 @@ export function listNextTrains(
 
 function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly string[], now: number) {
   const { observed_at: observedAt, estimated_arrival_at: dueAt } = estimate;
-  // An observation may be older than MAX_AGE_S, because many trains need longer than that to the next station.
+  // The age of an observation is not limited here, because many trains need several minutes to the next station.
   const isCurrent = observedAt <= now && now < estimate.expires_at;
   if (!isCurrent) return undefined;
   const departure = observedAt + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };
-  // The estimate does not say when the train will leave again, so `departure` is its due time. Until the estimate
-  // expires, the train is still listed as standing here, as in the scene.
+  // The estimate has no departure time for this station, so the arrival time stands for both. After that time, the
+  // train is listed as standing here until the estimate expires, as in the scene.
   const isComing = codes.includes(estimate.next_station) && Number.isFinite(dueAt);
   return isComing ? { arrival: dueAt, departure: dueAt } : undefined;
 }

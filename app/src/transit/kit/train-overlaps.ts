@@ -26,7 +26,7 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
   }
 
   /** Whether no other train is near enough to overlap. Most trains are alone and skip the exact test. */
-  function isAlone(train: MetroTrain): boolean {
+  function isFarFromOthers(train: MetroTrain): boolean {
     for (let i = 0; i < count; i++) {
       const other = visibleTrains[i];
       if (other === train) continue;
@@ -36,11 +36,11 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
     return true;
   }
 
-  function hideIfOverlapping(train: MetroTrain, id: string): void {
+  function reservePlaceOrHide(train: MetroTrain, id: string): void {
     const { model, ghost, report } = train;
     if (!train.visible || !model?.root.visible) return;
-    if (!isAlone(train)) {
-      const hasVisibleCars = centreLine.trace(model);
+    if (!isFarFromOthers(train)) {
+      const hasVisibleCars = centreLine.traceVisibleCars(model);
       if (!hasVisibleCars) return;
       const width = report?.line === LIGHT_RAIL_LINE ? WIDTH_M.lightRail : WIDTH_M.metro;
       const isOverlapping = !occupancy.reservePath(id, centreLine, width);
@@ -55,11 +55,11 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
   }
 
   function checkFormerlyVisible(train: MetroTrain, id: string): void {
-    if (lastVisibleFrame.get(train) === frame - 1) hideIfOverlapping(train, id);
+    if (lastVisibleFrame.get(train) === frame - 1) reservePlaceOrHide(train, id);
   }
 
   function checkNewlyVisible(train: MetroTrain, id: string): void {
-    if (lastVisibleFrame.get(train) !== frame) hideIfOverlapping(train, id);
+    if (lastVisibleFrame.get(train) !== frame) reservePlaceOrHide(train, id);
   }
 
   return (trains) => {
@@ -95,8 +95,8 @@ function createTrainCentreLine() {
 
   const centreLine = {
     length: 0,
-    /** Computes the path of a train. Returns false when none of its cars is visible. */
-    trace({ cars, spec }: TrainModel): boolean {
+    /** Computes the line through the visible cars of a train. Returns false if there are none. */
+    traceVisibleCars({ cars, spec }: TrainModel): boolean {
       centreLine.length = 0;
       count = 0;
       cursor = 0;

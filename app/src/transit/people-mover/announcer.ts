@@ -1,4 +1,4 @@
-import { type AudioSurroundings, createAudioReader, createClipPlayer } from '../kit/sound/clip-player';
+import { type AudioSurroundings, createAudioLoader, createClipPlayer } from '../kit/sound/clip-player';
 import {
   type ApmAnnouncement,
   type ApmSelection,
@@ -24,7 +24,7 @@ export function createApmAnnouncer({
   ...surroundings
 }: AudioSurroundings & { events?: EventTarget } = {}) {
   const player = createClipPlayer<ApmAnnouncement>({
-    readAudio: createAudioReader('APM audio unavailable'),
+    readAudio: createAudioLoader('APM audio unavailable'),
     ...surroundings,
     gain: GAIN,
     maxRememberedKeys: REMEMBERED_KEYS,
@@ -35,7 +35,7 @@ export function createApmAnnouncer({
 
   function cancel(): void {
     selection = last = undefined;
-    player.cancel();
+    player.clearSelection();
   }
 
   function select(next?: ApmSelection): void {
@@ -43,13 +43,13 @@ export function createApmAnnouncer({
     if (!next) return;
     selection = { ...next };
     const clips = apmAnnouncements.filter((clip) => isApmClipAudible(clip, next));
-    player.select(`apm:${next.routeId}:${next.kind === 'train' ? 'train' : next.terminal}`, clips);
+    player.loadClips(`apm:${next.routeId}:${next.kind === 'train' ? 'train' : next.terminal}`, clips);
   }
 
   /** Call it about once a second for each route. `now` is in milliseconds. Returns whether a clip has started. */
   function update({ now, routeId, offset = 0, preview = false, visible = true }: ApmAnnouncerUpdate): boolean {
     if (selection?.routeId !== routeId) return false;
-    player.setInView(visible);
+    player.updateForView(visible);
     if (!visible || !player.canPlay()) return false;
     const due = findApmAnnouncement(now, offset, { preview });
     if (!due || !isApmClipAudible(due, selection)) return false;
@@ -61,7 +61,7 @@ export function createApmAnnouncer({
   }
 
   function onPageHide(event: Event): void {
-    if ((event as PageTransitionEvent).persisted) player.visibility();
+    if ((event as PageTransitionEvent).persisted) player.updateForPageVisibility();
     else dispose();
   }
 

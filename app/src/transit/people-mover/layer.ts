@@ -194,9 +194,9 @@ export function createApmLayer({
       const { fraction } = estimateApmPosition(now, line.route.offset, timing, line.estimate);
       placeApmTrain(line.model, line.path, STOP_INSET_M + fraction * (line.path.length - 2 * STOP_INSET_M));
       line.cabinLit = night;
-      display.show(line);
+      display.queueTrain(line);
     }
-    display.commit();
+    display.drawQueuedTrains();
     if (Math.floor(now / 1000) === lastSecond) return;
     lastSecond = Math.floor(now / 1000);
     updateEachSecond(now);
@@ -215,7 +215,7 @@ export function createApmLayer({
     trains: new Map(lines.map(({ route, model }) => [route.id, model.root])),
     stations,
     get pickables() {
-      return [...platforms, ...display.pickablesOf(lines, false)];
+      return [...platforms, ...display.preparePickables(lines, false)];
     },
     update,
     updateLabels,

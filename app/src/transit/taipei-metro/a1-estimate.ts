@@ -8,7 +8,7 @@ import {
   type TrainSegment,
 } from '../kit/airport-line/report';
 import { estimateTrainPosition, type TrainEstimate, type TrainProgress } from '../kit/airport-line/train-estimate';
-import { directionSign } from '../kit/network-data';
+import { distanceSign } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
 import { TERMINUS_ID } from './rail-data';
 
@@ -99,7 +99,7 @@ export function estimateOnPath(
     progress.direction = report.direction;
     return estimateTrainPosition(progress, path, time, into);
   }
-  if (!timing || (to - from) * directionSign(report.direction) <= 0) return null;
+  if (!timing || (to - from) * distanceSign(report.direction) <= 0) return null;
   const { departure, arrival } = timing;
   into.distance =
     from + (to - from) * MathUtils.clamp((time - departure) / Math.max(1, arrival - departure), 0, MAX_PROGRESS);

@@ -8,7 +8,7 @@ import { trainLabelText } from '../kit/airport-line/report-texts';
 import type { TrainEstimate } from '../kit/airport-line/train-estimate';
 import { createAirportMrtTrain } from '../kit/airport-line/train-models';
 import { guidedMotionProfiles, sampleWithSpeed, stepWithRunningStart } from '../kit/guided-motion';
-import { directionSign } from '../kit/network-data';
+import { distanceSign } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
 import type { CityTrainModel } from '../kit/trains/city-train';
 import { setTrainCabinLights } from '../kit/trains/train-model';
@@ -107,7 +107,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
 
   /** Moves a train. Returns whether it is on the drawn part of its track. */
   function moveTrain(train: AirportLineTrain, dt: number): boolean {
-    target.sign = directionSign(train.direction);
+    target.sign = distanceSign(train.direction);
     const position = sampleWithSpeed(estimateAt, train, target.now, target.sign);
     if (!position) return false;
     target.distance = position.distance;

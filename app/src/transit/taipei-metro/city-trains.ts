@@ -1,6 +1,6 @@
 import { serviceHeadline } from '../kit/cards/identity';
 import { guidedMotionProfiles, sampleWithSpeed, stepTimedRun } from '../kit/guided-motion';
-import { directionSign } from '../kit/network-data';
+import { distanceSign } from '../kit/network-data';
 import type { TaipeiArrivalEstimate } from '../kit/next-trains';
 import { buildHighCapacityTrain } from './high-capacity-model';
 import type { TaipeiNetwork } from './network';
@@ -70,7 +70,7 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
 
   function advanceTaipeiTrain(train: EstimatedTrain, now: number, dt: number): void {
     const { entry: estimate, path, direction } = train;
-    target.sign = directionSign(direction);
+    target.sign = distanceSign(direction);
     const position = path && sampleWithSpeed(estimateAt, train, now, target.sign);
     if (!position) {
       entries.hide(train);
@@ -113,7 +113,7 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
       for (let i = 0; i < demonstrations.length; i++) {
         const { train, path, aheadS, headAt } = demonstrations[i];
         const head = headAt(demonstrationClock + aheadS);
-        const centre = head - directionSign(train.direction) * HEAD_M;
+        const centre = head - distanceSign(train.direction) * HEAD_M;
         const isOnLine = centre > -HEAD_M && centre < path.length + HEAD_M;
         if (cityTrains.isDemonstrating && network.visible && isOnLine) entries.show(train, path, centre, head);
         else entries.hide(train);

@@ -32,7 +32,7 @@ type Paints = ReturnType<typeof createPaints>;
 
 const HIGH_CAPACITY_TRAIN: CityTrainKind = {
   key: 'metro:taipei',
-  spec: { cars: CAB_SIDES.map(() => CAR_M), gap: 0, length: CAB_SIDES.length * CAR_M, hasRearCab: true },
+  spec: { cars: CAB_SIDES.map(() => CAR_M), gap: 0, length: CAB_SIDES.length * CAR_M, isLastCarBuiltReversed: true },
   look: { width: 2 * SECTION.width, height: SECTION.roof, body: SILVER, stripe: BLUE },
   windows: { dark: DARK_GLASS, lit: 0xffe1b1, glow: 0.8 },
   buildTemplate() {

@@ -63,7 +63,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     taipei: createStationAudio({ config: taipeiStationClips }),
   };
   const labels = createTaipeiLabels(camera, network);
-  const display = createTrainDisplay({ parent: network.root, ghostParent: network.ghostTrains, camera });
+  const display = createTrainDisplay({ parent: network.root, xrayParent: network.ghostTrains, camera });
   const selectStation = (id: string) => selectEntity('metroStation', id);
   const selectEntrance = (id: string) => selectEntity('metroEntrance', id);
   const selectTrain = (id: string) => selectEntity('metro', id);
@@ -171,7 +171,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     network,
     trains,
     get pickables() {
-      return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
+      return [...network.pickables, ...display.preparePickables(trains.values(), network.xray)];
     },
     search: listSearchItems,
     entitySources: [
@@ -182,8 +182,8 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     update,
     resume,
     drawTrains(): void {
-      trains.forEach(display.show);
-      display.commit();
+      trains.forEach(display.queueTrain);
+      display.drawQueuedTrains();
     },
     updateLabels(show: boolean, categories = ALL_LABELS): void {
       labels.placeStations(show && categories.stations);

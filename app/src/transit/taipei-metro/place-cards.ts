@@ -3,7 +3,7 @@ import { ctaIcon } from '../../runtime/page/page-utilities';
 import { departureText, nextArrivalsMarkup } from '../kit/airport-line/report-texts';
 import { railSystems, SERVICE_NAMES } from '../kit/cards/identity';
 import { externalLink, stationRowMarkup } from '../kit/cards/live-card';
-import { cardHeading, placeButtonsMarkup, stationTitle } from '../kit/cards/train-card';
+import { cardHeading, locateButtonsMarkup, stationTitle } from '../kit/cards/train-card';
 import { formatNextTrains, listNextTrains, type TaipeiMetroArrivals } from '../kit/next-trains';
 import type { A1Feed } from './a1-feed';
 import { AIRPORT_LINE, AIRPORT_STATION, identityOf, type TaipeiEntrance, type TaipeiStation, WENHU } from './rail-data';
@@ -38,7 +38,7 @@ const footnote = (text: string) => `<p class="metro-footnote">${text}</p>`;
 export function exitCard(exit: TaipeiEntrance): string {
   const link = safeLink(exit.official_source) && externalLink(exit.official_source, '官方出口資訊', 'button');
   return `${cardHeading('Taipei Metro', exitTitle(exit), '松山機場站')}<p>${escapeHtml(exit.destination)}</p>
-  <p class="metro-quality">官方出口編號與B1動線 · 尺寸示意</p>${footnote(EXIT_NOTE)}${placeButtonsMarkup('wenhu-focus', '移至出口', link)}`;
+  <p class="metro-quality">官方出口編號與B1動線 · 尺寸示意</p>${footnote(EXIT_NOTE)}${locateButtonsMarkup('wenhu-focus', '移至出口', link)}`;
 }
 
 export function exitsBlockMarkup(exits: readonly TaipeiEntrance[]): string {
@@ -93,5 +93,5 @@ export function stationCard(
         footnote(SOUND_NOTE);
   return `${cardHeading(english, stationTitle(name), underground ? '地下車站' : '高架車站')}
   <p class="metro-quality">${title}${transfer ? ' · 轉乘站' : ''}</p>${footnote(buildingText(station))}
-  ${service}${placeButtonsMarkup('wenhu-focus', '移至車站', line === AIRPORT_LINE ? taoyuanLink() : '')}`;
+  ${service}${locateButtonsMarkup('wenhu-focus', '移至車站', line === AIRPORT_LINE ? taoyuanLink() : '')}`;
 }

@@ -2,7 +2,14 @@ import { DoubleSide, type Material, Mesh, MeshStandardMaterial, type Object3D } 
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { matte, type NetworkMaterials, RAIL_OFFSET_M, translucent } from '../kit/network/materials';
 import { markPlainColour } from '../kit/network/still-batches';
-import { createPierInstances, namedBox, namedGroup, namedMesh, type Pier, railMesh } from '../kit/network/track-parts';
+import {
+  createPierInstances,
+  namedBox,
+  namedGroup,
+  namedMesh,
+  type PierPart,
+  railMesh,
+} from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { XRAY_ORDER } from '../kit/network/underground-view';
 import type { MetroTrack, TrackPoint } from '../kit/network-data';
@@ -49,7 +56,7 @@ export function* buildRegionalLinesInSlices(
     side: DoubleSide,
   });
   const xray = markPlainColour(translucent(0x7fd0dc, 0.25));
-  const piers: Pier[] = [];
+  const piers: PierPart[] = [];
 
   function addTrack(path: TrackPath<MetroTrack>): void {
     const [from, to] = path.visible_range ?? [0, path.length];

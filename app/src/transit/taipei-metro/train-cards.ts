@@ -63,7 +63,7 @@ export function a1ReportCard(report: MetroTrainReport, a1: A1Feed): string {
     quality: isScheduled ? BY_TIMETABLE : '官方列車區間 · 非GPS定位',
     footnote: `來源 ${clockTextWithSeconds(report.observed_at)}${NOTES.report}`,
     focusText: '移至A1車站',
-    isNeverDrawn: true,
+    isFollowDisabled: true,
   });
 }
 

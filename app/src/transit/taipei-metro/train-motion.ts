@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { directionSign } from '../kit/network-data';
+import { distanceSign } from '../kit/network-data';
 import type { TaipeiArrivalEstimate } from '../kit/next-trains';
 import type { TrackPath } from '../kit/track-path';
 import { WENHU_TRAIN_M } from './wenhu-model';
@@ -37,7 +37,7 @@ export function interpolateArrivalEstimate(
  * stops at every station, leaves it and starts again.
  */
 export function createWenhuDemoLoop(path: TrackPath, direction: string): (time: number) => number {
-  const sign = directionSign(direction);
+  const sign = distanceSign(direction);
   const stops = Object.values(path.stations ?? {}).map(({ distance }) => distance + (sign * WENHU_TRAIN_M) / 2);
   const headPositions = [-DEMO.runOutM, ...stops, path.length + DEMO.runOutM].sort((a, b) => (a - b) * sign);
   const runs: { from: number; to: number; startsAt: number; arrivesAt: number }[] = [];

@@ -6,7 +6,14 @@ import { matte, type NetworkMaterials, translucent } from '../kit/network/materi
 import { layoutStationPlatforms, type Platform } from '../kit/network/platform-layout';
 import { buildStationStructure } from '../kit/network/station-structure';
 import { markPlainColour } from '../kit/network/still-batches';
-import { buildPier, createPierInstances, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
+import {
+  buildPierParts,
+  createPierInstances,
+  namedBox,
+  namedGroup,
+  namedMesh,
+  type PierPart,
+} from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { XRAY_ORDER } from '../kit/network/underground-view';
 import type { MetroStation, MetroTrack } from '../kit/network-data';
@@ -22,13 +29,13 @@ const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
  * Returns the piers where a track runs on a viaduct. Their caps lie `belowTrackM` metres under the track, within the
  * deck.
  */
-export function buildPiersUnder(path: TrackPath, belowTrackM = 0.3): Pier[] {
+export function buildPiersUnder(path: TrackPath, belowTrackM = 0.3): PierPart[] {
   const [from, to] = path.visible_range ?? [0, path.length];
   const isElevated = createElevatedTest(path);
   return (path.piers ?? rangeInclusive(from, to, TAIPEI_PIER_SPACING_M))
     .filter((distance) => distance >= from && distance <= to && isElevated(distance))
     .flatMap((distance) =>
-      buildPier(path, distance, () => 0, { width: 1.4, belowTrackM, cap: { size: [4, 0.45, 3.7], belowTrackM } }),
+      buildPierParts(path, distance, () => 0, { width: 1.4, belowTrackM, cap: { size: [4, 0.45, 3.7], belowTrackM } }),
     );
 }
 

@@ -62,7 +62,7 @@ type Panel = { x: number; y: number; width: number; height: number; radius?: num
 
 const WENHU_TRAIN: CityTrainKind = {
   key: 'metro:wenhu',
-  spec: { cars: CAB_SIDES.map(() => CAR.length), gap: CAR.gap, length: WENHU_TRAIN_M, hasRearCab: true },
+  spec: { cars: CAB_SIDES.map(() => CAR.length), gap: CAR.gap, length: WENHU_TRAIN_M, isLastCarBuiltReversed: true },
   look: { width: CAR.width, height: CAR.height, body: WHITE, stripe: BLUE },
   windows: { dark: DARK_GLASS, lit: 0xffe6b2, glow: 0.8 },
   nightLamps: ['head-light', 'tail-light'],

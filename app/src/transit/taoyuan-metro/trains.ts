@@ -19,7 +19,7 @@ import { applyRailIdentity } from '../kit/cards/identity';
 import { createTransitLabel, type TransitLabel } from '../kit/cards/labels';
 import { type GuidedMotionState, guidedMotionProfiles, sampleWithSpeed } from '../kit/guided-motion';
 import type { BuiltMetroNetwork } from '../kit/network/metro-network';
-import { directionSign, type TrackPoint } from '../kit/network-data';
+import { distanceSign, type TrackPoint } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
 import { placeTrain } from '../kit/trains/car-poses';
 import { createTrainDisplay } from '../kit/trains/train-display';
@@ -73,7 +73,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   const group = new Group();
   group.name = 'Official MRT trains · estimated positions';
   network.root.add(group);
-  const display = createTrainDisplay({ parent: group, ghostParent: network.ghostTrains, camera });
+  const display = createTrainDisplay({ parent: group, xrayParent: network.ghostTrains, camera });
   /** The values of `trains` as an array, because iterating over an array allocates no memory. */
   let trainList: AirportMrtTrain[] = [];
 
@@ -160,7 +160,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     target.distance = sample.distance;
     target.speed = sample.speed;
     target.active = train.isValid;
-    target.sign = directionSign(report.direction);
+    target.sign = distanceSign(report.direction);
     target.key = train.motionKey;
     target.now = now;
     target.end = target.sign > 0 ? path.length : 0;
@@ -217,8 +217,8 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   }
 
   function draw(): void {
-    trainList.forEach(display.show);
-    display.commit();
+    trainList.forEach(display.queueTrain);
+    display.drawQueuedTrains();
   }
 
   function placeLabels(show: boolean): void {
@@ -235,7 +235,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     resume,
     draw,
     placeLabels,
-    pickables: () => display.pickablesOf(trainList, network.xray),
+    pickables: () => display.preparePickables(trainList, network.xray),
   };
 }
 
@@ -256,5 +256,5 @@ function createEstimator(paths: ReadonlyMap<string, TrackPath>) {
     return estimateTrainPosition(progress, track, time, sample);
   }
   return (report: MetroTrainReport, now: number) =>
-    sampleWithSpeed(estimateAt, report, now, directionSign(report.direction));
+    sampleWithSpeed(estimateAt, report, now, distanceSign(report.direction));
 }

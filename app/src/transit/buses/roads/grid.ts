@@ -5,7 +5,7 @@ const EMPTY_CELL: readonly never[] = [];
 const cellOf = (metres: number) => Math.floor(metres / CELL_M);
 const keyOf = (column: number, row: number) => (column + MAX_COLUMNS) * 2 * MAX_COLUMNS + row + MAX_COLUMNS;
 
-/** Finds the items whose bounds may contain a point of the plan. */
+/** Creates an index that quickly finds the items whose bounds may contain a point (x, z). */
 export function createPlanGrid<Item>() {
   const cells = new Map<number, Item[]>();
   return {

@@ -35,8 +35,8 @@ function curveBetween(before: MatchedRoutePath<object>, after: MatchedRoutePath<
   const gap = distance(start, end);
   const startControl = extendLine(before.points.at(-2)!, start, gap * CURVE.controlShare);
   const endControl = extendLine(after.points[1], end, gap * CURVE.controlShare);
-  const low = before.elevations.at(-1)!;
-  const high = after.elevations[0];
+  const startY = before.elevations.at(-1)!;
+  const endY = after.elevations[0];
   const steps = Math.ceil(gap / CURVE.stepM);
   const shares = Array.from({ length: Math.max(0, steps - 1) }, (_, step) => (step + 1) / steps);
   const bezierCoordinate = (share: number, axis: 0 | 1) => {
@@ -49,7 +49,7 @@ function curveBetween(before: MatchedRoutePath<object>, after: MatchedRoutePath<
   };
   return {
     points: shares.map((share): PlanPoint => [bezierCoordinate(share, 0), bezierCoordinate(share, 1)]),
-    elevations: shares.map((share) => low + (high - low) * share),
+    elevations: shares.map((share) => startY + (endY - startY) * share),
   };
 }
 

@@ -12,7 +12,7 @@ type RoadEdge = { from: RoadNode; to: RoadNode; length: number; forward: boolean
  */
 export type RoadCandidate = RoadPoint & { edge: RoadEdge; share: number; distance: number };
 
-const NEAR_ANCHOR_M = 1200;
+const MAX_AIRPORT_STOP_DISTANCE_M = 1200;
 const SAME_NODE_HEIGHT_M = 0.35;
 const MIN_EDGE_M = 0.01;
 const MAX_EDGE_DISTANCE_M = 45;
@@ -22,12 +22,12 @@ const SEARCH = { maxSteps: 240, detour: 3, extraM: 35, offLineCostM: 25 };
 const ROADS_PER_SLICE = 100;
 
 /**
- * Builds a graph of the roads' centre lines near the anchors. Returns a function that finds the edges near a point,
- * nearest first.
+ * Builds a graph of the roads' centre lines near the airport's bus stops. Returns a function that finds the roads near
+ * a point, nearest first.
  */
-export function* buildRoadGraphInSlices(
+export function* createRoadFinderInSlices(
   surfaces: readonly DrivingSurface[],
-  anchors: Polyline,
+  airportStops: Polyline,
 ): SlicedBuild<(point: PlanPoint) => RoadCandidate[]> {
   const nodes = new Map<string, RoadNode[]>();
   const grid = createPlanGrid<RoadEdge>();
@@ -43,14 +43,18 @@ export function* buildRoadGraphInSlices(
     return newNode;
   }
 
-  function addRoad({ points, elevations, oneway }: RoadProfile): void {
+  function addRoadNearStops({ points, elevations, oneway }: RoadProfile): void {
     const forward = oneway !== '-1';
     const backward = oneway !== 'yes' && oneway !== true;
     for (let i = 1; i < points.length; i++) {
       const a = points[i - 1];
       const b = points[i];
       const length = distance(a, b);
-      if (length < MIN_EDGE_M || !anchors.some(([x, z]) => distanceToSegment(a, b, x, z) <= NEAR_ANCHOR_M)) continue;
+      if (
+        length < MIN_EDGE_M ||
+        !airportStops.some(([x, z]) => distanceToSegment(a, b, x, z) <= MAX_AIRPORT_STOP_DISTANCE_M)
+      )
+        continue;
       const from = nodeAt(a, elevations[i - 1]);
       const to = nodeAt(b, elevations[i]);
       if (forward) from.links.push({ to, length });
@@ -64,7 +68,7 @@ export function* buildRoadGraphInSlices(
   }
 
   for (const [i, { profile }] of surfaces.entries()) {
-    if (profile) addRoad(profile);
+    if (profile) addRoadNearStops(profile);
     if (i % ROADS_PER_SLICE === 0) yield;
   }
 

@@ -16,31 +16,34 @@ export function cachedDistances(points: Polyline): readonly number[] {
   return distances;
 }
 
-/** Returns the index of the first point at or beyond the distance `along`, or that of the last point. */
-export function findIndexAtDistance(distances: readonly number[], along: number, min = 1): number {
-  let index = min;
+/**
+ * Returns the index of the first point at or beyond `distance`, or that of the last point. Searches from `firstIndex`
+ * on.
+ */
+export function findFirstIndexAtOrAfter(distances: readonly number[], distance: number, firstIndex = 1): number {
+  let index = firstIndex;
   for (let high = distances.length - 1; index < high; ) {
     const middle = (index + high) >> 1;
-    if (distances[middle] < along) index = middle + 1;
+    if (distances[middle] < distance) index = middle + 1;
     else high = middle;
   }
   return index;
 }
 
-/** Whether the segment that ends at point `end` is too short to have a direction. */
-const isTooShort = (distances: readonly number[], end: number): boolean =>
-  distances[end] - distances[end - 1] < MIN_LENGTH_M;
+/** Whether the segment that ends at point `endIndex` is too short to have a direction. */
+const isSegmentTooShort = (distances: readonly number[], endIndex: number): boolean =>
+  distances[endIndex] - distances[endIndex - 1] < MIN_LENGTH_M;
 
 /**
- * Returns the end index of the first segment from `firstEnd` on that has a direction. If only earlier segments have
- * one, returns the last of those.
+ * Finds the first segment that is long enough to have a direction, starting with the one that ends at point
+ * `firstEndIndex`. If there is none, finds the last one before it. Returns the index of the segment's end point.
  */
-function findSegmentWithDirection(distances: readonly number[], firstEnd: number): number {
-  const last = distances.length - 1;
-  let end = firstEnd;
-  while (end < last && isTooShort(distances, end)) end++;
-  while (end > 1 && isTooShort(distances, end)) end--;
-  return end;
+function findEndOfLongEnoughSegment(distances: readonly number[], firstEndIndex: number): number {
+  const lastIndex = distances.length - 1;
+  let endIndex = firstEndIndex;
+  while (endIndex < lastIndex && isSegmentTooShort(distances, endIndex)) endIndex++;
+  while (endIndex > 1 && isSegmentTooShort(distances, endIndex)) endIndex--;
+  return endIndex;
 }
 
 /** Returns the pose at a distance along a line, clamped to its ends. Undefined for a line without length. */
@@ -54,7 +57,7 @@ export function poseAt(
   const lineLength = distances[distances.length - 1];
   if (lineLength < MIN_LENGTH_M) return undefined;
   const along = Math.max(0, Math.min(lineLength, distance));
-  const to = findSegmentWithDirection(distances, findIndexAtDistance(distances, along));
+  const to = findEndOfLongEnoughSegment(distances, findFirstIndexAtOrAfter(distances, along));
   const from = to - 1;
   const length = distances[to] - distances[from];
   const pastFrom = along - distances[from];

@@ -4,7 +4,7 @@ import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { indexPavementInSlices, type Pavement } from './pavement';
 import {
-  buildRoadGraphInSlices,
+  createRoadFinderInSlices,
   findRoadPath,
   isBetweenStackedRoads,
   type RoadCandidate,
@@ -12,7 +12,7 @@ import {
 } from './road-graph';
 import { cachedDistances, poseAt, type RoadPose } from './road-pose';
 
-/** A part of a route on which a whole coach fits on the road everywhere. */
+/** A part of a route along which the road is wide enough for a coach at every point. */
 export type MatchedRoutePath<Route> = Route & { points: Polyline; elevations: number[]; roadMatched: true };
 
 export type CoachRoadRouter = Pavement & {
@@ -43,22 +43,25 @@ function interpolate(a: RoadPoint, b: RoadPoint, share: number): RoadPoint {
   return { point: [between(a.point[0], b.point[0]), between(a.point[1], b.point[1])], y: between(a.y, b.y) };
 }
 
-/**
- * Builds the router from the driving surfaces in the roads' userData. Then removes them there, because the list is
- * large and has no other reader.
- */
+/** Builds the router from the driving surfaces of the scene's roads. `anchors` are the airport's bus stops. */
 export function* createCoachRoadRouterInSlices(
   roads: Object3D,
-  { anchors }: { anchors: Polyline },
+  { anchors: airportStops }: { anchors: Polyline },
 ): SlicedBuild<CoachRoadRouter> {
-  const surfaces: DrivingSurface[] = roads.userData['drivingSurfaces'] ?? [];
-  delete roads.userData['drivingSurfaces'];
-  const pavement = yield* indexPavementInSlices(surfaces, anchors);
-  const nearestEdges = yield* buildRoadGraphInSlices(surfaces, anchors);
-  return createRouter(pavement, nearestEdges);
+  const surfaces = takeDrivingSurfaces(roads);
+  const pavement = yield* indexPavementInSlices(surfaces, airportStops);
+  const findNearbyRoads = yield* createRoadFinderInSlices(surfaces, airportStops);
+  return createRouter(pavement, findNearbyRoads);
 }
 
-function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => RoadCandidate[]): CoachRoadRouter {
+/** Returns the driving surfaces, and removes them from the roads, because the list is large and has no other reader. */
+function takeDrivingSurfaces({ userData }: Object3D): DrivingSurface[] {
+  const surfaces: DrivingSurface[] = userData['drivingSurfaces'] ?? [];
+  delete userData['drivingSurfaces'];
+  return surfaces;
+}
+
+function createRouter(pavement: Pavement, findNearbyRoads: (point: PlanPoint) => RoadCandidate[]): CoachRoadRouter {
   /**
    * Follows the roads along a line, and returns each connected part. Near a fork, the nearest road is often the wrong
    * one for a few metres, and from there no road leads back to the line. So all nearby roads are followed, and at the
@@ -66,21 +69,26 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
    */
   function* followRoadsInSlices(line: Polyline): SlicedBuild<RoadPoint[][]> {
     const finishedPaths: RoadPoint[][] = [];
-    /** Possible paths up to the last point of the line, the best first. */
-    let paths: PossiblePath[] = [];
+    /** Possible paths up to the point of the line that was handled last, the cheapest first. */
+    let pathsByCost: PossiblePath[] = [];
+    function finishCheapestPath(): void {
+      const [cheapestPath] = pathsByCost;
+      if (cheapestPath) finishedPaths.push(collectRoadPoints(cheapestPath));
+    }
     for (const linePoint of resampleLine(line)) {
-      const nearbyRoads = nearestEdges(linePoint);
-      const longerPaths = paths.length > 0 ? extendPaths(paths, nearbyRoads) : startPaths(nearbyRoads);
-      const hasRoadEnded = paths.length > 0 && longerPaths.length === 0;
-      if (hasRoadEnded) finishedPaths.push(collectRoadPoints(paths[0]));
-      paths = longerPaths;
+      const nearbyRoads = findNearbyRoads(linePoint);
+      const longerPaths =
+        pathsByCost.length > 0 ? extendPaths(pathsByCost, nearbyRoads) : createInitialPaths(nearbyRoads);
+      const hasRoadEnded = longerPaths.length === 0;
+      if (hasRoadEnded) finishCheapestPath();
+      pathsByCost = longerPaths;
       yield;
     }
-    if (paths.length > 0) finishedPaths.push(collectRoadPoints(paths[0]));
+    finishCheapestPath();
     return finishedPaths;
   }
 
-  /** Returns the stretches of a road on which a whole coach fits on the pavement everywhere. */
+  /** Returns the stretches of a road that are wide enough for a coach at every point. */
   function* findDrivableStretchesInSlices(road: readonly RoadPoint[]): SlicedBuild<RoadPose[][]> {
     const points = road.map(({ point }) => point);
     const elevations = road.map(({ y }) => y);
@@ -108,8 +116,8 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
     return matchedPaths;
   }
 
-  function place(point: PlanPoint, direction?: PlanPoint): RoadPose | undefined {
-    const candidates = nearestEdges(point);
+  function findRoadPose(point: PlanPoint, direction?: PlanPoint): RoadPose | undefined {
+    const candidates = findNearbyRoads(point);
     if (isBetweenStackedRoads(candidates)) return undefined;
     return candidates
       .map(({ point: [x, z], y, edge: { from, to, length } }): RoadPose => {
@@ -121,29 +129,29 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
       .find(pavement.supports);
   }
 
-  return { ...pavement, matchRouteToRoadsInSlices, place };
+  return { ...pavement, matchRouteToRoadsInSlices, place: findRoadPose };
 }
 
 /**
- * A path by road to `at`. `section` is its last section, `cost` the sum of the distances between the points of the
- * route and the road.
+ * Roads that a bus route may follow, up to the point `end`. `section` is the part that was added last. `cost` adds up
+ * how far the route's points are from these roads.
  */
-type PossiblePath = { at: RoadCandidate; section: RoadPoint[]; cost: number; previous?: PossiblePath };
+type PossiblePath = { end: RoadCandidate; section: RoadPoint[]; cost: number; previous?: PossiblePath };
 
 /**
  * Starts a path on each nearby road. Returns none where roads lie above each other, because any may be the right one.
  */
-const startPaths = (nearbyRoads: readonly RoadCandidate[]): PossiblePath[] =>
-  isBetweenStackedRoads(nearbyRoads) ? [] : nearbyRoads.map((at) => ({ at, section: [at], cost: at.distance }));
+const createInitialPaths = (nearbyRoads: readonly RoadCandidate[]): PossiblePath[] =>
+  isBetweenStackedRoads(nearbyRoads) ? [] : nearbyRoads.map((end) => ({ end, section: [end], cost: end.distance }));
 
-/** Continues paths to each nearby road, from the best path that is connected to it. Returns the best result first. */
-const extendPaths = (paths: readonly PossiblePath[], nearbyRoads: readonly RoadCandidate[]): PossiblePath[] =>
-  nearbyRoads.flatMap((at) => extendBestPath(paths, at) ?? []).sort((a, b) => a.cost - b.cost);
+/** For each nearby road, extends the cheapest path from which it can be reached. Returns the cheapest result first. */
+const extendPaths = (pathsByCost: readonly PossiblePath[], nearbyRoads: readonly RoadCandidate[]): PossiblePath[] =>
+  nearbyRoads.flatMap((road) => extendCheapestPath(pathsByCost, road) ?? []).sort((a, b) => a.cost - b.cost);
 
-function extendBestPath(paths: readonly PossiblePath[], at: RoadCandidate): PossiblePath | undefined {
-  for (const previous of paths) {
-    const section = findRoadPath(previous.at, at);
-    if (section) return { at, section, cost: previous.cost + at.distance, previous };
+function extendCheapestPath(pathsByCost: readonly PossiblePath[], end: RoadCandidate): PossiblePath | undefined {
+  for (const previous of pathsByCost) {
+    const section = findRoadPath(previous.end, end);
+    if (section) return { end, section, cost: previous.cost + end.distance, previous };
   }
   return undefined;
 }
@@ -151,17 +159,15 @@ function extendBestPath(paths: readonly PossiblePath[], at: RoadCandidate): Poss
 function collectRoadPoints(path: PossiblePath): RoadPoint[] {
   const sections: RoadPoint[][] = [];
   for (let part: PossiblePath | undefined = path; part; part = part.previous) sections.push(part.section);
-  const points = dropMatchedPoints(sections.reverse().flat());
-  removeShortSpurs(points);
-  return points;
+  return withoutShortSpurs(withoutProjectedPoints(sections.reverse().flat()));
 }
 
 /**
- * Drops the points at which the route was matched, and keeps the road's own points. The dropped ones would shorten the
+ * Keeps the road's own points, and drops those of the route that were projected onto the road. These would shorten the
  * segments at corners, and corners next to short segments stay sharp. The end stays, and so do points at which the
  * route turns back.
  */
-function dropMatchedPoints(line: readonly RoadPoint[]): RoadPoint[] {
+function withoutProjectedPoints(line: readonly RoadPoint[]): RoadPoint[] {
   const keptPoints = [line[0]];
   const end = line[line.length - 1];
   for (let i = 1; i < line.length - 1; i++) {
@@ -169,34 +175,36 @@ function dropMatchedPoints(line: readonly RoadPoint[]): RoadPoint[] {
     const lastKept = keptPoints.at(-1)!.point;
     const segmentM = distance(lastKept, roadPoint.point);
     const isTurningPoint = segmentM > MIN_SPUR_M && turnsBack(lastKept, roadPoint.point, line[i + 1].point);
-    const shouldKeep = isTurningPoint || !isMatchedPoint(roadPoint);
+    const shouldKeep = isTurningPoint || !isProjectedPoint(roadPoint);
     if (shouldKeep && segmentM > MIN_SEGMENT_M) keptPoints.push(roadPoint);
   }
   if (distance(keptPoints.at(-1)!.point, end.point) > 0) keptPoints.push(end);
   return keptPoints;
 }
 
-/** Whether a point is one at which the route was matched to the road. Such a point knows its edge of the road graph. */
-const isMatchedPoint = (point: RoadPoint): boolean => 'edge' in point;
+/** Whether a point of the route was projected onto the road. Such a point knows its edge of the road graph. */
+const isProjectedPoint = (point: RoadPoint): boolean => 'edge' in point;
 
 const turnsBack = (from: PlanPoint, corner: PlanPoint, to: PlanPoint): boolean =>
   (corner[0] - from[0]) * (to[0] - corner[0]) + (corner[1] - from[1]) * (to[1] - corner[1]) < 0;
 
 /** Removes short detours into a side road, which are recognised by the same points on the way in and back. */
-function removeShortSpurs(line: RoadPoint[]): void {
+function withoutShortSpurs(points: readonly RoadPoint[]): RoadPoint[] {
+  const line = [...points];
   for (let tip = 1; tip < line.length - 1; tip++) {
-    const pointsEachWay = countPointsBackTheSameWay(line, tip);
-    if (pointsEachWay === 0) continue;
-    const start = tip - pointsEachWay;
+    const retracedCount = countRetracedPoints(line, tip);
+    if (retracedCount === 0) continue;
+    const start = tip - retracedCount;
     const lengthM = polylineLength(line.slice(start, tip + 1).map(({ point }) => point));
     if (lengthM > MIN_SPUR_M) continue;
-    line.splice(start, 2 * pointsEachWay);
+    line.splice(start, 2 * retracedCount);
     tip = start;
   }
+  return line;
 }
 
-/** Returns for how many points a line goes back from `tip` along the road on which it came. */
-function countPointsBackTheSameWay(line: readonly RoadPoint[], tip: number): number {
+/** Counts the points after `tip` that repeat those before it in reverse order, because the line turns back there. */
+function countRetracedPoints(line: readonly RoadPoint[], tip: number): number {
   let count = 0;
   while (tip - count > 0 && line[tip - count - 1] === line[tip + count + 1]) count++;
   return count;

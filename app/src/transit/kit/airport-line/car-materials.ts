@@ -29,13 +29,15 @@ const createMaterials = (type: AirportMrtType) => ({
 export type CarMaterials = ReturnType<typeof createMaterials>;
 
 const materials: Partial<Record<AirportMrtType, CarMaterials>> = {};
-const letteringMaterials: Partial<Record<AirportMrtType, MeshBasicMaterial>> = {};
+const serviceBrandMaterials: Partial<Record<AirportMrtType, MeshBasicMaterial>> = {};
 
 export const carMaterials = (type: AirportMrtType): CarMaterials => (materials[type] ??= createMaterials(type));
 
-/** Returns the material of the lettering on a car's side. Undefined where no canvas is available, as in unit tests. */
+/**
+ * Returns the material with a service's name for the sides of its cars. Undefined without a canvas, as in unit tests.
+ */
 export function serviceBrandMaterial(type: AirportMrtType): MeshBasicMaterial | undefined {
-  if (letteringMaterials[type] || typeof document === 'undefined') return letteringMaterials[type];
+  if (serviceBrandMaterials[type] || typeof document === 'undefined') return serviceBrandMaterials[type];
   const canvas = Object.assign(document.createElement('canvas'), { width: 1024, height: 128 });
   const context = canvas.getContext('2d');
   if (!context) return undefined;
@@ -45,10 +47,10 @@ export function serviceBrandMaterial(type: AirportMrtType): MeshBasicMaterial | 
     textAlign: 'center',
     textBaseline: 'middle',
   });
-  context.fillText(airportMrtTrainSpecs[type].lettering, canvas.width / 2, canvas.height / 2);
+  context.fillText(airportMrtTrainSpecs[type].serviceBrand, canvas.width / 2, canvas.height / 2);
   const map = new CanvasTexture(canvas);
   map.colorSpace = SRGBColorSpace;
   map.anisotropy = 4;
-  letteringMaterials[type] = new MeshBasicMaterial({ map, transparent: true, depthWrite: false });
-  return letteringMaterials[type];
+  serviceBrandMaterials[type] = new MeshBasicMaterial({ map, transparent: true, depthWrite: false });
+  return serviceBrandMaterials[type];
 }

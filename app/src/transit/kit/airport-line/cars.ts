@@ -8,15 +8,27 @@ import { type CarMaterials, carMaterials, serviceBrandMaterial } from './car-mat
 import type { AirportMrtType } from './report';
 import { airportMrtTrainSpecs } from './train-specs';
 
-type CarBuild = { shapes: MergedShapes; paint: CarMaterials; halfLength: number; hasCab: boolean; isLuggage: boolean };
-/** The front of a car with a cab. `xAt` returns its x at a height, because it leans back. */
-type CabFront = CarBuild & {
-  xAt(y: number): number;
-  /** Adds a rectangle, `outM` metres in front of the car's face. */
-  addPanel(size: { fromY: number; toY: number; width: number }, z: number, outM: number, material: Material): void;
+type CarBuilder = {
+  shapes: MergedShapes;
+  paint: CarMaterials;
+  halfLength: number;
+  hasCab: boolean;
+  isLuggage: boolean;
+};
+/** The front of a car with a cab. */
+type CabFront = CarBuilder & {
+  /** Returns the x of the front at a height, because it leans back. */
+  frontXAt(y: number): number;
+  /** Adds a rectangle, `outM` metres in front of the car. Its middle is at `z`, by default 0. */
+  addPanel(panel: { fromY: number; toY: number; width: number; z?: number; outM: number }, material: Material): void;
 };
 /** Adds a panel to a car's side. Panels with a higher `layer` cover those with a lower one. */
-type AddPanel = (x: number, y: number, width: number, height: number, material: Material, layer: number) => void;
+type AddPanel = (
+  middle: [x: number, y: number],
+  size: [width: number, height: number],
+  material: Material,
+  layer: number,
+) => void;
 
 const SIDE_Z = 1.456;
 const LAYER_OFFSET_M = 0.012;
@@ -25,8 +37,10 @@ const STRIPE_Y = 1.32;
 const SIDE_PATTERN = [...'WDWWDWWD'];
 const WINDOW_M = 1.44;
 const DOOR_M = 1.55;
-const LAMP_Z = 0.88;
-/** Outline of a windscreen: distance outwards from LAMP_Z, and height above the rail. */
+/** Distance from the middle of the front to the middle of each windscreen, with the lamps below it. */
+const WINDSCREEN_Z = 0.88;
+const LAMP = { radius: 0.105, depth: 0.055, y: 1.4 };
+/** Outline of a windscreen: distance outwards from `WINDSCREEN_Z`, and height above the rail. */
 const WINDSCREEN = [
   [-0.37, 1.91],
   [-0.37, 3.27],
@@ -36,8 +50,16 @@ const WINDSCREEN = [
   [0.35, 1.97],
 ];
 
-const section = (x: number, width: number, roof: number) => ({ x, width, roof, shoulder: Math.min(3.23, roof - 0.24) });
-const noseSection = (half: number) => section(half, 1.4, 3.58);
+/** The front leans back above `uprightToY`. */
+const FRONT = { overhangM: 0.07, uprightToY: 2.8, leanPerMetre: 0.07, belowRoofM: 0.025 };
+
+const crossSection = (x: number, halfWidth: number, roof: number) => ({
+  x,
+  width: halfWidth,
+  roof,
+  shoulder: Math.min(3.23, roof - 0.24),
+});
+const frontCrossSection = (halfLength: number) => crossSection(halfLength, 1.4, 3.58);
 
 const carCache = new Map<string, Group>();
 
@@ -59,71 +81,75 @@ function buildCar(type: AirportMrtType, index: number): Group {
   car.name = isLuggage ? '行李車廂' : passengerCarName;
   car.userData = { length, luggage: isLuggage };
 
-  const build = {
+  const builder = {
     shapes: createMergedShapes(car),
     paint: carMaterials(type),
     halfLength: length / 2,
     hasCab,
     isLuggage,
   };
-  addShell(build);
-  addUnderframe(build);
-  addGangway(build);
-  for (const end of BOTH_SIDES) addAirConditioner(build, end);
-  for (const side of BOTH_SIDES) addSide(build, side);
-  if (hasCab) addCab(build);
-  for (const mesh of build.shapes.finish()) {
+  addShell(builder);
+  addUnderframe(builder);
+  addGangway(builder);
+  for (const end of BOTH_SIDES) addAirConditioner(builder, end);
+  for (const side of BOTH_SIDES) addSide(builder, side);
+  if (hasCab) addCab(builder);
+  for (const mesh of builder.shapes.finish()) {
     if (mesh.name === 'interiorLamp') mesh.visible = false;
     if (mesh.name !== 'lamp' && mesh.name !== 'tail') continue;
     mesh.userData['endLight'] = true;
     mesh.visible = mesh.name === 'tail' ? isLast : !isLast;
   }
-  for (const end of BOTH_SIDES) car.add(buildBogie(build.paint, end * (build.halfLength - BOGIE_INSET_M)));
-  addLettering(car, type, isLuggage ? -1.5 : 0);
+  for (const end of BOTH_SIDES) car.add(buildBogie(builder.paint, end * (builder.halfLength - BOGIE_INSET_M)));
+  addServiceBrand(car, type, isLuggage ? -1.5 : 0);
   if (isLast) car.rotation.y = Math.PI;
   return car;
 }
 
-function addShell({ shapes, paint, halfLength, hasCab }: CarBuild): void {
+function addShell({ shapes, paint, halfLength, hasCab }: CarBuilder): void {
   const front = hasCab
-    ? [section(halfLength - 2.1, 1.45, 3.65), section(halfLength - 0.75, 1.44, 3.63), noseSection(halfLength)]
-    : [section(halfLength, 1.45, 3.65)];
-  const shell = buildCarShell([section(-halfLength, 1.45, 3.65), ...front]);
+    ? [
+        crossSection(halfLength - 2.1, 1.45, 3.65),
+        crossSection(halfLength - 0.75, 1.44, 3.63),
+        frontCrossSection(halfLength),
+      ]
+    : [crossSection(halfLength, 1.45, 3.65)];
+  const shell = buildCarShell([crossSection(-halfLength, 1.45, 3.65), ...front]);
   shapes.add(shell.body, paint.steel);
   shapes.add(shell.roof, paint.roof);
 }
 
-function addUnderframe({ shapes, paint, halfLength }: CarBuild): void {
+function addUnderframe({ shapes, paint, halfLength }: CarBuilder): void {
   shapes.box(2 * halfLength - 1.1, 0.42, 2.2, 0, 0.48, 0, paint.dark);
   shapes.box(4.3, 0.34, 1.75, -1, 0.58, 0, paint.dark); // equipment
 }
 
-function addGangway({ shapes, paint, halfLength }: CarBuild): void {
+function addGangway({ shapes, paint, halfLength }: CarBuilder): void {
   shapes.box(0.42, 0.5, 1.8, -halfLength - 0.04, 2, 0, paint.dark);
 }
 
-function addAirConditioner({ shapes, paint }: CarBuild, end: number): void {
+function addAirConditioner({ shapes, paint }: CarBuilder, end: number): void {
   const x = end * 2.7;
   shapes.box(2.5, 0.22, 1.65, x, 3.75, 0, paint.roof);
   for (const side of BOTH_SIDES) shapes.box(2.2, 0.05, 0.1, x, 3.88, side * 0.65, paint.seam); // grilles
 }
 
-function addSide({ shapes, paint, halfLength, hasCab, isLuggage }: CarBuild, side: number): void {
-  const panel: AddPanel = (x, y, width, height, material, layer) => {
+function addSide({ shapes, paint, halfLength, hasCab, isLuggage }: CarBuilder, side: number): void {
+  const panel: AddPanel = ([x, y], [width, height], material, layer) => {
     const z = side * (SIDE_Z + layer * LAYER_OFFSET_M);
-    const onSide = (along: number, up: number) => [x + side * along, y + up, z] as const;
-    shapes.mappedQuad(onSide, -width / 2, width / 2, -height / 2, height / 2, material);
+    const pointOnSide = (along: number, up: number) => [x + side * along, y + up, z] as const;
+    shapes.mappedQuad(pointOnSide, -width / 2, width / 2, -height / 2, height / 2, material);
   };
   const rear = -halfLength + 0.3;
   const front = halfLength - (hasCab ? 2.2 : 0.3); // end of the passenger compartment
   const middleX = (rear + front) / 2;
-  panel(middleX, STRIPE_Y, front - rear, 0.32, paint.stripe, 0);
-  panel(middleX, 3.17, front - rear, 0.11, paint.stripe, 0);
-  panel(middleX, 3.1, front - rear - 0.4, 0.04, paint.interiorLamp, 1);
+  panel([middleX, STRIPE_Y], [front - rear, 0.32], paint.stripe, 0);
+  panel([middleX, 3.17], [front - rear, 0.11], paint.stripe, 0);
+  panel([middleX, 3.1], [front - rear - 0.4, 0.04], paint.interiorLamp, 1);
   if (isLuggage) {
     for (const x of [-4.2, 3.8]) addLuggageDoor(panel, paint, x);
-    panel(front - 0.25, 2.1, 0.65, 1.7, paint.seam, 1);
-    panel(front - 0.25, 2.5, 0.45, 0.78, paint.cabinGlass, 2);
+    panel([front - 0.25, 2.1], [0.65, 1.7], paint.seam, 1);
+    panel([front - 0.25, 2.5], [0.45, 0.78], paint.cabinGlass, 2);
     return;
   }
 
@@ -133,32 +159,32 @@ function addSide({ shapes, paint, halfLength, hasCab, isLuggage }: CarBuild, sid
   const gap = freeLength / (widths.length - 1);
   widths.forEach((width, i) => {
     if (SIDE_PATTERN[i] === 'D') addDoor(panel, paint, x + width / 2);
-    else panel(x + width / 2, 2.48, width, 1.08, paint.cabinGlass, 1);
+    else panel([x + width / 2, 2.48], [width, 1.08], paint.cabinGlass, 1);
     x += width + gap;
   });
   if (!hasCab) return;
-  panel(front + 0.3, 2.02, 0.75, 1.98, paint.seam, 1);
-  panel(front + 0.3, 2.48, 0.52, 0.88, paint.glass, 2);
+  panel([front + 0.3, 2.02], [0.75, 1.98], paint.seam, 1);
+  panel([front + 0.3, 2.48], [0.52, 0.88], paint.glass, 2);
 }
 
 function addDoor(panel: AddPanel, paint: CarMaterials, x: number): void {
-  panel(x, 2.02, DOOR_M, 2.1, paint.seam, 1);
-  panel(x, 2.02, 1.45, 2, paint.steel, 2);
-  panel(x, STRIPE_Y, 1.45, 0.32, paint.stripe, 3);
-  for (const leaf of BOTH_SIDES) panel(x + leaf * 0.38, 2.47, 0.54, 0.94, paint.cabinGlass, 3);
-  panel(x, 2.02, 0.035, 2, paint.dark, 4);
+  panel([x, 2.02], [DOOR_M, 2.1], paint.seam, 1);
+  panel([x, 2.02], [1.45, 2], paint.steel, 2);
+  panel([x, STRIPE_Y], [1.45, 0.32], paint.stripe, 3);
+  for (const leaf of BOTH_SIDES) panel([x + leaf * 0.38, 2.47], [0.54, 0.94], paint.cabinGlass, 3);
+  panel([x, 2.02], [0.035, 2], paint.dark, 4);
 }
 
 function addLuggageDoor(panel: AddPanel, paint: CarMaterials, x: number): void {
-  panel(x, 2.02, 2.7, 2.05, paint.seam, 1);
-  panel(x, 2.02, 2.55, 1.96, paint.steel, 2);
-  panel(x, STRIPE_Y, 2.55, 0.3, paint.stripe, 3);
-  panel(x, 2.02, 0.035, 1.96, paint.dark, 4);
+  panel([x, 2.02], [2.7, 2.05], paint.seam, 1);
+  panel([x, 2.02], [2.55, 1.96], paint.steel, 2);
+  panel([x, STRIPE_Y], [2.55, 0.3], paint.stripe, 3);
+  panel([x, 2.02], [0.035, 1.96], paint.dark, 4);
 }
 
-function addCab(build: CarBuild): void {
-  const front = createCabFront(build);
-  front.addPanel({ fromY: 1.78, toY: 3.57, width: 2.77 }, 0, 0.025, build.paint.stripe); // around the windscreens
+function addCab(builder: CarBuilder): void {
+  const front = createCabFront(builder);
+  front.addPanel({ fromY: 1.78, toY: 3.57, width: 2.77, outM: 0.025 }, builder.paint.stripe); // around the windscreens
   for (const side of BOTH_SIDES) {
     addWindscreen(front, side);
     addLamps(front, side);
@@ -169,56 +195,59 @@ function addCab(build: CarBuild): void {
   addCoupler(front);
 }
 
-function createCabFront(build: CarBuild): CabFront {
-  const { shapes, halfLength } = build;
-  const nose = noseSection(halfLength);
-  const xAt = (y: number) => halfLength + 0.07 - 0.07 * Math.max(0, y - 2.8); // leans back above 2.8 m
-  const topAt = (z: number) => roofProfileHeight(z, nose.width, nose.shoulder, nose.roof) - 0.025;
+function createCabFront(builder: CarBuilder): CabFront {
+  const { shapes, halfLength } = builder;
+  const { width: halfWidth, shoulder, roof } = frontCrossSection(halfLength);
+  const frontXAt = (y: number) => halfLength + FRONT.overhangM - FRONT.leanPerMetre * Math.max(0, y - FRONT.uprightToY);
+  const maxPanelY = (z: number) => roofProfileHeight(z, halfWidth, shoulder, roof) - FRONT.belowRoofM;
   return {
-    ...build,
-    xAt,
-    addPanel({ fromY, toY, width }, z, outM, material) {
+    ...builder,
+    frontXAt,
+    addPanel({ fromY, toY, width, z = 0, outM }, material) {
       const z0 = z - width / 2;
       const z1 = z + width / 2;
-      shapes.add(buildCarEndStrip({ y0: fromY, y1: toY, z0, z1, xAt: (y) => xAt(y) + outM, topAt }), material);
+      const xAt = (y: number) => frontXAt(y) + outM;
+      shapes.add(buildCarEndStrip({ y0: fromY, y1: toY, z0, z1, xAt, topAt: maxPanelY }), material);
     },
   };
 }
 
-function addWindscreen({ shapes, paint, xAt }: CabFront, side: number): void {
-  const outline = WINDSCREEN.map(([out, y]) => [side * LAMP_Z + side * out, y] as const);
-  const glass = buildCarEndPolygon(outline, (y) => xAt(y) + 0.06);
+function addWindscreen({ shapes, paint, frontXAt }: CabFront, side: number): void {
+  const outline = WINDSCREEN.map(([outwards, y]) => [side * WINDSCREEN_Z + side * outwards, y] as const);
+  const glass = buildCarEndPolygon(outline, (y) => frontXAt(y) + 0.06);
   shapes.add(glass, paint.glass);
 }
 
 /** Adds a headlight and a tail light on a dark panel. */
 function addLamps({ shapes, paint, halfLength, addPanel }: CabFront, side: number): void {
-  const z = side * LAMP_Z;
-  const disc = (discZ: number) =>
-    new CylinderGeometry(0.105, 0.105, 0.055, 12).rotateZ(Math.PI / 2).translate(halfLength + 0.155, 1.4, discZ);
-  addPanel({ fromY: 1.13, toY: 1.69, width: 0.68 }, z, 0.055, paint.dark);
-  addPanel({ fromY: 1.03, toY: 1.1, width: 0.72 }, z, 0.04, paint.stripe);
-  shapes.add(disc(z - side * 0.16), paint.lamp);
-  shapes.add(disc(z + side * 0.16), paint.tail);
+  const z = side * WINDSCREEN_Z;
+  const buildLamp = (lampZ: number) =>
+    new CylinderGeometry(LAMP.radius, LAMP.radius, LAMP.depth, 12)
+      .rotateZ(Math.PI / 2)
+      .translate(halfLength + 0.155, LAMP.y, lampZ);
+  addPanel({ fromY: 1.13, toY: 1.69, width: 0.68, z, outM: 0.055 }, paint.dark);
+  addPanel({ fromY: 1.03, toY: 1.1, width: 0.72, z, outM: 0.04 }, paint.stripe);
+  shapes.add(buildLamp(z - side * 0.16), paint.lamp);
+  shapes.add(buildLamp(z + side * 0.16), paint.tail);
 }
 
 function addWiper({ shapes, paint, halfLength }: CabFront, side: number): void {
   const wiper = new BoxGeometry(0.055, 0.68, 0.035).rotateX(side * 0.25);
-  shapes.add(wiper.translate(halfLength + 0.16, 2.25, side * LAMP_Z), paint.dark);
+  shapes.add(wiper.translate(halfLength + 0.16, 2.25, side * WINDSCREEN_Z), paint.dark);
 }
 
 /** Adds the emergency door in the middle of the front. */
 function addEndDoor({ paint, addPanel }: CabFront): void {
-  addPanel({ fromY: 1, toY: 3.06, width: 0.98 }, 0, 0.065, paint.dark); // frame
-  addPanel({ fromY: 1.04, toY: 3.02, width: 0.91 }, 0, 0.09, paint.stripe);
-  addPanel({ fromY: 1.04, toY: 1.88, width: 0.91 }, 0, 0.12, paint.steel);
-  addPanel({ fromY: 2.02, toY: 2.88, width: 0.49 }, 0, 0.12, paint.seam); // window frame
-  addPanel({ fromY: 2.06, toY: 2.84, width: 0.4 }, 0, 0.14, paint.glass);
+  addPanel({ fromY: 1, toY: 3.06, width: 0.98, outM: 0.065 }, paint.dark); // frame
+  addPanel({ fromY: 1.04, toY: 3.02, width: 0.91, outM: 0.09 }, paint.stripe);
+  addPanel({ fromY: 1.04, toY: 1.88, width: 0.91, outM: 0.12 }, paint.steel);
+  addPanel({ fromY: 2.02, toY: 2.88, width: 0.49, outM: 0.12 }, paint.seam); // window frame
+  addPanel({ fromY: 2.06, toY: 2.84, width: 0.4, outM: 0.14 }, paint.glass);
 }
 
 function addDestinationDisplay({ paint, addPanel }: CabFront): void {
-  addPanel({ fromY: 3.12, toY: 3.43, width: 0.8 }, 0, 0.065, paint.seam);
-  addPanel({ fromY: 3.16, toY: 3.39, width: 0.7 }, 0, 0.095, paint.dark);
+  addPanel({ fromY: 3.12, toY: 3.43, width: 0.8, outM: 0.065 }, paint.seam);
+  addPanel({ fromY: 3.16, toY: 3.39, width: 0.7, outM: 0.095 }, paint.dark);
 }
 
 function addCoupler({ shapes, paint, halfLength }: CabFront): void {
@@ -243,7 +272,7 @@ function buildBogie(paint: CarMaterials, x: number): Group {
   return bogie;
 }
 
-function addLettering(car: Group, type: AirportMrtType, x: number): void {
+function addServiceBrand(car: Group, type: AirportMrtType, x: number): void {
   const material = serviceBrandMaterial(type);
   if (!material) return;
   const shape = new PlaneGeometry(2.6, 0.32);

@@ -1,5 +1,5 @@
 import { asRecord, type Fields, text } from '../../../core/readers';
-import { itemsOf, rowsOf, textOf, timeOf } from '../feed-fields';
+import { itemsOrEmpty, rowsOrEmpty, textOrEmpty, timeOrNaN } from '../feed-fields';
 import type { AirportLineArrival, AirportMrtType, MetroReport, MetroTrainReport } from './report';
 
 const readServiceType = (value: unknown): AirportMrtType => (value === 'express' ? 'express' : 'commuter');
@@ -12,56 +12,56 @@ export function readMetroReport(payload: unknown): MetroReport {
   const convertPerStation = <Value>(table: unknown, read: (value: unknown) => Value) =>
     Object.fromEntries(Object.entries(asRecord(table)).map(([station, value]) => [station, read(value)]));
   return {
-    status: textOf(status),
-    message: textOf(message),
-    trains: rowsOf(trains).flatMap(readTrain),
-    arrivals: convertPerStation(arrivals, (rows) => rowsOf(rows).map(readArrival)),
-    station_names: convertPerStation(station_names, textOf),
-    observed_at: timeOf(observed_at),
-    fetched_at: timeOf(fetched_at),
-    server_time: timeOf(server_time),
-    source: textOf(source),
+    status: textOrEmpty(status),
+    message: textOrEmpty(message),
+    trains: rowsOrEmpty(trains).flatMap(readTrain),
+    arrivals: convertPerStation(arrivals, (rows) => rowsOrEmpty(rows).map(readArrival)),
+    station_names: convertPerStation(station_names, textOrEmpty),
+    observed_at: timeOrNaN(observed_at),
+    fetched_at: timeOrNaN(fetched_at),
+    server_time: timeOrNaN(server_time),
+    source: textOrEmpty(source),
   };
 }
 
 function readTrain(row: Fields): MetroTrainReport[] {
   const { id, direction, vehicle_type } = row;
-  if (!textOf(id) || (direction !== 'S' && direction !== 'N') || !text(vehicle_type)) return [];
+  if (!textOrEmpty(id) || (direction !== 'S' && direction !== 'N') || !text(vehicle_type)) return [];
   if (vehicle_type !== 'commuter' && vehicle_type !== 'express') throw new Error('Unknown train model');
-  const [from, to] = itemsOf(row['segment']);
+  const [from, to] = itemsOrEmpty(row['segment']);
   const train: MetroTrainReport = {
-    id: textOf(id),
+    id: textOrEmpty(id),
     vehicle_type,
     service_type: readServiceType(row['service_type']),
     direction,
-    sequence: textOf(row['sequence']),
-    trip_id: textOf(row['trip_id'] ?? row['trip']),
-    vehicle_no: textOf(row['vehicle_no']),
-    destination_name: textOf(row['destination_name']),
-    observed_at: timeOf(row['observed_at']),
-    segment: [textOf(from), textOf(to)],
-    timeline: rowsOf(row['timeline']).map(({ station, arrival, departure }) => ({
-      station: textOf(station),
-      arrival: timeOf(arrival),
-      departure: timeOf(departure),
+    sequence: textOrEmpty(row['sequence']),
+    trip_id: textOrEmpty(row['trip_id'] ?? row['trip']),
+    vehicle_no: textOrEmpty(row['vehicle_no']),
+    destination_name: textOrEmpty(row['destination_name']),
+    observed_at: timeOrNaN(row['observed_at']),
+    segment: [textOrEmpty(from), textOrEmpty(to)],
+    timeline: rowsOrEmpty(row['timeline']).map(({ station, arrival, departure }) => ({
+      station: textOrEmpty(station),
+      arrival: timeOrNaN(arrival),
+      departure: timeOrNaN(departure),
     })),
-    origin: textOf(row['origin']),
-    origin_departure: timeOf(row['origin_departure']),
-    position_basis: textOf(row['position_basis']),
-    valid_until: timeOf(row['valid_until']),
-    timetable_fetched_at: timeOf(row['timetable_fetched_at']),
+    origin: textOrEmpty(row['origin']),
+    origin_departure: timeOrNaN(row['origin_departure']),
+    position_basis: textOrEmpty(row['position_basis']),
+    valid_until: timeOrNaN(row['valid_until']),
+    timetable_fetched_at: timeOrNaN(row['timetable_fetched_at']),
   };
   return [train];
 }
 
 const readArrival = (row: Fields): AirportLineArrival => ({
-  direction: textOf(row['direction']),
-  arrival: timeOf(row['arrival']),
-  departure: timeOf(row['departure']),
+  direction: textOrEmpty(row['direction']),
+  arrival: timeOrNaN(row['arrival']),
+  departure: timeOrNaN(row['departure']),
   service_type: readServiceType(row['service_type']),
-  destination: textOf(row['destination']),
-  platform: textOf(row['platform']),
-  time_basis: textOf(row['time_basis']),
-  trip_id: textOf(row['trip_id']),
-  vehicle_no: textOf(row['vehicle_no']),
+  destination: textOrEmpty(row['destination']),
+  platform: textOrEmpty(row['platform']),
+  time_basis: textOrEmpty(row['time_basis']),
+  trip_id: textOrEmpty(row['trip_id']),
+  vehicle_no: textOrEmpty(row['vehicle_no']),
 });

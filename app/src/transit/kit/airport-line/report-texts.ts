@@ -1,7 +1,7 @@
 import { taipeiTimeFormat } from '../../../core/taipei-time';
 import { escapeHtml } from '../../../core/text';
 import { SERVICE_NAMES, serviceHeadline } from '../cards/identity';
-import { timeOf } from '../feed-fields';
+import { timeOrNaN } from '../feed-fields';
 import {
   type AirportLineArrival,
   type AirportMrtType,
@@ -15,10 +15,13 @@ const COMING_IN_S = 25;
 
 /** Formats Unix seconds as a time in Taipei, such as 08:05. */
 export const clockText = (seconds: number | undefined, missing = '未提供'): string =>
-  Number.isNaN(timeOf(seconds)) ? missing : taipeiTimeFormat.format(seconds! * 1000);
+  Number.isNaN(timeOrNaN(seconds)) ? missing : taipeiTimeFormat.format(seconds! * 1000);
 
 /** Returns a train's origin if its departure there is known, otherwise the last stop that the train has left. */
-function findDepartedStop(train: MetroTrainReport, now: number): { station: string; departure: number } | undefined {
+function findOriginOrLastStop(
+  train: MetroTrainReport,
+  now: number,
+): { station: string; departure: number } | undefined {
   const { timeline, segment, origin, origin_departure } = train;
   if (Number.isFinite(origin_departure)) return { station: origin, departure: origin_departure };
   const startOfSegment = timeline.find(({ station }) => station === segment[0]);
@@ -27,7 +30,7 @@ function findDepartedStop(train: MetroTrainReport, now: number): { station: stri
 
 /** Returns a text with a train's departure time and, if the station is known, a second text with its name. */
 function departureTexts(train: MetroTrainReport, now: number, stationNames: Record<string, string>): string[] {
-  const stop = findDepartedStop(train, now);
+  const stop = findOriginOrLastStop(train, now);
   if (!stop || !Number.isFinite(stop.departure)) return ['來源未提供'];
   const time = `${clockText(stop.departure)} 發車`;
   const note = isTimetableBased(train) ? '（時刻推定）' : '';

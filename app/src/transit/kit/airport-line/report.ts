@@ -94,7 +94,10 @@ export function segmentAt(train: MetroTrainReport, now: number, into: TrainSegme
   return null;
 }
 
-/** Returns the report with its segment at `now`. Null before and after the trip of a timetable-based train. */
+/**
+ * For a timetable-based train, returns its report with the segment on which it runs at `now`, or null before and after
+ * its trip. Returns other reports unchanged.
+ */
 export function timetableSegment(report: MetroTrainReport, now: number): MetroTrainReport | null {
   if (!isTimetableBased(report)) return report;
   const segment = segmentAt(report, now);

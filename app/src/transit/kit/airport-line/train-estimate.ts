@@ -7,7 +7,7 @@ import {
   simulateFastestRun,
   stepWithRunningStart,
 } from '../guided-motion';
-import { directionSign } from '../network-data';
+import { distanceSign } from '../network-data';
 import { easeProgress, type TrackPath } from '../track-path';
 import { type MetroTrainReport, segmentAt, type TimelineEntry, type TrainSegment } from './report';
 
@@ -29,6 +29,7 @@ const STILL_AT_STOP_M = 20;
 
 const stationDistance = (path: StationDistances, station: string) => path.anchor(station) ?? Number.NaN;
 
+/** Uses a loop, because `find` would allocate a function in each frame. */
 function findStop(timeline: readonly TimelineEntry[], station: string): TimelineEntry | undefined {
   for (let i = 0; i < timeline.length; i++) if (timeline[i].station === station) return timeline[i];
   return undefined;
@@ -47,7 +48,7 @@ export function estimateTrainPosition(
   const { segment, timeline } = report;
   const start = stationDistance(path, segment[0]);
   const end = stationDistance(path, segment[1]);
-  const sign = directionSign(report.direction);
+  const sign = distanceSign(report.direction);
   if (!Number.isFinite(start) || !Number.isFinite(end)) return null;
   if (segment[0] === segment[1]) return estimateStandingTrain(report, start, now, into);
   if ((end - start) * sign <= 0) return null;
@@ -135,25 +136,28 @@ export function stepAirportMrtTrain(
     target.speedLimit = undefined;
     return stepWithRunningStart(state, target, dt, profile);
   }
-  const stopDistance = stationDistance(path, toStation);
-  target.speedLimit = state && maxApproachSpeed((stopDistance - state.distance) * target.sign, profile);
+  const nextStopDistance = stationDistance(path, toStation);
+  target.speedLimit = state && maxApproachSpeed((nextStopDistance - state.distance) * target.sign, profile);
   const moved = stepWithRunningStart(state, target, dt, profile);
-  const hasJustAppeared = moved !== state;
+  const hasJustAppeared = moved !== state; // otherwise the same object is returned
   const isStanding = fromStation === toStation;
   if (!hasJustAppeared || isStanding) return moved;
-  const runM = Math.abs(stopDistance - stationDistance(path, fromStation));
-  return limitToFastestRun(moved, stopDistance, runM, target.now - departedAt);
+  const runLengthM = Math.abs(nextStopDistance - stationDistance(path, fromStation));
+  return limitToReachablePosition(moved, nextStopDistance, runLengthM, target.now - departedAt);
 }
 
-/** Moves a train back if it could not have come so far in the `elapsedS` seconds of its run to `stopDistance`. */
-function limitToFastestRun(
+/**
+ * Moves a train back if it could not have reached its position within `elapsedS` after its departure. Its run is
+ * `runLengthM` long and ends at `nextStopDistance`.
+ */
+function limitToReachablePosition(
   motion: GuidedMotionState,
-  stopDistance: number,
-  runM: number,
+  nextStopDistance: number,
+  runLengthM: number,
   elapsedS: number,
 ): GuidedMotionState {
-  const { remainingM, speed } = simulateFastestRun(runM, elapsedS, guidedMotionProfiles.airportRail);
-  const farthestDistance = stopDistance - motion.sign * remainingM;
+  const { remainingM, speed } = simulateFastestRun(runLengthM, elapsedS, guidedMotionProfiles.airportRail);
+  const farthestDistance = nextStopDistance - motion.sign * remainingM;
   const isTooFar = (motion.distance - farthestDistance) * motion.sign > 0;
   return isTooFar ? { ...motion, distance: farthestDistance, speed } : motion;
 }

@@ -49,6 +49,7 @@ function formatDestination(destination: string | undefined): string {
 
 const joinWords = (...words: (string | undefined)[]) => words.filter(Boolean).join(' ');
 
+/** Returns the names and the colour with which a line is shown. */
 export function railIdentity(system: RailSystem, line: string, destination = ''): RailIdentity {
   const record: RailSystemRecord | undefined = railSystems[system];
   if (!record?.lines || !Object.hasOwn(record.lines, line)) throw new Error('Unknown rail identity');
@@ -73,6 +74,9 @@ export function applyRailIdentity<Target extends HTMLElement>(
   return element;
 }
 
+/**
+ * Returns the name of the last station in a train's direction. For the light rail, which is a circle, that of the next.
+ */
 export function kaohsiungTerminusName(
   { line, direction, next }: { line: string; direction?: number | boolean; next?: string | undefined },
   stations: readonly { id: string; name: string }[] = [],

@@ -24,7 +24,7 @@ type TrainCardFields = {
   focusId?: string;
   focusText?: string;
   /** Whether the scene never shows this train, so that the user cannot follow it. */
-  isNeverDrawn?: boolean;
+  isFollowDisabled?: boolean;
 };
 
 const FOLLOW_TRAIN = '跟隨列車';
@@ -38,7 +38,7 @@ export const dataNote = (text: string): string =>
 
 /** Returns the card of a train, without the close button. */
 export function metroDetailMarkup(fields: TrainCardFields): string {
-  const { destination, departure, segment, footnote, extra = '', isNeverDrawn = false } = fields;
+  const { destination, departure, segment, footnote, extra = '', isFollowDisabled = false } = fields;
   const { followId = 'follow-metro', focusId = 'metro-focus', focusText = '移至列車' } = fields;
   const { english, title } = railIdentity(fields.system, fields.line);
   const facts: [string, Text][] = [
@@ -55,12 +55,12 @@ export function metroDetailMarkup(fields: TrainCardFields): string {
   ${segment ? `<p class="metro-segment">列車區間：${escapeHtml(segment)}</p>` : ''}
   ${footnote ? dataNote(footnote) : ''}${extra}
   <div class="actions metro-detail-actions">
-  ${isNeverDrawn ? `<button type="button" id="${followId}" class="primary" disabled>${ctaIcon('train')}<span>${FOLLOW_TRAIN}</span></button>` : followButton(followId, FOLLOW_TRAIN, { icon: 'train' })}
+  ${isFollowDisabled ? `<button type="button" id="${followId}" class="primary" disabled>${ctaIcon('train')}<span>${FOLLOW_TRAIN}</span></button>` : followButton(followId, FOLLOW_TRAIN, { icon: 'train' })}
   ${locateButton(focusId, focusText, { icon: 'plus' })}</div>`;
 }
 
 /** Returns the buttons at the bottom of a station's or an exit's card. `link` is HTML. */
-export const placeButtonsMarkup = (focusId: string, text: string, link = ''): string =>
+export const locateButtonsMarkup = (focusId: string, text: string, link = ''): string =>
   `<div class="actions metro-detail-actions">${locateButton(focusId, text, { icon: 'train', className: 'primary' })}${link}</div>`;
 
 /** Adds 站 to a station's name, unless the name already ends in it. */

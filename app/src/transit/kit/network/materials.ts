@@ -72,20 +72,20 @@ export function setNetworkNight({ glass, platform, lamp }: NetworkMaterials, on:
 /** Draws bright sleeper ends under the rails. They fade out at distances where they would flicker. */
 function addSleeperShader(bed: MeshStandardMaterial): MeshStandardMaterial {
   addShaderPatch(bed, 'rail-sleepers', (shader) => {
-    const declared = '#include <common>\nvarying vec2 vTrackPlace;';
+    const declarations = '#include <common>\nvarying vec2 vAcrossAlongM;';
     shader.vertexShader = shader.vertexShader
-      .replace('#include <common>', declared)
-      .replace('#include <begin_vertex>', '#include <begin_vertex>\nvTrackPlace = uv;');
-    shader.fragmentShader = shader.fragmentShader.replace('#include <common>', declared).replace(
+      .replace('#include <common>', declarations)
+      .replace('#include <begin_vertex>', '#include <begin_vertex>\nvAcrossAlongM = uv;');
+    shader.fragmentShader = shader.fragmentShader.replace('#include <common>', declarations).replace(
       '#include <color_fragment>',
       /* glsl */ `#include <color_fragment>
-      float pixelLengthM = fwidth(vTrackPlace.y);
-      float toRailM = abs(abs(vTrackPlace.x) - ${RAIL_OFFSET_M});
-      float isUnderRail = 1.0 - smoothstep(0.14, 0.23, toRailM);
-      float fromMiddleOfSleeper = abs(fract(vTrackPlace.y / ${SLEEPER_SPACING_M}) - 0.5);
-      float isOnSleeper = 1.0 - smoothstep(0.15, 0.23 + min(0.12, pixelLengthM), fromMiddleOfSleeper);
-      float isNearCamera = 1.0 - smoothstep(0.10, 0.42, pixelLengthM);
-      diffuseColor.rgb *= 1.0 + 0.36 * isUnderRail * isOnSleeper * isNearCamera;`,
+      float pixelLengthM = fwidth(vAcrossAlongM.y);
+      float toRailM = abs(abs(vAcrossAlongM.x) - ${RAIL_OFFSET_M});
+      float underRailShare = 1.0 - smoothstep(0.14, 0.23, toRailM);
+      float fromMiddleOfSleeper = abs(fract(vAcrossAlongM.y / ${SLEEPER_SPACING_M}) - 0.5);
+      float sleeperShare = 1.0 - smoothstep(0.15, 0.23 + min(0.12, pixelLengthM), fromMiddleOfSleeper);
+      float nearCameraShare = 1.0 - smoothstep(0.10, 0.42, pixelLengthM);
+      diffuseColor.rgb *= 1.0 + 0.36 * underRailShare * sleeperShare * nearCameraShare;`,
     );
   });
   return bed;

@@ -15,10 +15,10 @@ import {
   buildSiding,
   buildViaduct,
   buildXrayTunnel,
+  createPathOnTerrain,
   createPierInstances,
-  createTerrainPath,
   namedMesh,
-  type Pier,
+  type PierPart,
 } from './track-parts';
 import { createNetworkBase, createXrayCopies } from './underground-view';
 
@@ -46,11 +46,11 @@ export function* buildMetroNetworkInSlices(
   const materials = createNetworkMaterials();
   const xrayCopies = createXrayCopies();
   const paths = new Map<string, TrackPath<MetroTrack>>(
-    tracks.map((track) => [track.id, createTerrainPath(track, terrainHeight)]),
+    tracks.map((track) => [track.id, createPathOnTerrain(track, terrainHeight)]),
   );
   const stationObjects = new Map<string, Object3D>();
   const pickables: Object3D[] = [];
-  const piers: Pier[] = [];
+  const piers: PierPart[] = [];
 
   function addTrack(path: TrackPath): void {
     const { beam, supports } = buildViaduct(path, terrainHeight);
@@ -90,7 +90,7 @@ export function* buildMetroNetworkInSlices(
     for (const siding of station.auxiliary_tracks ?? []) {
       const built = buildSiding(
         `${id} mapped siding ${siding.id}`,
-        createTerrainPath(siding, terrainHeight),
+        createPathOnTerrain(siding, terrainHeight),
         materials,
         terrainHeight,
       );
@@ -100,14 +100,14 @@ export function* buildMetroNetworkInSlices(
     addInnerTracks(id, layout, length);
   }
 
-  /** Adds the tracks of a station that the network data lack. Each branches off the mapped track of its direction. */
+  /** Adds the tracks of a station that the network data lack. Each branches off the main track of its direction. */
   function addInnerTracks(stationId: string, { tracks: stationTracks }: PlatformLayout, length: number): void {
-    for (const innerTrack of stationTracks.filter(({ mapped }) => !mapped)) {
-      const { direction, z, number } = innerTrack;
-      const mappedTrack = stationTracks.find((track) => track.mapped && track.direction === direction)!;
+    for (const { direction, z, number, mapped: isInNetworkData } of stationTracks) {
+      if (isInNetworkData) continue;
+      const mainTrack = stationTracks.find((track) => track.mapped && track.direction === direction)!;
       const path = paths.get(direction)!;
       const stationDistance = path.stations[stationId].distance;
-      const { group, xrayCopy } = buildInnerTrack(path, stationDistance, length, z - mappedTrack.z, materials);
+      const { group, xrayCopy } = buildInnerTrack(path, stationDistance, length, z - mainTrack.z, materials);
       group.userData['platformNumber'] = number;
       structure.add(group);
       xrayStructure.add(xrayCopy);

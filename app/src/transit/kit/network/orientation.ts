@@ -6,13 +6,13 @@ const PROBE_COUNT = 19;
 
 /** Makes trains drive on the right: if track S lies to the left of track N, the two tracks swap their ids. */
 export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track[]): Track[] {
-  const south = tracks.find(({ id }) => id === 'S');
-  const north = tracks.find(({ id }) => id === 'N');
-  if (!south || !north) return [...tracks];
-  const mustSwap = isLeftOf(south, north);
+  const southbound = tracks.find(({ id }) => id === 'S');
+  const northbound = tracks.find(({ id }) => id === 'N');
+  if (!southbound || !northbound) return [...tracks];
+  const mustSwap = isLeftOf(southbound, northbound);
   return tracks.map((track) => {
-    if (track === south) return { ...(mustSwap ? north : south), id: 'S', driving_side: 'right' };
-    if (track === north) return { ...(mustSwap ? south : north), id: 'N', driving_side: 'right' };
+    if (track === southbound) return { ...(mustSwap ? northbound : southbound), id: 'S', driving_side: 'right' };
+    if (track === northbound) return { ...(mustSwap ? southbound : northbound), id: 'N', driving_side: 'right' };
     return track;
   });
 }
@@ -32,6 +32,7 @@ function isLeftOf(track: MetroTrack, other: MetroTrack): boolean {
   return medianOffset < 0;
 }
 
+/** Makes trains drive on the right, see `orientTrackPair`. If tracks are swapped, swaps the platform numbers, too. */
 export function orientMetroNetwork<Network extends { stations: MetroStation[]; tracks?: MetroTrack[] }>(
   network: Network,
 ): Network & { tracks: MetroTrack[] } {

@@ -49,49 +49,50 @@ export function layoutStationPlatforms(
   } = station;
   const trackHalfWidth = station.track_half_width ?? TRACK_HALF_WIDTH_M;
   const toLocal = createLocalFrame(position, heading);
-  const findTrackZ = (points: TrackPoint[]) =>
+  const findLocalTrackZ = (points: TrackPoint[]) =>
     toLocal(...nearestPointOnPolyline(toPlan(points), [position[0], position[2]]).point)[1];
   const findMainTrack = (direction: RunningDirection) => tracks.find(({ id }) => id === direction)!;
 
-  const [south, north] = (['S', 'N'] as const).map((direction, i): StationTrack => {
+  const [southbound, northbound] = (['S', 'N'] as const).map((direction, i): StationTrack => {
     const { points, stations } = findMainTrack(direction);
     const stop = stations[station.id]?.position;
-    const z = stop ? toLocal(stop[0], stop[2])[1] : findTrackZ(points);
+    const z = stop ? toLocal(stop[0], stop[2])[1] : findLocalTrackZ(points);
     return { direction, z, number: numbers[i] ?? i + 1, service: 'all', mapped: true };
   });
 
   const length = station.structure?.length ?? (station.underground ? UNDERGROUND_STATION_M : ELEVATED_PLATFORM_M);
-  const outlineXs = evenlySpaced(-length / 2, length / 2, Math.ceil(length / OUTLINE_STEP_M));
+  const stationXs = evenlySpaced(-length / 2, length / 2, Math.ceil(length / OUTLINE_STEP_M));
 
-  function findMappedLine({ id, auxiliary, direction }: StationTrack): LocalPoint[] {
+  /** Returns the line of a track that the network data contain, in the station's frame. */
+  function findLocalLine({ id, auxiliary, direction }: StationTrack): LocalPoint[] {
     const siding = auxiliary ? sidings.find((candidate) => candidate.id === id) : undefined;
     const { points } = siding ?? findMainTrack(direction);
     return points.map(([x, , z]) => toLocal(x, z));
   }
 
   /** Returns a track's line through the station. Tracks that the data lack run parallel to the main track. */
-  function lineThroughStation(track: StationTrack): LocalPoint[] {
-    const mainTrack = track.direction === 'S' ? south : north;
-    const mappedTrack = track.mapped ? track : mainTrack;
-    const mappedLine = findMappedLine(mappedTrack);
-    const besideMappedTrackM = track.z - mappedTrack.z;
-    return outlineXs.map((x) => [x, findCrossingZ(mappedLine, x, mappedTrack.z) + besideMappedTrackM]);
+  function traceTrackThroughStation(track: StationTrack): LocalPoint[] {
+    const mainTrack = track.direction === 'S' ? southbound : northbound;
+    const isInNetworkData = track.mapped;
+    const knownTrack = isInNetworkData ? track : mainTrack;
+    const knownLine = findLocalLine(knownTrack);
+    const offsetM = track.z - knownTrack.z;
+    return stationXs.map((x) => [x, findCrossingZ(knownLine, x, knownTrack.z) + offsetM]);
   }
 
-  function createEdge(track: StationTrack, side: number): { edge: PlatformEdge; line: LocalPoint[] } {
-    const line = offsetLine(lineThroughStation(track), side * trackHalfWidth);
-    return {
-      line,
-      edge: { ...track, z: track.z + side * trackHalfWidth, points: offsetLine(line, side * STRIP_INSET_M) },
-    };
+  /** Returns the platform's edge along a track, and its border there. The warning strip is set in from the border. */
+  function createEdge(track: StationTrack, side: number): { edge: PlatformEdge; border: LocalPoint[] } {
+    const border = offsetLine(traceTrackThroughStation(track), side * trackHalfWidth);
+    const warningStrip = offsetLine(border, side * STRIP_INSET_M);
+    return { border, edge: { ...track, z: track.z + side * trackHalfWidth, points: warningStrip } };
   }
 
   function createSidePlatform(track: StationTrack): Platform {
     const side = Math.sign(track.z) || 1;
     const width = station.side_platform_width ?? SIDE_PLATFORM_M;
-    const { edge, line } = createEdge(track, side);
-    const back = offsetLine(line, side * width);
-    const points = side > 0 ? joinOutline(line, back) : joinOutline(back, line);
+    const { edge, border } = createEdge(track, side);
+    const back = offsetLine(border, side * width);
+    const points = side > 0 ? joinOutline(border, back) : joinOutline(back, border);
     return { type: 'side', z: edge.z + (side * width) / 2, width, edges: [edge], points };
   }
 
@@ -101,14 +102,14 @@ export function layoutStationPlatforms(
     const side = Math.sign(b.z - a.z);
     const first = createEdge(a, side);
     const second = createEdge(b, -side);
-    const points = side > 0 ? joinOutline(first.line, second.line) : joinOutline(second.line, first.line);
+    const points = side > 0 ? joinOutline(first.border, second.border) : joinOutline(second.border, first.border);
     return { type: 'island', z: (a.z + b.z) / 2, width, edges: [first.edge, second.edge], points };
   }
 
   /** Finds the siding at the other edge of a main track's island platform. */
   function findSidingBeside({ direction, z, number: mainPlatformNumber }: StationTrack): StationTrack {
     const siding = sidings
-      .map(({ id, points }) => ({ id, z: findTrackZ(points) }))
+      .map(({ id, points }) => ({ id, z: findLocalTrackZ(points) }))
       .find((candidate) => Math.sign(candidate.z) === Math.sign(z));
     if (!siding) throw new Error(`Missing mapped outer siding at ${station.id}`);
     // The platform edges are numbered 1 to 4 across the station, with the main tracks at 2 and 3.
@@ -119,11 +120,11 @@ export function layoutStationPlatforms(
   function arrangePlatforms(): Pick<PlatformLayout, 'tracks' | 'platforms'> {
     switch (kind) {
       case 'side':
-        return { tracks: [south, north], platforms: [south, north].map(createSidePlatform) };
+        return { tracks: [southbound, northbound], platforms: [southbound, northbound].map(createSidePlatform) };
       case 'island':
-        return { tracks: [south, north], platforms: [createIslandPlatform(south, north)] };
+        return { tracks: [southbound, northbound], platforms: [createIslandPlatform(southbound, northbound)] };
       case 'mixed': {
-        const four = [south, south, north, north].map((track, i): StationTrack => {
+        const four = [southbound, southbound, northbound, northbound].map((track, i): StationTrack => {
           const number = station.track_directions_swapped ? 4 - i : i + 1;
           const isOuterTrack = i === 0 || i === 3;
           if (isOuterTrack) return { ...track, number, service: 'commuter' };
@@ -135,7 +136,7 @@ export function layoutStationPlatforms(
         };
       }
       case 'twin-island': {
-        const pairs = [south, north].map((track) => [track, findSidingBeside(track)]);
+        const pairs = [southbound, northbound].map((track) => [track, findSidingBeside(track)]);
         return {
           tracks: pairs.flat().sort((a, b) => a.z - b.z),
           platforms: pairs.map(([a, b]) => createIslandPlatform(a, b)),

@@ -2,7 +2,7 @@ import { PlaneGeometry } from 'three';
 import { rangeInclusive } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { Platform } from './platform-layout';
-import { BOTH_SIDES, isFlatRoof, type StationSite, sideOf } from './station-site';
+import { BOTH_SIDES, isFlatRoof, isXihu, type StationSite, sideOf } from './station-site';
 import { TALL_PANEL_FACADES } from './station-tables';
 
 const OVERHANG_M = 2.1;
@@ -16,15 +16,14 @@ const WING_ROOF = {
   innerEdgeRiseM: 2.26,
   sagM: 0.75,
   extraLengthM: 8,
-  outerEdgeShorterM: 5,
+  outerEdgeShortenedByM: 5,
   middleX: 4,
   skewM: 10,
 };
 
 export function addRoofs(site: StationSite): void {
   const { structure, length, width, concourseY, platforms, shapes, paint } = site;
-  if (structure.roof === 'xihu') {
-    // At this station, the concourse lies above the tracks, and a single vault covers everything.
+  if (isXihu(structure)) {
     shapes.box(length + 2, 0.45, width, 0, concourseY, 0, paint.concrete);
     for (const side of BOTH_SIDES)
       shapes.box(length, 3.5, 0.16, 0, concourseY + 1.9, side * (width / 2 - 0.2), paint.glass);
@@ -56,29 +55,30 @@ function addRoofOnColumns(site: StationSite, platform: Platform): void {
   }
 }
 
-/** Adds a curved sheet through the points that `at` returns. `along` is 0 or 1, `across` goes from 0 to 1 in steps. */
-function addCurvedRoof(
-  { shapes, paint }: StationSite,
-  steps: number,
-  at: (along: number, across: number) => Point,
-): void {
-  const sheet = new PlaneGeometry(1, 1, 1, steps);
+/** `alongShare` is 0 at one end of the roof and 1 at the other, `acrossShare` goes from one edge to the other. */
+type CurvedRoof = { segments: number; pointAt(alongShare: number, acrossShare: number): Point };
+
+function addCurvedRoof({ shapes, paint }: StationSite, { segments, pointAt }: CurvedRoof): void {
+  const sheet = new PlaneGeometry(1, 1, 1, segments);
   const { position, uv } = sheet.attributes;
-  for (let i = 0; i < position.count; i++) position.setXYZ(i, ...at(uv.getX(i), uv.getY(i)));
+  for (let i = 0; i < position.count; i++) position.setXYZ(i, ...pointAt(uv.getX(i), uv.getY(i)));
   sheet.computeVertexNormals();
   shapes.add(sheet, paint.roof);
 }
 
-function addVault(site: StationSite, z: number, span: number, base: number): void {
+function addVault(site: StationSite, z: number, span: number, baseY: number): void {
   const { length, shapes, paint } = site;
-  const arch = (x: number, across: number, drop = 0): Point => [
+  const archPoint = (x: number, acrossShare: number, drop = 0): Point => [
     x,
-    base + 1.8 * Math.cos((across - 0.5) * Math.PI) - drop,
-    z + (across - 0.5) * span,
+    baseY + 1.8 * Math.cos((acrossShare - 0.5) * Math.PI) - drop,
+    z + (acrossShare - 0.5) * span,
   ];
-  addCurvedRoof(site, 16, (along, across) => arch((along - 0.5) * (length + 4), across));
+  addCurvedRoof(site, {
+    segments: 16,
+    pointAt: (alongShare, acrossShare) => archPoint((alongShare - 0.5) * (length + 4), acrossShare),
+  });
   for (const x of rangeInclusive(-length / 2 + 3, length / 2, 12)) {
-    const rib = rangeInclusive(0, 1, 1 / 8).map((across) => arch(x, across, 0.16));
+    const rib = rangeInclusive(0, 1, 1 / 8).map((acrossShare) => archPoint(x, acrossShare, 0.16));
     shapes.rail(rib, 0.11, paint.concrete);
   }
 }
@@ -88,16 +88,22 @@ function addWingRoof(site: StationSite, platform: Platform): void {
   const { structure, length, shapes, paint } = site;
   const side = sideOf(platform);
   const span = platform.width + 2.15;
-  // `across` is 0 at the inner edge and 1 at the outer one.
-  const heightAt = (across: number) =>
-    WING_ROOF.outerY + WING_ROOF.innerEdgeRiseM * (1 - across) - WING_ROOF.sagM * Math.sin(Math.PI * across);
-  const lengthAt = (across: number) => length + WING_ROOF.extraLengthM - WING_ROOF.outerEdgeShorterM * across;
-  const middleXAt = (across: number) => side * (WING_ROOF.middleX + WING_ROOF.skewM * (across - 0.5));
-  addCurvedRoof(site, 8, (along, across) => [
-    middleXAt(across) + (along - 0.5) * lengthAt(across),
-    heightAt(across),
-    platform.z + side * (across - 0.5) * span,
-  ]);
+  // `outwardShare` is 0 at the inner edge and 1 at the outer one.
+  const heightAt = (outwardShare: number) =>
+    WING_ROOF.outerY +
+    WING_ROOF.innerEdgeRiseM * (1 - outwardShare) -
+    WING_ROOF.sagM * Math.sin(Math.PI * outwardShare);
+  const lengthAt = (outwardShare: number) =>
+    length + WING_ROOF.extraLengthM - WING_ROOF.outerEdgeShortenedByM * outwardShare;
+  const middleXAt = (outwardShare: number) => side * (WING_ROOF.middleX + WING_ROOF.skewM * (outwardShare - 0.5));
+  addCurvedRoof(site, {
+    segments: 8,
+    pointAt: (alongShare, outwardShare) => [
+      middleXAt(outwardShare) + (alongShare - 0.5) * lengthAt(outwardShare),
+      heightAt(outwardShare),
+      platform.z + side * (outwardShare - 0.5) * span,
+    ],
+  });
 
   const columnOffset = platform.width / 2 - 0.18;
   const columnZ = platform.z + side * columnOffset;

@@ -1,13 +1,13 @@
 import { MathUtils } from 'three';
-import { BOTH_SIDES, type StationSite, sideOf } from './station-site';
+import { BOTH_SIDES, isXihu, type StationSite, sideOf } from './station-site';
 import { ENTRANCE_STAIRS } from './station-tables';
 
 const PLATFORM_Y = 0.4;
 
-type Steps = { x: number; z: number; length: number; width: number; fromY: number; toY: number; stepHeight: number };
+type Stairs = { x: number; z: number; length: number; width: number; fromY: number; toY: number; stepHeight: number };
 
 /** Adds a flight of steps that climbs towards +x. `x` is its middle. */
-function addSteps({ shapes, paint }: StationSite, { x, z, length, width, fromY, toY, stepHeight }: Steps): void {
+function addStairs({ shapes, paint }: StationSite, { x, z, length, width, fromY, toY, stepHeight }: Stairs): void {
   const steps = Math.ceil(Math.abs(toY - fromY) / stepHeight);
   for (let i = 0; i < steps; i++) {
     const share = (i + 0.5) / steps;
@@ -24,10 +24,9 @@ function addSteps({ shapes, paint }: StationSite, { x, z, length, width, fromY, 
   }
 }
 
-export function addStairs(site: StationSite): void {
+export function addStairsAndEntrances(site: StationSite): void {
   const { id, structure, length, concourseY, platforms } = site;
-  const arePlatformsInConcourse = structure.roof === 'xihu';
-  const platformY = arePlatformsInConcourse ? concourseY : PLATFORM_Y;
+  const platformY = isXihu(structure) ? concourseY : PLATFORM_Y;
   const climbM = Math.abs(platformY - concourseY);
   platforms.forEach((platform, index) => {
     const side = sideOf(platform);
@@ -35,7 +34,7 @@ export function addStairs(site: StationSite): void {
     const z = platform.z + side * Math.max(0, platform.width / 2 - 1);
     const stairsLength = Math.min(15, 1.5 * climbM);
     if (climbM > 0.5)
-      addSteps(site, { x, z, length: stairsLength, width: 1.5, fromY: concourseY, toY: platformY, stepHeight: 0.25 });
+      addStairs(site, { x, z, length: stairsLength, width: 1.5, fromY: concourseY, toY: platformY, stepHeight: 0.25 });
     if (!ENTRANCE_STAIRS[id]) addDefaultEntrance(site, x, side);
   });
   for (const [x, z] of ENTRANCE_STAIRS[id] ?? []) addListedEntrance(site, x, z);
@@ -49,7 +48,7 @@ function addDefaultEntrance(site: StationSite, x: number, side: number): void {
   const shaftTopY = floorY + 2.5;
   if (shaftTopY > streetY) shapes.box(2.8, shaftTopY - streetY, 2.8, x, (shaftTopY + streetY) / 2, z, paint.glass);
   const stairsLength = MathUtils.clamp((floorY - streetY + 0.15) * 1.3, 3, 20);
-  addSteps(site, {
+  addStairs(site, {
     x: x - stairsLength / 2,
     z: z + side * 3,
     length: stairsLength,
@@ -69,7 +68,7 @@ function addListedEntrance(site: StationSite, x: number, z: number): void {
   if (climbM < 0.25) return;
   const stairsLength = Math.min(16, 1.65 * climbM);
   const stairsTopX = x + stairsLength / 2;
-  addSteps(site, { x, z, length: stairsLength, width: 2.25, fromY: streetY, toY: concourseY, stepHeight: 0.19 });
+  addStairs(site, { x, z, length: stairsLength, width: 2.25, fromY: streetY, toY: concourseY, stepHeight: 0.19 });
   for (const side of BOTH_SIDES) {
     const railZ = z + side * 1.12;
     shapes.strut(

@@ -7,7 +7,7 @@ import { matte } from './materials';
 import type { PlatformLayout } from './platform-layout';
 import { addRoofs } from './station-roofs';
 import { BOTH_SIDES, isFlatRoof, type StationSite, type StructureMaterials } from './station-site';
-import { addStairs } from './station-stairs';
+import { addStairsAndEntrances } from './station-stairs';
 import {
   CONCOURSE_DOORS,
   FACADE_COLOURS,
@@ -26,7 +26,7 @@ const PIERS = {
   highSpeedLink: { everyM: 22, length: 2, width: 1.35 },
 };
 /** Where the passage to the high-speed station begins and ends, as shares of the distance between the two stations. */
-const HIGH_SPEED_PASSAGE = { from: 0.025, to: 0.955 };
+const HIGH_SPEED_PASSAGE = { fromShare: 0.025, toShare: 0.955 };
 
 /** Adds the schematic building of an elevated station to `group`, which must already have its position and rotation. */
 export function buildStationStructure(
@@ -67,13 +67,14 @@ export function buildStationStructure(
   if (id === GLAZED_BASE_STATION) addGlazedBase(site, groundY + 0.18);
   addRoofs(site);
   addFootbridge(site);
-  addStairs(site);
+  addStairsAndEntrances(site);
   for (const mesh of shapes.finish()) {
     mesh.name = 'station-structure';
     mesh.castShadow = false;
     mesh.geometry.deleteAttribute('uv');
   }
-  if (structure.connection === HIGH_SPEED_LINK) group.add(buildHighSpeedPassage(group, groundY, materials.concrete));
+  if (structure.connection === HIGH_SPEED_LINK)
+    group.add(buildPassageToHighSpeedStation(group, groundY, materials.concrete));
   group.userData['structure'] = { ...structure, groundY };
 }
 
@@ -143,13 +144,13 @@ function addFootbridge({ structure: { overpass_offset: y }, length, width, shape
   shapes.box(8, 0.25, width + 1, x, y + 2.7, 0, paint.roof);
 }
 
-function buildHighSpeedPassage(station: Object3D, groundY: number, concrete: Material): Group {
+function buildPassageToHighSpeedStation(station: Object3D, groundY: number, concrete: Material): Group {
   const sceneToStation = station.matrix.clone().invert();
   const { x, z } = new Vector3(HIGH_SPEED_STATION.x, 0, HIGH_SPEED_STATION.z).applyMatrix4(sceneToStation);
-  const { from, to } = HIGH_SPEED_PASSAGE;
-  const slab = new Mesh(new BoxGeometry((to - from) * Math.hypot(x, z), 0.32, 5.3), concrete);
-  const middle = (from + to) / 2;
-  slab.position.set(middle * x, groundY - 4.6, middle * z);
+  const { fromShare, toShare } = HIGH_SPEED_PASSAGE;
+  const slab = new Mesh(new BoxGeometry((toShare - fromShare) * Math.hypot(x, z), 0.32, 5.3), concrete);
+  const middleShare = (fromShare + toShare) / 2;
+  slab.position.set(middleShare * x, groundY - 4.6, middleShare * z);
   slab.rotation.y = -Math.atan2(z, x);
   const passage = new Group().add(slab);
   passage.name = 'A18 高鐵轉乘地下連通道';

@@ -20,11 +20,11 @@ export function markPlainColour<Paint extends Material>(material: Paint): Paint 
   return material;
 }
 
-const isPlain = ({ userData }: Material): boolean => userData['plainColour'] === true;
+const isPlainColour = ({ userData }: Material): boolean => userData['plainColour'] === true;
 
 function drawCallKey({ material, renderOrder }: Mesh): string {
   const { type, transparent, side, uuid } = material as Material;
-  return `${renderOrder}|${isPlain(material as Material) ? [type, transparent, side] : uuid}`;
+  return `${renderOrder}|${isPlainColour(material as Material) ? [type, transparent, side] : uuid}`;
 }
 
 /**
@@ -38,33 +38,33 @@ export function* mergeStaticMeshesInSlices(root: Object3D): SlicedBuild<void> {
   root.traverse((part) => {
     if (part instanceof Mesh && !(part instanceof InstancedMesh) && !Array.isArray(part.material)) meshes.push(part);
   });
-  for (const members of groupBy(meshes, drawCallKey).values()) {
-    if (members.length < 2) continue;
-    if (isPlain(members[0].material as Material)) bakeColours(members);
-    const batch = createMeshBatch(root, members[0].name);
-    members.forEach(batch.add);
+  for (const batchedMeshes of groupBy(meshes, drawCallKey).values()) {
+    if (batchedMeshes.length < 2) continue;
+    if (isPlainColour(batchedMeshes[0].material as Material)) bakeColours(batchedMeshes);
+    const batch = createMeshBatch(root, batchedMeshes[0].name);
+    batchedMeshes.forEach(batch.add);
     batch.refresh(); // adds the merged mesh to `root`
     const mergedMesh = root.children.at(-1)!;
-    mergedMesh.renderOrder = members[0].renderOrder;
-    limitDrawDistance(mergedMesh, members);
+    mergedMesh.renderOrder = batchedMeshes[0].renderOrder;
+    moveDrawDistance(mergedMesh, batchedMeshes);
     yield;
   }
   freezeMatrices(root);
 }
 
-/** Hides the merged mesh once the camera is too far away for all of the meshes in it. */
-function limitDrawDistance(drawn: Object3D, members: readonly Mesh[]): void {
+/** Moves the meshes' draw distances to the merged mesh. It is hidden beyond the greatest of them. */
+function moveDrawDistance(mergedMesh: Object3D, batchedMeshes: readonly Mesh[]): void {
   const farthestM = Math.max(
-    ...members.map(({ userData }) => (userData as DistanceFlags).maxCameraDistance ?? Infinity),
+    ...batchedMeshes.map(({ userData }) => (userData as DistanceFlags).maxCameraDistance ?? Infinity),
   );
-  if (farthestM < Infinity) hideBeyond(farthestM, drawn);
-  for (const { userData } of members) delete (userData as DistanceFlags).maxCameraDistance;
+  if (farthestM < Infinity) hideBeyond(farthestM, mergedMesh);
+  for (const { userData } of batchedMeshes) delete (userData as DistanceFlags).maxCameraDistance;
 }
 
-function bakeColours(members: readonly Mesh[]): void {
-  const shared = (members[0].material as MeshBasicMaterial).clone();
+function bakeColours(batchedMeshes: readonly Mesh[]): void {
+  const shared = (batchedMeshes[0].material as MeshBasicMaterial).clone();
   shared.setValues({ color: 0xffffff, opacity: 1, vertexColors: true });
-  for (const mesh of members) {
+  for (const mesh of batchedMeshes) {
     const { color, opacity } = mesh.material as MeshBasicMaterial;
     const rgba = shared.transparent ? [...color.toArray(), opacity] : color.toArray();
     const { attributes, index } = mesh.geometry;

@@ -25,10 +25,10 @@ import { buildTrackRibbon } from './track-ribbon';
 import { XRAY_ORDER } from './underground-view';
 
 /** A box that is part of a viaduct's pier. `position` is its centre. */
-export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
+export type PierPart = { size: TrackPoint; position: TrackPoint; yaw?: number };
 /**
- * A column and the crossbeam on it (`cap`). `belowTrackM` is the distance from the track down to the top of the column,
- * and down to the middle of the crossbeam.
+ * A column, and the crossbeam on it (`cap`). Each has its own `belowTrackM`: the distance from the track down to the
+ * top of the column, and to the middle of the crossbeam.
  */
 type PierShape = { width: number; belowTrackM: number; cap?: { size: TrackPoint; belowTrackM: number } };
 
@@ -51,13 +51,13 @@ const OVERVIEW_LINE = { liftM: 12, widthPx: 2.5 };
 const INNER_TRACK = { transitionM: 140, stepM: 2 };
 
 /** Creates the path of a track whose heights are relative to the terrain. Negative heights count as underground. */
-export function createTerrainPath<Source extends TrackRecord>(
+export function createPathOnTerrain<Source extends TrackRecord>(
   track: Source,
   terrainHeight: GroundHeight,
 ): TrackPath<Source> {
-  const pathAboveTerrain = createTrackPath(track);
+  const pathRelativeToTerrain = createTrackPath(track);
   const points = track.points.map(([x, y, z]): TrackPoint => [x, y + terrainHeight(x, z), z]);
-  return { ...createTrackPath({ ...track, points }), isUnderground: pathAboveTerrain.isUnderground };
+  return { ...createTrackPath({ ...track, points }), isUnderground: pathRelativeToTerrain.isUnderground };
 }
 
 export function namedMesh(name: string, geometry: BufferGeometry, material: Material, renderOrder = 0): Mesh {
@@ -90,13 +90,13 @@ function heightAboveTerrain(terrainHeight: GroundHeight, [x, y, z]: TrackPoint):
 }
 
 /** Builds the pier under a track, or `sideOffset` metres to its right. Returns no boxes where the track is too low. */
-export function buildPier(
+export function buildPierParts(
   path: TrackPath,
   distance: number,
   groundAt: GroundHeight,
   shape: PierShape,
   sideOffset = 0,
-): Pier[] {
+): PierPart[] {
   const { width, belowTrackM, cap } = shape;
   const [middleX, y, middleZ] = path.sample(distance);
   const yaw = trackYaw(path, distance);
@@ -105,7 +105,7 @@ export function buildPier(
   const ground = groundAt(middleX, middleZ);
   const height = y - belowTrackM - ground;
   if (height <= 0) return [];
-  const column: Pier = { size: [width, height, width], position: [x, ground + height / 2, z], yaw };
+  const column: PierPart = { size: [width, height, width], position: [x, ground + height / 2, z], yaw };
   return cap ? [column, { size: cap.size, position: [x, y - cap.belowTrackM, z], yaw }] : [column];
 }
 
@@ -116,14 +116,14 @@ export function buildPier(
 export function buildViaduct(
   path: TrackPath,
   terrainHeight: GroundHeight,
-  { width = 4.3, depth = 0.7, minHeightM = MIN_VIADUCT_HEIGHT_M } = {},
+  { width = 4.3, depth = 0.7, minHeightM: beamMinHeightM = MIN_VIADUCT_HEIGHT_M } = {},
 ) {
-  const isElevated = (distance: number, minHeight = MIN_VIADUCT_HEIGHT_M) =>
-    heightAboveTerrain(terrainHeight, path.sample(distance)) > minHeight;
-  const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isElevated(distance, minHeightM));
+  const isHigherThan = (minHeightM: number) => (distance: number) =>
+    heightAboveTerrain(terrainHeight, path.sample(distance)) > minHeightM;
+  const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, isHigherThan(beamMinHeightM));
   const supports = (path.piers ?? regularDistances(path))
-    .filter((distance) => isElevated(distance))
-    .flatMap((distance) => buildPier(path, distance, terrainHeight, VIADUCT_PIER));
+    .filter(isHigherThan(MIN_VIADUCT_HEIGHT_M))
+    .flatMap((distance) => buildPierParts(path, distance, terrainHeight, VIADUCT_PIER));
   return { beam, supports };
 }
 
@@ -141,8 +141,10 @@ export function buildXrayTunnel(
       return ring.slice(1).flatMap((corner, i) => [...ring[i], ...corner]);
     });
   const lines = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
+  const undergroundOnly = true;
+  const floor = buildTrackRibbon(path, 4.5, 0, 0.08, undergroundOnly);
   return [
-    namedMesh('Tunnel floor', buildTrackRibbon(path, 4.5, 0, 0.08, true), xrayFloor, XRAY_ORDER.track),
+    namedMesh('Tunnel floor', floor, xrayFloor, XRAY_ORDER.track),
     Object.assign(new LineSegments(lines, tunnelRing), { name: 'Tunnel rings' }),
   ];
 }
@@ -154,28 +156,28 @@ export function buildSiding(name: string, path: TrackPath, materials: NetworkMat
   );
   group.name = name;
   const piers = (path.piers ?? regularDistances(path, FIRST_SIDING_PIER_M)).flatMap((distance) =>
-    buildPier(path, distance, terrainHeight, SIDING_PIER),
+    buildPierParts(path, distance, terrainHeight, SIDING_PIER),
   );
   return { group, piers };
 }
 
 /**
- * Builds a track that branches off the main track before a station, passes the station `shift` metres to the right of
+ * Builds a track that branches off the main track before a station, passes the station `offsetM` metres to the right of
  * the main track, and joins it again.
  */
 export function buildInnerTrack(
   main: TrackPath,
-  centre: number,
+  stationDistance: number,
   stationLength: number,
-  shift: number,
+  offsetM: number,
   materials: NetworkMaterials,
 ) {
   const halfLength = stationLength / 2 + INNER_TRACK.transitionM;
   const points: TrackPoint[] = [];
-  for (let offset = -halfLength; offset <= halfLength; offset += INNER_TRACK.stepM) {
-    const [x, y, z] = main.sample(centre + offset);
-    const yaw = trackYaw(main, centre + offset);
-    const sideOffset = shift * MathUtils.smoothstep(halfLength - Math.abs(offset), 0, INNER_TRACK.transitionM);
+  for (let along = -halfLength; along <= halfLength; along += INNER_TRACK.stepM) {
+    const [x, y, z] = main.sample(stationDistance + along);
+    const yaw = trackYaw(main, stationDistance + along);
+    const sideOffset = offsetM * MathUtils.smoothstep(halfLength - Math.abs(along), 0, INNER_TRACK.transitionM);
     points.push([x + sideOffset * Math.sin(yaw), y, z + sideOffset * Math.cos(yaw)]);
   }
   const group = new Group().add(...buildRails(createTrackPath({ points }), materials, { width: 3.1, lift: -0.1 }));
@@ -189,7 +191,7 @@ export function buildInnerTrack(
   return { group, xrayCopy };
 }
 
-export function createPierInstances(piers: readonly Pier[], material: Material): InstancedMesh {
+export function createPierInstances(piers: readonly PierPart[], material: Material): InstancedMesh {
   const mesh = new InstancedMesh(new BoxGeometry(), material, piers.length);
   mesh.name = 'Viaduct piers';
   hideBeyond(MAX_VIEW_M.piers, mesh);
@@ -244,7 +246,8 @@ export function createOverviewSwitch(minCameraY: number) {
   return {
     request(): void {
       isRequested = true;
-      wasHigh = false; // otherwise a camera that is low now would count as just come down, which cancels the request
+      // Otherwise a camera that is already low would seem to have just come down, which cancels the request.
+      wasHigh = false;
     },
     /** Returns whether to show the lines in this frame. */
     updateVisibility(cameraY: number): boolean {

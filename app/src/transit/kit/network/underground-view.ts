@@ -51,7 +51,8 @@ export function createNetworkBase(name: string) {
     overlay,
     xrayStructure,
     ghostTrains,
-    // Add members with Object.assign(base, …): a spread would copy the present values of these getters.
+    // To add members to the returned object, use `Object.assign(object, …)`. A spread would replace these getters by
+    // their present values.
     get visible() {
       return root.visible;
     },
@@ -88,16 +89,17 @@ function stationOpacity(mesh: Mesh): number {
 
 /** Creates transparent copies of stations for the underground view. All copies share their materials. */
 export function createXrayCopies() {
-  const copies = new Map<string, { source: MeshStandardMaterial; ghost: MeshBasicMaterial }>();
+  const copies = new Map<string, { source: MeshStandardMaterial; copy: MeshBasicMaterial }>();
 
   function xrayMaterialOf(source: MeshStandardMaterial, opacity: number): Material {
     const key = `${source.uuid}|${opacity}`;
     if (!copies.has(key)) {
-      const ghost = translucent(source.color, opacity);
-      ghost.visible = source.visible;
-      copies.set(key, { source, ghost: source.userData['plainColour'] ? markPlainColour(ghost) : ghost });
+      const copy = translucent(source.color, opacity);
+      copy.visible = source.visible;
+      if (source.userData['plainColour']) markPlainColour(copy);
+      copies.set(key, { source, copy });
     }
-    return copies.get(key)!.ghost;
+    return copies.get(key)!.copy;
   }
 
   return {
@@ -114,10 +116,10 @@ export function createXrayCopies() {
     },
     /** Updates colours and lamps of the copies. Call it after the original materials were switched to day or night. */
     syncMaterials(): void {
-      for (const { source, ghost } of copies.values()) {
-        ghost.visible = source.visible;
-        ghost.color.copy(source.color);
-        if (source.emissive) ghost.color.add(source.emissive.clone().multiplyScalar(source.emissiveIntensity));
+      for (const { source, copy } of copies.values()) {
+        copy.visible = source.visible;
+        copy.color.copy(source.color);
+        if (source.emissive) copy.color.add(source.emissive.clone().multiplyScalar(source.emissiveIntensity));
       }
     },
   };

@@ -32,16 +32,20 @@ type ClipPlayerOptions = AudioSurroundings & {
 
 const MEDIA_PRIORITY = 2;
 
-/** Returns a function that loads a sound file from the airport's installed package or from the server. */
-export const createAudioReader = (failure: string) => async (url: string) => {
+/**
+ * Returns a function that loads a sound file: from the phone if the airport's map package is installed there, otherwise
+ * from the server.
+ */
+export const createAudioLoader = (errorMessage: string) => async (url: string) => {
   const response = await fetch((await currentRuntime()?.audioUrl?.(url)) ?? url);
-  if (!response.ok) throw new Error(failure);
+  if (!response.ok) throw new Error(errorMessage);
   return response.arrayBuffer();
 };
 
 /**
  * Plays short clips of a station or a train, one at a time. Obeys the switch for station sounds, the page's visibility
- * and the system's media controls, and is silent while the live stream plays. The caller decides when a clip is due.
+ * and the system's media controls. Is silent while the live stream plays, which has the sounds of one listening place.
+ * The caller decides when a clip is due.
  */
 export function createClipPlayer<Clip extends { url: string }>({
   gain,
@@ -50,7 +54,7 @@ export function createClipPlayer<Clip extends { url: string }>({
   onRetried,
   settings = getSoundSettings(),
   makeContext = () => new AudioContext(),
-  readAudio = createAudioReader('audio unavailable'),
+  readAudio = createAudioLoader('audio unavailable'),
   document = globalThis.document,
   isHidden = () => !isPageVisible(document),
 }: ClipPlayerOptions) {
@@ -63,12 +67,16 @@ export function createClipPlayer<Clip extends { url: string }>({
   let playing: { clip: Clip; source: AudioBufferSourceNode; volume: GainNode } | undefined;
   let mediaEntry: MediaSessionClient | undefined;
   let state: ClipPlayerState = 'idle';
-  let ready = Promise.resolve();
-  /** Changes with the selection, so that an outdated load has no effect. */
-  let generation = 0;
+  let loading = Promise.resolve();
+  /** Identifies the current call of `loadAndResume`. Earlier ones that are not finished yet have no effect any more. */
+  let currentLoadId = 0;
   let muted = !settings.state.metro;
   let pausedBySystem = false;
   let disposed = false;
+
+  function ignoreCurrentLoad(): void {
+    currentLoadId++;
+  }
 
   function markBlocked(): void {
     state = 'blocked';
@@ -76,9 +84,9 @@ export function createClipPlayer<Clip extends { url: string }>({
   }
 
   function resume(): Promise<void> | undefined {
-    const startedIn = generation;
+    const loadId = currentLoadId;
     return context?.resume().catch(() => {
-      if (startedIn === generation) markBlocked();
+      if (loadId === currentLoadId) markBlocked();
     });
   }
 
@@ -104,25 +112,25 @@ export function createClipPlayer<Clip extends { url: string }>({
     if (state === 'playing') state = 'ready';
   }
 
-  /** Chooses from where the page's live stream is heard. Undefined resets it to the whole airport. */
-  function setLiveStreamPlace(place: string | null | undefined): void {
+  /** Chooses the listening place of the live stream. Undefined resets it to the whole airport. */
+  function setListeningPlace(place: string | null | undefined): void {
     if (place) setPovScope(place, playerToken);
     else releasePovScope(playerToken);
   }
 
-  function cancel(): void {
-    setLiveStreamPlace(undefined);
-    generation++;
+  function clearSelection(): void {
+    setListeningPlace(undefined);
+    ignoreCurrentLoad();
     stop();
     selection = undefined;
     state = 'idle';
-    ready = Promise.resolve();
+    loading = Promise.resolve();
     suspend();
   }
 
-  async function decode(url: string, decoder: AudioContext): Promise<void> {
+  async function decode(url: string, audioContext: AudioContext): Promise<void> {
     try {
-      const buffer = await decoder.decodeAudioData(await readAudio(url));
+      const buffer = await audioContext.decodeAudioData(await readAudio(url));
       if (!disposed) buffers.set(url, buffer);
     } finally {
       loads.delete(url);
@@ -130,31 +138,32 @@ export function createClipPlayer<Clip extends { url: string }>({
   }
 
   /** Loads a clip, unless it is loaded already or being loaded. */
-  async function loadBuffer(url: string, decoder: AudioContext): Promise<void> {
+  async function loadBuffer(url: string, audioContext: AudioContext): Promise<void> {
     if (buffers.has(url)) return;
-    if (!loads.has(url)) loads.set(url, decode(url, decoder));
+    if (!loads.has(url)) loads.set(url, decode(url, audioContext));
     await loads.get(url);
   }
 
   function handleFailedLoad(cause: unknown): void {
     console.warn('A sound cannot be loaded', cause);
-    if (stateAfterFailedLoad === 'blocked') markBlocked();
+    const shouldOfferRetry = stateAfterFailedLoad === 'blocked';
+    if (shouldOfferRetry) markBlocked();
     else state = 'error';
   }
 
   /** Loads the selected clips, and waits until the browser allows sound. */
-  async function load(clips: readonly Clip[], decoder: AudioContext): Promise<void> {
-    const startedIn = generation;
+  async function loadAndResume(clips: readonly Clip[], audioContext: AudioContext): Promise<void> {
+    const loadId = currentLoadId;
     const resumed = resume();
     try {
-      await Promise.all(clips.map(({ url }) => loadBuffer(url, decoder)));
+      await Promise.all(clips.map(({ url }) => loadBuffer(url, audioContext)));
     } catch (cause) {
-      if (startedIn === generation && state !== 'blocked') handleFailedLoad(cause);
+      if (loadId === currentLoadId && state !== 'blocked') handleFailedLoad(cause);
       return;
     }
     await settleOrTimeOut(resumed);
-    if (startedIn !== generation) return;
-    if (decoder.state !== 'running') {
+    if (loadId !== currentLoadId) return;
+    if (audioContext.state !== 'running') {
       markBlocked();
       return;
     }
@@ -163,14 +172,14 @@ export function createClipPlayer<Clip extends { url: string }>({
   }
 
   /**
-   * Loads the clips of a station or a train. Also chooses from where the page's live stream is heard: `listeningPlace`,
-   * or with null the whole airport.
+   * Loads the clips of a station or a train, instead of the previous ones. Also chooses the listening place of the live
+   * stream. Null stands for the whole airport.
    */
-  function select(listeningPlace: string | null, clips: readonly Clip[]): void {
-    cancel();
+  function loadClips(listeningPlace: string | null, clips: readonly Clip[]): void {
+    clearSelection();
     if (disposed) return;
     selection = { listeningPlace, clips };
-    setLiveStreamPlace(listeningPlace);
+    setListeningPlace(listeningPlace);
     state = muted ? 'muted' : 'loading';
     if (muted) return;
     try {
@@ -180,25 +189,25 @@ export function createClipPlayer<Clip extends { url: string }>({
       markBlocked();
       return;
     }
-    ready = load(clips, context);
+    loading = loadAndResume(clips, context);
   }
 
   function retry(): void {
     if (!selection || muted) return;
-    select(selection.listeningPlace, selection.clips);
-    const startedIn = generation;
-    ready = ready.then(() => {
-      if (startedIn === generation) onRetried?.();
+    loadClips(selection.listeningPlace, selection.clips);
+    const loadId = currentLoadId;
+    loading = loading.then(() => {
+      if (loadId === currentLoadId) onRetried?.();
     });
   }
 
   /**
-   * Call it regularly with whether the selected place is in view. Out of view, the current clip stops, and the live
-   * stream is heard from the whole airport.
+   * Call it regularly with whether the station or train of the clips is in view. Out of view, the current clip stops,
+   * and the live stream returns to the whole airport.
    */
-  function setInView(isInView: boolean): void {
+  function updateForView(isInView: boolean): void {
     if (isLiveStreamPlaying()) {
-      setLiveStreamPlace(isInView ? selection?.listeningPlace : undefined);
+      setListeningPlace(isInView ? selection?.listeningPlace : undefined);
       return;
     }
     if (isHidden()) {
@@ -209,7 +218,7 @@ export function createClipPlayer<Clip extends { url: string }>({
     if (!isWanted && !pausedBySystem) stop();
   }
 
-  /** Whether a clip may start now, also in place of the current one. */
+  /** Whether a clip may start now. It would replace one that is already playing. */
   function canPlay(): boolean {
     const isLoaded = state === 'ready' || state === 'playing';
     return isLoaded && !isLiveStreamPlaying() && !isHidden() && !pausedBySystem;
@@ -234,7 +243,10 @@ export function createClipPlayer<Clip extends { url: string }>({
     entry.update(true);
   }
 
-  /** Plays a clip instead of the current one, and remembers `key`. Media controls show clips that have a `title`. */
+  /**
+   * Plays a clip instead of the current one. Remembers `key` for `hasPlayed`. The system's media controls show the clip
+   * only if it has a `title`.
+   */
   function play(clip: Clip, key: string, title?: string): boolean {
     const buffer = buffers.get(clip.url);
     if (!buffer || context?.state !== 'running') {
@@ -258,7 +270,7 @@ export function createClipPlayer<Clip extends { url: string }>({
     return true;
   }
 
-  function adaptToVisibility(): void {
+  function updateForPageVisibility(): void {
     if (!isHidden()) {
       if (selection && !muted && !pausedBySystem) resume();
     } else if (!settings.state.background) {
@@ -267,33 +279,33 @@ export function createClipPlayer<Clip extends { url: string }>({
     }
   }
 
-  function followSettings({ metro, background }: SoundSettings['state']): void {
-    if (!background) {
+  function applySettings({ metro: isSoundOn, background: playsInBackground }: SoundSettings['state']): void {
+    if (!playsInBackground) {
       releaseMediaEntry();
       if (isHidden()) stop();
     }
     const wasMuted = muted;
-    muted = !metro;
+    muted = !isSoundOn;
     if (muted === wasMuted) return;
     if (!muted) {
       retry();
       return;
     }
-    generation++;
+    ignoreCurrentLoad();
     stop();
     state = selection ? 'muted' : 'idle';
     suspend();
   }
 
   const subscriptions = [
-    settings.subscribe(followSettings),
+    settings.subscribe(applySettings),
     settings.onMetroResume(retry),
     onLiveStreamChange((isPlaying) => {
       if (isPlaying) stop();
     }),
   ];
   const listeners = new AbortController();
-  onVisibilityChange(adaptToVisibility, listeners.signal, document);
+  onVisibilityChange(updateForPageVisibility, listeners.signal, document);
 
   function dispose(): void {
     if (disposed) return;
@@ -302,28 +314,28 @@ export function createClipPlayer<Clip extends { url: string }>({
     for (const unsubscribe of subscriptions) unsubscribe();
     const closing = context;
     context = undefined;
-    cancel();
+    clearSelection();
     buffers.clear();
     closing?.close().catch((cause) => console.warn('The sound cannot be closed', cause));
   }
 
   return {
-    select,
-    setInView,
+    loadClips,
+    updateForView,
     canPlay,
     play,
     hasPlayed: (key: string) => played.has(key),
     stop,
-    cancel,
+    clearSelection,
     retry,
-    visibility: adaptToVisibility,
+    updateForPageVisibility,
     dispose,
     get state() {
       return state;
     },
     /** Resolves when the selected clips have been loaded, or could not be loaded. */
     get ready() {
-      return ready;
+      return loading;
     },
     get current() {
       return playing?.clip;

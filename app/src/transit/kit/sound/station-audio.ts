@@ -26,7 +26,7 @@ type StationAudioUpdate = {
 };
 
 type NamedClip = StationClip & { key: string; event: StationEvent };
-type Selection = { id: string; lines: readonly string[] | undefined; clips: NamedClip[] };
+type SelectedStation = { id: string; lines: readonly string[] | undefined; clips: NamedClip[] };
 
 const GAIN = 0.35;
 const MAX_REMEMBERED_KEYS = 512;
@@ -63,7 +63,7 @@ export function createStationAudio({
   const allClips = Object.entries(config).map(
     ([key, clip]): NamedClip => ({ event: key as StationEvent, ...clip, key }),
   );
-  let selected: Selection | undefined;
+  let selectedStation: SelectedStation | undefined;
   let lastUpdate: StationAudioUpdate | undefined;
   const player = createClipPlayer<NamedClip>({
     ...surroundings,
@@ -71,13 +71,13 @@ export function createStationAudio({
     gain: GAIN,
     maxRememberedKeys: MAX_REMEMBERED_KEYS,
     onRetried() {
-      if (lastUpdate) update(lastUpdate);
+      if (lastUpdate) startDueSound(lastUpdate);
     },
   });
 
   function cancel(): void {
-    selected = undefined;
-    player.cancel();
+    selectedStation = undefined;
+    player.clearSelection();
   }
 
   function selectStation(
@@ -89,34 +89,35 @@ export function createStationAudio({
       return;
     }
     const clips = allClips.filter((clip) => !lines || !clip.lines || clip.lines.some((line) => lines.includes(line)));
-    selected = { id, lines: lines && [...lines], clips };
-    player.select(`metro:${id}`, clips);
+    selectedStation = { id, lines: lines && [...lines], clips };
+    player.loadClips(`metro:${id}`, clips);
   }
 
-  function appliesTo(row: ArrivalRow, clip: NamedClip, { id, lines }: Selection): boolean {
+  function isClipForArrival(clip: NamedClip, arrivalRow: ArrivalRow, { id, lines }: SelectedStation): boolean {
+    const { events, station, line } = arrivalRow;
     return (
-      (!row.events || row.events.includes(clip.event)) &&
-      (!row.station || row.station === id) &&
-      (!lines || !row.line || lines.includes(row.line)) &&
-      (!clip.lines || clip.lines.includes(row.line ?? ''))
+      (!events || events.includes(clip.event)) &&
+      (!station || station === id) &&
+      (!lines || !line || lines.includes(line)) &&
+      (!clip.lines || clip.lines.includes(line ?? ''))
     );
   }
 
   /** Starts the sound that is due. Returns whether one was started. Call it about once a second. */
-  function update(request: StationAudioUpdate): boolean {
-    const { station, rows = [], time, visible = true } = request;
+  function startDueSound(request: StationAudioUpdate): boolean {
+    const { station: stationId, rows: arrivalRows = [], time, visible = true } = request;
     lastUpdate = request;
-    const selection = selected;
-    const isInView = selection !== undefined && selection.id === station && visible;
-    player.setInView(isInView);
+    const station = selectedStation;
+    const isInView = station !== undefined && station.id === stationId && visible;
+    player.updateForView(isInView);
     if (!isInView || !player.canPlay()) return false;
     for (const [event, isDue] of DUE_WINDOWS) {
       if (!canStart(event)) continue;
-      const dueRows = rows.filter((row) => isDue(row, time));
-      for (const clip of selection.clips.filter((candidate) => candidate.event === event)) {
-        const isNew = (row: ArrivalRow) => !player.hasPlayed(playedKey(clip, selection.id, row));
-        const row = dueRows.find((candidate) => appliesTo(candidate, clip, selection) && isNew(candidate));
-        if (row) return player.play(clip, playedKey(clip, selection.id, row), `${titleOf(clip)} · ${selection.id}`);
+      const dueRows = arrivalRows.filter((row) => isDue(row, time));
+      for (const clip of station.clips.filter((candidate) => candidate.event === event)) {
+        const isNew = (row: ArrivalRow) => !player.hasPlayed(playedKey(clip, station.id, row));
+        const row = dueRows.find((candidate) => isClipForArrival(clip, candidate, station) && isNew(candidate));
+        if (row) return player.play(clip, playedKey(clip, station.id, row), `${titleOf(clip)} · ${station.id}`);
       }
     }
     return false;
@@ -129,7 +130,7 @@ export function createStationAudio({
   }
 
   function markup(): string {
-    if (!selected) return '';
+    if (!selectedStation) return '';
     const { state, current } = player;
     const text = state === 'playing' && current ? `${titleOf(current)} · 播放中` : STATE_TEXTS[state];
     return `<div class="metro-arrival-audio"><p>${escapeHtml(text)}</p>
@@ -143,13 +144,16 @@ export function createStationAudio({
 
   return {
     selectStation,
-    update,
+    update: startDueSound,
     markup,
     toggle,
     cancel,
     pause: player.stop,
-    /** Adapts to the page's visibility. The player also does this by itself when the visibility changes. */
-    visibility: player.visibility,
+    /**
+     * Resumes the sound if the page is visible. If it is hidden, stops the sound, unless it may play in the background.
+     * The player also does this by itself whenever the visibility changes.
+     */
+    visibility: player.updateForPageVisibility,
     dispose: player.dispose,
     get state() {
       return player.state;

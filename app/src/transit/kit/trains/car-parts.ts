@@ -15,7 +15,7 @@ import type { TrackPoint } from '../network-data';
 
 export const BOTH_SIDES = [-1, 1];
 
-/** Creates a material for cars. Its meshes get the same name. */
+/** Creates a material for cars. All parts with this material are merged into one mesh, which gets the same `name`. */
 export const createCarMaterial = (name: string, color: number, more: MeshStandardMaterialParameters = {}) =>
   new MeshStandardMaterial({ name, color, ...more });
 export const createLampMaterial = (name: string, color: number) => new MeshBasicMaterial({ name, color });

@@ -1,5 +1,5 @@
 import { type Object3D, Quaternion } from 'three';
-import { directionSign, type TrackPoint } from '../network-data';
+import { distanceSign, type TrackPoint } from '../network-data';
 import type { SampledPath, TrackPath } from '../track-path';
 import type { TrainModel, TrainSpec } from './train-model';
 
@@ -8,28 +8,26 @@ const COUPLING_M = 0.2;
 export const BOGIE_INSET_M = 3.1;
 const BOGIE_TOLERANCE_M = 0.01;
 
-/** A bogie's pose in the scene. `local` is its x in the car's frame. */
+/** A bogie's pose in the scene. `angle` is its yaw, `local` its x in the car's frame. */
 type BogiePose = { local: number; position: TrackPoint; angle: number };
 type CarPose = { position: TrackPoint; angle: number; pitch: number; bogies: [BogiePose, BogiePose] };
 
+const createBogiePose = (): BogiePose => ({ local: 0, position: [0, 0, 0], angle: 0 });
 const createCarPose = (): CarPose => ({
   position: [0, 0, 0],
   angle: 0,
   pitch: 0,
-  bogies: [
-    { local: 0, position: [0, 0, 0], angle: 0 },
-    { local: 0, position: [0, 0, 0], angle: 0 },
-  ],
+  bogies: [createBogiePose(), createBogiePose()],
 });
 
 /** Returns the distance along the track to the centre of each car, front car first. */
-export function carCentreDistances(
+function carCentreDistances(
   { cars, gap = COUPLING_M }: Pick<TrainSpec, 'cars' | 'gap'>,
   frontDistance: number,
   direction: string,
   into: number[] = [],
 ): number[] {
-  const sign = directionSign(direction);
+  const sign = distanceSign(direction);
   let offset = 0;
   for (let i = 0; i < cars.length; i++) {
     into[i] = frontDistance - sign * (offset + cars[i] / 2);
@@ -37,6 +35,9 @@ export function carCentreDistances(
   }
   return into;
 }
+
+/** Returns the x of each car's centre in a train's model, front car first. The train's middle is at 0. */
+export const carCentresInModel = (spec: TrainSpec): number[] => carCentreDistances(spec, spec.length / 2, 'S');
 
 const BOGIE_YAW_REACH_M = 1;
 const behind: TrackPoint = [0, 0, 0];
@@ -51,7 +52,7 @@ function carPose(
   isLastCar = false,
   into: CarPose = createCarPose(),
 ): CarPose {
-  const sign = directionSign(direction);
+  const sign = distanceSign(direction);
   const facing = isLastCar ? -sign : sign;
   const bogieOffset = carLength / 2 - BOGIE_INSET_M;
   for (let i = 0; i < 2; i++) {
@@ -80,18 +81,19 @@ function carPose(
 const inverseRotation = new Quaternion();
 
 /** Moves a car and its bogies. Bogies are the children with `userData.bogie`, which is their x in the car's frame. */
-function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose): void {
+function applyCarPose(car: Object3D, { position, angle: yaw, pitch, bogies }: CarPose): void {
   car.position.fromArray(position);
-  car.rotation.set(0, angle, pitch, 'XYZ');
+  car.rotation.set(0, yaw, pitch, 'XYZ');
   inverseRotation.copy(car.quaternion).invert();
   for (let i = 0; i < car.children.length; i++) {
     const part = car.children[i];
     if (!('bogie' in part.userData)) continue;
     const bogieX: number = part.userData['bogie'];
-    const bogie = bogies[bogieX < 0 ? 0 : 1];
-    if (Math.abs(bogie.local - bogieX) > BOGIE_TOLERANCE_M) continue;
-    part.position.fromArray(bogie.position).sub(car.position).applyQuaternion(inverseRotation);
-    part.rotation.set(0, bogie.angle - angle, 0);
+    const bogiePose = bogies[bogieX < 0 ? 0 : 1];
+    const isPoseOfThisBogie = Math.abs(bogiePose.local - bogieX) <= BOGIE_TOLERANCE_M;
+    if (!isPoseOfThisBogie) continue;
+    part.position.fromArray(bogiePose.position).sub(car.position).applyQuaternion(inverseRotation);
+    part.rotation.set(0, bogiePose.angle - yaw, 0);
   }
 }
 
@@ -130,7 +132,7 @@ export function placeTrain(
 ): TrainVisibility {
   const { cars, spec } = model;
   const range = path.visible_range;
-  carCentreDistances(spec, centre + (directionSign(direction) * spec.length) / 2, direction, centres);
+  carCentreDistances(spec, centre + (distanceSign(direction) * spec.length) / 2, direction, centres);
   into.inScene = into.underground = false;
   for (let i = 0; i < cars.length; i++) {
     const car = cars[i];
@@ -138,7 +140,7 @@ export function placeTrain(
     car.visible = range
       ? centreDistance >= range[0] && centreDistance <= range[1]
       : centreDistance >= 0 && centreDistance <= path.length;
-    const isTurned = i === cars.length - 1 && !spec.hasRearCab;
+    const isTurned = i === cars.length - 1 && !spec.isLastCarBuiltReversed;
     if (car.visible) applyCarPose(car, carPose(path, centreDistance, spec.cars[i], direction, isTurned, pose));
     const isUnderground = car.visible && path.isUnderground(centreDistance);
     into.inScene ||= car.visible;

@@ -28,30 +28,38 @@ export function buildCarShell(
   sections: readonly CarSection[],
   { bottom = 0.8, segments = 20 } = {},
 ): { body: BufferGeometry; roof: BufferGeometry } {
-  const ringSize = segments + 3;
+  const pointsPerSection = segments + 3;
   const positions: number[] = [];
-  function addRing({ x, width, shoulder, roof }: CarSection): void {
-    positions.push(x, bottom, -width);
+  function addCrossSection({ x, width: halfWidth, shoulder, roof }: CarSection): void {
+    positions.push(x, bottom, -halfWidth);
     for (let k = 0; k <= segments; k++) {
       const angle = (Math.PI * k) / segments;
-      positions.push(x, shoulder + (roof - shoulder) * Math.sin(angle), -width * Math.cos(angle));
+      positions.push(x, shoulder + (roof - shoulder) * Math.sin(angle), -halfWidth * Math.cos(angle));
     }
-    positions.push(x, bottom, width);
+    positions.push(x, bottom, halfWidth);
   }
-  [...sections, sections[0], sections[sections.length - 1]].forEach(addRing);
+  [...sections, sections[0], sections[sections.length - 1]].forEach(addCrossSection);
 
   const body: number[] = [];
   const roof: number[] = [];
   for (let i = 0; i + 1 < sections.length; i++) {
-    for (let k = 0; k < ringSize; k++) {
-      const here = i * ringSize + k;
-      const next = i * ringSize + ((k + 1) % ringSize);
-      (k >= 1 && k <= segments ? roof : body).push(here, next, next + ringSize, here, next + ringSize, here + ringSize);
+    for (let k = 0; k < pointsPerSection; k++) {
+      const here = i * pointsPerSection + k;
+      const next = i * pointsPerSection + ((k + 1) % pointsPerSection);
+      (k >= 1 && k <= segments ? roof : body).push(
+        here,
+        next,
+        next + pointsPerSection,
+        here,
+        next + pointsPerSection,
+        here + pointsPerSection,
+      );
     }
   }
-  const rear = sections.length * ringSize;
-  const front = rear + ringSize;
-  for (let j = 1; j + 1 < ringSize; j++) body.push(rear, rear + j + 1, rear + j, front, front + j, front + j + 1);
+  const rear = sections.length * pointsPerSection;
+  const front = rear + pointsPerSection;
+  for (let j = 1; j + 1 < pointsPerSection; j++)
+    body.push(rear, rear + j + 1, rear + j, front, front + j, front + j + 1);
 
   const { position, normal } = createGeometry(positions, [...body, ...roof]).attributes;
   const createPart = (index: number[]) =>
@@ -92,7 +100,8 @@ export function buildCarEndPolygon(
   const outline = points.map(([z, y]) => new Vector2(z, y));
   const positions = ShapeUtils.triangulateShape(outline, []).flatMap((triangle) => {
     const corners = triangle.map((corner) => outline[corner]);
-    if (ShapeUtils.area(corners) > 0) corners.reverse(); // seen from +x, z points to the left
+    // Corners must run counter-clockwise as seen from +x. From there, z points to the left, so the outline is mirrored.
+    if (ShapeUtils.area(corners) > 0) corners.reverse();
     return corners.flatMap(({ x: z, y }) => [xAt(y, z), y, z]);
   });
   return createGeometry(positions);

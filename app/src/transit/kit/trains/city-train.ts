@@ -1,18 +1,18 @@
 // Trains of the Taipei and Kaohsiung metros. All trains of a kind are clones of one model, made when first needed.
 import { Mesh, type MeshStandardMaterial, type Object3D } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
-import { carCentreDistances } from './car-poses';
+import { carCentresInModel } from './car-poses';
 import type { DisplayedTrain } from './train-display';
 import {
-  cloneGlassMaterials,
   cloneOpaqueGhost,
   type FarLook,
   type GhostMaterials,
   type TrainModel,
   type TrainSpec,
+  useOwnGlassMaterials,
 } from './train-model';
 
-export type CityTrainModel = TrainModel & { night(on: boolean): void };
+export type CityTrainModel = TrainModel & { night(isNight: boolean): void };
 
 export type CityTrainKind = {
   /** The model's key in the package of vehicle geometries. */
@@ -45,20 +45,20 @@ export function createCityTrain(kind: CityTrainKind): CityTrainModel {
   const { key, spec, look, windows, nightLamps = [] } = kind;
   if (!templates.has(kind)) templates.set(kind, kind.buildTemplate());
   const root = useBundledGeometry(templates.get(kind)!.clone(), key);
-  cloneGlassMaterials(root, ['glass']);
+  useOwnGlassMaterials(root, ['glass']);
   const cars = [...root.children];
-  for (const [i, x] of carCentreDistances(spec, spec.length / 2, 'S').entries()) cars[i].position.x = x;
-  if (!spec.hasRearCab) cars[cars.length - 1].rotation.y = Math.PI;
+  for (const [i, x] of carCentresInModel(spec).entries()) cars[i].position.x = x;
+  if (!spec.isLastCarBuiltReversed) cars[cars.length - 1].rotation.y = Math.PI;
   const meshes = meshesOf(root);
   const glass = meshes.find(({ name }) => name === 'glass')!.material as MeshStandardMaterial;
 
-  function night(on: boolean): void {
-    glass.color.setHex(on ? windows.lit : windows.dark);
-    glass.emissiveIntensity = on ? windows.glow : 0;
-    for (const mesh of meshes) if (nightLamps.includes(mesh.name)) mesh.visible = on;
+  function setNight(isNight: boolean): void {
+    glass.color.setHex(isNight ? windows.lit : windows.dark);
+    glass.emissiveIntensity = isNight ? windows.glow : 0;
+    for (const mesh of meshes) if (nightLamps.includes(mesh.name)) mesh.visible = isNight;
   }
-  night(false);
-  return { root, cars, spec, look, night, dispose: () => glass.dispose() };
+  setNight(false);
+  return { root, cars, spec, look, night: setNight, dispose: () => glass.dispose() };
 }
 
 /** A train's model, and its copy for the underground view. Both are missing until `addTrainModel` is called. */
@@ -72,12 +72,16 @@ export type TrainWithModel = DisplayedTrain & {
 /** Gives a train its model, and a copy of it for the underground view. Taps identify the train by `id`. */
 export function addTrainModel(train: TrainWithModel, id: string, model: CityTrainModel): void {
   model.root.userData['metroTrain'] = id;
-  train.model = model;
-  train.ghostMaterials = new Map();
-  train.ghost = cloneOpaqueGhost(model.root, { materials: train.ghostMaterials });
-  train.meshes = meshesOf(model.root);
-  train.ghostMeshes = meshesOf(train.ghost);
-  train.cabinLit = false;
+  const xrayMaterials: GhostMaterials = new Map();
+  const xrayModel = cloneOpaqueGhost(model.root, { materials: xrayMaterials });
+  Object.assign(train, {
+    model,
+    meshes: meshesOf(model.root),
+    ghost: xrayModel,
+    ghostMeshes: meshesOf(xrayModel),
+    ghostMaterials: xrayMaterials,
+    cabinLit: false,
+  } satisfies TrainWithModel);
 }
 
 /** Switches the lights of a train, also in the underground view. */
@@ -99,9 +103,9 @@ export function setTrainVisible({ model, ghost: xrayModel }: DisplayedTrain, on:
 }
 
 /** Removes a train from the scene and disposes the materials that only this train uses. */
-export function disposeTrain({ model, ghost, ghostMaterials }: TrainWithModel): void {
+export function disposeTrain({ model, ghost: xrayModel, ghostMaterials: xrayMaterials }: TrainWithModel): void {
   model?.root.removeFromParent();
-  ghost?.removeFromParent();
-  for (const material of ghostMaterials?.values() ?? []) material.dispose();
+  xrayModel?.removeFromParent();
+  for (const material of xrayMaterials?.values() ?? []) material.dispose();
   model?.dispose?.();
 }

@@ -19,27 +19,28 @@ import { buildCarShell } from './car-shell';
 import type { TrainModel } from './train-model';
 
 /**
- * Surfaces of a car. `bodyStripeWindow` holds how much of the train's body colour, stripe colour and window light is
- * added to `color`.
+ * Surfaces of a car. `paintShares` holds how much of the train's body colour, stripe colour and window light is added
+ * to `color`, in this order.
  */
 const SURFACES = {
-  body: { color: 0x000000, bodyStripeWindow: [1, 0, 0] },
-  stripe: { color: 0x000000, bodyStripeWindow: [0, 1, 0] },
-  window: { color: 0x183442, bodyStripeWindow: [0, 0, 1] },
-  roof: { color: 0xd8dce0, bodyStripeWindow: [0, 0, 0] },
-  under: { color: 0x20282e, bodyStripeWindow: [0, 0, 0] },
+  body: { color: 0x000000, paintShares: [1, 0, 0] },
+  stripe: { color: 0x000000, paintShares: [0, 1, 0] },
+  window: { color: 0x183442, paintShares: [0, 0, 1] },
+  roof: { color: 0xd8dce0, paintShares: [0, 0, 0] },
+  under: { color: 0x20282e, paintShares: [0, 0, 0] },
 };
-const WINDOW_COUNT = 6;
+/** Windows on a car's side. Sizes and positions are shares of the car's length, height and width. */
+const WINDOWS = { count: 6, width: 0.104, minY: 0.54, maxY: 0.81, z: 0.52, sideLength: 0.92 };
 const LIT_WINDOW = 'vec3(1.0, 0.8, 0.55)';
 
 /** Draws distant rail cars of any line and size in one draw call. Use `unlit` in the underground view. */
 export function createFarCars({ capacity = 512, unlit = false } = {}) {
-  const bodies = new Float32Array(capacity * 3);
-  const stripes = new Float32Array(capacity * 4);
-  const bodyColor = new InstancedBufferAttribute(bodies, 3).setUsage(DynamicDrawUsage);
-  const stripeColorAndLight = new InstancedBufferAttribute(stripes, 4).setUsage(DynamicDrawUsage);
+  const bodyColors = new Float32Array(capacity * 3);
+  const stripeColors = new Float32Array(capacity * 4);
+  const bodyColor = new InstancedBufferAttribute(bodyColors, 3).setUsage(DynamicDrawUsage);
+  const stripeColorAndWindowLight = new InstancedBufferAttribute(stripeColors, 4).setUsage(DynamicDrawUsage);
   const geometry = buildUnitCar().setAttribute('bodyColor', bodyColor);
-  geometry.setAttribute('stripeColorAndLight', stripeColorAndLight);
+  geometry.setAttribute('stripeColorAndWindowLight', stripeColorAndWindowLight);
   const material = createFarCarMaterial(unlit);
   const mesh = new InstancedMesh(geometry, material, capacity);
   mesh.name = 'Far rail cars';
@@ -63,12 +64,12 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
     return color;
   }
 
-  function uploadColors(look: TrainModel['look'], lit: boolean): void {
-    Object.assign(lastPainted[count], { look, lit });
-    colorOf(look.body).toArray(bodies, count * 3);
-    colorOf(look.stripe).toArray(stripes, count * 4);
-    stripes[count * 4 + 3] = lit ? 1 : 0;
-    bodyColor.needsUpdate = stripeColorAndLight.needsUpdate = true;
+  function uploadColors(instanceIndex: number, look: TrainModel['look'], lit: boolean): void {
+    Object.assign(lastPainted[instanceIndex], { look, lit });
+    colorOf(look.body).toArray(bodyColors, instanceIndex * 3);
+    colorOf(look.stripe).toArray(stripeColors, instanceIndex * 4);
+    stripeColors[instanceIndex * 4 + 3] = lit ? 1 : 0;
+    bodyColor.needsUpdate = stripeColorAndWindowLight.needsUpdate = true;
   }
 
   return {
@@ -77,9 +78,9 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
     add(matrix: Matrix4, { spec, look }: Pick<TrainModel, 'spec' | 'look'>, car: number, lit: boolean): void {
       if (count === capacity) return;
       const { elements } = matrix.scale(size.set(spec.cars[car], look.height, look.width));
-      // A loop, because the copying methods of three.js allocate memory for each number.
+      // Copied in a loop, because `Matrix4.toArray` would allocate memory for each number.
       for (let i = 0; i < 16; i++) matrices[count * 16 + i] = elements[i];
-      if (lastPainted[count].look !== look || lastPainted[count].lit !== lit) uploadColors(look, lit);
+      if (lastPainted[count].look !== look || lastPainted[count].lit !== lit) uploadColors(count, look, lit);
       count++;
     },
     /** Uploads the cars of this frame, and begins the next frame. */
@@ -114,20 +115,21 @@ function buildUnitCar(): BufferGeometry {
   shapes.box(0.99, 0.3, 0.8, 0, 0.68, 0, window);
   for (const side of [-1, 1]) {
     shapes.box(0.12, 0.06, 0.56, side * 0.13, 1.02, 0, body);
-    const onSide = (along: number, y: number) => [side * along, y, side * 0.52] as const;
-    for (let i = 0; i < WINDOW_COUNT; i++) {
-      const middle = ((i + 0.5) / WINDOW_COUNT - 0.5) * 0.92;
-      shapes.mappedQuad(onSide, middle - 0.052, middle + 0.052, 0.54, 0.81, window);
+    const pointOnSide = (x: number, y: number) => [side * x, y, side * WINDOWS.z] as const;
+    for (let i = 0; i < WINDOWS.count; i++) {
+      const middleX = ((i + 0.5) / WINDOWS.count - 0.5) * WINDOWS.sideLength;
+      const minX = middleX - WINDOWS.width / 2;
+      shapes.mappedQuad(pointOnSide, minX, middleX + WINDOWS.width / 2, WINDOWS.minY, WINDOWS.maxY, window);
     }
   }
   return mergeGeometries(
     shapes.finish().map(({ name, geometry }) => {
-      const { color, bodyStripeWindow } = SURFACES[name as keyof typeof SURFACES];
+      const { color, paintShares } = SURFACES[name as keyof typeof SURFACES];
       const repeatPerVertex = (value: number[]) =>
         new Float32BufferAttribute(new Array(geometry.attributes['position'].count).fill(value).flat(), 3);
       return geometry
         .setAttribute('color', repeatPerVertex(new Color(color).toArray()))
-        .setAttribute('bodyStripeWindow', repeatPerVertex(bodyStripeWindow))
+        .setAttribute('paintShares', repeatPerVertex(paintShares))
         .deleteAttribute('uv');
     }),
   );
@@ -142,19 +144,19 @@ function createFarCarMaterial(unlit: boolean): Material {
       .replace(
         '#include <common>',
         /* glsl */ `#include <common>
-        attribute vec3 bodyStripeWindow;
+        attribute vec3 paintShares;
         attribute vec3 bodyColor;
-        attribute vec4 stripeColorAndLight;
+        attribute vec4 stripeColorAndWindowLight;
         varying float vWindowLight;`,
       )
       .replace(
         '#include <color_vertex>',
         /* glsl */ `#include <color_vertex>
-        float bodyShare = bodyStripeWindow.x;
-        float stripeShare = bodyStripeWindow.y;
-        float windowShare = bodyStripeWindow.z;
-        vec3 paintedColor = vColor.rgb + bodyShare * bodyColor + stripeShare * stripeColorAndLight.rgb;
-        vWindowLight = windowShare * stripeColorAndLight.a;
+        float bodyShare = paintShares.x;
+        float stripeShare = paintShares.y;
+        float windowShare = paintShares.z;
+        vec3 paintedColor = vColor.rgb + bodyShare * bodyColor + stripeShare * stripeColorAndWindowLight.rgb;
+        vWindowLight = windowShare * stripeColorAndWindowLight.a;
         vColor.rgb = mix(paintedColor, ${LIT_WINDOW}, vWindowLight);`,
       );
     shader.fragmentShader = shader.fragmentShader

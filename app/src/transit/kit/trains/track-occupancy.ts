@@ -3,8 +3,8 @@ import type { TrackPoint } from '../network-data';
 import type { SampledPath } from '../track-path';
 
 /**
- * A section of single track that several routes share. With `reverse`, this route runs through it in the opposite
- * direction.
+ * A section of single track that several routes share, as one of them uses it: from `start` to `end` along that route.
+ * `index` identifies the section. Routes with and without `reverse` run through it in opposite directions.
  */
 type SharedSection = { index: number; start: number; end: number; reverse?: boolean };
 
@@ -16,9 +16,11 @@ type Reservation = {
   coordinateCount: number;
   /** Bounding box of the train with its safety margin. */
   box: Box3;
-  /** Shared sections under the train: pairs of index and direction. Only the first `sharedCount` numbers are valid. */
-  sharedSections: number[];
-  sharedCount: number;
+  /**
+   * Shared sections under the train, as pairs of index and direction. Only the first `pairsLength` numbers are valid.
+   */
+  sectionDirectionPairs: number[];
+  pairsLength: number;
 };
 
 const SAMPLE_STEP_M = 2.5;
@@ -32,29 +34,29 @@ const createReservation = (): Reservation => ({
   points: [],
   coordinateCount: 0,
   box: new Box3(),
-  sharedSections: [],
-  sharedCount: 0,
+  sectionDirectionPairs: [],
+  pairsLength: 0,
 });
 
 /** Records which parts of the tracks are occupied by trains. Reuses its records, so that frames allocate nothing. */
 export function createTrackOccupancy() {
-  /** The first `count` records are reservations. The next one holds a request while it is checked. */
+  /** The first `count` records are reservations. The one after them is written by `reserve` before it is accepted. */
   const records = [createReservation()];
   let count = 0;
   const point: TrackPoint = [0, 0, 0];
-  const corner = new Vector3();
+  const scratch = new Vector3();
 
-  function sampleSection(request: Reservation, path: SampledPath, from: number, to: number): void {
+  function sampleOccupiedTrack(candidate: Reservation, path: SampledPath, from: number, to: number): void {
     const steps = Math.max(1, Math.ceil((to - from) / SAMPLE_STEP_M));
-    request.coordinateCount = 0;
-    request.box.makeEmpty();
+    candidate.coordinateCount = 0;
+    candidate.box.makeEmpty();
     for (let step = 0; step <= steps; step++) {
       path.sample(from + ((to - from) * step) / steps, point);
-      for (let axis = 0; axis < 3; axis++) request.points[request.coordinateCount++] = point[axis];
-      request.box.expandByPoint(corner.fromArray(point));
+      for (let axis = 0; axis < 3; axis++) candidate.points[candidate.coordinateCount++] = point[axis];
+      candidate.box.expandByPoint(scratch.fromArray(point));
     }
-    const marginM = request.width / 2 + MARGIN_M;
-    request.box.expandByVector(corner.set(marginM, HEADROOM_M / 2, marginM));
+    const marginM = candidate.width / 2 + MARGIN_M;
+    candidate.box.expandByVector(scratch.set(marginM, HEADROOM_M / 2, marginM));
   }
 
   function swap(a: number, b: number): void {
@@ -83,18 +85,18 @@ export function createTrackOccupancy() {
   ): boolean {
     const from = Math.max(0, centre - length / 2);
     const to = Math.min(path.length, centre + length / 2);
-    const request = records[count];
-    request.key = key;
-    request.width = width;
-    request.sharedCount = 0;
+    const candidate = records[count];
+    candidate.key = key;
+    candidate.width = width;
+    candidate.pairsLength = 0;
     for (let i = 0; i < sections.length; i++) {
       if (sections[i].start >= to || sections[i].end <= from) continue;
-      request.sharedSections[request.sharedCount++] = sections[i].index;
-      request.sharedSections[request.sharedCount++] = sections[i].reverse ? -sign : sign;
+      candidate.sectionDirectionPairs[candidate.pairsLength++] = sections[i].index;
+      candidate.sectionDirectionPairs[candidate.pairsLength++] = sections[i].reverse ? -sign : sign;
     }
-    sampleSection(request, path, from, to);
+    sampleOccupiedTrack(candidate, path, from, to);
     for (let i = 0; i < count; i++) {
-      if (records[i].key !== key && (isOpposing(request, records[i]) || isOverlapping(request, records[i])))
+      if (records[i].key !== key && (isOpposing(candidate, records[i]) || isOverlapping(candidate, records[i])))
         return false;
     }
 
@@ -104,7 +106,7 @@ export function createTrackOccupancy() {
       return true;
     }
     count++;
-    records[count] ??= createReservation(); // for the next request
+    records[count] ??= createReservation(); // for the next call
     return true;
   }
 
@@ -127,10 +129,10 @@ export function createTrackOccupancy() {
 }
 
 function isOpposing(a: Reservation, b: Reservation): boolean {
-  for (let i = 0; i < a.sharedCount; i += 2) {
-    for (let k = 0; k < b.sharedCount; k += 2) {
-      const isSameSection = a.sharedSections[i] === b.sharedSections[k];
-      const isSameDirection = a.sharedSections[i + 1] === b.sharedSections[k + 1];
+  for (let i = 0; i < a.pairsLength; i += 2) {
+    for (let k = 0; k < b.pairsLength; k += 2) {
+      const isSameSection = a.sectionDirectionPairs[i] === b.sectionDirectionPairs[k];
+      const isSameDirection = a.sectionDirectionPairs[i + 1] === b.sectionDirectionPairs[k + 1];
       if (isSameSection && !isSameDirection) return true;
     }
   }

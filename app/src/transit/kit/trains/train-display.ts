@@ -3,16 +3,14 @@ import { xrayCarOf } from './car-poses';
 import { createFarCars } from './far-cars';
 import type { TrainModel } from './train-model';
 
-/** A train's model and its copy for the underground view (`ghost`). Parts with `visible` false are not drawn. */
+/** A train's model and its copy for the underground view (`ghost`). Each is drawn only while its `visible` is true. */
 export type DisplayedTrain = { model?: TrainModel; ghost?: Object3D; cabinLit?: boolean };
 
 type TrainDisplayOptions = {
-  /**
-   * Parent of the models in the main scene. Like `ghostParent`, the parent in the underground view, it stays at the
-   * origin.
-   */
+  /** Parent of the models in the main scene. Must stay at the origin. */
   parent: Object3D;
-  ghostParent?: Object3D;
+  /** Parent of their copies in the underground view. Must stay at the origin. */
+  xrayParent?: Object3D;
   camera: Camera;
   /** Maximum number of trains that are drawn with their full models, each of which takes some sixty draw calls. */
   maxFullModels?: number;
@@ -26,11 +24,11 @@ const HYSTERESIS = 0.85;
  * Draws the nearest trains with their full models, and all others simplified, in two draw calls. Adds a full model to
  * the scene only while its train is near, so that the other models cost the renderer nothing.
  */
-export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels = 3 }: TrainDisplayOptions) {
+export function createTrainDisplay({ parent, xrayParent, camera, maxFullModels = 3 }: TrainDisplayOptions) {
   const farCars = createFarCars();
   const farXrayCars = createFarCars({ unlit: true });
   parent.add(farCars.mesh);
-  ghostParent?.add(farXrayCars.mesh);
+  xrayParent?.add(farXrayCars.mesh);
   const trainsToDraw: DisplayedTrain[] = [];
   const distances: number[] = [];
   let count = 0;
@@ -55,13 +53,16 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
   }
 
   /** Removes a train from the scene. Call it before you discard the train. */
-  function remove({ model, ghost }: DisplayedTrain): void {
+  function remove({ model, ghost: xrayModel }: DisplayedTrain): void {
     model?.root.removeFromParent();
-    ghost?.removeFromParent();
+    xrayModel?.removeFromParent();
   }
 
-  /** Call it in each frame for every train, after its visibility is final. Then call `commit`. */
-  function show(train: DisplayedTrain): void {
+  /**
+   * Call it in each frame for every train, after its visibility is final. Then call `drawQueuedTrains`. A train that is
+   * not visible is removed from the scene.
+   */
+  function queueTrain(train: DisplayedTrain): void {
     if (!train.model?.root.visible) {
       remove(train);
       return;
@@ -78,19 +79,20 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
     return nearerCount < maxFullModels;
   }
 
-  function drawSimplified(model: TrainModel, { ghost, cabinLit = false }: DisplayedTrain): void {
+  function drawSimplified(model: TrainModel, { ghost: xrayModel, cabinLit = false }: DisplayedTrain): void {
     const { root, cars } = model;
+    const isXrayCabinLit = true;
     for (let i = 0; i < cars.length; i++) {
       const car = cars[i];
       if (!car.visible) continue;
       car.updateMatrix();
       farCars.add(carMatrix.multiplyMatrices(root.matrix, car.matrix), model, i, cabinLit);
-      if (!ghost?.visible || !xrayCarOf(model, ghost, car).visible) continue;
-      farXrayCars.add(carMatrix.multiplyMatrices(root.matrix, car.matrix), model, i, true);
+      if (!xrayModel?.visible || !xrayCarOf(model, xrayModel, car).visible) continue;
+      farXrayCars.add(carMatrix.multiplyMatrices(root.matrix, car.matrix), model, i, isXrayCabinLit);
     }
   }
 
-  function commit(): void {
+  function drawQueuedTrains(): void {
     for (let i = 0; i < count; i++) {
       const train = trainsToDraw[i];
       const model = train.model!;
@@ -99,7 +101,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
         drawSimplified(model, train);
       } else if (!model.root.parent) {
         parent.add(model.root);
-        if (train.ghost) ghostParent?.add(train.ghost);
+        if (train.ghost) xrayParent?.add(train.ghost);
       }
     }
     count = 0;
@@ -108,8 +110,8 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
   }
 
   /** Returns the objects that a tap can hit: all full models and, with `xray`, their copies in the underground view. */
-  function pickablesOf(trains: Iterable<DisplayedTrain>, xray: boolean): Object3D[] {
-    const objects = [...trains].flatMap(({ model, ghost }) => [model?.root, xray ? ghost : undefined]);
+  function preparePickables(trains: Iterable<DisplayedTrain>, xray: boolean): Object3D[] {
+    const objects = [...trains].flatMap(({ model, ghost: xrayModel }) => [model?.root, xray ? xrayModel : undefined]);
     const present = objects.filter((object) => object !== undefined);
     for (const object of present) if (object.visible) object.updateMatrixWorld(true);
     return present;
@@ -120,5 +122,5 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
     farXrayCars.dispose();
   }
 
-  return { show, commit, remove, pickablesOf, dispose };
+  return { queueTrain, drawQueuedTrains, remove, preparePickables, dispose };
 }

@@ -9,8 +9,11 @@ export type TrainSpec = {
   length: number;
   /** Distance between two cars. Defaults to COUPLING_M. */
   gap?: number;
-  /** Whether the last car has its cab at −x. Otherwise its cab is at +x, and the car is turned around. */
-  hasRearCab?: boolean;
+  /**
+   * Whether the last car is built with its cab at −x. Otherwise it is built like the first one, with its cab at +x, and
+   * rotated by 180° in the train.
+   */
+  isLastCarBuiltReversed?: boolean;
 };
 
 /** Size and colours of the simplified cars that replace a distant train. Metres; `height` is measured from the rail. */
@@ -26,8 +29,8 @@ export type TrainModel<Spec extends TrainSpec = TrainSpec> = {
   dispose?(): void;
 };
 
-const CABIN = { dark: 0x183442, lit: 0xffe8c7, glow: 1.35 };
-const CAB_GLOW = { dark: 0.12, lit: 0.18 };
+const PASSENGER_GLASS = { dark: 0x183442, lit: 0xffe8c7, glow: 1.35 };
+const DRIVER_CAB_GLOW = { dark: 0.12, lit: 0.18 };
 
 /** Switches the cabin lights of a train, or of its copy in the underground view. Finds the meshes by their names. */
 export function setTrainCabinLights(train: { root: Object3D } | Object3D, on: boolean): void {
@@ -35,10 +38,12 @@ export function setTrainCabinLights(train: { root: Object3D } | Object3D, on: bo
     if (!(part instanceof Mesh)) return;
     const material = part.material as MeshStandardMaterial;
     if (part.name === 'interiorLamp') part.visible = on;
-    if (part.name === 'cabinGlass') material.color.setHex(on ? CABIN.lit : CABIN.dark);
+    const isPassengerGlass = part.name === 'cabinGlass';
+    const isDriverCabGlass = part.name === 'glass';
+    if (isPassengerGlass) material.color.setHex(on ? PASSENGER_GLASS.lit : PASSENGER_GLASS.dark);
     if (!material.emissive) return;
-    if (part.name === 'cabinGlass') material.emissiveIntensity = on ? CABIN.glow : 0;
-    if (part.name === 'glass') material.emissiveIntensity = on ? CAB_GLOW.lit : CAB_GLOW.dark;
+    if (isPassengerGlass) material.emissiveIntensity = on ? PASSENGER_GLASS.glow : 0;
+    if (isDriverCabGlass) material.emissiveIntensity = on ? DRIVER_CAB_GLOW.lit : DRIVER_CAB_GLOW.dark;
   });
 }
 
@@ -46,7 +51,7 @@ export function setTrainCabinLights(train: { root: Object3D } | Object3D, on: bo
  * Replaces the glass materials of a cloned train with copies, so that its lights do not change other trains. Returns a
  * function that disposes the copies.
  */
-export function cloneGlassMaterials(root: Object3D, names: readonly string[] = ['cabinGlass', 'glass']): () => void {
+export function useOwnGlassMaterials(root: Object3D, names: readonly string[] = ['cabinGlass', 'glass']): () => void {
   const copies = new Map<Material, Material>();
   root.traverse((part) => {
     if (!(part instanceof Mesh) || !names.includes(part.name)) return;
@@ -78,14 +83,14 @@ export function cloneOpaqueGhost(
     materials.set(source, material);
     return material;
   }
-  const ghost = object.clone(true);
-  ghost.traverse((part) => {
+  const xrayCopy = object.clone(true);
+  xrayCopy.traverse((part) => {
     if (!(part instanceof Mesh)) return;
     part.material = Array.isArray(part.material) ? part.material.map(unlitCopyOf) : unlitCopyOf(part.material);
     part.renderOrder = 0;
     part.castShadow = part.receiveShadow = false;
   });
-  return ghost;
+  return xrayCopy;
 }
 
 function createUnlitCopy(source: Material & Partial<Pick<MeshBasicMaterial, 'color' | 'map' | 'alphaMap'>>): Material {

@@ -129,13 +129,15 @@ test('a train keeps its reservation when a new one is refused, and single track 
 });
 
 test('of thirty trains, only the nearest are in the scene; the others are instances, but taps can hit them', () => {
-  const [parent, ghostParent] = [new Group(), new Group()];
-  const display = createTrainDisplay({ parent, ghostParent, camera: new PerspectiveCamera() });
+  const [parent, xrayParent] = [new Group(), new Group()];
+  const display = createTrainDisplay({ parent, xrayParent, camera: new PerspectiveCamera() });
   const trains = Array.from({ length: 30 }, (_, i) => standing(straight(i % 2 ? -9 : 0), 60 + i * 110));
-  trains.forEach(display.show);
-  display.commit();
+  trains.forEach(display.queueTrain);
+  display.drawQueuedTrains();
   expect(parent.children.slice(1)).toEqual(trains.slice(0, 3).map(({ model }) => model.root));
-  expect([parent, ghostParent].map(({ children }) => (children[0] as InstancedMesh).count)).toEqual([27 * 5, 14 * 5]);
+  expect([parent, xrayParent].map(({ children }) => (children[0] as InstancedMesh).count)).toEqual([27 * 5, 14 * 5]);
   const ray = new Raycaster(new Vector3(60 + 20 * 110, 50, 0), new Vector3(0, -1, 0));
-  expect(ray.intersectObjects(display.pickablesOf(trains, false))[0].object.parent?.parent).toBe(trains[20].model.root);
+  expect(ray.intersectObjects(display.preparePickables(trains, false))[0].object.parent?.parent).toBe(
+    trains[20].model.root,
+  );
 });

@@ -12,7 +12,7 @@ import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries'
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { buildViaduct, createPierInstances, type Pier } from '../../kit/network/track-parts';
+import { buildViaduct, createPierInstances, type PierPart } from '../../kit/network/track-parts';
 import { buildTrackRibbon } from '../../kit/network/track-ribbon';
 import { RAIL_SYSTEMS } from '../rail-data';
 import type { RailPath } from './paths';
@@ -102,7 +102,7 @@ export function* addViaductsInSlices(
   terrainHeight: GroundHeight,
 ): SlicedBuild<void> {
   const beams: BufferGeometry[] = [];
-  const piers: Pier[] = [];
+  const piers: PierPart[] = [];
   for (const path of paths.filter(({ level }) => level === 'bridge')) {
     const { beam, supports } = buildViaduct(path, terrainHeight, GIRDER);
     beams.push(beam.deleteAttribute('uv'));

@@ -1,7 +1,7 @@
 import { isPovLivePlaying, onPovLivePlaying } from '../../../audio/pov/state';
 import { isPageVisible, onVisibilityChange } from '../../../runtime/page/page-visibility';
 import type { SoundSettings } from '../../../runtime/settings/sound-settings-store';
-import { type AudioSurroundings, createAudioReader, createClipPlayer } from '../../kit/sound/clip-player';
+import { type AudioSurroundings, createAudioLoader, createClipPlayer } from '../../kit/sound/clip-player';
 import type { NationalDepartureRow } from './departures';
 
 const CHIME = { url: '/static/audio/hsr-departure.mp3' };
@@ -24,19 +24,19 @@ export function createDepartureAudio(
     gain: GAIN,
     maxRememberedKeys: 1,
     settings,
-    readAudio: createAudioReader('音樂讀取失敗'),
+    readAudio: createAudioLoader('音樂讀取失敗'),
     ...surroundings,
   });
   const canPlay = () =>
     !signal.aborted && isAllowed() && settings.state.metro && isPageVisible() && !isPovLivePlaying();
 
   function prepare(): void {
-    if (canPlay() && !['loading', 'ready', 'playing'].includes(player.state)) player.select(null, [CHIME]);
+    if (canPlay() && !['loading', 'ready', 'playing'].includes(player.state)) player.loadClips(null, [CHIME]);
   }
 
   function stop(): void {
     if (player.state === 'blocked') settings.reportMetroBlocked(false);
-    player.cancel();
+    player.clearSelection();
   }
 
   function prepareOrStop(): void {

@@ -1,6 +1,6 @@
 import { asRecord, type Fields } from '../../../core/readers';
 import { appFetch } from '../../../runtime/requests/app-fetch';
-import { numberOf, rowsOf, textOf, timeOf } from '../../kit/feed-fields';
+import { numberOrNaN, rowsOrEmpty, textOrEmpty, timeOrNaN } from '../../kit/feed-fields';
 import { RAIL_SYSTEMS, type RailSystem } from '../rail-data';
 
 type StationCall = { name: string; at: number };
@@ -37,34 +37,34 @@ const VALID_S = 270;
 
 function readCall(value: unknown): StationCall | undefined {
   const { name, at } = asRecord(value);
-  return textOf(name) && timeOf(at) ? { name: textOf(name), at: timeOf(at) } : undefined;
+  return textOrEmpty(name) && timeOrNaN(at) ? { name: textOrEmpty(name), at: timeOrNaN(at) } : undefined;
 }
 
 function readNationalRailDepartures(answer: unknown): NationalRailDepartures {
   const { status, fetched_at, departures, recent_departures } = asRecord(answer);
-  const expiresAt = timeOf(fetched_at) + VALID_S;
+  const expiresAt = timeOrNaN(fetched_at) + VALID_S;
   const readRow = (row: Fields): NationalDepartureRow => ({
-    train: textOf(row['train']),
-    destination: textOf(row['destination']),
-    expected: timeOf(row['expected']),
-    scheduled: timeOf(row['scheduled']),
-    arrival: timeOf(row['arrival']),
-    origin: textOf(row['origin']),
-    direction: numberOf(row['direction']),
-    service_class: textOf(row['service_class']),
-    delay_minutes: numberOf(row['delay_minutes']),
+    train: textOrEmpty(row['train']),
+    destination: textOrEmpty(row['destination']),
+    expected: timeOrNaN(row['expected']),
+    scheduled: timeOrNaN(row['scheduled']),
+    arrival: timeOrNaN(row['arrival']),
+    origin: textOrEmpty(row['origin']),
+    direction: numberOrNaN(row['direction']),
+    service_class: textOrEmpty(row['service_class']),
+    delay_minutes: numberOrNaN(row['delay_minutes']),
     previous_stop: readCall(row['previous_stop']),
     next_stop: readCall(row['next_stop']),
     expiresAt,
   });
   const readRows = (rows: unknown) =>
     status === 'available'
-      ? rowsOf(rows)
+      ? rowsOrEmpty(rows)
           .map(readRow)
           .filter(({ expected }) => !Number.isNaN(expected))
       : [];
   return {
-    status: textOf(status),
+    status: textOrEmpty(status),
     expiresAt,
     departures: readRows(departures),
     recent_departures: readRows(recent_departures),
