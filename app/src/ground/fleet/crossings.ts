@@ -26,7 +26,7 @@ export const NO_AIRCRAFT_PATHS: AircraftPaths = {
  * Whether the reports of an aircraft already show that it rolls over a place. Aircraft are drawn half a minute later
  * than they are reported, so the next part of their path is certain. What comes after it is only predicted.
  */
-export function isAircraftSureToReach(
+export function willAircraftSurelyReach(
   place: GroundPose,
   aircraftPaths: AircraftPaths,
   kind: ServiceVehicleKind,
@@ -71,7 +71,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
 
   /** Whether a vehicle that stands in the path of an aircraft can leave that path in time by driving back. */
   function canReverseOutOfAircraftPath(unit: FleetUnit): boolean {
-    const isAlreadyDrivingBack = unit.givingWay !== undefined;
+    const isAlreadyDrivingBack = unit.retreat !== undefined;
     if (!unit.route || isAlreadyDrivingBack) return false;
     return canDriveAlong(unit, unit.route, 'back');
   }
@@ -97,9 +97,9 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     maySearchWayOutOfAircraftPath,
 
     /** Whether the reports of an aircraft already show that it rolls over the end of a vehicle's route. */
-    isAircraftSureToReachEndOfRoute({ route, kind, reference: servedAircraft }: FleetUnit): boolean {
+    willAircraftSurelyReachEndOfRoute({ route, kind, reference: servedAircraft }: FleetUnit): boolean {
       if (!route) return false;
-      return isAircraftSureToReach(route[route.length - 1], aircraftPaths, kind, servedAircraft);
+      return willAircraftSurelyReach(route[route.length - 1], aircraftPaths, kind, servedAircraft);
     },
 
     /**
@@ -107,7 +107,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
      * an aircraft, or driving back for others, do not stop. The result is updated every half second.
      */
     mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
-      if (unit.givingWay || unit.isLeavingAircraftPath) return false;
+      if (unit.retreat || unit.isLeavingAircraftPath) return false;
       const isCheckDue = now() >= (unit.nextPathsCheckAt ?? 0);
       if (isCheckDue) {
         unit.nextPathsCheckAt = now() + CHECK_EVERY_S;

@@ -27,7 +27,7 @@ import {
   shapeRouteSpeeds,
   type UnitMoveTest,
 } from './fleet-unit';
-import { createMeetings, resumeInterruptedRoute, stopDrivingBack } from './meetings';
+import { createMeetings, resumeInterruptedRoute, stopRetreating } from './meetings';
 import type { FleetPortal } from './sites';
 
 export type JourneyOptions = {
@@ -102,8 +102,8 @@ const BEFORE_JOURNEY = {
   lastResumedIndex: undefined,
   goalVersion: undefined,
   // What the vehicle remembers about other vehicles and aircraft that it let pass:
-  givingWay: undefined,
-  hasDrivenBackForVehicle: undefined,
+  retreat: undefined,
+  hasRetreatedForVehicle: undefined,
   isLeavingAircraftPath: undefined,
   nextPathsCheckAt: undefined,
   // Whether the camera sees the vehicle in its hiding place:
@@ -132,7 +132,7 @@ export function createFleetJourneys({
   );
   const crossings = createCrossings({ aircraftPaths, now });
   const { isInAircraftPath, willAircraftArriveWithin, metresToEdgeOfAircraftPath } = crossings;
-  const { tryResolvingDeadlock, tryDrivingBackToLetPass, mustStillWait, mustLetOthersDriveAround } = createMeetings({
+  const { tryResolvingDeadlock, tryRetreating, mustStillWait, mustLetOthersDriveAround } = createMeetings({
     units,
     now,
     canMove,
@@ -169,8 +169,8 @@ export function createFleetJourneys({
 
   /** Sends a vehicle back to its bay, on its recorded path if possible. Otherwise the vehicle searches for a path. */
   function returnHome(unit: FleetUnit): void {
-    showFleetModelAgain(unit);
-    detachJobModel(unit);
+    switchBackToOwnModel(unit);
+    detachModelAtAircraft(unit);
     const recordedWayHome = takeRecordedWayHome(unit); // needs the state and target that `sendTo` replaces
     sendTo(unit, unit.home, 'returning');
     if (recordedWayHome) setRoute(unit, { route: recordedWayHome, index: 1, isRetracingPath: true });
@@ -189,7 +189,7 @@ export function createFleetJourneys({
   /** Moves a vehicle to its bay at once. It is not drawn until the bay is free. */
   function resetToBay(unit: FleetUnit): void {
     unit.actor = unit.object;
-    detachJobModel(unit);
+    detachModelAtAircraft(unit);
     applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
     startState(unit, 'unplaced', unit.home);
@@ -203,16 +203,16 @@ export function createFleetJourneys({
    * Shows the fleet's own 3D model of a vehicle again after its work, during which the job's model was drawn instead.
    * The fleet's model is placed where the job's model stands.
    */
-  function showFleetModelAgain(unit: FleetUnit): void {
-    const { object: fleetModel, actor: drawnModel } = unit;
-    if (drawnModel === fleetModel) return;
+  function switchBackToOwnModel(unit: FleetUnit): void {
+    const { object: ownModel, actor: drawnModel } = unit;
+    if (drawnModel === ownModel) return;
     drawnModel.getWorldPosition(place);
     forward.setFromMatrixColumn(drawnModel.matrixWorld, 0);
-    fleetModel.position.copy(fleetModel.parent!.worldToLocal(place)).setY(0);
-    fleetModel.rotation.y = Math.atan2(-forward.z, forward.x);
-    copyBaggageTrainState(drawnModel, fleetModel);
-    fleetModel.visible = true;
-    unit.actor = fleetModel;
+    ownModel.position.copy(ownModel.parent!.worldToLocal(place)).setY(0);
+    ownModel.rotation.y = Math.atan2(-forward.z, forward.x);
+    copyBaggageTrainState(drawnModel, ownModel);
+    ownModel.visible = true;
+    unit.actor = ownModel;
   }
 
   // ── The recorded path, on which a vehicle drives home ──
@@ -284,7 +284,7 @@ export function createFleetJourneys({
 
   /** Returns why a vehicle cannot get out of an aircraft's path on its new route. Undefined if it can. */
   function findProblemOnWayOut(unit: FleetUnit): 'ends in aircraft path' | 'blocked' | undefined {
-    if (crossings.isAircraftSureToReachEndOfRoute(unit)) return 'ends in aircraft path';
+    if (crossings.willAircraftSurelyReachEndOfRoute(unit)) return 'ends in aircraft path';
     return unit.blocked >= STUCK_S.onRoute ? 'blocked' : undefined;
   }
 
@@ -301,22 +301,22 @@ export function createFleetJourneys({
    */
   function tryLeavingAircraftPath(unit: FleetUnit): boolean {
     const canReverseInTime = crossings.canReverseOutOfAircraftPath(unit);
-    if (canReverseInTime && tryDrivingBackToLetPass(unit, 'aircraft')) return true;
+    if (canReverseInTime && tryRetreating(unit, 'aircraft')) return true;
     if (crossings.maySearchWayOutOfAircraftPath(unit)) {
-      searchWayOutOfAircraftPath(unit);
+      startSearchOutOfAircraftPath(unit);
       return true;
     }
     // It may be too late to get out of the path, but driving is better than standing still in front of the aircraft.
-    return tryChangingDirection(unit);
+    return tryRetreatingOrResumingRoute(unit);
   }
 
   /** Makes a vehicle drive back or, if it is already doing so, forwards again on the route that it interrupted. */
-  function tryChangingDirection(unit: FleetUnit): boolean {
-    const { givingWay, route } = unit;
-    if (!givingWay) return tryDrivingBackToLetPass(unit, 'aircraft');
+  function tryRetreatingOrResumingRoute(unit: FleetUnit): boolean {
+    const { retreat, route } = unit;
+    if (!retreat) return tryRetreating(unit, 'aircraft');
     const isStillDrivingBack = route !== null;
-    if (isStillDrivingBack) stopDrivingBack(unit, route, givingWay);
-    resumeInterruptedRoute(unit, givingWay);
+    if (isStillDrivingBack) stopRetreating(unit, route, retreat);
+    resumeInterruptedRoute(unit, retreat);
     return true;
   }
 
@@ -327,9 +327,9 @@ export function createFleetJourneys({
 
   /** Lets a vehicle continue on its interrupted or saved route, or search for a path to its target. */
   function findRoute(unit: FleetUnit): void {
-    const { givingWay } = unit;
-    if (givingWay) {
-      if (!mustStillWait(unit, givingWay)) resumeInterruptedRoute(unit, givingWay);
+    const { retreat } = unit;
+    if (retreat) {
+      if (!mustStillWait(unit, retreat)) resumeInterruptedRoute(unit, retreat);
       return;
     }
     resumeSavedRouteIfFree(unit);
@@ -344,19 +344,19 @@ export function createFleetJourneys({
       restartBlockedTimer(unit);
       return;
     }
-    if (unit.givingWay) {
-      stopDrivingBack(unit, route, unit.givingWay);
+    if (unit.retreat) {
+      stopRetreating(unit, route, unit.retreat);
       return;
     }
     // Only a vehicle that retraces its path tries this. Others search for a way around the obstacle at once.
     if (isRetracingPath(unit) && tryResolvingDeadlock(unit)) return;
-    giveUpBlockedRoute(unit);
+    leaveBlockedRoute(unit);
   }
 
   /** Takes a vehicle's route away. The vehicle searches for another one soon, even if no obstacle has moved. */
-  function giveUpBlockedRoute(unit: FleetUnit): void {
+  function leaveBlockedRoute(unit: FleetUnit): void {
     countFailureAtSamePlace(unit);
-    if (isWorthTryingAgain(unit)) unit.savedReturn = currentRouteOf(unit); // for `resumeSavedRouteIfFree`
+    if (shouldRetrySameRoute(unit)) unit.savedReturn = currentRouteOf(unit); // for `resumeSavedRouteIfFree`
     dropRoute(unit);
     unit.search = null;
     forgetFailedSearch(unit); // otherwise the next search would wait until an obstacle has moved
@@ -380,7 +380,7 @@ export function createFleetJourneys({
    * Whether a blocked vehicle may continue on its route if the obstacle goes away before the vehicle has found another
    * path. This is only for routes that are hard to replace, and only once at each point.
    */
-  function isWorthTryingAgain(unit: FleetUnit): boolean {
+  function shouldRetrySameRoute(unit: FleetUnit): boolean {
     const isRouteHardToReplace = isRetracingPath(unit) || unit.kind === 'baggage';
     const hasTriedAgainAtSamePoint = unit.lastResumedIndex === unit.routeIndex;
     return isRouteHardToReplace && !hasTriedAgainAtSamePoint;
@@ -407,17 +407,17 @@ export function createFleetJourneys({
 
   /** Creates the test that a path search applies to each pose. */
   function createPoseTest(unit: FleetUnit): MoveTest {
-    const isClearOfBays = createBayTest(unit);
-    const isReachedBeforeAircraft = createAircraftPathTest(unit);
+    const isClearOfBays = createTestForStayingOutOfOtherBays(unit);
+    const isReachedBeforeAircraft = createTestForArrivingBeforeAircraft(unit);
     const isPoseFree: MoveTest = (point, yaw) =>
       isClearOfBays(point, yaw) && isReachedBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
-    return combineMoveTests(unit.object, { whileTrainIsBent: createPointTest(unit), otherwise: isPoseFree });
+    return combineMoveTests(unit.object, { forBentTrain: createPointTest(unit), otherwise: isPoseFree });
   }
 
   /**
    * Creates a test that rejects poses in the bays of other vehicles, because those vehicles may come home meanwhile.
    */
-  function createBayTest(unit: FleetUnit): MoveTest {
+  function createTestForStayingOutOfOtherBays(unit: FleetUnit): MoveTest {
     const { point: start, yaw: startYaw } = groundPoseOf(unit.object);
     const ownFootprint = serviceFootprint(start, startYaw, unit.kind);
     const baysOfOthers = units
@@ -434,7 +434,7 @@ export function createFleetJourneys({
   }
 
   /** Creates a test that rejects the poses which an aircraft reaches before the vehicle. */
-  function createAircraftPathTest(unit: FleetUnit): MoveTest {
+  function createTestForArrivingBeforeAircraft(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
     // A vehicle outside the aircraft's path can stop before that path when it gets there.
     if (!isInAircraftPath(start, unit)) return allowAllPoses;
@@ -447,7 +447,7 @@ export function createFleetJourneys({
   }
 
   /** Begins a search for the shortest path out of an aircraft's path. */
-  function searchWayOutOfAircraftPath(unit: FleetUnit): void {
+  function startSearchOutOfAircraftPath(unit: FleetUnit): void {
     unit.search = createWayOutSearch({
       aircraftPaths,
       object: unit.object,
@@ -460,7 +460,7 @@ export function createFleetJourneys({
     });
     dropRoute(unit);
     unit.savedReturn = undefined;
-    unit.givingWay = undefined;
+    unit.retreat = undefined;
     unit.speed = 0;
     unit.isLeavingAircraftPath = true;
     unit.nextWayOutSearchAt = now() + RETRY_S.wayOut;
@@ -547,7 +547,7 @@ export function createFleetJourneys({
     const isCheckDue = now() >= (unit.checksAheadAt ?? 0);
     if (isCheckDue) {
       unit.checksAheadAt = now() + LOOK_AHEAD.everyS;
-      unit.isWayAheadBlocked = !isFreeAt(poseAhead(unit, route), unit);
+      unit.isWayAheadBlocked = !hasRoomAhead(poseAhead(unit, route), unit);
     }
     return unit.isWayAheadBlocked === true;
   }
@@ -562,7 +562,7 @@ export function createFleetJourneys({
   }
 
   /** Whether a vehicle will have room at a pose a few metres ahead. */
-  function isFreeAt({ point, yaw }: GroundPose, unit: FleetUnit): boolean {
+  function hasRoomAhead({ point, yaw }: GroundPose, unit: FleetUnit): boolean {
     // For a baggage train only the front is tested, because the carts will follow on a different curve.
     if (unit.kind === 'baggage') return isPointFree?.(point, unit) ?? true;
     return canMove(point, yaw, unit, MARGIN.usual);
@@ -593,7 +593,7 @@ export function createFleetJourneys({
   function stopAtEndOfRoute(unit: FleetUnit): void {
     unit.route = null;
     unit.speed = 0;
-    const isLettingOthersPass = unit.givingWay !== undefined;
+    const isLettingOthersPass = unit.retreat !== undefined;
     if (isLettingOthersPass) return; // the vehicle waits here until they have passed
     if (unit.isLeavingAircraftPath) {
       unit.isLeavingAircraftPath = undefined; // the vehicle now searches for a path to its target again
@@ -606,7 +606,7 @@ export function createFleetJourneys({
 
   // ── Hiding places under boarding bridges (portals) ──
 
-  /** `storeOnceHidden` then checks whether the camera sees the vehicle. */
+  /** `removeOnceOutOfSight` then checks whether the camera sees the vehicle. */
   function waitAtHidingPlace(unit: FleetUnit): void {
     unit.state = 'at-portal';
     unit.portalAt = now();
@@ -625,7 +625,7 @@ export function createFleetJourneys({
   /** Sends a spare vehicle from its bay to a hiding place under a boarding bridge, where it can disappear. */
   function sendToHidingPlaceIfSpare(unit: FleetUnit): void {
     const isAttemptDue = now() >= (unit.portalRetryAt ?? 0);
-    if (hidingPlaces.length === 0 || !isAttemptDue || !isSpare(unit)) return;
+    if (hidingPlaces.length === 0 || !isAttemptDue || !isSpareAfterWork(unit)) return;
     const hidingPlace = findFreeHidingPlace(unit);
     unit.portal = hidingPlace;
     if (hidingPlace) sendTo(unit, hidingPlace, 'exiting');
@@ -633,7 +633,7 @@ export function createFleetJourneys({
   }
 
   /** Whether a vehicle has already served an aircraft, and another one of its kind waits in the same zone. */
-  function isSpare(unit: FleetUnit): boolean {
+  function isSpareAfterWork(unit: FleetUnit): boolean {
     const { kind, used: servedAircraftCount, home } = unit;
     if (kind === 'patrol' || servedAircraftCount === 0) return false;
     return units.some(
@@ -652,7 +652,7 @@ export function createFleetJourneys({
    * Removes a vehicle from the apron when the boarding bridge hides it from the camera. A vehicle that stays in sight
    * for too long drives home instead.
    */
-  function storeOnceHidden(unit: FleetUnit): void {
+  function removeOnceOutOfSight(unit: FleetUnit): void {
     const { portalAt: arrivedAt, portal: hidingPlace } = unit;
     const isCheckDue = now() >= (unit.visibilityAt ?? 0);
     if (!isCheckDue) return;
@@ -674,17 +674,17 @@ export function createFleetJourneys({
     advanceSearch,
     drive,
     sendToHidingPlaceIfSpare,
-    storeOnceHidden,
+    removeOnceOutOfSight,
   };
 }
 
 const allowAllPoses: MoveTest = () => true;
 
 /** Ends the use of the 3D model that was drawn in place of a vehicle during its job: hides it, and unlinks it. */
-export function detachJobModel(unit: FleetUnit): void {
-  const jobModel = unit.source;
-  if (!jobModel) return;
-  jobModel.visible = false;
-  delete jobModel.userData.serviceFleetId;
+export function detachModelAtAircraft(unit: FleetUnit): void {
+  const modelAtAircraft = unit.source;
+  if (!modelAtAircraft) return;
+  modelAtAircraft.visible = false;
+  delete modelAtAircraft.userData.serviceFleetId;
   unit.source = null;
 }

@@ -16,7 +16,7 @@ import {
   metresAheadOf,
 } from '../vehicles/motion';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
-import type { GivingWay } from './meetings';
+import type { Retreat } from './meetings';
 import type { FleetBay, FleetKind, FleetPortal } from './sites';
 
 // The state of a vehicle in the shared fleet, and how it drives along a route.
@@ -95,9 +95,9 @@ export type FleetUnit = {
   /** The route on which an obstacle stopped the vehicle. The vehicle continues on it when the obstacle has gone. */
   savedReturn?: RouteProgress;
   /** Set while the vehicle drives back to let another vehicle or an aircraft pass, and while it then waits. */
-  givingWay?: GivingWay;
+  retreat?: Retreat;
   /** Whether the vehicle has already driven back on this journey to let another vehicle pass. */
-  hasDrivenBackForVehicle?: boolean;
+  hasRetreatedForVehicle?: boolean;
   /** Whether the vehicle must wait until an aircraft has passed. Checked again at `nextPathsCheckAt`. */
   waitsForAircraft?: boolean;
   nextPathsCheckAt?: number;
@@ -190,13 +190,13 @@ export function setRoute(unit: FleetUnit, { route, index, isRetracingPath }: Rou
 
 /**
  * Returns the test that a path search applies to each pose. `otherwise` assumes a straight baggage train. If the train
- * is bent now, only its tractor is tested, with `whileTrainIsBent`, until the path has made the train straight.
+ * is bent now, only its tractor is tested, with `forBentTrain`, until the path has made the train straight.
  */
 export function combineMoveTests(
   vehicle: Object3D,
-  tests: { whileTrainIsBent: ((point: PlanPoint) => boolean) | undefined; otherwise: MoveTest },
+  tests: { forBentTrain: ((point: PlanPoint) => boolean) | undefined; otherwise: MoveTest },
 ): MoveTest {
-  const testPoseOfBentTrain = createMoveTestForBentTrain(vehicle, tests.whileTrainIsBent);
+  const testPoseOfBentTrain = createMoveTestForBentTrain(vehicle, tests.forBentTrain);
   // `testPoseOfBentTrain` returns undefined if the train would be straight at the pose.
   return (point, yaw) => testPoseOfBentTrain(point, yaw) ?? tests.otherwise(point, yaw);
 }
@@ -207,7 +207,7 @@ export function combineMoveTests(
  */
 export function isGettingOutOfAircraftPath(unit: FleetUnit): boolean {
   const isOnNewRoute = unit.isLeavingAircraftPath === true;
-  const hasDrivenBack = unit.givingWay?.isForAircraft === true;
+  const hasDrivenBack = unit.retreat?.isForAircraft === true;
   return isOnNewRoute || hasDrivenBack;
 }
 

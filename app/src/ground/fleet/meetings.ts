@@ -20,18 +20,18 @@ import {
 // the other one has passed. Vehicles also drive back to get out of the path of an aircraft.
 
 /** Set while a vehicle drives back along its route, and then waits until another vehicle or an aircraft has passed. */
-export type GivingWay = {
+export type Retreat = {
   /** The route on which the vehicle continues afterwards. */
   interruptedRoute: RouteProgress;
   /** The next point of the route when the vehicle turned back. The vehicle continues when this point is free. */
-  turnBackPoint: RoutePoint;
-  /** When the vehicle continues even if `turnBackPoint` is not free. */
+  pointToBecomeFree: RoutePoint;
+  /** When the vehicle continues even if `pointToBecomeFree` is not free. */
   waitsUntil: number;
   isForAircraft: boolean;
 };
 
 /** Two vehicles that have stopped this close to each other probably block each other. */
-const MEETS_M = 30;
+const NEAR_M = 30;
 const DRIVES_BACK_M = { fromVehicle: 20, fromAircraft: 40 };
 /** A vehicle that drives back out of the path of an aircraft stops this far outside it. */
 const CLEAR_M = 5;
@@ -55,106 +55,111 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
    * blocked one cannot drive back. Each vehicle drives back only once on a journey.
    */
   function tryResolvingDeadlock(blockedUnit: FleetUnit): boolean {
-    if (blockedUnit.hasDrivenBackForVehicle) return false;
+    if (blockedUnit.hasRetreatedForVehicle) return false;
     const otherUnit = units.find((unit) => unit !== blockedUnit && isHeldUp(unit) && areNear(unit, blockedUnit));
     if (!otherUnit) return false;
-    const isOtherMakingRoom = otherUnit.givingWay !== undefined;
+    const isOtherMakingRoom = otherUnit.retreat !== undefined;
     if (isOtherMakingRoom) {
       restartBlockedTimer(blockedUnit);
       return true;
     }
-    blockedUnit.hasDrivenBackForVehicle = true;
-    return tryDrivingBackToLetPass(blockedUnit, 'vehicle');
+    blockedUnit.hasRetreatedForVehicle = true;
+    return tryRetreating(blockedUnit, 'vehicle');
   }
 
   /**
    * Makes a vehicle reverse along its route, so that an aircraft or another vehicle can pass. Returns false if the
    * vehicle cannot reverse, or if it has already done so.
    */
-  function tryDrivingBackToLetPass(unit: FleetUnit, passing: 'aircraft' | 'vehicle'): boolean {
+  function tryRetreating(unit: FleetUnit, passing: 'aircraft' | 'vehicle'): boolean {
     const interruptedRoute = currentRouteOf(unit) ?? unit.savedReturn;
-    if (unit.givingWay || !interruptedRoute) return false;
+    if (unit.retreat || !interruptedRoute) return false;
     const isForAircraft = passing === 'aircraft';
-    const wayBack = isForAircraft
-      ? findWayBackFromAircraft(unit, interruptedRoute)
-      : findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromVehicle);
-    const canReverse = wayBack.length >= 2; // the first pose is the one where the vehicle stands
+    const retreatPath = isForAircraft
+      ? findRetreatPathFromAircraft(unit, interruptedRoute)
+      : findRetreatPath(unit, interruptedRoute, DRIVES_BACK_M.fromVehicle);
+    const canReverse = retreatPath.length >= 2; // the first pose is the one where the vehicle stands
     if (!canReverse) return false;
-    const { resumeIndex } = wayBack[wayBack.length - 1];
-    unit.givingWay = createGivingWay(interruptedRoute, resumeIndex!, isForAircraft);
+    const { resumeIndex } = retreatPath[retreatPath.length - 1];
+    unit.retreat = createRetreat(interruptedRoute, resumeIndex!, isForAircraft);
     const isRetracingPath = !interruptedRoute.isRetracingPath; // the vehicle turns back
-    setRoute(unit, { route: shapeRouteSpeeds(wayBack), index: 1, isRetracingPath });
+    setRoute(unit, { route: shapeRouteSpeeds(retreatPath), index: 1, isRetracingPath });
     unit.search = null;
     unit.savedReturn = undefined;
     unit.blocked = 0;
     return true;
   }
 
-  function createGivingWay(interruptedRoute: RouteProgress, resumeIndex: number, isForAircraft: boolean): GivingWay {
+  function createRetreat(interruptedRoute: RouteProgress, resumeIndex: number, isForAircraft: boolean): Retreat {
     const { route, index: nextIndex } = interruptedRoute;
     const lastIndex = route.length - 1;
     return {
       interruptedRoute: { ...interruptedRoute, index: resumeIndex },
-      turnBackPoint: route[Math.min(nextIndex, lastIndex)], // a vehicle that has just arrived has no next point
+      pointToBecomeFree: route[Math.min(nextIndex, lastIndex)], // a vehicle that has just arrived has no next point
       waitsUntil: now() + MAX_WAIT_S,
       isForAircraft,
     };
   }
 
   /** Returns the poses of a vehicle that drives back along its route for `maxM` metres, beginning where it stands. */
-  function findWayBack(unit: FleetUnit, interruptedRoute: RouteProgress, maxM: number): RecordedPose[] {
-    const wayBack: RecordedPose[] = [groundPoseOf(unit.object)];
+  function findRetreatPath(unit: FleetUnit, interruptedRoute: RouteProgress, maxM: number): RecordedPose[] {
+    const retreatPath: RecordedPose[] = [groundPoseOf(unit.object)];
     let metres = 0;
     for (let index = interruptedRoute.index - 1; index >= 0 && metres < maxM; index--) {
-      const pose = poseOnWayBack(unit, interruptedRoute, index);
+      const pose = retreatPoseAt(unit, interruptedRoute, index);
       if (!pose) break;
-      metres += distance(wayBack[wayBack.length - 1].point, pose.point);
-      wayBack.push({ ...pose, resumeIndex: index + 1 });
+      metres += distance(retreatPath[retreatPath.length - 1].point, pose.point);
+      retreatPath.push({ ...pose, resumeIndex: index + 1 });
     }
-    return wayBack;
+    return retreatPath;
   }
 
   /**
    * Returns the poses of a vehicle that drives back out of the path of an aircraft. Returns an empty list if the
    * vehicle would only get deeper into that path.
    */
-  function findWayBackFromAircraft(unit: FleetUnit, interruptedRoute: RouteProgress): RecordedPose[] {
-    const wayBack = findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromAircraft);
-    const firstOutsideIndex = wayBack.findIndex((pose) => !isInAircraftPath(pose, unit));
+  function findRetreatPathFromAircraft(unit: FleetUnit, interruptedRoute: RouteProgress): RecordedPose[] {
+    const retreatPath = findRetreatPath(unit, interruptedRoute, DRIVES_BACK_M.fromAircraft);
+    const firstOutsideIndex = retreatPath.findIndex((pose) => !isInAircraftPath(pose, unit));
     const staysInPath = firstOutsideIndex === -1;
-    if (staysInPath) return getsCloserToEdge(unit, wayBack) ? wayBack : [];
-    const endIndex = findIndexClearOfPath(unit, wayBack, firstOutsideIndex);
-    return wayBack.slice(0, endIndex + 1);
+    if (staysInPath) return getsCloserToEdge(unit, retreatPath) ? retreatPath : [];
+    const endIndex = findIndexWellOutsideAircraftPath(unit, retreatPath, firstOutsideIndex);
+    return retreatPath.slice(0, endIndex + 1);
   }
 
   /**
    * Returns the index of the pose at which a vehicle has driven CLEAR_M metres out of an aircraft's path. If the way
    * back ends or enters the path again before that, returns the last index outside the path.
    */
-  function findIndexClearOfPath(unit: FleetUnit, wayBack: readonly RecordedPose[], firstOutsideIndex: number): number {
-    const lastInside = wayBack[Math.max(0, firstOutsideIndex - 1)];
+  function findIndexWellOutsideAircraftPath(
+    unit: FleetUnit,
+    retreatPath: readonly RecordedPose[],
+    firstOutsideIndex: number,
+  ): number {
+    const lastInside = retreatPath[Math.max(0, firstOutsideIndex - 1)];
     let index = firstOutsideIndex;
-    let metresOutside = distance(lastInside.point, wayBack[index].point);
+    let metresOutside = distance(lastInside.point, retreatPath[index].point);
     while (metresOutside < CLEAR_M) {
-      const next = wayBack[index + 1];
+      const next = retreatPath[index + 1];
       if (!next || isInAircraftPath(next, unit)) break;
-      metresOutside += distance(wayBack[index].point, next.point);
+      metresOutside += distance(retreatPath[index].point, next.point);
       index++;
     }
     return index;
   }
 
   /** Whether a way back ends closer to the edge of the aircraft's path than it begins. */
-  function getsCloserToEdge(unit: FleetUnit, wayBack: readonly RecordedPose[]): boolean {
-    const start = wayBack[0].point;
-    const end = wayBack[wayBack.length - 1].point;
+  function getsCloserToEdge(unit: FleetUnit, retreatPath: readonly RecordedPose[]): boolean {
+    const start = retreatPath[0].point;
+    const end = retreatPath[retreatPath.length - 1].point;
     return metresToEdgeOfAircraftPath(end, unit) < metresToEdgeOfAircraftPath(start, unit);
   }
 
   /** Whether a vehicle that has driven back must still wait there for the others to pass. */
-  function mustStillWait(unit: FleetUnit, { turnBackPoint, waitsUntil }: GivingWay): boolean {
+  function mustStillWait(unit: FleetUnit, { pointToBecomeFree, waitsUntil }: Retreat): boolean {
     const isTurnBackPointFree =
-      canMove(turnBackPoint.point, turnBackPoint.yaw, unit, MARGIN.wide) && !isInAircraftPath(turnBackPoint, unit);
+      canMove(pointToBecomeFree.point, pointToBecomeFree.yaw, unit, MARGIN.wide) &&
+      !isInAircraftPath(pointToBecomeFree, unit);
     return !isTurnBackPointFree && now() < waitsUntil;
   }
 
@@ -168,31 +173,31 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
     return units.some((other) => isFindingWayAroundObstacle(other) && areNear(unit, other));
   }
 
-  return { tryResolvingDeadlock, tryDrivingBackToLetPass, mustStillWait, mustLetOthersDriveAround };
+  return { tryResolvingDeadlock, tryRetreating, mustStillWait, mustLetOthersDriveAround };
 }
 
 /** Stops a vehicle that is driving back for others, before it has reached the end of its way back. */
-export function stopDrivingBack(unit: FleetUnit, wayBack: readonly RoutePoint[], givingWay: GivingWay): void {
-  const nextPose = wayBack[unit.routeIndex];
-  givingWay.interruptedRoute.index = nextPose.resumeIndex!;
+export function stopRetreating(unit: FleetUnit, retreatPath: readonly RoutePoint[], retreat: Retreat): void {
+  const nextPose = retreatPath[unit.routeIndex];
+  retreat.interruptedRoute.index = nextPose.resumeIndex!;
   unit.route = null;
   unit.speed = 0;
   unit.blocked = 0;
 }
 
 /** Lets a vehicle that has driven back for others continue on the route that it interrupted. */
-export function resumeInterruptedRoute(unit: FleetUnit, { interruptedRoute }: GivingWay): void {
+export function resumeInterruptedRoute(unit: FleetUnit, { interruptedRoute }: Retreat): void {
   setRoute(unit, interruptedRoute);
-  unit.givingWay = undefined;
+  unit.retreat = undefined;
 }
 
 const areNear = (one: FleetUnit, other: FleetUnit): boolean =>
-  distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point) < MEETS_M;
+  distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point) < NEAR_M;
 
 /** Whether a vehicle on its way cannot continue, because it is blocked or lets others pass. */
 function isHeldUp(unit: FleetUnit): boolean {
   const isBlocked = unit.blocked > 0;
-  const isLettingOthersPass = unit.givingWay !== undefined;
+  const isLettingOthersPass = unit.retreat !== undefined;
   return isUnderWay(unit) && (isBlocked || isLettingOthersPass);
 }
 
@@ -204,14 +209,14 @@ function isFindingWayAroundObstacle(unit: FleetUnit): boolean {
   const { stuckPoint, search, route } = unit;
   if (!stuckPoint || isRetracingPath(unit) || !isUnderWay(unit)) return false;
   const hasOrSeeksNewRoute = route !== null || search !== null;
-  return hasOrSeeksNewRoute && distance(stuckPoint, groundPoseOf(unit.object).point) < MEETS_M;
+  return hasOrSeeksNewRoute && distance(stuckPoint, groundPoseOf(unit.object).point) < NEAR_M;
 }
 
 /**
  * Returns the pose that a vehicle takes at a point of its route when it drives back. A baggage train also needs the
  * poses of its carts there. Returns undefined if these were not recorded.
  */
-function poseOnWayBack(
+function retreatPoseAt(
   { kind, history: recordedPath }: FleetUnit,
   { route }: RouteProgress,
   index: number,

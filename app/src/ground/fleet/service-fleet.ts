@@ -10,7 +10,7 @@ import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_VISIBLE_WITHIN_M, type Service
 import { createMaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
-import { createFleetJourneys, detachJobModel, type JourneyOptions } from './fleet-journeys';
+import { createFleetJourneys, detachModelAtAircraft, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, MARGIN, recordPoseIfMoved } from './fleet-unit';
 import type { FleetBay, FleetSites, WorkingKind } from './sites';
 import { advanceSearches, FADE_S, GIVES_UP_S } from './withdrawal';
@@ -151,7 +151,7 @@ export function createServiceFleet({
     };
   }
 
-  function addJob(jobModel: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
+  function addJob(modelAtAircraft: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
     const distanceToTarget = ({ point }: FleetBay) => distance(point, request.target.point);
     const baysByDistance = sites.bays
       .filter(({ kind }) => kind === request.kind)
@@ -163,7 +163,7 @@ export function createServiceFleet({
       ...request,
       priority: request.priority ?? 0,
       target: copyGroundPose(request.target),
-      source: jobModel,
+      source: modelAtAircraft,
       zone: nearestBay?.zone,
       queuedAt: mayStartAt,
       requested: true,
@@ -171,12 +171,12 @@ export function createServiceFleet({
       unit: null,
       completed: false,
     };
-    jobs.set(jobModel, job);
+    jobs.set(modelAtAircraft, job);
     return job;
   }
 
-  function addOrContinueJob(jobModel: Object3D, request: FleetRequest): void {
-    const job = jobs.get(jobModel) ?? addJob(jobModel, request);
+  function addOrContinueJob(modelAtAircraft: Object3D, request: FleetRequest): void {
+    const job = jobs.get(modelAtAircraft) ?? addJob(modelAtAircraft, request);
     updateJob(job, request);
     if (job.unit) continueJob(job, job.unit);
   }
@@ -206,11 +206,11 @@ export function createServiceFleet({
     if (hasFoundNoPath && hasTargetChanged) journeys.sendTo(unit, job.target, 'inbound');
   }
 
-  const isWorkInProgress = (jobModel: Object3D): boolean => jobs.get(jobModel)?.unit?.state === 'working';
+  const isWorkInProgress = (modelAtAircraft: Object3D): boolean => jobs.get(modelAtAircraft)?.unit?.state === 'working';
 
   /** Returns the vehicle that is on its way to a job, or null. */
-  function vehicleOnItsWayTo(jobModel: Object3D): FleetUnit | null {
-    const unit = jobs.get(jobModel)?.unit;
+  function vehicleOnItsWayTo(modelAtAircraft: Object3D): FleetUnit | null {
+    const unit = jobs.get(modelAtAircraft)?.unit;
     return unit?.state === 'inbound' ? unit : null;
   }
 
@@ -218,17 +218,17 @@ export function createServiceFleet({
    * Lets a vehicle begin its work, or first sends it on to its place at the aircraft if that place has changed. During
    * the work, the job's model is drawn instead of the fleet's own one.
    */
-  function startWorkOrDriveToTarget(unit: FleetUnit, { source: jobModel, target }: FleetJob): void {
+  function startWorkOrDriveToTarget(unit: FleetUnit, { source: modelAtAircraft, target }: FleetJob): void {
     const currentPose = groundPoseOf(unit.object);
     if (!isSamePose(currentPose, target)) {
       journeys.sendTo(unit, target, 'inbound');
       return;
     }
-    applyGroundPose(jobModel, currentPose);
-    copyBaggageTrainState(unit.object, jobModel, currentPose);
-    jobModel.visible = true;
+    applyGroundPose(modelAtAircraft, currentPose);
+    copyBaggageTrainState(unit.object, modelAtAircraft, currentPose);
+    modelAtAircraft.visible = true;
     unit.object.visible = false;
-    unit.actor = jobModel;
+    unit.actor = modelAtAircraft;
     unit.state = 'working';
     unit.stateAt = now;
     unit.workingAt = now;
@@ -239,11 +239,11 @@ export function createServiceFleet({
    * Ends a job and sends its vehicle home. A completed job stays in the list, so that the aircraft does not get a
    * second vehicle. Only its model is hidden. `evenIfCompleted` removes such a job, too.
    */
-  function release(jobModel: Object3D, evenIfCompleted = false): void {
-    const job = jobs.get(jobModel);
+  function release(modelAtAircraft: Object3D, evenIfCompleted = false): void {
+    const job = jobs.get(modelAtAircraft);
     if (!job) return;
     const mustKeepJob = job.completed && !evenIfCompleted;
-    if (mustKeepJob) jobModel.visible = false;
+    if (mustKeepJob) modelAtAircraft.visible = false;
     else removeJob(job);
   }
 
@@ -274,7 +274,7 @@ export function createServiceFleet({
   }
 
   /** Ends the jobs that are finished or no longer requested, and postpones those that their vehicle cannot reach. */
-  function endFinishedJobs(): void {
+  function endOrPostponeJobs(): void {
     for (const job of jobs.values()) {
       const { unit } = job;
       if (!job.requested) removeJob(job);
@@ -298,16 +298,16 @@ export function createServiceFleet({
     const { state, kind, portal: hidingPlace } = unit;
     if (state === 'standby') return true;
     if (state === 'stored') return isOccluded(unit, hidingPlace!); // otherwise the user would see the vehicle appear
-    return state === 'returning' && kind === 'tug' && canTugTurnBack(unit);
+    return state === 'returning' && kind === 'tug' && canTugTakeJobOnWayHome(unit);
   }
 
   /** Whether a tug on its way home can take a job. It must first be far enough from its last aircraft. */
-  function canTugTurnBack(tug: FleetUnit): boolean {
+  function canTugTakeJobOnWayHome(tug: FleetUnit): boolean {
     // When the page becomes visible again, some aircraft are only drawn after some seconds. Their tugs are sent home
     // meanwhile, because no aircraft requests them. Each must turn back as soon as its aircraft appears.
     if (mayTugsJumpToTarget) return true;
-    const { givingWay, object, reference: lastAircraft, profile: lastAircraftSize } = tug;
-    const isLettingOthersPass = givingWay !== undefined;
+    const { retreat, object, reference: lastAircraft, profile: lastAircraftSize } = tug;
+    const isLettingOthersPass = retreat !== undefined;
     if (isLettingOthersPass) return false;
     if (!lastAircraftSize) return true; // the tug has served no aircraft yet
     const metresFromLastAircraft = distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, lastAircraftSize);
@@ -356,10 +356,10 @@ export function createServiceFleet({
   }
 
   function assignJob(job: FleetJob, unit: FleetUnit): void {
-    const { source: jobModel, reference: aircraft, profile, target, kind } = job;
+    const { source: modelAtAircraft, reference: aircraft, profile, target, kind } = job;
     job.unit = unit;
-    unit.source = jobModel;
-    jobModel.userData.serviceFleetId = unit.id;
+    unit.source = modelAtAircraft;
+    modelAtAircraft.userData.serviceFleetId = unit.id;
     unit.reference = aircraft;
     unit.profile = profile;
     forgetHidingPlace(unit);
@@ -391,10 +391,10 @@ export function createServiceFleet({
     !camera || camera.position.distanceTo(actor.position) < SERVICES_VISIBLE_WITHIN_M;
 
   function updateVisibility(unit: FleetUnit): void {
-    const { object: fleetModel, actor: drawnModel, state } = unit;
-    const isFleetModelDrawn = drawnModel === fleetModel; // during a job, the job's model is drawn instead
-    if (isFleetModelDrawn) fleetModel.visible = state !== 'stored' && state !== 'unplaced';
-    const vehicleGroup = fleetModel.parent!;
+    const { object: ownModel, actor: drawnModel, state } = unit;
+    const isFleetModelDrawn = drawnModel === ownModel; // during a job, the job's model is drawn instead
+    if (isFleetModelDrawn) ownModel.visible = state !== 'stored' && state !== 'unplaced';
+    const vehicleGroup = ownModel.parent!;
     vehicleGroup.visible = isNearCamera(unit);
   }
 
@@ -423,7 +423,7 @@ export function createServiceFleet({
   ): number {
     now = options?.now ?? now;
     mayTugsJumpToTarget = options?.isAfterPause ?? false;
-    endFinishedJobs();
+    endOrPostponeJobs();
     showVehiclesInFreeBays();
     assignJobs();
     updateRoutes();
@@ -453,7 +453,7 @@ export function createServiceFleet({
 
   function updateStandingVehicle(unit: FleetUnit): void {
     if (unit.state === 'working') recordPoseIfMoved(unit);
-    else if (unit.state === 'at-portal') journeys.storeOnceHidden(unit);
+    else if (unit.state === 'at-portal') journeys.removeOnceOutOfSight(unit);
     else if (unit.state === 'standby') journeys.sendToHidingPlaceIfSpare(unit);
   }
 
@@ -517,7 +517,7 @@ export function createServiceFleet({
    * that was under way to its bay, because something may now stand on its path. Also ends all work, except that of
    * tugs, which stay with their aircraft.
    */
-  function resetUnitsAfterPause(): void {
+  function endWorkAndResetUnits(): void {
     for (const unit of units) {
       if (unit.state === 'working' && unit.kind !== 'tug') {
         const job = jobOf(unit);
@@ -531,7 +531,7 @@ export function createServiceFleet({
     root,
     units,
     jobs,
-    resume: resetUnitsAfterPause,
+    resume: endWorkAndResetUnits,
     /**
      * Begins a frame. Every job that is still needed must be requested again before `update`, because `update` ends all
      * others.
@@ -544,9 +544,9 @@ export function createServiceFleet({
      * Requests a vehicle for an aircraft. Must be called again in every frame, as long as the vehicle is needed.
      * Returns true while the vehicle works at the aircraft.
      */
-    request(jobModel: Object3D, request: FleetRequest): boolean {
-      addOrContinueJob(jobModel, request);
-      return isWorkInProgress(jobModel);
+    request(modelAtAircraft: Object3D, request: FleetRequest): boolean {
+      addOrContinueJob(modelAtAircraft, request);
+      return isWorkInProgress(modelAtAircraft);
     },
     vehicleOnItsWayTo,
     release,
@@ -568,7 +568,7 @@ export function createServiceFleet({
       };
     },
     dispose(): void {
-      units.forEach(detachJobModel);
+      units.forEach(detachModelAtAircraft);
       jobs.clear();
       root.removeFromParent();
     },

@@ -84,10 +84,10 @@ const AIRPORT_WITH_FLEET = 'RCTP';
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
   if (data.meta?.icao !== AIRPORT_WITH_FLEET || !pavement.available) return null;
   const gates = servedGatesOf(data);
-  const aircraftLines = aircraftLinesOf(data, SITE);
+  const aircraftCentrelines = aircraftCentrelinesOf(data, SITE);
   const canPark: ParkingTest = ({ point, yaw }, kind) => {
     const isOnPavement = pavement.pose(point, yaw, kind, SITE.marginM);
-    return isOnPavement && isClearOf(aircraftLines, point);
+    return isOnPavement && isClearOf(aircraftCentrelines, point);
   };
 
   const bays = chooseBays(findBayCandidates(data, gates, canPark), gates, canPark);
@@ -205,7 +205,7 @@ function planHidingPlacesUnderBridges(
       const from = points[index - 1];
       const to = points[index];
       for (const kind of WORKING_KINDS) {
-        const spot = spotUnderBridge(from, to, kind);
+        const spot = poseUnderBridgePart(from, to, kind);
         if (!spot || !canPark(spot, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
         hidingPlaces.push({ ...spot, id, kind, zone: zoneOf(gate), segment: bridgeSegmentKey(from, to) });
@@ -216,12 +216,12 @@ function planHidingPlacesUnderBridges(
 }
 
 /** Returns the pose at which a vehicle is in the middle under a part of a bridge. Null if that part is too short. */
-function spotUnderBridge(from: PlanPoint, to: PlanPoint, kind: WorkingKind): GroundPose | null {
+function poseUnderBridgePart(from: PlanPoint, to: PlanPoint, kind: WorkingKind): GroundPose | null {
   const { rear, front } = SERVICE_KINDS[kind]; // measured from the point at which the vehicle is placed
   const vehicleLengthM = front - rear;
   if (distance(from, to) < vehicleLengthM + UNDER_BRIDGE_SPARE_M) return null;
   const vehicleCenterAheadM = (rear + front) / 2;
-  return offsetPose(middleOf(from, to), -vehicleCenterAheadM);
+  return offsetPose(poseHalfwayBetween(from, to), -vehicleCenterAheadM);
 }
 
 /** Returns the columns that carry the boarding bridges. There is one at each point of a bridge's line. */
@@ -238,9 +238,9 @@ export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): Orien
 export function findPatrolParkingPose(data: AirportSceneData, pavement: PavementMap): RoadSpot | null {
   if (!pavement.available) return null;
   const gates = gatesOf(data);
-  const aircraftLines = aircraftLinesOf(data, PATROL);
+  const aircraftCentrelines = aircraftCentrelinesOf(data, PATROL);
   const canPark = ({ point, yaw }: GroundPose) =>
-    pavement.pose(point, yaw, 'patrol') && isClearOf(aircraftLines, point);
+    pavement.pose(point, yaw, 'patrol') && isClearOf(aircraftCentrelines, point);
   const spots = roadSegmentsToParkBeside(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
     .filter(({ distance }) => distance >= PATROL.minFromGateM && distance <= PATROL.maxFromGateM)
@@ -257,7 +257,7 @@ const remoteStandsAsGates = ({ features }: AirportSceneData): Gate[] =>
 /** A zone has the gates whose names begin with the same character. */
 const zoneOf = ({ ref }: Gate): string => ref[0];
 
-const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
+const poseHalfwayBetween = (a: PlanPoint, b: PlanPoint): GroundPose => ({
   point: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],
   yaw: yawTowards(a, b),
 });
@@ -277,7 +277,7 @@ function roadSegmentsToParkBeside({ roads }: AirportSceneData, minLengthM: numbe
   for (const { road, from, to } of serviceRoadSegmentsOnGround(roads)) {
     const isTooShort = distance(from, to) < minLengthM;
     if (isTooShort || road.planned || road.service === 'parking_aisle') continue;
-    segments.push({ middle: middleOf(from, to), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M });
+    segments.push({ middle: poseHalfwayBetween(from, to), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M });
   }
   return segments;
 }
@@ -291,24 +291,24 @@ function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; d
   return nearest;
 }
 
-/** A taxiway, a stand's guide line or a runway. Vehicles must wait at least `roomM` metres from it. */
-type AircraftLine = { points: readonly PlanPoint[]; roomM: number; bounds: PlanBounds };
+/** A taxiway, a stand's guide line or a runway. Vehicles must wait at least `clearanceM` metres from it. */
+type AircraftCentreline = { points: readonly PlanPoint[]; clearanceM: number; bounds: PlanBounds };
 
-function aircraftLinesOf(
+function aircraftCentrelinesOf(
   { features, taxiways = [], stands = [] }: AirportSceneData,
   { usualTaxiwayWidthM, minFromTaxiwayM }: TaxiwayClearance,
-): AircraftLine[] {
+): AircraftCentreline[] {
   const runways = features.filter(({ kind }) => kind === 'runway');
   return [...taxiways, ...stands, ...runways].map(({ points = [], width = usualTaxiwayWidthM }) => {
-    const roomM = width / 2 + minFromTaxiwayM;
-    return { points, roomM, bounds: boundsOf(points, roomM) };
+    const clearanceM = width / 2 + minFromTaxiwayM;
+    return { points, clearanceM, bounds: boundsOf(points, clearanceM) };
   });
 }
 
-const isClearOf = (lines: readonly AircraftLine[], point: PlanPoint): boolean =>
+const isClearOf = (lines: readonly AircraftCentreline[], point: PlanPoint): boolean =>
   !lines.some((line) => isTooCloseTo(line, point));
 
-function isTooCloseTo({ points, roomM, bounds }: AircraftLine, [x, z]: PlanPoint): boolean {
+function isTooCloseTo({ points, clearanceM, bounds }: AircraftCentreline, [x, z]: PlanPoint): boolean {
   if (!boundsOverlapBox(bounds, x, z)) return false;
-  return points.some((end, index) => index > 0 && distanceToSegment(points[index - 1], end, x, z) < roomM);
+  return points.some((end, index) => index > 0 && distanceToSegment(points[index - 1], end, x, z) < clearanceM);
 }

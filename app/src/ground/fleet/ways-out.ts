@@ -14,7 +14,7 @@ export type WithdrawalState = {
    * The path that the vehicle had when it left the aircraft, and the index of the next pose on it. After a detour, the
    * vehicle continues on this path if it can.
    */
-  knownPath: { route: readonly GroundPose[]; nextIndex: number } | null;
+  initialRoute: { poses: readonly GroundPose[]; nextIndex: number } | null;
   /** When the vehicle or person last moved, in seconds since it began to leave. */
   lastMovedAtS: number;
   /** Whether the next part of the route was free at the last check, and for how many seconds it has been blocked. */
@@ -22,7 +22,7 @@ export type WithdrawalState = {
   /** The path that a baggage train has driven, including the poses of its carts. */
   drivenPath: RecordedPose[];
   /** Whether the baggage train is reversing along `drivenPath`, because it found no path ahead. */
-  isReversing: boolean;
+  isStraighteningTrain: boolean;
   /** Whether the vehicle or person is in the path of an aircraft. It then does not wait for other vehicles. */
   isInAircraftPath: boolean;
   /** Whether the vehicle or person has left its planned path, to get out of the path of an aircraft. */
@@ -46,15 +46,15 @@ const here = createGroundPose();
 const next = createGroundPose();
 
 /**
- * Returns the state in which a vehicle or person begins to leave its aircraft. People have no `knownRoute`, because
+ * Returns the state in which a vehicle or person begins to leave its aircraft. People have no `initialRoute`, because
  * they do not return to their old path.
  */
-export const createInitialWithdrawalState = (knownRoute: readonly GroundPose[] | null): WithdrawalState => ({
-  knownPath: knownRoute ? { route: knownRoute, nextIndex: 1 } : null, // the vehicle stands at index 0
+export const createInitialWithdrawalState = (initialRoute: readonly GroundPose[] | null): WithdrawalState => ({
+  initialRoute: initialRoute ? { poses: initialRoute, nextIndex: 1 } : null, // the vehicle stands at index 0
   lastMovedAtS: 0,
   pathAhead: { checkedAt: -Infinity, isFree: true, blockedS: 0 }, // so the first check is due at once
   drivenPath: [],
-  isReversing: false,
+  isStraighteningTrain: false,
   isInAircraftPath: false,
   isLeavingAircraftPath: false,
   waitsForAircraft: false,
@@ -120,18 +120,18 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
     },
 
     /** Lets a vehicle without a route continue on its known path, if it is close to that path. */
-    resumeKnownPath(vehicle: WithdrawalRecord): void {
-      const { knownPath, route, search, object } = vehicle;
-      if (route || search || !knownPath) return;
-      const nextPose = knownPath.route[knownPath.nextIndex];
+    resumeInitialRoute(vehicle: WithdrawalRecord): void {
+      const { initialRoute, route, search, object } = vehicle;
+      if (route || search || !initialRoute) return;
+      const nextPose = initialRoute.poses[initialRoute.nextIndex];
       if (!nextPose || distance(groundPoseOf(object, here).point, nextPose.point) > RESUMES_M) return;
       if (!canMove(nextPose.point, nextPose.yaw, vehicle)) return;
-      vehicle.route = knownPath.route;
-      vehicle.routeIndex = knownPath.nextIndex;
+      vehicle.route = initialRoute.poses;
+      vehicle.routeIndex = initialRoute.nextIndex;
     },
 
     /**
-     * Drives a baggage train back along the path that it has driven, for one short step. Sets `isReversing` to false if
+     * Drives a baggage train back along the path that it has driven, for one short step. Sets `isStraighteningTrain` to false if
      * the train has been blocked for too long.
      */
     reverseAlongDrivenPath(train: WithdrawalRecord, dt: number): void {
@@ -149,7 +149,7 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
         return;
       }
       train.blockedTime += dt;
-      if (train.blockedTime >= REVERSES.patienceS) train.isReversing = false;
+      if (train.blockedTime >= REVERSES.patienceS) train.isStraighteningTrain = false;
     },
   };
 }

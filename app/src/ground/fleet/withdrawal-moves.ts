@@ -31,7 +31,7 @@ import {
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { isAircraftSureToReach, NO_AIRCRAFT_PATHS } from './crossings';
+import { NO_AIRCRAFT_PATHS, willAircraftSurelyReach } from './crossings';
 import { changeSpeedTowards, combineMoveTests, MARGIN } from './fleet-unit';
 import { canStraightenTrainByReversing, createPathHandling, recordDrivenPath, type WithdrawalState } from './ways-out';
 
@@ -74,10 +74,10 @@ export type WithdrawalRecord = WithdrawalState & {
   search: PathSearch | null;
   routingStatus?: SearchStatus;
   routingExpanded?: number;
-  /** Result of `getSituationVersion` when the current search began. */
+  /** Result of `describeSituation` when the current search began. */
   searchVersion?: string;
   /**
-   * Result of `getSituationVersion` when the last failed search began. While the result is still the same, a new search
+   * Result of `describeSituation` when the last failed search began. While the result is still the same, a new search
    * would fail again.
    */
   failedVersion?: string;
@@ -115,7 +115,7 @@ export type WithdrawalRules = {
 export const CLEAR_M = 100;
 /** Time from a failed search to the next one, and the additional time if nothing nearby has moved meanwhile. */
 export const RETRY_S = 5;
-const EVEN_IF_UNCHANGED_S = 60;
+const EXTRA_WAIT_IF_UNCHANGED_S = 60;
 /** A vehicle or person that has been blocked for this long searches for another path. */
 const STUCK_S = 0.4;
 const DRIVE = { speedMps: 1.8, accelerationMps2: 1.2, brakingMps2: 2.4 };
@@ -128,7 +128,7 @@ const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
 const MOVED_M = 1e-5;
 
 /** Where a vehicle or person is, as seen from the path of an aircraft. 'entered' is the first step inside. */
-type PathLocation = 'outside' | 'entered' | 'inside';
+type AircraftPathLocation = 'outside' | 'entered' | 'inside';
 /** Result of moving a vehicle. With 'aircraft-comes', the vehicle has stopped before the path of an aircraft. */
 type MoveResult = 'moved' | 'blocked' | 'aircraft-comes';
 
@@ -152,7 +152,7 @@ export const withdrawalClearance = (mover: WithdrawalRecord): number =>
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
   const { aircraftPaths = NO_AIRCRAFT_PATHS, getObstacleVersion, reroute: isReroutingEnabled, clock } = rules;
-  const { mustWaitForObstacle, resumeKnownPath, reverseAlongDrivenPath } = createPathHandling({ canMove, canPass });
+  const { mustWaitForObstacle, resumeInitialRoute, reverseAlongDrivenPath } = createPathHandling({ canMove, canPass });
 
   // ── The paths of aircraft ──
 
@@ -168,14 +168,14 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     aircraftPaths.isInPath(place, mover.kind, aircraftToIgnore(mover), withinS);
 
   /** Whether the reports of an aircraft already show that it rolls over the place where a vehicle stands. */
-  const isAircraftSureToCome = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
-    isAircraftSureToReach(groundPoseOf(object, here), aircraftPaths, kind, servedAircraft);
+  const willAircraftSurelyReachVehicle = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
+    willAircraftSurelyReach(groundPoseOf(object, here), aircraftPaths, kind, servedAircraft);
 
   const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
     aircraftPaths.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover));
 
   /** Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. */
-  function updateAircraftPathState(mover: WithdrawalRecord): PathLocation {
+  function updateLocationInAircraftPath(mover: WithdrawalRecord): AircraftPathLocation {
     const wasInPath = mover.isInAircraftPath;
     mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, here), mover);
     if (mover.isInAircraftPath) return wasInPath ? 'inside' : 'entered';
@@ -196,10 +196,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── People ──
 
   function walk(person: WithdrawalRecord, dt: number, isFading: boolean): void {
-    const location = updateAircraftPathState(person);
+    const location = updateLocationInAircraftPath(person);
     const needsWayOut = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
-    if (needsWayOut) searchWayOutOnFoot(person);
-    const goal = updateWalkingGoal(person, isFading);
+    if (needsWayOut) startWalkSearchOutOfAircraftPath(person);
+    const goal = nextWalkingGoal(person, isFading);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
     if (mayReplaceBlockedRoute(person)) replaceBlockedWalk(person);
@@ -207,7 +207,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /** Whether to check now if the route of a person in an aircraft's path leads out of that path. */
-  function isWalkingRouteCheckDue(person: WithdrawalRecord, location: PathLocation, dt: number): boolean {
+  function isWalkingRouteCheckDue(person: WithdrawalRecord, location: AircraftPathLocation, dt: number): boolean {
     if (location === 'outside') return false;
     if (location === 'entered') return true;
     return !person.search && isNewSecond(person, dt);
@@ -215,14 +215,14 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   function isWalkingRouteGood(person: WithdrawalRecord): boolean {
     const isAlreadyEscaping = person.isLeavingAircraftPath;
-    return isAlreadyEscaping ? leadsTowardsEdgeOfAircraftPath(person) : hasRouteClearOfAircraft(person);
+    return isAlreadyEscaping ? doesRouteLeadTowardsEdgeOfAircraftPath(person) : hasRouteClearOfAircraft(person);
   }
 
   /**
    * Whether a person's route leads towards the edge of the aircraft's path. The person then stays on that route,
    * because turning to another one would cost time.
    */
-  function leadsTowardsEdgeOfAircraftPath(person: WithdrawalRecord): boolean {
+  function doesRouteLeadTowardsEdgeOfAircraftPath(person: WithdrawalRecord): boolean {
     const end = person.route?.at(-1);
     if (!end) return false;
     return metresToEdgeOfAircraftPath(end.point, person) < metresToEdgeOfAircraftPath(person.motion.point, person);
@@ -270,26 +270,26 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const { reuseSource: isNeededByNextAircraft } = person;
     const mayReroute = isReroutingEnabled || isNeededByNextAircraft; // a stuck crew member could not serve it
     if (!mayReroute) return;
-    if (person.isInAircraftPath) searchWayOutOnFoot(person);
-    else searchWayFromAircraftOnFoot(person);
+    if (person.isInAircraftPath) startWalkSearchOutOfAircraftPath(person);
+    else startWalkSearchAwayFromServedAircraft(person);
   }
 
   /** Begins a search for a way out of an aircraft's path. The person walks on meanwhile. */
-  function searchWayOutOnFoot(person: WithdrawalRecord): void {
+  function startWalkSearchOutOfAircraftPath(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
     // The search ends where this clearance reaches ESCAPE_DISTANCE_M, which is at the edge of the aircraft's path.
-    startSearchOnFoot(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
+    startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
   }
 
   /** Begins a search for a path away from the aircraft that a person has served. The person stands still meanwhile. */
-  function searchWayFromAircraftOnFoot(person: WithdrawalRecord): void {
+  function startWalkSearchAwayFromServedAircraft(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = false;
     person.route = null;
-    startSearchOnFoot(person, (point) => clearanceAt(point, person));
+    startWalkSearch(person, (point) => clearanceAt(point, person));
   }
 
   /** Begins a search for a path to a point where `clearance` returns at least ESCAPE_DISTANCE_M. */
-  function startSearchOnFoot(person: WithdrawalRecord, clearance: (point: PlanPoint) => number): void {
+  function startWalkSearch(person: WithdrawalRecord, clearance: (point: PlanPoint) => number): void {
     const elapsedS = person.travel;
     person.blockedTime = 0;
     person.retryAt = elapsedS + RETRY_S;
@@ -304,18 +304,18 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── Vehicles ──
 
   function drive(vehicle: WithdrawalRecord, dt: number, isFading: boolean): void {
-    if (vehicle.isReversing) {
-      straightenTrain(vehicle, dt);
+    if (vehicle.isStraighteningTrain) {
+      straightenTrainThenSearch(vehicle, dt);
       return;
     }
-    const location = updateAircraftPathState(vehicle);
+    const location = updateLocationInAircraftPath(vehicle);
     const needsWayOut = isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle);
-    if (needsWayOut) searchWayOutOfAircraftPath(vehicle);
-    if (mustStayInAircraftPath(vehicle)) {
+    if (needsWayOut) startSearchOutOfAircraftPath(vehicle);
+    if (mustStandStillInAircraftPath(vehicle)) {
       vehicle.speed = 0;
       return;
     }
-    resumeKnownPath(vehicle);
+    resumeInitialRoute(vehicle);
     followRoute(vehicle, dt, isFading);
   }
 
@@ -335,23 +335,23 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   function startStraighteningTrain(train: WithdrawalRecord): void {
-    train.isReversing = true;
+    train.isStraighteningTrain = true;
     train.route = null;
     train.blockedTime = 0;
   }
 
   /** Reverses a bent baggage train until it is straight. The train then searches for another path. */
-  function straightenTrain(train: WithdrawalRecord, dt: number): void {
+  function straightenTrainThenSearch(train: WithdrawalRecord, dt: number): void {
     if (canStraightenTrainByReversing(train)) {
       reverseAlongDrivenPath(train, dt);
       return;
     }
-    train.isReversing = false;
-    searchWayFromServedAircraft(train);
+    train.isStraighteningTrain = false;
+    startSearchAwayFromServedAircraft(train);
   }
 
   /** Whether to check now if the route of a vehicle in an aircraft's path leads out of that path in time. */
-  function isRouteCheckDue(vehicle: WithdrawalRecord, location: PathLocation, dt: number): boolean {
+  function isRouteCheckDue(vehicle: WithdrawalRecord, location: AircraftPathLocation, dt: number): boolean {
     if (location === 'outside') return false;
     if (location === 'entered') return true;
     // A planned route is checked again every second, because the aircraft's predicted path changes, and the route may
@@ -368,16 +368,16 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * aircraft may stop or turn off before it gets there. But if the aircraft's reports already show that it rolls over
    * this place, the vehicle drives straight on.
    */
-  function mustStayInAircraftPath(vehicle: WithdrawalRecord): boolean {
+  function mustStandStillInAircraftPath(vehicle: WithdrawalRecord): boolean {
     const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
-    return hasFoundNoWayOut && !isAircraftSureToCome(vehicle);
+    return hasFoundNoWayOut && !willAircraftSurelyReachVehicle(vehicle);
   }
 
   /** Stops a vehicle at the end of its route. If it is not far enough from the aircraft to fade, it then drives on. */
   function endRoute(vehicle: WithdrawalRecord, isFading: boolean): void {
     const elapsedS = vehicle.travel;
     vehicle.route = null;
-    vehicle.knownPath = null;
+    vehicle.initialRoute = null;
     vehicle.retryAt = elapsedS;
     vehicle.speed = 0;
     vehicle.routeComplete = isFading;
@@ -461,8 +461,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   /** Searches for another path. A baggage train that is too bent to follow the present one is straightened before. */
   function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
-    if (mustStraightenTrainBeforeSearch(vehicle)) startStraighteningTrain(vehicle);
-    else searchWayFromServedAircraft(vehicle);
+    if (mustFirstStraightenTrain(vehicle)) startStraighteningTrain(vehicle);
+    else startSearchAwayFromServedAircraft(vehicle);
   }
 
   // ── Searches of vehicles ──
@@ -484,7 +484,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     return canMove(point, yaw, vehicle, MARGIN.usual);
   }
 
-  function searchWayOutOfAircraftPath(vehicle: WithdrawalRecord): void {
+  function startSearchOutOfAircraftPath(vehicle: WithdrawalRecord): void {
     const { object, kind, reference, direction } = vehicle;
     vehicle.isLeavingAircraftPath = true;
     vehicle.route = null;
@@ -499,7 +499,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       canMoveWhileTrainIsBent: createMoveTestForBentTrain(object, createPointTest(vehicle)),
       canMove: (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle),
       // If the aircraft will come in any case, a way out that takes too long is better than none.
-      mayStillBeInPathWhenAircraftArrives: isAircraftSureToCome(vehicle),
+      mayStillBeInPathWhenAircraftArrives: willAircraftSurelyReachVehicle(vehicle),
       clock,
     });
   }
@@ -508,12 +508,12 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * Searches for a path on which a vehicle can leave the aircraft that it served. After a failure, the search is
    * repeated when something nearby has moved, or after a minute.
    */
-  function searchWayFromServedAircraft(vehicle: WithdrawalRecord): void {
+  function startSearchAwayFromServedAircraft(vehicle: WithdrawalRecord): void {
     const { travel: elapsedS, retryAt, failedVersion } = vehicle;
-    const situationVersion = getSituationVersion(vehicle);
-    const wouldFailAgain = situationVersion === failedVersion && elapsedS < retryAt + EVEN_IF_UNCHANGED_S;
+    const situationVersion = describeSituation(vehicle);
+    const wouldFailAgain = situationVersion === failedVersion && elapsedS < retryAt + EXTRA_WAIT_IF_UNCHANGED_S;
     if (wouldFailAgain) return;
-    rememberPlaceOnKnownPath(vehicle);
+    rememberPlaceOnInitialRoute(vehicle);
     vehicle.route = null;
     vehicle.blockedTime = 0;
     vehicle.searchVersion = situationVersion;
@@ -528,7 +528,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     return createExitSearch({
       ...start,
       canPoint: pointTest ?? isFreeAtPresentYaw,
-      canMove: combineMoveTests(vehicle.object, { whileTrainIsBent: pointTest, otherwise: poseTest }),
+      canMove: combineMoveTests(vehicle.object, { forBentTrain: pointTest, otherwise: poseTest }),
       direction: vehicle.direction,
       reverseTurns: vehicle.kind !== 'baggage',
       clearance: (point) => clearanceAt(point, vehicle),
@@ -537,10 +537,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /** Returns a text that changes when an obstacle, the aircraft or the vehicle itself has moved. */
-  function getSituationVersion({ object, reference }: WithdrawalRecord): string {
+  function describeSituation({ object, reference }: WithdrawalRecord): string {
     const pose = groundPoseOf(object);
     const aircraftPose = aircraftPoseOf(reference);
-    return [getObstacleVersion(pose.point), describeRoughly(aircraftPose), describeRoughly(pose)].join('|');
+    return [getObstacleVersion(pose.point), describeRoundedPose(aircraftPose), describeRoundedPose(pose)].join('|');
   }
 
   return { walk, drive };
@@ -551,12 +551,12 @@ function standStill(motion: CrewMotion): void {
   motion.walkingSpeed = 0;
 }
 
-const describeRoughly = (pose: GroundPose | null): string =>
+const describeRoundedPose = (pose: GroundPose | null): string =>
   pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
 
 /** Saves how far a vehicle has got on its known path, so that it can continue there after a detour. */
-function rememberPlaceOnKnownPath({ knownPath, route, routeIndex }: WithdrawalRecord): void {
-  if (knownPath && knownPath.route === route) knownPath.nextIndex = routeIndex;
+function rememberPlaceOnInitialRoute({ initialRoute, route, routeIndex }: WithdrawalRecord): void {
+  if (initialRoute && initialRoute.poses === route) initialRoute.nextIndex = routeIndex;
 }
 
 /** Returns true once a second. Used for checks that are too slow for every step. */
@@ -573,9 +573,9 @@ const mayReplaceBlockedRoute = ({ search, blockedTime, travel: elapsedS, retryAt
  * Whether a blocked baggage train must become straight before it searches for another path. This is so if it is bent,
  * and still at the start of a path that a search has found: searches assume a straight train, so a bent one gets stuck.
  */
-function mustStraightenTrainBeforeSearch(vehicle: WithdrawalRecord): boolean {
-  const { route, routeIndex, knownPath } = vehicle;
-  const isOnSearchedRoute = route !== null && route !== knownPath?.route;
+function mustFirstStraightenTrain(vehicle: WithdrawalRecord): boolean {
+  const { route, routeIndex, initialRoute } = vehicle;
+  const isOnSearchedRoute = route !== null && route !== initialRoute?.poses;
   const isAtStart = routeIndex === 1;
   return isOnSearchedRoute && isAtStart && canStraightenTrainByReversing(vehicle);
 }
@@ -584,7 +584,7 @@ function mustStraightenTrainBeforeSearch(vehicle: WithdrawalRecord): boolean {
  * Returns the point to which a person walks now: the next one of the route that the person has not reached yet. At the
  * end of the route, the person stands still and requests another path. People also stand still while they fade.
  */
-function updateWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoint {
+function nextWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoint {
   const { motion, route, search, target } = person;
   const isWaitingForRoute = search !== null && !route;
   if (isFading || isWaitingForRoute) return motion.point;

@@ -223,7 +223,7 @@ export function createWithdrawalManager(
     mover.search = null;
     mover.route = path;
     mover.routeIndex = 1;
-    mover.knownPath = null;
+    mover.initialRoute = null;
     mover.failedVersion = undefined;
   }
 
@@ -234,7 +234,7 @@ export function createWithdrawalManager(
     mover.retryAt = elapsedS + RETRY_S;
     mover.failedVersion = searchVersion;
     // A bent baggage train may find a path when it is straight again.
-    mover.isReversing = canStraightenTrainByReversing(mover);
+    mover.isStraighteningTrain = canStraightenTrainByReversing(mover);
   }
 
   /** Moves a vehicle or person by one short step, and fades it when it is far enough from its aircraft. */

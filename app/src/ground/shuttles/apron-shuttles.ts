@@ -51,9 +51,9 @@ import { applyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../
 import { canBeReplaced, type Detour, driveDetour, newDetour } from './detour';
 import {
   busTouches,
-  createBusPlacer,
-  createCirclePlacer,
-  type FootprintPlacer,
+  createBusFootprintFunction,
+  createCircleFootprintFunction,
+  type FootprintFunction,
   isBusClear,
   isShuttlePoseClear,
   shuttleEnvelope,
@@ -62,8 +62,8 @@ import {
   advanceRoundTrip,
   canCrossAircraftPaths,
   newRoundTrip,
-  pathAfterWithdrawal,
   type RoundTrip,
+  remainingPathOfLeavingBus,
   reverseOnRoute,
   SHUTTLE_PHASES,
 } from './round-trip';
@@ -103,7 +103,7 @@ export type ApronShuttleEntry = RoundTrip &
     /** Time of the last frame in which the bus was updated. */
     lastTime: number;
     /** Time of the last frame in which nothing blocked the bus. Waiting for an aircraft does not count as blocked. */
-    lastUnblockedAt: number;
+    blockedTimerStartedAt: number;
     /** Another bus that has met this one head-on. This bus reverses until the other one has passed. */
     givesWayTo: ApronShuttleEntry | null;
     /** Set while the bus has left its route, to get out of the way of an aircraft. */
@@ -170,12 +170,12 @@ const DETOUR_SEARCH_EVERY_S = 5;
 /** Maximum distance between two buses that block each other. */
 const MEETS_M = 30;
 /** Aircraft that are faster than this are taxiing. New routes ignore them, because they will soon be elsewhere. */
-const TAXIES_KMH = 1;
+const MAX_STANDING_KMH = 1;
 /**
  * The stairs stand `besideM` metres from the fuselage. `heightM` is the height of their model. Buses keep a circle with
- * the radius `roomM` free around them.
+ * the radius `clearanceM` free around them.
  */
-const STAIRS = { besideM: 3.4, heightM: 3.8, minScale: 0.55, roomM: 6 };
+const STAIRS = { besideM: 3.4, heightM: 3.8, minScale: 0.55, clearanceM: 6 };
 /** The door of aircraft types whose doors are not known. */
 const USUAL_DOOR = { shareOfLengthAhead: 0.3, y: 0, height: 1.8 };
 const LINE = { y: 0.38, look: { color: 0x35aaa3, opacity: 0.65, transparent: true, depthWrite: false } };
@@ -251,8 +251,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const busPose = createGroundPose();
   /** The obstacles near the bus that is being moved. `collectObstacles` fills the list again for each bus. */
   const obstacles: Footprint[] = [];
-  const placerByVehicle = new WeakMap<Object3D, FootprintPlacer>();
-  const litBuses: LitCoach[] = [];
+  const footprintFunctions = new WeakMap<Object3D, FootprintFunction>();
+  const visibleLamps: LitCoach[] = [];
   /** What the lights of the buses depend on. `selected` is the key of the bus whose card is shown. */
   const lightView = { night: false, camera, selected: null as string | null };
   let allAircraft: readonly ServicedAircraft[] = [];
@@ -333,7 +333,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       job: null,
       ownerPose: createGroundPose(),
       lastTime: now,
-      lastUnblockedAt: now,
+      blockedTimerStartedAt: now,
       givesWayTo: null,
       detour: null,
       detourSearchedAt: -Infinity,
@@ -366,7 +366,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { key, route, speed } = entry;
     const aircraft = entry.flight.object;
     const isDriving = route !== null && speed > 0;
-    const busOptions = isDriving ? { route: pathAfterWithdrawal(entry, route), speedMps: speed } : {};
+    const busOptions = isDriving ? { route: remainingPathOfLeavingBus(entry, route), speedMps: speed } : {};
     pools.bus.withdraw(key, retirement, aircraft, aircraft.userData.profile, busOptions);
     pools.stairs.withdraw(key, retirement, aircraft, aircraft.userData.profile);
     jobs.cancel(key);
@@ -417,10 +417,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Fills `obstacles` with the footprints of everything near a bus. `blocksAircraft` says whether the bus stands in the
+   * Fills `obstacles` with the footprints of everything near a bus. `isBusInAircraftPath` says whether the bus stands in the
    * path of an aircraft.
    */
-  function collectObstacles(entry: ApronShuttleEntry, { point, yaw }: GroundPose, blocksAircraft: boolean): void {
+  function collectObstacles(entry: ApronShuttleEntry, { point, yaw }: GroundPose, isBusInAircraftPath: boolean): void {
     obstacles.length = 0;
     for (const aircraft of allAircraft) {
       const { x, z } = aircraft.object.position;
@@ -428,7 +428,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       if (!isNear || !standsOnGround(aircraft)) continue;
       const footprint = aircraftFootprintOf(aircraft.object);
       // A bus that must get away from under an aircraft could not move if that aircraft were an obstacle.
-      const mustGetAwayFromIt = blocksAircraft && busTouches(point, yaw, footprint);
+      const mustGetAwayFromIt = isBusInAircraftPath && busTouches(point, yaw, footprint);
       if (!mustGetAwayFromIt) obstacles.push(footprint);
     }
     forEachOtherVehicle(entry, addVehicleAsObstacle);
@@ -437,15 +437,15 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function addVehicleAsObstacle(vehicle: Object3D, kind: VehicleKind): void {
     const { point, yaw } = groundPoseOf(vehicle, pose);
-    obstacles.push(footprintPlacerOf(vehicle, kind)(point, yaw));
+    obstacles.push(getFootprintFunction(vehicle, kind)(point, yaw));
   }
 
   /** Each vehicle has its own placer, because the next call of a placer overwrites its last footprint. */
-  function footprintPlacerOf(vehicle: Object3D, kind: VehicleKind): FootprintPlacer {
-    const existingPlacer = placerByVehicle.get(vehicle);
+  function getFootprintFunction(vehicle: Object3D, kind: VehicleKind): FootprintFunction {
+    const existingPlacer = footprintFunctions.get(vehicle);
     if (existingPlacer) return existingPlacer;
-    const placer = kind === 'bus' ? createBusPlacer() : createCirclePlacer(STAIRS.roomM);
-    placerByVehicle.set(vehicle, placer);
+    const placer = kind === 'bus' ? createBusFootprintFunction() : createCircleFootprintFunction(STAIRS.clearanceM);
+    footprintFunctions.set(vehicle, placer);
     return placer;
   }
 
@@ -467,11 +467,11 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { flight: servedAircraft, ownerPose } = entry;
     const routeObstacles = [workAreaOf(ownerPose, servedAircraft.object.userData.profile)];
     for (const aircraft of allAircraft) {
-      const isStanding = standsOnGround(aircraft) && groundSpeedOf(aircraft) <= TAXIES_KMH;
+      const isStanding = standsOnGround(aircraft) && groundSpeedOf(aircraft) <= MAX_STANDING_KMH;
       if (isStanding && aircraft !== servedAircraft) routeObstacles.push(aircraftFootprintOf(aircraft.object));
     }
     forEachOtherVehicle(entry, (vehicle, kind) => {
-      const radiusM = kind === 'stairs' ? STAIRS.roomM : undefined;
+      const radiusM = kind === 'stairs' ? STAIRS.clearanceM : undefined;
       routeObstacles.push(shuttleEnvelope(groundPoseOf(vehicle).point, vehicle.rotation.y, radiusM));
     });
     addOtherActors?.(routeObstacles);
@@ -561,8 +561,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function resetIfBlockedTooLong(entry: ApronShuttleEntry): void {
     const isBlocked = entry.phase === SHUTTLE_PHASES.blocked && !entry.detour;
-    if (!isBlocked) entry.lastUnblockedAt = now;
-    if (now - entry.lastUnblockedAt > BLOCKED_MAX_S) resetShuttle(entry);
+    if (!isBlocked) entry.blockedTimerStartedAt = now;
+    if (now - entry.blockedTimerStartedAt > BLOCKED_MAX_S) resetShuttle(entry);
   }
 
   function showStairs(entry: ApronShuttleEntry): void {
@@ -587,50 +587,50 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function moveBus(entry: DrivingShuttle, dt: number): void {
     const { bus, route } = entry;
     const currentPose = busPoseOf(entry);
-    const blocksAircraft = isInAircraftPath(currentPose);
-    if (blocksAircraft) entry.dwell = 0; // ends the stop, so that the bus can get out of the way
+    const isBusInAircraftPath = isInAircraftPath(currentPose);
+    if (isBusInAircraftPath) entry.dwell = 0; // ends the stop, so that the bus can get out of the way
     const standsAtStop = entry.dwell > 0 && bus.visible;
-    if (!standsAtStop) collectObstacles(entry, currentPose, blocksAircraft);
-    const mustStayHidden = !bus.visible && (blocksAircraft || !isClear(currentPose));
+    if (!standsAtStop) collectObstacles(entry, currentPose, isBusInAircraftPath);
+    const mustStayHidden = !bus.visible && (isBusInAircraftPath || !isClear(currentPose));
     if (mustStayHidden) return;
 
-    if (entry.detour) moveOnDetour(entry, entry.detour, blocksAircraft, dt);
-    else moveOnRoute(entry, blocksAircraft, dt);
+    if (entry.detour) moveOnDetour(entry, entry.detour, isBusInAircraftPath, dt);
+    else moveOnRoute(entry, isBusInAircraftPath, dt);
     if (!entry.detour) applyGroundPose(bus, sampleShuttleRoute(route, entry.distance, pose));
     bus.visible = true;
   }
 
-  function moveOnRoute(entry: DrivingShuttle, blocksAircraft: boolean, dt: number): void {
+  function moveOnRoute(entry: DrivingShuttle, isBusInAircraftPath: boolean, dt: number): void {
     const { route } = entry;
-    const isBlockedByVehicle = entry.phase === SHUTTLE_PHASES.blocked && !blocksAircraft;
-    if (isBlockedByVehicle) {
+    const isHeldUpByVehicle = entry.phase === SHUTTLE_PHASES.blocked && !isBusInAircraftPath;
+    if (isHeldUpByVehicle) {
       entry.givesWayTo = findBusToGiveWayTo(entry);
       if (entry.givesWayTo) {
         reverseOnRoute(entry, route, dt, canReverseTo);
         return;
       }
     }
-    switch (chooseMove(entry, blocksAircraft)) {
+    switch (chooseMove(entry, isBusInAircraftPath)) {
       case 'follow route':
         advanceRoundTrip(entry, route, dt, isClear);
         break;
       case 'brake for aircraft':
-        entry.lastUnblockedAt = now; // a bus that waits for an aircraft needs no new route
+        entry.blockedTimerStartedAt = now; // a bus that waits for an aircraft needs no new route
         advanceRoundTrip(entry, route, dt, isClear, 'stop');
         break;
       case 'start detour':
-        startDetour(entry);
+        startDetourSearch(entry);
     }
   }
 
   /** Chooses what a bus on its route does, so that it does not get in the way of an aircraft. */
-  function chooseMove(entry: DrivingShuttle, blocksAircraft: boolean): Move {
+  function chooseMove(entry: DrivingShuttle, isBusInAircraftPath: boolean): Move {
     const isAtStop = entry.dwell > 0;
     if (isAtStop) return 'follow route';
-    const hasFoundNoDetour = blocksAircraft && hasJustSearchedForDetour(entry);
+    const hasFoundNoDetour = isBusInAircraftPath && hasJustSearchedForDetour(entry);
     if (hasFoundNoDetour) return 'follow route'; // the bus can only get out of the aircraft's way along its route
     if (canCrossAircraftPaths(entry, entry.route, isClear, isInAircraftPath)) return 'follow route';
-    const standsInAircraftPath = blocksAircraft && entry.speed === 0;
+    const standsInAircraftPath = isBusInAircraftPath && entry.speed === 0;
     return standsInAircraftPath ? 'start detour' : 'brake for aircraft';
   }
 
@@ -638,7 +638,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     now < detourSearchedAt + DETOUR_SEARCH_EVERY_S;
 
   /** Starts a detour, on which the bus searches for the shortest way out of the path of an aircraft. */
-  function startDetour(entry: DrivingShuttle): Detour {
+  function startDetourSearch(entry: DrivingShuttle): Detour {
     const currentObstacles = [...obstacles];
     const search = createWayOutSearch({
       aircraftPaths,
@@ -656,12 +656,12 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return entry.detour;
   }
 
-  function moveOnDetour(entry: DrivingShuttle, previousDetour: Detour, blocksAircraft: boolean, dt: number): void {
+  function moveOnDetour(entry: DrivingShuttle, previousDetour: Detour, isBusInAircraftPath: boolean, dt: number): void {
     entry.phase = SHUTTLE_PHASES.blocked; // shown on the label: the bus waits until it can continue on its route
     // If an aircraft also comes towards the bus on its detour, the bus needs another detour from there.
-    const needsNewDetour = blocksAircraft && !hasJustSearchedForDetour(entry) && canBeReplaced(previousDetour);
-    const detour = needsNewDetour ? startDetour(entry) : previousDetour;
-    const canReturn = () => !blocksAircraft && canContinueOnRoute(entry);
+    const needsNewDetour = isBusInAircraftPath && !hasJustSearchedForDetour(entry) && canBeReplaced(previousDetour);
+    const detour = needsNewDetour ? startDetourSearch(entry) : previousDetour;
+    const canReturn = () => !isBusInAircraftPath && canContinueOnRoute(entry);
     const place = driveDetour(detour, dt, isClear, canReturn);
     if (place === 'on usual route') entry.detour = null;
   }
@@ -679,7 +679,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function updateLights(): void {
     lightView.night = isNight() && isLightingEnabled();
-    let litCount = 0;
+    let visibleCount = 0;
     for (const { bus, root: entryRoot, lamps } of entries.values()) {
       if (!bus?.visible || !entryRoot.visible) continue;
       bus.traverse(lightCabin);
@@ -687,11 +687,11 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       lamps.y = bus.position.y;
       lamps.z = bus.position.z;
       lamps.yaw = bus.rotation.y + Math.PI / 2; // with yaw 0, a lit bus faces +z
-      litBuses[litCount] = lamps;
-      litCount++;
+      visibleLamps[visibleCount] = lamps;
+      visibleCount++;
     }
-    litBuses.length = litCount;
-    lights.update(litBuses, lightView);
+    visibleLamps.length = visibleCount;
+    lights.update(visibleLamps, lightView);
   }
 
   function find(id: string): SceneEntity | undefined {

@@ -73,7 +73,7 @@ export function driveDetour(
     drive(detour, dt, isClear);
     return 'on detour';
   }
-  if (isOnUsualRoute(detour)) return 'on usual route';
+  if (isBusOnUsualRoute(detour)) return 'on usual route';
 
   const mustWait = !canReturn();
   if (!detour.isReturning) {
@@ -86,7 +86,7 @@ export function driveDetour(
 }
 
 /** Whether the bus has returned to its usual route, or has never left it because the search found no path. */
-function isOnUsualRoute(detour: Detour): boolean {
+function isBusOnUsualRoute(detour: Detour): boolean {
   if (detour.isReturning) return isAtEndOfPath(detour);
   const hasFoundNoPath = detour.currentPath.length === 1;
   const beganOnUsualRoute = detour.earlierPath.length === 0;

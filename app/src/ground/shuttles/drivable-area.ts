@@ -28,7 +28,7 @@ type ShuttleDrivableArea = {
 };
 
 /** Moves a footprint to a pose and returns it. Allocates nothing: each call overwrites the last result. */
-export type FootprintPlacer = (point: PlanPoint, yaw: number) => Footprint;
+export type FootprintFunction = (point: PlanPoint, yaw: number) => Footprint;
 /** A segment of a service road. `radius` is half the road's width. */
 type RoadPiece = { a: PlanPoint; b: PlanPoint; radius: number };
 
@@ -39,9 +39,9 @@ const PLANNED_BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
 /**
  * Buses may use the service roads within `fromApronM` of an apron. `usualM` is the width of roads whose width is not
- * known. A route that runs beside a road, at most `attractsWithinM` away from it, is moved onto the road.
+ * known. A route that runs beside a road, at most `snapsWithinM` away from it, is moved onto the road.
  */
-const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, attractsWithinM: 8 };
+const ROAD = { usualM: 6, minHalfWidthM: 2.5, fromApronM: 80, snapsWithinM: 8 };
 /** Distance between the tested points on the outline of a footprint. */
 const OUTLINE_STEP_M = 3;
 /** Size of the grid cells that list the roads near a point. */
@@ -64,7 +64,7 @@ function findOrStartBuild(data: ShuttleGround): AreaBuild {
 }
 
 /** Continues the build by one step. Returns the area if it is complete, otherwise null. */
-function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
+function advanceAreaBuild(data: ShuttleGround): ShuttleDrivableArea | null {
   const build = findOrStartBuild(data);
   if (build.area) return build.area;
   const step = build.steps.next();
@@ -75,7 +75,7 @@ function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
 /** Returns the area in which buses may drive: the aprons, and the service roads near them. */
 function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   for (;;) {
-    const area = advanceBuild(data);
+    const area = advanceAreaBuild(data);
     if (area) return area;
   }
 }
@@ -83,7 +83,7 @@ function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
 /** Like `shuttleDrivableArea`, but in time slices. */
 export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   for (;;) {
-    const area = advanceBuild(data);
+    const area = advanceAreaBuild(data);
     if (area) return area;
     yield;
   }
@@ -91,7 +91,7 @@ export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedB
 
 type Road = NonNullable<ShuttleGround['roads']>[number];
 
-function isOpenServiceRoad({ highway, service, earthwork, tunnel, bridge }: Road): boolean {
+function isServiceRoadOnGround({ highway, service, earthwork, tunnel, bridge }: Road): boolean {
   const isServiceRoad = highway === 'service' && service !== 'parking_aisle';
   const isInTunnel = Boolean(tunnel) && tunnel !== 'no';
   return isServiceRoad && !earthwork && !bridge && !isInTunnel;
@@ -114,12 +114,12 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
   const roadCells = createPlanCells(CELL_M, (): RoadPiece[] => []);
   const roadsNear = (point: PlanPoint) => roadCells.at(point[0], point[1]) ?? NO_ROADS;
   for (const road of roads) {
-    if (!isOpenServiceRoad(road)) continue;
+    if (!isServiceRoadOnGround(road)) continue;
     const { points, width = ROAD.usualM } = road;
-    const radius = Math.max(ROAD.minRadiusM, width / 2);
+    const radius = Math.max(ROAD.minHalfWidthM, width / 2);
     for (const [a, b] of segmentsOf(points)) {
       if (!isNearApron(midpoint(a, b))) continue;
-      const reachedCells = roadCells.overlapping(boundsOf([a, b], radius + ROAD.attractsWithinM));
+      const reachedCells = roadCells.overlapping(boundsOf([a, b], radius + ROAD.snapsWithinM));
       for (const cell of reachedCells) cell.push({ a, b, radius });
     }
     yield;
@@ -142,7 +142,7 @@ function nearestPointOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): Plan
   for (const { a, b, radius } of roads) {
     const pointOnRoad = lerpPlanPoint(a, b, nearestShareOnSegment(a, b, ...point));
     const distanceM = distance(pointOnRoad, point);
-    const isNearEnough = distanceM <= radius + ROAD.attractsWithinM;
+    const isNearEnough = distanceM <= radius + ROAD.snapsWithinM;
     if (!isNearEnough || distanceM >= nearestM) continue;
     nearestPoint = pointOnRoad;
     nearestM = distanceM;
@@ -151,9 +151,9 @@ function nearestPointOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): Plan
 }
 
 /** Creates a placer for a circular footprint. */
-export function createCirclePlacer(radius: number): FootprintPlacer {
-  const placeCircle = createFootprintPlacer(circleCorners(radius));
-  return (point) => placeCircle(point, 0);
+export function createCircleFootprintFunction(radius: number): FootprintFunction {
+  const circleAt = createFootprintFunction(circleCorners(radius));
+  return (point) => circleAt(point, 0);
 }
 
 function circleCorners(radius: number): PlanPoint[] {
@@ -167,40 +167,40 @@ function circleCorners(radius: number): PlanPoint[] {
  * Creates a placer for the footprint of a bus in its real length, enlarged by `margin` on each side. By default,
  * `margin` is the distance that ground vehicles keep from each other.
  */
-export const createBusPlacer = (margin?: number): FootprintPlacer =>
-  createFootprintPlacer(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
+export const createBusFootprintFunction = (margin?: number): FootprintFunction =>
+  createFootprintFunction(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
 
-const placeBus = createBusPlacer(0);
+const busFootprintAt = createBusFootprintFunction(0);
 
 /** Whether a bus at this pose touches none of the footprints. Allocates nothing. */
 export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footprint[]): boolean {
-  const bus = placeBus(point, yaw);
+  const bus = busFootprintAt(point, yaw);
   for (const other of others) if (footprintsOverlap(bus, other)) return false;
   return true;
 }
 
 /** Whether a bus at this pose touches a footprint. Allocates nothing. */
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
-  footprintsOverlap(placeBus(point, yaw), other);
+  footprintsOverlap(busFootprintAt(point, yaw), other);
 
 /** Creates a placer for a footprint with this outline and the height of a bus. */
-function createFootprintPlacer(outline: Polyline): FootprintPlacer {
+function createFootprintFunction(outline: Polyline): FootprintFunction {
   const { minY, maxY } = PLANNED_BUS;
   const body = { polygon: outline, minY, maxY };
   const wheelArea = outline;
-  const placeFacing = createMovingFootprint(GROUND_VEHICLE, { parts: [body], wheels: wheelArea });
+  const footprintFacing = createMovingFootprint(GROUND_VEHICLE, { parts: [body], wheels: wheelArea });
   return ([x, z], yaw) => {
     const directionX = Math.cos(yaw);
     const directionZ = -Math.sin(yaw);
-    return placeFacing(x, z, directionX, directionZ);
+    return footprintFacing(x, z, directionX, directionZ);
   };
 }
 
 /** Creates a placer for the footprint with which bus routes are planned, enlarged by `margin` on each side. */
-export function createPlannedBusPlacer(margin = 0): FootprintPlacer {
+export function createPlannedBusFootprintFunction(margin = 0): FootprintFunction {
   const halfLength = PLANNED_BUS.halfLength + margin;
   const halfWidth = PLANNED_BUS.halfWidth + margin;
-  return createFootprintPlacer([
+  return createFootprintFunction([
     [-halfLength, -halfWidth],
     [halfLength, -halfWidth],
     [halfLength, halfWidth],
@@ -210,15 +210,16 @@ export function createPlannedBusPlacer(margin = 0): FootprintPlacer {
 
 /** Returns the footprint with which bus routes are planned, as a new record. With `radius`, it is a circle. */
 export function shuttleEnvelope(point: PlanPoint, yaw = 0, radius?: number): Footprint {
-  const placeFootprint = radius === undefined ? createPlannedBusPlacer() : createCirclePlacer(radius);
-  return placeFootprint(point, yaw);
+  const footprintAt =
+    radius === undefined ? createPlannedBusFootprintFunction() : createCircleFootprintFunction(radius);
+  return footprintAt(point, yaw);
 }
 
-const placePlannedBus = createPlannedBusPlacer();
+const plannedBusFootprintAt = createPlannedBusFootprintFunction();
 
 /**
  * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. Tests the
- * footprint that `placeFootprint` returns: by default, the one with which routes are planned. Allocates nothing.
+ * footprint that `footprintAt` returns: by default, the one with which routes are planned. Allocates nothing.
  */
 export function isShuttlePoseClear(
   data: ShuttleGround,
@@ -226,9 +227,9 @@ export function isShuttlePoseClear(
   point: PlanPoint,
   yaw: number,
   occupied = NO_FOOTPRINTS,
-  placeFootprint = placePlannedBus,
+  footprintAt = plannedBusFootprintAt,
 ): boolean {
-  const footprint = placeFootprint(point, yaw);
+  const footprint = footprintAt(point, yaw);
   const isDrivable = isOutlineInside(shuttleDrivableArea(data), footprint.parts[0].polygon);
   return isDrivable && standLayout.clear(footprint, occupied);
 }

@@ -148,7 +148,7 @@ export const canCrossAircraftPaths = (
  * Returns the path that a bus still drives after its flight is gone. A bus on its way back drives on to the lounge. All
  * others only brake to a standstill.
  */
-export function pathAfterWithdrawal(trip: RoundTrip, route: ApronShuttleRoute): GroundPose[] {
+export function remainingPathOfLeavingBus(trip: RoundTrip, route: ApronShuttleRoute): GroundPose[] {
   const isOnWayBack = trip.remoteStopped;
   const endM = isOnWayBack ? route.length : trip.distance + neededFreeRouteM(trip.speed);
   const path: GroundPose[] = [];

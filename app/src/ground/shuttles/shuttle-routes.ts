@@ -21,10 +21,10 @@ import { boundsOverlapBox } from '../routing/plan-cells';
 import { latticeKey, type MoveTest, NEIGHBOURS, nodesTo } from '../routing/search';
 import { createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
-  createCirclePlacer,
-  createPlannedBusPlacer,
+  createCircleFootprintFunction,
+  createPlannedBusFootprintFunction,
   createShuttleDrivableAreaInSlices,
-  type FootprintPlacer,
+  type FootprintFunction,
   isBusClear,
   isShuttlePoseClear,
   type ShuttleGround,
@@ -113,7 +113,7 @@ const SMOOTHING_ROUNDS = [12, 6, 3];
  */
 const ANGLES_FROM_TIP = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 /** Distances between the points at which a straight line is tested, and between the points of a middle line. */
-const POINT_EVERY_M = { onTestedLine: 3, onMiddleLine: 4 };
+const POINT_EVERY_M = { onTestedLine: 3, onLineBetweenLanes: 4 };
 /** Distance between each lane and the middle line: at the two ends of the middle line, and far away from them. */
 type LaneOffsets = { atEndsM: number; usualM: number };
 /** Possible lane offsets, tried in this order until a bus can drive on the loop. */
@@ -138,12 +138,12 @@ const LOOP = {
 const ROOM_FOR_LANES_M = 2;
 /** The shapes that the planner tests for obstacles. Some include room for both lanes (`ROOM_FOR_LANES_M`). */
 const AREAS = {
-  turningCircle: createCirclePlacer(TURNING.radiusM),
-  halfCircle: createCirclePlacer(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
-  gridPoint: createCirclePlacer(GRID.freeRadiusM),
-  gridPointWithLanes: createCirclePlacer(GRID.freeRadiusM + ROOM_FOR_LANES_M),
-  bus: createPlannedBusPlacer(MARGIN_M),
-  busWithLanes: createPlannedBusPlacer(MARGIN_M + ROOM_FOR_LANES_M),
+  turningCircle: createCircleFootprintFunction(TURNING.radiusM),
+  halfCircle: createCircleFootprintFunction(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
+  gridPoint: createCircleFootprintFunction(GRID.freeRadiusM),
+  gridPointWithLanes: createCircleFootprintFunction(GRID.freeRadiusM + ROOM_FOR_LANES_M),
+  bus: createPlannedBusFootprintFunction(MARGIN_M),
+  busWithLanes: createPlannedBusFootprintFunction(MARGIN_M + ROOM_FOR_LANES_M),
 };
 const NO_OBSTACLES: readonly Footprint[] = [];
 
@@ -190,15 +190,15 @@ function createDrivingTests(
 ) {
   const hasObstacles = obstacles.length > 0;
   const aircraftAndObstacles = [servedAircraft, ...obstacles];
-  const isFree = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
-    isShuttlePoseClear(data, standLayout, point, yaw, aircraftAndObstacles, placeArea);
+  const isFree = (areaAt: FootprintFunction, point: PlanPoint, yaw: number) =>
+    isShuttlePoseClear(data, standLayout, point, yaw, aircraftAndObstacles, areaAt);
 
   /**
    * Whether the lanes to and from the aircraft both fit between buildings and obstacles here. Always true if there are
    * no obstacles.
    */
-  const hasRoomForLanes = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
-    !hasObstacles || standLayout.clear(placeArea(point, yaw), obstacles);
+  const hasRoomForLanes = (areaAt: FootprintFunction, point: PlanPoint, yaw: number) =>
+    !hasObstacles || standLayout.clear(areaAt(point, yaw), obstacles);
 
   /**
    * Whether a bus can turn at this point. The ground must be wide enough for the whole turning circle. Obstacles are
@@ -243,7 +243,7 @@ function* planLoop(
   const gridPath = yield* searchGrid(start, finish, canPass);
   if ('error' in gridPath) return gridPath;
   const corners = yield* straighten(gridPath, canPassInDirection);
-  const directLine = resample(corners, POINT_EVERY_M.onMiddleLine);
+  const directLine = resample(corners, POINT_EVERY_M.onLineBetweenLanes);
   const lineAlongRoads = directLine.map((point, index) => (index === 0 ? point : roadPoint(point)));
 
   const failures: LoopFailure[] = [];
@@ -262,9 +262,9 @@ function* planLoop(
 }
 
 /** Yields the outlines of all possible loops around the middle lines, best first. */
-function* loopOutlines(middleLines: readonly Polyline[]): Generator<PlanPoint[]> {
+function* loopOutlines(linesBetweenLanes: readonly Polyline[]): Generator<PlanPoint[]> {
   for (const rounds of SMOOTHING_ROUNDS) {
-    for (const line of middleLines) {
+    for (const line of linesBetweenLanes) {
       const smoothedLine = smoothLine(line, rounds);
       for (const laneOffsets of LANE_OFFSETS) yield loopOutlineAround(smoothedLine, laneOffsets);
     }
@@ -368,7 +368,7 @@ function smoothLine(line: Polyline, rounds: number): Polyline {
       return midpoint(point, middleOfNeighbours);
     });
   }
-  return resample(smoothed, POINT_EVERY_M.onMiddleLine);
+  return resample(smoothed, POINT_EVERY_M.onLineBetweenLanes);
 }
 
 /** Removes unnecessary corners: connects each corner to the farthest point that a bus can reach in a straight line. */
@@ -392,10 +392,10 @@ function* straighten(path: Polyline, canMove: MoveTest): SlicedBuild<PlanPoint[]
 }
 
 /** Returns the outline of the loop around a middle line, with rounded corners. */
-function loopOutlineAround(middleLine: Polyline, laneOffsets: LaneOffsets): PlanPoint[] {
-  const distances = distancesAlong(middleLine);
+function loopOutlineAround(lineBetweenLanes: Polyline, laneOffsets: LaneOffsets): PlanPoint[] {
+  const distances = distancesAlong(lineBetweenLanes);
   const lengthM = distances[distances.length - 1];
-  const poses = posesAlong(middleLine);
+  const poses = posesAlong(lineBetweenLanes);
   const offsetsM = distances.map((metres) => laneOffsetAt(Math.min(metres, lengthM - metres), laneOffsets));
   const rightLane = poses.map((pose, index) => offsetPose(pose, 0, offsetsM[index]).point);
   const leftLane = poses.map((pose, index) => offsetPose(pose, 0, -offsetsM[index]).point);
@@ -453,7 +453,7 @@ function createClosedCurve(outline: Polyline): { length: number; poseAfter(metre
   return {
     length: cornerDistances[outline.length],
     poseAfter(metres) {
-      const nextCorner = firstIndexAtOrAfter(metres, cornerDistances);
+      const nextCorner = edgeEndIndexAt(metres, cornerDistances);
       const previousCorner = nextCorner - 1;
       const edgeLengthM = cornerDistances[nextCorner] - cornerDistances[previousCorner] || 1; // never 0, for the division
       const shareOfEdge = (metres - cornerDistances[previousCorner]) / edgeLengthM;
@@ -509,7 +509,7 @@ export function sampleShuttleRoute(
   into = createGroundPose(),
 ): GroundPose {
   const metres = MathUtils.clamp(distance, 0, length);
-  const next = firstIndexAtOrAfter(metres, cumulative);
+  const next = edgeEndIndexAt(metres, cumulative);
   const previous = next - 1;
   const gapM = cumulative[next] - cumulative[previous];
   const shareOfGap = gapM > 0 ? (metres - cumulative[previous]) / gapM : 1;
@@ -522,7 +522,7 @@ export function sampleShuttleRoute(
  * Returns the index of the first of the ascending `distances` that is at least `metres` (binary search). The result is
  * at least 1, and at most the last index.
  */
-function firstIndexAtOrAfter(metres: number, distances: readonly number[]): number {
+function edgeEndIndexAt(metres: number, distances: readonly number[]): number {
   let low = 1;
   let high = distances.length - 1;
   while (low < high) {
