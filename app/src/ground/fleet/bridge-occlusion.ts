@@ -54,7 +54,7 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
   };
 }
 
-/** Returns the points of a vehicle that the bridge must hide, seen from above. */
+/** Returns the plan coordinates of the points of a vehicle that the bridge must hide from the camera. */
 function pointsThatCameraMustNotSee({ actor, kind }: HiddenUnit): PlanPoint[] {
   const marginM = 0;
   const boxes = serviceBoxesOf(actor, kind, marginM);

@@ -29,13 +29,12 @@ export type FleetRequest = {
   dueInS?: number | undefined;
 };
 
-/**
- * A vehicle's work at one aircraft. During the work, `source` is drawn instead of the fleet's own model of the vehicle.
- */
+/** A vehicle's work at one aircraft. */
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
+  /** The model that is drawn at the aircraft during the work, instead of the vehicle's own one. */
   source: Object3D;
   zone: string | undefined;
-  /** Earliest time at which a vehicle may set out for the job. */
+  /** When the job begins to wait for a vehicle. Before that, no vehicle may set out for it. */
   queuedAt: number;
   /** Whether `request` has been called for the job in this frame. Otherwise the job ends. */
   requested: boolean;
@@ -112,7 +111,7 @@ export function createServiceFleet({
     isOccluded,
   });
   const pose = createGroundPose();
-  const beacons = { enabled: true };
+  const beaconOptions = { enabled: true };
 
   function createUnit(home: FleetBay, created: number): FleetUnit {
     const { id, kind } = home;
@@ -181,24 +180,27 @@ export function createServiceFleet({
     if (job.unit) continueJob(job, job.unit);
   }
 
-  function updateJob(job: FleetJob, { target, reference, profile, priority = 0, dueInS = 0 }: FleetRequest): void {
+  function updateJob(job: FleetJob, request: FleetRequest): void {
+    const { target, reference: aircraft, profile, priority = 0, dueInS = 0 } = request;
     job.requested = true;
     job.isDue = dueInS === 0;
     copyGroundPose(target, job.target);
-    job.reference = reference;
+    job.reference = aircraft;
     job.profile = profile;
     job.priority = priority;
   }
 
   /**
-   * Lets a vehicle that has arrived begin its work. If a vehicle on its way finds no path, and its place at the
-   * aircraft has changed meanwhile, sends it to the new place.
+   * Lets a vehicle that has arrived begin its work. If its place at the aircraft has changed meanwhile, sends the
+   * vehicle to the new place. A vehicle on its way is only sent there if it finds no path to the old place.
    */
   function continueJob(job: FleetJob, unit: FleetUnit): void {
     unit.reference = job.reference; // the model of the aircraft may have been replaced
     unit.profile = job.profile;
     if (unit.state === 'arrived' && job.isDue) {
-      startWorkOrDriveToTarget(unit, job);
+      const isAtTarget = isSamePose(groundPoseOf(unit.object), job.target);
+      if (isAtTarget) startWork(unit, job);
+      else journeys.sendTo(unit, job.target, 'inbound');
       return;
     }
     const hasFoundNoPath = unit.state === 'inbound' && Boolean(unit.failures);
@@ -214,32 +216,30 @@ export function createServiceFleet({
     return unit?.state === 'inbound' ? unit : null;
   }
 
-  /**
-   * Lets a vehicle begin its work, or first sends it on to its place at the aircraft if that place has changed. During
-   * the work, the job's model is drawn instead of the fleet's own one.
-   */
-  function startWorkOrDriveToTarget(unit: FleetUnit, { source: modelAtAircraft, target }: FleetJob): void {
-    const currentPose = groundPoseOf(unit.object);
-    if (!isSamePose(currentPose, target)) {
-      journeys.sendTo(unit, target, 'inbound');
-      return;
-    }
-    applyGroundPose(modelAtAircraft, currentPose);
-    copyBaggageTrainState(unit.object, modelAtAircraft, currentPose);
-    modelAtAircraft.visible = true;
-    unit.object.visible = false;
-    unit.actor = modelAtAircraft;
+  function startWork(unit: FleetUnit, job: FleetJob): void {
+    switchToModelAtAircraft(unit, job.source);
     unit.state = 'working';
     unit.stateAt = now;
     unit.workingAt = now;
     unit.used++;
   }
 
+  /** Draws the model at the aircraft instead of the vehicle's own one, at the same place. */
+  function switchToModelAtAircraft(unit: FleetUnit, modelAtAircraft: Object3D): void {
+    const { object: ownModel } = unit;
+    const currentPose = groundPoseOf(ownModel);
+    applyGroundPose(modelAtAircraft, currentPose);
+    copyBaggageTrainState(ownModel, modelAtAircraft, currentPose);
+    modelAtAircraft.visible = true;
+    ownModel.visible = false;
+    unit.actor = modelAtAircraft;
+  }
+
   /**
-   * Ends a job and sends its vehicle home. A completed job stays in the list, so that the aircraft does not get a
-   * second vehicle. Only its model is hidden. `evenIfCompleted` removes such a job, too.
+   * Removes a job and sends its vehicle home. A job that is already completed is kept, so that the aircraft does not
+   * get a second vehicle. Only its model is hidden. With `evenIfCompleted`, such a job is removed, too.
    */
-  function release(modelAtAircraft: Object3D, evenIfCompleted = false): void {
+  function removeOrHideJob(modelAtAircraft: Object3D, evenIfCompleted = false): void {
     const job = jobs.get(modelAtAircraft);
     if (!job) return;
     const mustKeepJob = job.completed && !evenIfCompleted;
@@ -384,26 +384,26 @@ export function createServiceFleet({
     tug.state = 'arrived';
     tug.history = undefined; // the tug has not driven here, so it cannot retrace its path
     // The pushback may already have begun, so the tug must be at work in this same frame.
-    if (isDue) startWorkOrDriveToTarget(tug, job);
+    if (isDue) startWork(tug, job);
   }
 
-  const isNearCamera = ({ actor }: FleetUnit): boolean =>
-    !camera || camera.position.distanceTo(actor.position) < SERVICES_VISIBLE_WITHIN_M;
+  const isNearCamera = ({ actor: drawnModel }: FleetUnit): boolean =>
+    !camera || camera.position.distanceTo(drawnModel.position) < SERVICES_VISIBLE_WITHIN_M;
 
   function updateVisibility(unit: FleetUnit): void {
     const { object: ownModel, actor: drawnModel, state } = unit;
-    const isFleetModelDrawn = drawnModel === ownModel; // during a job, the job's model is drawn instead
-    if (isFleetModelDrawn) ownModel.visible = state !== 'stored' && state !== 'unplaced';
+    const isOwnModelDrawn = drawnModel === ownModel; // during a job, the model at the aircraft is drawn instead
+    if (isOwnModelDrawn) ownModel.visible = state !== 'stored' && state !== 'unplaced';
     const vehicleGroup = ownModel.parent!;
     vehicleGroup.visible = isNearCamera(unit);
   }
 
-  function flashBeacons(unit: FleetUnit, lighting: boolean): void {
+  function flashBeacons(unit: FleetUnit, isLightingOn: boolean): void {
     const isPatrolCar = unit.kind === 'patrol';
     const hasBeacons = isPatrolCar || unit.kind === 'tug';
     if (!hasBeacons || !isNearCamera(unit)) return;
-    beacons.enabled = lighting && (isPatrolCar || !isWaiting(unit));
-    flashServiceBeacons(unit.actor, now, beacons);
+    beaconOptions.enabled = isLightingOn && (isPatrolCar || !isWaiting(unit));
+    flashServiceBeacons(unit.actor, now, beaconOptions);
   }
 
   function showVehiclesInFreeBays(): void {
@@ -416,7 +416,7 @@ export function createServiceFleet({
     }
   }
 
-  /** Moves all vehicles by one frame. Returns the number of iterations that path searches were allowed to use. */
+  /** Moves all vehicles by one frame. Returns the number of iterations that were reserved for path searches. */
   function update(
     dt: number,
     options?: { now?: number; routingBudget?: number; lighting?: boolean; isAfterPause?: boolean },
@@ -427,14 +427,14 @@ export function createServiceFleet({
     showVehiclesInFreeBays();
     assignJobs();
     updateRoutes();
-    const allowedIterations = advanceSearches(dt, journeys.advanceSearch, options?.routingBudget);
+    const searchIterations = advanceSearches(dt, journeys.advanceSearch, options?.routingBudget);
     driveVehicles(dt);
     for (const unit of units) {
       updateStandingVehicle(unit);
       updateVisibility(unit);
       flashBeacons(unit, options?.lighting ?? true);
     }
-    return allowedIterations;
+    return searchIterations;
   }
 
   /** Checks the routes of all vehicles that are under way, and fades those that have been stuck for minutes. */
@@ -519,11 +519,12 @@ export function createServiceFleet({
    */
   function endWorkAndResetUnits(): void {
     for (const unit of units) {
-      if (unit.state === 'working' && unit.kind !== 'tug') {
-        const job = jobOf(unit);
-        if (job) job.completed = true;
-        freeJobAndResetToBay(unit);
-      } else if (isUnderWay(unit) || unit.state === 'at-portal') freeJobAndResetToBay(unit);
+      const mustEndWork = unit.state === 'working' && unit.kind !== 'tug';
+      const hasLeftBay = isUnderWay(unit) || unit.state === 'at-portal';
+      if (!mustEndWork && !hasLeftBay) continue;
+      const job = jobOf(unit);
+      if (job && mustEndWork) job.completed = true;
+      freeJobAndResetToBay(unit);
     }
   }
 
@@ -549,7 +550,7 @@ export function createServiceFleet({
       return isWorkInProgress(modelAtAircraft);
     },
     vehicleOnItsWayTo,
-    release,
+    release: removeOrHideJob,
     ready: isWorkInProgress,
     clearFor: isClearOfServiceVehicles,
     update,

@@ -40,7 +40,7 @@ const DRIVEN_PATH = { everyM: 0.25, maxPoses: 600 };
 const REVERSES = { speedMps: 1, patienceS: 5 };
 /** A vehicle continues on a known path only if it is this close to that path. Otherwise it would slide sideways. */
 const RESUMES_M = 1;
-const SAME_M = 1e-8;
+const SAME_POINT_M = 1e-8;
 
 const here = createGroundPose();
 const next = createGroundPose();
@@ -140,7 +140,7 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
       groundPoseOf(object, here);
       const metresToGoal = distance(here.point, goal.point);
       const stepM = REVERSES.speedMps * dt;
-      const reachesGoal = metresToGoal < SAME_M || stepM >= metresToGoal;
+      const reachesGoal = metresToGoal < SAME_POINT_M || stepM >= metresToGoal;
       lerpGroundPose(here, goal, reachesGoal ? 1 : stepM / metresToGoal, next);
       if (tryReversingTo(next, train, goal)) {
         train.blockedTime = 0;
