@@ -13,7 +13,8 @@ const CHECK_EVERY_S = 0.5;
 /** Passed to `createRouteWalker` for a vehicle that drives back along its route. */
 const BACKWARDS = -1;
 
-const here = createGroundPose();
+/** Overwritten by each use, so that no memory is allocated. */
+const scratchPose = createGroundPose();
 
 /** Used where the paths of aircraft are not known. */
 export const NO_AIRCRAFT_PATHS: AircraftPaths = {
@@ -67,7 +68,8 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
   }
 
   /** Whether a vehicle stands in the path of an aircraft. */
-  const standsInAircraftPath = (unit: FleetUnit): boolean => isInAircraftPath(groundPoseOf(unit.object, here), unit);
+  const standsInAircraftPath = (unit: FleetUnit): boolean =>
+    isInAircraftPath(groundPoseOf(unit.object, scratchPose), unit);
 
   /** Whether a vehicle that stands in the path of an aircraft can leave that path in time by retreating. */
   function canRetreatInTime(unit: FleetUnit): boolean {

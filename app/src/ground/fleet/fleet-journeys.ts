@@ -480,7 +480,7 @@ export function createFleetJourneys({
     if (wouldSearchFailAgain(unit, obstacleVersion)) return;
     unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
-    unit.search = createFleetRouteSearch({
+    const search = createFleetRouteSearch({
       ...start,
       target: unit.target,
       kind: unit.kind,
@@ -488,7 +488,8 @@ export function createFleetJourneys({
       canPoint: createPointTest(unit),
       clock,
     });
-    const isTargetOccupied = unit.search.status === 'blocked'; // otherwise a search that has just begun is 'pending'
+    unit.search = search;
+    const isTargetOccupied = !search.targetValid;
     if (isTargetOccupied) handleFailedSearch(unit);
   }
 

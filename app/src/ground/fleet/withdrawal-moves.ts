@@ -44,7 +44,7 @@ export type WithdrawalRecord = WithdrawalState & {
   /** The aircraft that the vehicle or person served, and now leaves. */
   reference: AircraftReference;
   profile: AircraftExtent;
-  /** Whether `source` itself moves, because it will be used again for another aircraft. */
+  /** Whether `source` itself leaves the aircraft instead of a copy, because it will then serve another aircraft. */
   reuseSource: boolean;
   onComplete?(): void;
   person: boolean;
@@ -113,8 +113,9 @@ export type WithdrawalRules = {
 
 /** Distance from its aircraft at which a vehicle or person may fade. */
 export const CLEAR_M = 100;
-/** Time from a failed search to the next one, and the additional time if nothing nearby has moved meanwhile. */
+/** Time from a failed search to the next one. */
 export const RETRY_S = 5;
+/** Added to RETRY_S if nothing nearby has moved since the failed search. */
 const EXTRA_WAIT_IF_UNCHANGED_S = 60;
 /** A vehicle or person that has been blocked for this long searches for another path. */
 const STUCK_S = 0.4;
@@ -127,14 +128,15 @@ const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
 /** Crew members that move less than this in a step count as standing. */
 const MOVED_M = 1e-5;
 
-/** Where a vehicle or person is, as seen from the path of an aircraft. 'entered' is the first step inside. */
-type AircraftPathLocation = 'outside' | 'entered' | 'inside';
+/** Where a vehicle or person stands. With 'just entered aircraft path', it was still outside one step ago. */
+type AircraftPathLocation = 'outside aircraft paths' | 'just entered aircraft path' | 'in aircraft path';
 /** Result of moving a vehicle. With 'aircraft-comes', the vehicle has stopped before the path of an aircraft. */
 type MoveResult = 'moved' | 'blocked' | 'aircraft-comes';
 
 const here = createGroundPose();
 const next = createGroundPose();
-const measured = createGroundPose();
+/** Overwritten by each use, so that no memory is allocated. */
+const scratchPose = createGroundPose();
 
 const clearanceAt = (point: PlanPoint, { reference, profile, extent }: WithdrawalRecord): number =>
   distanceToAircraft(point, reference, profile) - extent;
@@ -143,11 +145,11 @@ const clearanceAt = (point: PlanPoint, { reference, profile, extent }: Withdrawa
 export const withdrawalClearance = (mover: WithdrawalRecord): number =>
   mover.kind === 'baggage'
     ? serviceClearance(mover.object, 'baggage', mover.reference, mover.profile)
-    : clearanceAt(groundPoseOf(mover.object, measured).point, mover);
+    : clearanceAt(groundPoseOf(mover.object, scratchPose).point, mover);
 
 /**
- * Creates `walk` and `drive`, which move a person or a vehicle by one short step. `isFading` says whether it is
- * already fading, usually because it is far enough from the aircraft.
+ * Creates `walk` and `drive`, which move a person or a vehicle by one short step. Their parameter `isFading` says
+ * whether the model is already fading out, usually because it is far enough from the aircraft.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
@@ -157,9 +159,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── The paths of aircraft ──
 
   /**
-   * Returns the aircraft whose path a vehicle or person may cross. Vehicles may cross the path of the aircraft that
-   * they served, because it does not depart before they are out of its way. People must keep off every path: after a
-   * pushback, the crew still stands ahead of the aircraft when it taxies off.
+   * Returns the aircraft whose path a vehicle may cross: the one that it served, because that one does not depart before
+   * the vehicle is out of its way. Null for people, because they must keep off every path: after a pushback, the crew
+   * still stands ahead of the aircraft when it taxies off.
    */
   const aircraftToIgnore = ({ person: isPerson, reference: servedAircraft }: WithdrawalRecord) =>
     isPerson ? null : servedAircraft;
@@ -167,20 +169,20 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   const isInAircraftPath = (place: GroundPose, mover: WithdrawalRecord, withinS?: number): boolean =>
     aircraftPaths.isInPath(place, mover.kind, aircraftToIgnore(mover), withinS);
 
-  /** Whether the reports of an aircraft already show that it rolls over the place where a vehicle stands. */
+  /** Whether an aircraft is certain to roll over the place where a vehicle stands (see `willAircraftSurelyReach`). */
   const willAircraftSurelyReachVehicle = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
-    willAircraftSurelyReach(groundPoseOf(object, here), aircraftPaths, kind, servedAircraft);
+    willAircraftSurelyReach(groundPoseOf(object, scratchPose), aircraftPaths, kind, servedAircraft);
 
   const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
     aircraftPaths.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover));
 
-  /** Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. */
-  function updateLocationInAircraftPath(mover: WithdrawalRecord): AircraftPathLocation {
-    const wasInPath = mover.isInAircraftPath;
-    mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, here), mover);
-    if (mover.isInAircraftPath) return wasInPath ? 'inside' : 'entered';
+  /** Finds out whether a vehicle or person is in the path of an aircraft now. Updates the fields that depend on it. */
+  function updateAircraftPathLocation(mover: WithdrawalRecord): AircraftPathLocation {
+    const wasInAircraftPath = mover.isInAircraftPath;
+    mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, scratchPose), mover);
+    if (mover.isInAircraftPath) return wasInAircraftPath ? 'in aircraft path' : 'just entered aircraft path';
     mover.isLeavingAircraftPath = false;
-    return 'outside';
+    return 'outside aircraft paths';
   }
 
   /** Whether a vehicle or person has a route that it can follow without getting in the way of an aircraft. */
@@ -196,9 +198,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── People ──
 
   function walk(person: WithdrawalRecord, dt: number, isFading: boolean): void {
-    const location = updateLocationInAircraftPath(person);
-    const needsWayOut = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
-    if (needsWayOut) startWalkSearchOutOfAircraftPath(person);
+    const location = updateAircraftPathLocation(person);
+    const needsWayOutOfAircraftPath = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
+    if (needsWayOutOfAircraftPath) startWalkSearchOutOfAircraftPath(person);
     const goal = nextWalkingGoal(person, isFading);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
@@ -206,10 +208,13 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     animateCrewFigure(person.object, person.motion, person.travel);
   }
 
-  /** Whether to check now if the route of a person in an aircraft's path leads out of that path. */
+  /**
+   * A person in the path of an aircraft needs a route that leads out of it. Returns whether to check the route now: when
+   * the person enters the aircraft's path, and then once a second.
+   */
   function isWalkingRouteCheckDue(person: WithdrawalRecord, location: AircraftPathLocation, dt: number): boolean {
-    if (location === 'outside') return false;
-    if (location === 'entered') return true;
+    if (location === 'outside aircraft paths') return false;
+    if (location === 'just entered aircraft path') return true;
     return !person.search && isNewSecond(person, dt);
   }
 
@@ -277,7 +282,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Begins a search for a way out of an aircraft's path. The person walks on meanwhile. */
   function startWalkSearchOutOfAircraftPath(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
-    // The search ends where this clearance reaches ESCAPE_DISTANCE_M, which is at the edge of the aircraft's path.
+    // The search ends at a point for which this function returns ESCAPE_DISTANCE_M. These are the points outside the
+    // aircraft's path, from which the distance to the edge counts as 0.
     startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
   }
 
@@ -308,9 +314,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       straightenTrainThenSearch(vehicle, dt);
       return;
     }
-    const location = updateLocationInAircraftPath(vehicle);
-    const needsWayOut = isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle);
-    if (needsWayOut) startSearchOutOfAircraftPath(vehicle);
+    const location = updateAircraftPathLocation(vehicle);
+    const needsWayOutOfAircraftPath = isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle);
+    if (needsWayOutOfAircraftPath) startSearchOutOfAircraftPath(vehicle);
     if (mustStandStillInAircraftPath(vehicle)) {
       vehicle.speed = 0;
       return;
@@ -320,7 +326,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * Drives a vehicle along its route, or straight on if it has none. It stays at the end of its route while it fades.
+   * Drives a vehicle along its route, or straight on if it has none. A vehicle that has reached the end of its route far
+   * enough from the aircraft stays there and fades.
    */
   function followRoute(vehicle: WithdrawalRecord, dt: number, isFading: boolean): void {
     const isAtEndOfRoute = vehicle.route !== null && vehicle.routeIndex >= vehicle.route.length;
@@ -329,9 +336,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       return;
     }
     if (!isFading) vehicle.routeComplete = false;
-    const isFadingAtEndOfRoute = vehicle.routeComplete;
-    const isWaitingForRoute = vehicle.search !== null;
-    if (!isFadingAtEndOfRoute && !isWaitingForRoute) driveOn(vehicle, dt);
+    const { routeComplete: staysHereToFade, search } = vehicle;
+    const isWaitingForRoute = search !== null;
+    if (!staysHereToFade && !isWaitingForRoute) driveOn(vehicle, dt);
   }
 
   function startStraighteningTrain(train: WithdrawalRecord): void {
@@ -340,7 +347,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     train.blockedTime = 0;
   }
 
-  /** Reverses a bent baggage train until it is straight. The train then searches for another path. */
+  /**
+   * Reverses a bent baggage train by one short step. When it is straight, or has no recorded path left, it searches for
+   * another path.
+   */
   function straightenTrainThenSearch(train: WithdrawalRecord, dt: number): void {
     if (canStraightenTrainByReversing(train)) {
       reverseAlongDrivenPath(train, dt);
@@ -350,37 +360,44 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     startSearchAwayFromServedAircraft(train);
   }
 
-  /** Whether to check now if the route of a vehicle in an aircraft's path leads out of that path in time. */
+  /**
+   * A vehicle in the path of an aircraft needs a route that leads out of it in time. Returns whether to check the route
+   * now.
+   */
   function isRouteCheckDue(vehicle: WithdrawalRecord, location: AircraftPathLocation, dt: number): boolean {
-    if (location === 'outside') return false;
-    if (location === 'entered') return true;
+    if (location === 'outside aircraft paths') return false;
+    if (location === 'just entered aircraft path') return true;
     // A planned route is checked again every second, because the aircraft's predicted path changes, and the route may
     // then lead right in front of the aircraft.
     const isOnPlannedRoute = !vehicle.isLeavingAircraftPath;
     if (isOnPlannedRoute && isNewSecond(vehicle, dt)) return true;
-    const hasFoundNoRoute = !vehicle.route && !vehicle.search;
-    const elapsedS = vehicle.travel;
-    return hasFoundNoRoute && elapsedS >= vehicle.retryAt;
+    const { route, search, travel: elapsedS, retryAt } = vehicle;
+    const hasFoundNoRoute = !route && !search;
+    return hasFoundNoRoute && elapsedS >= retryAt;
   }
 
   /**
    * Whether a vehicle that has found no way out of an aircraft's path must stand still. Usually it must, because the
-   * aircraft may stop or turn off before it gets there. But if the aircraft's reports already show that it rolls over
-   * this place, the vehicle drives straight on.
+   * aircraft may still stop or turn off. But if the aircraft is certain to roll over this place, the vehicle drives
+   * straight on.
    */
   function mustStandStillInAircraftPath(vehicle: WithdrawalRecord): boolean {
     const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
     return hasFoundNoWayOut && !willAircraftSurelyReachVehicle(vehicle);
   }
 
-  /** Stops a vehicle at the end of its route. If it is not far enough from the aircraft to fade, it then drives on. */
+  /**
+   * Ends the route of a vehicle that has reached its last point. The vehicle stays there if it is already fading.
+   * Otherwise it is still too close to the aircraft, and continues without a route.
+   */
   function endRoute(vehicle: WithdrawalRecord, isFading: boolean): void {
-    const elapsedS = vehicle.travel;
+    const { travel: elapsedS } = vehicle;
     vehicle.route = null;
     vehicle.initialRoute = null;
     vehicle.retryAt = elapsedS;
     vehicle.speed = 0;
-    vehicle.routeComplete = isFading;
+    const staysHereToFade = isFading;
+    vehicle.routeComplete = staysHereToFade;
   }
 
   /** Accelerates or brakes a vehicle, and moves it. If the vehicle is blocked for too long, it gets another route. */
@@ -405,8 +422,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * Whether the route of a vehicle leads into the path of an aircraft so late that the aircraft would hit the vehicle.
-   * Already true some metres before that path, because the next position report may shift the path a little.
+   * Whether an aircraft would hit a vehicle that continued on its route. A route that only comes within a few metres of
+   * the aircraft's path counts, too, because the next position report may shift that path a little.
    */
   function wouldDriveIntoAircraftPath(vehicle: WithdrawalRecord): boolean {
     if (vehicle.isInAircraftPath || !vehicle.route) return false;
@@ -448,8 +465,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const wouldEnterAircraftPath = !vehicle.isInAircraftPath && isInAircraftPath(pose, vehicle);
     if (wouldEnterAircraftPath) return 'aircraft-comes';
     if (!canMove(point, yaw, vehicle)) return 'blocked';
-    const needsWideMargin = isReroutingEnabled && !vehicle.route; // because no search has tested the way straight on
-    if (needsWideMargin && !canMove(point, yaw, vehicle, MARGIN.wide)) return 'blocked';
+    // Without a route, a vehicle drives straight on. No path search has tested that way with the wide margin.
+    const isOnUntestedWay = !vehicle.route;
+    if (isReroutingEnabled && isOnUntestedWay && !canMove(point, yaw, vehicle, MARGIN.wide)) return 'blocked';
     const haveCartsFollowed = moveBaggageTrain(vehicle.object, point, yaw);
     if (!haveCartsFollowed) return 'blocked';
     applyGroundPose(vehicle.object, pose);
@@ -459,7 +477,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     return 'moved';
   }
 
-  /** Searches for another path. A baggage train that is too bent to follow the present one is straightened before. */
+  /** Searches for another path. If a baggage train is too bent for that, it is straightened first. */
   function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
     if (mustFirstStraightenTrain(vehicle)) startStraighteningTrain(vehicle);
     else startSearchAwayFromServedAircraft(vehicle);
@@ -472,20 +490,23 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     return isPointFree && ((point) => isPointFree(point, vehicle));
   }
 
-  /** Whether a path search may use a pose. */
+  /**
+   * Whether a path search may use a pose. The wide margin is not enough of a test: near obstacles, `canMove` makes other
+   * exceptions for it than for the usual margin, with which the vehicle later drives. The vehicle would then get stuck.
+   */
   function isPoseFreeForSearch(point: PlanPoint, yaw: number, vehicle: WithdrawalRecord): boolean {
-    if (!canMove(point, yaw, vehicle, MARGIN.wide)) return false;
+    const isFreeWithWideMargin = canMove(point, yaw, vehicle, MARGIN.wide);
+    if (!isFreeWithWideMargin) return false;
     // With the usual margin, `canMove` calculates the positions of a train's carts from where they are now. For a pose
     // far away, the result would be wrong.
-    const dependsOnPresentCartPoses = vehicle.kind === 'baggage';
-    if (dependsOnPresentCartPoses) return true;
-    // Near an obstacle, `canMove` makes exceptions, and not the same ones for both margins. The vehicle drives with the
-    // usual margin, so it would get stuck at a pose that only passes the first test.
-    return canMove(point, yaw, vehicle, MARGIN.usual);
+    const canTestUsualMargin = vehicle.kind !== 'baggage';
+    return !canTestUsualMargin || canMove(point, yaw, vehicle, MARGIN.usual);
   }
 
   function startSearchOutOfAircraftPath(vehicle: WithdrawalRecord): void {
-    const { object, kind, reference, direction } = vehicle;
+    const { object, kind, reference: servedAircraft, direction } = vehicle;
+    // The vehicle can also stand still, because the aircraft may stop or turn off. If it surely comes, any way out will do.
+    const acceptsLateWayOut = willAircraftSurelyReachVehicle(vehicle);
     vehicle.isLeavingAircraftPath = true;
     vehicle.route = null;
     vehicle.searchVersion = undefined;
@@ -493,42 +514,41 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       aircraftPaths,
       object,
       kind,
-      ownAircraft: reference,
+      ownAircraft: servedAircraft,
       speedMps: DRIVE.speedMps,
       direction,
       canMoveWhileTrainIsBent: createMoveTestForBentTrain(object, createPointTest(vehicle)),
       canMove: (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle),
-      // If the aircraft will come in any case, a way out that takes too long is better than none.
-      mayStillBeInPathWhenAircraftArrives: willAircraftSurelyReachVehicle(vehicle),
+      mayStillBeInPathWhenAircraftArrives: acceptsLateWayOut,
       clock,
     });
   }
 
   /**
-   * Searches for a path on which a vehicle can leave the aircraft that it served. After a failure, the search is
-   * repeated when something nearby has moved, or after a minute.
+   * Begins a search for a path on which a vehicle can leave the aircraft that it served. After a failure, the search is
+   * only repeated when something nearby has moved, or after a minute.
    */
   function startSearchAwayFromServedAircraft(vehicle: WithdrawalRecord): void {
     const { travel: elapsedS, retryAt, failedVersion } = vehicle;
-    const situationVersion = describeSituation(vehicle);
-    const wouldFailAgain = situationVersion === failedVersion && elapsedS < retryAt + EXTRA_WAIT_IF_UNCHANGED_S;
+    const situation = describeSituation(vehicle);
+    const wouldFailAgain = situation === failedVersion && elapsedS < retryAt + EXTRA_WAIT_IF_UNCHANGED_S;
     if (wouldFailAgain) return;
     rememberPlaceOnInitialRoute(vehicle);
     vehicle.route = null;
     vehicle.blockedTime = 0;
-    vehicle.searchVersion = situationVersion;
+    vehicle.searchVersion = situation;
     vehicle.search = createSearchAwayFromServedAircraft(vehicle);
   }
 
   function createSearchAwayFromServedAircraft(vehicle: WithdrawalRecord): PathSearch {
     const start = groundPoseOf(vehicle.object);
-    const pointTest = createPointTest(vehicle);
-    const poseTest: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle); // for a straight train
-    const isFreeAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
+    const testPoint = createPointTest(vehicle);
+    const testPose: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle);
+    const testPointAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
     return createExitSearch({
       ...start,
-      canPoint: pointTest ?? isFreeAtPresentYaw,
-      canMove: combineMoveTests(vehicle.object, { forBentTrain: pointTest, otherwise: poseTest }),
+      canPoint: testPoint ?? testPointAtPresentYaw,
+      canMove: combineMoveTests(vehicle.object, { forBentTrain: testPoint, otherwise: testPose }),
       direction: vehicle.direction,
       reverseTurns: vehicle.kind !== 'baggage',
       clearance: (point) => clearanceAt(point, vehicle),
@@ -581,8 +601,8 @@ function mustFirstStraightenTrain(vehicle: WithdrawalRecord): boolean {
 }
 
 /**
- * Returns the point to which a person walks now: the next one of the route that the person has not reached yet. At the
- * end of the route, the person stands still and requests another path. People also stand still while they fade.
+ * Returns the point to which a person walks now: the next point of the route or, without a route, `target`. Returns the
+ * person's own position if the person must stand still: while fading, while waiting for a route, and at the end of one.
  */
 function nextWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoint {
   const { motion, route, search, target } = person;
@@ -592,6 +612,7 @@ function nextWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoint
   while (person.routeIndex < route.length && hasReached(route[person.routeIndex], motion)) person.routeIndex++;
   const isAtEndOfRoute = person.routeIndex >= route.length;
   if (!isAtEndOfRoute) return route[person.routeIndex].point;
+  // The person is still too close to the aircraft to fade, so another route is needed.
   person.route = null;
   requestNewPath(person);
   return motion.point;
