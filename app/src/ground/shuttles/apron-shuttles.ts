@@ -102,7 +102,7 @@ export type ApronShuttleEntry = RoundTrip &
     ownerPose: GroundPose;
     /** Time of the last frame in which the bus was updated. */
     lastTime: number;
-    /** Time of the last frame in which nothing blocked the bus. Waiting for an aircraft does not count as blocked. */
+    /** BLOCKED_MAX_S is measured from here: the last time when the bus was not blocked, or waited for an aircraft. */
     blockedTimerStartedAt: number;
     /** Another bus that has met this one head-on. This bus reverses until the other one has passed. */
     givesWayTo: ApronShuttleEntry | null;
@@ -138,8 +138,8 @@ export type ApronShuttlesOptions = {
   /** Drives buses and stairs away when they are no longer needed. */
   retirement: WithdrawalManager;
   /**
-   * Adds the footprints of all other vehicles and people on the apron. `about` and `withinM` limit them to those near a
-   * point.
+   * Appends to `into` the footprints of the vehicles and people on the apron that do not belong to the shuttles. With
+   * `about` and `withinM`, only of those within that distance of the point.
    */
   addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
   /** Predicts where aircraft will roll. */
@@ -148,8 +148,8 @@ export type ApronShuttlesOptions = {
 };
 
 /**
- * Which departures have a bus: in the last `maxSecondsBefore` seconds before the departure, if the aircraft stands at
- * least `minFromLoungeM` metres from the lounge. Aircraft with at most `maxKmh` count as standing.
+ * An aircraft has a bus in the last `maxSecondsBefore` seconds before its departure, if it stands at least
+ * `minFromLoungeM` metres from the lounge. Up to `maxKmh`, it counts as standing.
  */
 const SERVED = { maxSecondsBefore: 1800, maxKmh: 3, minFromLoungeM: 70 };
 /** Buses are drawn if the aircraft that they serve is this close to the camera. */
@@ -169,7 +169,7 @@ const BLOCKED_MAX_S = 90;
 const DETOUR_SEARCH_EVERY_S = 5;
 /** Maximum distance between two buses that block each other. */
 const MEETS_M = 30;
-/** Aircraft that are faster than this are taxiing. New routes ignore them, because they will soon be elsewhere. */
+/** New routes only lead around standing aircraft. Faster ones are taxiing, and will soon be elsewhere. */
 const MAX_STANDING_KMH = 1;
 /**
  * The stairs stand `besideM` metres from the fuselage. `heightM` is the height of their model. Buses keep a circle with
@@ -180,6 +180,8 @@ const STAIRS = { besideM: 3.4, heightM: 3.8, minScale: 0.55, clearanceM: 6 };
 const USUAL_DOOR = { shareOfLengthAhead: 0.3, y: 0, height: 1.8 };
 const LINE = { y: 0.38, look: { color: 0x35aaa3, opacity: 0.65, transparent: true, depthWrite: false } };
 const LABEL_LIFT_M = 6;
+/** The lights measure yaw from the +z axis, and buses from the +x axis. */
+const LIGHTS_YAW_OFFSET = Math.PI / 2;
 /** Distances of the camera from what it shows. */
 const SEEN_FROM_M = { bus: 100, lounge: 150, aircraft: 180 };
 
@@ -190,17 +192,20 @@ const scheduleRowOf = ({ flight, matchedService }: ServicedAircraft) => flight ?
  * baggage trains stand beside the engines. On the right, fuel trucks stand beside the wing tip.
  */
 function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footprint {
-  const leftM = clearOfEnginesOffset(profile) + WORK_ROOM_M.besideBaggageTrain;
-  const rightM = profile.span / 2 + WORK_ROOM_M.besideWingTip;
+  const baggageTrainToLeftM = clearOfEnginesOffset(profile);
+  const wingTipToRightM = profile.span / 2;
+  const leftM = baggageTrainToLeftM + WORK_ROOM_M.besideBaggageTrain;
+  const rightM = wingTipToRightM + WORK_ROOM_M.besideWingTip;
   const halfLengthM = profile.length / 2;
   const halfWidthM = (leftM + rightM) / 2;
   const centreToRightM = (rightM - leftM) / 2;
   const area = setOrientedBox(createOrientedBox(), point, yaw, halfLengthM, halfWidthM, 0, centreToRightM);
-  return footprintOfBoxes([area], SERVICE_KINDS.bus.height);
+  const heightM = SERVICE_KINDS.bus.height; // enough, because only buses are tested against this area
+  return footprintOfBoxes([area], heightM);
 }
 
 /** What a bus on its route does in a frame. 'follow route' includes the stops at the lounge and at the aircraft. */
-type Move = 'follow route' | 'brake for aircraft' | 'start detour';
+type Move = 'follow route' | 'brake for aircraft' | 'search for detour';
 
 /** Runs buses between the bus lounges and the aircraft on remote stands. */
 export function createApronShuttles(options: ApronShuttlesOptions) {
@@ -212,7 +217,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     standLayout,
     createModel,
     canPlace,
-    retirement,
+    retirement: leavingVehicles,
     aircraftPaths,
     clock,
     selectEntity,
@@ -246,6 +251,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     });
   const pools = { bus: createPool('bus'), stairs: createPool('stairs') };
   let selectedKey: string | null = null;
+  /** Key of the selected bus while its card is shown. */
+  let keyOnCard: string | null = null;
   const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
   const pose = createGroundPose();
   const busPose = createGroundPose();
@@ -253,12 +260,12 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const obstacles: Footprint[] = [];
   const footprintFunctions = new WeakMap<Object3D, FootprintFunction>();
   const visibleLamps: LitCoach[] = [];
-  /** What the lights of the buses depend on. `selected` is the key of the bus whose card is shown. */
+  /** What the lights of the buses depend on. */
   const lightView = { night: false, camera, selected: null as string | null };
   let allAircraft: readonly ServicedAircraft[] = [];
   /** Number of the current frame. */
   let frame = 0;
-  /** Time of the current frame on the page clock, in seconds. */
+  /** Time of the current frame in seconds since 1970. */
   let now = 0;
   let disposed = false;
 
@@ -266,7 +273,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function forEachOtherVehicle(entry: ApronShuttleEntry, visit: (vehicle: Object3D, kind: VehicleKind) => void): void {
     for (const kind of VEHICLES) {
       for (const { state, object } of pools[kind].units) {
-        // A vehicle that is leaving counts even if it is not drawn, because the camera is far away.
+        // Leaving vehicles are not drawn while the camera is far away, but they still count.
         const isOnApron = object.visible || state === 'returning';
         if (isOnApron && object !== entry[kind]) visit(object, kind);
       }
@@ -280,8 +287,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const lounge = lounges.get(scheduleRowOf(aircraft)?.gate);
     if (!lounge) return;
     const existingEntry = byLounge.get(lounge);
-    const servesOtherAircraft = existingEntry?.servedInFrame === frame;
-    if (servesOtherAircraft || !needsBus(aircraft, lounge)) return;
+    const isBusTakenInThisFrame = existingEntry?.servedInFrame === frame;
+    if (isBusTakenInThisFrame || !needsBus(aircraft, lounge)) return;
     const entry = existingEntry ?? addEntry(lounge, aircraft);
     entry.servedInFrame = frame;
     if (entry.flight !== aircraft) changeAircraft(entry, aircraft);
@@ -307,8 +314,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function secondsUntilDeparture(aircraft: ServicedAircraft): number {
     const { flight: parkedFlight, syncedAt = now } = aircraft;
-    if (parkedFlight) return secondsToDeparture(parkedFlight, now - syncedAt);
-    return expectedTimeMs(scheduleRowOf(aircraft)!) / 1000 - now;
+    const secondsSinceSync = now - syncedAt;
+    if (parkedFlight) return secondsToDeparture(parkedFlight, secondsSinceSync);
+    const departsAt = expectedTimeMs(scheduleRowOf(aircraft)!) / 1000;
+    return departsAt - now;
   }
 
   function addEntry(lounge: SceneFeature, aircraft: ServicedAircraft): ApronShuttleEntry {
@@ -348,7 +357,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return entry;
   }
 
-  /** If the new aircraft belongs to the same flight, the bus continues. Otherwise it begins again without a route. */
+  /**
+   * Assigns another aircraft model to a bus. If it shows the same flight, the bus continues. Otherwise the round trip
+   * begins again, and needs a new route.
+   */
   function changeAircraft(entry: ApronShuttleEntry, newAircraft: ServicedAircraft): void {
     const previousAircraft = entry.flight;
     const newFlightKey = serviceKeyOf(newAircraft);
@@ -361,14 +373,14 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     for (const kind of VEHICLES) if (entry[kind]) tagOwner(entry[kind], ownerTagsOf(newAircraft));
   }
 
-  /** Sends the bus and the stairs away, and begins again without a route. */
+  /** Sends the bus and the stairs away. The next bus begins a new round trip, for which a new route is planned. */
   function resetShuttle(entry: ApronShuttleEntry): void {
     const { key, route, speed } = entry;
     const aircraft = entry.flight.object;
     const isDriving = route !== null && speed > 0;
     const busOptions = isDriving ? { route: remainingPathOfLeavingBus(entry, route), speedMps: speed } : {};
-    pools.bus.withdraw(key, retirement, aircraft, aircraft.userData.profile, busOptions);
-    pools.stairs.withdraw(key, retirement, aircraft, aircraft.userData.profile);
+    pools.bus.withdraw(key, leavingVehicles, aircraft, aircraft.userData.profile, busOptions);
+    pools.stairs.withdraw(key, leavingVehicles, aircraft, aircraft.userData.profile);
     jobs.cancel(key);
     Object.assign(entry, newRoundTrip());
     entry.bus = null;
@@ -417,8 +429,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Fills `obstacles` with the footprints of everything near a bus. `isBusInAircraftPath` says whether the bus stands in the
-   * path of an aircraft.
+   * Fills `obstacles` with the footprints of everything near a bus. Leaves out an aircraft under which the bus stands,
+   * if it must get out of the path of an aircraft.
    */
   function collectObstacles(entry: ApronShuttleEntry, { point, yaw }: GroundPose, isBusInAircraftPath: boolean): void {
     obstacles.length = 0;
@@ -428,8 +440,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       if (!isNear || !standsOnGround(aircraft)) continue;
       const footprint = aircraftFootprintOf(aircraft.object);
       // A bus that must get away from under an aircraft could not move if that aircraft were an obstacle.
-      const mustGetAwayFromIt = isBusInAircraftPath && busTouches(point, yaw, footprint);
-      if (!mustGetAwayFromIt) obstacles.push(footprint);
+      const isBusUnderThisAircraft = isBusInAircraftPath && busTouches(point, yaw, footprint);
+      if (!isBusUnderThisAircraft) obstacles.push(footprint);
     }
     forEachOtherVehicle(entry, addVehicleAsObstacle);
     addOtherActors?.(obstacles, point, OBSTACLES_WITHIN_M);
@@ -437,16 +449,21 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function addVehicleAsObstacle(vehicle: Object3D, kind: VehicleKind): void {
     const { point, yaw } = groundPoseOf(vehicle, pose);
-    obstacles.push(getFootprintFunction(vehicle, kind)(point, yaw));
+    const footprintAt = getFootprintFunction(vehicle, kind);
+    obstacles.push(footprintAt(point, yaw));
   }
 
-  /** Each vehicle has its own placer, because the next call of a placer overwrites its last footprint. */
+  /**
+   * Returns the function that gives the footprint of a vehicle at a pose. Each vehicle has its own, because every call
+   * overwrites the footprint that the same function returned before.
+   */
   function getFootprintFunction(vehicle: Object3D, kind: VehicleKind): FootprintFunction {
-    const existingPlacer = footprintFunctions.get(vehicle);
-    if (existingPlacer) return existingPlacer;
-    const placer = kind === 'bus' ? createBusFootprintFunction() : createCircleFootprintFunction(STAIRS.clearanceM);
-    footprintFunctions.set(vehicle, placer);
-    return placer;
+    const existingFunction = footprintFunctions.get(vehicle);
+    if (existingFunction) return existingFunction;
+    const footprintAt =
+      kind === 'bus' ? createBusFootprintFunction() : createCircleFootprintFunction(STAIRS.clearanceM);
+    footprintFunctions.set(vehicle, footprintAt);
+    return footprintAt;
   }
 
   /** Whether the bus that is being moved can be at a pose. Tests `obstacles`, which must have been collected for it. */
@@ -454,8 +471,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     isShuttlePoseClear(data, standLayout!, point, yaw) && isBusClear(point, yaw, obstacles);
 
   /** Whether an aircraft will roll over a bus at this pose: within `withinS` seconds, or at any time. */
-  const isInAircraftPath = (busPose: GroundPose, withinS?: number): boolean =>
-    aircraftPaths.isInPath(busPose, 'bus', null, withinS);
+  function isInAircraftPath(busPose: GroundPose, withinS?: number): boolean {
+    const ignoredAircraft = null; // a bus must not even enter the path of the aircraft that it serves
+    return aircraftPaths.isInPath(busPose, 'bus', ignoredAircraft, withinS);
+  }
 
   const canReverseTo = (busPose: GroundPose): boolean => isClear(busPose) && !isInAircraftPath(busPose);
 
@@ -464,8 +483,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
    * aircraft.
    */
   function listRouteObstacles(entry: ApronShuttleEntry): readonly Footprint[] {
-    const { flight: servedAircraft, ownerPose } = entry;
-    const routeObstacles = [workAreaOf(ownerPose, servedAircraft.object.userData.profile)];
+    const { flight: servedAircraft, ownerPose: servedAircraftPose } = entry;
+    const routeObstacles = [workAreaOf(servedAircraftPose, servedAircraft.object.userData.profile)];
     for (const aircraft of allAircraft) {
       const isStanding = standsOnGround(aircraft) && groundSpeedOf(aircraft) <= MAX_STANDING_KMH;
       if (isStanding && aircraft !== servedAircraft) routeObstacles.push(aircraftFootprintOf(aircraft.object));
@@ -489,7 +508,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function requestRoute(entry: ApronShuttleEntry): RouteJob<ShuttleRouteResult> {
     const aircraft = entry.flight.object;
-    groundPoseOf(aircraft, entry.ownerPose);
+    entry.ownerPose = groundPoseOf(aircraft, entry.ownerPose);
     const planning = apronShuttleRouteSteps({
       data,
       standLayout: standLayout!,
@@ -553,7 +572,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
     const isNewSecond = Math.floor(now) !== Math.floor(now - dt);
     if (isNewSecond) showStairs(entry); // not in every frame, because it tests whether there is room
-    entry.line.visible = lightView.selected === entry.key;
+    entry.line.visible = entry.key === keyOnCard;
     updateLabelText(entry);
   }
 
@@ -578,7 +597,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Returns where a bus stands or, if it is still hidden, where it will appear. The next call overwrites the result.
+   * Returns the pose of a bus. On a detour, its model has this pose. Otherwise it is a pose of the route, which is known
+   * even while the bus is hidden. The next call overwrites the result.
    */
   const busPoseOf = ({ bus, route, detour, distance: drivenM }: DrivingShuttle): GroundPose =>
     detour ? groundPoseOf(bus, busPose) : sampleShuttleRoute(route, drivenM, busPose);
@@ -618,7 +638,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
         entry.blockedTimerStartedAt = now; // a bus that waits for an aircraft needs no new route
         advanceRoundTrip(entry, route, dt, isClear, 'stop');
         break;
-      case 'start detour':
+      case 'search for detour':
         startDetourSearch(entry);
     }
   }
@@ -627,19 +647,21 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function chooseMove(entry: DrivingShuttle, isBusInAircraftPath: boolean): Move {
     const isAtStop = entry.dwell > 0;
     if (isAtStop) return 'follow route';
-    const hasFoundNoDetour = isBusInAircraftPath && hasJustSearchedForDetour(entry);
-    if (hasFoundNoDetour) return 'follow route'; // the bus can only get out of the aircraft's way along its route
+    // The last search has found no detour, so the bus can only get out of the aircraft's way along its route.
+    const mustWaitForNextDetourSearch = isBusInAircraftPath && hasJustSearchedForDetour(entry);
+    if (mustWaitForNextDetourSearch) return 'follow route';
     if (canCrossAircraftPaths(entry, entry.route, isClear, isInAircraftPath)) return 'follow route';
     const standsInAircraftPath = isBusInAircraftPath && entry.speed === 0;
-    return standsInAircraftPath ? 'start detour' : 'brake for aircraft';
+    return standsInAircraftPath ? 'search for detour' : 'brake for aircraft';
   }
 
   const hasJustSearchedForDetour = ({ detourSearchedAt }: ApronShuttleEntry): boolean =>
     now < detourSearchedAt + DETOUR_SEARCH_EVERY_S;
 
-  /** Starts a detour, on which the bus searches for the shortest way out of the path of an aircraft. */
+  /** Starts a detour with the search for the shortest way out of the path of an aircraft. */
   function startDetourSearch(entry: DrivingShuttle): Detour {
     const currentObstacles = [...obstacles];
+    const acceptsLateWayOut = true; // to be on its way out is better than to stand still
     const search = createWayOutSearch({
       aircraftPaths,
       object: entry.bus,
@@ -648,7 +670,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       speedMps: DRIVE.speedMps,
       canMove: (point, yaw) =>
         isShuttlePoseClear(data, standLayout!, point, yaw) && isBusClear(point, yaw, currentObstacles),
-      mayStillBeInPathWhenAircraftArrives: true, // to be on its way out is better than to stand still
+      mayStillBeInPathWhenAircraftArrives: acceptsLateWayOut,
       clock,
     });
     entry.detour = newDetour(entry.bus, search, entry.detour);
@@ -656,11 +678,11 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return entry.detour;
   }
 
-  function moveOnDetour(entry: DrivingShuttle, previousDetour: Detour, isBusInAircraftPath: boolean, dt: number): void {
-    entry.phase = SHUTTLE_PHASES.blocked; // shown on the label: the bus waits until it can continue on its route
+  function moveOnDetour(entry: DrivingShuttle, currentDetour: Detour, isBusInAircraftPath: boolean, dt: number): void {
+    entry.phase = SHUTTLE_PHASES.blocked; // the label says so, even while the bus drives on its detour
     // If an aircraft also comes towards the bus on its detour, the bus needs another detour from there.
-    const needsNewDetour = isBusInAircraftPath && !hasJustSearchedForDetour(entry) && canBeReplaced(previousDetour);
-    const detour = needsNewDetour ? startDetourSearch(entry) : previousDetour;
+    const needsNewDetour = isBusInAircraftPath && !hasJustSearchedForDetour(entry) && canBeReplaced(currentDetour);
+    const detour = needsNewDetour ? startDetourSearch(entry) : currentDetour;
     const canReturn = () => !isBusInAircraftPath && canContinueOnRoute(entry);
     const place = driveDetour(detour, dt, isClear, canReturn);
     if (place === 'on usual route') entry.detour = null;
@@ -686,7 +708,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       lamps.x = bus.position.x;
       lamps.y = bus.position.y;
       lamps.z = bus.position.z;
-      lamps.yaw = bus.rotation.y + Math.PI / 2; // with yaw 0, a lit bus faces +z
+      lamps.yaw = bus.rotation.y + LIGHTS_YAW_OFFSET;
       visibleLamps[visibleCount] = lamps;
       visibleCount++;
     }
@@ -704,8 +726,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { lounge, key } = entry;
     const loungePosition = new Vector3(lounge.center[0], 0, lounge.center[1]);
     const isGone = () => entries.get(key) !== entry;
-    const showAircraft = () => options.moveCamera(entry.flight.object.position.toArray(), SEEN_FROM_M.aircraft);
-    const showLounge = () => options.onGate(lounge.ref!);
+    const { moveCamera, onGate: showGate } = options;
+    const showAircraft = () => moveCamera(entry.flight.object.position.toArray(), SEEN_FROM_M.aircraft);
+    const showLounge = () => showGate(lounge.ref!);
     return {
       kind: 'flight', // a bus belongs to the flight whose passengers it takes to the aircraft
       id: entityIdOf(entry),
@@ -742,8 +765,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       now = time;
       frame++;
       jobs.advance();
-      const isCardOfBusShown = selectedKey !== null && isCardShown();
-      lightView.selected = isCardOfBusShown ? selectedKey : null;
+      const isBusOnCard = selectedKey !== null && isCardShown();
+      keyOnCard = isBusOnCard ? selectedKey : null;
+      lightView.selected = keyOnCard;
       for (const aircraft of distinct) serveAircraft(aircraft);
       for (const entry of entries.values()) if (entry.servedInFrame !== frame) removeEntry(entry);
       updateLights();

@@ -27,10 +27,10 @@ type ShuttleDrivableArea = {
   roadPoint(point: PlanPoint): PlanPoint;
 };
 
-/** Moves a footprint to a pose and returns it. Allocates nothing: each call overwrites the last result. */
+/** Returns the footprint of something at a pose. Allocates nothing: each call overwrites the last result. */
 export type FootprintFunction = (point: PlanPoint, yaw: number) => Footprint;
-/** A segment of a service road. `radius` is half the road's width. */
-type RoadPiece = { a: PlanPoint; b: PlanPoint; radius: number };
+/** A segment of a service road. */
+type RoadPiece = { a: PlanPoint; b: PlanPoint; halfWidthM: number };
 
 /** Value of `model` in the footprints of ground vehicles. Those of aircraft have the aircraft type there. */
 const GROUND_VEHICLE = 'SERVICE';
@@ -38,8 +38,8 @@ const GROUND_VEHICLE = 'SERVICE';
 const PLANNED_BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
 /**
- * Buses may use the service roads within `fromApronM` of an apron. `usualM` is the width of roads whose width is not
- * known. A route that runs beside a road, at most `snapsWithinM` away from it, is moved onto the road.
+ * Buses may use the service roads within `fromApronM` of an apron. Roads of unknown width are `usualM` wide, and none
+ * counts as narrower than twice `minHalfWidthM`. A route that runs at most `snapsWithinM` beside a road is moved onto it.
  */
 const ROAD = { usualM: 6, minHalfWidthM: 2.5, fromApronM: 80, snapsWithinM: 8 };
 /** Distance between the tested points on the outline of a footprint. */
@@ -74,19 +74,19 @@ function advanceAreaBuild(data: ShuttleGround): ShuttleDrivableArea | null {
 
 /** Returns the area in which buses may drive: the aprons, and the service roads near them. */
 function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
-  for (;;) {
-    const area = advanceAreaBuild(data);
-    if (area) return area;
-  }
+  let area = advanceAreaBuild(data);
+  while (!area) area = advanceAreaBuild(data);
+  return area;
 }
 
 /** Like `shuttleDrivableArea`, but in time slices. */
 export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
-  for (;;) {
-    const area = advanceAreaBuild(data);
-    if (area) return area;
+  let area = advanceAreaBuild(data);
+  while (!area) {
     yield;
+    area = advanceAreaBuild(data);
   }
+  return area;
 }
 
 type Road = NonNullable<ShuttleGround['roads']>[number];
@@ -116,11 +116,11 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
   for (const road of roads) {
     if (!isServiceRoadOnGround(road)) continue;
     const { points, width = ROAD.usualM } = road;
-    const radius = Math.max(ROAD.minHalfWidthM, width / 2);
+    const halfWidthM = Math.max(ROAD.minHalfWidthM, width / 2);
     for (const [a, b] of segmentsOf(points)) {
       if (!isNearApron(midpoint(a, b))) continue;
-      const reachedCells = roadCells.overlapping(boundsOf([a, b], radius + ROAD.snapsWithinM));
-      for (const cell of reachedCells) cell.push({ a, b, radius });
+      const reachedCells = roadCells.overlapping(boundsOf([a, b], halfWidthM + ROAD.snapsWithinM));
+      for (const cell of reachedCells) cell.push({ a, b, halfWidthM });
     }
     yield;
   }
@@ -131,18 +131,18 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
 }
 
 function isOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): boolean {
-  for (const { a, b, radius } of roads) if (distanceToSegment(a, b, point[0], point[1]) <= radius) return true;
+  for (const { a, b, halfWidthM } of roads) if (distanceToSegment(a, b, point[0], point[1]) <= halfWidthM) return true;
   return false;
 }
 
-/** Returns the nearest point on the middle lines of roads, or undefined if no road is near enough. */
+/** Returns the nearest point on the centrelines of roads, or undefined if no road is near enough. */
 function nearestPointOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): PlanPoint | undefined {
   let nearestPoint: PlanPoint | undefined;
   let nearestM = Infinity;
-  for (const { a, b, radius } of roads) {
+  for (const { a, b, halfWidthM } of roads) {
     const pointOnRoad = lerpPlanPoint(a, b, nearestShareOnSegment(a, b, ...point));
     const distanceM = distance(pointOnRoad, point);
-    const isNearEnough = distanceM <= radius + ROAD.snapsWithinM;
+    const isNearEnough = distanceM <= halfWidthM + ROAD.snapsWithinM;
     if (!isNearEnough || distanceM >= nearestM) continue;
     nearestPoint = pointOnRoad;
     nearestM = distanceM;
@@ -150,7 +150,7 @@ function nearestPointOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): Plan
   return nearestPoint;
 }
 
-/** Creates a placer for a circular footprint. */
+/** Returns a function that gives the footprint of a circle around any point. */
 export function createCircleFootprintFunction(radius: number): FootprintFunction {
   const circleAt = createFootprintFunction(circleCorners(radius));
   return (point) => circleAt(point, 0);
@@ -164,7 +164,7 @@ function circleCorners(radius: number): PlanPoint[] {
 }
 
 /**
- * Creates a placer for the footprint of a bus in its real length, enlarged by `margin` on each side. By default,
+ * Returns a function that gives the footprint of a bus at any pose, enlarged by `margin` on each side. By default,
  * `margin` is the distance that ground vehicles keep from each other.
  */
 export const createBusFootprintFunction = (margin?: number): FootprintFunction =>
@@ -183,7 +183,7 @@ export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footp
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
   footprintsOverlap(busFootprintAt(point, yaw), other);
 
-/** Creates a placer for a footprint with this outline and the height of a bus. */
+/** Returns a function that gives a footprint at any pose. The footprint has this outline and the height of a bus. */
 function createFootprintFunction(outline: Polyline): FootprintFunction {
   const { minY, maxY } = PLANNED_BUS;
   const body = { polygon: outline, minY, maxY };
@@ -196,7 +196,10 @@ function createFootprintFunction(outline: Polyline): FootprintFunction {
   };
 }
 
-/** Creates a placer for the footprint with which bus routes are planned, enlarged by `margin` on each side. */
+/**
+ * Returns a function that gives the footprint of a bus at any pose, in the size with which bus routes are planned
+ * (`PLANNED_BUS`). It is enlarged by `margin` on each side.
+ */
 export function createPlannedBusFootprintFunction(margin = 0): FootprintFunction {
   const halfLength = PLANNED_BUS.halfLength + margin;
   const halfWidth = PLANNED_BUS.halfWidth + margin;
