@@ -24,8 +24,8 @@ export const NO_AIRCRAFT_PATHS: AircraftPaths = {
 };
 
 /**
- * Whether an aircraft is certain to roll over a place. Aircraft are drawn half a minute after their position reports, so
- * the next part of their path is already known. What comes after it is only predicted, and does not count here.
+ * Whether an aircraft is certain to roll over a place. Aircraft are drawn half a minute after their position reports,
+ * so the next part of their path is already known. What comes after it is only predicted, and does not count here.
  */
 export function willAircraftSurelyReach(
   place: GroundPose,
@@ -49,7 +49,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     willAircraftArriveWithin(Infinity, place, unit);
 
   /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
-  const metresToEdgeOfAircraftPath = (point: PlanPoint, unit: FleetUnit): number => {
+  const metresToLeaveAircraftPath = (point: PlanPoint, unit: FleetUnit): number => {
     const { kind, reference: servedAircraft } = unit;
     return aircraftPaths.distanceOutOfPath(point, kind, servedAircraft);
   };
@@ -93,7 +93,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
   return {
     isInAircraftPath,
     willAircraftArriveWithin,
-    metresToEdgeOfAircraftPath,
+    metresToLeaveAircraftPath,
     standsInAircraftPath,
     canRetreatInTime,
     maySearchWayOutOfAircraftPath,
@@ -105,8 +105,8 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     },
 
     /**
-     * Whether a vehicle must stop on its route to let an aircraft pass. Vehicles that are retreating, or already leaving
-     * the path of an aircraft, do not stop. The result is updated every half second.
+     * Whether a vehicle must stop on its route to let an aircraft pass. Vehicles that are retreating, or already
+     * leaving the path of an aircraft, do not stop. The result is updated every half second.
      */
     mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
       if (unit.retreat || unit.isLeavingAircraftPath) return false;

@@ -60,17 +60,18 @@ export type JourneyOptions = {
  * `exactly`: it counts as parked in the bay.
  */
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
+/** A vehicle that gets stuck this close to where it last got stuck is still at the same obstacle. */
 const SAME_PLACE_M = 1;
 /** Free space that path searches leave around the bays of other vehicles. */
 const BAY_ROOM_M = 0.8;
 /** A tug that has moved farther than this during its work has pushed an aircraft back. */
 const PUSHED_M = 20;
 const START_DELAY_S = 2; // estimated time until a vehicle has found its path and is up to speed
-/** A vehicle waits for this long when it is blocked. */
+/** How long a vehicle must be blocked before it acts. */
 const MAX_BLOCKED_S = {
-  inAircraftPath: 0.3, // then it looks for a way out of that path
-  onRoute: 1, // then it gives up its route
-  retracing: 10, // then it gives up its recorded path
+  inAircraftPath: 0.3, // gets out of the path of an aircraft, if it stands in one
+  onRoute: 1, // gives up its route
+  retracing: 10, // gives up its recorded path
 };
 /** Time from a failure to the next attempt. */
 const RETRY_S = {
@@ -101,7 +102,7 @@ const BEFORE_JOURNEY = {
   savedReturn: undefined,
   lastResumedIndex: undefined,
   goalVersion: undefined,
-  // Other vehicles and aircraft that the vehicle has let pass:
+  // How the vehicle has let others pass:
   retreat: undefined,
   hasRetreatedForVehicle: undefined,
   isLeavingAircraftPath: undefined,
@@ -131,13 +132,13 @@ export function createFleetJourneys({
     ({ search, isLeavingAircraftPath }) => isLeavingAircraftPath === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
-  const { isInAircraftPath, willAircraftArriveWithin, metresToEdgeOfAircraftPath } = crossings;
+  const { isInAircraftPath, willAircraftArriveWithin, metresToLeaveAircraftPath } = crossings;
   const { tryResolvingDeadlock, tryRetreating, mustStillWait, mustLetOthersDriveAround } = createMeetings({
     units,
     now,
     canMove,
     isInAircraftPath,
-    metresToEdgeOfAircraftPath,
+    metresToLeaveAircraftPath,
   });
   const distanceFromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
 
@@ -695,7 +696,9 @@ export function createFleetJourneys({
 
 const allowAllPoses: MoveTest = () => true;
 
-/** Hides the 3D model that is drawn at the aircraft instead of the vehicle's own one, and unlinks it from the vehicle. */
+/**
+ * Hides the 3D model that is drawn at the aircraft instead of the vehicle's own one, and unlinks it from the vehicle.
+ */
 export function detachModelAtAircraft(unit: FleetUnit): void {
   const modelAtAircraft = unit.source;
   if (!modelAtAircraft) return;

@@ -55,10 +55,10 @@ type MeetingOptions = {
   /** Whether an aircraft will roll over a place. */
   isInAircraftPath(place: GroundPose, unit: FleetUnit): boolean;
   /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
-  metresToEdgeOfAircraftPath(point: PlanPoint, unit: FleetUnit): number;
+  metresToLeaveAircraftPath(point: PlanPoint, unit: FleetUnit): number;
 };
 
-export function createMeetings({ units, now, canMove, isInAircraftPath, metresToEdgeOfAircraftPath }: MeetingOptions) {
+export function createMeetings({ units, now, canMove, isInAircraftPath, metresToLeaveAircraftPath }: MeetingOptions) {
   /**
    * Solves the problem that a blocked vehicle and another one nearby block each other. The blocked vehicle retreats, or
    * waits if the other one is already retreating. Returns false if no other vehicle has stopped nearby, or if the
@@ -93,7 +93,7 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
     if (!canDriveBack) return false;
     const { resumeIndex } = retreatPath[retreatPath.length - 1];
     unit.retreat = createRetreat(interruptedRoute, resumeIndex!, isForAircraft);
-    // Turning back on a new route means to retrace the path. Turning back while retracing it means to stop that.
+    // A vehicle that turns back on a new route retraces its path. One that already does so drives away from home again.
     const isRetracingPath = !interruptedRoute.isRetracingPath;
     setRoute(unit, { route: shapeRouteSpeeds(retreatPath), index: 1, isRetracingPath });
     unit.search = null;
@@ -113,7 +113,9 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
     };
   }
 
-  /** Returns the path of a vehicle that drives back along its route for up to `maxM` metres. It begins at the vehicle. */
+  /**
+   * Returns the path of a vehicle that drives back along its route for up to `maxM` metres. It begins at the vehicle.
+   */
   function findRetreatPath(unit: FleetUnit, interruptedRoute: RouteProgress, maxM: number): RecordedPose[] {
     const retreatPath: RecordedPose[] = [groundPoseOf(unit.object)];
     let metres = 0;
@@ -164,7 +166,7 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
   function getsCloserToEdgeOfAircraftPath(unit: FleetUnit, retreatPath: readonly RecordedPose[]): boolean {
     const start = retreatPath[0].point;
     const end = retreatPath[retreatPath.length - 1].point;
-    return metresToEdgeOfAircraftPath(end, unit) < metresToEdgeOfAircraftPath(start, unit);
+    return metresToLeaveAircraftPath(end, unit) < metresToLeaveAircraftPath(start, unit);
   }
 
   /** Whether a vehicle at the end of its retreat must still wait for the others to pass. */
@@ -188,7 +190,9 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
   return { tryResolvingDeadlock, tryRetreating, mustStillWait, mustLetOthersDriveAround };
 }
 
-/** Stops a vehicle before the end of its retreat. It can then continue on the interrupted route from where it stands. */
+/**
+ * Stops a vehicle before the end of its retreat. It can then continue on the interrupted route from where it stands.
+ */
 export function stopRetreating(unit: FleetUnit, retreatPath: readonly RoutePoint[], retreat: Retreat): void {
   const nextPose = retreatPath[unit.routeIndex];
   retreat.interruptedRoute.index = nextPose.resumeIndex!;

@@ -71,8 +71,8 @@ const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 /** A part of a bridge hides a vehicle only if it is this much longer. */
 const UNDER_BRIDGE_SPARE_M = 7;
 /**
- * At airports without a fleet, the patrol car parks on a service road, on a segment of at least `minSegmentM`. The place
- * is neither too close to gates and taxiways nor too far from a gate.
+ * At airports without a fleet, the patrol car parks on a service road, on a segment of at least `minSegmentM`. The
+ * place is neither too close to gates and taxiways nor too far from a gate.
  */
 const PATROL = { minSegmentM: 5, minFromGateM: 90, maxFromGateM: 250, usualTaxiwayWidthM: 18, minFromTaxiwayM: 5 };
 const AIRPORT_WITH_FLEET = 'RCTP';

@@ -159,9 +159,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── The paths of aircraft ──
 
   /**
-   * Returns the aircraft whose path a vehicle may cross: the one that it served, because that one does not depart before
-   * the vehicle is out of its way. Null for people, because they must keep off every path: after a pushback, the crew
-   * still stands ahead of the aircraft when it taxies off.
+   * Returns the aircraft whose path a vehicle may cross: the one that it served, because that one does not depart
+   * before the vehicle is out of its way. Null for people, because they must keep off every path: after a pushback, the
+   * crew still stands ahead of the aircraft when it taxies off.
    */
   const aircraftToIgnore = ({ person: isPerson, reference: servedAircraft }: WithdrawalRecord) =>
     isPerson ? null : servedAircraft;
@@ -173,7 +173,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   const willAircraftSurelyReachVehicle = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
     willAircraftSurelyReach(groundPoseOf(object, scratchPose), aircraftPaths, kind, servedAircraft);
 
-  const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
+  const metresToLeaveAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
     aircraftPaths.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover));
 
   /** Finds out whether a vehicle or person is in the path of an aircraft now. Updates the fields that depend on it. */
@@ -209,8 +209,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * A person in the path of an aircraft needs a route that leads out of it. Returns whether to check the route now: when
-   * the person enters the aircraft's path, and then once a second.
+   * A person in the path of an aircraft needs a route that leads out of it. Returns whether to check the route now:
+   * when the person enters the aircraft's path, and then once a second.
    */
   function isWalkingRouteCheckDue(person: WithdrawalRecord, location: AircraftPathLocation, dt: number): boolean {
     if (location === 'outside aircraft paths') return false;
@@ -230,7 +230,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   function doesRouteLeadTowardsEdgeOfAircraftPath(person: WithdrawalRecord): boolean {
     const end = person.route?.at(-1);
     if (!end) return false;
-    return metresToEdgeOfAircraftPath(end.point, person) < metresToEdgeOfAircraftPath(person.motion.point, person);
+    return metresToLeaveAircraftPath(end.point, person) < metresToLeaveAircraftPath(person.motion.point, person);
   }
 
   /**
@@ -282,9 +282,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Begins a search for a way out of an aircraft's path. The person walks on meanwhile. */
   function startWalkSearchOutOfAircraftPath(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
-    // The search ends at a point for which this function returns ESCAPE_DISTANCE_M. These are the points outside the
-    // aircraft's path, from which the distance to the edge counts as 0.
-    startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
+    // The search ends at a point for which this function returns ESCAPE_DISTANCE_M: one outside the aircraft's path.
+    startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToLeaveAircraftPath(point, person));
   }
 
   /** Begins a search for a path away from the aircraft that a person has served. The person stands still meanwhile. */
@@ -326,8 +325,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * Drives a vehicle along its route, or straight on if it has none. A vehicle that has reached the end of its route far
-   * enough from the aircraft stays there and fades.
+   * Drives a vehicle along its route, or straight on if it has none. A vehicle that has reached the end of its route
+   * far enough from the aircraft stays there and fades.
    */
   function followRoute(vehicle: WithdrawalRecord, dt: number, isFading: boolean): void {
     const isAtEndOfRoute = vehicle.route !== null && vehicle.routeIndex >= vehicle.route.length;
@@ -367,10 +366,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   function isRouteCheckDue(vehicle: WithdrawalRecord, location: AircraftPathLocation, dt: number): boolean {
     if (location === 'outside aircraft paths') return false;
     if (location === 'just entered aircraft path') return true;
-    // A planned route is checked again every second, because the aircraft's predicted path changes, and the route may
-    // then lead right in front of the aircraft.
-    const isOnPlannedRoute = !vehicle.isLeavingAircraftPath;
-    if (isOnPlannedRoute && isNewSecond(vehicle, dt)) return true;
+    // A route that was not planned as a way out is checked again every second, because the aircraft's predicted path
+    // changes, and the route may then lead right in front of the aircraft.
+    const isOnWayOut = vehicle.isLeavingAircraftPath;
+    if (!isOnWayOut && isNewSecond(vehicle, dt)) return true;
     const { route, search, travel: elapsedS, retryAt } = vehicle;
     const hasFoundNoRoute = !route && !search;
     return hasFoundNoRoute && elapsedS >= retryAt;
@@ -491,8 +490,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * Whether a path search may use a pose. The wide margin is not enough of a test: near obstacles, `canMove` makes other
-   * exceptions for it than for the usual margin, with which the vehicle later drives. The vehicle would then get stuck.
+   * Whether a path search may use a pose. Tests both margins, because near obstacles `canMove` makes other exceptions
+   * for each. The vehicle drives with the usual margin, so it would get stuck where only the wide one passes the test.
    */
   function isPoseFreeForSearch(point: PlanPoint, yaw: number, vehicle: WithdrawalRecord): boolean {
     const isFreeWithWideMargin = canMove(point, yaw, vehicle, MARGIN.wide);
@@ -505,7 +504,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   function startSearchOutOfAircraftPath(vehicle: WithdrawalRecord): void {
     const { object, kind, reference: servedAircraft, direction } = vehicle;
-    // The vehicle can also stand still, because the aircraft may stop or turn off. If it surely comes, any way out will do.
+    // If the aircraft is certain to come, a way out that takes too long is better than none. Otherwise it is better to
+    // stand still, because the aircraft may stop or turn off.
     const acceptsLateWayOut = willAircraftSurelyReachVehicle(vehicle);
     vehicle.isLeavingAircraftPath = true;
     vehicle.route = null;
@@ -574,7 +574,7 @@ function standStill(motion: CrewMotion): void {
 const describeRoundedPose = (pose: GroundPose | null): string =>
   pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
 
-/** Saves how far a vehicle has got on its known path, so that it can continue there after a detour. */
+/** Saves how far a vehicle has got on its initial route, so that it can continue there after a detour. */
 function rememberPlaceOnInitialRoute({ initialRoute, route, routeIndex }: WithdrawalRecord): void {
   if (initialRoute && initialRoute.poses === route) initialRoute.nextIndex = routeIndex;
 }

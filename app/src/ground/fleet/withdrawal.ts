@@ -63,8 +63,8 @@ export type WithdrawalManager = {
    */
   resume(source: Object3D): boolean;
   /**
-   * Moves all vehicles and people that are leaving by one frame. Returns the number of iterations that were reserved for
-   * path searches, even if these needed fewer. `enabled` switches the vehicles' beacons on.
+   * Moves all vehicles and people that are leaving by one frame. Returns the number of iterations that were reserved
+   * for path searches, even if these needed fewer. `enabled` switches the vehicles' beacons on.
    */
   update(dt: number, options?: { time?: number; enabled?: boolean; routingBudget?: number }): number;
   /** Removes all vehicles and people that are leaving, at once. Called when the page becomes visible again. */
@@ -291,8 +291,8 @@ export function createWithdrawalManager(
 
 /**
  * Calls `advanceSearch` once for each normal frame that fits into `dt` seconds, so more than once after a slow frame.
- * Returns the largest number of iterations that one of these calls has used. Other searches may use the rest of
- * `maxIterations` as often.
+ * Returns the largest number of iterations that one of these calls has reserved. Other searches may use the rest of
+ * `maxIterations` in each of these frames.
  */
 export function advanceSearches(
   dt: number,

@@ -597,8 +597,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Returns the pose of a bus. On a detour, its model has this pose. Otherwise it is a pose of the route, which is known
-   * even while the bus is hidden. The next call overwrites the result.
+   * Returns the pose of a bus. On a detour, its model has this pose. Otherwise it is a pose of the route, which is
+   * known even while the bus is hidden. The next call overwrites the result.
    */
   const busPoseOf = ({ bus, route, detour, distance: drivenM }: DrivingShuttle): GroundPose =>
     detour ? groundPoseOf(bus, busPose) : sampleShuttleRoute(route, drivenM, busPose);

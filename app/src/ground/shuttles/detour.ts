@@ -61,7 +61,8 @@ export function canBeReplaced(detour: Detour): boolean {
 
 /**
  * Moves a bus by one frame on a detour, which lets an aircraft pass. Returns 'on usual route' when the bus is back on
- * its route, or if no path out of the aircraft's way was found. The bus only drives back while `canReturn` returns true.
+ * its route, or if no path out of the aircraft's way was found. The bus only drives back while `canReturn` returns
+ * true.
  */
 export function driveDetour(
   detour: Detour,

@@ -39,7 +39,8 @@ const PLANNED_BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
 /**
  * Buses may use the service roads within `fromApronM` of an apron. Roads of unknown width are `usualM` wide, and none
- * counts as narrower than twice `minHalfWidthM`. A route that runs at most `snapsWithinM` beside a road is moved onto it.
+ * counts as narrower than twice `minHalfWidthM`. A route that runs at most `snapsWithinM` beside a road is moved onto
+ * it.
  */
 const ROAD = { usualM: 6, minHalfWidthM: 2.5, fromApronM: 80, snapsWithinM: 8 };
 /** Distance between the tested points on the outline of a footprint. */

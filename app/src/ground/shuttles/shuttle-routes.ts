@@ -86,15 +86,15 @@ type ShuttleRouteOptions = {
 
 /**
  * The circles in which a bus turns, near the lounge and near the aircraft. Their centres are searched on rings around
- * the lounge and around the bus stop. The rings are `ringM` apart, and the largest ones have the radii `fromLoungeM` and
- * `fromStopM`.
+ * the lounge and around the bus stop. The rings are `ringM` apart, and the largest ones have the radii `fromLoungeM`
+ * and `fromStopM`.
  */
 const TURNING = { radiusM: 22, ringM: 8, pointsOnRing: 24, fromLoungeM: 176, fromStopM: 32 };
 /** Maximum distance between the turning places at the lounge and at the aircraft. */
 const MAX_DISTANCE_M = 1500;
 /**
- * The grid on which the planner searches for the line between the lanes of the loop. It reaches `aroundM` beyond the two
- * turning places. Around each point of the line, `freeRadiusM` must be free.
+ * The grid on which the planner searches for the line between the lanes of the loop. It reaches `aroundM` beyond the
+ * two turning places. Around each point of the line, `freeRadiusM` must be free.
  */
 const GRID = { cellM: 2, aroundM: 250, freeRadiusM: 1.8, maxExpanded: 40_000, minPointCount: 4, greed: 1.25 };
 /** Distance that a bus must keep from obstacles when its route is planned. */
@@ -107,8 +107,8 @@ const STOPS = { sharesOfLength: [0.05, 0.4, -0.25, 1], besideM: 32 };
 /** Minimum turning radius of a bus. */
 const MIN_TURNING_RADIUS_M = 5;
 /**
- * Number of times that the line between the lanes is smoothed. The values are tried in this order, until a bus can drive
- * on the loop.
+ * Number of times that the line between the lanes is smoothed. The values are tried in this order, until a bus can
+ * drive on the loop.
  */
 const SMOOTHING_ROUNDS = [12, 6, 3];
 /**
