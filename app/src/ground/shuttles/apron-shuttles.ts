@@ -467,7 +467,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /** Whether the bus that is being moved can be at a pose. Tests `obstacles`, which must have been collected for it. */
-  const isClear = ({ point, yaw }: GroundPose): boolean =>
+  const isClearOfObstacles = ({ point, yaw }: GroundPose): boolean =>
     isShuttlePoseClear(data, standLayout!, point, yaw) && isBusClear(point, yaw, obstacles);
 
   /** Whether an aircraft will roll over a bus at this pose: within `withinS` seconds, or at any time. */
@@ -476,7 +476,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return aircraftPaths.isInPath(busPose, 'bus', ignoredAircraft, withinS);
   }
 
-  const canReverseTo = (busPose: GroundPose): boolean => isClear(busPose) && !isInAircraftPath(busPose);
+  const canReverseTo = (busPose: GroundPose): boolean => isClearOfObstacles(busPose) && !isInAircraftPath(busPose);
 
   /**
    * Returns the obstacles for a new route: everything that stands on the apron, and the area around the served
@@ -611,7 +611,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     if (isBusInAircraftPath) entry.dwell = 0; // ends the stop, so that the bus can get out of the way
     const standsAtStop = entry.dwell > 0 && bus.visible;
     if (!standsAtStop) collectObstacles(entry, currentPose, isBusInAircraftPath);
-    const mustStayHidden = !bus.visible && (isBusInAircraftPath || !isClear(currentPose));
+    const mustStayHidden = !bus.visible && (isBusInAircraftPath || !isClearOfObstacles(currentPose));
     if (mustStayHidden) return;
 
     if (entry.detour) moveOnDetour(entry, entry.detour, isBusInAircraftPath, dt);
@@ -632,11 +632,11 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     }
     switch (chooseMove(entry, isBusInAircraftPath)) {
       case 'follow route':
-        advanceRoundTrip(entry, route, dt, isClear);
+        advanceRoundTrip(entry, route, dt, isClearOfObstacles);
         break;
       case 'brake for aircraft':
         entry.blockedTimerStartedAt = now; // a bus that waits for an aircraft needs no new route
-        advanceRoundTrip(entry, route, dt, isClear, 'stop');
+        advanceRoundTrip(entry, route, dt, isClearOfObstacles, 'stop');
         break;
       case 'search for detour':
         startDetourSearch(entry);
@@ -650,7 +650,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     // The last search has found no detour, so the bus can only get out of the aircraft's way along its route.
     const mustWaitForNextDetourSearch = isBusInAircraftPath && hasJustSearchedForDetour(entry);
     if (mustWaitForNextDetourSearch) return 'follow route';
-    if (canCrossAircraftPaths(entry, entry.route, isClear, isInAircraftPath)) return 'follow route';
+    if (canCrossAircraftPaths(entry, entry.route, isClearOfObstacles, isInAircraftPath)) return 'follow route';
     const standsInAircraftPath = isBusInAircraftPath && entry.speed === 0;
     return standsInAircraftPath ? 'search for detour' : 'brake for aircraft';
   }
@@ -684,14 +684,15 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const needsNewDetour = isBusInAircraftPath && !hasJustSearchedForDetour(entry) && canBeReplaced(currentDetour);
     const detour = needsNewDetour ? startDetourSearch(entry) : currentDetour;
     const canReturn = () => !isBusInAircraftPath && canContinueOnRoute(entry);
-    const place = driveDetour(detour, dt, isClear, canReturn);
+    const place = driveDetour(detour, dt, isClearOfObstacles, canReturn);
     if (place === 'on usual route') entry.detour = null;
   }
 
   /** Whether a bus could drive on from where it has left its route, without getting in the way of an aircraft. */
   function canContinueOnRoute(entry: DrivingShuttle): boolean {
     const poseOnRoute = sampleShuttleRoute(entry.route, entry.distance, pose);
-    return !isInAircraftPath(poseOnRoute) && canCrossAircraftPaths(entry, entry.route, isClear, isInAircraftPath);
+    if (isInAircraftPath(poseOnRoute)) return false;
+    return canCrossAircraftPaths(entry, entry.route, isClearOfObstacles, isInAircraftPath);
   }
 
   const lightCabin = (part: Object3D) => {

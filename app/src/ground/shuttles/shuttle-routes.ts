@@ -436,7 +436,7 @@ function halfCircleBeyond(endPose: GroundPose, side: 'ahead' | 'behind', radiusM
   const outwards = side === 'ahead' ? 1 : -1;
   return HALF_CIRCLE_ANGLES.map((angle) => {
     const metresOutwards = LOOP.endsBeyondLineM - radiusM * (1 - Math.cos(angle));
-    const metresToRight = -outwards * radiusM * Math.sin(angle);
+    const metresToRight = -outwards * radiusM * Math.sin(angle); // ahead from the right lane to the left, behind back
     return offsetPose(endPose, outwards * metresOutwards, metresToRight).point;
   });
 }
