@@ -43,7 +43,7 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
     const opaqueMeshes = bridges.get(hidingPlace.segment)?.filter(blocksSight) ?? [];
     if (opaqueMeshes.length === 0) return false;
     camera.getWorldPosition(eye);
-    for (const [x, z] of pointsToHideOf(unit)) {
+    for (const [x, z] of pointsThatCameraMustNotSee(unit)) {
       for (const y of HEIGHTS_M) {
         target.set(x, y, z);
         unit.actor.parent?.localToWorld(target);
@@ -54,8 +54,8 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
   };
 }
 
-/** Returns the points of a vehicle that the bridge must hide, seen from above. */
-function pointsToHideOf({ actor, kind }: HiddenUnit): PlanPoint[] {
+/** Returns the plan coordinates of the points of a vehicle that the bridge must hide from the camera. */
+function pointsThatCameraMustNotSee({ actor, kind }: HiddenUnit): PlanPoint[] {
   const marginM = 0;
   const boxes = serviceBoxesOf(actor, kind, marginM);
   const hasSmallBoxes = kind === 'baggage'; // one for the tractor and one for each cart, so fewer points are enough

@@ -10,10 +10,11 @@ import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 // Keeps the fleet's vehicles off the paths of real aircraft, because these aircraft do not stop for vehicles.
 
 const CHECK_EVERY_S = 0.5;
-/** Passed to `createRouteWalker`, for a vehicle that reverses along its route. */
+/** Passed to `createRouteWalker` for a vehicle that drives back along its route. */
 const BACKWARDS = -1;
 
-const here = createGroundPose();
+/** Overwritten by each use, so that no memory is allocated. */
+const scratchPose = createGroundPose();
 
 /** Used where the paths of aircraft are not known. */
 export const NO_AIRCRAFT_PATHS: AircraftPaths = {
@@ -23,10 +24,10 @@ export const NO_AIRCRAFT_PATHS: AircraftPaths = {
 };
 
 /**
- * Whether the reports of an aircraft already show that it rolls over a place. Aircraft are drawn half a minute later
- * than they are reported, so the next part of their path is certain. What comes after it is only predicted.
+ * Whether an aircraft is certain to roll over a place. Aircraft are drawn half a minute after their position reports,
+ * so the next part of their path is already known. What comes after it is only predicted, and does not count here.
  */
-export function isAircraftSureToReach(
+export function willAircraftSurelyReach(
   place: GroundPose,
   aircraftPaths: AircraftPaths,
   kind: ServiceVehicleKind,
@@ -48,7 +49,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     willAircraftArriveWithin(Infinity, place, unit);
 
   /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
-  const metresToEdgeOfAircraftPath = (point: PlanPoint, unit: FleetUnit): number => {
+  const metresToLeaveAircraftPath = (point: PlanPoint, unit: FleetUnit): number => {
     const { kind, reference: servedAircraft } = unit;
     return aircraftPaths.distanceOutOfPath(point, kind, servedAircraft);
   };
@@ -67,12 +68,13 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
   }
 
   /** Whether a vehicle stands in the path of an aircraft. */
-  const standsInAircraftPath = (unit: FleetUnit): boolean => isInAircraftPath(groundPoseOf(unit.object, here), unit);
+  const standsInAircraftPath = (unit: FleetUnit): boolean =>
+    isInAircraftPath(groundPoseOf(unit.object, scratchPose), unit);
 
-  /** Whether a vehicle that stands in the path of an aircraft can leave that path in time by driving back. */
-  function canReverseOutOfAircraftPath(unit: FleetUnit): boolean {
-    const isAlreadyDrivingBack = unit.givingWay !== undefined;
-    if (!unit.route || isAlreadyDrivingBack) return false;
+  /** Whether a vehicle that stands in the path of an aircraft can leave that path in time by retreating. */
+  function canRetreatInTime(unit: FleetUnit): boolean {
+    const isAlreadyRetreating = unit.retreat !== undefined;
+    if (!unit.route || isAlreadyRetreating) return false;
     return canDriveAlong(unit, unit.route, 'back');
   }
 
@@ -86,28 +88,28 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
 
   /** Whether a vehicle stands in the path of an aircraft, and can only leave it by driving on along its route. */
   const canOnlyEscapeForwards = (unit: FleetUnit): boolean =>
-    standsInAircraftPath(unit) && !maySearchWayOutOfAircraftPath(unit) && !canReverseOutOfAircraftPath(unit);
+    standsInAircraftPath(unit) && !maySearchWayOutOfAircraftPath(unit) && !canRetreatInTime(unit);
 
   return {
     isInAircraftPath,
     willAircraftArriveWithin,
-    metresToEdgeOfAircraftPath,
+    metresToLeaveAircraftPath,
     standsInAircraftPath,
-    canReverseOutOfAircraftPath,
+    canRetreatInTime,
     maySearchWayOutOfAircraftPath,
 
-    /** Whether the reports of an aircraft already show that it rolls over the end of a vehicle's route. */
-    isAircraftSureToReachEndOfRoute({ route, kind, reference: servedAircraft }: FleetUnit): boolean {
+    /** Whether an aircraft is certain to roll over the end of a vehicle's route (see `willAircraftSurelyReach`). */
+    willAircraftSurelyReachEndOfRoute({ route, kind, reference: servedAircraft }: FleetUnit): boolean {
       if (!route) return false;
-      return isAircraftSureToReach(route[route.length - 1], aircraftPaths, kind, servedAircraft);
+      return willAircraftSurelyReach(route[route.length - 1], aircraftPaths, kind, servedAircraft);
     },
 
     /**
-     * Whether a vehicle must stop on its route to let an aircraft pass. Vehicles that are already leaving the path of
-     * an aircraft, or driving back for others, do not stop. The result is updated every half second.
+     * Whether a vehicle must stop on its route to let an aircraft pass. Vehicles that are retreating, or already
+     * leaving the path of an aircraft, do not stop. The result is updated every half second.
      */
     mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
-      if (unit.givingWay || unit.isLeavingAircraftPath) return false;
+      if (unit.retreat || unit.isLeavingAircraftPath) return false;
       const isCheckDue = now() >= (unit.nextPathsCheckAt ?? 0);
       if (isCheckDue) {
         unit.nextPathsCheckAt = now() + CHECK_EVERY_S;

@@ -27,7 +27,7 @@ import {
   shapeRouteSpeeds,
   type UnitMoveTest,
 } from './fleet-unit';
-import { createMeetings, resumeInterruptedRoute, stopDrivingBack } from './meetings';
+import { createMeetings, resumeInterruptedRoute, stopRetreating } from './meetings';
 import type { FleetPortal } from './sites';
 
 export type JourneyOptions = {
@@ -56,54 +56,55 @@ export type JourneyOptions = {
 };
 
 /**
- * Maximum distances from the bay. `leaving`: a vehicle that sets out this close begins a new recorded path. `exactly`:
- * the vehicle counts as parked.
+ * Maximum distances of a vehicle from its bay. `leaving`: if it sets out from there, a new recorded path begins.
+ * `exactly`: it counts as parked in the bay.
  */
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
+/** A vehicle that gets stuck this close to where it last got stuck is still at the same obstacle. */
 const SAME_PLACE_M = 1;
 /** Free space that path searches leave around the bays of other vehicles. */
 const BAY_ROOM_M = 0.8;
 /** A tug that has moved farther than this during its work has pushed an aircraft back. */
 const PUSHED_M = 20;
 const START_DELAY_S = 2; // estimated time until a vehicle has found its path and is up to speed
-/** How long a vehicle must have been blocked until it acts. */
-const STUCK_S = {
-  briefly: 0.3, // gets out of the path of an aircraft, if it stands in one
+/** How long a vehicle must be blocked before it acts. */
+const MAX_BLOCKED_S = {
+  inAircraftPath: 0.3, // gets out of the path of an aircraft, if it stands in one
   onRoute: 1, // gives up its route
   retracing: 10, // gives up its recorded path
 };
-/** Waiting times until the next attempt. */
+/** Time from a failure to the next attempt. */
 const RETRY_S = {
-  stuck: 0.5, // to find a path, after the vehicle got stuck
-  searchFailed: 5, // to find a path, after a search failed
+  stuck: 0.5, // a vehicle that got stuck searches for another path
+  searchFailed: 5, // the search for a path is repeated
   evenIfUnchanged: 15, // added to `searchFailed` while no obstacle has moved
-  wayOut: 5, // to find a way out of an aircraft's path
-  hidingPlace: 30, // to find a free hiding place
+  wayOut: 5, // the search for a way out of an aircraft's path is repeated
+  hidingPlace: 30, // a vehicle that found all hiding places occupied looks for a free one again
 };
 const LOOK_AHEAD = { distanceM: 8, everyS: 0.5, speedIfBlockedMps: 1 };
 const HIDING_S = {
   maxWithoutRoute: 30, // a vehicle that has no route to its hiding place for this long drives home
-  maxInSight: 2, // so does one that the camera still sees this long after it has reached the hiding place
+  maxInSight: 2, // a vehicle that the camera still sees this long after it has reached the hiding place drives home
   storeAfter: 0.15, // a vehicle that has been hidden for this long is removed from the scene
   checkEvery: 0.2,
 };
 
-/** Fields of a vehicle that are reset at the beginning of a journey. */
+/** State of a vehicle at the beginning of a journey. Everything that happened on the previous journey is forgotten. */
 const BEFORE_JOURNEY = {
   route: null,
   search: null,
   speed: 0,
   cachedReturn: undefined,
-  // What the vehicle remembers about obstacles on its last journey:
+  // Obstacles that have blocked the vehicle:
   blocked: 0,
   failures: 0,
   stuckPoint: undefined,
   savedReturn: undefined,
   lastResumedIndex: undefined,
   goalVersion: undefined,
-  // What the vehicle remembers about other vehicles and aircraft that it let pass:
-  givingWay: undefined,
-  hasDrivenBackForVehicle: undefined,
+  // How the vehicle has let others pass:
+  retreat: undefined,
+  hasRetreatedForVehicle: undefined,
   isLeavingAircraftPath: undefined,
   nextPathsCheckAt: undefined,
   // Whether the camera sees the vehicle in its hiding place:
@@ -131,13 +132,13 @@ export function createFleetJourneys({
     ({ search, isLeavingAircraftPath }) => isLeavingAircraftPath === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
-  const { isInAircraftPath, willAircraftArriveWithin, metresToEdgeOfAircraftPath } = crossings;
-  const { tryResolvingDeadlock, tryDrivingBackToLetPass, mustStillWait, mustLetOthersDriveAround } = createMeetings({
+  const { isInAircraftPath, willAircraftArriveWithin, metresToLeaveAircraftPath } = crossings;
+  const { tryResolvingDeadlock, tryRetreating, mustStillWait, mustLetOthersDriveAround } = createMeetings({
     units,
     now,
     canMove,
     isInAircraftPath,
-    metresToEdgeOfAircraftPath,
+    metresToLeaveAircraftPath,
   });
   const distanceFromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
 
@@ -169,9 +170,13 @@ export function createFleetJourneys({
 
   /** Sends a vehicle back to its bay, on its recorded path if possible. Otherwise the vehicle searches for a path. */
   function returnHome(unit: FleetUnit): void {
-    showFleetModelAgain(unit);
-    detachJobModel(unit);
-    const recordedWayHome = takeRecordedWayHome(unit); // needs the state and target that `sendTo` replaces
+    switchBackToOwnModel(unit);
+    detachModelAtAircraft(unit);
+    recordCurrentPose(unit);
+    // After a pushback, the tug must take another way. Its recorded path stays near the aircraft, which cannot taxi
+    // before the tug is far enough away.
+    const recordedWayHome = hasPushedAircraft(unit) ? null : createReturnRoute(unit);
+    unit.history = undefined;
     sendTo(unit, unit.home, 'returning');
     if (recordedWayHome) setRoute(unit, { route: recordedWayHome, index: 1, isRetracingPath: true });
   }
@@ -180,39 +185,44 @@ export function createFleetJourneys({
   function endJourney(unit: FleetUnit, state: 'standby' | 'stored'): void {
     unit.state = state;
     unit.stateAt = now();
-    unit.reference = null;
-    unit.profile = null;
     unit.search = null;
     unit.history = undefined;
+    forgetServedAircraft(unit);
+  }
+
+  function forgetServedAircraft(unit: FleetUnit): void {
+    unit.reference = null;
+    unit.profile = null;
   }
 
   /** Moves a vehicle to its bay at once. It is not drawn until the bay is free. */
   function resetToBay(unit: FleetUnit): void {
-    unit.actor = unit.object;
-    detachJobModel(unit);
-    applyGroundPose(unit.object, unit.home);
-    resetBaggageTrain(unit.object);
-    startState(unit, 'unplaced', unit.home);
-    unit.reference = null;
-    unit.profile = null;
+    const { object: ownModel, home } = unit;
+    unit.actor = ownModel;
+    detachModelAtAircraft(unit);
+    applyGroundPose(ownModel, home);
+    resetBaggageTrain(ownModel);
+    startState(unit, 'unplaced', home);
+    forgetServedAircraft(unit);
     unit.history = undefined;
     unit.portal = undefined;
   }
 
   /**
-   * Shows the fleet's own 3D model of a vehicle again after its work, during which the job's model was drawn instead.
-   * The fleet's model is placed where the job's model stands.
+   * Shows a vehicle's own 3D model again after its work, during which the model at the aircraft was drawn instead. The
+   * vehicle's own model is placed where the other one stands.
    */
-  function showFleetModelAgain(unit: FleetUnit): void {
-    const { object: fleetModel, actor: drawnModel } = unit;
-    if (drawnModel === fleetModel) return;
-    drawnModel.getWorldPosition(place);
-    forward.setFromMatrixColumn(drawnModel.matrixWorld, 0);
-    fleetModel.position.copy(fleetModel.parent!.worldToLocal(place)).setY(0);
-    fleetModel.rotation.y = Math.atan2(-forward.z, forward.x);
-    copyBaggageTrainState(drawnModel, fleetModel);
-    fleetModel.visible = true;
-    unit.actor = fleetModel;
+  function switchBackToOwnModel(unit: FleetUnit): void {
+    const { object: ownModel, actor: drawnModel } = unit;
+    if (drawnModel === ownModel) return;
+    const modelAtAircraft = drawnModel;
+    modelAtAircraft.getWorldPosition(place);
+    forward.setFromMatrixColumn(modelAtAircraft.matrixWorld, 0);
+    ownModel.position.copy(ownModel.parent!.worldToLocal(place)).setY(0);
+    ownModel.rotation.y = Math.atan2(-forward.z, forward.x);
+    copyBaggageTrainState(modelAtAircraft, ownModel);
+    ownModel.visible = true;
+    unit.actor = ownModel;
   }
 
   // ── The recorded path, on which a vehicle drives home ──
@@ -231,16 +241,7 @@ export function createFleetJourneys({
     unit.history = remainingWayHome?.reverse();
   }
 
-  /** Ends the recording of a vehicle's path, and returns the path as a route home. Null if it cannot be used. */
-  function takeRecordedWayHome(unit: FleetUnit): RoutePoint[] | null {
-    recordCurrentPose(unit);
-    // After a pushback, the tug must take another way. Its recorded path stays near the aircraft, which cannot taxi
-    // before the tug is far enough away.
-    const route = hasPushedAircraft(unit) ? null : createReturnRoute(unit);
-    unit.history = undefined;
-    return route;
-  }
-
+  /** Whether a vehicle is a tug that has pushed an aircraft back. Only known until `sendTo` sets another target. */
   function hasPushedAircraft({ kind, state, object, target }: FleetUnit): boolean {
     const metresFromWhereWorkBegan = distance(groundPoseOf(object).point, target.point);
     return kind === 'tug' && state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
@@ -264,9 +265,7 @@ export function createFleetJourneys({
     }
     if (cannotDriveOn(unit)) {
       const isStillBraking = unit.route !== null && unit.speed > 0;
-      if (isStillBraking) return;
-      const isGettingOutOfPath = crossings.standsInAircraftPath(unit) && tryLeavingAircraftPath(unit);
-      if (isGettingOutOfPath) return;
+      if (isStillBraking || tryLeavingAircraftPath(unit)) return;
     }
     if (!unit.route) findRoute(unit);
     else if (isBlockedTooLong(unit)) handleBlockedRoute(unit, unit.route);
@@ -279,13 +278,13 @@ export function createFleetJourneys({
   function cannotDriveOn(unit: FleetUnit): boolean {
     const { route, blocked: blockedForS } = unit;
     if (!route) return true;
-    return blockedForS > STUCK_S.briefly || crossings.mustStopForAircraft(unit, route);
+    return blockedForS > MAX_BLOCKED_S.inAircraftPath || crossings.mustStopForAircraft(unit, route);
   }
 
   /** Returns why a vehicle cannot get out of an aircraft's path on its new route. Undefined if it can. */
   function findProblemOnWayOut(unit: FleetUnit): 'ends in aircraft path' | 'blocked' | undefined {
-    if (crossings.isAircraftSureToReachEndOfRoute(unit)) return 'ends in aircraft path';
-    return unit.blocked >= STUCK_S.onRoute ? 'blocked' : undefined;
+    if (crossings.willAircraftSurelyReachEndOfRoute(unit)) return 'ends in aircraft path';
+    return unit.blocked >= MAX_BLOCKED_S.onRoute ? 'blocked' : undefined;
   }
 
   function giveUpWayOut(unit: FleetUnit, problem: 'ends in aircraft path' | 'blocked'): void {
@@ -297,39 +296,42 @@ export function createFleetJourneys({
 
   /**
    * Makes a vehicle that stands in the path of an aircraft move, or search for a way out. Returns false if it can do
-   * neither.
+   * neither, or if it does not stand in such a path.
    */
   function tryLeavingAircraftPath(unit: FleetUnit): boolean {
-    const canReverseInTime = crossings.canReverseOutOfAircraftPath(unit);
-    if (canReverseInTime && tryDrivingBackToLetPass(unit, 'aircraft')) return true;
+    if (!crossings.standsInAircraftPath(unit)) return false;
+    if (crossings.canRetreatInTime(unit) && tryRetreating(unit, 'aircraft')) return true;
     if (crossings.maySearchWayOutOfAircraftPath(unit)) {
-      searchWayOutOfAircraftPath(unit);
+      startSearchOutOfAircraftPath(unit);
       return true;
     }
     // It may be too late to get out of the path, but driving is better than standing still in front of the aircraft.
-    return tryChangingDirection(unit);
+    return tryRetreatingOrResumingRoute(unit);
   }
 
-  /** Makes a vehicle drive back or, if it is already doing so, forwards again on the route that it interrupted. */
-  function tryChangingDirection(unit: FleetUnit): boolean {
-    const { givingWay, route } = unit;
-    if (!givingWay) return tryDrivingBackToLetPass(unit, 'aircraft');
-    const isStillDrivingBack = route !== null;
-    if (isStillDrivingBack) stopDrivingBack(unit, route, givingWay);
-    resumeInterruptedRoute(unit, givingWay);
+  /** Makes a vehicle retreat or, if it is already retreating, continue on the route that it interrupted. */
+  function tryRetreatingOrResumingRoute(unit: FleetUnit): boolean {
+    const { retreat, route } = unit;
+    if (!retreat) return tryRetreating(unit, 'aircraft');
+    const isStillDrivingBack = route !== null; // otherwise the vehicle waits at the end of its retreat
+    if (isStillDrivingBack) stopRetreating(unit, route, retreat);
+    resumeInterruptedRoute(unit, retreat);
     return true;
   }
 
   function isBlockedTooLong(unit: FleetUnit): boolean {
-    const patienceS = isRetracingPath(unit) ? STUCK_S.retracing : STUCK_S.onRoute;
-    return unit.blocked >= patienceS;
+    const maxBlockedS = isRetracingPath(unit) ? MAX_BLOCKED_S.retracing : MAX_BLOCKED_S.onRoute;
+    return unit.blocked >= maxBlockedS;
   }
 
-  /** Lets a vehicle continue on its interrupted or saved route, or search for a path to its target. */
+  /**
+   * Gives a vehicle without a route another one: the route that it interrupted for its retreat, the route on which an
+   * obstacle stopped it, or a new one from a path search.
+   */
   function findRoute(unit: FleetUnit): void {
-    const { givingWay } = unit;
-    if (givingWay) {
-      if (!mustStillWait(unit, givingWay)) resumeInterruptedRoute(unit, givingWay);
+    const { retreat } = unit;
+    if (retreat) {
+      if (!mustStillWait(unit, retreat)) resumeInterruptedRoute(unit, retreat);
       return;
     }
     resumeSavedRouteIfFree(unit);
@@ -337,26 +339,26 @@ export function createFleetJourneys({
     if (mayStartSearch) startSearchIfWorthwhile(unit);
   }
 
-  /** Called when a vehicle has been blocked for too long. The vehicle lets others pass, or gives up its route. */
+  /** Called when a vehicle has been blocked for too long. The vehicle waits, lets others pass or gives up its route. */
   function handleBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
     const isAircraftComing = isInAircraftPath(route[unit.routeIndex], unit);
     if (isAircraftComing) {
       restartBlockedTimer(unit);
       return;
     }
-    if (unit.givingWay) {
-      stopDrivingBack(unit, route, unit.givingWay);
+    if (unit.retreat) {
+      stopRetreating(unit, route, unit.retreat);
       return;
     }
     // Only a vehicle that retraces its path tries this. Others search for a way around the obstacle at once.
     if (isRetracingPath(unit) && tryResolvingDeadlock(unit)) return;
-    giveUpBlockedRoute(unit);
+    leaveBlockedRoute(unit);
   }
 
   /** Takes a vehicle's route away. The vehicle searches for another one soon, even if no obstacle has moved. */
-  function giveUpBlockedRoute(unit: FleetUnit): void {
+  function leaveBlockedRoute(unit: FleetUnit): void {
     countFailureAtSamePlace(unit);
-    if (isWorthTryingAgain(unit)) unit.savedReturn = currentRouteOf(unit); // for `resumeSavedRouteIfFree`
+    if (shouldRetrySameRoute(unit)) unit.savedReturn = currentRouteOf(unit); // for `resumeSavedRouteIfFree`
     dropRoute(unit);
     unit.search = null;
     forgetFailedSearch(unit); // otherwise the next search would wait until an obstacle has moved
@@ -366,7 +368,7 @@ export function createFleetJourneys({
   function dropRoute(unit: FleetUnit): void {
     unit.route = null;
     unit.cachedReturn = undefined;
-    unit.blocked = 0;
+    restartBlockedTimer(unit);
   }
 
   function countFailureAtSamePlace(unit: FleetUnit): void {
@@ -380,10 +382,10 @@ export function createFleetJourneys({
    * Whether a blocked vehicle may continue on its route if the obstacle goes away before the vehicle has found another
    * path. This is only for routes that are hard to replace, and only once at each point.
    */
-  function isWorthTryingAgain(unit: FleetUnit): boolean {
-    const isRouteHardToReplace = isRetracingPath(unit) || unit.kind === 'baggage';
-    const hasTriedAgainAtSamePoint = unit.lastResumedIndex === unit.routeIndex;
-    return isRouteHardToReplace && !hasTriedAgainAtSamePoint;
+  function shouldRetrySameRoute(unit: FleetUnit): boolean {
+    const isRouteHardToReplace = isRetracingPath(unit) || unit.kind === 'baggage'; // trains can only make wide turns
+    const hasRetriedAtSamePoint = unit.lastResumedIndex === unit.routeIndex;
+    return isRouteHardToReplace && !hasRetriedAtSamePoint;
   }
 
   /** Puts a vehicle back on the route on which an obstacle stopped it, if the obstacle has gone. */
@@ -407,17 +409,17 @@ export function createFleetJourneys({
 
   /** Creates the test that a path search applies to each pose. */
   function createPoseTest(unit: FleetUnit): MoveTest {
-    const isClearOfBays = createBayTest(unit);
-    const isReachedBeforeAircraft = createAircraftPathTest(unit);
+    const staysOutOfOtherBays = createTestForStayingOutOfOtherBays(unit);
+    const arrivesBeforeAircraft = createTestForArrivingBeforeAircraft(unit);
     const isPoseFree: MoveTest = (point, yaw) =>
-      isClearOfBays(point, yaw) && isReachedBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
-    return combineMoveTests(unit.object, { whileTrainIsBent: createPointTest(unit), otherwise: isPoseFree });
+      staysOutOfOtherBays(point, yaw) && arrivesBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
+    return combineMoveTests(unit.object, { forBentTrain: createPointTest(unit), otherwise: isPoseFree });
   }
 
   /**
    * Creates a test that rejects poses in the bays of other vehicles, because those vehicles may come home meanwhile.
    */
-  function createBayTest(unit: FleetUnit): MoveTest {
+  function createTestForStayingOutOfOtherBays(unit: FleetUnit): MoveTest {
     const { point: start, yaw: startYaw } = groundPoseOf(unit.object);
     const ownFootprint = serviceFootprint(start, startYaw, unit.kind);
     const baysOfOthers = units
@@ -433,13 +435,18 @@ export function createFleetJourneys({
     };
   }
 
-  /** Creates a test that rejects the poses which an aircraft reaches before the vehicle. */
-  function createAircraftPathTest(unit: FleetUnit): MoveTest {
+  /**
+   * Creates a test for a vehicle that stands in the path of an aircraft. It rejects the poses that the aircraft reaches
+   * before the vehicle.
+   */
+  function createTestForArrivingBeforeAircraft(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
     // A vehicle outside the aircraft's path can stop before that path when it gets there.
-    if (!isInAircraftPath(start, unit)) return allowAllPoses;
+    const canStopBeforeAircraftPath = !isInAircraftPath(start, unit);
+    if (canStopBeforeAircraftPath) return allowAllPoses;
     // If the aircraft comes before the vehicle can even start, the test would reject every pose.
-    if (willAircraftArriveWithin(START_DELAY_S, start, unit)) return allowAllPoses;
+    const isTooLateToArriveBeforeAircraft = willAircraftArriveWithin(START_DELAY_S, start, unit);
+    if (isTooLateToArriveBeforeAircraft) return allowAllPoses;
     return (point, yaw) => {
       const drivingS = distance(start.point, point) / DRIVE.speedMps;
       return !willAircraftArriveWithin(START_DELAY_S + drivingS, { point, yaw }, unit);
@@ -447,7 +454,8 @@ export function createFleetJourneys({
   }
 
   /** Begins a search for the shortest path out of an aircraft's path. */
-  function searchWayOutOfAircraftPath(unit: FleetUnit): void {
+  function startSearchOutOfAircraftPath(unit: FleetUnit): void {
+    const acceptsLateWayOut = true; // better late than no way out
     unit.search = createWayOutSearch({
       aircraftPaths,
       object: unit.object,
@@ -455,12 +463,12 @@ export function createFleetJourneys({
       ownAircraft: unit.reference,
       speedMps: DRIVE.speedMps,
       canMove: createPoseTest(unit),
-      mayStillBeInPathWhenAircraftArrives: true, // if there is no faster way out
+      mayStillBeInPathWhenAircraftArrives: acceptsLateWayOut,
       clock,
     });
     dropRoute(unit);
     unit.savedReturn = undefined;
-    unit.givingWay = undefined;
+    unit.retreat = undefined;
     unit.speed = 0;
     unit.isLeavingAircraftPath = true;
     unit.nextWayOutSearchAt = now() + RETRY_S.wayOut;
@@ -473,7 +481,7 @@ export function createFleetJourneys({
     if (wouldSearchFailAgain(unit, obstacleVersion)) return;
     unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
-    unit.search = createFleetRouteSearch({
+    const search = createFleetRouteSearch({
       ...start,
       target: unit.target,
       kind: unit.kind,
@@ -481,11 +489,15 @@ export function createFleetJourneys({
       canPoint: createPointTest(unit),
       clock,
     });
-    const isTargetOccupied = unit.search.status === 'blocked'; // a new search only fails at once for this reason
+    unit.search = search;
+    const isTargetOccupied = !search.targetValid;
     if (isTargetOccupied) handleFailedSearch(unit);
   }
 
-  /** Whether no obstacle has moved since the last search failed. After some time, returns false all the same. */
+  /**
+   * Whether a new search would be pointless, because no obstacle has moved since the last one failed. After
+   * RETRY_S.evenIfUnchanged more seconds, a new search is allowed anyway.
+   */
   function wouldSearchFailAgain(unit: FleetUnit, obstacleVersion: string): boolean {
     const { goalVersion: versionAtLastFailure, retryAt } = unit;
     return obstacleVersion === versionAtLastFailure && now() < retryAt + RETRY_S.evenIfUnchanged;
@@ -514,17 +526,17 @@ export function createFleetJourneys({
 
   /**
    * Continues the search of one vehicle. Vehicles in the path of an aircraft come first. All others take turns. Returns
-   * the number of iterations that the search was allowed to use, or 0 if no vehicle is searching.
+   * the number of iterations that were reserved for the search, or 0 if no vehicle is searching.
    */
-  function advanceSearch(maxIterations: number): number {
-    if (maxIterations <= 0) return 0;
+  function advanceSearch(reservedIterations: number): number {
+    if (reservedIterations <= 0) return 0;
     const unit = nextUnitLeavingAircraftPath(units) ?? nextUnitWithSearch(units);
     if (!unit?.search) return 0;
     const { search } = unit;
-    const status = search.step(maxIterations);
+    const status = search.step(reservedIterations);
     if (status === 'blocked') handleFailedSearch(unit);
     if (status === 'ready') followFoundPath(unit, search.path!);
-    return maxIterations;
+    return reservedIterations;
   }
 
   /** Gives a vehicle the path that its search has found. */
@@ -547,7 +559,7 @@ export function createFleetJourneys({
     const isCheckDue = now() >= (unit.checksAheadAt ?? 0);
     if (isCheckDue) {
       unit.checksAheadAt = now() + LOOK_AHEAD.everyS;
-      unit.isWayAheadBlocked = !isFreeAt(poseAhead(unit, route), unit);
+      unit.isWayAheadBlocked = !willHaveRoomAt(poseAhead(unit, route), unit);
     }
     return unit.isWayAheadBlocked === true;
   }
@@ -562,10 +574,11 @@ export function createFleetJourneys({
   }
 
   /** Whether a vehicle will have room at a pose a few metres ahead. */
-  function isFreeAt({ point, yaw }: GroundPose, unit: FleetUnit): boolean {
-    // For a baggage train only the front is tested, because the carts will follow on a different curve.
-    if (unit.kind === 'baggage') return isPointFree?.(point, unit) ?? true;
-    return canMove(point, yaw, unit, MARGIN.usual);
+  function willHaveRoomAt({ point, yaw }: GroundPose, unit: FleetUnit): boolean {
+    const hasCarts = unit.kind === 'baggage';
+    if (!hasCarts) return canMove(point, yaw, unit, MARGIN.usual);
+    // It is not known yet where the carts will be then, so only the tractor's position is tested.
+    return !isPointFree || isPointFree(point, unit);
   }
 
   /** Drives a vehicle along its route for one short step. */
@@ -593,7 +606,7 @@ export function createFleetJourneys({
   function stopAtEndOfRoute(unit: FleetUnit): void {
     unit.route = null;
     unit.speed = 0;
-    const isLettingOthersPass = unit.givingWay !== undefined;
+    const isLettingOthersPass = unit.retreat !== undefined;
     if (isLettingOthersPass) return; // the vehicle waits here until they have passed
     if (unit.isLeavingAircraftPath) {
       unit.isLeavingAircraftPath = undefined; // the vehicle now searches for a path to its target again
@@ -606,7 +619,7 @@ export function createFleetJourneys({
 
   // ── Hiding places under boarding bridges (portals) ──
 
-  /** `storeOnceHidden` then checks whether the camera sees the vehicle. */
+  /** Makes a vehicle wait in its hiding place, until `removeOnceOutOfSight` finds that the camera does not see it. */
   function waitAtHidingPlace(unit: FleetUnit): void {
     unit.state = 'at-portal';
     unit.portalAt = now();
@@ -625,17 +638,21 @@ export function createFleetJourneys({
   /** Sends a spare vehicle from its bay to a hiding place under a boarding bridge, where it can disappear. */
   function sendToHidingPlaceIfSpare(unit: FleetUnit): void {
     const isAttemptDue = now() >= (unit.portalRetryAt ?? 0);
-    if (hidingPlaces.length === 0 || !isAttemptDue || !isSpare(unit)) return;
+    if (hidingPlaces.length === 0 || !isAttemptDue || !isSpareAfterWork(unit)) return;
     const hidingPlace = findFreeHidingPlace(unit);
     unit.portal = hidingPlace;
     if (hidingPlace) sendTo(unit, hidingPlace, 'exiting');
     else unit.portalRetryAt = now() + RETRY_S.hidingPlace;
   }
 
-  /** Whether a vehicle has already served an aircraft, and another one of its kind waits in the same zone. */
-  function isSpare(unit: FleetUnit): boolean {
+  /**
+   * Whether a vehicle can be spared: it has already served an aircraft, and another vehicle of its kind waits in its
+   * zone.
+   */
+  function isSpareAfterWork(unit: FleetUnit): boolean {
     const { kind, used: servedAircraftCount, home } = unit;
-    if (kind === 'patrol' || servedAircraftCount === 0) return false;
+    const hasWorked = servedAircraftCount > 0;
+    if (kind === 'patrol' || !hasWorked) return false;
     return units.some(
       (other) => other !== unit && other.state === 'standby' && other.kind === kind && other.home.zone === home.zone,
     );
@@ -652,10 +669,9 @@ export function createFleetJourneys({
    * Removes a vehicle from the apron when the boarding bridge hides it from the camera. A vehicle that stays in sight
    * for too long drives home instead.
    */
-  function storeOnceHidden(unit: FleetUnit): void {
-    const { portalAt: arrivedAt, portal: hidingPlace } = unit;
-    const isCheckDue = now() >= (unit.visibilityAt ?? 0);
-    if (!isCheckDue) return;
+  function removeOnceOutOfSight(unit: FleetUnit): void {
+    const { portalAt: arrivedAt, portal: hidingPlace, visibilityAt: nextCheckAt = 0 } = unit;
+    if (now() < nextCheckAt) return;
     unit.visibilityAt = now() + HIDING_S.checkEvery;
     if (isOccluded(unit, hidingPlace!)) {
       unit.hiddenSince ??= now();
@@ -674,17 +690,19 @@ export function createFleetJourneys({
     advanceSearch,
     drive,
     sendToHidingPlaceIfSpare,
-    storeOnceHidden,
+    removeOnceOutOfSight,
   };
 }
 
 const allowAllPoses: MoveTest = () => true;
 
-/** Ends the use of the 3D model that was drawn in place of a vehicle during its job: hides it, and unlinks it. */
-export function detachJobModel(unit: FleetUnit): void {
-  const jobModel = unit.source;
-  if (!jobModel) return;
-  jobModel.visible = false;
-  delete jobModel.userData.serviceFleetId;
+/**
+ * Hides the 3D model that is drawn at the aircraft instead of the vehicle's own one, and unlinks it from the vehicle.
+ */
+export function detachModelAtAircraft(unit: FleetUnit): void {
+  const modelAtAircraft = unit.source;
+  if (!modelAtAircraft) return;
+  modelAtAircraft.visible = false;
+  delete modelAtAircraft.userData.serviceFleetId;
   unit.source = null;
 }

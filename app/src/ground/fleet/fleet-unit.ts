@@ -16,7 +16,7 @@ import {
   metresAheadOf,
 } from '../vehicles/motion';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
-import type { GivingWay } from './meetings';
+import type { Retreat } from './meetings';
 import type { FleetBay, FleetKind, FleetPortal } from './sites';
 
 // The state of a vehicle in the shared fleet, and how it drives along a route.
@@ -32,13 +32,13 @@ export type FleetUnitState =
   | 'at-portal' // stands in the hiding place until the camera cannot see it
   | 'stored'; // hidden, until an aircraft needs it again
 
-/** A pose on a path. */
+/** A pose on the path of a vehicle. Poses where the vehicle has been are recorded, so that it can drive back. */
 export type RecordedPose = GroundPose & {
   /** The tractor and the carts, if the vehicle is a baggage train. */
   train?: BaggageTrainState | null;
   /**
-   * While a vehicle drives back to let others pass: where it continues on the interrupted route if it stops before it
-   * reaches this pose. An index in that route.
+   * Only set on the path of a retreat (see `Retreat`). If the vehicle stops before it reaches this pose, it continues
+   * at this index of the interrupted route.
    */
   resumeIndex?: number;
 };
@@ -90,14 +90,14 @@ export type FleetUnit = {
   created: number;
   /** The recorded path from the vehicle's bay to where the vehicle is now. The vehicle drives home along this path. */
   history?: RecordedPose[];
-  /** Whether `route` follows the vehicle's recorded path backwards. Read with `isRetracingPath`. */
+  /** Whether `route` follows the vehicle's recorded path backwards. Undefined also means that it does not. */
   cachedReturn?: boolean;
   /** The route on which an obstacle stopped the vehicle. The vehicle continues on it when the obstacle has gone. */
   savedReturn?: RouteProgress;
-  /** Set while the vehicle drives back to let another vehicle or an aircraft pass, and while it then waits. */
-  givingWay?: GivingWay;
-  /** Whether the vehicle has already driven back on this journey to let another vehicle pass. */
-  hasDrivenBackForVehicle?: boolean;
+  /** Set while the vehicle drives back along its route to let others pass, and while it then waits for them. */
+  retreat?: Retreat;
+  /** Whether the vehicle has already retreated on this journey to let another vehicle pass. */
+  hasRetreatedForVehicle?: boolean;
   /** Whether the vehicle must wait until an aircraft has passed. Checked again at `nextPathsCheckAt`. */
   waitsForAircraft?: boolean;
   nextPathsCheckAt?: number;
@@ -167,7 +167,11 @@ export const DRIVE = { speedMps: 3, accelerationMps2: 1.2, brakingMps2: 1.6, tur
  * `maxGapForBaggageTrainM`.
  */
 const HISTORY = { everyM: 0.5, everyRad: 0.035, maxPoses: 4096, maxGapForBaggageTrainM: 2 };
-const SAME_M = 1e-7;
+/** Values of `driveDirection`. */
+const FORWARDS = 1;
+const REVERSE = -1;
+/** Points that are closer together than this are the same one. */
+const SAME_POINT_M = 1e-7;
 
 export const isUnderWay = ({ state }: FleetUnit): boolean =>
   state === 'inbound' || state === 'returning' || state === 'exiting';
@@ -189,14 +193,14 @@ export function setRoute(unit: FleetUnit, { route, index, isRetracingPath }: Rou
 }
 
 /**
- * Returns the test that a path search applies to each pose. `otherwise` assumes a straight baggage train. If the train
- * is bent now, only its tractor is tested, with `whileTrainIsBent`, until the path has made the train straight.
+ * Returns the test that a path search applies to each pose. At poses where a baggage train would still be bent,
+ * `forBentTrain` tests only its tractor. Everywhere else, and for other vehicles, `otherwise` tests the whole vehicle.
  */
 export function combineMoveTests(
   vehicle: Object3D,
-  tests: { whileTrainIsBent: ((point: PlanPoint) => boolean) | undefined; otherwise: MoveTest },
+  tests: { forBentTrain: ((point: PlanPoint) => boolean) | undefined; otherwise: MoveTest },
 ): MoveTest {
-  const testPoseOfBentTrain = createMoveTestForBentTrain(vehicle, tests.whileTrainIsBent);
+  const testPoseOfBentTrain = createMoveTestForBentTrain(vehicle, tests.forBentTrain);
   // `testPoseOfBentTrain` returns undefined if the train would be straight at the pose.
   return (point, yaw) => testPoseOfBentTrain(point, yaw) ?? tests.otherwise(point, yaw);
 }
@@ -206,9 +210,7 @@ export function combineMoveTests(
  * pass closer to that aircraft than usual.
  */
 export function isGettingOutOfAircraftPath(unit: FleetUnit): boolean {
-  const isOnNewRoute = unit.isLeavingAircraftPath === true;
-  const hasDrivenBack = unit.givingWay?.isForAircraft === true;
-  return isOnNewRoute || hasDrivenBack;
+  return unit.isLeavingAircraftPath === true || unit.retreat?.isForAircraft === true;
 }
 
 export const isWaiting = ({ state }: FleetUnit): boolean =>
@@ -237,9 +239,9 @@ function createRouteWithoutDuplicates(poses: readonly RecordedPose[]): RoutePoin
   const route: RoutePoint[] = [];
   for (const pose of poses) {
     const last = route.at(-1);
-    const isDuplicate = last !== undefined && distance(last.point, pose.point) < SAME_M;
+    const isDuplicate = last !== undefined && distance(last.point, pose.point) < SAME_POINT_M;
     if (!isDuplicate) {
-      route.push({ ...pose, limit: DRIVE.speedMps, driveDirection: 1 });
+      route.push({ ...pose, limit: DRIVE.speedMps, driveDirection: FORWARDS });
       continue;
     }
     const isWhereVehicleStands = route.length === 1;
@@ -253,8 +255,9 @@ function setDriveDirections(route: readonly RoutePoint[]): void {
   for (let index = 1; index < route.length; index++) {
     const previous = route[index - 1];
     const current = route[index];
-    const metresForwards = -metresAheadOf(current, previous.point);
-    current.driveDirection = metresForwards === 0 ? previous.driveDirection : Math.sign(metresForwards);
+    const previousPointAheadM = metresAheadOf(current, previous.point);
+    if (previousPointAheadM === 0) current.driveDirection = previous.driveDirection;
+    else current.driveDirection = previousPointAheadM > 0 ? REVERSE : FORWARDS;
   }
 }
 
@@ -325,7 +328,7 @@ function withoutEverySecondPose(path: readonly RecordedPose[]): RecordedPose[] {
 /** Removes the end of a vehicle's recorded path, after the vehicle has driven back to `point`. */
 function trimHistory({ history }: DrivenUnit, point: PlanPoint): void {
   if (!history) return;
-  const lastIndex = history.findLastIndex((pose) => distance(pose.point, point) < SAME_M);
+  const lastIndex = history.findLastIndex((pose) => distance(pose.point, point) < SAME_POINT_M);
   const wasRecorded = lastIndex >= 0;
   if (wasRecorded) history.length = lastIndex + 1;
 }
@@ -360,46 +363,50 @@ export function driveUnit<Unit extends DrivenUnit>(
   const averageMps = (speedBefore + unit.speed) / 2;
   let metresToDrive = averageMps * dt;
   while (unit.routeIndex < route.length) {
-    const goal = route[unit.routeIndex];
-    const metresToGoal = distance(here.point, goal.point);
-    const reachesGoal = metresToGoal <= metresToDrive + SAME_M;
-    if (reachesGoal) copyGroundPose(goal, next);
-    else lerpGroundPose(here, goal, metresToDrive / metresToGoal, next);
+    const routePoint = route[unit.routeIndex];
+    const metresToRoutePoint = distance(here.point, routePoint.point);
+    const reachesRoutePoint = metresToRoutePoint <= metresToDrive + SAME_POINT_M;
+    if (reachesRoutePoint) copyGroundPose(routePoint, next);
+    else lerpGroundPose(here, routePoint, metresToDrive / metresToRoutePoint, next);
 
-    if (!tryMovingTo(next, unit, goal, canMove)) {
+    if (!tryMovingTo(next, unit, routePoint, canMove)) {
       unit.speed = 0;
       unit.blocked += dt;
       return;
     }
     copyGroundPose(next, here);
     unit.blocked = 0;
-    if (!reachesGoal) return;
+    if (!reachesRoutePoint) return;
 
-    passRoutePoint(unit, goal);
-    const mustStopAtGoal = goal.limit === 0;
-    if (mustStopAtGoal) unit.speed = 0;
-    metresToDrive -= metresToGoal;
-    if (mustStopAtGoal || metresToDrive <= 0) return;
+    passRoutePoint(unit, routePoint);
+    const mustStopHere = routePoint.limit === 0;
+    if (mustStopHere) unit.speed = 0;
+    metresToDrive -= metresToRoutePoint;
+    if (mustStopHere || metresToDrive <= 0) return;
   }
 }
 
-/** Moves a vehicle to a pose on its way to `goal`. Returns false if there is no room, or if its carts cannot follow. */
+/**
+ * Moves a vehicle to a pose on its way to a point of its route. Returns false if there is no room, or if its carts
+ * cannot follow.
+ */
 function tryMovingTo<Unit extends DrivenUnit>(
-  pose: GroundPose,
+  nextPose: GroundPose,
   unit: Unit,
-  goal: RoutePoint,
+  routePoint: RoutePoint,
   canMove: DrivenUnitMoveTest<Unit>,
 ): boolean {
-  const { point, yaw } = pose;
+  const { point, yaw } = nextPose;
   const { object: vehicle } = unit;
   if (isRetracingPath(unit)) {
-    const canCartsGoBackTheSameWay = previewBaggageTrainPath(vehicle, goal.train, point, yaw);
-    if (!canCartsGoBackTheSameWay) return false;
+    const { train: recordedTrain } = routePoint;
+    const canTrainRetracePath = previewBaggageTrainPath(vehicle, recordedTrain, point, yaw);
+    if (!canTrainRetracePath) return false;
   }
   if (!canMove(point, yaw, unit, MARGIN.usual)) return false;
   const haveCartsFollowed = moveBaggageTrain(vehicle, point, yaw);
   if (!haveCartsFollowed) return false;
-  applyGroundPose(vehicle, pose);
+  applyGroundPose(vehicle, nextPose);
   return true;
 }
 

@@ -16,27 +16,37 @@ import {
   type UnitMoveTest,
 } from './fleet-unit';
 
-// Decides what happens when two vehicles block each other on their ways home: one of them drives back, and waits until
-// the other one has passed. Vehicles also drive back to get out of the path of an aircraft.
+// Decides what happens when two vehicles block each other on their ways home: one of them retreats, so that the other
+// one can pass. Vehicles also retreat to get out of the path of an aircraft.
 
-/** Set while a vehicle drives back along its route, and then waits until another vehicle or an aircraft has passed. */
-export type GivingWay = {
-  /** The route on which the vehicle continues afterwards. */
+/**
+ * The retreat of a vehicle: it drives back along its route, waits until another vehicle or an aircraft has passed, and
+ * then continues on the interrupted route.
+ */
+export type Retreat = {
   interruptedRoute: RouteProgress;
-  /** The next point of the route when the vehicle turned back. The vehicle continues when this point is free. */
-  turnBackPoint: RoutePoint;
-  /** When the vehicle continues even if `turnBackPoint` is not free. */
+  /**
+   * The route point to which the vehicle was driving when it turned back. As soon as this point is free, the vehicle
+   * continues on the interrupted route.
+   */
+  pointToBecomeFree: RoutePoint;
+  /** When the vehicle continues even if `pointToBecomeFree` is not free. */
   waitsUntil: number;
   isForAircraft: boolean;
 };
 
-/** Two vehicles that have stopped this close to each other probably block each other. */
-const MEETS_M = 30;
-const DRIVES_BACK_M = { fromVehicle: 20, fromAircraft: 40 };
-/** A vehicle that drives back out of the path of an aircraft stops this far outside it. */
-const CLEAR_M = 5;
+/**
+ * Two vehicles that have stopped this close to each other probably block each other. A vehicle is also this close to
+ * the place where it got stuck while it drives around the obstacle there.
+ */
+const NEAR_M = 30;
+/** Maximum length of a retreat. */
+const MAX_RETREAT_M = { fromVehicle: 20, fromAircraft: 40 };
+/** A vehicle that retreats out of the path of an aircraft stops this far outside it. */
+const OUTSIDE_AIRCRAFT_PATH_M = 5;
 const MAX_WAIT_S = 60;
-const SAME_M = 1e-6;
+/** Points that are closer together than this are the same one. */
+const SAME_POINT_M = 1e-6;
 
 type MeetingOptions = {
   units: readonly FleetUnit[];
@@ -45,122 +55,131 @@ type MeetingOptions = {
   /** Whether an aircraft will roll over a place. */
   isInAircraftPath(place: GroundPose, unit: FleetUnit): boolean;
   /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
-  metresToEdgeOfAircraftPath(point: PlanPoint, unit: FleetUnit): number;
+  metresToLeaveAircraftPath(point: PlanPoint, unit: FleetUnit): number;
 };
 
-export function createMeetings({ units, now, canMove, isInAircraftPath, metresToEdgeOfAircraftPath }: MeetingOptions) {
+export function createMeetings({ units, now, canMove, isInAircraftPath, metresToLeaveAircraftPath }: MeetingOptions) {
   /**
-   * Solves the problem that a blocked vehicle and another one nearby block each other. The blocked vehicle drives back,
-   * or waits if the other one is already making room. Returns false if no other vehicle has stopped nearby, or if the
-   * blocked one cannot drive back. Each vehicle drives back only once on a journey.
+   * Solves the problem that a blocked vehicle and another one nearby block each other. The blocked vehicle retreats, or
+   * waits if the other one is already retreating. Returns false if no other vehicle has stopped nearby, or if the
+   * blocked one cannot retreat. Each vehicle does this only once on a journey.
    */
   function tryResolvingDeadlock(blockedUnit: FleetUnit): boolean {
-    if (blockedUnit.hasDrivenBackForVehicle) return false;
+    if (blockedUnit.hasRetreatedForVehicle) return false;
     const otherUnit = units.find((unit) => unit !== blockedUnit && isHeldUp(unit) && areNear(unit, blockedUnit));
     if (!otherUnit) return false;
-    const isOtherMakingRoom = otherUnit.givingWay !== undefined;
-    if (isOtherMakingRoom) {
+    const isOtherRetreating = otherUnit.retreat !== undefined;
+    if (isOtherRetreating) {
       restartBlockedTimer(blockedUnit);
       return true;
     }
-    blockedUnit.hasDrivenBackForVehicle = true;
-    return tryDrivingBackToLetPass(blockedUnit, 'vehicle');
+    blockedUnit.hasRetreatedForVehicle = true;
+    return tryRetreating(blockedUnit, 'vehicle');
   }
 
   /**
-   * Makes a vehicle reverse along its route, so that an aircraft or another vehicle can pass. Returns false if the
-   * vehicle cannot reverse, or if it has already done so.
+   * Makes a vehicle drive back along its route, so that an aircraft or another vehicle can pass. Returns false if the
+   * vehicle cannot drive back, or if it is already retreating.
    */
-  function tryDrivingBackToLetPass(unit: FleetUnit, passing: 'aircraft' | 'vehicle'): boolean {
-    const interruptedRoute = currentRouteOf(unit) ?? unit.savedReturn;
-    if (unit.givingWay || !interruptedRoute) return false;
+  function tryRetreating(unit: FleetUnit, passing: 'aircraft' | 'vehicle'): boolean {
+    const { savedReturn: savedRoute } = unit;
+    const interruptedRoute = currentRouteOf(unit) ?? savedRoute;
+    if (unit.retreat || !interruptedRoute) return false;
     const isForAircraft = passing === 'aircraft';
-    const wayBack = isForAircraft
-      ? findWayBackFromAircraft(unit, interruptedRoute)
-      : findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromVehicle);
-    const canReverse = wayBack.length >= 2; // the first pose is the one where the vehicle stands
-    if (!canReverse) return false;
-    const { resumeIndex } = wayBack[wayBack.length - 1];
-    unit.givingWay = createGivingWay(interruptedRoute, resumeIndex!, isForAircraft);
-    const isRetracingPath = !interruptedRoute.isRetracingPath; // the vehicle turns back
-    setRoute(unit, { route: shapeRouteSpeeds(wayBack), index: 1, isRetracingPath });
+    const retreatPath = isForAircraft
+      ? findRetreatPathFromAircraft(unit, interruptedRoute)
+      : findRetreatPath(unit, interruptedRoute, MAX_RETREAT_M.fromVehicle);
+    const canDriveBack = retreatPath.length >= 2; // the first pose is the one where the vehicle stands
+    if (!canDriveBack) return false;
+    const { resumeIndex } = retreatPath[retreatPath.length - 1];
+    unit.retreat = createRetreat(interruptedRoute, resumeIndex!, isForAircraft);
+    // A vehicle that turns back on a new route retraces its path. One that already does so drives away from home again.
+    const isRetracingPath = !interruptedRoute.isRetracingPath;
+    setRoute(unit, { route: shapeRouteSpeeds(retreatPath), index: 1, isRetracingPath });
     unit.search = null;
     unit.savedReturn = undefined;
-    unit.blocked = 0;
+    restartBlockedTimer(unit);
     return true;
   }
 
-  function createGivingWay(interruptedRoute: RouteProgress, resumeIndex: number, isForAircraft: boolean): GivingWay {
+  function createRetreat(interruptedRoute: RouteProgress, resumeIndex: number, isForAircraft: boolean): Retreat {
     const { route, index: nextIndex } = interruptedRoute;
     const lastIndex = route.length - 1;
     return {
       interruptedRoute: { ...interruptedRoute, index: resumeIndex },
-      turnBackPoint: route[Math.min(nextIndex, lastIndex)], // a vehicle that has just arrived has no next point
+      pointToBecomeFree: route[Math.min(nextIndex, lastIndex)], // a vehicle that has just arrived has no next point
       waitsUntil: now() + MAX_WAIT_S,
       isForAircraft,
     };
   }
 
-  /** Returns the poses of a vehicle that drives back along its route for `maxM` metres, beginning where it stands. */
-  function findWayBack(unit: FleetUnit, interruptedRoute: RouteProgress, maxM: number): RecordedPose[] {
-    const wayBack: RecordedPose[] = [groundPoseOf(unit.object)];
+  /**
+   * Returns the path of a vehicle that drives back along its route for up to `maxM` metres. It begins at the vehicle.
+   */
+  function findRetreatPath(unit: FleetUnit, interruptedRoute: RouteProgress, maxM: number): RecordedPose[] {
+    const retreatPath: RecordedPose[] = [groundPoseOf(unit.object)];
     let metres = 0;
     for (let index = interruptedRoute.index - 1; index >= 0 && metres < maxM; index--) {
-      const pose = poseOnWayBack(unit, interruptedRoute, index);
+      const pose = findRetreatPose(unit, interruptedRoute.route[index]);
       if (!pose) break;
-      metres += distance(wayBack[wayBack.length - 1].point, pose.point);
-      wayBack.push({ ...pose, resumeIndex: index + 1 });
+      metres += distance(retreatPath[retreatPath.length - 1].point, pose.point);
+      retreatPath.push({ ...pose, resumeIndex: index + 1 });
     }
-    return wayBack;
+    return retreatPath;
   }
 
   /**
-   * Returns the poses of a vehicle that drives back out of the path of an aircraft. Returns an empty list if the
-   * vehicle would only get deeper into that path.
+   * Returns the path on which a vehicle drives back along its route, out of the path of an aircraft. Returns an empty
+   * list if the vehicle would only get deeper into the aircraft's path.
    */
-  function findWayBackFromAircraft(unit: FleetUnit, interruptedRoute: RouteProgress): RecordedPose[] {
-    const wayBack = findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromAircraft);
-    const firstOutsideIndex = wayBack.findIndex((pose) => !isInAircraftPath(pose, unit));
-    const staysInPath = firstOutsideIndex === -1;
-    if (staysInPath) return getsCloserToEdge(unit, wayBack) ? wayBack : [];
-    const endIndex = findIndexClearOfPath(unit, wayBack, firstOutsideIndex);
-    return wayBack.slice(0, endIndex + 1);
+  function findRetreatPathFromAircraft(unit: FleetUnit, interruptedRoute: RouteProgress): RecordedPose[] {
+    const retreatPath = findRetreatPath(unit, interruptedRoute, MAX_RETREAT_M.fromAircraft);
+    const firstOutsideIndex = retreatPath.findIndex((pose) => !isInAircraftPath(pose, unit));
+    const staysInAircraftPath = firstOutsideIndex === -1;
+    if (staysInAircraftPath) return getsCloserToEdgeOfAircraftPath(unit, retreatPath) ? retreatPath : [];
+    const endIndex = findIndexWellOutsideAircraftPath(unit, retreatPath, firstOutsideIndex);
+    return retreatPath.slice(0, endIndex + 1);
   }
 
   /**
-   * Returns the index of the pose at which a vehicle has driven CLEAR_M metres out of an aircraft's path. If the way
-   * back ends or enters the path again before that, returns the last index outside the path.
+   * Returns the index of the pose at which a retreating vehicle is OUTSIDE_AIRCRAFT_PATH_M metres outside an aircraft's
+   * path. If the retreat ends or enters the aircraft's path again before that, returns the last index outside it.
    */
-  function findIndexClearOfPath(unit: FleetUnit, wayBack: readonly RecordedPose[], firstOutsideIndex: number): number {
-    const lastInside = wayBack[Math.max(0, firstOutsideIndex - 1)];
+  function findIndexWellOutsideAircraftPath(
+    unit: FleetUnit,
+    retreatPath: readonly RecordedPose[],
+    firstOutsideIndex: number,
+  ): number {
+    const lastInside = retreatPath[Math.max(0, firstOutsideIndex - 1)];
     let index = firstOutsideIndex;
-    let metresOutside = distance(lastInside.point, wayBack[index].point);
-    while (metresOutside < CLEAR_M) {
-      const next = wayBack[index + 1];
+    let metresOutside = distance(lastInside.point, retreatPath[index].point);
+    while (metresOutside < OUTSIDE_AIRCRAFT_PATH_M) {
+      const next = retreatPath[index + 1];
       if (!next || isInAircraftPath(next, unit)) break;
-      metresOutside += distance(wayBack[index].point, next.point);
+      metresOutside += distance(retreatPath[index].point, next.point);
       index++;
     }
     return index;
   }
 
-  /** Whether a way back ends closer to the edge of the aircraft's path than it begins. */
-  function getsCloserToEdge(unit: FleetUnit, wayBack: readonly RecordedPose[]): boolean {
-    const start = wayBack[0].point;
-    const end = wayBack[wayBack.length - 1].point;
-    return metresToEdgeOfAircraftPath(end, unit) < metresToEdgeOfAircraftPath(start, unit);
+  /** Whether a vehicle is closer to the edge of an aircraft's path at the end of its retreat than at the beginning. */
+  function getsCloserToEdgeOfAircraftPath(unit: FleetUnit, retreatPath: readonly RecordedPose[]): boolean {
+    const start = retreatPath[0].point;
+    const end = retreatPath[retreatPath.length - 1].point;
+    return metresToLeaveAircraftPath(end, unit) < metresToLeaveAircraftPath(start, unit);
   }
 
-  /** Whether a vehicle that has driven back must still wait there for the others to pass. */
-  function mustStillWait(unit: FleetUnit, { turnBackPoint, waitsUntil }: GivingWay): boolean {
-    const isTurnBackPointFree =
-      canMove(turnBackPoint.point, turnBackPoint.yaw, unit, MARGIN.wide) && !isInAircraftPath(turnBackPoint, unit);
-    return !isTurnBackPointFree && now() < waitsUntil;
+  /** Whether a vehicle at the end of its retreat must still wait for the others to pass. */
+  function mustStillWait(unit: FleetUnit, { pointToBecomeFree, waitsUntil }: Retreat): boolean {
+    const isPointFree =
+      canMove(pointToBecomeFree.point, pointToBecomeFree.yaw, unit, MARGIN.wide) &&
+      !isInAircraftPath(pointToBecomeFree, unit);
+    return !isPointFree && now() < waitsUntil;
   }
 
   /**
-   * Whether a blocked vehicle must stand still, because another vehicle is driving around it, or is searching for a
-   * path around it. If the blocked vehicle moved, it would get in the way of the other one.
+   * Whether a blocked vehicle that retraces its path must stand still, because another vehicle is driving around it, or
+   * is searching for a path around it. If the blocked vehicle moved, it would get in the way of the other one.
    */
   function mustLetOthersDriveAround(unit: FleetUnit): boolean {
     const isBlocked = unit.blocked > 0;
@@ -168,32 +187,34 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
     return units.some((other) => isFindingWayAroundObstacle(other) && areNear(unit, other));
   }
 
-  return { tryResolvingDeadlock, tryDrivingBackToLetPass, mustStillWait, mustLetOthersDriveAround };
+  return { tryResolvingDeadlock, tryRetreating, mustStillWait, mustLetOthersDriveAround };
 }
 
-/** Stops a vehicle that is driving back for others, before it has reached the end of its way back. */
-export function stopDrivingBack(unit: FleetUnit, wayBack: readonly RoutePoint[], givingWay: GivingWay): void {
-  const nextPose = wayBack[unit.routeIndex];
-  givingWay.interruptedRoute.index = nextPose.resumeIndex!;
+/**
+ * Stops a vehicle before the end of its retreat. It can then continue on the interrupted route from where it stands.
+ */
+export function stopRetreating(unit: FleetUnit, retreatPath: readonly RoutePoint[], retreat: Retreat): void {
+  const nextPose = retreatPath[unit.routeIndex];
+  retreat.interruptedRoute.index = nextPose.resumeIndex!;
   unit.route = null;
   unit.speed = 0;
-  unit.blocked = 0;
+  restartBlockedTimer(unit);
 }
 
-/** Lets a vehicle that has driven back for others continue on the route that it interrupted. */
-export function resumeInterruptedRoute(unit: FleetUnit, { interruptedRoute }: GivingWay): void {
+/** Ends a vehicle's retreat: the vehicle continues on the route that it interrupted. */
+export function resumeInterruptedRoute(unit: FleetUnit, { interruptedRoute }: Retreat): void {
   setRoute(unit, interruptedRoute);
-  unit.givingWay = undefined;
+  unit.retreat = undefined;
 }
 
 const areNear = (one: FleetUnit, other: FleetUnit): boolean =>
-  distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point) < MEETS_M;
+  distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point) < NEAR_M;
 
-/** Whether a vehicle on its way cannot continue, because it is blocked or lets others pass. */
+/** Whether a vehicle on its way cannot continue, because it is blocked or retreating. */
 function isHeldUp(unit: FleetUnit): boolean {
   const isBlocked = unit.blocked > 0;
-  const isLettingOthersPass = unit.givingWay !== undefined;
-  return isUnderWay(unit) && (isBlocked || isLettingOthersPass);
+  const isRetreating = unit.retreat !== undefined;
+  return isUnderWay(unit) && (isBlocked || isRetreating);
 }
 
 /**
@@ -204,20 +225,15 @@ function isFindingWayAroundObstacle(unit: FleetUnit): boolean {
   const { stuckPoint, search, route } = unit;
   if (!stuckPoint || isRetracingPath(unit) || !isUnderWay(unit)) return false;
   const hasOrSeeksNewRoute = route !== null || search !== null;
-  return hasOrSeeksNewRoute && distance(stuckPoint, groundPoseOf(unit.object).point) < MEETS_M;
+  return hasOrSeeksNewRoute && distance(stuckPoint, groundPoseOf(unit.object).point) < NEAR_M;
 }
 
 /**
- * Returns the pose that a vehicle takes at a point of its route when it drives back. A baggage train also needs the
- * poses of its carts there. Returns undefined if these were not recorded.
+ * Returns the pose of a retreating vehicle at a point of its route. A baggage train can only drive back to a pose for
+ * which the poses of its carts are known. Returns undefined if these were not recorded.
  */
-function poseOnWayBack(
-  { kind, history: recordedPath }: FleetUnit,
-  { route }: RouteProgress,
-  index: number,
-): RecordedPose | undefined {
-  const routePoint = route[index];
+function findRetreatPose({ kind, history: recordedPath }: FleetUnit, routePoint: RoutePoint): RecordedPose | undefined {
   const lacksCartPoses = kind === 'baggage' && !routePoint.train;
   if (!lacksCartPoses) return routePoint;
-  return recordedPath?.findLast(({ point }) => distance(point, routePoint.point) < SAME_M);
+  return recordedPath?.findLast(({ point }) => distance(point, routePoint.point) < SAME_POINT_M);
 }

@@ -10,7 +10,7 @@ import { APRON_HEIGHT_M, SERVICE_KINDS, SERVICES_VISIBLE_WITHIN_M, type ServiceM
 import { createMaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
-import { createFleetJourneys, detachJobModel, type JourneyOptions } from './fleet-journeys';
+import { createFleetJourneys, detachModelAtAircraft, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, MARGIN, recordPoseIfMoved } from './fleet-unit';
 import type { FleetBay, FleetSites, WorkingKind } from './sites';
 import { advanceSearches, FADE_S, GIVES_UP_S } from './withdrawal';
@@ -29,13 +29,12 @@ export type FleetRequest = {
   dueInS?: number | undefined;
 };
 
-/**
- * A vehicle's work at one aircraft. During the work, `source` is drawn instead of the fleet's own model of the vehicle.
- */
+/** A vehicle's work at one aircraft. */
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
+  /** The model that is drawn at the aircraft during the work, instead of the vehicle's own one. */
   source: Object3D;
   zone: string | undefined;
-  /** Earliest time at which a vehicle may set out for the job. */
+  /** When the job begins to wait for a vehicle. Before that, no vehicle may set out for it. */
   queuedAt: number;
   /** Whether `request` has been called for the job in this frame. Otherwise the job ends. */
   requested: boolean;
@@ -112,7 +111,7 @@ export function createServiceFleet({
     isOccluded,
   });
   const pose = createGroundPose();
-  const beacons = { enabled: true };
+  const beaconOptions = { enabled: true };
 
   function createUnit(home: FleetBay, created: number): FleetUnit {
     const { id, kind } = home;
@@ -151,7 +150,7 @@ export function createServiceFleet({
     };
   }
 
-  function addJob(jobModel: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
+  function addJob(modelAtAircraft: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
     const distanceToTarget = ({ point }: FleetBay) => distance(point, request.target.point);
     const baysByDistance = sites.bays
       .filter(({ kind }) => kind === request.kind)
@@ -163,7 +162,7 @@ export function createServiceFleet({
       ...request,
       priority: request.priority ?? 0,
       target: copyGroundPose(request.target),
-      source: jobModel,
+      source: modelAtAircraft,
       zone: nearestBay?.zone,
       queuedAt: mayStartAt,
       requested: true,
@@ -171,34 +170,37 @@ export function createServiceFleet({
       unit: null,
       completed: false,
     };
-    jobs.set(jobModel, job);
+    jobs.set(modelAtAircraft, job);
     return job;
   }
 
-  function addOrContinueJob(jobModel: Object3D, request: FleetRequest): void {
-    const job = jobs.get(jobModel) ?? addJob(jobModel, request);
+  function addOrContinueJob(modelAtAircraft: Object3D, request: FleetRequest): void {
+    const job = jobs.get(modelAtAircraft) ?? addJob(modelAtAircraft, request);
     updateJob(job, request);
     if (job.unit) continueJob(job, job.unit);
   }
 
-  function updateJob(job: FleetJob, { target, reference, profile, priority = 0, dueInS = 0 }: FleetRequest): void {
+  function updateJob(job: FleetJob, request: FleetRequest): void {
+    const { target, reference: aircraft, profile, priority = 0, dueInS = 0 } = request;
     job.requested = true;
     job.isDue = dueInS === 0;
     copyGroundPose(target, job.target);
-    job.reference = reference;
+    job.reference = aircraft;
     job.profile = profile;
     job.priority = priority;
   }
 
   /**
-   * Lets a vehicle that has arrived begin its work. If a vehicle on its way finds no path, and its place at the
-   * aircraft has changed meanwhile, sends it to the new place.
+   * Lets a vehicle that has arrived begin its work. If its place at the aircraft has changed meanwhile, sends the
+   * vehicle to the new place. A vehicle on its way is only sent there if it finds no path to the old place.
    */
   function continueJob(job: FleetJob, unit: FleetUnit): void {
     unit.reference = job.reference; // the model of the aircraft may have been replaced
     unit.profile = job.profile;
     if (unit.state === 'arrived' && job.isDue) {
-      startWorkOrDriveToTarget(unit, job);
+      const isAtTarget = isSamePose(groundPoseOf(unit.object), job.target);
+      if (isAtTarget) startWork(unit, job);
+      else journeys.sendTo(unit, job.target, 'inbound');
       return;
     }
     const hasFoundNoPath = unit.state === 'inbound' && Boolean(unit.failures);
@@ -206,44 +208,42 @@ export function createServiceFleet({
     if (hasFoundNoPath && hasTargetChanged) journeys.sendTo(unit, job.target, 'inbound');
   }
 
-  const isWorkInProgress = (jobModel: Object3D): boolean => jobs.get(jobModel)?.unit?.state === 'working';
+  const isWorkInProgress = (modelAtAircraft: Object3D): boolean => jobs.get(modelAtAircraft)?.unit?.state === 'working';
 
   /** Returns the vehicle that is on its way to a job, or null. */
-  function vehicleOnItsWayTo(jobModel: Object3D): FleetUnit | null {
-    const unit = jobs.get(jobModel)?.unit;
+  function vehicleOnItsWayTo(modelAtAircraft: Object3D): FleetUnit | null {
+    const unit = jobs.get(modelAtAircraft)?.unit;
     return unit?.state === 'inbound' ? unit : null;
   }
 
-  /**
-   * Lets a vehicle begin its work, or first sends it on to its place at the aircraft if that place has changed. During
-   * the work, the job's model is drawn instead of the fleet's own one.
-   */
-  function startWorkOrDriveToTarget(unit: FleetUnit, { source: jobModel, target }: FleetJob): void {
-    const currentPose = groundPoseOf(unit.object);
-    if (!isSamePose(currentPose, target)) {
-      journeys.sendTo(unit, target, 'inbound');
-      return;
-    }
-    applyGroundPose(jobModel, currentPose);
-    copyBaggageTrainState(unit.object, jobModel, currentPose);
-    jobModel.visible = true;
-    unit.object.visible = false;
-    unit.actor = jobModel;
+  function startWork(unit: FleetUnit, job: FleetJob): void {
+    switchToModelAtAircraft(unit, job.source);
     unit.state = 'working';
     unit.stateAt = now;
     unit.workingAt = now;
     unit.used++;
   }
 
+  /** Draws the model at the aircraft instead of the vehicle's own one, at the same place. */
+  function switchToModelAtAircraft(unit: FleetUnit, modelAtAircraft: Object3D): void {
+    const { object: ownModel } = unit;
+    const currentPose = groundPoseOf(ownModel);
+    applyGroundPose(modelAtAircraft, currentPose);
+    copyBaggageTrainState(ownModel, modelAtAircraft, currentPose);
+    modelAtAircraft.visible = true;
+    ownModel.visible = false;
+    unit.actor = modelAtAircraft;
+  }
+
   /**
-   * Ends a job and sends its vehicle home. A completed job stays in the list, so that the aircraft does not get a
-   * second vehicle. Only its model is hidden. `evenIfCompleted` removes such a job, too.
+   * Removes a job and sends its vehicle home. A job that is already completed is kept, so that the aircraft does not
+   * get a second vehicle. Only its model is hidden. With `evenIfCompleted`, such a job is removed, too.
    */
-  function release(jobModel: Object3D, evenIfCompleted = false): void {
-    const job = jobs.get(jobModel);
+  function removeOrHideJob(modelAtAircraft: Object3D, evenIfCompleted = false): void {
+    const job = jobs.get(modelAtAircraft);
     if (!job) return;
     const mustKeepJob = job.completed && !evenIfCompleted;
-    if (mustKeepJob) jobModel.visible = false;
+    if (mustKeepJob) modelAtAircraft.visible = false;
     else removeJob(job);
   }
 
@@ -274,7 +274,7 @@ export function createServiceFleet({
   }
 
   /** Ends the jobs that are finished or no longer requested, and postpones those that their vehicle cannot reach. */
-  function endFinishedJobs(): void {
+  function endOrPostponeJobs(): void {
     for (const job of jobs.values()) {
       const { unit } = job;
       if (!job.requested) removeJob(job);
@@ -298,16 +298,16 @@ export function createServiceFleet({
     const { state, kind, portal: hidingPlace } = unit;
     if (state === 'standby') return true;
     if (state === 'stored') return isOccluded(unit, hidingPlace!); // otherwise the user would see the vehicle appear
-    return state === 'returning' && kind === 'tug' && canTugTurnBack(unit);
+    return state === 'returning' && kind === 'tug' && canTugTakeJobOnWayHome(unit);
   }
 
   /** Whether a tug on its way home can take a job. It must first be far enough from its last aircraft. */
-  function canTugTurnBack(tug: FleetUnit): boolean {
+  function canTugTakeJobOnWayHome(tug: FleetUnit): boolean {
     // When the page becomes visible again, some aircraft are only drawn after some seconds. Their tugs are sent home
     // meanwhile, because no aircraft requests them. Each must turn back as soon as its aircraft appears.
     if (mayTugsJumpToTarget) return true;
-    const { givingWay, object, reference: lastAircraft, profile: lastAircraftSize } = tug;
-    const isLettingOthersPass = givingWay !== undefined;
+    const { retreat, object, reference: lastAircraft, profile: lastAircraftSize } = tug;
+    const isLettingOthersPass = retreat !== undefined;
     if (isLettingOthersPass) return false;
     if (!lastAircraftSize) return true; // the tug has served no aircraft yet
     const metresFromLastAircraft = distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, lastAircraftSize);
@@ -356,10 +356,10 @@ export function createServiceFleet({
   }
 
   function assignJob(job: FleetJob, unit: FleetUnit): void {
-    const { source: jobModel, reference: aircraft, profile, target, kind } = job;
+    const { source: modelAtAircraft, reference: aircraft, profile, target, kind } = job;
     job.unit = unit;
-    unit.source = jobModel;
-    jobModel.userData.serviceFleetId = unit.id;
+    unit.source = modelAtAircraft;
+    modelAtAircraft.userData.serviceFleetId = unit.id;
     unit.reference = aircraft;
     unit.profile = profile;
     forgetHidingPlace(unit);
@@ -384,26 +384,26 @@ export function createServiceFleet({
     tug.state = 'arrived';
     tug.history = undefined; // the tug has not driven here, so it cannot retrace its path
     // The pushback may already have begun, so the tug must be at work in this same frame.
-    if (isDue) startWorkOrDriveToTarget(tug, job);
+    if (isDue) startWork(tug, job);
   }
 
-  const isNearCamera = ({ actor }: FleetUnit): boolean =>
-    !camera || camera.position.distanceTo(actor.position) < SERVICES_VISIBLE_WITHIN_M;
+  const isNearCamera = ({ actor: drawnModel }: FleetUnit): boolean =>
+    !camera || camera.position.distanceTo(drawnModel.position) < SERVICES_VISIBLE_WITHIN_M;
 
   function updateVisibility(unit: FleetUnit): void {
-    const { object: fleetModel, actor: drawnModel, state } = unit;
-    const isFleetModelDrawn = drawnModel === fleetModel; // during a job, the job's model is drawn instead
-    if (isFleetModelDrawn) fleetModel.visible = state !== 'stored' && state !== 'unplaced';
-    const vehicleGroup = fleetModel.parent!;
+    const { object: ownModel, actor: drawnModel, state } = unit;
+    const isOwnModelDrawn = drawnModel === ownModel; // during a job, the model at the aircraft is drawn instead
+    if (isOwnModelDrawn) ownModel.visible = state !== 'stored' && state !== 'unplaced';
+    const vehicleGroup = ownModel.parent!;
     vehicleGroup.visible = isNearCamera(unit);
   }
 
-  function flashBeacons(unit: FleetUnit, lighting: boolean): void {
+  function flashBeacons(unit: FleetUnit, isLightingOn: boolean): void {
     const isPatrolCar = unit.kind === 'patrol';
     const hasBeacons = isPatrolCar || unit.kind === 'tug';
     if (!hasBeacons || !isNearCamera(unit)) return;
-    beacons.enabled = lighting && (isPatrolCar || !isWaiting(unit));
-    flashServiceBeacons(unit.actor, now, beacons);
+    beaconOptions.enabled = isLightingOn && (isPatrolCar || !isWaiting(unit));
+    flashServiceBeacons(unit.actor, now, beaconOptions);
   }
 
   function showVehiclesInFreeBays(): void {
@@ -416,25 +416,25 @@ export function createServiceFleet({
     }
   }
 
-  /** Moves all vehicles by one frame. Returns the number of iterations that path searches were allowed to use. */
+  /** Moves all vehicles by one frame. Returns the number of iterations that were reserved for path searches. */
   function update(
     dt: number,
     options?: { now?: number; routingBudget?: number; lighting?: boolean; isAfterPause?: boolean },
   ): number {
     now = options?.now ?? now;
     mayTugsJumpToTarget = options?.isAfterPause ?? false;
-    endFinishedJobs();
+    endOrPostponeJobs();
     showVehiclesInFreeBays();
     assignJobs();
     updateRoutes();
-    const allowedIterations = advanceSearches(dt, journeys.advanceSearch, options?.routingBudget);
+    const searchIterations = advanceSearches(dt, journeys.advanceSearch, options?.routingBudget);
     driveVehicles(dt);
     for (const unit of units) {
       updateStandingVehicle(unit);
       updateVisibility(unit);
       flashBeacons(unit, options?.lighting ?? true);
     }
-    return allowedIterations;
+    return searchIterations;
   }
 
   /** Checks the routes of all vehicles that are under way, and fades those that have been stuck for minutes. */
@@ -453,7 +453,7 @@ export function createServiceFleet({
 
   function updateStandingVehicle(unit: FleetUnit): void {
     if (unit.state === 'working') recordPoseIfMoved(unit);
-    else if (unit.state === 'at-portal') journeys.storeOnceHidden(unit);
+    else if (unit.state === 'at-portal') journeys.removeOnceOutOfSight(unit);
     else if (unit.state === 'standby') journeys.sendToHidingPlaceIfSpare(unit);
   }
 
@@ -517,13 +517,14 @@ export function createServiceFleet({
    * that was under way to its bay, because something may now stand on its path. Also ends all work, except that of
    * tugs, which stay with their aircraft.
    */
-  function resetUnitsAfterPause(): void {
+  function endWorkAndResetUnits(): void {
     for (const unit of units) {
-      if (unit.state === 'working' && unit.kind !== 'tug') {
-        const job = jobOf(unit);
-        if (job) job.completed = true;
-        freeJobAndResetToBay(unit);
-      } else if (isUnderWay(unit) || unit.state === 'at-portal') freeJobAndResetToBay(unit);
+      const mustEndWork = unit.state === 'working' && unit.kind !== 'tug';
+      const hasLeftBay = isUnderWay(unit) || unit.state === 'at-portal';
+      if (!mustEndWork && !hasLeftBay) continue;
+      const job = jobOf(unit);
+      if (job && mustEndWork) job.completed = true;
+      freeJobAndResetToBay(unit);
     }
   }
 
@@ -531,7 +532,7 @@ export function createServiceFleet({
     root,
     units,
     jobs,
-    resume: resetUnitsAfterPause,
+    resume: endWorkAndResetUnits,
     /**
      * Begins a frame. Every job that is still needed must be requested again before `update`, because `update` ends all
      * others.
@@ -544,12 +545,12 @@ export function createServiceFleet({
      * Requests a vehicle for an aircraft. Must be called again in every frame, as long as the vehicle is needed.
      * Returns true while the vehicle works at the aircraft.
      */
-    request(jobModel: Object3D, request: FleetRequest): boolean {
-      addOrContinueJob(jobModel, request);
-      return isWorkInProgress(jobModel);
+    request(modelAtAircraft: Object3D, request: FleetRequest): boolean {
+      addOrContinueJob(modelAtAircraft, request);
+      return isWorkInProgress(modelAtAircraft);
     },
     vehicleOnItsWayTo,
-    release,
+    release: removeOrHideJob,
     ready: isWorkInProgress,
     clearFor: isClearOfServiceVehicles,
     update,
@@ -568,7 +569,7 @@ export function createServiceFleet({
       };
     },
     dispose(): void {
-      units.forEach(detachJobModel);
+      units.forEach(detachModelAtAircraft);
       jobs.clear();
       root.removeFromParent();
     },

@@ -98,7 +98,7 @@ export function createServicePool({
       if (unit?.state !== 'active') return;
       const { object } = unit;
       unit.state = 'returning';
-      const onComplete = () => {
+      const returnToPool = () => {
         object.visible = false;
         unit.state = 'idle';
         unit.key = null;
@@ -106,9 +106,9 @@ export function createServicePool({
         if (!disposed) root.add(object);
       };
       manager.resume(object); // a model can only leave again after this call
-      const retireOptions = { ...options, person, kind, reuseSource: true, onComplete };
+      const retireOptions = { ...options, person, kind, reuseSource: true, onComplete: returnToPool };
       const isLeaving = object.visible && manager.retire(object, reference, profile, retireOptions) !== undefined;
-      if (!isLeaving) onComplete();
+      if (!isLeaving) returnToPool();
     },
     get stats() {
       const stats = { capacity, total: units.length, active: 0, returning: 0, idle: 0 };

@@ -57,7 +57,7 @@ type TaxiwayClearance = {
   /** Assumed width of taxiways for which the data has none. */
   usualTaxiwayWidthM: number;
 };
-/** Minimum distances of vehicles in bays and hiding places. `marginM` is measured from the edge of the pavement. */
+/** Bays and hiding places are at least `marginM` from the edge of the pavement, and `minFromTaxiwayM` from taxiways. */
 const SITE = { marginM: 0.6, usualTaxiwayWidthM: 10, minFromTaxiwayM: 12 };
 /** Bays lie beside service road segments of at least this length, at these distances from the nearest gate. */
 const SPOT = { minSegmentM: 7, besideRoadM: 4, minFromGateM: 48, maxFromGateM: 230 };
@@ -71,8 +71,8 @@ const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 /** A part of a bridge hides a vehicle only if it is this much longer. */
 const UNDER_BRIDGE_SPARE_M = 7;
 /**
- * At airports without a fleet, the patrol car parks on a service road segment of at least this length, at these
- * distances from the nearest gate, and from taxiways and runways.
+ * At airports without a fleet, the patrol car parks on a service road, on a segment of at least `minSegmentM`. The
+ * place is neither too close to gates and taxiways nor too far from a gate.
  */
 const PATROL = { minSegmentM: 5, minFromGateM: 90, maxFromGateM: 250, usualTaxiwayWidthM: 18, minFromTaxiwayM: 5 };
 const AIRPORT_WITH_FLEET = 'RCTP';
@@ -84,10 +84,10 @@ const AIRPORT_WITH_FLEET = 'RCTP';
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
   if (data.meta?.icao !== AIRPORT_WITH_FLEET || !pavement.available) return null;
   const gates = servedGatesOf(data);
-  const aircraftLines = aircraftLinesOf(data, SITE);
+  const aircraftCentrelines = aircraftCentrelinesOf(data, SITE);
   const canPark: ParkingTest = ({ point, yaw }, kind) => {
     const isOnPavement = pavement.pose(point, yaw, kind, SITE.marginM);
-    return isOnPavement && isClearOf(aircraftLines, point);
+    return isOnPavement && isClearOf(aircraftCentrelines, point);
   };
 
   const bays = chooseBays(findBayCandidates(data, gates, canPark), gates, canPark);
@@ -96,7 +96,7 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   return {
     bays,
     portals: planHidingPlacesUnderBridges(data, gates, canPark),
-    supports: bridgeSupports(data.bridges), // with planned bridges, because they are drawn, too
+    supports: bridgeSupports(data.bridges), // also of bridges that are not built yet, because the scene draws them
     source: 'mapped paved service-road margins; illustrative fleet bays',
   };
 }
@@ -127,7 +127,7 @@ function spotsBesideServiceRoads(data: AirportSceneData, gates: readonly Gate[])
   return spots;
 }
 
-/** Returns a place beside each cargo stand, ahead of the aircraft that park there. */
+/** Returns a possible bay for each cargo stand: ahead of the parked aircraft, and to one side. */
 function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
   const { ahead, aside } = FROM_CARGO_STAND_M;
   const spots: Candidate[] = [];
@@ -202,26 +202,26 @@ function planHidingPlacesUnderBridges(
     if (!gate) continue;
     const points = bridgePointsOrdered(data, bridge);
     for (let index = 1; index < points.length; index++) {
-      const from = points[index - 1];
-      const to = points[index];
+      const partStart = points[index - 1];
+      const partEnd = points[index];
       for (const kind of WORKING_KINDS) {
-        const spot = spotUnderBridge(from, to, kind);
+        const spot = poseUnderBridgePart(partStart, partEnd, kind);
         if (!spot || !canPark(spot, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
-        hidingPlaces.push({ ...spot, id, kind, zone: zoneOf(gate), segment: bridgeSegmentKey(from, to) });
+        hidingPlaces.push({ ...spot, id, kind, zone: zoneOf(gate), segment: bridgeSegmentKey(partStart, partEnd) });
       }
     }
   }
   return hidingPlaces;
 }
 
-/** Returns the pose at which a vehicle is in the middle under a part of a bridge. Null if that part is too short. */
-function spotUnderBridge(from: PlanPoint, to: PlanPoint, kind: WorkingKind): GroundPose | null {
+/** Returns the pose that centres a vehicle under a part of a boarding bridge. Null if that part is too short. */
+function poseUnderBridgePart(partStart: PlanPoint, partEnd: PlanPoint, kind: WorkingKind): GroundPose | null {
   const { rear, front } = SERVICE_KINDS[kind]; // measured from the point at which the vehicle is placed
   const vehicleLengthM = front - rear;
-  if (distance(from, to) < vehicleLengthM + UNDER_BRIDGE_SPARE_M) return null;
+  if (distance(partStart, partEnd) < vehicleLengthM + UNDER_BRIDGE_SPARE_M) return null;
   const vehicleCenterAheadM = (rear + front) / 2;
-  return offsetPose(middleOf(from, to), -vehicleCenterAheadM);
+  return offsetPose(poseHalfwayBetween(partStart, partEnd), -vehicleCenterAheadM);
 }
 
 /** Returns the columns that carry the boarding bridges. There is one at each point of a bridge's line. */
@@ -238,9 +238,11 @@ export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): Orien
 export function findPatrolParkingPose(data: AirportSceneData, pavement: PavementMap): RoadSpot | null {
   if (!pavement.available) return null;
   const gates = gatesOf(data);
-  const aircraftLines = aircraftLinesOf(data, PATROL);
-  const canPark = ({ point, yaw }: GroundPose) =>
-    pavement.pose(point, yaw, 'patrol') && isClearOf(aircraftLines, point);
+  const aircraftCentrelines = aircraftCentrelinesOf(data, PATROL);
+  const canPark = ({ point, yaw }: GroundPose) => {
+    const isOnPavement = pavement.pose(point, yaw, 'patrol');
+    return isOnPavement && isClearOf(aircraftCentrelines, point);
+  };
   const spots = roadSegmentsToParkBeside(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
     .filter(({ distance }) => distance >= PATROL.minFromGateM && distance <= PATROL.maxFromGateM)
@@ -257,7 +259,7 @@ const remoteStandsAsGates = ({ features }: AirportSceneData): Gate[] =>
 /** A zone has the gates whose names begin with the same character. */
 const zoneOf = ({ ref }: Gate): string => ref[0];
 
-const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
+const poseHalfwayBetween = (a: PlanPoint, b: PlanPoint): GroundPose => ({
   point: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],
   yaw: yawTowards(a, b),
 });
@@ -277,7 +279,7 @@ function roadSegmentsToParkBeside({ roads }: AirportSceneData, minLengthM: numbe
   for (const { road, from, to } of serviceRoadSegmentsOnGround(roads)) {
     const isTooShort = distance(from, to) < minLengthM;
     if (isTooShort || road.planned || road.service === 'parking_aisle') continue;
-    segments.push({ middle: middleOf(from, to), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M });
+    segments.push({ middle: poseHalfwayBetween(from, to), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M });
   }
   return segments;
 }
@@ -291,24 +293,24 @@ function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; d
   return nearest;
 }
 
-/** A taxiway, a stand's guide line or a runway. Vehicles must wait at least `roomM` metres from it. */
-type AircraftLine = { points: readonly PlanPoint[]; roomM: number; bounds: PlanBounds };
+/** A taxiway, a stand's guide line or a runway. Vehicles must wait at least `clearanceM` metres from it. */
+type AircraftCentreline = { points: readonly PlanPoint[]; clearanceM: number; bounds: PlanBounds };
 
-function aircraftLinesOf(
+function aircraftCentrelinesOf(
   { features, taxiways = [], stands = [] }: AirportSceneData,
   { usualTaxiwayWidthM, minFromTaxiwayM }: TaxiwayClearance,
-): AircraftLine[] {
+): AircraftCentreline[] {
   const runways = features.filter(({ kind }) => kind === 'runway');
   return [...taxiways, ...stands, ...runways].map(({ points = [], width = usualTaxiwayWidthM }) => {
-    const roomM = width / 2 + minFromTaxiwayM;
-    return { points, roomM, bounds: boundsOf(points, roomM) };
+    const clearanceM = width / 2 + minFromTaxiwayM;
+    return { points, clearanceM, bounds: boundsOf(points, clearanceM) };
   });
 }
 
-const isClearOf = (lines: readonly AircraftLine[], point: PlanPoint): boolean =>
+const isClearOf = (lines: readonly AircraftCentreline[], point: PlanPoint): boolean =>
   !lines.some((line) => isTooCloseTo(line, point));
 
-function isTooCloseTo({ points, roomM, bounds }: AircraftLine, [x, z]: PlanPoint): boolean {
+function isTooCloseTo({ points, clearanceM, bounds }: AircraftCentreline, [x, z]: PlanPoint): boolean {
   if (!boundsOverlapBox(bounds, x, z)) return false;
-  return points.some((end, index) => index > 0 && distanceToSegment(points[index - 1], end, x, z) < roomM);
+  return points.some((end, index) => index > 0 && distanceToSegment(points[index - 1], end, x, z) < clearanceM);
 }

@@ -10,24 +10,24 @@ import { applyGroundPose, createGroundPose, groundPoseOf, lerpGroundPose } from 
 import type { RecordedPose } from './fleet-unit';
 import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 
-// Helps vehicles that leave an aircraft to get past obstacles. They wait in front of an obstacle, and baggage trains
-// can reverse out of a dead end.
+// Gets vehicles that leave an aircraft past obstacles. They wait until an obstacle has gone, and baggage trains can
+// reverse out of a dead end.
 
 /** How a vehicle or person gets past obstacles and the paths of aircraft while it leaves an aircraft. */
 export type WithdrawalState = {
   /**
-   * The path that the vehicle had when it left the aircraft, and the index of the next pose on it. After a detour, the
-   * vehicle continues on this path if it can.
+   * The route on which the vehicle began to leave, and the index of the next pose on it. After a detour, the vehicle
+   * continues on this route if it can. Null if it began without a route.
    */
-  knownPath: { route: readonly GroundPose[]; nextIndex: number } | null;
+  initialRoute: { poses: readonly GroundPose[]; nextIndex: number } | null;
   /** When the vehicle or person last moved, in seconds since it began to leave. */
   lastMovedAtS: number;
   /** Whether the next part of the route was free at the last check, and for how many seconds it has been blocked. */
   pathAhead: { checkedAt: number; isFree: boolean; blockedS: number };
   /** The path that a baggage train has driven, including the poses of its carts. */
   drivenPath: RecordedPose[];
-  /** Whether the baggage train is reversing along `drivenPath`, because it found no path ahead. */
-  isReversing: boolean;
+  /** Whether the baggage train is reversing along `drivenPath` to become straight, because it found no path ahead. */
+  isStraighteningTrain: boolean;
   /** Whether the vehicle or person is in the path of an aircraft. It then does not wait for other vehicles. */
   isInAircraftPath: boolean;
   /** Whether the vehicle or person has left its planned path, to get out of the path of an aircraft. */
@@ -43,23 +43,24 @@ export type WithdrawalState = {
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
 const DRIVEN_PATH = { everyM: 0.25, maxPoses: 600 };
 const REVERSES = { speedMps: 1, patienceS: 5 };
-/** A vehicle continues on a known path only if it is this close to that path. Otherwise it would slide sideways. */
-const RESUMES_M = 1;
-const SAME_M = 1e-8;
+/** A vehicle returns to its initial route only if it is this close to it. Otherwise it would slide sideways. */
+const RESUMES_WITHIN_M = 1;
+/** Points that are closer together than this are the same one. */
+const SAME_POINT_M = 1e-8;
 
 const here = createGroundPose();
 const next = createGroundPose();
 
 /**
- * Returns the state in which a vehicle or person begins to leave its aircraft. People have no `knownRoute`, because
- * they do not return to their old path.
+ * Returns the state in which a vehicle or person begins to leave its aircraft. `initialRoute` is null for people,
+ * because they do not return to their first route after a detour.
  */
-export const createInitialWithdrawalState = (knownRoute: readonly GroundPose[] | null): WithdrawalState => ({
-  knownPath: knownRoute ? { route: knownRoute, nextIndex: 1 } : null, // the vehicle stands at index 0
+export const createInitialWithdrawalState = (initialRoute: readonly GroundPose[] | null): WithdrawalState => ({
+  initialRoute: initialRoute ? { poses: initialRoute, nextIndex: 1 } : null, // the vehicle stands at index 0
   lastMovedAtS: 0,
   pathAhead: { checkedAt: -Infinity, isFree: true, blockedS: 0 }, // so the first check is due at once
   drivenPath: [],
-  isReversing: false,
+  isStraighteningTrain: false,
   isInAircraftPath: false,
   isLeavingAircraftPath: false,
   waitsForAircraft: false,
@@ -103,8 +104,8 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
   /** Moves a baggage train back to a pose of its driven path. Returns false if something is in the way. */
   function tryReversingTo(pose: GroundPose, train: WithdrawalRecord, goal: RecordedPose): boolean {
     const { point, yaw } = pose;
-    const canCartsGoBackTheSameWay = previewBaggageTrainPath(train.object, goal.train, point, yaw);
-    if (!canCartsGoBackTheSameWay || !canMove(point, yaw, train)) return false;
+    const canTrainRetracePath = previewBaggageTrainPath(train.object, goal.train, point, yaw);
+    if (!canTrainRetracePath || !canMove(point, yaw, train)) return false;
     const haveCartsFollowed = moveBaggageTrain(train.object, point, yaw);
     if (!haveCartsFollowed) return false;
     applyGroundPose(train.object, pose);
@@ -114,7 +115,8 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
 
   return {
     /**
-     * Whether a vehicle must wait because its path ahead is blocked. It stops early, so that it still has room to turn.
+     * Whether a vehicle must wait because its path ahead is blocked. It stops some metres before the obstacle, so that
+     * it still has room to turn. After LOOK.patienceS seconds, it no longer has to wait.
      */
     mustWaitForObstacle(vehicle: WithdrawalRecord, dt: number): boolean {
       const { route, pathAhead } = vehicle;
@@ -124,20 +126,20 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
       return !isFree && isStillPatient;
     },
 
-    /** Lets a vehicle without a route continue on its known path, if it is close to that path. */
-    resumeKnownPath(vehicle: WithdrawalRecord): void {
-      const { knownPath, route, search, object } = vehicle;
-      if (route || search || !knownPath) return;
-      const nextPose = knownPath.route[knownPath.nextIndex];
-      if (!nextPose || distance(groundPoseOf(object, here).point, nextPose.point) > RESUMES_M) return;
+    /** Lets a vehicle that has no route now continue on its initial one, if the next pose there is near and free. */
+    resumeInitialRoute(vehicle: WithdrawalRecord): void {
+      const { initialRoute, route, search, object } = vehicle;
+      if (route || search || !initialRoute) return;
+      const nextPose = initialRoute.poses[initialRoute.nextIndex];
+      if (!nextPose || distance(groundPoseOf(object, here).point, nextPose.point) > RESUMES_WITHIN_M) return;
       if (!canMove(nextPose.point, nextPose.yaw, vehicle)) return;
-      vehicle.route = knownPath.route;
-      vehicle.routeIndex = knownPath.nextIndex;
+      vehicle.route = initialRoute.poses;
+      vehicle.routeIndex = initialRoute.nextIndex;
     },
 
     /**
-     * Drives a baggage train back along the path that it has driven, for one short step. Sets `isReversing` to false if
-     * the train has been blocked for too long.
+     * Drives a baggage train back along the path that it has driven, for one short step. Gives up if the train has been
+     * blocked for too long: `isStraighteningTrain` is then false.
      */
     reverseAlongDrivenPath(train: WithdrawalRecord, dt: number): void {
       const { object, drivenPath } = train;
@@ -145,7 +147,7 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
       groundPoseOf(object, here);
       const metresToGoal = distance(here.point, goal.point);
       const stepM = REVERSES.speedMps * dt;
-      const reachesGoal = metresToGoal < SAME_M || stepM >= metresToGoal;
+      const reachesGoal = metresToGoal < SAME_POINT_M || stepM >= metresToGoal;
       lerpGroundPose(here, goal, reachesGoal ? 1 : stepM / metresToGoal, next);
       if (tryReversingTo(next, train, goal)) {
         train.blockedTime = 0;
@@ -154,7 +156,7 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
         return;
       }
       train.blockedTime += dt;
-      if (train.blockedTime >= REVERSES.patienceS) train.isReversing = false;
+      if (train.blockedTime >= REVERSES.patienceS) train.isStraighteningTrain = false;
     },
   };
 }

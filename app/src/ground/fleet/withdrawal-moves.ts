@@ -31,7 +31,7 @@ import {
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { isAircraftSureToReach, NO_AIRCRAFT_PATHS } from './crossings';
+import { NO_AIRCRAFT_PATHS, willAircraftSurelyReach } from './crossings';
 import { changeSpeedTowards, combineMoveTests, MARGIN } from './fleet-unit';
 import { canStraightenTrainByReversing, createPathHandling, recordDrivenPath, type WithdrawalState } from './ways-out';
 
@@ -44,7 +44,7 @@ export type WithdrawalRecord = WithdrawalState & {
   /** The aircraft that the vehicle or person served, and now leaves. */
   reference: AircraftReference;
   profile: AircraftExtent;
-  /** Whether `source` itself moves, because it will be used again for another aircraft. */
+  /** Whether `source` itself leaves the aircraft instead of a copy, because it will then serve another aircraft. */
   reuseSource: boolean;
   onComplete?(): void;
   person: boolean;
@@ -74,10 +74,10 @@ export type WithdrawalRecord = WithdrawalState & {
   search: PathSearch | null;
   routingStatus?: SearchStatus;
   routingExpanded?: number;
-  /** Result of `getSituationVersion` when the current search began. */
+  /** Result of `describeSituation` when the current search began. */
   searchVersion?: string;
   /**
-   * Result of `getSituationVersion` when the last failed search began. While the result is still the same, a new search
+   * Result of `describeSituation` when the last failed search began. While the result is still the same, a new search
    * would fail again.
    */
   failedVersion?: string;
@@ -113,9 +113,10 @@ export type WithdrawalRules = {
 
 /** Distance from its aircraft at which a vehicle or person may fade. */
 export const CLEAR_M = 100;
-/** Time from a failed search to the next one, and the additional time if nothing nearby has moved meanwhile. */
+/** Time from a failed search to the next one. */
 export const RETRY_S = 5;
-const EVEN_IF_UNCHANGED_S = 60;
+/** Added to RETRY_S if nothing nearby has moved since the failed search. */
+const EXTRA_WAIT_IF_UNCHANGED_S = 60;
 /** A vehicle or person that has been blocked for this long searches for another path. */
 const STUCK_S = 0.4;
 const DRIVE = { speedMps: 1.8, accelerationMps2: 1.2, brakingMps2: 2.4 };
@@ -127,14 +128,15 @@ const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
 /** Crew members that move less than this in a step count as standing. */
 const MOVED_M = 1e-5;
 
-/** Where a vehicle or person is, as seen from the path of an aircraft. 'entered' is the first step inside. */
-type PathLocation = 'outside' | 'entered' | 'inside';
+/** Where a vehicle or person stands. With 'just entered aircraft path', it was still outside one step ago. */
+type AircraftPathLocation = 'outside aircraft paths' | 'just entered aircraft path' | 'in aircraft path';
 /** Result of moving a vehicle. With 'aircraft-comes', the vehicle has stopped before the path of an aircraft. */
 type MoveResult = 'moved' | 'blocked' | 'aircraft-comes';
 
 const here = createGroundPose();
 const next = createGroundPose();
-const measured = createGroundPose();
+/** Overwritten by each use, so that no memory is allocated. */
+const scratchPose = createGroundPose();
 
 const clearanceAt = (point: PlanPoint, { reference, profile, extent }: WithdrawalRecord): number =>
   distanceToAircraft(point, reference, profile) - extent;
@@ -143,23 +145,23 @@ const clearanceAt = (point: PlanPoint, { reference, profile, extent }: Withdrawa
 export const withdrawalClearance = (mover: WithdrawalRecord): number =>
   mover.kind === 'baggage'
     ? serviceClearance(mover.object, 'baggage', mover.reference, mover.profile)
-    : clearanceAt(groundPoseOf(mover.object, measured).point, mover);
+    : clearanceAt(groundPoseOf(mover.object, scratchPose).point, mover);
 
 /**
- * Creates `walk` and `drive`, which move a person or a vehicle by one short step. `isFading` says whether it is
- * already fading, usually because it is far enough from the aircraft.
+ * Creates `walk` and `drive`, which move a person or a vehicle by one short step. Their parameter `isFading` says
+ * whether the model is already fading out, usually because it is far enough from the aircraft.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
   const { aircraftPaths = NO_AIRCRAFT_PATHS, getObstacleVersion, reroute: isReroutingEnabled, clock } = rules;
-  const { mustWaitForObstacle, resumeKnownPath, reverseAlongDrivenPath } = createPathHandling({ canMove, canPass });
+  const { mustWaitForObstacle, resumeInitialRoute, reverseAlongDrivenPath } = createPathHandling({ canMove, canPass });
 
   // ── The paths of aircraft ──
 
   /**
-   * Returns the aircraft whose path a vehicle or person may cross. Vehicles may cross the path of the aircraft that
-   * they served, because it does not depart before they are out of its way. People must keep off every path: after a
-   * pushback, the crew still stands ahead of the aircraft when it taxies off.
+   * Returns the aircraft whose path a vehicle may cross: the one that it served, because that one does not depart
+   * before the vehicle is out of its way. Null for people, because they must keep off every path: after a pushback, the
+   * crew still stands ahead of the aircraft when it taxies off.
    */
   const aircraftToIgnore = ({ person: isPerson, reference: servedAircraft }: WithdrawalRecord) =>
     isPerson ? null : servedAircraft;
@@ -167,20 +169,20 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   const isInAircraftPath = (place: GroundPose, mover: WithdrawalRecord, withinS?: number): boolean =>
     aircraftPaths.isInPath(place, mover.kind, aircraftToIgnore(mover), withinS);
 
-  /** Whether the reports of an aircraft already show that it rolls over the place where a vehicle stands. */
-  const isAircraftSureToCome = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
-    isAircraftSureToReach(groundPoseOf(object, here), aircraftPaths, kind, servedAircraft);
+  /** Whether an aircraft is certain to roll over the place where a vehicle stands (see `willAircraftSurelyReach`). */
+  const willAircraftSurelyReachVehicle = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
+    willAircraftSurelyReach(groundPoseOf(object, scratchPose), aircraftPaths, kind, servedAircraft);
 
-  const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
+  const metresToLeaveAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
     aircraftPaths.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover));
 
-  /** Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. */
-  function updateAircraftPathState(mover: WithdrawalRecord): PathLocation {
-    const wasInPath = mover.isInAircraftPath;
-    mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, here), mover);
-    if (mover.isInAircraftPath) return wasInPath ? 'inside' : 'entered';
+  /** Finds out whether a vehicle or person is in the path of an aircraft now. Updates the fields that depend on it. */
+  function updateAircraftPathLocation(mover: WithdrawalRecord): AircraftPathLocation {
+    const wasInAircraftPath = mover.isInAircraftPath;
+    mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, scratchPose), mover);
+    if (mover.isInAircraftPath) return wasInAircraftPath ? 'in aircraft path' : 'just entered aircraft path';
     mover.isLeavingAircraftPath = false;
-    return 'outside';
+    return 'outside aircraft paths';
   }
 
   /** Whether a vehicle or person has a route that it can follow without getting in the way of an aircraft. */
@@ -196,36 +198,39 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── People ──
 
   function walk(person: WithdrawalRecord, dt: number, isFading: boolean): void {
-    const location = updateAircraftPathState(person);
-    const needsWayOut = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
-    if (needsWayOut) searchWayOutOnFoot(person);
-    const goal = updateWalkingGoal(person, isFading);
+    const location = updateAircraftPathLocation(person);
+    const needsWayOutOfAircraftPath = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
+    if (needsWayOutOfAircraftPath) startWalkSearchOutOfAircraftPath(person);
+    const goal = nextWalkingGoal(person, isFading);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
     if (mayReplaceBlockedRoute(person)) replaceBlockedWalk(person);
     animateCrewFigure(person.object, person.motion, person.travel);
   }
 
-  /** Whether to check now if the route of a person in an aircraft's path leads out of that path. */
-  function isWalkingRouteCheckDue(person: WithdrawalRecord, location: PathLocation, dt: number): boolean {
-    if (location === 'outside') return false;
-    if (location === 'entered') return true;
+  /**
+   * A person in the path of an aircraft needs a route that leads out of it. Returns whether to check the route now:
+   * when the person enters the aircraft's path, and then once a second.
+   */
+  function isWalkingRouteCheckDue(person: WithdrawalRecord, location: AircraftPathLocation, dt: number): boolean {
+    if (location === 'outside aircraft paths') return false;
+    if (location === 'just entered aircraft path') return true;
     return !person.search && isNewSecond(person, dt);
   }
 
   function isWalkingRouteGood(person: WithdrawalRecord): boolean {
     const isAlreadyEscaping = person.isLeavingAircraftPath;
-    return isAlreadyEscaping ? leadsTowardsEdgeOfAircraftPath(person) : hasRouteClearOfAircraft(person);
+    return isAlreadyEscaping ? doesRouteLeadTowardsEdgeOfAircraftPath(person) : hasRouteClearOfAircraft(person);
   }
 
   /**
    * Whether a person's route leads towards the edge of the aircraft's path. The person then stays on that route,
    * because turning to another one would cost time.
    */
-  function leadsTowardsEdgeOfAircraftPath(person: WithdrawalRecord): boolean {
+  function doesRouteLeadTowardsEdgeOfAircraftPath(person: WithdrawalRecord): boolean {
     const end = person.route?.at(-1);
     if (!end) return false;
-    return metresToEdgeOfAircraftPath(end.point, person) < metresToEdgeOfAircraftPath(person.motion.point, person);
+    return metresToLeaveAircraftPath(end.point, person) < metresToLeaveAircraftPath(person.motion.point, person);
   }
 
   /**
@@ -270,26 +275,26 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const { reuseSource: isNeededByNextAircraft } = person;
     const mayReroute = isReroutingEnabled || isNeededByNextAircraft; // a stuck crew member could not serve it
     if (!mayReroute) return;
-    if (person.isInAircraftPath) searchWayOutOnFoot(person);
-    else searchWayFromAircraftOnFoot(person);
+    if (person.isInAircraftPath) startWalkSearchOutOfAircraftPath(person);
+    else startWalkSearchAwayFromServedAircraft(person);
   }
 
   /** Begins a search for a way out of an aircraft's path. The person walks on meanwhile. */
-  function searchWayOutOnFoot(person: WithdrawalRecord): void {
+  function startWalkSearchOutOfAircraftPath(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
-    // The search ends where this clearance reaches ESCAPE_DISTANCE_M, which is at the edge of the aircraft's path.
-    startSearchOnFoot(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
+    // The search ends at a point for which this function returns ESCAPE_DISTANCE_M: one outside the aircraft's path.
+    startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToLeaveAircraftPath(point, person));
   }
 
   /** Begins a search for a path away from the aircraft that a person has served. The person stands still meanwhile. */
-  function searchWayFromAircraftOnFoot(person: WithdrawalRecord): void {
+  function startWalkSearchAwayFromServedAircraft(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = false;
     person.route = null;
-    startSearchOnFoot(person, (point) => clearanceAt(point, person));
+    startWalkSearch(person, (point) => clearanceAt(point, person));
   }
 
   /** Begins a search for a path to a point where `clearance` returns at least ESCAPE_DISTANCE_M. */
-  function startSearchOnFoot(person: WithdrawalRecord, clearance: (point: PlanPoint) => number): void {
+  function startWalkSearch(person: WithdrawalRecord, clearance: (point: PlanPoint) => number): void {
     const elapsedS = person.travel;
     person.blockedTime = 0;
     person.retryAt = elapsedS + RETRY_S;
@@ -304,23 +309,24 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── Vehicles ──
 
   function drive(vehicle: WithdrawalRecord, dt: number, isFading: boolean): void {
-    if (vehicle.isReversing) {
-      straightenTrain(vehicle, dt);
+    if (vehicle.isStraighteningTrain) {
+      straightenTrainThenSearch(vehicle, dt);
       return;
     }
-    const location = updateAircraftPathState(vehicle);
-    const needsWayOut = isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle);
-    if (needsWayOut) searchWayOutOfAircraftPath(vehicle);
-    if (mustStayInAircraftPath(vehicle)) {
+    const location = updateAircraftPathLocation(vehicle);
+    const needsWayOutOfAircraftPath = isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle);
+    if (needsWayOutOfAircraftPath) startSearchOutOfAircraftPath(vehicle);
+    if (mustStandStillInAircraftPath(vehicle)) {
       vehicle.speed = 0;
       return;
     }
-    resumeKnownPath(vehicle);
+    resumeInitialRoute(vehicle);
     followRoute(vehicle, dt, isFading);
   }
 
   /**
-   * Drives a vehicle along its route, or straight on if it has none. It stays at the end of its route while it fades.
+   * Drives a vehicle along its route, or straight on if it has none. A vehicle that has reached the end of its route
+   * far enough from the aircraft stays there and fades.
    */
   function followRoute(vehicle: WithdrawalRecord, dt: number, isFading: boolean): void {
     const isAtEndOfRoute = vehicle.route !== null && vehicle.routeIndex >= vehicle.route.length;
@@ -329,58 +335,68 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       return;
     }
     if (!isFading) vehicle.routeComplete = false;
-    const isFadingAtEndOfRoute = vehicle.routeComplete;
-    const isWaitingForRoute = vehicle.search !== null;
-    if (!isFadingAtEndOfRoute && !isWaitingForRoute) driveOn(vehicle, dt);
+    const { routeComplete: staysHereToFade, search } = vehicle;
+    const isWaitingForRoute = search !== null;
+    if (!staysHereToFade && !isWaitingForRoute) driveOn(vehicle, dt);
   }
 
   function startStraighteningTrain(train: WithdrawalRecord): void {
-    train.isReversing = true;
+    train.isStraighteningTrain = true;
     train.route = null;
     train.blockedTime = 0;
   }
 
-  /** Reverses a bent baggage train until it is straight. The train then searches for another path. */
-  function straightenTrain(train: WithdrawalRecord, dt: number): void {
+  /**
+   * Reverses a bent baggage train by one short step. When it is straight, or has no recorded path left, it searches for
+   * another path.
+   */
+  function straightenTrainThenSearch(train: WithdrawalRecord, dt: number): void {
     if (canStraightenTrainByReversing(train)) {
       reverseAlongDrivenPath(train, dt);
       return;
     }
-    train.isReversing = false;
-    searchWayFromServedAircraft(train);
+    train.isStraighteningTrain = false;
+    startSearchAwayFromServedAircraft(train);
   }
 
-  /** Whether to check now if the route of a vehicle in an aircraft's path leads out of that path in time. */
-  function isRouteCheckDue(vehicle: WithdrawalRecord, location: PathLocation, dt: number): boolean {
-    if (location === 'outside') return false;
-    if (location === 'entered') return true;
-    // A planned route is checked again every second, because the aircraft's predicted path changes, and the route may
-    // then lead right in front of the aircraft.
-    const isOnPlannedRoute = !vehicle.isLeavingAircraftPath;
-    if (isOnPlannedRoute && isNewSecond(vehicle, dt)) return true;
-    const hasFoundNoRoute = !vehicle.route && !vehicle.search;
-    const elapsedS = vehicle.travel;
-    return hasFoundNoRoute && elapsedS >= vehicle.retryAt;
+  /**
+   * A vehicle in the path of an aircraft needs a route that leads out of it in time. Returns whether to check the route
+   * now.
+   */
+  function isRouteCheckDue(vehicle: WithdrawalRecord, location: AircraftPathLocation, dt: number): boolean {
+    if (location === 'outside aircraft paths') return false;
+    if (location === 'just entered aircraft path') return true;
+    // A route that was not planned as a way out is checked again every second, because the aircraft's predicted path
+    // changes, and the route may then lead right in front of the aircraft.
+    const isOnWayOut = vehicle.isLeavingAircraftPath;
+    if (!isOnWayOut && isNewSecond(vehicle, dt)) return true;
+    const { route, search, travel: elapsedS, retryAt } = vehicle;
+    const hasFoundNoRoute = !route && !search;
+    return hasFoundNoRoute && elapsedS >= retryAt;
   }
 
   /**
    * Whether a vehicle that has found no way out of an aircraft's path must stand still. Usually it must, because the
-   * aircraft may stop or turn off before it gets there. But if the aircraft's reports already show that it rolls over
-   * this place, the vehicle drives straight on.
+   * aircraft may still stop or turn off. But if the aircraft is certain to roll over this place, the vehicle drives
+   * straight on.
    */
-  function mustStayInAircraftPath(vehicle: WithdrawalRecord): boolean {
+  function mustStandStillInAircraftPath(vehicle: WithdrawalRecord): boolean {
     const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
-    return hasFoundNoWayOut && !isAircraftSureToCome(vehicle);
+    return hasFoundNoWayOut && !willAircraftSurelyReachVehicle(vehicle);
   }
 
-  /** Stops a vehicle at the end of its route. If it is not far enough from the aircraft to fade, it then drives on. */
+  /**
+   * Ends the route of a vehicle that has reached its last point. The vehicle stays there if it is already fading.
+   * Otherwise it is still too close to the aircraft, and continues without a route.
+   */
   function endRoute(vehicle: WithdrawalRecord, isFading: boolean): void {
-    const elapsedS = vehicle.travel;
+    const { travel: elapsedS } = vehicle;
     vehicle.route = null;
-    vehicle.knownPath = null;
+    vehicle.initialRoute = null;
     vehicle.retryAt = elapsedS;
     vehicle.speed = 0;
-    vehicle.routeComplete = isFading;
+    const staysHereToFade = isFading;
+    vehicle.routeComplete = staysHereToFade;
   }
 
   /** Accelerates or brakes a vehicle, and moves it. If the vehicle is blocked for too long, it gets another route. */
@@ -405,8 +421,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * Whether the route of a vehicle leads into the path of an aircraft so late that the aircraft would hit the vehicle.
-   * Already true some metres before that path, because the next position report may shift the path a little.
+   * Whether an aircraft would hit a vehicle that continued on its route. A route that only comes within a few metres of
+   * the aircraft's path counts, too, because the next position report may shift that path a little.
    */
   function wouldDriveIntoAircraftPath(vehicle: WithdrawalRecord): boolean {
     if (vehicle.isInAircraftPath || !vehicle.route) return false;
@@ -448,8 +464,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const wouldEnterAircraftPath = !vehicle.isInAircraftPath && isInAircraftPath(pose, vehicle);
     if (wouldEnterAircraftPath) return 'aircraft-comes';
     if (!canMove(point, yaw, vehicle)) return 'blocked';
-    const needsWideMargin = isReroutingEnabled && !vehicle.route; // because no search has tested the way straight on
-    if (needsWideMargin && !canMove(point, yaw, vehicle, MARGIN.wide)) return 'blocked';
+    // Without a route, a vehicle drives straight on. No path search has tested that way with the wide margin.
+    const isOnUntestedWay = !vehicle.route;
+    if (isReroutingEnabled && isOnUntestedWay && !canMove(point, yaw, vehicle, MARGIN.wide)) return 'blocked';
     const haveCartsFollowed = moveBaggageTrain(vehicle.object, point, yaw);
     if (!haveCartsFollowed) return 'blocked';
     applyGroundPose(vehicle.object, pose);
@@ -459,10 +476,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     return 'moved';
   }
 
-  /** Searches for another path. A baggage train that is too bent to follow the present one is straightened before. */
+  /** Searches for another path. If a baggage train is too bent for that, it is straightened first. */
   function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
-    if (mustStraightenTrainBeforeSearch(vehicle)) startStraighteningTrain(vehicle);
-    else searchWayFromServedAircraft(vehicle);
+    if (mustFirstStraightenTrain(vehicle)) startStraighteningTrain(vehicle);
+    else startSearchAwayFromServedAircraft(vehicle);
   }
 
   // ── Searches of vehicles ──
@@ -472,20 +489,24 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     return isPointFree && ((point) => isPointFree(point, vehicle));
   }
 
-  /** Whether a path search may use a pose. */
+  /**
+   * Whether a path search may use a pose. Tests both margins, because near obstacles `canMove` makes other exceptions
+   * for each. The vehicle drives with the usual margin, so it would get stuck where only the wide one passes the test.
+   */
   function isPoseFreeForSearch(point: PlanPoint, yaw: number, vehicle: WithdrawalRecord): boolean {
-    if (!canMove(point, yaw, vehicle, MARGIN.wide)) return false;
+    const isFreeWithWideMargin = canMove(point, yaw, vehicle, MARGIN.wide);
+    if (!isFreeWithWideMargin) return false;
     // With the usual margin, `canMove` calculates the positions of a train's carts from where they are now. For a pose
     // far away, the result would be wrong.
-    const dependsOnPresentCartPoses = vehicle.kind === 'baggage';
-    if (dependsOnPresentCartPoses) return true;
-    // Near an obstacle, `canMove` makes exceptions, and not the same ones for both margins. The vehicle drives with the
-    // usual margin, so it would get stuck at a pose that only passes the first test.
-    return canMove(point, yaw, vehicle, MARGIN.usual);
+    const canTestUsualMargin = vehicle.kind !== 'baggage';
+    return !canTestUsualMargin || canMove(point, yaw, vehicle, MARGIN.usual);
   }
 
-  function searchWayOutOfAircraftPath(vehicle: WithdrawalRecord): void {
-    const { object, kind, reference, direction } = vehicle;
+  function startSearchOutOfAircraftPath(vehicle: WithdrawalRecord): void {
+    const { object, kind, reference: servedAircraft, direction } = vehicle;
+    // If the aircraft is certain to come, a way out that takes too long is better than none. Otherwise it is better to
+    // stand still, because the aircraft may stop or turn off.
+    const acceptsLateWayOut = willAircraftSurelyReachVehicle(vehicle);
     vehicle.isLeavingAircraftPath = true;
     vehicle.route = null;
     vehicle.searchVersion = undefined;
@@ -493,42 +514,41 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       aircraftPaths,
       object,
       kind,
-      ownAircraft: reference,
+      ownAircraft: servedAircraft,
       speedMps: DRIVE.speedMps,
       direction,
       canMoveWhileTrainIsBent: createMoveTestForBentTrain(object, createPointTest(vehicle)),
       canMove: (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle),
-      // If the aircraft will come in any case, a way out that takes too long is better than none.
-      mayStillBeInPathWhenAircraftArrives: isAircraftSureToCome(vehicle),
+      mayStillBeInPathWhenAircraftArrives: acceptsLateWayOut,
       clock,
     });
   }
 
   /**
-   * Searches for a path on which a vehicle can leave the aircraft that it served. After a failure, the search is
-   * repeated when something nearby has moved, or after a minute.
+   * Begins a search for a path on which a vehicle can leave the aircraft that it served. After a failure, the search is
+   * only repeated when something nearby has moved, or after a minute.
    */
-  function searchWayFromServedAircraft(vehicle: WithdrawalRecord): void {
+  function startSearchAwayFromServedAircraft(vehicle: WithdrawalRecord): void {
     const { travel: elapsedS, retryAt, failedVersion } = vehicle;
-    const situationVersion = getSituationVersion(vehicle);
-    const wouldFailAgain = situationVersion === failedVersion && elapsedS < retryAt + EVEN_IF_UNCHANGED_S;
+    const situation = describeSituation(vehicle);
+    const wouldFailAgain = situation === failedVersion && elapsedS < retryAt + EXTRA_WAIT_IF_UNCHANGED_S;
     if (wouldFailAgain) return;
-    rememberPlaceOnKnownPath(vehicle);
+    rememberPlaceOnInitialRoute(vehicle);
     vehicle.route = null;
     vehicle.blockedTime = 0;
-    vehicle.searchVersion = situationVersion;
+    vehicle.searchVersion = situation;
     vehicle.search = createSearchAwayFromServedAircraft(vehicle);
   }
 
   function createSearchAwayFromServedAircraft(vehicle: WithdrawalRecord): PathSearch {
     const start = groundPoseOf(vehicle.object);
-    const pointTest = createPointTest(vehicle);
-    const poseTest: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle); // for a straight train
-    const isFreeAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
+    const testPoint = createPointTest(vehicle);
+    const testPose: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle);
+    const testPointAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
     return createExitSearch({
       ...start,
-      canPoint: pointTest ?? isFreeAtPresentYaw,
-      canMove: combineMoveTests(vehicle.object, { whileTrainIsBent: pointTest, otherwise: poseTest }),
+      canPoint: testPoint ?? testPointAtPresentYaw,
+      canMove: combineMoveTests(vehicle.object, { forBentTrain: testPoint, otherwise: testPose }),
       direction: vehicle.direction,
       reverseTurns: vehicle.kind !== 'baggage',
       clearance: (point) => clearanceAt(point, vehicle),
@@ -537,10 +557,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /** Returns a text that changes when an obstacle, the aircraft or the vehicle itself has moved. */
-  function getSituationVersion({ object, reference }: WithdrawalRecord): string {
+  function describeSituation({ object, reference }: WithdrawalRecord): string {
     const pose = groundPoseOf(object);
     const aircraftPose = aircraftPoseOf(reference);
-    return [getObstacleVersion(pose.point), describeRoughly(aircraftPose), describeRoughly(pose)].join('|');
+    return [getObstacleVersion(pose.point), describeRoundedPose(aircraftPose), describeRoundedPose(pose)].join('|');
   }
 
   return { walk, drive };
@@ -551,12 +571,12 @@ function standStill(motion: CrewMotion): void {
   motion.walkingSpeed = 0;
 }
 
-const describeRoughly = (pose: GroundPose | null): string =>
+const describeRoundedPose = (pose: GroundPose | null): string =>
   pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
 
-/** Saves how far a vehicle has got on its known path, so that it can continue there after a detour. */
-function rememberPlaceOnKnownPath({ knownPath, route, routeIndex }: WithdrawalRecord): void {
-  if (knownPath && knownPath.route === route) knownPath.nextIndex = routeIndex;
+/** Saves how far a vehicle has got on its initial route, so that it can continue there after a detour. */
+function rememberPlaceOnInitialRoute({ initialRoute, route, routeIndex }: WithdrawalRecord): void {
+  if (initialRoute && initialRoute.poses === route) initialRoute.nextIndex = routeIndex;
 }
 
 /** Returns true once a second. Used for checks that are too slow for every step. */
@@ -573,18 +593,18 @@ const mayReplaceBlockedRoute = ({ search, blockedTime, travel: elapsedS, retryAt
  * Whether a blocked baggage train must become straight before it searches for another path. This is so if it is bent,
  * and still at the start of a path that a search has found: searches assume a straight train, so a bent one gets stuck.
  */
-function mustStraightenTrainBeforeSearch(vehicle: WithdrawalRecord): boolean {
-  const { route, routeIndex, knownPath } = vehicle;
-  const isOnSearchedRoute = route !== null && route !== knownPath?.route;
+function mustFirstStraightenTrain(vehicle: WithdrawalRecord): boolean {
+  const { route, routeIndex, initialRoute } = vehicle;
+  const isOnSearchedRoute = route !== null && route !== initialRoute?.poses;
   const isAtStart = routeIndex === 1;
   return isOnSearchedRoute && isAtStart && canStraightenTrainByReversing(vehicle);
 }
 
 /**
- * Returns the point to which a person walks now: the next one of the route that the person has not reached yet. At the
- * end of the route, the person stands still and requests another path. People also stand still while they fade.
+ * Returns the point to which a person walks now: the next point of the route or, without a route, `target`. Returns the
+ * person's own position if the person must stand still: while fading, while waiting for a route, and at the end of one.
  */
-function updateWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoint {
+function nextWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoint {
   const { motion, route, search, target } = person;
   const isWaitingForRoute = search !== null && !route;
   if (isFading || isWaitingForRoute) return motion.point;
@@ -592,6 +612,7 @@ function updateWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoi
   while (person.routeIndex < route.length && hasReached(route[person.routeIndex], motion)) person.routeIndex++;
   const isAtEndOfRoute = person.routeIndex >= route.length;
   if (!isAtEndOfRoute) return route[person.routeIndex].point;
+  // The person is still too close to the aircraft to fade, so another route is needed.
   person.route = null;
   requestNewPath(person);
   return motion.point;

@@ -63,8 +63,8 @@ export type WithdrawalManager = {
    */
   resume(source: Object3D): boolean;
   /**
-   * Moves all vehicles and people that are leaving by one frame. Returns the number of iterations that path searches
-   * were allowed to use. `enabled` switches the vehicles' beacons on.
+   * Moves all vehicles and people that are leaving by one frame. Returns the number of iterations that were reserved
+   * for path searches, even if these needed fewer. `enabled` switches the vehicles' beacons on.
    */
   update(dt: number, options?: { time?: number; enabled?: boolean; routingBudget?: number }): number;
   /** Removes all vehicles and people that are leaving, at once. Called when the page becomes visible again. */
@@ -86,8 +86,8 @@ export const GIVES_UP_S = 300;
 const PROBE_M = 4;
 const OUTLINE_WEIGHT = 100;
 const WALK_AWAY_M = 300;
-/** Maximum difference between the beginning of a known route and the pose of the vehicle or person. */
-const ROUTE_FITS = { m: 0.6, rad: 0.1 };
+/** A given route is only used if it begins this close to the pose of the vehicle or person. */
+const START_TOLERANCE = { metres: 0.6, radians: 0.1 };
 
 /**
  * Drives or walks vehicles and people away from aircraft that no longer need them. Fades them when they are far enough
@@ -156,7 +156,7 @@ export function createWithdrawalManager(
     const pose = groundPoseOf(object);
     const aircraftCenter: PlanPoint = [...(aircraftPoseOf(reference) ?? pose).point];
     const yawAwayFromAircraft = yawTowards(aircraftCenter, pose.point);
-    const knownRoute = route && beginsAt(route, pose, person) ? route : null;
+    const initialRoute = route && beginsAt(route, pose, person) ? route : null;
     return {
       source,
       object,
@@ -171,17 +171,17 @@ export function createWithdrawalManager(
       target: offsetPose({ point: pose.point, yaw: yawAwayFromAircraft }, WALK_AWAY_M).point,
       direction: options.exitDirection ?? chooseDirectionAwayFromAircraft(pose, aircraftCenter, reference, profile),
       yaw: pose.yaw,
-      speed: knownRoute ? (options.speedMps ?? 0) : 0,
+      speed: initialRoute ? (options.speedMps ?? 0) : 0,
       travel: 0,
       fadeTime: 0,
       motion: { ...newCrewMotion(), ...pose },
       opacity: 1,
       blockedTime: 0,
       retryAt: 0,
-      route: knownRoute,
+      route: initialRoute,
       routeIndex: 1,
       routeComplete: false,
-      ...createInitialWithdrawalState(person ? null : knownRoute),
+      ...createInitialWithdrawalState(person ? null : initialRoute),
       search: null,
     };
   }
@@ -199,31 +199,34 @@ export function createWithdrawalManager(
   }
 
   /**
-   * Continues the path search of one vehicle or person. Those in the path of an aircraft come first, and may use all
-   * iterations of the frame. Returns the number of iterations that the search was allowed to use, or 0 if there is no
-   * search.
+   * Continues the path search of one vehicle or person. Those in the path of an aircraft come first, and get all
+   * iterations of the frame. Returns the number of iterations that were reserved for the search, or 0 if there is none.
    */
-  function advanceSearch(maxIterations: number): number {
+  function advanceSearch(availableIterations: number): number {
     const urgentMover = nextMoverInAircraftPath(records);
-    if (urgentMover) return advanceSearchOf(urgentMover, FRAME_ITERATIONS);
-    const mover = maxIterations > 0 ? nextMoverWithSearch(records) : undefined;
-    return mover ? advanceSearchOf(mover, maxIterations) : 0;
+    if (urgentMover) {
+      continueSearch(urgentMover, FRAME_ITERATIONS);
+      return FRAME_ITERATIONS;
+    }
+    const mover = availableIterations > 0 ? nextMoverWithSearch(records) : undefined;
+    if (!mover) return 0;
+    continueSearch(mover, availableIterations);
+    return availableIterations;
   }
 
-  function advanceSearchOf(mover: WithdrawalRecord, maxIterations: number): number {
+  function continueSearch(mover: WithdrawalRecord, maxIterations: number): void {
     const search = mover.search!;
     mover.routingStatus = search.step(maxIterations);
     mover.routingExpanded = search.expanded;
     if (search.status === 'blocked') handleFailedSearch(mover);
     if (search.status === 'ready') followFoundPath(mover, search.path!);
-    return maxIterations;
   }
 
   function followFoundPath(mover: WithdrawalRecord, path: readonly GroundPose[]): void {
     mover.search = null;
     mover.route = path;
     mover.routeIndex = 1;
-    mover.knownPath = null;
+    mover.initialRoute = null;
     mover.failedVersion = undefined;
   }
 
@@ -234,7 +237,7 @@ export function createWithdrawalManager(
     mover.retryAt = elapsedS + RETRY_S;
     mover.failedVersion = searchVersion;
     // A bent baggage train may find a path when it is straight again.
-    mover.isReversing = canStraightenTrainByReversing(mover);
+    mover.isStraighteningTrain = canStraightenTrainByReversing(mover);
   }
 
   /** Moves a vehicle or person by one short step, and fades it when it is far enough from its aircraft. */
@@ -266,7 +269,7 @@ export function createWithdrawalManager(
     },
     update(dt, options) {
       if (records.size === 0) return 0;
-      const allowedIterations = advanceSearches(dt, advanceSearch, options?.routingBudget);
+      const searchIterations = advanceSearches(dt, advanceSearch, options?.routingBudget);
       const seconds = clampTimeStep(dt, 1);
       const stepCount = stepCountIn(seconds);
       for (let step = 0; step < stepCount; step++) {
@@ -276,7 +279,7 @@ export function createWithdrawalManager(
       for (const { object } of records) {
         object.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_VISIBLE_WITHIN_M;
       }
-      return allowedIterations;
+      return searchIterations;
     },
     finishAll,
     dispose() {
@@ -287,23 +290,23 @@ export function createWithdrawalManager(
 }
 
 /**
- * Calls `advanceSearch` once in a normal frame. After a slow one, calls it as often as normal frames would have fitted
- * into the `dt` seconds. Returns the largest result of these calls, because other searches may only use what every one
- * of these frames has left over.
+ * Calls `advanceSearch` once for each normal frame that fits into `dt` seconds, so more than once after a slow frame.
+ * Returns the largest number of iterations that one of these calls has reserved. Other searches may use the rest of
+ * `maxIterations` in each of these frames.
  */
 export function advanceSearches(
   dt: number,
   advanceSearch: (maxIterations: number) => number,
   maxIterations = FRAME_ITERATIONS,
 ): number {
-  const maxIterationsPerCall = Math.min(FRAME_ITERATIONS, maxIterations);
-  const callCount = framesIn(dt);
-  let iterationsOfLongestCall = 0;
-  for (let call = 0; call < callCount; call++) {
-    const iterations = advanceSearch(maxIterationsPerCall);
-    iterationsOfLongestCall = Math.max(iterationsOfLongestCall, iterations);
+  const maxIterationsPerFrame = Math.min(FRAME_ITERATIONS, maxIterations);
+  const frameCount = framesIn(dt);
+  let mostIterationsInOneFrame = 0;
+  for (let frame = 0; frame < frameCount; frame++) {
+    const iterations = advanceSearch(maxIterationsPerFrame);
+    mostIterationsInOneFrame = Math.max(mostIterationsInOneFrame, iterations);
   }
-  return iterationsOfLongestCall;
+  return mostIterationsInOneFrame;
 }
 
 /** Returns the direction in which a vehicle gets farther away from its aircraft: 1 forwards, −1 in reverse. */
@@ -326,6 +329,6 @@ function chooseDirectionAwayFromAircraft(
 /** Whether a route begins where a vehicle or person stands. Vehicles must also face in the direction of the route. */
 function beginsAt(route: readonly GroundPose[], { point, yaw }: GroundPose, isPerson: boolean): boolean {
   const start = route[0];
-  if (!start || distance(start.point, point) > ROUTE_FITS.m) return false;
-  return isPerson || Math.abs(wrapAngle(start.yaw - yaw)) <= ROUTE_FITS.rad;
+  if (!start || distance(start.point, point) > START_TOLERANCE.metres) return false;
+  return isPerson || Math.abs(wrapAngle(start.yaw - yaw)) <= START_TOLERANCE.radians;
 }

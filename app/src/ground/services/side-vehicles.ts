@@ -122,9 +122,11 @@ function isOnPathOfLeavingVehicle(apron: Apron, box: OrientedBox, minVehicleStan
 }
 
 /** Whether a box blocks the rest of the path on which a vehicle is leaving its aircraft. */
-function isOnRemainingPath({ kind, route, routeIndex, knownPath }: WithdrawalRecord, box: OrientedBox): boolean {
+function isOnRemainingPath({ kind, route, routeIndex, initialRoute }: WithdrawalRecord, box: OrientedBox): boolean {
   if (route) return pathTouchesBox(route, kind, box, firstOccupiedIndex(routeIndex));
-  return knownPath !== null && pathTouchesBox(knownPath.route, kind, box, firstOccupiedIndex(knownPath.nextIndex));
+  return (
+    initialRoute !== null && pathTouchesBox(initialRoute.poses, kind, box, firstOccupiedIndex(initialRoute.nextIndex))
+  );
 }
 
 /** The carts of a baggage train are still on the part of the path behind the tractor, so that must stay free, too. */

@@ -51,9 +51,9 @@ import { applyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../
 import { canBeReplaced, type Detour, driveDetour, newDetour } from './detour';
 import {
   busTouches,
-  createBusPlacer,
-  createCirclePlacer,
-  type FootprintPlacer,
+  createBusFootprintFunction,
+  createCircleFootprintFunction,
+  type FootprintFunction,
   isBusClear,
   isShuttlePoseClear,
   shuttleEnvelope,
@@ -62,8 +62,8 @@ import {
   advanceRoundTrip,
   canCrossAircraftPaths,
   newRoundTrip,
-  pathAfterWithdrawal,
   type RoundTrip,
+  remainingPathOfLeavingBus,
   reverseOnRoute,
   SHUTTLE_PHASES,
 } from './round-trip';
@@ -102,8 +102,8 @@ export type ApronShuttleEntry = RoundTrip &
     ownerPose: GroundPose;
     /** Time of the last frame in which the bus was updated. */
     lastTime: number;
-    /** Time of the last frame in which nothing blocked the bus. Waiting for an aircraft does not count as blocked. */
-    lastUnblockedAt: number;
+    /** BLOCKED_MAX_S is measured from here: the last time when the bus was not blocked, or waited for an aircraft. */
+    blockedTimerStartedAt: number;
     /** Another bus that has met this one head-on. This bus reverses until the other one has passed. */
     givesWayTo: ApronShuttleEntry | null;
     /** Set while the bus has left its route, to get out of the way of an aircraft. */
@@ -138,8 +138,8 @@ export type ApronShuttlesOptions = {
   /** Drives buses and stairs away when they are no longer needed. */
   retirement: WithdrawalManager;
   /**
-   * Adds the footprints of all other vehicles and people on the apron. `about` and `withinM` limit them to those near a
-   * point.
+   * Appends to `into` the footprints of the vehicles and people on the apron that do not belong to the shuttles. With
+   * `about` and `withinM`, only of those within that distance of the point.
    */
   addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
   /** Predicts where aircraft will roll. */
@@ -148,8 +148,8 @@ export type ApronShuttlesOptions = {
 };
 
 /**
- * Which departures have a bus: in the last `maxSecondsBefore` seconds before the departure, if the aircraft stands at
- * least `minFromLoungeM` metres from the lounge. Aircraft with at most `maxKmh` count as standing.
+ * An aircraft has a bus in the last `maxSecondsBefore` seconds before its departure, if it stands at least
+ * `minFromLoungeM` metres from the lounge. Up to `maxKmh`, it counts as standing.
  */
 const SERVED = { maxSecondsBefore: 1800, maxKmh: 3, minFromLoungeM: 70 };
 /** Buses are drawn if the aircraft that they serve is this close to the camera. */
@@ -169,17 +169,19 @@ const BLOCKED_MAX_S = 90;
 const DETOUR_SEARCH_EVERY_S = 5;
 /** Maximum distance between two buses that block each other. */
 const MEETS_M = 30;
-/** Aircraft that are faster than this are taxiing. New routes ignore them, because they will soon be elsewhere. */
-const TAXIES_KMH = 1;
+/** New routes only lead around standing aircraft. Faster ones are taxiing, and will soon be elsewhere. */
+const MAX_STANDING_KMH = 1;
 /**
  * The stairs stand `besideM` metres from the fuselage. `heightM` is the height of their model. Buses keep a circle with
- * the radius `roomM` free around them.
+ * the radius `clearanceM` free around them.
  */
-const STAIRS = { besideM: 3.4, heightM: 3.8, minScale: 0.55, roomM: 6 };
+const STAIRS = { besideM: 3.4, heightM: 3.8, minScale: 0.55, clearanceM: 6 };
 /** The door of aircraft types whose doors are not known. */
 const USUAL_DOOR = { shareOfLengthAhead: 0.3, y: 0, height: 1.8 };
 const LINE = { y: 0.38, look: { color: 0x35aaa3, opacity: 0.65, transparent: true, depthWrite: false } };
 const LABEL_LIFT_M = 6;
+/** The lights measure yaw from the +z axis, and buses from the +x axis. */
+const LIGHTS_YAW_OFFSET = Math.PI / 2;
 /** Distances of the camera from what it shows. */
 const SEEN_FROM_M = { bus: 100, lounge: 150, aircraft: 180 };
 
@@ -190,17 +192,20 @@ const scheduleRowOf = ({ flight, matchedService }: ServicedAircraft) => flight ?
  * baggage trains stand beside the engines. On the right, fuel trucks stand beside the wing tip.
  */
 function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footprint {
-  const leftM = clearOfEnginesOffset(profile) + WORK_ROOM_M.besideBaggageTrain;
-  const rightM = profile.span / 2 + WORK_ROOM_M.besideWingTip;
+  const baggageTrainToLeftM = clearOfEnginesOffset(profile);
+  const wingTipToRightM = profile.span / 2;
+  const leftM = baggageTrainToLeftM + WORK_ROOM_M.besideBaggageTrain;
+  const rightM = wingTipToRightM + WORK_ROOM_M.besideWingTip;
   const halfLengthM = profile.length / 2;
   const halfWidthM = (leftM + rightM) / 2;
   const centreToRightM = (rightM - leftM) / 2;
   const area = setOrientedBox(createOrientedBox(), point, yaw, halfLengthM, halfWidthM, 0, centreToRightM);
-  return footprintOfBoxes([area], SERVICE_KINDS.bus.height);
+  const heightM = SERVICE_KINDS.bus.height; // enough, because only buses are tested against this area
+  return footprintOfBoxes([area], heightM);
 }
 
 /** What a bus on its route does in a frame. 'follow route' includes the stops at the lounge and at the aircraft. */
-type Move = 'follow route' | 'brake for aircraft' | 'start detour';
+type Move = 'follow route' | 'brake for aircraft' | 'search for detour';
 
 /** Runs buses between the bus lounges and the aircraft on remote stands. */
 export function createApronShuttles(options: ApronShuttlesOptions) {
@@ -212,7 +217,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     standLayout,
     createModel,
     canPlace,
-    retirement,
+    retirement: leavingVehicles,
     aircraftPaths,
     clock,
     selectEntity,
@@ -246,19 +251,21 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     });
   const pools = { bus: createPool('bus'), stairs: createPool('stairs') };
   let selectedKey: string | null = null;
+  /** Key of the selected bus while its card is shown. */
+  let keyOnCard: string | null = null;
   const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
   const pose = createGroundPose();
   const busPose = createGroundPose();
   /** The obstacles near the bus that is being moved. `collectObstacles` fills the list again for each bus. */
   const obstacles: Footprint[] = [];
-  const placerByVehicle = new WeakMap<Object3D, FootprintPlacer>();
-  const litBuses: LitCoach[] = [];
-  /** What the lights of the buses depend on. `selected` is the key of the bus whose card is shown. */
+  const footprintFunctions = new WeakMap<Object3D, FootprintFunction>();
+  const visibleLamps: LitCoach[] = [];
+  /** What the lights of the buses depend on. */
   const lightView = { night: false, camera, selected: null as string | null };
   let allAircraft: readonly ServicedAircraft[] = [];
   /** Number of the current frame. */
   let frame = 0;
-  /** Time of the current frame on the page clock, in seconds. */
+  /** Time of the current frame in seconds since 1970. */
   let now = 0;
   let disposed = false;
 
@@ -266,7 +273,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function forEachOtherVehicle(entry: ApronShuttleEntry, visit: (vehicle: Object3D, kind: VehicleKind) => void): void {
     for (const kind of VEHICLES) {
       for (const { state, object } of pools[kind].units) {
-        // A vehicle that is leaving counts even if it is not drawn, because the camera is far away.
+        // Leaving vehicles are not drawn while the camera is far away, but they still count.
         const isOnApron = object.visible || state === 'returning';
         if (isOnApron && object !== entry[kind]) visit(object, kind);
       }
@@ -280,8 +287,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const lounge = lounges.get(scheduleRowOf(aircraft)?.gate);
     if (!lounge) return;
     const existingEntry = byLounge.get(lounge);
-    const servesOtherAircraft = existingEntry?.servedInFrame === frame;
-    if (servesOtherAircraft || !needsBus(aircraft, lounge)) return;
+    const isBusTakenInThisFrame = existingEntry?.servedInFrame === frame;
+    if (isBusTakenInThisFrame || !needsBus(aircraft, lounge)) return;
     const entry = existingEntry ?? addEntry(lounge, aircraft);
     entry.servedInFrame = frame;
     if (entry.flight !== aircraft) changeAircraft(entry, aircraft);
@@ -307,8 +314,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function secondsUntilDeparture(aircraft: ServicedAircraft): number {
     const { flight: parkedFlight, syncedAt = now } = aircraft;
-    if (parkedFlight) return secondsToDeparture(parkedFlight, now - syncedAt);
-    return expectedTimeMs(scheduleRowOf(aircraft)!) / 1000 - now;
+    const secondsSinceSync = now - syncedAt;
+    if (parkedFlight) return secondsToDeparture(parkedFlight, secondsSinceSync);
+    const departsAt = expectedTimeMs(scheduleRowOf(aircraft)!) / 1000;
+    return departsAt - now;
   }
 
   function addEntry(lounge: SceneFeature, aircraft: ServicedAircraft): ApronShuttleEntry {
@@ -333,7 +342,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       job: null,
       ownerPose: createGroundPose(),
       lastTime: now,
-      lastUnblockedAt: now,
+      blockedTimerStartedAt: now,
       givesWayTo: null,
       detour: null,
       detourSearchedAt: -Infinity,
@@ -348,7 +357,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return entry;
   }
 
-  /** If the new aircraft belongs to the same flight, the bus continues. Otherwise it begins again without a route. */
+  /**
+   * Assigns another aircraft model to a bus. If it shows the same flight, the bus continues. Otherwise the round trip
+   * begins again, and needs a new route.
+   */
   function changeAircraft(entry: ApronShuttleEntry, newAircraft: ServicedAircraft): void {
     const previousAircraft = entry.flight;
     const newFlightKey = serviceKeyOf(newAircraft);
@@ -361,14 +373,14 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     for (const kind of VEHICLES) if (entry[kind]) tagWithAircraft(entry[kind], aircraftTagsOf(newAircraft));
   }
 
-  /** Sends the bus and the stairs away, and begins again without a route. */
+  /** Sends the bus and the stairs away. The next bus begins a new round trip, for which a new route is planned. */
   function resetShuttle(entry: ApronShuttleEntry): void {
     const { key, route, speed } = entry;
     const aircraft = entry.flight.object;
     const isDriving = route !== null && speed > 0;
-    const busOptions = isDriving ? { route: pathAfterWithdrawal(entry, route), speedMps: speed } : {};
-    pools.bus.withdraw(key, retirement, aircraft, aircraft.userData.profile, busOptions);
-    pools.stairs.withdraw(key, retirement, aircraft, aircraft.userData.profile);
+    const busOptions = isDriving ? { route: remainingPathOfLeavingBus(entry, route), speedMps: speed } : {};
+    pools.bus.withdraw(key, leavingVehicles, aircraft, aircraft.userData.profile, busOptions);
+    pools.stairs.withdraw(key, leavingVehicles, aircraft, aircraft.userData.profile);
     jobs.cancel(key);
     Object.assign(entry, newRoundTrip());
     entry.bus = null;
@@ -417,10 +429,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Fills `obstacles` with the footprints of everything near a bus. `blocksAircraft` says whether the bus stands in the
-   * path of an aircraft.
+   * Fills `obstacles` with the footprints of everything near a bus. Leaves out an aircraft under which the bus stands,
+   * if it must get out of the path of an aircraft.
    */
-  function collectObstacles(entry: ApronShuttleEntry, { point, yaw }: GroundPose, blocksAircraft: boolean): void {
+  function collectObstacles(entry: ApronShuttleEntry, { point, yaw }: GroundPose, isBusInAircraftPath: boolean): void {
     obstacles.length = 0;
     for (const aircraft of allAircraft) {
       const { x, z } = aircraft.object.position;
@@ -428,8 +440,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       if (!isNear || !standsOnGround(aircraft)) continue;
       const footprint = aircraftFootprintOf(aircraft.object);
       // A bus that must get away from under an aircraft could not move if that aircraft were an obstacle.
-      const mustGetAwayFromIt = blocksAircraft && busTouches(point, yaw, footprint);
-      if (!mustGetAwayFromIt) obstacles.push(footprint);
+      const isBusUnderThisAircraft = isBusInAircraftPath && busTouches(point, yaw, footprint);
+      if (!isBusUnderThisAircraft) obstacles.push(footprint);
     }
     forEachOtherVehicle(entry, addVehicleAsObstacle);
     addOtherActors?.(obstacles, point, OBSTACLES_WITHIN_M);
@@ -437,41 +449,48 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function addVehicleAsObstacle(vehicle: Object3D, kind: VehicleKind): void {
     const { point, yaw } = groundPoseOf(vehicle, pose);
-    obstacles.push(footprintPlacerOf(vehicle, kind)(point, yaw));
+    const footprintAt = getFootprintFunction(vehicle, kind);
+    obstacles.push(footprintAt(point, yaw));
   }
 
-  /** Each vehicle has its own placer, because the next call of a placer overwrites its last footprint. */
-  function footprintPlacerOf(vehicle: Object3D, kind: VehicleKind): FootprintPlacer {
-    const existingPlacer = placerByVehicle.get(vehicle);
-    if (existingPlacer) return existingPlacer;
-    const placer = kind === 'bus' ? createBusPlacer() : createCirclePlacer(STAIRS.roomM);
-    placerByVehicle.set(vehicle, placer);
-    return placer;
+  /**
+   * Returns the function that gives the footprint of a vehicle at a pose. Each vehicle has its own, because every call
+   * overwrites the footprint that the same function returned before.
+   */
+  function getFootprintFunction(vehicle: Object3D, kind: VehicleKind): FootprintFunction {
+    const existingFunction = footprintFunctions.get(vehicle);
+    if (existingFunction) return existingFunction;
+    const footprintAt =
+      kind === 'bus' ? createBusFootprintFunction() : createCircleFootprintFunction(STAIRS.clearanceM);
+    footprintFunctions.set(vehicle, footprintAt);
+    return footprintAt;
   }
 
   /** Whether the bus that is being moved can be at a pose. Tests `obstacles`, which must have been collected for it. */
-  const isClear = ({ point, yaw }: GroundPose): boolean =>
+  const isClearOfObstacles = ({ point, yaw }: GroundPose): boolean =>
     isShuttlePoseClear(data, standLayout!, point, yaw) && isBusClear(point, yaw, obstacles);
 
   /** Whether an aircraft will roll over a bus at this pose: within `withinS` seconds, or at any time. */
-  const isInAircraftPath = (busPose: GroundPose, withinS?: number): boolean =>
-    aircraftPaths.isInPath(busPose, 'bus', null, withinS);
+  function isInAircraftPath(busPose: GroundPose, withinS?: number): boolean {
+    const ignoredAircraft = null; // a bus must not even enter the path of the aircraft that it serves
+    return aircraftPaths.isInPath(busPose, 'bus', ignoredAircraft, withinS);
+  }
 
-  const canReverseTo = (busPose: GroundPose): boolean => isClear(busPose) && !isInAircraftPath(busPose);
+  const canReverseTo = (busPose: GroundPose): boolean => isClearOfObstacles(busPose) && !isInAircraftPath(busPose);
 
   /**
    * Returns the obstacles for a new route: everything that stands on the apron, and the area around the served
    * aircraft.
    */
   function listRouteObstacles(entry: ApronShuttleEntry): readonly Footprint[] {
-    const { flight: servedAircraft, ownerPose } = entry;
-    const routeObstacles = [workAreaOf(ownerPose, servedAircraft.object.userData.profile)];
+    const { flight: servedAircraft, ownerPose: servedAircraftPose } = entry;
+    const routeObstacles = [workAreaOf(servedAircraftPose, servedAircraft.object.userData.profile)];
     for (const aircraft of allAircraft) {
-      const isStanding = standsOnGround(aircraft) && groundSpeedOf(aircraft) <= TAXIES_KMH;
+      const isStanding = standsOnGround(aircraft) && groundSpeedOf(aircraft) <= MAX_STANDING_KMH;
       if (isStanding && aircraft !== servedAircraft) routeObstacles.push(aircraftFootprintOf(aircraft.object));
     }
     forEachOtherVehicle(entry, (vehicle, kind) => {
-      const radiusM = kind === 'stairs' ? STAIRS.roomM : undefined;
+      const radiusM = kind === 'stairs' ? STAIRS.clearanceM : undefined;
       routeObstacles.push(shuttleEnvelope(groundPoseOf(vehicle).point, vehicle.rotation.y, radiusM));
     });
     addOtherActors?.(routeObstacles);
@@ -489,7 +508,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function requestRoute(entry: ApronShuttleEntry): RouteJob<ShuttleRouteResult> {
     const aircraft = entry.flight.object;
-    groundPoseOf(aircraft, entry.ownerPose);
+    entry.ownerPose = groundPoseOf(aircraft, entry.ownerPose);
     const planning = apronShuttleRouteSteps({
       data,
       standLayout: standLayout!,
@@ -553,7 +572,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
     const isNewSecond = Math.floor(now) !== Math.floor(now - dt);
     if (isNewSecond) showStairs(entry); // not in every frame, because it tests whether there is room
-    entry.line.visible = lightView.selected === entry.key;
+    entry.line.visible = entry.key === keyOnCard;
     updateLabelText(entry);
   }
 
@@ -561,8 +580,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function resetIfBlockedTooLong(entry: ApronShuttleEntry): void {
     const isBlocked = entry.phase === SHUTTLE_PHASES.blocked && !entry.detour;
-    if (!isBlocked) entry.lastUnblockedAt = now;
-    if (now - entry.lastUnblockedAt > BLOCKED_MAX_S) resetShuttle(entry);
+    if (!isBlocked) entry.blockedTimerStartedAt = now;
+    if (now - entry.blockedTimerStartedAt > BLOCKED_MAX_S) resetShuttle(entry);
   }
 
   function showStairs(entry: ApronShuttleEntry): void {
@@ -578,7 +597,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Returns where a bus stands or, if it is still hidden, where it will appear. The next call overwrites the result.
+   * Returns the pose of a bus. On a detour, its model has this pose. Otherwise it is a pose of the route, which is
+   * known even while the bus is hidden. The next call overwrites the result.
    */
   const busPoseOf = ({ bus, route, detour, distance: drivenM }: DrivingShuttle): GroundPose =>
     detour ? groundPoseOf(bus, busPose) : sampleShuttleRoute(route, drivenM, busPose);
@@ -587,59 +607,61 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function moveBus(entry: DrivingShuttle, dt: number): void {
     const { bus, route } = entry;
     const currentPose = busPoseOf(entry);
-    const blocksAircraft = isInAircraftPath(currentPose);
-    if (blocksAircraft) entry.dwell = 0; // ends the stop, so that the bus can get out of the way
+    const isBusInAircraftPath = isInAircraftPath(currentPose);
+    if (isBusInAircraftPath) entry.dwell = 0; // ends the stop, so that the bus can get out of the way
     const standsAtStop = entry.dwell > 0 && bus.visible;
-    if (!standsAtStop) collectObstacles(entry, currentPose, blocksAircraft);
-    const mustStayHidden = !bus.visible && (blocksAircraft || !isClear(currentPose));
+    if (!standsAtStop) collectObstacles(entry, currentPose, isBusInAircraftPath);
+    const mustStayHidden = !bus.visible && (isBusInAircraftPath || !isClearOfObstacles(currentPose));
     if (mustStayHidden) return;
 
-    if (entry.detour) moveOnDetour(entry, entry.detour, blocksAircraft, dt);
-    else moveOnRoute(entry, blocksAircraft, dt);
+    if (entry.detour) moveOnDetour(entry, entry.detour, isBusInAircraftPath, dt);
+    else moveOnRoute(entry, isBusInAircraftPath, dt);
     if (!entry.detour) applyGroundPose(bus, sampleShuttleRoute(route, entry.distance, pose));
     bus.visible = true;
   }
 
-  function moveOnRoute(entry: DrivingShuttle, blocksAircraft: boolean, dt: number): void {
+  function moveOnRoute(entry: DrivingShuttle, isBusInAircraftPath: boolean, dt: number): void {
     const { route } = entry;
-    const isBlockedByVehicle = entry.phase === SHUTTLE_PHASES.blocked && !blocksAircraft;
-    if (isBlockedByVehicle) {
+    const isHeldUpByVehicle = entry.phase === SHUTTLE_PHASES.blocked && !isBusInAircraftPath;
+    if (isHeldUpByVehicle) {
       entry.givesWayTo = findBusToGiveWayTo(entry);
       if (entry.givesWayTo) {
         reverseOnRoute(entry, route, dt, canReverseTo);
         return;
       }
     }
-    switch (chooseMove(entry, blocksAircraft)) {
+    switch (chooseMove(entry, isBusInAircraftPath)) {
       case 'follow route':
-        advanceRoundTrip(entry, route, dt, isClear);
+        advanceRoundTrip(entry, route, dt, isClearOfObstacles);
         break;
       case 'brake for aircraft':
-        entry.lastUnblockedAt = now; // a bus that waits for an aircraft needs no new route
-        advanceRoundTrip(entry, route, dt, isClear, 'stop');
+        entry.blockedTimerStartedAt = now; // a bus that waits for an aircraft needs no new route
+        advanceRoundTrip(entry, route, dt, isClearOfObstacles, 'stop');
         break;
-      case 'start detour':
-        startDetour(entry);
+      case 'search for detour':
+        startDetourSearch(entry);
     }
   }
 
   /** Chooses what a bus on its route does, so that it does not get in the way of an aircraft. */
-  function chooseMove(entry: DrivingShuttle, blocksAircraft: boolean): Move {
+  function chooseMove(entry: DrivingShuttle, isBusInAircraftPath: boolean): Move {
     const isAtStop = entry.dwell > 0;
     if (isAtStop) return 'follow route';
-    const hasFoundNoDetour = blocksAircraft && hasJustSearchedForDetour(entry);
-    if (hasFoundNoDetour) return 'follow route'; // the bus can only get out of the aircraft's way along its route
-    if (canCrossAircraftPaths(entry, entry.route, isClear, isInAircraftPath)) return 'follow route';
-    const standsInAircraftPath = blocksAircraft && entry.speed === 0;
-    return standsInAircraftPath ? 'start detour' : 'brake for aircraft';
+    // The last search has found no detour, so the bus can only get out of the aircraft's way along its route.
+    const mustWaitForNextDetourSearch = isBusInAircraftPath && hasJustSearchedForDetour(entry);
+    if (mustWaitForNextDetourSearch) return 'follow route';
+    if (canCrossAircraftPaths(entry, entry.route, isClearOfObstacles, isInAircraftPath)) return 'follow route';
+    const standsInAircraftPath = isBusInAircraftPath && entry.speed === 0;
+    return standsInAircraftPath ? 'search for detour' : 'brake for aircraft';
   }
 
   const hasJustSearchedForDetour = ({ detourSearchedAt }: ApronShuttleEntry): boolean =>
     now < detourSearchedAt + DETOUR_SEARCH_EVERY_S;
 
-  /** Starts a detour, on which the bus searches for the shortest way out of the path of an aircraft. */
-  function startDetour(entry: DrivingShuttle): Detour {
+  /** Starts a detour with the search for the shortest way out of the path of an aircraft. */
+  function startDetourSearch(entry: DrivingShuttle): Detour {
     const currentObstacles = [...obstacles];
+    const acceptsLateWayOut = true; // to be on its way out is better than to stand still
     const search = createWayOutSearch({
       aircraftPaths,
       object: entry.bus,
@@ -648,7 +670,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       speedMps: DRIVE.speedMps,
       canMove: (point, yaw) =>
         isShuttlePoseClear(data, standLayout!, point, yaw) && isBusClear(point, yaw, currentObstacles),
-      mayStillBeInPathWhenAircraftArrives: true, // to be on its way out is better than to stand still
+      mayStillBeInPathWhenAircraftArrives: acceptsLateWayOut,
       clock,
     });
     entry.detour = newDetour(entry.bus, search, entry.detour);
@@ -656,20 +678,21 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return entry.detour;
   }
 
-  function moveOnDetour(entry: DrivingShuttle, previousDetour: Detour, blocksAircraft: boolean, dt: number): void {
-    entry.phase = SHUTTLE_PHASES.blocked; // shown on the label: the bus waits until it can continue on its route
+  function moveOnDetour(entry: DrivingShuttle, currentDetour: Detour, isBusInAircraftPath: boolean, dt: number): void {
+    entry.phase = SHUTTLE_PHASES.blocked; // the label says so, even while the bus drives on its detour
     // If an aircraft also comes towards the bus on its detour, the bus needs another detour from there.
-    const needsNewDetour = blocksAircraft && !hasJustSearchedForDetour(entry) && canBeReplaced(previousDetour);
-    const detour = needsNewDetour ? startDetour(entry) : previousDetour;
-    const canReturn = () => !blocksAircraft && canContinueOnRoute(entry);
-    const place = driveDetour(detour, dt, isClear, canReturn);
+    const needsNewDetour = isBusInAircraftPath && !hasJustSearchedForDetour(entry) && canBeReplaced(currentDetour);
+    const detour = needsNewDetour ? startDetourSearch(entry) : currentDetour;
+    const canReturn = () => !isBusInAircraftPath && canContinueOnRoute(entry);
+    const place = driveDetour(detour, dt, isClearOfObstacles, canReturn);
     if (place === 'on usual route') entry.detour = null;
   }
 
   /** Whether a bus could drive on from where it has left its route, without getting in the way of an aircraft. */
   function canContinueOnRoute(entry: DrivingShuttle): boolean {
     const poseOnRoute = sampleShuttleRoute(entry.route, entry.distance, pose);
-    return !isInAircraftPath(poseOnRoute) && canCrossAircraftPaths(entry, entry.route, isClear, isInAircraftPath);
+    if (isInAircraftPath(poseOnRoute)) return false;
+    return canCrossAircraftPaths(entry, entry.route, isClearOfObstacles, isInAircraftPath);
   }
 
   const lightCabin = (part: Object3D) => {
@@ -679,19 +702,19 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function updateLights(): void {
     lightView.night = isNight() && isLightingEnabled();
-    let litCount = 0;
+    let visibleCount = 0;
     for (const { bus, root: entryRoot, lamps } of entries.values()) {
       if (!bus?.visible || !entryRoot.visible) continue;
       bus.traverse(lightCabin);
       lamps.x = bus.position.x;
       lamps.y = bus.position.y;
       lamps.z = bus.position.z;
-      lamps.yaw = bus.rotation.y + Math.PI / 2; // with yaw 0, a lit bus faces +z
-      litBuses[litCount] = lamps;
-      litCount++;
+      lamps.yaw = bus.rotation.y + LIGHTS_YAW_OFFSET;
+      visibleLamps[visibleCount] = lamps;
+      visibleCount++;
     }
-    litBuses.length = litCount;
-    lights.update(litBuses, lightView);
+    visibleLamps.length = visibleCount;
+    lights.update(visibleLamps, lightView);
   }
 
   function find(id: string): SceneEntity | undefined {
@@ -704,8 +727,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { lounge, key } = entry;
     const loungePosition = new Vector3(lounge.center[0], 0, lounge.center[1]);
     const isGone = () => entries.get(key) !== entry;
-    const showAircraft = () => options.moveCamera(entry.flight.object.position.toArray(), SEEN_FROM_M.aircraft);
-    const showLounge = () => options.onGate(lounge.ref!);
+    const { moveCamera, onGate: showGate } = options;
+    const showAircraft = () => moveCamera(entry.flight.object.position.toArray(), SEEN_FROM_M.aircraft);
+    const showLounge = () => showGate(lounge.ref!);
     return {
       kind: 'flight', // a bus belongs to the flight whose passengers it takes to the aircraft
       id: entityIdOf(entry),
@@ -742,8 +766,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       now = time;
       frame++;
       jobs.advance();
-      const isCardOfBusShown = selectedKey !== null && isCardShown();
-      lightView.selected = isCardOfBusShown ? selectedKey : null;
+      const isBusOnCard = selectedKey !== null && isCardShown();
+      keyOnCard = isBusOnCard ? selectedKey : null;
+      lightView.selected = keyOnCard;
       for (const aircraft of distinct) serveAircraft(aircraft);
       for (const entry of entries.values()) if (entry.servedInFrame !== frame) removeEntry(entry);
       updateLights();

@@ -12,7 +12,10 @@ export type Detour = DrivenUnit & {
   search: PathSearch | null;
   /** The path that the bus drives now: to the end of the detour or, with `isReturning`, back to the usual route. */
   currentPath: RoutePoint[];
-  /** The poses between the usual route and the start of `currentPath`. Empty if the detour began on the usual route. */
+  /**
+   * If this detour began on an earlier one: the poses from the usual route to the start of `currentPath`. Otherwise
+   * empty.
+   */
   earlierPath: GroundPose[];
   isReturning: boolean;
 };
@@ -28,14 +31,17 @@ export const newDetour = (bus: DrivenUnit['object'], search: PathSearch, previou
   object: bus,
   search,
   currentPath: shapeRouteSpeeds([groundPoseOf(bus)]),
-  routeIndex: 1, // the bus stands at the first point
+  routeIndex: 1, // the next point, because the bus stands at index 0
   earlierPath: previousDetour ? pathFromUsualRouteToBus(previousDetour) : [],
   speed: 0,
   blocked: 0,
   isReturning: false,
 });
 
-/** Returns the poses from the usual route to the bus. A bus that is returning has them ahead, in reverse order. */
+/**
+ * Returns the poses from the usual route to the bus. A bus that is returning drives towards the usual route, so for it
+ * these are the poses ahead, in reverse order.
+ */
 function pathFromUsualRouteToBus({ earlierPath, currentPath, routeIndex, isReturning }: Detour): GroundPose[] {
   const posesBehindBus = currentPath.slice(0, routeIndex);
   const posesAheadOfBus = currentPath.slice(routeIndex);
@@ -45,8 +51,8 @@ function pathFromUsualRouteToBus({ earlierPath, currentPath, routeIndex, isRetur
 const isAtEndOfPath = ({ currentPath, routeIndex }: Detour): boolean => routeIndex >= currentPath.length;
 
 /**
- * Whether the bus may begin another detour from here, if an aircraft approaches. It must stand still: at the end of
- * this detour, on the way back, or because it is blocked.
+ * Whether the bus may begin another detour from here, if an aircraft approaches. It must have stopped, and have reached
+ * the end of this detour, be on its way back, or have been blocked for a while.
  */
 export function canBeReplaced(detour: Detour): boolean {
   const standsStill = !detour.search && detour.speed === 0;
@@ -54,8 +60,9 @@ export function canBeReplaced(detour: Detour): boolean {
 }
 
 /**
- * Moves a bus by one frame on its detour. The detour ends on the usual route: when the bus has returned, or at once if
- * there is no path out of the aircraft's way. The bus only drives back while `canReturn` returns true.
+ * Moves a bus by one frame on a detour, which lets an aircraft pass. Returns 'on usual route' when the bus is back on
+ * its route, or if no path out of the aircraft's way was found. The bus only drives back while `canReturn` returns
+ * true.
  */
 export function driveDetour(
   detour: Detour,
@@ -73,7 +80,7 @@ export function driveDetour(
     drive(detour, dt, isClear);
     return 'on detour';
   }
-  if (isOnUsualRoute(detour)) return 'on usual route';
+  if (isBusOnUsualRoute(detour)) return 'on usual route';
 
   const mustWait = !canReturn();
   if (!detour.isReturning) {
@@ -86,16 +93,17 @@ export function driveDetour(
 }
 
 /** Whether the bus has returned to its usual route, or has never left it because the search found no path. */
-function isOnUsualRoute(detour: Detour): boolean {
+function isBusOnUsualRoute(detour: Detour): boolean {
   if (detour.isReturning) return isAtEndOfPath(detour);
   const hasFoundNoPath = detour.currentPath.length === 1;
   const beganOnUsualRoute = detour.earlierPath.length === 0;
-  return hasFoundNoPath && beganOnUsualRoute;
+  const hasNeverLeftRoute = hasFoundNoPath && beganOnUsualRoute;
+  return hasNeverLeftRoute;
 }
 
 function setCurrentPath(detour: Detour, path: GroundPose[]): void {
   detour.currentPath = shapeRouteSpeeds(path);
-  detour.routeIndex = 1; // the bus stands at the first point
+  detour.routeIndex = 1; // the next point, because the bus stands at index 0
 }
 
 function drive(detour: Detour, dt: number, isClear: (pose: GroundPose) => boolean, maxSpeedMps?: number): void {

@@ -27,10 +27,10 @@ type ShuttleDrivableArea = {
   roadPoint(point: PlanPoint): PlanPoint;
 };
 
-/** Moves a footprint to a pose and returns it. Allocates nothing: each call overwrites the last result. */
-export type FootprintPlacer = (point: PlanPoint, yaw: number) => Footprint;
-/** A segment of a service road. `radius` is half the road's width. */
-type RoadPiece = { a: PlanPoint; b: PlanPoint; radius: number };
+/** Returns the footprint of something at a pose. Allocates nothing: each call overwrites the last result. */
+export type FootprintFunction = (point: PlanPoint, yaw: number) => Footprint;
+/** A segment of a service road. */
+type RoadPiece = { a: PlanPoint; b: PlanPoint; halfWidthM: number };
 
 /** Value of `model` in the footprints of ground vehicles. Those of aircraft have the aircraft type there. */
 const GROUND_VEHICLE = 'SERVICE';
@@ -38,10 +38,11 @@ const GROUND_VEHICLE = 'SERVICE';
 const PLANNED_BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
 /**
- * Buses may use the service roads within `fromApronM` of an apron. `usualM` is the width of roads whose width is not
- * known. A route that runs beside a road, at most `attractsWithinM` away from it, is moved onto the road.
+ * Buses may use the service roads within `fromApronM` of an apron. Roads of unknown width are `usualM` wide, and none
+ * counts as narrower than twice `minHalfWidthM`. A route that runs at most `snapsWithinM` beside a road is moved onto
+ * it.
  */
-const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, attractsWithinM: 8 };
+const ROAD = { usualM: 6, minHalfWidthM: 2.5, fromApronM: 80, snapsWithinM: 8 };
 /** Distance between the tested points on the outline of a footprint. */
 const OUTLINE_STEP_M = 3;
 /** Size of the grid cells that list the roads near a point. */
@@ -64,7 +65,7 @@ function findOrStartBuild(data: ShuttleGround): AreaBuild {
 }
 
 /** Continues the build by one step. Returns the area if it is complete, otherwise null. */
-function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
+function advanceAreaBuild(data: ShuttleGround): ShuttleDrivableArea | null {
   const build = findOrStartBuild(data);
   if (build.area) return build.area;
   const step = build.steps.next();
@@ -74,24 +75,24 @@ function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
 
 /** Returns the area in which buses may drive: the aprons, and the service roads near them. */
 function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
-  for (;;) {
-    const area = advanceBuild(data);
-    if (area) return area;
-  }
+  let area = advanceAreaBuild(data);
+  while (!area) area = advanceAreaBuild(data);
+  return area;
 }
 
 /** Like `shuttleDrivableArea`, but in time slices. */
 export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
-  for (;;) {
-    const area = advanceBuild(data);
-    if (area) return area;
+  let area = advanceAreaBuild(data);
+  while (!area) {
     yield;
+    area = advanceAreaBuild(data);
   }
+  return area;
 }
 
 type Road = NonNullable<ShuttleGround['roads']>[number];
 
-function isOpenServiceRoad({ highway, service, earthwork, tunnel, bridge }: Road): boolean {
+function isServiceRoadOnGround({ highway, service, earthwork, tunnel, bridge }: Road): boolean {
   const isServiceRoad = highway === 'service' && service !== 'parking_aisle';
   const isInTunnel = Boolean(tunnel) && tunnel !== 'no';
   return isServiceRoad && !earthwork && !bridge && !isInTunnel;
@@ -114,13 +115,13 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
   const roadCells = createPlanCells(CELL_M, (): RoadPiece[] => []);
   const roadsNear = (point: PlanPoint) => roadCells.at(point[0], point[1]) ?? NO_ROADS;
   for (const road of roads) {
-    if (!isOpenServiceRoad(road)) continue;
+    if (!isServiceRoadOnGround(road)) continue;
     const { points, width = ROAD.usualM } = road;
-    const radius = Math.max(ROAD.minRadiusM, width / 2);
+    const halfWidthM = Math.max(ROAD.minHalfWidthM, width / 2);
     for (const [a, b] of segmentsOf(points)) {
       if (!isNearApron(midpoint(a, b))) continue;
-      const reachedCells = roadCells.overlapping(boundsOf([a, b], radius + ROAD.attractsWithinM));
-      for (const cell of reachedCells) cell.push({ a, b, radius });
+      const reachedCells = roadCells.overlapping(boundsOf([a, b], halfWidthM + ROAD.snapsWithinM));
+      for (const cell of reachedCells) cell.push({ a, b, halfWidthM });
     }
     yield;
   }
@@ -131,18 +132,18 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
 }
 
 function isOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): boolean {
-  for (const { a, b, radius } of roads) if (distanceToSegment(a, b, point[0], point[1]) <= radius) return true;
+  for (const { a, b, halfWidthM } of roads) if (distanceToSegment(a, b, point[0], point[1]) <= halfWidthM) return true;
   return false;
 }
 
-/** Returns the nearest point on the middle lines of roads, or undefined if no road is near enough. */
+/** Returns the nearest point on the centrelines of roads, or undefined if no road is near enough. */
 function nearestPointOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): PlanPoint | undefined {
   let nearestPoint: PlanPoint | undefined;
   let nearestM = Infinity;
-  for (const { a, b, radius } of roads) {
+  for (const { a, b, halfWidthM } of roads) {
     const pointOnRoad = lerpPlanPoint(a, b, nearestShareOnSegment(a, b, ...point));
     const distanceM = distance(pointOnRoad, point);
-    const isNearEnough = distanceM <= radius + ROAD.attractsWithinM;
+    const isNearEnough = distanceM <= halfWidthM + ROAD.snapsWithinM;
     if (!isNearEnough || distanceM >= nearestM) continue;
     nearestPoint = pointOnRoad;
     nearestM = distanceM;
@@ -150,10 +151,10 @@ function nearestPointOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): Plan
   return nearestPoint;
 }
 
-/** Creates a placer for a circular footprint. */
-export function createCirclePlacer(radius: number): FootprintPlacer {
-  const placeCircle = createFootprintPlacer(circleCorners(radius));
-  return (point) => placeCircle(point, 0);
+/** Returns a function that gives the footprint of a circle around any point. */
+export function createCircleFootprintFunction(radius: number): FootprintFunction {
+  const circleAt = createFootprintFunction(circleCorners(radius));
+  return (point) => circleAt(point, 0);
 }
 
 function circleCorners(radius: number): PlanPoint[] {
@@ -164,43 +165,46 @@ function circleCorners(radius: number): PlanPoint[] {
 }
 
 /**
- * Creates a placer for the footprint of a bus in its real length, enlarged by `margin` on each side. By default,
+ * Returns a function that gives the footprint of a bus at any pose, enlarged by `margin` on each side. By default,
  * `margin` is the distance that ground vehicles keep from each other.
  */
-export const createBusPlacer = (margin?: number): FootprintPlacer =>
-  createFootprintPlacer(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
+export const createBusFootprintFunction = (margin?: number): FootprintFunction =>
+  createFootprintFunction(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
 
-const placeBus = createBusPlacer(0);
+const busFootprintAt = createBusFootprintFunction(0);
 
 /** Whether a bus at this pose touches none of the footprints. Allocates nothing. */
 export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footprint[]): boolean {
-  const bus = placeBus(point, yaw);
+  const bus = busFootprintAt(point, yaw);
   for (const other of others) if (footprintsOverlap(bus, other)) return false;
   return true;
 }
 
 /** Whether a bus at this pose touches a footprint. Allocates nothing. */
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
-  footprintsOverlap(placeBus(point, yaw), other);
+  footprintsOverlap(busFootprintAt(point, yaw), other);
 
-/** Creates a placer for a footprint with this outline and the height of a bus. */
-function createFootprintPlacer(outline: Polyline): FootprintPlacer {
+/** Returns a function that gives a footprint at any pose. The footprint has this outline and the height of a bus. */
+function createFootprintFunction(outline: Polyline): FootprintFunction {
   const { minY, maxY } = PLANNED_BUS;
   const body = { polygon: outline, minY, maxY };
   const wheelArea = outline;
-  const placeFacing = createMovingFootprint(GROUND_VEHICLE, { parts: [body], wheels: wheelArea });
+  const footprintFacing = createMovingFootprint(GROUND_VEHICLE, { parts: [body], wheels: wheelArea });
   return ([x, z], yaw) => {
     const directionX = Math.cos(yaw);
     const directionZ = -Math.sin(yaw);
-    return placeFacing(x, z, directionX, directionZ);
+    return footprintFacing(x, z, directionX, directionZ);
   };
 }
 
-/** Creates a placer for the footprint with which bus routes are planned, enlarged by `margin` on each side. */
-export function createPlannedBusPlacer(margin = 0): FootprintPlacer {
+/**
+ * Returns a function that gives the footprint of a bus at any pose, in the size with which bus routes are planned
+ * (`PLANNED_BUS`). It is enlarged by `margin` on each side.
+ */
+export function createPlannedBusFootprintFunction(margin = 0): FootprintFunction {
   const halfLength = PLANNED_BUS.halfLength + margin;
   const halfWidth = PLANNED_BUS.halfWidth + margin;
-  return createFootprintPlacer([
+  return createFootprintFunction([
     [-halfLength, -halfWidth],
     [halfLength, -halfWidth],
     [halfLength, halfWidth],
@@ -210,15 +214,16 @@ export function createPlannedBusPlacer(margin = 0): FootprintPlacer {
 
 /** Returns the footprint with which bus routes are planned, as a new record. With `radius`, it is a circle. */
 export function shuttleEnvelope(point: PlanPoint, yaw = 0, radius?: number): Footprint {
-  const placeFootprint = radius === undefined ? createPlannedBusPlacer() : createCirclePlacer(radius);
-  return placeFootprint(point, yaw);
+  const footprintAt =
+    radius === undefined ? createPlannedBusFootprintFunction() : createCircleFootprintFunction(radius);
+  return footprintAt(point, yaw);
 }
 
-const placePlannedBus = createPlannedBusPlacer();
+const plannedBusFootprintAt = createPlannedBusFootprintFunction();
 
 /**
  * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. Tests the
- * footprint that `placeFootprint` returns: by default, the one with which routes are planned. Allocates nothing.
+ * footprint that `footprintAt` returns: by default, the one with which routes are planned. Allocates nothing.
  */
 export function isShuttlePoseClear(
   data: ShuttleGround,
@@ -226,9 +231,9 @@ export function isShuttlePoseClear(
   point: PlanPoint,
   yaw: number,
   occupied = NO_FOOTPRINTS,
-  placeFootprint = placePlannedBus,
+  footprintAt = plannedBusFootprintAt,
 ): boolean {
-  const footprint = placeFootprint(point, yaw);
+  const footprint = footprintAt(point, yaw);
   const isDrivable = isOutlineInside(shuttleDrivableArea(data), footprint.parts[0].polygon);
   return isDrivable && standLayout.clear(footprint, occupied);
 }

@@ -34,8 +34,8 @@ const DRIVE = { speedMps: 5.5, accelerationMps2: 1.2, brakingMps2: 2.4, backward
  */
 const BEND = { overM: 4, minRad: 0.05, maxSidewaysMps2: 1.2 };
 /**
- * How far a bus looks ahead for obstacles: at least `minM`, and `spareM` more than twice its braking distance. It tests
- * a pose every `everyM` metres.
+ * A bus looks ahead for obstacles over twice its braking distance plus `spareM`, but never over less than `minM`. It
+ * tests a pose every `everyM` metres.
  */
 const LOOK = { minM: 5, spareM: 4, everyM: 2.5 };
 /** Average speed of a bus that crosses the path of an aircraft. */
@@ -148,7 +148,7 @@ export const canCrossAircraftPaths = (
  * Returns the path that a bus still drives after its flight is gone. A bus on its way back drives on to the lounge. All
  * others only brake to a standstill.
  */
-export function pathAfterWithdrawal(trip: RoundTrip, route: ApronShuttleRoute): GroundPose[] {
+export function remainingPathOfLeavingBus(trip: RoundTrip, route: ApronShuttleRoute): GroundPose[] {
   const isOnWayBack = trip.remoteStopped;
   const endM = isOnWayBack ? route.length : trip.distance + neededFreeRouteM(trip.speed);
   const path: GroundPose[] = [];
@@ -156,7 +156,10 @@ export function pathAfterWithdrawal(trip: RoundTrip, route: ApronShuttleRoute): 
   return path;
 }
 
-/** Moves a bus back by one frame on its route, if the place behind it is free. */
+/**
+ * Moves a blocked bus back by one frame on its route, if the place behind it is free. Its speed counts as 0, so that it
+ * later starts again from a standstill.
+ */
 export function reverseOnRoute(
   trip: RoundTrip,
   route: ApronShuttleRoute,

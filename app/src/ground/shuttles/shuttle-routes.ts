@@ -21,10 +21,10 @@ import { boundsOverlapBox } from '../routing/plan-cells';
 import { latticeKey, type MoveTest, NEIGHBOURS, nodesTo } from '../routing/search';
 import { createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
-  createCirclePlacer,
-  createPlannedBusPlacer,
+  createCircleFootprintFunction,
+  createPlannedBusFootprintFunction,
   createShuttleDrivableAreaInSlices,
-  type FootprintPlacer,
+  type FootprintFunction,
   isBusClear,
   isShuttlePoseClear,
   type ShuttleGround,
@@ -81,19 +81,20 @@ type ShuttleRouteOptions = {
 };
 
 // A bus drives on a loop: on one lane from the lounge to the aircraft, through a half circle, on a second lane back to
-// the lounge, and through another half circle. The two lanes lie to the right and left of the loop's middle line.
+// the lounge, and through another half circle. The planner first finds the line between the two lanes, and then draws
+// the loop around it.
 
 /**
- * The circles in which a bus turns, one at each end of the middle line: near the lounge and near the aircraft. Their
- * centres are searched on rings around the lounge and around the bus stop. The rings are `ringM` apart, and the largest
- * ones have the radii `fromLoungeM` and `fromStopM`.
+ * The circles in which a bus turns, near the lounge and near the aircraft. Their centres are searched on rings around
+ * the lounge and around the bus stop. The rings are `ringM` apart, and the largest ones have the radii `fromLoungeM`
+ * and `fromStopM`.
  */
 const TURNING = { radiusM: 22, ringM: 8, pointsOnRing: 24, fromLoungeM: 176, fromStopM: 32 };
 /** Maximum distance between the turning places at the lounge and at the aircraft. */
 const MAX_DISTANCE_M = 1500;
 /**
- * The grid on which the middle line is searched. It reaches `aroundM` beyond the two turning places. Around each point
- * of the middle line, `freeRadiusM` must be free.
+ * The grid on which the planner searches for the line between the lanes of the loop. It reaches `aroundM` beyond the
+ * two turning places. Around each point of the line, `freeRadiusM` must be free.
  */
 const GRID = { cellM: 2, aroundM: 250, freeRadiusM: 1.8, maxExpanded: 40_000, minPointCount: 4, greed: 1.25 };
 /** Distance that a bus must keep from obstacles when its route is planned. */
@@ -105,16 +106,22 @@ const MARGIN_M = 0.15;
 const STOPS = { sharesOfLength: [0.05, 0.4, -0.25, 1], besideM: 32 };
 /** Minimum turning radius of a bus. */
 const MIN_TURNING_RADIUS_M = 5;
-/** How often the middle line is smoothed. The numbers are tried in this order, until a bus can drive on the loop. */
+/**
+ * Number of times that the line between the lanes is smoothed. The values are tried in this order, until a bus can
+ * drive on the loop.
+ */
 const SMOOTHING_ROUNDS = [12, 6, 3];
 /**
- * The points of each half circle, as angles in radians. The tip of the half circle, which is farthest from the middle
- * line, is at 0.
+ * The points of the half circle at each end of the loop, as angles in radians. The middle of the half circle, which is
+ * the end of the loop, is at 0.
  */
-const ANGLES_FROM_TIP = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
-/** Distances between the points at which a straight line is tested, and between the points of a middle line. */
-const POINT_EVERY_M = { onTestedLine: 3, onMiddleLine: 4 };
-/** Distance between each lane and the middle line: at the two ends of the middle line, and far away from them. */
+const HALF_CIRCLE_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
+/**
+ * Distances between the points at which a straight line is tested for obstacles, and between the points of the line
+ * between the lanes.
+ */
+const POINT_EVERY_M = { onTestedLine: 3, onLineBetweenLanes: 4 };
+/** Distance of each lane from the line between the lanes: at the two ends of that line, and far away from them. */
 type LaneOffsets = { atEndsM: number; usualM: number };
 /** Possible lane offsets, tried in this order until a bus can drive on the loop. */
 const LANE_OFFSETS: readonly LaneOffsets[] = [
@@ -123,10 +130,10 @@ const LANE_OFFSETS: readonly LaneOffsets[] = [
   { atEndsM: 4, usualM: 0 },
 ];
 const LOOP = {
-  /** The lanes move apart over this distance before each end of the middle line, to make room for the half circle. */
-  spreadsOverM: 36,
-  /** Distance between an end of the middle line and the tip of the half circle there. */
-  tipBeyondEndM: 12,
+  /** The lanes move apart over the last metres before each half circle, to make room for it. */
+  lanesMoveApartOverM: 36,
+  /** Distance from an end of the line between the lanes to the end of the loop there. */
+  endsBeyondLineM: 12,
   sampleM: 0.75,
   samplesPerSlice: 12,
   /** Share of the loop that counts as the way to the aircraft. The bus stop must be on this part. */
@@ -134,16 +141,16 @@ const LOOP = {
   /** Minimum distance along the loop from its start to the bus stop. */
   minToStopM: 20,
 };
-/** Additional room on each side of the middle line, for the two lanes. */
+/** Additional room on each side of the line between the lanes, for the lanes themselves. */
 const ROOM_FOR_LANES_M = 2;
 /** The shapes that the planner tests for obstacles. Some include room for both lanes (`ROOM_FOR_LANES_M`). */
 const AREAS = {
-  turningCircle: createCirclePlacer(TURNING.radiusM),
-  halfCircle: createCirclePlacer(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
-  gridPoint: createCirclePlacer(GRID.freeRadiusM),
-  gridPointWithLanes: createCirclePlacer(GRID.freeRadiusM + ROOM_FOR_LANES_M),
-  bus: createPlannedBusPlacer(MARGIN_M),
-  busWithLanes: createPlannedBusPlacer(MARGIN_M + ROOM_FOR_LANES_M),
+  turningCircle: createCircleFootprintFunction(TURNING.radiusM),
+  halfCircle: createCircleFootprintFunction(LOOP.endsBeyondLineM + ROOM_FOR_LANES_M),
+  gridPoint: createCircleFootprintFunction(GRID.freeRadiusM),
+  gridPointWithLanes: createCircleFootprintFunction(GRID.freeRadiusM + ROOM_FOR_LANES_M),
+  bus: createPlannedBusFootprintFunction(MARGIN_M),
+  busWithLanes: createPlannedBusFootprintFunction(MARGIN_M + ROOM_FOR_LANES_M),
 };
 const NO_OBSTACLES: readonly Footprint[] = [];
 
@@ -160,12 +167,13 @@ export const isShuttleRoute = (result: object): result is ApronShuttleRoute => '
 export function* apronShuttleRouteSteps(options: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
   const { obstacles = NO_OBSTACLES } = options;
   const result = yield* planLoopToAnyStop(options, obstacles);
-  const canIgnoreObstacles = obstacles.length > 0;
-  if (isShuttleRoute(result) || !canIgnoreObstacles) return result;
+  const hasObstacles = obstacles.length > 0;
+  if (isShuttleRoute(result) || !hasObstacles) return result;
+  // The bus then waits in front of each obstacle until it has gone.
   return yield* planLoopToAnyStop(options, NO_OBSTACLES);
 }
 
-/** Returns the loop to the first bus stop that can be reached, or the failure at the last one. */
+/** Returns the loop to the first bus stop that can be reached. If there is none, returns why the last stop failed. */
 function* planLoopToAnyStop(
   options: ShuttleRouteOptions,
   obstacles: readonly Footprint[],
@@ -190,35 +198,33 @@ function createDrivingTests(
 ) {
   const hasObstacles = obstacles.length > 0;
   const aircraftAndObstacles = [servedAircraft, ...obstacles];
-  const isFree = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
-    isShuttlePoseClear(data, standLayout, point, yaw, aircraftAndObstacles, placeArea);
+  const isFree = (areaAt: FootprintFunction, point: PlanPoint, yaw: number) =>
+    isShuttlePoseClear(data, standLayout, point, yaw, aircraftAndObstacles, areaAt);
 
-  /**
-   * Whether the lanes to and from the aircraft both fit between buildings and obstacles here. Always true if there are
-   * no obstacles.
-   */
-  const hasRoomForLanes = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
-    !hasObstacles || standLayout.clear(placeArea(point, yaw), obstacles);
+  /** Whether no building and no obstacle is in an area. Without obstacles, buildings are not tested either. */
+  const isClearOfObstacles = (areaAt: FootprintFunction, point: PlanPoint, yaw: number) =>
+    !hasObstacles || standLayout.clear(areaAt(point, yaw), obstacles);
 
-  /**
-   * Whether a bus can turn at this point. The ground must be wide enough for the whole turning circle. Obstacles are
-   * only in the way on the half circle that the bus really drives.
-   */
+  /** Whether a bus can turn at this point. */
   function canTurn(point: PlanPoint): boolean {
-    const isGroundWideEnough = isShuttlePoseClear(data, standLayout, point, 0, [servedAircraft], AREAS.turningCircle);
-    if (!isGroundWideEnough) return false;
+    const isCircleDrivable = isShuttlePoseClear(data, standLayout, point, 0, [servedAircraft], AREAS.turningCircle);
+    if (!isCircleDrivable) return false;
+    // The bus only drives half of the circle, so obstacles on the other half are not in its way.
     return !hasObstacles || isFree(AREAS.halfCircle, point, 0);
   }
 
-  /** Whether the middle line can lead over this point. */
+  /** Whether the line between the lanes of the loop can lead over this point. */
   const canPass = (point: PlanPoint): boolean =>
-    isFree(AREAS.gridPoint, point, 0) && hasRoomForLanes(AREAS.gridPointWithLanes, point, 0);
+    isFree(AREAS.gridPoint, point, 0) && isClearOfObstacles(AREAS.gridPointWithLanes, point, 0);
 
-  /** Whether the middle line can lead over this point in this direction. */
+  /** Whether the line between the lanes of the loop can lead over this point in this direction. */
   const canPassInDirection = (point: PlanPoint, yaw: number): boolean =>
-    isFree(AREAS.bus, point, yaw) && hasRoomForLanes(AREAS.busWithLanes, point, yaw);
+    isFree(AREAS.bus, point, yaw) && isClearOfObstacles(AREAS.busWithLanes, point, yaw);
 
-  /** Whether a bus can be at this pose of the finished loop. The second test uses the real length of the bus. */
+  /**
+   * Whether a bus can be at this pose of the finished loop. `AREAS.bus` is shorter than a bus, so the real footprint is
+   * tested, too.
+   */
   const canDriveOnLoop = (point: PlanPoint, yaw: number): boolean =>
     isFree(AREAS.bus, point, yaw) && isBusClear(point, yaw, aircraftAndObstacles);
 
@@ -243,7 +249,7 @@ function* planLoop(
   const gridPath = yield* searchGrid(start, finish, canPass);
   if ('error' in gridPath) return gridPath;
   const corners = yield* straighten(gridPath, canPassInDirection);
-  const directLine = resample(corners, POINT_EVERY_M.onMiddleLine);
+  const directLine = resample(corners, POINT_EVERY_M.onLineBetweenLanes);
   const lineAlongRoads = directLine.map((point, index) => (index === 0 ? point : roadPoint(point)));
 
   const failures: LoopFailure[] = [];
@@ -261,10 +267,13 @@ function* planLoop(
   return { error: 'swept-envelope', start, finish, failures };
 }
 
-/** Yields the outlines of all possible loops around the middle lines, best first. */
-function* loopOutlines(middleLines: readonly Polyline[]): Generator<PlanPoint[]> {
+/**
+ * Yields the outlines of loops around the given lines between the lanes, best first: with each number of smoothing
+ * rounds, and each distance of the lanes.
+ */
+function* loopOutlines(linesBetweenLanes: readonly Polyline[]): Generator<PlanPoint[]> {
   for (const rounds of SMOOTHING_ROUNDS) {
-    for (const line of middleLines) {
+    for (const line of linesBetweenLanes) {
       const smoothedLine = smoothLine(line, rounds);
       for (const laneOffsets of LANE_OFFSETS) yield loopOutlineAround(smoothedLine, laneOffsets);
     }
@@ -289,7 +298,7 @@ function* searchOnRings(
   return undefined;
 }
 
-/** Searches for the middle line of the loop on a grid (A*). */
+/** Searches a grid (A*) for a path from `start` to `finish`. It becomes the line between the lanes of the loop. */
 function* searchGrid(
   start: PlanPoint,
   finish: PlanPoint,
@@ -303,19 +312,16 @@ function* searchGrid(
     row: Math.round((z - minZ) / GRID.cellM),
   });
   const pointOf = (column: number, row: number): PlanPoint => [minX + column * GRID.cellM, minZ + row * GRID.cellM];
-  function testCell(column: number, row: number): boolean {
-    const point = pointOf(column, row);
-    return boundsOverlapBox(bounds, ...point) && isPointFree(point);
-  }
   const testedCells = new Map<number, boolean>();
-  /** Whether a cell is free. Tests each cell only once. */
+  /** Whether a cell is on the grid, and free. Tests each cell only once. */
   function isFree(column: number, row: number): boolean {
     const key = latticeKey(column, row);
-    let result = testedCells.get(key);
-    if (result === undefined) {
-      result = testCell(column, row);
-      testedCells.set(key, result);
-    }
+    const earlierResult = testedCells.get(key);
+    if (earlierResult !== undefined) return earlierResult;
+    const point = pointOf(column, row);
+    const isOnGrid = boundsOverlapBox(bounds, point[0], point[1]);
+    const result = isOnGrid && isPointFree(point);
+    testedCells.set(key, result);
     return result;
   }
 
@@ -368,7 +374,7 @@ function smoothLine(line: Polyline, rounds: number): Polyline {
       return midpoint(point, middleOfNeighbours);
     });
   }
-  return resample(smoothed, POINT_EVERY_M.onMiddleLine);
+  return resample(smoothed, POINT_EVERY_M.onLineBetweenLanes);
 }
 
 /** Removes unnecessary corners: connects each corner to the farthest point that a bus can reach in a straight line. */
@@ -391,11 +397,11 @@ function* straighten(path: Polyline, canMove: MoveTest): SlicedBuild<PlanPoint[]
   return corners;
 }
 
-/** Returns the outline of the loop around a middle line, with rounded corners. */
-function loopOutlineAround(middleLine: Polyline, laneOffsets: LaneOffsets): PlanPoint[] {
-  const distances = distancesAlong(middleLine);
+/** Returns the outline of the loop around the line between its lanes, with rounded corners. */
+function loopOutlineAround(lineBetweenLanes: Polyline, laneOffsets: LaneOffsets): PlanPoint[] {
+  const distances = distancesAlong(lineBetweenLanes);
   const lengthM = distances[distances.length - 1];
-  const poses = posesAlong(middleLine);
+  const poses = posesAlong(lineBetweenLanes);
   const offsetsM = distances.map((metres) => laneOffsetAt(Math.min(metres, lengthM - metres), laneOffsets));
   const rightLane = poses.map((pose, index) => offsetPose(pose, 0, offsetsM[index]).point);
   const leftLane = poses.map((pose, index) => offsetPose(pose, 0, -offsetsM[index]).point);
@@ -416,23 +422,22 @@ const posesAlong = (line: Polyline): GroundPose[] =>
     return { point, yaw: yawTowards(previousPoint, nextPoint) };
   });
 
-/** Returns the distance between a lane and the middle line. It grows towards the ends of the middle line. */
+/** Returns the distance of a lane from the line between the lanes. It grows towards the ends of that line. */
 function laneOffsetAt(metresFromEnd: number, { atEndsM, usualM }: LaneOffsets): number {
-  const shareOfSpreading = Math.max(0, 1 - metresFromEnd / LOOP.spreadsOverM);
-  return usualM + (atEndsM - usualM) * shareOfSpreading;
+  const closenessToEnd = Math.max(0, 1 - metresFromEnd / LOOP.lanesMoveApartOverM); // 1 at the end
+  return usualM + (atEndsM - usualM) * closenessToEnd;
 }
 
 /**
- * Returns the half circle that connects the two lanes at an end of the middle line. It lies ahead of the last pose, and
- * behind the first one.
+ * Returns the half circle that connects the two lanes at an end of the loop. `endPose` is the last pose of the line
+ * between the lanes if `side` is 'ahead', and its first pose if `side` is 'behind'.
  */
 function halfCircleBeyond(endPose: GroundPose, side: 'ahead' | 'behind', radiusM: number): PlanPoint[] {
-  const direction = side === 'ahead' ? 1 : -1;
-  return ANGLES_FROM_TIP.map((angle) => {
-    const beforeTipM = radiusM * (1 - Math.cos(angle));
-    const beyondEndM = LOOP.tipBeyondEndM - beforeTipM;
-    const besideEndM = -radiusM * Math.sin(angle);
-    return offsetPose(endPose, direction * beyondEndM, direction * besideEndM).point;
+  const outwards = side === 'ahead' ? 1 : -1;
+  return HALF_CIRCLE_ANGLES.map((angle) => {
+    const metresOutwards = LOOP.endsBeyondLineM - radiusM * (1 - Math.cos(angle));
+    const metresToRight = -outwards * radiusM * Math.sin(angle); // ahead from the right lane to the left, behind back
+    return offsetPose(endPose, outwards * metresOutwards, metresToRight).point;
   });
 }
 
@@ -453,10 +458,10 @@ function createClosedCurve(outline: Polyline): { length: number; poseAfter(metre
   return {
     length: cornerDistances[outline.length],
     poseAfter(metres) {
-      const nextCorner = firstIndexAtOrAfter(metres, cornerDistances);
+      const nextCorner = edgeEndIndexAt(metres, cornerDistances);
       const previousCorner = nextCorner - 1;
-      const edgeLengthM = cornerDistances[nextCorner] - cornerDistances[previousCorner] || 1; // never 0, for the division
-      const shareOfEdge = (metres - cornerDistances[previousCorner]) / edgeLengthM;
+      const edgeLengthM = cornerDistances[nextCorner] - cornerDistances[previousCorner];
+      const shareOfEdge = edgeLengthM > 0 ? (metres - cornerDistances[previousCorner]) / edgeLengthM : 0;
       const shareOfCurve = (previousCorner + shareOfEdge) / outline.length; // the curve gives each edge the same share
       const { x, z } = curve.getPoint(shareOfCurve);
       const tangent = curve.getTangent(shareOfCurve);
@@ -509,7 +514,7 @@ export function sampleShuttleRoute(
   into = createGroundPose(),
 ): GroundPose {
   const metres = MathUtils.clamp(distance, 0, length);
-  const next = firstIndexAtOrAfter(metres, cumulative);
+  const next = edgeEndIndexAt(metres, cumulative);
   const previous = next - 1;
   const gapM = cumulative[next] - cumulative[previous];
   const shareOfGap = gapM > 0 ? (metres - cumulative[previous]) / gapM : 1;
@@ -519,10 +524,10 @@ export function sampleShuttleRoute(
 }
 
 /**
- * Returns the index of the first of the ascending `distances` that is at least `metres` (binary search). The result is
- * at least 1, and at most the last index.
+ * Returns the index of the point at which the edge ends that is reached after `metres` (binary search). `distances` are
+ * those of a line's points from its start, so the result is at least 1.
  */
-function firstIndexAtOrAfter(metres: number, distances: readonly number[]): number {
+function edgeEndIndexAt(metres: number, distances: readonly number[]): number {
   let low = 1;
   let high = distances.length - 1;
   while (low < high) {
