@@ -3,16 +3,16 @@ import { distanceToSegment, lerpPlanPoint, nearestShareOnSegment, type PlanPoint
 import { type AircraftPose, createAircraftPose, planDistance, type ScenePoint } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
-  MAX_FRAME_S,
+  MAX_FRAME_GAP_S,
   MAX_SIDESTEP_M,
-  MAX_SPAN_S,
+  MAX_STEP_S,
   OFF_ROUTE_M,
   type ReportPair,
   wasMovedOffTrack,
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
+import { leadShareWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -105,7 +105,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const newestReportAt = history[history.length - 1].observed_at;
     const { time, previousReportAt, nextReportAt } = step;
     const known = joins.get(aircraft);
-    if (known && Math.abs(time - known.time) <= MAX_SPAN_S) {
+    if (known && Math.abs(time - known.time) <= MAX_FRAME_GAP_S) {
       const hasSetOut = previousReportAt < time; // before its first report, the aircraft stands
       const hasNewReport = hasSetOut && newestReportAt !== known.newestReportAt;
       const isTrackCorrected = hasNewReport && wasTrackCorrected(known, pose, runway, place, time);
@@ -138,7 +138,7 @@ export function createRunwayRoll(lines: GuideLines) {
     join.place = place;
 
     const offsetShare = remainingOffsetShare((time - join.at) / join.duration);
-    const fadingS = join.speedFadesInS * offsetWhileSpeedFades((time - join.at) / join.speedFadesInS);
+    const fadingS = join.speedFadesInS * leadShareWhileSpeedFades((time - join.at) / join.speedFadesInS);
     const x = place[0] + join.offset[0] * offsetShare + join.speedDifference[0] * fadingS;
     const z = place[1] + join.offset[1] * offsetShare + join.speedDifference[1] * fadingS;
     writeGuidedPose(guided, pose, x, z);
@@ -260,7 +260,7 @@ function yawWhileFast(yaw: number, runwayYaw: number, drawn: AircraftPose | unde
   if (angleBetween(yaw, runwayYaw) >= ROLL.maxNoseError) return yaw;
   const drawnYaw = drawn?.ground ? drawn.yaw : null;
   const isDrawnSimilarly = isNumber(drawnYaw) && angleBetween(drawnYaw, yaw) < ROLL.maxNoseError;
-  const maxTurn = ROLL.fastTurnPerS * MathUtils.clamp(dt, 0, MAX_FRAME_S);
+  const maxTurn = ROLL.fastTurnPerS * MathUtils.clamp(dt, 0, MAX_STEP_S);
   return turnTowards(isDrawnSimilarly ? drawnYaw : yaw, runwayYaw, maxTurn);
 }
 

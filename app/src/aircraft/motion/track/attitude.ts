@@ -5,7 +5,7 @@ import { isGoAroundActive } from '../runway/go-around';
 import type { RunwayPhase } from '../runway/phases';
 import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
-import { indexOfNextReport, isConnected } from './reports';
+import { indexOfNextReport, mayBeOneMovement } from './reports';
 
 const { clamp, degToRad, radToDeg } = MathUtils;
 
@@ -232,7 +232,7 @@ function simulatedTouchdownOf(
 type FlightMoment = {
   height: number;
   speed: number;
-  rate: number;
+  verticalFpm: number;
   /** Seconds. NaN without a touchdown. */
   sinceTouchdown: number;
   isOnGround: boolean;
@@ -245,7 +245,7 @@ type FlightMoment = {
 const reusedFlightMoment: FlightMoment = {
   height: 0,
   speed: 0,
-  rate: 0,
+  verticalFpm: 0,
   sinceTouchdown: Number.NaN,
   isOnGround: false,
   isNoseLowering: false,
@@ -267,7 +267,7 @@ function readFlightMoment(
   const hasJustTouchedDown = sinceTouchdown >= 0 && sinceTouchdown < noseLower;
   moment.height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
   moment.speed = pose.speed ?? aircraft.speed_kmh ?? 0;
-  moment.rate = isNumber(simulatedRate) ? simulatedRate : reported.rate;
+  moment.verticalFpm = isNumber(simulatedRate) ? simulatedRate : reported.verticalFpm;
   moment.sinceTouchdown = sinceTouchdown;
   moment.isOnGround = isTaxiing || pose.ground;
   moment.isNoseLowering = !isTaxiing && hasJustTouchedDown && moment.speed >= MIN_NOSE_LOWERING_KMH;
@@ -277,18 +277,20 @@ function readFlightMoment(
 }
 
 function phaseOf(moment: FlightMoment, { flareHeight }: AttitudeProfile): AttitudePhase {
-  const { height, speed, rate, isGoingAround } = moment;
+  const { height, speed, verticalFpm, isGoingAround } = moment;
   if (moment.isOnGround) return moment.isNoseLowering ? 'nose-lowering' : 'ground';
-  if (rate > CLIMBING_FPM && isGoingAround) return 'go-around';
-  if (rate > CLIMBING_FPM && moment.wasRecentlyOnGround) return height < ROTATION_M ? 'rotation' : 'initial-climb';
-  const isApproaching = rate < -CLIMBING_FPM && height < APPROACH.maxM && speed > APPROACH.minKmh && !isGoingAround;
+  if (verticalFpm > CLIMBING_FPM && isGoingAround) return 'go-around';
+  if (verticalFpm > CLIMBING_FPM && moment.wasRecentlyOnGround)
+    return height < ROTATION_M ? 'rotation' : 'initial-climb';
+  const isApproaching =
+    verticalFpm < -CLIMBING_FPM && height < APPROACH.maxM && speed > APPROACH.minKmh && !isGoingAround;
   if (isApproaching) return height < flareHeight ? 'flare' : 'approach';
   return 'airborne';
 }
 
 /** Returns the typical pitch in a phase, degrees. */
 function pitchOf(phase: AttitudePhase, moment: FlightMoment, profile: AttitudeProfile): number {
-  const { height, speed, rate, sinceTouchdown } = moment;
+  const { height, speed, verticalFpm, sinceTouchdown } = moment;
   switch (phase) {
     case 'ground':
       return 0;
@@ -300,11 +302,11 @@ function pitchOf(phase: AttitudePhase, moment: FlightMoment, profile: AttitudePr
       return profile.rotate + (profile.climb - profile.rotate) * smooth(height / 60);
     case 'approach':
     case 'flare': {
-      const approachPitch = profile.approach + clamp(pathAngle(rate, speed) + 3, -1.5, 1.5);
+      const approachPitch = profile.approach + clamp(pathAngle(verticalFpm, speed) + 3, -1.5, 1.5);
       return approachPitch + (profile.flare - approachPitch) * (1 - smooth(height / profile.flareHeight));
     }
     default:
-      return airbornePitch(profile, rate, speed);
+      return airbornePitch(profile, verticalFpm, speed);
   }
 }
 
@@ -347,14 +349,14 @@ const isRecent = (touchdownAt: number | null, time: number): boolean =>
 /** What the reports say about one moment. */
 type ReportedMoment = {
   /** ft/min */
-  rate: number;
+  verticalFpm: number;
   source: string | null;
   /** Time of the first report on the ground after the last flight. */
   touchdownAt: number | null;
   recentlyOnGround: boolean;
 };
 /** Reused for every aircraft of a frame. */
-const reusedMoment: ReportedMoment = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
+const reusedMoment: ReportedMoment = { verticalFpm: 0, source: null, touchdownAt: null, recentlyOnGround: false };
 
 function readReportedMoment({ history, vertical_rate, source }: AttitudeAircraft, time: number): ReportedMoment {
   const nextIndex = indexOfNextReport(history, time);
@@ -364,7 +366,7 @@ function readReportedMoment({ history, vertical_rate, source }: AttitudeAircraft
   const from = previousReport ?? nextReport;
   const to = nextReport ?? previousReport;
   reusedMoment.source = source ?? from?.source ?? null;
-  reusedMoment.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
+  reusedMoment.verticalFpm = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
   reusedMoment.touchdownAt = findTouchdown(history, time);
   reusedMoment.recentlyOnGround = wasRecentlyOnGround(history, time);
   return reusedMoment;
@@ -376,7 +378,7 @@ function findTouchdown(history: readonly ObservationSample[], time: number): num
     const report = history[index];
     const previousReport = history[index - 1];
     if (report.observed_at > time || !report.on_ground || previousReport.on_ground) continue;
-    if (isConnected(previousReport, report)) return report.observed_at;
+    if (mayBeOneMovement(previousReport, report)) return report.observed_at;
   }
   return null;
 }

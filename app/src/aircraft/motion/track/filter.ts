@@ -2,7 +2,7 @@ import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfHeading } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
 import { repairReport } from './report-repairs';
-import { courseOf, hasVelocity, isConnected, speedOf } from './reports';
+import { courseOf, hasVelocity, mayBeOneMovement, speedOf } from './reports';
 import { findStrayReports } from './stray-reports';
 
 type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
@@ -120,7 +120,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     const createAxes = () => position.map((value, axis) => createAxis(value, velocity[axis]));
 
     const gap = previous ? sample.observed_at - previous.observed_at : 0;
-    if (!previous || !isConnected(previous, sample)) {
+    if (!previous || !mayBeOneMovement(previous, sample)) {
       if (isStray) return { sample, rejected: true, reason: 'position-innovation' };
       axes = createAxes();
       return accept(sample, false);

@@ -38,7 +38,7 @@ const BLEND = {
 };
 const CURRENT_S = { standing: 60, moving: OBSERVATION_DISPLAY_DELAY + 16 };
 const STANDING_KMH = 4;
-const MAX_FRAME_S = 2;
+const MAX_FRAME_GAP_S = 2;
 
 /**
  * Returns the observed pose. If a simulation has moved the aircraft on the ground before, the aircraft moves from there
@@ -143,7 +143,7 @@ function applyBlend(aircraft: ObservedAircraft, blend: GroundObservationJoin, po
 function storePose(aircraft: ObservedAircraft, pose: AircraftPose, time: number, stamp: number): void {
   const { motionOutput: previous, motionTime = Number.NaN } = aircraft;
   const elapsed = time - motionTime;
-  if (previous && elapsed < MAX_FRAME_S) measureMotionVelocity(aircraft, previous, pose, elapsed);
+  if (previous && elapsed < MAX_FRAME_GAP_S) measureMotionVelocity(aircraft, previous, pose, elapsed);
   aircraft.motionOutput = copyAircraftPose(pose, previous);
   aircraft.motionTime = time;
   aircraft.motionStamp = stamp;

@@ -27,7 +27,7 @@ function observationKey(report: Identified): string {
  * Like `observationKey`, but without the date, which may appear and disappear with the flight board while the aircraft
  * moves.
  */
-export const movementKey = (report: Identified): string => `${addressOf(report)}|${codeOf(report)}`;
+export const flightKey = (report: Identified): string => `${addressOf(report)}|${codeOf(report)}`;
 
 export const isMoving = ({ speed_kmh }: Pick<PositionReport, 'speed_kmh'>): boolean => (speed_kmh ?? 0) > MOVING_KMH;
 

@@ -76,9 +76,9 @@ export type MotionJoin = {
   at: number;
   offset: ScenePoint;
   /** Difference in velocity from the track when the blend began, m/s. */
-  speedDifference: ScenePoint;
+  velocityDifference: ScenePoint;
   /** Seconds in which the difference in velocity fades. */
-  speedFadesInS: number;
+  velocityFadeS: number;
   yaw: number;
   pitch: number;
   roll: number;

@@ -10,10 +10,10 @@ import {
 import { cubicDistance, isNumber, KMH_PER_MPS, MAX_END_SPEED_RATIO, wrapAngle, yawOfHeading } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
-import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from './join-curve';
+import { leadShareWhileSpeedFades, remainingOffsetShare, speedFadingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
-import { hasVelocity, indexOfNextReport, isConnected, MAX_GAP_S } from './reports';
+import { hasVelocity, indexOfNextReport, MAX_GAP_S, mayBeOneMovement } from './reports';
 
 const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /**
@@ -176,7 +176,7 @@ export function interpolatedPose(
     return pose;
   }
   const to = history[index];
-  if (!to || !isConnected(from, to)) {
+  if (!to || !mayBeOneMovement(from, to)) {
     pose.waiting = true;
     return pose;
   }
@@ -226,7 +226,7 @@ export function smoothedPose(
 
   if (index > 0 && index < accepted.length) {
     const [from, to] = [accepted[index - 1], accepted[index]];
-    const isContinuous = isConnected(from.sample, to.sample) || isContinuouslyAirborneBetween(entries, from, to);
+    const isContinuous = mayBeOneMovement(from.sample, to.sample) || isContinuouslyAirborneBetween(entries, from, to);
     writePoseBetween(from, to, isContinuous, time, bearing, track.model, pose);
   } else {
     const nearestEntry = accepted[Math.max(0, index - 1)];
@@ -234,7 +234,7 @@ export function smoothedPose(
     const { sample: latestReport } = entries[entries.length - 1];
     // The prediction lasts longer if there are later reports from the air with wrong positions, because they show that
     // the aircraft still flies.
-    const isStillFlying = !report.on_ground && !latestReport.on_ground && isConnected(report, latestReport);
+    const isStillFlying = !report.on_ground && !latestReport.on_ground && mayBeOneMovement(report, latestReport);
     const unansweredS = report.on_ground ? 0 : (track.feedOutageS ?? 0);
     const steadySeconds =
       PREDICTION_S.steady + unansweredS + (isStillFlying ? latestReport.observed_at - report.observed_at : 0);
@@ -288,7 +288,7 @@ function isContinuouslyAirborneBetween(
 ): boolean {
   for (let index = entries.indexOf(from); entries[index] !== to; index += 1) {
     const [report, nextReport] = [entries[index].sample, entries[index + 1].sample];
-    if (nextReport.on_ground || !isConnected(report, nextReport)) return false;
+    if (nextReport.on_ground || !mayBeOneMovement(report, nextReport)) return false;
   }
   return true;
 }
@@ -623,19 +623,19 @@ function createBlend(
   pose: AircraftPose,
   previous: AircraftPose,
   offset: ScenePoint,
-  speedDifference: ScenePoint,
+  velocityDifference: ScenePoint,
   time: number,
 ): MotionJoin {
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const hasTurnedSuddenly = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
   const maxCorrectionMps = Math.max(BLEND.minCorrectionMps, (BLEND.correctionShare * pose.speed) / KMH_PER_MPS);
   // Speed at which the drawn height already approaches that of the track, m/s.
-  const closingMps = Math.max(0, -Math.sign(offset[1]) * speedDifference[1]);
+  const closingMps = Math.max(0, -Math.sign(offset[1]) * velocityDifference[1]);
   return {
     at: time,
     offset,
-    speedDifference,
-    speedFadesInS: speedFadingTime(Math.hypot(...speedDifference)),
+    velocityDifference,
+    velocityFadeS: speedFadingTime(Math.hypot(...velocityDifference)),
     yaw: hasTurnedSuddenly ? 0 : turn,
     pitch: previous.pitch - pose.pitch,
     roll: previous.roll - pose.roll,
@@ -673,10 +673,10 @@ function isBlendStillRight(
 
 /** Returns how far the drawn position still is from the track along one axis. */
 function remainingOffsetOf(blend: MotionJoin, axis: number, time: number): number {
-  const { offset, duration, speedDifference, speedFadesInS } = blend;
+  const { offset, duration, velocityDifference, velocityFadeS } = blend;
   const elapsed = time - blend.at;
   const fromOffset = offset[axis] * remainingOffsetShare(elapsed / duration);
-  const fromSpeed = speedDifference[axis] * speedFadesInS * offsetWhileSpeedFades(elapsed / speedFadesInS);
+  const fromSpeed = velocityDifference[axis] * velocityFadeS * leadShareWhileSpeedFades(elapsed / velocityFadeS);
   return fromOffset + fromSpeed;
 }
 
@@ -688,7 +688,7 @@ function applyBlend(track: ObservationTrack, blend: MotionJoin, pose: AircraftPo
   if (pose.yaw !== null) pose.yaw += blend.yaw * weight;
   pose.pitch += blend.pitch * weight;
   pose.roll += blend.roll * weight;
-  if (elapsed >= Math.max(blend.duration, blend.speedFadesInS)) track.motionJoin = undefined;
+  if (elapsed >= Math.max(blend.duration, blend.velocityFadeS)) track.motionJoin = undefined;
 }
 
 /** Lets the next pose start at the reported position, without a blend. */

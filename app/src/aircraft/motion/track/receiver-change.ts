@@ -7,7 +7,7 @@ import type { ObservationSample, ObservationTrack, PositionReport } from './obse
  * Therefore the earlier reports are marked as if they came from the new receiver, unless its reports show a different
  * track. Returns the report to append.
  */
-export function continueTrackWithNewReceiver<Report extends PositionReport>(
+export function adoptNewSource<Report extends PositionReport>(
   track: ObservationTrack,
   report: Report,
   bearing: number,

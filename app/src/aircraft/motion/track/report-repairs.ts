@@ -1,7 +1,7 @@
 import { POSE_GROUND_Y, planDistance } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
-import { courseOf, isConnected, speedOf } from './reports';
+import { courseOf, mayBeOneMovement, speedOf } from './reports';
 
 // Receivers omit values, repeat old ones, and get some wrong. These are corrected with the help of the reports before
 // and after.
@@ -37,9 +37,9 @@ export const repairReport = (report: ObservationSample, neighbours: Neighbours):
  * ground, too.
  */
 function correctGroundFlag(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
-  const hasLanded = sample.on_ground && before && !before.on_ground && isConnected(before, sample);
+  const hasLanded = sample.on_ground && before && !before.on_ground && mayBeOneMovement(before, sample);
   if (!hasLanded || after?.on_ground) return sample;
-  const next = after && isConnected(sample, after) ? after : undefined;
+  const next = after && mayBeOneMovement(sample, after) ? after : undefined;
   if (!wouldHaveDived(before, sample, next !== undefined)) return sample;
   const [x, , z] = sample.position;
   return { ...sample, on_ground: false, position: [x, expectedHeight(before, next, sample), z] };
@@ -86,7 +86,7 @@ function dropRepeatedVelocity(
   sample: ObservationSample,
   { before, reportWithVelocity: earlier }: Neighbours,
 ): ObservationSample {
-  if (!isDown(sample) || !before || !earlier || !isConnected(before, sample)) return sample;
+  if (!isDown(sample) || !before || !earlier || !mayBeOneMovement(before, sample)) return sample;
   const fitsMovement = Math.abs(meanSpeedBetween(before, sample) - speedOf(sample)) < REPEATED_MPS;
   if (fitsMovement || !hasSameVelocity(sample, earlier)) return sample;
   // If `track` is missing, the repeated course is in `heading`, so that is removed as well.
@@ -142,7 +142,7 @@ function fillInVelocity(
 function isMovementPlausible(earlier: ObservationSample, later: ObservationSample): boolean {
   const maxMps = earlier.on_ground || later.on_ground ? MAX_SPEED_MPS.ground : MAX_SPEED_MPS.air;
   const maxDistanceM = maxMps * (later.observed_at - earlier.observed_at);
-  return isConnected(earlier, later) && planDistance(earlier.position, later.position) < maxDistanceM;
+  return mayBeOneMovement(earlier, later) && planDistance(earlier.position, later.position) < maxDistanceM;
 }
 
 /**
@@ -208,7 +208,7 @@ const STALE = { fromMps: 22, minMps: 8, maxMps: 30 };
  * distances to the report before and to the one after both require another speed.
  */
 function correctStaleSpeed(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
-  if (!before || !after || !isConnected(before, sample) || !isConnected(sample, after)) return sample;
+  if (!before || !after || !mayBeOneMovement(before, sample) || !mayBeOneMovement(sample, after)) return sample;
   const meanBefore = meanSpeedBetween(before, sample);
   const meanAfter = meanSpeedBetween(sample, after);
   if (Math.min(meanBefore, meanAfter) < STALE.fromMps) return sample;
