@@ -46,8 +46,8 @@ export type DepartureMotion = {
 
 export type PendingDispatchOptions = DispatchOptions & {
   /**
-   * Whether the other options are still incomplete. If so, the departure motion requests them again when `sample` is next
-   * called.
+   * Whether the other options are still incomplete. If so, the departure motion requests them again when `sample` is
+   * next called.
    */
   pending?: boolean;
   label?: string;

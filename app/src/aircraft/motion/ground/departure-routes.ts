@@ -196,8 +196,8 @@ function isBesideRunway([x, z]: PlanPoint, { points: [from, to], width = 0 }: Ru
 }
 
 /**
- * Returns how far along a runway a point lies from the end where take-offs begin. If their direction is unknown, the end
- * nearer to the point is assumed.
+ * Returns how far along a runway a point lies from the end where take-offs begin. If their direction is unknown, the
+ * end nearer to the point is assumed.
  */
 function distanceFromTakeOffStart(
   [x, z]: PlanPoint,

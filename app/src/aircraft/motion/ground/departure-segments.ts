@@ -93,8 +93,8 @@ function findFaultBetweenCoincidentStations(previous: RouteStation, next: RouteS
 }
 
 /**
- * Returns why an aircraft cannot drive from one station of a route to the next, or null if it can. During the pushback, it
- * moves tail first.
+ * Returns why an aircraft cannot drive from one station of a route to the next, or null if it can. During the pushback,
+ * it moves tail first.
  */
 function findFaultBetween(previous: RouteStation, next: RouteStation, isPushback: boolean): DepartureFault | null {
   const gap = next.distance - previous.distance;

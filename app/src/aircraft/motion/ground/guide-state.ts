@@ -22,8 +22,8 @@ export type GroundGuideState = {
    */
   betweenReportsM: number;
   /**
-   * Render times at which the drawn aircraft passes the positions of the older and the newer report. Usually the times of
-   * these reports, but others if it is already drawn farther along the route.
+   * Render times at which the drawn aircraft passes the positions of the older and the newer report. Usually the times
+   * of these reports, but others if it is already drawn farther along the route.
    */
   timeSpan: readonly [from: number, to: number];
   /** Speeds at the two reports, m/s. Null where they are not reported. */
@@ -39,8 +39,8 @@ export type GroundGuideState = {
   /** Metres from the aircraft's centre to its steering point, see `guide-steering.ts`. */
   steeringPointAheadM: number;
   /**
-   * Offset [x, z] from the route to the steering point, metres. Lets an aircraft that is beside its route join it gradually:
-   * the offset shrinks to zero while the aircraft moves some metres.
+   * Offset [x, z] from the route to the steering point, metres. Lets an aircraft that is beside its route join it
+   * gradually: the offset shrinks to zero while the aircraft moves some metres.
    */
   offsetFromRoute: [number, number];
   /** Whether the aircraft moves tail first, or did until it stopped. */
@@ -61,7 +61,7 @@ export const MAX_SIDESTEP_M = 35;
 export const MAX_PREDICTION_S = 16;
 /** After a longer gap between two frames, aircraft are placed anew instead of moved on from where they were drawn. */
 export const MAX_FRAME_GAP_S = 2;
-export const MAX_STEP_S = 0.1;
+export const MAX_STEP_S = 0.1; // after such a gap, aircraft move no further than in this time
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
 /** Copies `source` to `target` with another position. */

@@ -63,15 +63,15 @@ type AircraftStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point:
  * Finds the route of a taxiing aircraft: from where it is drawn, past its reports, and as far beyond them as is
  * certain.
  */
-export function createGuideRouting(lines: GuideLines, bearing: number) {
+export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
   /** Returns the yaw in which the aircraft moves according to its report. */
   function yawOf(report: ObservationSample): number | null {
     const course = courseOf(report);
-    return course === null ? null : yawOfHeading(course, bearing);
+    return course === null ? null : yawOfHeading(course, sceneBearing);
   }
 
   const latestReportOf = (aircraft: ObservedAircraft): ObservationSample =>
-    filteredTrack(aircraft, bearing).samples.at(-1)!;
+    filteredTrack(aircraft, sceneBearing).samples.at(-1)!;
 
   const findLinesOf = (report: ObservationSample): LineMatch[] => lines.findLinesOf(report, yawOf(report));
 
@@ -154,7 +154,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     route: GuideRoute,
     end: LineMatch,
   ): GuideRoute {
-    const { samples } = filteredTrack(aircraft, bearing);
+    const { samples } = filteredTrack(aircraft, sceneBearing);
     const next = samples[samples.indexOf(reportAtEnd) + 1] as ObservationSample | undefined;
     const arrivalYaw = yawAt(route, route.length, 0);
     const radius = taxiTurnRadius(lengthOf(aircraft));
@@ -172,7 +172,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     report: ObservationSample,
     line: LineMatch,
   ): Omit<PlannedRoute, 'routeStart'> {
-    const reportedYaw = isNumber(report.track) ? yawOfHeading(report.track, bearing) : pose.yaw;
+    const reportedYaw = isNumber(report.track) ? yawOfHeading(report.track, sceneBearing) : pose.yaw;
     // An aircraft without a known direction is assumed to taxi towards the runway. If it had just landed, there would
     // be earlier reports from the air.
     const yaw = reportedYaw ?? lines.yawTowardsRunway(line);
@@ -182,8 +182,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   }
 
   /**
-   * Returns where the aircraft is drawn, so that it can set out onto its route from there. Returns null if it is drawn at
-   * a wrong place. It is then put onto its route at once.
+   * Returns where the aircraft is drawn, so that it can set out onto its route from there. Returns null if it is drawn
+   * at a wrong place. It is then put onto its route at once.
    */
   function findAircraftStart(
     aircraft: ObservedAircraft,
@@ -238,7 +238,9 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
    */
   function isDrawnFarOff(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
     const drawn = aircraft.renderState?.position ?? [x, 0, z];
-    return filteredTrack(aircraft, bearing).isRevised && distance([drawn[0], drawn[2]], [x, z]) > MAX_BETWEEN_REPORTS_M;
+    return (
+      filteredTrack(aircraft, sceneBearing).isRevised && distance([drawn[0], drawn[2]], [x, z]) > MAX_BETWEEN_REPORTS_M
+    );
   }
 
   /**
@@ -326,7 +328,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
    */
   function isTaxiingInUnmappedArea(aircraft: ObservedAircraft, { from, to }: ReportPair): boolean {
     if (aircraft.groundGuide?.isInUnmappedArea) return true;
-    const { samples } = filteredTrack(aircraft, bearing);
+    const { samples } = filteredTrack(aircraft, sceneBearing);
     const next = samples[samples.indexOf(to) + 1] as ObservationSample | undefined;
     if (hasTurnedInUnmappedArea(from, to) || hasMovedInUnmappedArea(from, to)) return true;
     return next !== undefined && hasMovedInUnmappedArea(to, next);
@@ -341,7 +343,9 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     isUnmapped(next) &&
     planDistance(first.position, next.position) > UNMAPPED.minMovementM;
 
-  /** Whether the aircraft has turned between two reports, and rolls far from all mapped centre lines at the newer one. */
+  /**
+   * Whether the aircraft has turned between two reports, and rolls far from all mapped centre lines at the newer one.
+   */
   function hasTurnedInUnmappedArea(from: ObservationSample, to: ObservationSample): boolean {
     const fromYaw = yawOf(from);
     const toYaw = yawOf(to);
@@ -366,8 +370,8 @@ const detourThroughOlderReport = (
 });
 
 /**
- * Returns a detour that leads directly to the newer report. If the older one lies on the way, the aircraft passes it when
- * it was reported there.
+ * Returns a detour that leads directly to the newer report. If the older one lies on the way, the aircraft passes it
+ * when it was reported there.
  */
 function detourToNewerReport(toNewerReport: GuideRoute, routeToJoin: RouteToJoin, time: number): Detour {
   const { route: usualRoute, betweenReportsM: usualBetweenReportsM, newerReport } = routeToJoin;
@@ -504,8 +508,8 @@ function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
 }
 
 /**
- * Returns the point, direction and speed with which the aircraft sets out. `isStanding` matters before the first report:
- * the aircraft does not move yet, but its pose already has the speed of that report.
+ * Returns the point, direction and speed with which the aircraft sets out. `isStanding` matters before the first
+ * report: the aircraft does not move yet, but its pose already has the speed of that report.
  */
 function createStart(
   { position: [x, , z], speed, yaw }: AircraftPose,

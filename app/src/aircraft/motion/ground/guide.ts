@@ -243,8 +243,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   }
 
   /**
-   * Searches for a route that connects the current reports. If there is none, returns null, and waits a little before the
-   * next search.
+   * Searches for a route that connects the current reports. If there is none, returns null, and waits a little before
+   * the next search.
    */
   function searchRoute(
     aircraft: ObservedAircraft,
@@ -358,7 +358,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   };
 }
 
-/** Whether the route has only one report, because there is no newer one yet. */
+/** Whether there is no report after the drawn moment yet, so that the aircraft's movement is predicted. */
 const isMovementPredicted = ({ timeSpan }: GroundGuideState): boolean => timeSpan[0] === timeSpan[1];
 
 /** Returns how far along its route the aircraft is according to its reports, or according to the prediction. */
@@ -378,8 +378,8 @@ function secondsToMoveIn({ time: lastTime }: GroundGuideState, time: number, dt:
 }
 
 /**
- * Returns the index of the report towards which the aircraft moves. Before the time of its first report, the aircraft is
- * shown standing at that report's position. It may start towards the second report a little before that time.
+ * Returns the index of the report towards which the aircraft moves. Before the time of its first report, the aircraft
+ * is shown standing at that report's position. It may start towards the second report a little before that time.
  */
 function indexOfNewerReport(reports: readonly ObservationSample[], time: number): number {
   const startsTowardsSecond = reports.length > 1 && mustAccelerateNow(reports[0], time);
@@ -457,9 +457,9 @@ function stopGuiding(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPo
 const reportPairKeyOf = ({ from, to }: ReportPair): string => `${from.observed_at}:${to.observed_at}:${from.source}`;
 
 /**
- * Whether the aircraft is drawn somewhere else than it is reported, because the ground guide or a simulation has moved it,
- * or because there were no reports for a while. It must then still taxi to the reported position, even if it is reported
- * as standing.
+ * Whether the aircraft is drawn somewhere else than it is reported, because the ground guide or a simulation has moved
+ * it, or because there were no reports for a while. It must then still taxi to the reported position, even if it is
+ * reported as standing.
  */
 function isDrawnElsewhere(drawn: AircraftPose, { position: reported }: AircraftPose): boolean {
   if (groundPositionSource(drawn) === 'last-report') return planDistance(reported, drawn.position) > SAME_POSITION_M;

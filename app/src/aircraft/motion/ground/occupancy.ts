@@ -10,7 +10,9 @@ import { smoothedPose } from '../track/observed-track';
  * An aircraft or other obstacle on the ground, as listed by the functions that are passed to `GroundOccupancy.track`.
  */
 export type TrackedGround = {
-  /** "flight:" and the id of a reported aircraft, or "parked:" and the key of one that only the schedule places here. */
+  /**
+   * "flight:" and the id of a reported aircraft, or "parked:" and the key of one that only the schedule places here.
+   */
   owner: string;
   layout: Footprint;
   /** Whether other aircraft must keep clear of this ground. Defaults to true. */
@@ -182,7 +184,7 @@ const corridors = new WeakMap<ObservedAircraft, Corridor>();
 export function groundCorridorFootprint(
   aircraft: ObservedAircraft,
   renderTime: number,
-  bearing: number,
+  sceneBearing: number,
   model: string,
 ): Footprint | null {
   const { history } = aircraft;
@@ -192,7 +194,7 @@ export function groundCorridorFootprint(
   const previous = corridors.get(aircraft);
   const isCurrent = previous?.history === history && previous.slot === slot && previous.model === model;
   if (isCurrent) return previous.layout;
-  const layout = findSweptGround(aircraft, renderTime, end, bearing, model);
+  const layout = findSweptGround(aircraft, renderTime, end, sceneBearing, model);
   corridors.set(aircraft, { history, slot, model, layout });
   return layout;
 }
@@ -203,12 +205,12 @@ function findSweptGround(
   aircraft: ObservedAircraft,
   start: number,
   end: number,
-  bearing: number,
+  sceneBearing: number,
   model: string,
 ): Footprint | null {
   const poses: SweptPose[] = [];
   const add = (time: number): boolean => {
-    const pose = smoothedPose(aircraft, time, bearing);
+    const pose = smoothedPose(aircraft, time, sceneBearing);
     if (!pose?.ground || !isNumber(pose.yaw)) return false;
     const [x, , z] = pose.position;
     poses.push({ x, z, u: [Math.cos(pose.yaw), -Math.sin(pose.yaw)], time });

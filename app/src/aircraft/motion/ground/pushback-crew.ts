@@ -224,8 +224,8 @@ function createLocalToScene({ point: [x, z], yaw }: GroundPose) {
 }
 
 /**
- * Returns where the tug stands and a point ahead of it, so that it first drives straight on. The points are [ahead, to the
- * right] of the aircraft. `relativeYaw` is the tug's direction, measured from the aircraft's.
+ * Returns where the tug stands and a point ahead of it, so that it first drives straight on. The points are [ahead, to
+ * the right] of the aircraft. `relativeYaw` is the tug's direction, measured from the aircraft's.
  */
 function startOfTugPath(aircraft: GroundPose, tug: GroundPose, relativeYaw: number): PlanPoint[] {
   const [dx, dz] = [tug.point[0] - aircraft.point[0], tug.point[1] - aircraft.point[1]];

@@ -17,7 +17,9 @@ type Station = { point: PlanPoint; yaw: number; distance: number; blockers: Foot
 const CELL_M = 100;
 const MARGIN_M = 2;
 
-/** Finds where a route is blocked. Only its points near other aircraft are tested, and most routes have no such points. */
+/**
+ * Finds where a route is blocked. Only its points near other aircraft are tested, and most routes have no such points.
+ */
 export function createRouteBlockScanner(
   route: MotionRoute,
   { locate, clear, radius }: RouteBlockScannerOptions,

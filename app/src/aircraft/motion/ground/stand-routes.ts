@@ -37,8 +37,8 @@ const LEFT_AFTER_TOUCHDOWN_M = 200;
 // Distances before the stand at which the aircraft may join the stand's axis.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
 /**
- * An aircraft on a runway is already turning off if the cosine of its angle to the runway is below `minRunwayCosine`. It
- * then taxis to a node within `reachM`, in a direction whose cosine to its nose is at least `minAheadCosine`.
+ * An aircraft on a runway is already turning off if the cosine of its angle to the runway is below `minRunwayCosine`.
+ * It then taxis to a node within `reachM`, in a direction whose cosine to its nose is at least `minAheadCosine`.
  */
 const TURNING_OFF = { minRunwayCosine: 0.85, reachM: 100, minAheadCosine: 0.75 };
 const SWING_BACK_PENALTY_M = 3000; // added to turn-offs that lead back, so that they are the last choice

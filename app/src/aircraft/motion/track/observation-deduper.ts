@@ -24,8 +24,8 @@ function observationKey(report: Identified): string {
 }
 
 /**
- * Like `observationKey`, but without the date, which may appear and disappear with the flight board while the aircraft
- * moves.
+ * Like `observationKey`, but without the date. The date comes from the matching row of the flight board, and that match
+ * may come and go while the aircraft moves.
  */
 export const flightKey = (report: Identified): string => `${addressOf(report)}|${codeOf(report)}`;
 

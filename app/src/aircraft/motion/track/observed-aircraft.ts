@@ -67,7 +67,7 @@ export type ObservationTrack = {
   motionVelocity?: ScenePoint;
   /** The difference from the track that is being blended away. */
   motionJoin?: MotionJoin;
-  /** Time of the last sample at which the track filter started again. */
+  /** Time of the last report at which the track filter gave up the old track and began a new one. */
   motionReacquisition?: number;
 };
 
@@ -100,7 +100,7 @@ export type ObservedAircraft = PositionReport &
     visualAttitude?: VisualAttitude;
 
     lastPositionPose?: AircraftPose;
-    /** Page clock at which a modelled continuation ended. */
+    /** When the simulated movement after the last report ended, in seconds of the server's clock. */
     continuationEndedAt?: number;
 
     runwayLifecycle?: RunwayLifecycleState;
