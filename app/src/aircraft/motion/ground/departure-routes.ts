@@ -34,7 +34,7 @@ const HOLDING_POINT = {
 const NOSE_ALIGNMENT = 0.8;
 const TURN_BACK_COSINE = -0.95;
 const PUSH_WEIGHT = 4;
-const LIMIT_MPS = { push: 1.8, taxi: 7 };
+const LIMIT_MPS = { pushback: 1.8, taxi: 7 };
 const BRAKE_MPS2 = 0.8;
 const MIN_BEND_M = 1;
 
@@ -54,7 +54,7 @@ type DepartureSearch = {
   /** Designator of the preferred runway. If no route leads there, another runway is used. */
   takeOffRunway?: string | undefined;
   /** Returns the test for the taxiways that a search may use. Called before each search. */
-  edgeTest(): ClearanceTest;
+  getClearanceTest(): ClearanceTest;
 };
 
 export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) {
@@ -76,38 +76,39 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
     model,
     takeOffYaw = null,
     takeOffRunway,
-    edgeTest,
+    getClearanceTest,
   }: DepartureSearch): Generator<SearchPause, DepartureRoute | null> {
     const starts = yield* findPushbackLinks(layout, model);
     const holds = starts.length ? yield* findHoldingPoints(takeOffYaw, takeOffRunway) : [];
     if (!holds.length) return null;
 
-    const pushes = yield* searchPushbackRoutes({ graph: ground, starts, isClear: edgeTest() });
+    const pushbacks = yield* searchPushbackRoutes({ graph: ground, starts, isClear: getClearanceTest() });
     const distanceFromStand = ({ end }: { end: TaxiNode }) => distance(end.point, [...layout.center]);
-    const nearest = pushes
-      .filter((push) => distanceFromStand(push) <= PUSH_ENDS.reachM)
+    const nearest = pushbacks
+      .filter((pushback) => distanceFromStand(pushback) <= PUSH_ENDS.reachM)
       .sort((left, right) => distanceFromStand(left) - distanceFromStand(right))
       .slice(0, PUSH_ENDS.max);
     let best: DepartureRoute | null = null;
-    for (const push of nearest) {
+    for (const pushback of nearest) {
       yield PAUSE.beforeRoute;
-      const pushPath = roundCorners([...push.start.path, ...push.points], { keepRepeats: isLegacyMap });
+      const pushPath = roundCorners([...pushback.start.path, ...pushback.points], { keepRepeats: isLegacyMap });
       const pushLength = polylineLength(pushPath);
       // Skips pushbacks that are so long that the whole route could not be better than the best one found before.
       if (pushPath.length < 3 || (best && pushLength * (1 + PUSH_WEIGHT) >= best.score)) continue;
-      if (!(yield* checkDrivable(pushPath, model, true))) continue;
+      if (!(yield* checkDrivable(pushPath, model, { reverse: true }))) continue;
 
       const taxiRoute = yield* searchRoute({
         graph: ground,
-        starts: findTaxiStarts(push.end, pushPath),
+        starts: findTaxiStarts(pushback.end, pushPath),
         targets: holds,
-        isClear: edgeTest(),
+        isClear: getClearanceTest(),
       });
       if (!taxiRoute) continue;
       const taxiPath = roundCorners([...taxiRoute.start.path, ...taxiRoute.points], { keepRepeats: isLegacyMap });
       if (taxiPath.length < 2) continue;
       const score = pushLength + polylineLength(taxiPath) + PUSH_WEIGHT * pushLength;
-      if (best && score >= best.score) continue;
+      const isBest = !best || score < best.score;
+      if (!isBest) continue;
       yield PAUSE.beforeRoute;
       const stations = buildStations(pushPath, taxiPath, layout);
       const length = stations[stations.length - 1].distance;
@@ -116,7 +117,7 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
       yield PAUSE.beforeRoute;
       // Skips routes with a bend that is too sharp to drive, however short they are.
       if (!buildDepartureSegments(route).segments) continue;
-      if (yield* checkDrivable(taxiPath, model, false)) best = route;
+      if (yield* checkDrivable(taxiPath, model, { reverse: false })) best = route;
     }
     return best;
   }
@@ -169,8 +170,12 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
       .map((edge) => ({ node: edge.to, cost: edge.segment.length, path: [end.point] }));
   }
 
-  function* checkDrivable(points: Polyline, model: string, isReversing: boolean): Generator<SearchPause, boolean> {
-    const facing = isReversing ? -1 : 1;
+  function* checkDrivable(
+    points: Polyline,
+    model: string,
+    { reverse }: { reverse: boolean },
+  ): Generator<SearchPause, boolean> {
+    const facing = reverse ? -1 : 1;
     for (let index = 0; index < points.length; index++) {
       yield PAUSE.beforeRoutePoint;
       if (!allowsTurningBack && isTurningBack(points, index)) return false;
@@ -234,7 +239,7 @@ function buildStations(pushPath: Polyline, taxiPath: Polyline, { yaw }: StandPos
       point: points[index],
       distance: distances[index],
       yaw: reverse ? yawOfDirection([-dx, -dz]) : yawOfDirection([dx, dz]),
-      limit: Math.min(limit, reverse ? LIMIT_MPS.push : LIMIT_MPS.taxi),
+      limit: Math.min(limit, reverse ? LIMIT_MPS.pushback : LIMIT_MPS.taxi),
       reverse,
     });
   }

@@ -35,8 +35,11 @@ export type GuideSegment = {
   nodes: { node: GuideNode; along: number }[];
 };
 
-/** The point of a centre line that is nearest to a reported position. */
-type LinePoint = { segment: GuideSegment; point: PlanPoint; t: number; distance: number };
+/**
+ * The point of a centre line that is nearest to a reported position. `alongM` is measured from the segment's start, and
+ * `distance` from the reported position.
+ */
+type LinePoint = { segment: GuideSegment; point: PlanPoint; alongM: number; distance: number };
 
 /** `cost`: metres from the aircraft to the line, plus a penalty if the line runs across the aircraft's nose. */
 export type LineMatch = LinePoint & { cost: number };
@@ -119,11 +122,11 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   function findSnapPoints(x: number, z: number): LinePoint[] {
     const points: LinePoint[] = [];
     for (const segment of grid.entriesAt(x, z)) {
-      const { a, b, snapRadius } = segment;
-      const t = nearestShareOnSegment(a, b, x, z);
-      const point = lerpPlanPoint(a, b, t);
+      const { a, b, length, snapRadius } = segment;
+      const share = nearestShareOnSegment(a, b, x, z);
+      const point = lerpPlanPoint(a, b, share);
       const distance = Math.hypot(point[0] - x, point[1] - z);
-      if (distance <= snapRadius) points.push({ segment, point, t, distance });
+      if (distance <= snapRadius) points.push({ segment, point, alongM: share * length, distance });
     }
     return points;
   }
@@ -202,17 +205,17 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
    * Continues from a position in the direction `yaw`, always along the line that bends least, for up to `metres`.
    * `forkDistances` are the distances after which the aircraft could turn onto another taxiway instead.
    */
-  function continueAhead({ segment, point, t }: LinePoint, yaw: number, metres: number): RouteAhead {
-    const { nodes: along, length, direction } = segment;
-    const forward = Math.cos(yaw - direction) >= 0;
-    const next = forward
-      ? (along.find((place) => place.along > t * length) ?? along[along.length - 1])
-      : (along.findLast((place) => place.along < t * length) ?? along[0]);
+  function continueAhead({ segment, point, alongM }: LinePoint, yaw: number, metres: number): RouteAhead {
+    const { nodes, direction } = segment;
+    const isForward = Math.cos(yaw - direction) >= 0;
+    const next = isForward
+      ? (nodes.find(({ along }) => along > alongM) ?? nodes[nodes.length - 1])
+      : (nodes.findLast(({ along }) => along < alongM) ?? nodes[0]);
     const points: PlanPoint[] = [point, next.node.point];
     const forkDistances: number[] = [];
     let { node } = next;
     let { kind } = segment;
-    let arrivalYaw = forward ? direction : direction + Math.PI;
+    let arrivalYaw = isForward ? direction : direction + Math.PI;
     let coveredM = distance(point, node.point);
     while (coveredM < metres) {
       const from = node.point;
@@ -224,7 +227,8 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
         return { ...measureRoute(points), forkDistances, endsAtStand: !best && kind === 'stand' };
       }
       if (others.some(({ link }) => link.kind !== 'stand')) forkDistances.push(coveredM);
-      ({ to: node, kind } = best.link);
+      node = best.link.to;
+      kind = best.link.kind;
       arrivalYaw = best.course;
       coveredM += best.link.length;
       points.push(node.point);
@@ -296,12 +300,11 @@ function linkNeighbours({ nodes, kind }: GuideSegment): void {
 }
 
 /** Returns the nodes before and after a position on a segment. Other lines may be reached from there. */
-function neighboursOf({ segment: { nodes, length }, t }: LinePoint): { node: GuideNode; awayM: number }[] {
-  const along = t * length;
+function neighboursOf({ segment: { nodes }, alongM }: LinePoint): { node: GuideNode; awayM: number }[] {
   let nextIndex = 1;
-  while (nextIndex < nodes.length - 1 && nodes[nextIndex].along < along) nextIndex++;
+  while (nextIndex < nodes.length - 1 && nodes[nextIndex].along < alongM) nextIndex++;
   const neighbours = [nodes[nextIndex - 1], nodes[nextIndex]];
-  return neighbours.map((neighbour) => ({ node: neighbour.node, awayM: Math.abs(neighbour.along - along) }));
+  return neighbours.map(({ node, along }) => ({ node, awayM: Math.abs(along - alongM) }));
 }
 
 /** Whether an aircraft that moves along `yaw` can reach a position without turning back. */

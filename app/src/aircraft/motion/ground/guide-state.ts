@@ -7,7 +7,7 @@ import type { GuideRoute } from './guide-lines';
 // Types and functions that the modules of the ground guide share. The guide moves reported aircraft along the centre
 // lines.
 
-/** How an aircraft moves from one report to the next, in metres, m/s and seconds of the render clock. */
+/** How an aircraft moves from one report to the next, in metres, m/s and seconds of render time. */
 export type GroundGuideState = {
   /** Identifies the two reports. */
   stamp: string;

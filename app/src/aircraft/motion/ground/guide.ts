@@ -144,9 +144,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     maxMps: number,
     roomAheadM: number,
   ): AircraftPose {
-    const secondsToMove = secondsToMoveIn(state, time, dt);
-    advanceOnRoute(state, pose, time, secondsToMove, maxMps, roomAheadM);
-    return turnAlongRoute(state, pose, secondsToMove);
+    const stepS = timeStepOf(state, time, dt);
+    advanceOnRoute(state, pose, time, stepS, maxMps, roomAheadM);
+    return turnAlongRoute(state, pose, stepS);
   }
 
   /** Advances the aircraft's distance along its route. */
@@ -371,7 +371,7 @@ function expectedDistanceAt(state: GroundGuideState, time: number): number {
 }
 
 /** Returns how many seconds of movement to add in this frame. After a pause, no more than in a usual frame. */
-function secondsToMoveIn({ time: lastTime }: GroundGuideState, time: number, dt: number): number {
+function timeStepOf({ time: lastTime }: GroundGuideState, time: number, dt: number): number {
   const elapsedS = time - lastTime;
   const isUsualFrame = elapsedS >= 0 && elapsedS <= MAX_FRAME_GAP_S;
   return isUsualFrame ? elapsedS : MathUtils.clamp(dt, 0, MAX_STEP_S);

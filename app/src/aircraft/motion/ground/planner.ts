@@ -129,7 +129,7 @@ export type GroundPlannerOptions = {
   occupancy?: GroundOccupancy | null;
 };
 
-/** Plans the routes of modelled aircraft on an airport's ground. Each route is tested for collisions with buildings. */
+/** Plans the routes of simulated aircraft on the ground of an airport. Each is tested for collisions with buildings. */
 export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanner {
   const { data, standLayout, modelFor, staticPreparation = false } = options;
   const hasGround = data.capabilities.ready.includes('ground');
@@ -148,7 +148,7 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
     }),
     departureRoute(layout, model) {
       const test = ground.clearanceTestFor(model);
-      return runToEnd(planDepartureInSlices({ layout, model, edgeTest: () => test }));
+      return runToEnd(planDepartureInSlices({ layout, model, getClearanceTest: () => test }));
     },
     departureRouteSteps: (layout, model, takeOffYaw, takeOffRunway) =>
       planDepartureInSlices({
@@ -156,7 +156,7 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
         model,
         takeOffYaw,
         takeOffRunway,
-        edgeTest: () => ground.clearanceTestFor(model),
+        getClearanceTest: () => ground.clearanceTestFor(model),
       }),
     locate: locateOnRoute,
     estimatedRoute(model, pose, layout) {

@@ -29,6 +29,9 @@ const APPROACH = { maxM: 650, minKmh: 100 };
 /** The path for which the profiles give the pitch on approach, below the horizon. */
 const APPROACH_PATH_DEG = 3;
 const DESCENDING_MPS = -0.5;
+const MAX_APPROACH_CORRECTION_DEG = 1.5;
+/** From this height on, a climbing aircraft has the full pitch of its climb. */
+const FULL_CLIMB_PITCH_M = 60;
 
 /** The attitude in the last frame, from which the next one continues. */
 export type VisualAttitude = {
@@ -73,8 +76,8 @@ function airbornePitch(
   speedKmh: number | null | undefined,
 ): number {
   const isDescending = isNumber(verticalFpm) && verticalFpm * MPS_PER_FPM < DESCENDING_MPS;
-  const pathDeg = pathAngle(verticalFpm, speedKmh);
-  const pitch = pathDeg + profile.approach + (isDescending ? APPROACH_PATH_DEG : 0);
+  // In a descent, the pitch is `approach` on the usual path, which leads down by 3°.
+  const pitch = pathAngle(verticalFpm, speedKmh) + profile.approach + (isDescending ? APPROACH_PATH_DEG : 0);
   return clamp(pitch, MIN_PITCH_DEG, profile.climb);
 }
 
@@ -183,7 +186,7 @@ export function applyAttitude(
   return result;
 }
 
-/** The last touchdown. Times are on the render clock. */
+/** The last touchdown, in render time. */
 type Landing = {
   /** Whether the landing is simulated, or a simulated one has just ended. */
   isSimulated: boolean;
@@ -275,6 +278,7 @@ function readFlightState(
   const flight = reusedFlightState;
   const simulatedRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
   const mayNoseBeUp = isLandingSimulated || sinceTouchdown <= noseLower;
+  // After a landing, the aircraft counts as taxiing only when its nose wheel is down.
   const isTaxiing = pose.inferredGround || (pose.inferredArrival && !mayNoseBeUp);
   const hasJustTouchedDown = sinceTouchdown >= 0 && sinceTouchdown < noseLower;
   flight.height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
@@ -311,10 +315,12 @@ function pitchOf(phase: AttitudePhase, flight: FlightState, profile: AttitudePro
     case 'rotation':
     case 'initial-climb':
     case 'go-around':
-      return profile.rotate + (profile.climb - profile.rotate) * smooth(height / 60);
+      return profile.rotate + (profile.climb - profile.rotate) * smooth(height / FULL_CLIMB_PITCH_M);
     case 'approach':
     case 'flare': {
-      const approachPitch = profile.approach + clamp(pathAngle(verticalFpm, speed) + APPROACH_PATH_DEG, -1.5, 1.5);
+      const pathError = pathAngle(verticalFpm, speed) + APPROACH_PATH_DEG;
+      const correction = clamp(pathError, -MAX_APPROACH_CORRECTION_DEG, MAX_APPROACH_CORRECTION_DEG);
+      const approachPitch = profile.approach + correction;
       return approachPitch + (profile.flare - approachPitch) * (1 - smooth(height / profile.flareHeight));
     }
     default:

@@ -178,30 +178,30 @@ function measuredVelocity(sample: ObservationSample, sceneBearing: number): (num
   return [speedOf(sample) * Math.cos(yaw), climb, -speedOf(sample) * Math.sin(yaw)];
 }
 
+const REPEATED = { minKmh: 80, minGapS: 1, maxMovementM: 15, maxMovementShare: 0.05 };
+
 /**
  * Whether a fast aircraft is reported at the same position again. Receivers do that when they get its speed, but not
  * its position.
  */
 function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample, gap: number): boolean {
-  const speed = Math.max(speedOf(earlier), speedOf(later));
-  return (
-    speed * KMH_PER_MPS > 80 &&
-    gap > 1 &&
-    planDistance(earlier.position, later.position) < Math.min(15, 0.05 * speed * gap)
-  );
+  const speedMps = Math.max(speedOf(earlier), speedOf(later));
+  if (speedMps * KMH_PER_MPS <= REPEATED.minKmh || gap <= REPEATED.minGapS) return false;
+  const maxMovementM = Math.min(REPEATED.maxMovementM, REPEATED.maxMovementShare * speedMps * gap);
+  return planDistance(earlier.position, later.position) < maxMovementM;
 }
 
 /** Whether a flying aircraft moved against its own course. Then the position belongs to an earlier moment. */
 function isFlyingBackwards(earlier: ObservationSample, later: ObservationSample, sceneBearing: number): boolean {
   if (earlier.on_ground !== false || later.on_ground !== false) return false;
   const gap = later.observed_at - earlier.observed_at;
-  const from = courseOf(earlier);
-  const to = courseOf(later);
-  if (gap <= 0 || gap > BACKWARDS.maxGapS || from === null || to === null) return false;
+  const earlierCourse = courseOf(earlier);
+  const laterCourse = courseOf(later);
+  if (gap <= 0 || gap > BACKWARDS.maxGapS || earlierCourse === null || laterCourse === null) return false;
   const slowerMps = Math.min(speedOf(earlier), speedOf(later));
-  const turnRad = Math.abs(wrapAngle(((to - from) * Math.PI) / 180));
+  const turnRad = Math.abs(wrapAngle(((laterCourse - earlierCourse) * Math.PI) / 180));
   if (slowerMps * KMH_PER_MPS < BACKWARDS.minKmh || turnRad > BACKWARDS.maxTurnRad) return false;
-  const yaw = yawOfHeading(from, sceneBearing);
+  const yaw = yawOfHeading(earlierCourse, sceneBearing);
   const dx = later.position[0] - earlier.position[0];
   const dz = later.position[2] - earlier.position[2];
   const aheadM = dx * Math.cos(yaw) - dz * Math.sin(yaw);

@@ -35,7 +35,7 @@ export const isSamePlace = (left: readonly number[], right: readonly number[]): 
   left.length === right.length && left.every((value, axis) => Math.abs(value - right[axis]) < SAME_PLACE_M);
 
 type ObservationDeduper = {
-  /** Returns false for a report that should be skipped. `now` is on the page clock, in seconds. */
+  /** Returns false for a report that should be skipped. `now` is in seconds of the server's clock. */
   accept(report: PositionReport, now: number): boolean;
   /** Number of aircraft in memory. */
   readonly size: number;

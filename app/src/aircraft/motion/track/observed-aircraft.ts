@@ -23,7 +23,7 @@ export type ObservationSample = {
   /** ft/min */
   vertical_rate?: Maybe<number>;
   roll?: Maybe<number>;
-  /** Name of the receiver network. Reports from different ones are never connected. */
+  /** Name of the receiver network. Reports from different ones never count as one movement. */
   source?: Maybe<string>;
 };
 

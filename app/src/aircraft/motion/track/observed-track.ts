@@ -184,12 +184,12 @@ export function interpolatedPose(
     return pose;
   }
 
-  const f = MathUtils.clamp((time - from.observed_at) / (to.observed_at - from.observed_at), 0, 1);
+  const timeShare = MathUtils.clamp((time - from.observed_at) / (to.observed_at - from.observed_at), 0, 1);
   for (let axis = 0; axis < 3; axis += 1) {
-    pose.position[axis] = MathUtils.lerp(from.position[axis], to.position[axis], f);
+    pose.position[axis] = MathUtils.lerp(from.position[axis], to.position[axis], timeShare);
   }
-  pose.yaw = blendYaw(pose.yaw, displayYaw(to, sceneBearing), f);
-  pose.ground = to.on_ground === true && (from.on_ground === true || f === 1);
+  pose.yaw = blendYaw(pose.yaw, displayYaw(to, sceneBearing), timeShare);
+  pose.ground = to.on_ground === true && (from.on_ground === true || timeShare === 1);
   pose.time = time;
   return pose;
 }
@@ -207,8 +207,8 @@ function writeReportedPose(sample: ObservationSample, sceneBearing: number, into
   return pose;
 }
 
-const blendYaw = (from: number | null, to: number | null, f: number): number | null =>
-  from === null || to === null ? from : from + wrapAngle(to - from) * f;
+const blendYaw = (from: number | null, to: number | null, share: number): number | null =>
+  from === null || to === null ? from : from + wrapAngle(to - from) * share;
 
 /**
  * Returns the pose on a smooth curve through the accepted reports. After the last one, the motion is predicted for a
@@ -325,23 +325,23 @@ function writePoseBetween(
     return;
   }
 
-  const share = MathUtils.clamp((time - earlier.observed_at) / (later.observed_at - earlier.observed_at), 0, 1);
-  writeCubic(PLAN, from, to, share, pose);
-  writeCubic(HEIGHT, from, to, share, pose);
+  const timeShare = MathUtils.clamp((time - earlier.observed_at) / (later.observed_at - earlier.observed_at), 0, 1);
+  writeCubic(PLAN, from, to, timeShare, pose);
+  writeCubic(HEIGHT, from, to, timeShare, pose);
   const speedMps = Math.hypot(velocityHere[0], velocityHere[2]);
   const laterYaw = displayYaw(later, sceneBearing);
-  if (earlierYaw !== null && laterYaw !== null) pose.yaw = blendYaw(earlierYaw, laterYaw, share);
+  if (earlierYaw !== null && laterYaw !== null) pose.yaw = blendYaw(earlierYaw, laterYaw, timeShare);
   else pose.yaw = speedMps > MIN_COURSE_MPS ? Math.atan2(-velocityHere[2], velocityHere[0]) : null;
   pose.speed = speedMps * KMH_PER_MPS;
   pose.time = time;
-  pose.ground = isOnGroundBetween(earlier, later, share);
-  writeTilt(earlier, later, share, model, pose);
+  pose.ground = isOnGroundBetween(earlier, later, timeShare);
+  writeTilt(earlier, later, timeShare, model, pose);
 }
 
 /** Whether an aircraft is on the ground between two reports. Between ground and air, it counts as flying. */
-function isOnGroundBetween(earlier: ObservationSample, later: ObservationSample, share: number): boolean {
-  if (share === 0 && earlier.on_ground) return true;
-  if (share === 1 && later.on_ground) return true;
+function isOnGroundBetween(earlier: ObservationSample, later: ObservationSample, timeShare: number): boolean {
+  if (timeShare === 0 && earlier.on_ground) return true;
+  if (timeShare === 1 && later.on_ground) return true;
   return earlier.on_ground === true && later.on_ground === true;
 }
 
@@ -349,18 +349,18 @@ function isOnGroundBetween(earlier: ObservationSample, later: ObservationSample,
 function writeTilt(
   earlier: ObservationSample,
   later: ObservationSample,
-  share: number,
+  timeShare: number,
   model: string | undefined,
   pose: AircraftPose,
 ): void {
   if (!pose.ground) {
-    const pitchBlend = MathUtils.smoothstep(share, 0, 1);
+    const pitchBlend = MathUtils.smoothstep(timeShare, 0, 1);
     const pitch = MathUtils.lerp(observedPitch(earlier, model), observedPitch(later, model), pitchBlend);
     pose.pitch = pitch * pitchFactorNearGround(pose);
   }
   const areBothOnGround = earlier.on_ground === true && later.on_ground === true;
   if (!areBothOnGround && isNumber(earlier.roll) && isNumber(later.roll)) {
-    const roll = MathUtils.degToRad(MathUtils.lerp(earlier.roll, later.roll, share));
+    const roll = MathUtils.degToRad(MathUtils.lerp(earlier.roll, later.roll, timeShare));
     pose.roll = MathUtils.clamp(roll, -MAX_ROLL, MAX_ROLL);
   }
 }
@@ -371,14 +371,14 @@ const velocityHere: ScenePoint = [0, 0, 0]; // m/s
 
 /**
  * Writes the position on a cubic curve between two reports, and the velocity there to `velocityHere`. The curve has the
- * reported velocities at its ends. Where these would lead backwards, they are reduced, by the same factor for x and z,
- * so that the shape of a turn does not depend on its direction.
+ * reported velocities at its ends, but reduced where it would otherwise lead backwards. x and z are reduced by the same
+ * factor, so that the shape of a turn does not depend on its direction.
  */
 function writeCubic(
   axes: readonly number[],
   { sample: earlier, velocity: startVelocity }: AcceptedEntry,
   { sample: later, velocity: endVelocity }: AcceptedEntry,
-  share: number,
+  timeShare: number,
   { position }: AircraftPose,
 ): void {
   const gap = later.observed_at - earlier.observed_at;
@@ -394,8 +394,8 @@ function writeCubic(
     position[axis] = earlier.position[axis];
   }
   if (meanSpeedSquared < 1e-12) return;
-  // How much of each end velocity points backwards, as a share of the mean velocity (0 or negative). It is subtracted
-  // below, so that the curve never runs back.
+  // How much of each end velocity points backwards, as a timeShare of the mean velocity (0 or negative). It is
+  // subtracted below, so that the curve never runs back.
   const startBackwards = Math.min(0, startAlongMean / meanSpeedSquared);
   const endBackwards = Math.min(0, endAlongMean / meanSpeedSquared);
   let endSpeedsSquared = 0;
@@ -405,14 +405,14 @@ function writeCubic(
     endSpeedsSquared += startMps * startMps + endMps * endMps;
   }
   const usedShare = Math.min(1, MAX_END_SPEED_RATIO * Math.sqrt(meanSpeedSquared / endSpeedsSquared));
-  const rest = 1 - share;
+  const rest = 1 - timeShare;
   for (const axis of axes) {
     const meanMps = velocityHere[axis];
     const startMps = usedShare * (startVelocity[axis] - startBackwards * meanMps);
     const endMps = usedShare * (endVelocity[axis] - endBackwards * meanMps);
-    position[axis] += cubicDistance(share, gap, startMps, meanMps, endMps);
+    position[axis] += cubicDistance(timeShare, gap, startMps, meanMps, endMps);
     velocityHere[axis] =
-      rest * (1 - 3 * share) * startMps + 6 * share * rest * meanMps + share * (3 * share - 2) * endMps;
+      rest * (1 - 3 * timeShare) * startMps + 6 * timeShare * rest * meanMps + timeShare * (3 * timeShare - 2) * endMps;
   }
 }
 
@@ -460,7 +460,7 @@ export function observedMotionPose(
   const isHeld = pose.waiting && !pose.predicted && time > pose.time;
   if (isHeld) {
     track.motionJoin = undefined;
-    if (previous) copyPlace(previous, pose);
+    if (previous) copyPositionAndAttitude(previous, pose);
   }
   if (pose.ground) track.motionJoin = undefined;
 
@@ -473,7 +473,7 @@ export function observedMotionPose(
   const mayBlend = isContinuous && !pose.ground && reacquiredAt === null && !isHeld;
   if (previous && mayBlend && hasTrackChanged) {
     const maxM = maxBlendDistance(track, previous, filtered);
-    updateBlend(track, pose, previous, { time, sceneBearing, step: elapsed, maxM });
+    updateBlend(track, pose, previous, { time, sceneBearing, elapsed, maxM });
   }
   if (track.motionJoin) applyBlend(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
@@ -570,7 +570,7 @@ function maxBlendDistance(
 const hasSeveralNewReports = (accepted: readonly AcceptedEntry[], lastDrawnAt = -Infinity): boolean =>
   accepted.length > 1 && accepted[accepted.length - 2].sample.observed_at > lastDrawnAt;
 
-function copyPlace(previous: AircraftPose, pose: AircraftPose): void {
+function copyPositionAndAttitude(previous: AircraftPose, pose: AircraftPose): void {
   for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = previous.position[axis];
   pose.yaw = previous.yaw;
   pose.pitch = previous.pitch;
@@ -586,12 +586,12 @@ function updateBlend(
   track: ObservationTrack,
   pose: AircraftPose,
   previous: AircraftPose,
-  { time, sceneBearing, step, maxM }: { time: number; sceneBearing: number; step: number; maxM: number },
+  { time, sceneBearing, elapsed, maxM }: { time: number; sceneBearing: number; elapsed: number; maxM: number },
 ): void {
-  const offset = offsetFromTrack(track, pose, previous, step);
+  const offset = offsetFromTrack(track, pose, previous, elapsed);
   const velocityDifference = velocityDifferenceFromTrack(track, pose, time, sceneBearing);
   const runningBlend = track.motionJoin;
-  if (runningBlend && matchesDrawnMotion(runningBlend, offset, velocityDifference, time, step)) return;
+  if (runningBlend && matchesDrawnMotion(runningBlend, offset, velocityDifference, time, elapsed)) return;
   track.motionJoin = undefined;
   const distance = Math.hypot(...offset);
   if (distance > maxM) {
@@ -669,14 +669,14 @@ function matchesDrawnMotion(
   drawnOffset: ScenePoint,
   drawnVelocityDifference: ScenePoint | null,
   time: number,
-  step: number,
+  elapsed: number,
 ): boolean {
-  const frameS = step || BLEND.velocitySpanS; // the step is 0 if the same moment is drawn again
+  const frameS = elapsed || BLEND.velocitySpanS; // no time has elapsed if the same moment is drawn again
   for (let axis = 0; axis < 3; axis += 1) {
     const offsetInLastFrame = remainingOffsetOf(blend, axis, time - frameS);
     const offsetTwoFramesAgo = remainingOffsetOf(blend, axis, time - 2 * frameS);
     const blendMps = (offsetInLastFrame - offsetTwoFramesAgo) / frameS;
-    const expectedOffset = offsetInLastFrame + blendMps * step;
+    const expectedOffset = offsetInLastFrame + blendMps * elapsed;
     const isAtPosition = Math.abs(drawnOffset[axis] - expectedOffset) < BLEND.negligibleM;
     const isAtSpeed =
       !drawnVelocityDifference || Math.abs(drawnVelocityDifference[axis] - blendMps) < BLEND.maxSpeedErrorMps;

@@ -67,8 +67,10 @@ export function parseTrafficSnapshot(body: unknown, icao: string): TrafficSnapsh
   const snapshot = isRecord(body) ? body : {};
   const { aircraft, last_seen: lastSeen, airport, status, sources } = snapshot;
   const serverTime = typeof snapshot['server_time'] === 'string' ? Date.parse(snapshot['server_time']) / 1000 : NaN;
-  const belongs = Number.isFinite(serverTime) && (airport == null || airport === icao);
-  if (!belongs || !Array.isArray(aircraft) || !(lastSeen == null || Array.isArray(lastSeen))) {
+  const isForThisAirport = airport == null || airport === icao;
+  const isWellFormed =
+    Number.isFinite(serverTime) && Array.isArray(aircraft) && (lastSeen == null || Array.isArray(lastSeen));
+  if (!isForThisAirport || !isWellFormed) {
     throw new Error('invalid traffic scope');
   }
   return {

@@ -4,7 +4,7 @@ import { isNumber } from '../motion-units';
 import { simulationPhaseText } from '../phase-text';
 import type { ObservedAircraft } from './observed-aircraft';
 
-/** Whether a drawn position was observed, predicted or modelled. */
+/** Whether a drawn position was observed, predicted or simulated. */
 export type PositionStatus = {
   kind: 'last' | 'prediction' | 'observed' | 'model' | 'waiting';
   /** What the aircraft does, for labels and lists. */
@@ -33,8 +33,8 @@ type StatusAircraft = Partial<
 > & { renderState?: Partial<AircraftPose> };
 
 const LAST = '最後位置 · 非即時';
-const ESTIMATE_PREFIX = '位置推估 · ';
-const ESTIMATED_TAG = '位置推估 · 非新觀測';
+const PREDICTED_PREFIX = '位置推估 · ';
+const PREDICTED_TAG = '位置推估 · 非新觀測';
 const OBSERVED_TAG = '即時位置觀測';
 const WAITING = '等待新觀測';
 
@@ -66,8 +66,8 @@ const goAroundStatus = (label: string, isPredicted: boolean): PositionStatus =>
 
 const predictedStatus = (phase: string): PositionStatus => ({
   kind: 'prediction',
-  phase: `${ESTIMATE_PREFIX}${phase}`,
-  tag: ESTIMATED_TAG,
+  phase: `${PREDICTED_PREFIX}${phase}`,
+  tag: PREDICTED_TAG,
   simulation: false,
 });
 

@@ -108,7 +108,7 @@ function hasSameVelocity(sample: ObservationSample, earlier: ObservationSample):
 }
 
 const MAX_SPEED_MPS = { air: 350, ground: 110 };
-const HAS_COURSE_M = 4; // a shorter distance between two reports may be an error of the receiver
+const MIN_MOVEMENT_M = 4; // a shorter distance between two reports may be an error of the receiver
 
 /** Calculates a missing speed or course from the reports before and after. */
 function fillInVelocity(
@@ -129,7 +129,7 @@ function fillInVelocity(
     };
   }
 
-  const hasMoved = planDistance(from.position, to.position) >= HAS_COURSE_M;
+  const hasMoved = planDistance(from.position, to.position) >= MIN_MOVEMENT_M;
   const [vx, vz] = estimateVelocity(sample, from, to, sceneBearing);
   const speedMps = hasMoved ? Math.min(maxSpeedAt(sample, from, to), Math.hypot(vx, vz)) : 0;
   const track = hasMoved ? (sceneBearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
@@ -151,10 +151,10 @@ function isMovementPlausible(earlier: ObservationSample, later: ObservationSampl
  * In the air there is no limit. On the ground, an aircraft that accelerates evenly from a standstill, or brakes to one,
  * has at most twice its average speed.
  */
-function maxSpeedAt(sample: ObservationSample, from: ObservationSample, to: ObservationSample): number {
+function maxSpeedAt(sample: ObservationSample, previous: ObservationSample, next: ObservationSample): number {
   if (!isOnGround(sample)) return Infinity;
-  const meanBefore = from === sample ? Infinity : meanSpeedBetween(from, sample);
-  const meanAfter = to === sample ? Infinity : meanSpeedBetween(sample, to);
+  const meanBefore = previous === sample ? Infinity : meanSpeedBetween(previous, sample);
+  const meanAfter = next === sample ? Infinity : meanSpeedBetween(sample, next);
   return 2 * Math.min(meanBefore, meanAfter);
 }
 
@@ -164,20 +164,20 @@ function maxSpeedAt(sample: ObservationSample, from: ObservationSample, to: Obse
  */
 function estimateVelocity(
   sample: ObservationSample,
-  from: ObservationSample,
-  to: ObservationSample,
+  previous: ObservationSample,
+  next: ObservationSample,
   sceneBearing: number,
 ): [x: number, z: number] {
-  if (from === sample) return velocityFromNeighbour(sample, to, sceneBearing);
-  if (to === sample) return velocityFromNeighbour(sample, from, sceneBearing);
-  const secondsSinceFrom = sample.observed_at - from.observed_at;
-  const secondsUntilTo = to.observed_at - sample.observed_at;
-  const totalSeconds = secondsSinceFrom + secondsUntilTo;
-  const [beforeX, beforeZ] = velocityFromNeighbour(sample, from, sceneBearing);
-  const [afterX, afterZ] = velocityFromNeighbour(sample, to, sceneBearing);
+  if (previous === sample) return velocityFromNeighbour(sample, next, sceneBearing);
+  if (next === sample) return velocityFromNeighbour(sample, previous, sceneBearing);
+  const secondsSincePrevious = sample.observed_at - previous.observed_at;
+  const secondsUntilNext = next.observed_at - sample.observed_at;
+  const totalSeconds = secondsSincePrevious + secondsUntilNext;
+  const [beforeX, beforeZ] = velocityFromNeighbour(sample, previous, sceneBearing);
+  const [afterX, afterZ] = velocityFromNeighbour(sample, next, sceneBearing);
   return [
-    (beforeX * secondsUntilTo + afterX * secondsSinceFrom) / totalSeconds,
-    (beforeZ * secondsUntilTo + afterZ * secondsSinceFrom) / totalSeconds,
+    (beforeX * secondsUntilNext + afterX * secondsSincePrevious) / totalSeconds,
+    (beforeZ * secondsUntilNext + afterZ * secondsSincePrevious) / totalSeconds,
   ];
 }
 
