@@ -237,10 +237,9 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
    * from there, because the way may lead across the whole airport.
    */
   function isDrawnFarOff(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
-    const drawn = aircraft.renderState?.position ?? [x, 0, z];
-    return (
-      filteredTrack(aircraft, sceneBearing).isRevised && distance([drawn[0], drawn[2]], [x, z]) > MAX_BETWEEN_REPORTS_M
-    );
+    const { isRevised: wasReportWrong } = filteredTrack(aircraft, sceneBearing);
+    const [drawnX, , drawnZ] = aircraft.renderState?.position ?? [x, 0, z];
+    return wasReportWrong && distance([drawnX, drawnZ], [x, z]) > MAX_BETWEEN_REPORTS_M;
   }
 
   /**
@@ -317,9 +316,8 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
     const yaw = yawOf(latest);
     if (!renderState || !nearestLine || yaw === null) return false;
     const [x, , z] = renderState.position;
-    return (
-      findNearestOnRoute(lines.continueAhead(nearestLine, yaw, MAX_BETWEEN_REPORTS_M), [x, z]).offRouteM < OFF_ROUTE_M
-    );
+    const lineAhead = lines.continueAhead(nearestLine, yaw, MAX_BETWEEN_REPORTS_M);
+    return findNearestOnRoute(lineAhead, [x, z]).offRouteM < OFF_ROUTE_M;
   }
 
   /**

@@ -567,15 +567,18 @@ function maxBlendDistance(
 }
 
 /** Whether more than one report is newer than the last one that was drawn. */
-const hasSeveralNewReports = (accepted: readonly AcceptedEntry[], lastDrawnAt = -Infinity): boolean =>
-  accepted.length > 1 && accepted[accepted.length - 2].sample.observed_at > lastDrawnAt;
+function hasSeveralNewReports(accepted: readonly AcceptedEntry[], lastDrawnAt = -Infinity): boolean {
+  if (accepted.length < 2) return false;
+  const { sample: secondNewest } = accepted[accepted.length - 2];
+  return secondNewest.observed_at > lastDrawnAt;
+}
 
-function copyPositionAndAttitude(previous: AircraftPose, pose: AircraftPose): void {
-  for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = previous.position[axis];
-  pose.yaw = previous.yaw;
-  pose.pitch = previous.pitch;
-  pose.roll = previous.roll;
-  pose.ground = previous.ground; // otherwise the aircraft would drop to the ground
+function copyPositionAndAttitude(source: AircraftPose, target: AircraftPose): void {
+  for (let axis = 0; axis < 3; axis += 1) target.position[axis] = source.position[axis];
+  target.yaw = source.yaw;
+  target.pitch = source.pitch;
+  target.roll = source.roll;
+  target.ground = source.ground; // otherwise the aircraft would drop to the ground
 }
 
 /**
