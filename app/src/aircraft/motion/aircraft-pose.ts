@@ -42,7 +42,7 @@ export type AircraftPose = {
    * Whether the simulated landing or take-off follows the reports. It does so while there are reports from before and
    * after the drawn moment.
    */
-  runwayFollowsReports?: boolean;
+  simulationFollowsReports?: boolean;
   /**
    * Reported speed, km/h. Set while the aircraft is still on its way to its reported position, because `speed` is then
    * that of the drawn movement.
@@ -118,7 +118,7 @@ export const createAircraftPose = (): { [Member in keyof Required<AircraftPose>]
   phase: undefined,
   runwayControlled: undefined,
   runwayPhase: undefined,
-  runwayFollowsReports: undefined,
+  simulationFollowsReports: undefined,
   reportedSpeed: undefined,
   runwayTransition: undefined,
   transitionKind: undefined,
@@ -180,7 +180,7 @@ export function copyAircraftPose(pose: AircraftPose, into: AircraftPose = create
   into.phase = pose.phase;
   into.runwayControlled = pose.runwayControlled;
   into.runwayPhase = pose.runwayPhase;
-  into.runwayFollowsReports = pose.runwayFollowsReports;
+  into.simulationFollowsReports = pose.simulationFollowsReports;
   into.reportedSpeed = pose.reportedSpeed;
   into.runwayTransition = pose.runwayTransition;
   into.transitionKind = pose.transitionKind;

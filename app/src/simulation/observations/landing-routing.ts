@@ -6,7 +6,7 @@ import {
   limitSpeedsForBraking,
   locateOnRoute,
   maxBendSpeed,
-  stationAfter,
+  stationIndexAfter,
   yawOfDirection,
 } from '../../aircraft/motion/ground/route-stations';
 import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
@@ -75,7 +75,7 @@ export function createTaichungLandingRouting({
     locate(route, distance) {
       const { stations } = route;
       const place = locateOnRoute(route, distance);
-      const index = stationAfter(stations, distance);
+      const index = stationIndexAfter(stations, distance);
       if (distance > 0) place.limit = Math.min(stations[index - 1].limit, stations[index].limit);
       return place;
     },

@@ -1,6 +1,10 @@
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../../aircraft/motion/track/join-curve';
+import {
+  leadShareWhileSpeedFades,
+  remainingOffsetShare,
+  speedFadingTime,
+} from '../../aircraft/motion/track/join-curve';
 import type { PlanPoint } from '../../core/plan';
 
 /**
@@ -88,7 +92,7 @@ export function applyTrackCorrection(
   const elapsedS = time - startedAt;
   const remainingShare = remainingOffsetShare(elapsedS / durationS);
   // The velocity difference fades. At its full size, it would cause the same distance within `fullDifferenceS`.
-  const fullDifferenceS = differenceFadeS * offsetWhileSpeedFades(elapsedS / differenceFadeS);
+  const fullDifferenceS = differenceFadeS * leadShareWhileSpeedFades(elapsedS / differenceFadeS);
   position[0] += offset[0] * remainingShare + velocityDifference[0] * fullDifferenceS;
   position[2] += offset[1] * remainingShare + velocityDifference[1] * fullDifferenceS;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * remainingShare;

@@ -19,8 +19,8 @@ import {
   type MotionSample,
   maxSpeedBefore,
   maxStoppingSpeed,
-  nextMetre,
   nextSpeed,
+  nextWholeMetre,
   scanDistance,
 } from './taxi-motion';
 
@@ -45,10 +45,13 @@ export type DepartureMotion = {
 };
 
 export type PendingDispatchOptions = DispatchOptions & {
-  /** Whether the other options are still incomplete. They are then requested again with the next call of `sample`. */
+  /**
+   * Whether the other options are still incomplete. If so, the departure motion requests them again when `sample` is
+   * next called.
+   */
   pending?: boolean;
   label?: string;
-  /** Positions of the ground crew while the options are incomplete. */
+  /** Where the ground crew is drawn while `pending` is set, that is, while its routes are still being searched. */
   actors?: Partial<Record<DispatchActorKey, GroundPose>>;
 };
 export type DepartureMotionOptions = {
@@ -86,8 +89,8 @@ export function createDepartureMotion(
   let speed = start?.speed ?? 0;
   let pushStopped = false;
   let finished = false;
-  let dispatch: GroundDispatch | null = null;
-  let dispatchState: GroundDispatchState | null = null;
+  let crew: GroundDispatch | null = null;
+  let crewState: GroundDispatchState | null = null;
 
   function isSafeStart(from: { distance: number; speed: number }): boolean {
     if (!isNumber(from.distance) || from.distance < 0 || from.distance >= pushLength) return false;
@@ -123,7 +126,7 @@ export function createDepartureMotion(
     let blocked = false;
     if (others.length) {
       const scanned = distance + Math.min(remaining, scanDistance(speed, BRAKE_MPS2));
-      for (let metre = distance; metre <= scanned && !blocked; metre = nextMetre(metre)) {
+      for (let metre = distance; metre <= scanned && !blocked; metre = nextWholeMetre(metre)) {
         if (isClear(locate(segment, metre))) continue;
         blocked = true;
         target = Math.min(target, maxStoppingSpeed(metre - distance - speed * dt, BRAKE_MPS2));
@@ -154,18 +157,20 @@ export function createDepartureMotion(
    * being searched, and "may-taxi" when the aircraft may taxi.
    */
   function advanceCrew(dt: number): 'crew-leaving' | 'blocked' | 'may-taxi' {
-    if (!dispatch) {
+    if (!crew) {
       const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
       const { pending: areRoutesMissing } = options;
       if (areRoutesMissing) {
-        dispatchState = stateWithoutRoutes(options);
+        crewState = crewStateWhilePlanning(options);
         return 'blocked';
       }
-      dispatch = createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
+      crew = createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
     }
-    dispatchState = dispatch.sample(dt, { clear: isClear(pushEnd) && serviceReady(), actorClear });
-    if (dispatchState.cleared) return 'may-taxi';
-    return dispatchState.blocked ? 'blocked' : 'crew-leaving';
+    const isAircraftFree = isClear(pushEnd) && serviceReady();
+    crewState = crew.sample(dt, { clear: isAircraftFree, actorClear });
+    const { cleared: mayTaxi } = crewState;
+    if (mayTaxi) return 'may-taxi';
+    return crewState.blocked ? 'blocked' : 'crew-leaving';
   }
 
   function startTaxiing(): void {
@@ -174,11 +179,11 @@ export function createDepartureMotion(
     distance = 0;
   }
 
-  function phaseOf(blocked: boolean): string | undefined {
+  function statusText(isBlocked: boolean): string | undefined {
     if (finished) return '等待點停止（模型估算）';
-    if (pushStopped && dispatchState) return dispatchState.phase === 'planning' ? undefined : dispatchState.label;
-    if (blocked) return '航機占用等待（模型估算）';
-    if (pushStopped) return '推出完成，停穩（模型估算）';
+    if (pushStopped && crewState) return crewStatusText(crewState);
+    if (isBlocked) return '航機占用等待（模型估算）';
+    if (pushStopped) return '推出完成，停穩（模型估算）'; // the crew begins to leave in the next frame
     return segment === pushback ? '推出（模型估算）' : '前向滑行（模型估算）';
   }
 
@@ -192,7 +197,7 @@ export function createDepartureMotion(
         if (progress === 'may-taxi') startTaxiing();
         blocked = progress === 'blocked';
       } else {
-        if (dispatch) dispatchState = dispatch.sample(step); // the crew may still be walking away
+        if (crew) crewState = crew.sample(step); // the crew may still be walking away
         if (!finished) blocked = moveAircraft(step);
       }
 
@@ -205,18 +210,24 @@ export function createDepartureMotion(
       result.distance = finished ? length : distanceFromStand;
       result.remaining = length - result.distance;
       result.blocked = blocked;
-      result.phase = phaseOf(blocked);
+      result.phase = statusText(blocked);
       result.reverse = segment === pushback;
       result.finished = finished;
       result.pushStopped = pushStopped;
-      result.groundDispatch = dispatchState;
+      result.groundDispatch = crewState;
       return result;
     },
   };
 }
 
+const crewStatusText = ({ phase, label }: GroundDispatchState): string | undefined =>
+  phase === 'planning' ? undefined : label;
+
 /** Returns the state of a ground crew that still waits beside the aircraft, because its routes are being searched. */
-const stateWithoutRoutes = ({ label = PLANNING_LABEL, actors = {} }: PendingDispatchOptions): GroundDispatchState => ({
+const crewStateWhilePlanning = ({
+  label = PLANNING_LABEL,
+  actors = {},
+}: PendingDispatchOptions): GroundDispatchState => ({
   phase: 'planning',
   label,
   time: 0,

@@ -9,7 +9,7 @@ import {
 import type { Runway } from '../runway/runways';
 import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation, StandPose } from './planner';
-import { type RouteLink, searchPushes, searchRoute } from './route-search';
+import { type RouteLink, searchPushbackRoutes, searchRoute } from './route-search';
 import {
   curvatureAt,
   directionAt,
@@ -20,7 +20,7 @@ import {
   yawOfDirection,
 } from './route-stations';
 import type { TaxiNode } from './taxi-graph';
-import type { EdgeTest, RouteStep, TaxiGround } from './taxi-ground';
+import type { ClearanceTest, SearchPause, TaxiGround } from './taxi-ground';
 
 const PUSHED_STRAIGHT_M = 12;
 const PUSH_ENDS = { reachM: 260, max: 12 };
@@ -34,15 +34,17 @@ const HOLDING_POINT = {
 const NOSE_ALIGNMENT = 0.8;
 const TURN_BACK_COSINE = -0.95;
 const PUSH_WEIGHT = 4;
-const LIMIT_MPS = { push: 1.8, taxi: 7 };
+const LIMIT_MPS = { pushback: 1.8, taxi: 7 };
 const BRAKE_MPS2 = 0.8;
 const MIN_BEND_M = 1;
 
-const START_LINKS_STEP: RouteStep = { phase: 'shared-start-links' };
-const HOLDING_POINTS_STEP: RouteStep = { phase: 'shared-holds' };
-const HOLDING_POINT_STEP: RouteStep = { phase: 'shared-hold-node' };
-const CANDIDATE_STEP: RouteStep = { phase: 'shared-candidate' };
-const CLEARANCE_STEP: RouteStep = { phase: 'shared-route-clearance' };
+const PAUSE = {
+  beforePushbackLinks: { phase: 'shared-start-links' },
+  beforeHoldingPoints: { phase: 'shared-holds' },
+  beforeNode: { phase: 'shared-hold-node' },
+  beforeRoute: { phase: 'shared-candidate' },
+  beforeRoutePoint: { phase: 'shared-route-clearance' },
+} satisfies Record<string, SearchPause>;
 
 type DepartureSearch = {
   layout: StandPose;
@@ -52,17 +54,17 @@ type DepartureSearch = {
   /** Designator of the preferred runway. If no route leads there, another runway is used. */
   takeOffRunway?: string | undefined;
   /** Returns the test for the taxiways that a search may use. Called before each search. */
-  edgeTest(): EdgeTest;
+  getClearanceTest(): ClearanceTest;
 };
 
 export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) {
   const allowsTurningBack = isLegacyMap;
-  const isOpenTaxiway = ({ onTaxiway, runway }: TaxiNode) => onTaxiway && !runway;
 
-  return function* planDepartureInSlices(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
+  return function* planDepartureInSlices(search: DepartureSearch): Generator<SearchPause, DepartureRoute | null> {
     const route = yield* findShortestRoute(search);
     if (route || !search.takeOffRunway) return route;
-    return yield* findShortestRoute({ ...search, takeOffRunway: undefined });
+    const searchToAnyRunway = { ...search, takeOffRunway: undefined };
+    return yield* findShortestRoute(searchToAnyRunway);
   };
 
   /**
@@ -74,60 +76,61 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
     model,
     takeOffYaw = null,
     takeOffRunway,
-    edgeTest,
-  }: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
-    const starts = yield* findPushStarts(layout, model);
+    getClearanceTest,
+  }: DepartureSearch): Generator<SearchPause, DepartureRoute | null> {
+    const starts = yield* findPushbackLinks(layout, model);
     const holds = starts.length ? yield* findHoldingPoints(takeOffYaw, takeOffRunway) : [];
     if (!holds.length) return null;
 
-    const pushes = yield* searchPushes({ graph: ground, starts, isClear: edgeTest() });
+    const pushbacks = yield* searchPushbackRoutes({ graph: ground, starts, isClear: getClearanceTest() });
     const distanceFromStand = ({ end }: { end: TaxiNode }) => distance(end.point, [...layout.center]);
-    const nearest = pushes
-      .filter((push) => distanceFromStand(push) <= PUSH_ENDS.reachM)
+    const nearest = pushbacks
+      .filter((pushback) => distanceFromStand(pushback) <= PUSH_ENDS.reachM)
       .sort((left, right) => distanceFromStand(left) - distanceFromStand(right))
       .slice(0, PUSH_ENDS.max);
     let best: DepartureRoute | null = null;
-    for (const push of nearest) {
-      yield CANDIDATE_STEP;
-      const pushPath = roundCorners([...push.start.path, ...push.nodes], { keepRepeats: isLegacyMap });
+    for (const pushback of nearest) {
+      yield PAUSE.beforeRoute;
+      const pushPath = roundCorners([...pushback.start.path, ...pushback.points], { keepRepeats: isLegacyMap });
       const pushLength = polylineLength(pushPath);
       // Skips pushbacks that are so long that the whole route could not be better than the best one found before.
       if (pushPath.length < 3 || (best && pushLength * (1 + PUSH_WEIGHT) >= best.score)) continue;
-      if (!(yield* isDrivable(pushPath, model, true))) continue;
+      if (!(yield* checkDrivable(pushPath, model, { reverse: true }))) continue;
 
       const taxiRoute = yield* searchRoute({
         graph: ground,
-        starts: findTaxiStarts(push.end, pushPath),
+        starts: findTaxiStarts(pushback.end, pushPath),
         targets: holds,
-        isClear: edgeTest(),
+        isClear: getClearanceTest(),
       });
       if (!taxiRoute) continue;
-      const taxiPath = roundCorners([...taxiRoute.start.path, ...taxiRoute.nodes], { keepRepeats: isLegacyMap });
+      const taxiPath = roundCorners([...taxiRoute.start.path, ...taxiRoute.points], { keepRepeats: isLegacyMap });
       if (taxiPath.length < 2) continue;
       const score = pushLength + polylineLength(taxiPath) + PUSH_WEIGHT * pushLength;
-      if (best && score >= best.score) continue;
-      yield CANDIDATE_STEP;
+      const isBest = !best || score < best.score;
+      if (!isBest) continue;
+      yield PAUSE.beforeRoute;
       const stations = buildStations(pushPath, taxiPath, layout);
       const length = stations[stations.length - 1].distance;
       const runway = taxiRoute.target.runway ?? '';
       const route: DepartureRoute = { score, stations, length, pushLength, runway, distance: 0, speed: 0 };
-      yield CANDIDATE_STEP;
+      yield PAUSE.beforeRoute;
       // Skips routes with a bend that is too sharp to drive, however short they are.
       if (!buildDepartureSegments(route).segments) continue;
-      if (yield* isDrivable(taxiPath, model, false)) best = route;
+      if (yield* checkDrivable(taxiPath, model, { reverse: false })) best = route;
     }
     return best;
   }
 
-  function* findPushStarts({ center, u: heading }: StandPose, model: string): Generator<RouteStep, RouteLink[]> {
-    yield START_LINKS_STEP;
+  function* findPushbackLinks({ center, u: heading }: StandPose, model: string): Generator<SearchPause, RouteLink[]> {
+    yield PAUSE.beforePushbackLinks;
     const stand: PlanPoint = [...center];
     const pushedBack: PlanPoint = [
       stand[0] - heading[0] * PUSHED_STRAIGHT_M,
       stand[1] - heading[1] * PUSHED_STRAIGHT_M,
     ];
-    if (!(yield* ground.isLineClear(model, stand, pushedBack, { reverse: true }))) return [];
-    const nearbySegments = yield* ground.segmentsNear(model, pushedBack, { reverse: true });
+    if (!(yield* ground.checkLineClear(model, stand, pushedBack, { reverse: true }))) return [];
+    const nearbySegments = yield* ground.findReachableSegments(model, pushedBack, { reverse: true });
     const cheapestLinks = new Map<TaxiNode, RouteLink>();
     for (const { segment, point: nearestPoint, distance: distanceToLine } of nearbySegments) {
       for (const node of [segment.a, segment.b]) {
@@ -140,12 +143,12 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
     return [...cheapestLinks.values()];
   }
 
-  function* findHoldingPoints(takeOffYaw: number | null, takeOffRunway = ''): Generator<RouteStep, RouteLink[]> {
-    yield HOLDING_POINTS_STEP;
+  function* findHoldingPoints(takeOffYaw: number | null, takeOffRunway = ''): Generator<SearchPause, RouteLink[]> {
+    yield PAUSE.beforeHoldingPoints;
     const holdingPoints: RouteLink[] = [];
     for (const node of ground.nodes) {
-      yield HOLDING_POINT_STEP;
-      if (!isOpenTaxiway(node)) continue;
+      yield PAUSE.beforeNode;
+      if (!node.onTaxiway || node.runway) continue;
       for (const runway of ground.runways) {
         const { name = '' } = runway;
         if (!name.includes(takeOffRunway) || !isHoldingPoint(node.point, runway, takeOffYaw)) continue;
@@ -167,10 +170,14 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
       .map((edge) => ({ node: edge.to, cost: edge.segment.length, path: [end.point] }));
   }
 
-  function* isDrivable(points: Polyline, model: string, isReversing: boolean): Generator<RouteStep, boolean> {
-    const facing = isReversing ? -1 : 1;
+  function* checkDrivable(
+    points: Polyline,
+    model: string,
+    { reverse }: { reverse: boolean },
+  ): Generator<SearchPause, boolean> {
+    const facing = reverse ? -1 : 1;
     for (let index = 0; index < points.length; index++) {
-      yield CLEARANCE_STEP;
+      yield PAUSE.beforeRoutePoint;
       if (!allowsTurningBack && isTurningBack(points, index)) return false;
       const [x, z] = points[index];
       const [ux, uz] = directionAt(points, index);
@@ -194,8 +201,8 @@ function isBesideRunway([x, z]: PlanPoint, { points: [from, to], width = 0 }: Ru
 }
 
 /**
- * Returns the distance along a runway from where take-offs begin. If their direction is unknown, they may begin at the
- * nearer end.
+ * Returns how far along a runway a point lies from the end where take-offs begin. If their direction is unknown, the
+ * end nearer to the point is assumed.
  */
 function distanceFromTakeOffStart(
   [x, z]: PlanPoint,
@@ -232,7 +239,7 @@ function buildStations(pushPath: Polyline, taxiPath: Polyline, { yaw }: StandPos
       point: points[index],
       distance: distances[index],
       yaw: reverse ? yawOfDirection([-dx, -dz]) : yawOfDirection([dx, dz]),
-      limit: Math.min(limit, reverse ? LIMIT_MPS.push : LIMIT_MPS.taxi),
+      limit: Math.min(limit, reverse ? LIMIT_MPS.pushback : LIMIT_MPS.taxi),
       reverse,
     });
   }

@@ -22,7 +22,7 @@ export type DepartureFault =
 
 const SAME_PLACE_M = 1e-6;
 const STATION_ERROR_M = 1e-5;
-const MAX_STANDING_TURN = 0.01; // rad, between two stations at the same point
+const MAX_STANDING_TURN = 0.01; // rad; maximum turn on the spot, between two successive stations at the same point
 // Cosine of the angle between nose and movement. During a pushback, between tail and movement.
 const MIN_ALIGNMENT = 0.75;
 const MAX_BEND = 0.3; // rad/m
@@ -55,7 +55,9 @@ export function buildDepartureSegments({
     const isPushback = station.distance <= pushLength + SAME_PLACE_M;
     const fault =
       previous &&
-      (isSamePlace ? findFaultAtSamePlace(previous, station) : findFaultOnTheWay(previous, station, isPushback));
+      (isSamePlace
+        ? findFaultBetweenCoincidentStations(previous, station)
+        : findFaultBetween(previous, station, isPushback));
     if (fault) return refuse(fault, index);
     if (!isSamePlace) kept.push(station);
   }
@@ -82,28 +84,31 @@ function isUsable({ point, yaw, distance, limit }: RouteStation): boolean {
   return isNumber(yaw) && isNumber(distance) && isNumber(limit) && limit >= 0;
 }
 
-/** Checks two stations at the same point. */
-function findFaultAtSamePlace(previous: RouteStation, station: RouteStation): DepartureFault | null {
-  const gap = station.distance - previous.distance;
+/** Returns what is wrong with two successive stations of a route that lie at the same point, or null. */
+function findFaultBetweenCoincidentStations(previous: RouteStation, next: RouteStation): DepartureFault | null {
+  const gap = next.distance - previous.distance;
   if (gap < 0) return 'nonmonotone-station-distance';
-  if (turnBetween(previous, station) > MAX_STANDING_TURN) return 'zero-distance-heading-flip';
+  if (turnBetween(previous, next) > MAX_STANDING_TURN) return 'zero-distance-heading-flip';
   return gap > STATION_ERROR_M ? 'inconsistent-station-distance' : null;
 }
 
-/** Checks two stations between which the aircraft moves: tail first during the pushback, then nose first. */
-function findFaultOnTheWay(previous: RouteStation, station: RouteStation, isPushback: boolean): DepartureFault | null {
-  const gap = station.distance - previous.distance;
+/**
+ * Returns why an aircraft cannot drive from one station of a route to the next, or null if it can. During the pushback,
+ * it moves tail first.
+ */
+function findFaultBetween(previous: RouteStation, next: RouteStation, isPushback: boolean): DepartureFault | null {
+  const gap = next.distance - previous.distance;
   if (gap < 0) return 'nonmonotone-station-distance';
-  const [dx, dz] = [station.point[0] - previous.point[0], station.point[1] - previous.point[1]];
-  const lengthM = distance(previous.point, station.point);
+  const [dx, dz] = [next.point[0] - previous.point[0], next.point[1] - previous.point[1]];
+  const lengthM = distance(previous.point, next.point);
   if (Math.abs(lengthM - gap) > STATION_ERROR_M) return 'inconsistent-station-distance';
 
   const isSideways = ({ yaw }: RouteStation) => {
     const noseAlignment = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / lengthM;
     return (isPushback ? -noseAlignment : noseAlignment) < MIN_ALIGNMENT;
   };
-  if (isSideways(previous) || isSideways(station)) return 'sideways-station-heading';
-  return turnBetween(previous, station) > MAX_BEND * gap ? 'abrupt-station-curvature' : null;
+  if (isSideways(previous) || isSideways(next)) return 'sideways-station-heading';
+  return turnBetween(previous, next) > MAX_BEND * gap ? 'abrupt-station-curvature' : null;
 }
 
 const turnBetween = (previous: RouteStation, station: RouteStation): number =>

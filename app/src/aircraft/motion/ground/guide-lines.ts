@@ -35,22 +35,25 @@ export type GuideSegment = {
   nodes: { node: GuideNode; along: number }[];
 };
 
-/** The point of a centre line that is nearest to a reported position. */
-type LinePoint = { segment: GuideSegment; point: PlanPoint; t: number; distance: number };
+/**
+ * The point of a centre line that is nearest to a reported position. `alongM` is measured from the segment's start, and
+ * `distance` from the reported position.
+ */
+type LinePoint = { segment: GuideSegment; point: PlanPoint; alongM: number; distance: number };
 
-/** `score`: how badly the line fits a position and a direction, in metres. */
-export type LineMatch = LinePoint & { score: number };
+/** `cost`: metres from the aircraft to the line, plus a penalty if the line runs across the aircraft's nose. */
+export type LineMatch = LinePoint & { cost: number };
 
 export type GuideRoute = { stations: { point: PlanPoint; distance: number }[]; length: number };
 
-export type RouteAhead = GuideRoute & { forks: number[]; endsAtStand: boolean };
+export type RouteAhead = GuideRoute & { forkDistances: number[]; endsAtStand: boolean };
 
 const MIN_LENGTH_M = 0.01;
 const USUAL_WIDTH_M = 18;
 const JOIN_WITHIN_M = 0.15; // lines are joined where one ends this close to the other
 const SNAP = { besideM: 8, maxDistanceM: 35 };
 const ACROSS_PENALTY_M = 5; // added to the distance of a line that runs across the aircraft's nose
-const BESIDE_PAVING_M = 2;
+const PAVEMENT_ERROR_M = 2;
 const MAX_CANDIDATES = 4; // number of lines that are tried at either end of a route
 const AHEAD_COSINE = 0.85; // 32°; a predicted route ends before a sharper turn, because the aircraft may not take it
 const TURN_OFF_COSINE = -0.2; // turns are limited to a little more than a right angle
@@ -58,16 +61,16 @@ const SAME_SPOT_M = 1;
 const DETOUR = { alwaysM: 250, times: 3 };
 const ROUNDING_M = 1e-6;
 /**
- * Nodes may lie slightly beside their lines. Therefore a route through them may be up to this much shorter than the
- * straight distance between its ends.
+ * Tolerance for comparing a route's length with the straight distance between its ends. The route may come out slightly
+ * shorter, because nodes are not exactly on the lines that they join.
  */
 const NODE_ERROR_M = 5;
 
 export type GuideLines = ReturnType<typeof createGuideLines>;
 
 /**
- * Joins the centre lines of an airport's taxiways, stands and runways into a network, and finds the reported aircraft's
- * routes on it.
+ * Joins the centre lines of an airport's taxiways, stands and runways into a network. The returned functions find the
+ * lines near an aircraft, and routes along them.
  */
 export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stands' | 'features'>) {
   const segments: GuideSegment[] = [];
@@ -115,51 +118,54 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   const pointsByReport = new WeakMap<ObservationSample, { x: number; z: number; points: LinePoint[] }>();
 
-  function findPointsAt(x: number, z: number): LinePoint[] {
+  /** Returns the nearest point of each line to which a position may belong. */
+  function findSnapPoints(x: number, z: number): LinePoint[] {
     const points: LinePoint[] = [];
     for (const segment of grid.entriesAt(x, z)) {
-      const { a, b, snapRadius } = segment;
-      const t = nearestShareOnSegment(a, b, x, z);
-      const point = lerpPlanPoint(a, b, t);
+      const { a, b, length, snapRadius } = segment;
+      const share = nearestShareOnSegment(a, b, x, z);
+      const point = lerpPlanPoint(a, b, share);
       const distance = Math.hypot(point[0] - x, point[1] - z);
-      if (distance <= snapRadius) points.push({ segment, point, t, distance });
+      if (distance <= snapRadius) points.push({ segment, point, alongM: share * length, distance });
     }
     return points;
   }
 
-  function findPointsOf(report: ObservationSample): LinePoint[] {
+  function findSnapPointsOf(report: ObservationSample): LinePoint[] {
     const [x, , z] = report.position;
     let cached = pointsByReport.get(report);
     if (cached?.x !== x || cached.z !== z) {
-      cached = { x, z, points: findPointsAt(x, z) };
+      cached = { x, z, points: findSnapPoints(x, z) };
       pointsByReport.set(report, cached);
     }
     return cached.points;
   }
 
-  const scoreOf = ({ segment, distance }: LinePoint, yaw: number | null): number =>
+  const costOf = ({ segment, distance }: LinePoint, yaw: number | null): number =>
     distance + (yaw === null ? 0 : ACROSS_PENALTY_M * Math.abs(Math.sin(yaw - segment.direction)));
 
-  /** Returns the line to which a position belongs: a near one that does not run across the aircraft's nose. */
-  function findNearestLine(x: number, z: number, yaw: number | null, report?: ObservationSample): LinePoint | null {
-    if (!Number.isFinite(x) || !Number.isFinite(z)) return null;
-    let best: LinePoint | null = null;
-    let lowest = Infinity;
-    for (const candidate of report ? findPointsOf(report) : findPointsAt(x, z)) {
-      const score = scoreOf(candidate, yaw);
-      if (score >= lowest) continue;
-      lowest = score;
-      best = candidate;
+  /** Returns the line to which a report belongs: a near one that does not run across the aircraft's nose. */
+  function findBestLine(report: ObservationSample, yaw: number | null): GuideSegment | null {
+    let best: GuideSegment | null = null;
+    let lowestCost = Infinity;
+    for (const candidate of findSnapPointsOf(report)) {
+      const cost = costOf(candidate, yaw);
+      if (cost >= lowestCost) continue;
+      lowestCost = cost;
+      best = candidate.segment;
     }
     return best;
   }
 
-  /** Returns the lines to which a position may belong, the most likely first. */
-  const findNearLines = (x: number, z: number, yaw: number | null, report?: ObservationSample): LineMatch[] =>
-    (report ? findPointsOf(report) : findPointsAt(x, z))
-      .map((candidate) => ({ ...candidate, score: scoreOf(candidate, yaw) }))
-      .sort((left, right) => left.score - right.score)
+  /** Returns the lines to which an aircraft may belong, the most likely first. */
+  const rankLines = (candidates: readonly LinePoint[], yaw: number | null): LineMatch[] =>
+    candidates
+      .map((candidate) => ({ ...candidate, cost: costOf(candidate, yaw) }))
+      .sort((left, right) => left.cost - right.cost)
       .slice(0, MAX_CANDIDATES);
+  const findLinesAt = (x: number, z: number, yaw: number | null): LineMatch[] => rankLines(findSnapPoints(x, z), yaw);
+  const findLinesOf = (report: ObservationSample, yaw: number | null): LineMatch[] =>
+    rankLines(findSnapPointsOf(report), yaw);
 
   /**
    * Finds the route between two positions and rounds its corners. Returns null if there is no route, or only a long
@@ -177,7 +183,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     const queue = createCostQueue<Candidate>();
     // Each pair of ends is queued with the cost of a straight route, which is the lowest possible. The real route is
     // searched only when the pair is the cheapest in the queue. So most routes are never searched.
-    for (const start of starts) for (const end of ends) queue.add(start.score + end.score - ROUNDING_M, { start, end });
+    for (const start of starts) for (const end of ends) queue.add(start.cost + end.cost - ROUNDING_M, { start, end });
     for (let entry = queue.take(); entry; entry = queue.take()) {
       const { start, end, points } = entry;
       if (!points) {
@@ -185,11 +191,11 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
           start.segment === end.segment ? straightRoute(start, end, yaw) : findShortestRoute(start, end, yaw);
         if (!found) continue;
         const detour = measureRoute(found).length - distance(start.point, end.point);
-        queue.add(detour + start.score + end.score, { start, end, points: found });
+        queue.add(detour + start.cost + end.cost, { start, end, points: found });
         continue;
       }
       const line = points.length > 2 ? filletPolyline(points, { radius }) : points;
-      if (line?.every(isBesideLine))
+      if (line?.every(isOnPavement))
         return { route: measureRoute(line.length > 1 ? line : [line[0], line[0]]), start, end };
     }
     return null;
@@ -197,19 +203,19 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   /**
    * Continues from a position in the direction `yaw`, always along the line that bends least, for up to `metres`.
-   * `forks` are the distances after which the aircraft could turn onto another taxiway instead.
+   * `forkDistances` are the distances after which the aircraft could turn onto another taxiway instead.
    */
-  function continueAhead({ segment, point, t }: LinePoint, yaw: number, metres: number): RouteAhead {
-    const { nodes: along, length, direction } = segment;
-    const forward = Math.cos(yaw - direction) >= 0;
-    const next = forward
-      ? (along.find((place) => place.along > t * length) ?? along[along.length - 1])
-      : (along.findLast((place) => place.along < t * length) ?? along[0]);
+  function continueAhead({ segment, point, alongM }: LinePoint, yaw: number, metres: number): RouteAhead {
+    const { nodes, direction } = segment;
+    const isForward = Math.cos(yaw - direction) >= 0;
+    const next = isForward
+      ? (nodes.find(({ along }) => along > alongM) ?? nodes[nodes.length - 1])
+      : (nodes.findLast(({ along }) => along < alongM) ?? nodes[0]);
     const points: PlanPoint[] = [point, next.node.point];
-    const forks: number[] = [];
+    const forkDistances: number[] = [];
     let { node } = next;
     let { kind } = segment;
-    let arrivalYaw = forward ? direction : direction + Math.PI;
+    let arrivalYaw = isForward ? direction : direction + Math.PI;
     let coveredM = distance(point, node.point);
     while (coveredM < metres) {
       const from = node.point;
@@ -218,37 +224,39 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
         .filter(({ course }) => Math.cos(course - arrivalYaw) > TURN_OFF_COSINE)
         .sort((left, right) => Math.cos(right.course - arrivalYaw) - Math.cos(left.course - arrivalYaw));
       if (!best || Math.cos(best.course - arrivalYaw) <= AHEAD_COSINE) {
-        return { ...measureRoute(points), forks, endsAtStand: !best && kind === 'stand' };
+        return { ...measureRoute(points), forkDistances, endsAtStand: !best && kind === 'stand' };
       }
-      if (others.some(({ link }) => link.kind !== 'stand')) forks.push(coveredM);
-      ({ to: node, kind } = best.link);
+      if (others.some(({ link }) => link.kind !== 'stand')) forkDistances.push(coveredM);
+      node = best.link.to;
+      kind = best.link.kind;
       arrivalYaw = best.course;
       coveredM += best.link.length;
       points.push(node.point);
     }
-    return { ...measureRoute(points), forks, endsAtStand: false };
+    return { ...measureRoute(points), forkDistances, endsAtStand: false };
   }
 
   /** Returns the direction along a line: of the two possible ones, the one that leads towards the nearest runway. */
   function yawTowardsRunway({ segment: { a, b, direction } }: LinePoint): number {
-    const awayM = ([x, z]: PlanPoint) =>
+    const metresToRunway = ([x, z]: PlanPoint) =>
       minOf(runwaysOf(data).map(({ points: [from, to] }) => distanceToSegment(from, to, x, z)));
-    return awayM(b) <= awayM(a) ? direction : direction + Math.PI;
+    return metresToRunway(b) <= metresToRunway(a) ? direction : direction + Math.PI;
   }
 
-  const isBesideLine = ([x, z]: PlanPoint): boolean => {
+  const isOnPavement = ([x, z]: PlanPoint): boolean => {
     for (const { a, b, width } of grid.entriesAt(x, z)) {
       const t = nearestShareOnSegment(a, b, x, z);
       const awayM = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
-      if (awayM <= width / 2 + BESIDE_PAVING_M) return true;
+      if (awayM <= width / 2 + PAVEMENT_ERROR_M) return true;
     }
     return false;
   };
 
   return {
     segments,
-    findNearestLine,
-    findNearLines,
+    findBestLine,
+    findLinesAt,
+    findLinesOf,
     findRoute,
     continueAhead,
     yawTowardsRunway,
@@ -266,7 +274,7 @@ function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<Gu
   }
 }
 
-/** Adds the nodes of other lines that lie on a segment between its ends. */
+/** Adds to a segment all nodes of other lines that touch it between its ends. */
 function addTouchingNodes(segment: GuideSegment, grid: PlanGrid<GuideNode>): void {
   const { a, b, length } = segment;
   const known = new Set(segment.nodes.map(({ node }) => node));
@@ -292,12 +300,11 @@ function linkNeighbours({ nodes, kind }: GuideSegment): void {
 }
 
 /** Returns the nodes before and after a position on a segment. Other lines may be reached from there. */
-function neighboursOf({ segment: { nodes, length }, t }: LinePoint): { node: GuideNode; awayM: number }[] {
-  const along = t * length;
+function neighboursOf({ segment: { nodes }, alongM }: LinePoint): { node: GuideNode; awayM: number }[] {
   let nextIndex = 1;
-  while (nextIndex < nodes.length - 1 && nodes[nextIndex].along < along) nextIndex++;
+  while (nextIndex < nodes.length - 1 && nodes[nextIndex].along < alongM) nextIndex++;
   const neighbours = [nodes[nextIndex - 1], nodes[nextIndex]];
-  return neighbours.map((neighbour) => ({ node: neighbour.node, awayM: Math.abs(neighbour.along - along) }));
+  return neighbours.map(({ node, along }) => ({ node, awayM: Math.abs(along - alongM) }));
 }
 
 /** Whether an aircraft that moves along `yaw` can reach a position without turning back. */

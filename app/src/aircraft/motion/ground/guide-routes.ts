@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import { distanceToSegment, nearestShareOnSegment, type PlanPoint } from '../../../core/plan';
 import type { GuideRoute } from './guide-lines';
-import { stationAfter } from './route-stations';
+import { stationIndexAfter } from './route-stations';
 
 const MIN_LENGTH_M = 0.01;
 
@@ -15,22 +15,23 @@ export function joinRoutes(first: GuideRoute, second: GuideRoute): GuideRoute {
   return { stations: [...first.stations, ...added], length: first.length + second.length };
 }
 
-export function findNearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { distance: number; away: number } {
-  const best = { distance: 0, away: Infinity };
+/** Returns how far along a route the point is that is nearest to a position, and how far the position is from it. */
+export function findNearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { alongM: number; offRouteM: number } {
+  const nearest = { alongM: 0, offRouteM: Infinity };
   for (let index = 1; index < stations.length; index++) {
     const [from, to] = [stations[index - 1], stations[index]];
     const t = nearestShareOnSegment(from.point, to.point, x, z);
-    const awayM = distanceToSegment(from.point, to.point, x, z);
-    if (awayM >= best.away) continue;
-    best.away = awayM;
-    best.distance = MathUtils.lerp(from.distance, to.distance, t);
+    const offRouteM = distanceToSegment(from.point, to.point, x, z);
+    if (offRouteM >= nearest.offRouteM) continue;
+    nearest.offRouteM = offRouteM;
+    nearest.alongM = MathUtils.lerp(from.distance, to.distance, t);
   }
-  return best;
+  return nearest;
 }
 
 /** Returns the yaw of a route at a distance from its start, or the fallback for a route without length. */
 export function yawAt({ stations }: GuideRoute, distance: number, fallbackYaw: number): number {
-  const index = stationAfter(stations, distance);
+  const index = stationIndexAfter(stations, distance);
   const [from, to] = [stations[Math.max(0, index - 1)].point, stations[index].point];
   if (from[0] === to[0] && from[1] === to[1]) return fallbackYaw;
   return Math.atan2(from[1] - to[1], to[0] - from[0]);

@@ -7,7 +7,7 @@ import type { GuideRoute } from './guide-lines';
 // Types and functions that the modules of the ground guide share. The guide moves reported aircraft along the centre
 // lines.
 
-/** How an aircraft moves from one report to the next, in metres, m/s and seconds of the render clock. */
+/** How an aircraft moves from one report to the next, in metres, m/s and seconds of render time. */
 export type GroundGuideState = {
   /** Identifies the two reports. */
   stamp: string;
@@ -17,36 +17,36 @@ export type GroundGuideState = {
   /** Length of the route before the older report, metres. */
   leadIn: number;
   /**
-   * Length of the route between the two reports, metres. The rest of the route only shows where the aircraft may
-   * continue.
+   * Length of the route between the two reports, metres. What follows the newer report is only a guess at where the
+   * aircraft will go.
    */
   betweenReportsM: number;
   /**
-   * Render times at which the aircraft is at the older and at the newer report. They are the times of these reports,
-   * unless the aircraft is ahead of them.
+   * Render times at which the drawn aircraft passes the positions of the older and the newer report. Usually the times
+   * of these reports, but others if it is already drawn farther along the route.
    */
   timeSpan: readonly [from: number, to: number];
   /** Speeds at the two reports, m/s. Null where they are not reported. */
   endSpeeds: readonly [leaves: number, comes: number] | null;
   /** How far past the newer report the aircraft may continue without another one. */
-  mayContinueM: number;
+  maxPredictionM: number;
   time: number;
   distance: number;
   speed: number;
   /** Centre of the aircraft. */
   point: [number, number];
   yaw: number;
-  /** Metres from the aircraft's centre to its tow point: the point ahead that pulls it along the route. */
-  towPointAheadM: number;
+  /** Metres from the aircraft's centre to its steering point, see `guide-steering.ts`. */
+  steeringPointAheadM: number;
   /**
-   * Offset [x, z] from the route to the tow point, metres. Lets an aircraft that is beside its route join it gradually:
-   * the offset shrinks to zero while the aircraft moves some metres.
+   * Offset [x, z] from the route to the steering point, metres. Lets an aircraft that is beside its route join it
+   * gradually: the offset shrinks to zero while the aircraft moves some metres.
    */
-  towPointOffset: [number, number];
+  offsetFromRoute: [number, number];
   /** Whether the aircraft moves tail first, or did until it stopped. */
-  wasPushed?: boolean;
+  isPushedBack?: boolean;
   /** Whether the aircraft has left the mapped lines. Its route then leads straight to the next report. */
-  isOffLines?: boolean;
+  isInUnmappedArea?: boolean;
   /** Whether the direction is unknown, so that the aircraft stands until its next report. */
   isDirectionUnknown?: boolean;
 };
@@ -59,8 +59,9 @@ export const OFF_ROUTE_M = 8;
 /** Maximum distance that an aircraft moves sideways where the map has no line, for example between two stands. */
 export const MAX_SIDESTEP_M = 35;
 export const MAX_PREDICTION_S = 16;
-export const MAX_SPAN_S = 2; // maximum between two frames; after a longer pause all aircraft may be somewhere else
-export const MAX_FRAME_S = 0.1;
+/** After a longer gap between two frames, aircraft are placed anew instead of moved on from where they were drawn. */
+export const MAX_FRAME_GAP_S = 2;
+export const MAX_STEP_S = 0.1; // after such a gap, aircraft move no further than in this time
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
 /** Copies `source` to `target` with another position. */
@@ -70,7 +71,8 @@ export function writeGuidedPose(target: AircraftPose, source: AircraftPose, x: n
   target.position[2] = z;
   target.groundGuided = true;
   target.groundGuidanceWaiting = false;
-  target.recoveryUnaligned = false; // the guide moves the aircraft to its reports, so no position marker replaces it
+  // No marker for the reported position is needed, because the aircraft is being moved there.
+  target.recoveryUnaligned = false;
 }
 
 /**
@@ -95,7 +97,7 @@ export function coveredMetresAt(
 /** Returns the reported speed in km/h. The pose's own `speed` may be that of a simulation which follows the reports. */
 export const reportedSpeedOf = ({ reportedSpeed, speed }: AircraftPose): number => reportedSpeed ?? speed;
 
-/** What has led an aircraft on the ground to its drawn position. */
+/** Where the drawn position of an aircraft on the ground comes from. */
 type GroundPositionSource = 'reports' | 'last-report' | 'ground-guide' | 'simulation';
 
 /** Returns null for a flying aircraft. */

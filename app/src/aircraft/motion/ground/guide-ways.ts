@@ -20,66 +20,68 @@ import {
   STANDING_KMH,
   wasMovedOffTrack,
 } from './guide-state';
-import { rememberTowPointOffset, towPointDistanceOf } from './guide-steering';
+import { rememberOffsetFromRoute, steeringPointDistanceOf } from './guide-steering';
 import { taxiTurnRadius } from './path-fillets';
-import { stationAfter } from './route-stations';
+import { stationIndexAfter } from './route-stations';
 
 const SAME_PLACE_M = 0.01;
 // the junction where an aircraft really turned off may lie up to this far behind its drawn position
 const MISSED_M = 60;
 const OVERRUN_M = 100;
 const FORK = { fitsWithinM: 2, partedAfterM: 60 };
-const OFF_LINES = { apartM: 15, turnedCosine: 0.95, kmh: 15 };
+const UNMAPPED = { minMovementM: 15, turnedCosine: 0.95, minKmh: 15 };
 const CURVE_PARTS = 8;
 const MIN_ROLLING_MPS = 2;
 const SWERVE_MPS = 8; // a rolling aircraft never changes its velocity by more than this at once
 const AT_START_M = 1; // an aircraft this close to the start of a route can still turn there
-const MAX_UNREPORTED_M = 250; // longest way between two reports: what an aircraft taxis in half a minute
+const MAX_BETWEEN_REPORTS_M = 250; // longest way between two reports: what an aircraft taxis in half a minute
 
 type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'betweenReportsM' | 'distance'> &
   Partial<Pick<GroundGuideState, 'timeSpan' | 'endSpeeds'>>;
-/**
- * A route between two reports that the aircraft must first reach, because it is drawn elsewhere. `ends.first` is where
- * the route begins, `ends.next` the report where it ends, and `ends.latest` the aircraft's newest report.
- */
-type Rejoin = Pick<Detour, 'route' | 'betweenReportsM'> & {
-  ends: { first: LineMatch; next: ObservationSample; latest: ObservationSample };
+/** The route between two reports, while the aircraft is drawn beside it and must first get there. */
+type RouteToJoin = Pick<Detour, 'route' | 'betweenReportsM'> & {
+  /** Where the route begins: at the older report. */
+  routeStart: LineMatch;
+  newerReport: ObservationSample;
+  /** The aircraft's last report. It may be later than `newerReport`, because aircraft are drawn 30 s late. */
+  latestReport: ObservationSample;
+  /** Radius of the bends, metres. */
   radius: number;
   /** Whether the aircraft is rolling, so that it cannot turn on the spot. */
   isRolling: boolean;
 };
 /** `ignoresDrawnPosition` lets the route begin at the reports, because the aircraft is drawn at a wrong position. */
 type GuideRequest = ReportPair & { stamp: string; time: number; dt: number; ignoresDrawnPosition: boolean };
-/** `start` is the place on a line where the route begins. */
-type PlannedRoute = Pick<GroundGuideState, 'route' | 'betweenReportsM' | 'mayContinueM'> & {
-  start: LineMatch;
+type PlannedRoute = Pick<GroundGuideState, 'route' | 'betweenReportsM' | 'maxPredictionM'> & {
+  routeStart: LineMatch;
   isDirectionUnknown: boolean;
 };
-type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
+/** Where, when and how fast an aircraft sets out onto its route. */
+type AircraftStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
 
 /**
  * Finds the route of a taxiing aircraft: from where it is drawn, past its reports, and as far beyond them as is
  * certain.
  */
-export function createGuideRouting(lines: GuideLines, bearing: number) {
+export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
   /** Returns the yaw in which the aircraft moves according to its report. */
   function yawOf(report: ObservationSample): number | null {
     const course = courseOf(report);
-    return course === null ? null : yawOfHeading(course, bearing);
+    return course === null ? null : yawOfHeading(course, sceneBearing);
   }
 
-  const newestOf = (aircraft: ObservedAircraft): ObservationSample => filteredTrack(aircraft, bearing).samples.at(-1)!;
+  const latestReportOf = (aircraft: ObservedAircraft): ObservationSample =>
+    filteredTrack(aircraft, sceneBearing).samples.at(-1)!;
 
-  const findLinesAt = (report: ObservationSample): LineMatch[] =>
-    lines.findNearLines(report.position[0], report.position[2], yawOf(report), report);
+  const findLinesOf = (report: ObservationSample): LineMatch[] => lines.findLinesOf(report, yawOf(report));
 
   /** Whether a report lies just behind a fork, where it fits both branches. The nearer branch may be the wrong one. */
   function isAtFork(report: ObservationSample, { stations }: GuideRoute, yaw: number): boolean {
-    const [best, ...others] = findLinesAt(report);
-    const { point: pointAhead } = stations[stationAfter(stations, FORK.partedAfterM)];
+    const [best, ...others] = findLinesOf(report);
+    const { point: pointAhead } = stations[stationIndexAfter(stations, FORK.partedAfterM)];
     const leadsElsewhere = (line: LineMatch) =>
-      findNearestOnRoute(lines.continueAhead(line, yaw, FORK.partedAfterM), pointAhead).away > OFF_ROUTE_M;
-    const fitsAsWell = (line: LineMatch) => line.score < best.score + FORK.fitsWithinM;
+      findNearestOnRoute(lines.continueAhead(line, yaw, FORK.partedAfterM), pointAhead).offRouteM > OFF_ROUTE_M;
+    const fitsAsWell = (line: LineMatch) => line.cost < best.cost + FORK.fitsWithinM;
     return others.some((line) => fitsAsWell(line) && leadsElsewhere(line));
   }
 
@@ -95,11 +97,11 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const { from, to, stamp, time, dt } = request;
     const plan = planRoute(aircraft, pose, request);
     if (!plan) return null;
-    const { route, betweenReportsM, mayContinueM, isDirectionUnknown } = plan;
-    // an aircraft that was just reported for the first time has not moved yet
-    const isStanding = isDirectionUnknown || time < from.observed_at;
-    const start = findStart(aircraft, pose, route, request, isStanding);
-    const isSettingOut = from !== to && time < from.observed_at;
+    const { route, betweenReportsM, maxPredictionM, isDirectionUnknown } = plan;
+    const isBeforeFirstReport = time < from.observed_at; // when an aircraft is assumed to stand still
+    const isStanding = isDirectionUnknown || isBeforeFirstReport;
+    const start = findAircraftStart(aircraft, pose, route, request, isStanding);
+    const isSettingOut = from !== to && isBeforeFirstReport;
     const timeSpan = [isSettingOut ? time : from.observed_at, to.observed_at] as const;
     const startMps = isSettingOut ? 0 : speedOf(from);
     const endSpeeds = isNumber(from.speed_kmh) && isNumber(to.speed_kmh) ? ([startMps, speedOf(to)] as const) : null;
@@ -112,47 +114,53 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       betweenReportsM,
       timeSpan,
       endSpeeds,
-      mayContinueM,
+      maxPredictionM,
       time: start?.time ?? time - dt,
       distance: coveredMetresAt({ timeSpan, betweenReportsM, endSpeeds }, time),
       speed: start?.speed ?? (isStanding ? 0 : pose.speed / KMH_PER_MPS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
-      towPointAheadM: towPointDistanceOf(aircraft),
-      towPointOffset: [0, 0],
+      steeringPointAheadM: steeringPointDistanceOf(aircraft),
+      offsetFromRoute: [0, 0],
       isDirectionUnknown,
-      wasPushed: isDrawnAsPushed(aircraft),
+      isPushedBack: isDrawnAsPushed(aircraft),
     };
     const mustJoinRoute = start !== null && !isDirectionUnknown;
-    return !mustJoinRoute || joinRouteFrom(start, state, aircraft, pose, plan.start) ? state : null;
+    if (!mustJoinRoute) return state;
+    return tryJoinRoute(start, state, aircraft, pose, plan.routeStart) ? state : null;
   }
 
   /** Finds the route between two reports, and how it continues past the newer one. */
   function planRoute(aircraft: ObservedAircraft, pose: AircraftPose, { from, to }: ReportPair): PlannedRoute | null {
     const radius = taxiTurnRadius(lengthOf(aircraft));
-    const found = lines.findRoute(findLinesAt(from), findLinesAt(to), radius);
+    const found = lines.findRoute(findLinesOf(from), findLinesOf(to), radius);
     if (!found) return null;
-    const { route, start, end } = found;
+    const { route, start: routeStart, end } = found;
     const isAtSamePlace = route.length < SAME_PLACE_M;
-    if (isAtSamePlace) return { start, ...predictRoute(aircraft, pose, to, end) };
-    const longRoute = continuePastReport(aircraft, to, route, end);
-    return { start, route: longRoute, betweenReportsM: route.length, mayContinueM: 0, isDirectionUnknown: false };
+    if (isAtSamePlace) return { routeStart, ...predictRoute(aircraft, pose, to, end) };
+    return {
+      routeStart,
+      route: extendRoutePastReport(aircraft, to, route, end),
+      betweenReportsM: route.length,
+      maxPredictionM: 0, // the aircraft is still between its reports
+      isDirectionUnknown: false,
+    };
   }
 
-  /** Lets a route continue to the report after its last one, so that the aircraft turns in time. */
-  function continuePastReport(
+  /** Extends a route to the report that follows `reportAtEnd`, so that the aircraft begins its next turn in time. */
+  function extendRoutePastReport(
     aircraft: ObservedAircraft,
-    lastReport: ObservationSample,
+    reportAtEnd: ObservationSample,
     route: GuideRoute,
     end: LineMatch,
   ): GuideRoute {
-    const { samples } = filteredTrack(aircraft, bearing);
-    const next = samples[samples.indexOf(lastReport) + 1] as ObservationSample | undefined;
+    const { samples } = filteredTrack(aircraft, sceneBearing);
+    const next = samples[samples.indexOf(reportAtEnd) + 1] as ObservationSample | undefined;
     const arrivalYaw = yawAt(route, route.length, 0);
     const radius = taxiTurnRadius(lengthOf(aircraft));
-    const onward = next?.on_ground ? lines.findRoute([end], findLinesAt(next), radius, arrivalYaw) : null;
+    const onward = next?.on_ground ? lines.findRoute([end], findLinesOf(next), radius, arrivalYaw) : null;
     const knownRoute = onward ? joinRoutes(route, onward.route) : route;
-    // On the metres that are added at the end, an aircraft that is too fast to stop can brake.
+    // The route also continues beyond its last report, so that an aircraft that arrives too fast has room to brake.
     const lastYaw = yawAt(knownRoute, knownRoute.length, 0);
     return joinRoutes(knownRoute, lines.continueAhead(onward?.end ?? end, lastYaw, OVERRUN_M));
   }
@@ -163,63 +171,64 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     pose: AircraftPose,
     report: ObservationSample,
     line: LineMatch,
-  ): Omit<PlannedRoute, 'start'> {
-    const reportedYaw = isNumber(report.track) ? yawOfHeading(report.track, bearing) : pose.yaw;
+  ): Omit<PlannedRoute, 'routeStart'> {
+    const reportedYaw = isNumber(report.track) ? yawOfHeading(report.track, sceneBearing) : pose.yaw;
     // An aircraft without a known direction is assumed to taxi towards the runway. If it had just landed, there would
     // be earlier reports from the air.
     const yaw = reportedYaw ?? lines.yawTowardsRunway(line);
     const route = lines.continueAhead(line, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
-    const mayContinueM = isAtFork(report, route, yaw) ? 0 : lengthWithoutForks(route, lengthOf(aircraft) ?? 0);
-    return { route, betweenReportsM: 0, mayContinueM, isDirectionUnknown: reportedYaw === null };
+    const maxPredictionM = isAtFork(report, route, yaw) ? 0 : distanceToForkOrEnd(route, lengthOf(aircraft) ?? 0);
+    return { route, betweenReportsM: 0, maxPredictionM, isDirectionUnknown: reportedYaw === null };
   }
 
   /**
-   * Returns where the aircraft is drawn, if its movement can start there. Returns null if it is drawn at a wrong place.
-   * It is then put onto its route at once.
+   * Returns where the aircraft is drawn, so that it can set out onto its route from there. Returns null if it is drawn
+   * at a wrong place. It is then put onto its route at once.
    */
-  function findStart(
+  function findAircraftStart(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     route: GuideRoute,
     { time, dt, ignoresDrawnPosition }: GuideRequest,
     isStanding: boolean,
-  ): GuideStart | null {
+  ): AircraftStart | null {
     const { groundGuide, renderState: drawn } = aircraft;
-    const isDrawnWrongly = ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose);
-    if (isDrawnWrongly) return null;
+    const mustIgnoreDrawnPosition =
+      ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose);
+    if (mustIgnoreDrawnPosition) return null;
     if (groundGuide) return groundGuide;
     const canStartWhereDrawn = drawn && canJoinRoute(drawn, route);
     if (!canStartWhereDrawn) return null;
-    const hasNotMovedYet = isStanding && !wasMovedOffTrack(drawn);
-    return createStart(drawn, time - dt, hasNotMovedYet);
+    const isStandingAtReport = isStanding && !wasMovedOffTrack(drawn);
+    return createStart(drawn, time - dt, isStandingAtReport);
   }
 
   /**
    * Lets the aircraft continue from where it is drawn, and adds a detour if that is beside its route. Returns false if
    * no way leads to the route, or only one that a rolling aircraft cannot follow.
    */
-  function joinRouteFrom(
-    start: GuideStart,
+  function tryJoinRoute(
+    start: AircraftStart,
     state: GroundGuideState,
     aircraft: ObservedAircraft,
     pose: AircraftPose,
-    first: LineMatch,
+    routeStart: LineMatch,
   ): boolean {
-    const { route, betweenReportsM, to } = state;
-    const nearest = findNearestOnRoute(route, start.point);
-    state.distance = nearest.distance;
+    const { route, betweenReportsM, to: newerReport } = state;
+    const { alongM, offRouteM } = findNearestOnRoute(route, start.point);
+    state.distance = alongM;
     const isRolling = isRollingAhead(aircraft, start, pose, state);
-    const isBesideRoute = nearest.away > OFF_ROUTE_M;
-    if (isBesideRoute) {
-      const ends = { first, next: to, latest: newestOf(aircraft) };
+    if (offRouteM > OFF_ROUTE_M) {
+      const latestReport = latestReportOf(aircraft);
       const radius = taxiTurnRadius(lengthOf(aircraft));
-      const detour = findDetour(start, { route, betweenReportsM, ends, radius, isRolling });
+      const routeToJoin = { route, betweenReportsM, routeStart, newerReport, latestReport, radius, isRolling };
+      const detour = findDetour(start, routeToJoin);
       if (detour) Object.assign(state, detour);
-      else if (nearest.away > MAX_SIDESTEP_M) return false;
+      else if (offRouteM > MAX_SIDESTEP_M) return false;
     }
     if (isRolling && wouldSwerve(start, state)) return false;
     state.point = [...start.point];
-    rememberTowPointOffset(state);
+    rememberOffsetFromRoute(state);
     return true;
   }
 
@@ -228,33 +237,44 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
    * from there, because the way may lead across the whole airport.
    */
   function isDrawnFarOff(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
-    const drawn = aircraft.renderState?.position ?? [x, 0, z];
-    return filteredTrack(aircraft, bearing).isRevised && distance([drawn[0], drawn[2]], [x, z]) > MAX_UNREPORTED_M;
+    const { isRevised: wasReportWrong } = filteredTrack(aircraft, sceneBearing);
+    const [drawnX, , drawnZ] = aircraft.renderState?.position ?? [x, 0, z];
+    return wasReportWrong && distance([drawnX, drawnZ], [x, z]) > MAX_BETWEEN_REPORTS_M;
   }
 
   /**
    * Finds a way from where the aircraft is drawn to the route between its reports. Returns null if no lines lead there.
    */
-  function findDetour(start: GuideStart, rejoin: Rejoin): Detour | null {
+  function findDetour(start: AircraftStart, routeToJoin: RouteToJoin): Detour | null {
     const { point, yaw, time } = start;
-    const { route, betweenReportsM, ends, isRolling } = rejoin;
-    const linesHere = lines.findNearLines(point[0], point[1], yaw);
+    const { betweenReportsM, newerReport, latestReport, isRolling } = routeToJoin;
+    const linesHere = lines.findLinesAt(point[0], point[1], yaw);
     const findRouteTo = (report: ObservationSample) =>
-      findRouteFrom(linesHere, findLinesAt(report), yawOf(report), yaw, rejoin);
+      findRouteFrom(linesHere, findLinesOf(report), yawOf(report), yaw, routeToJoin);
 
-    const routeToOlderReport = findRouteFrom(linesHere, [ends.first], yawAt(route, 0, yaw), yaw, rejoin);
+    const toOlderReport = findRouteToOlderReport(linesHere, yaw, routeToJoin);
     // If no route leads to the older report, the newer one may still be reachable.
-    const routeToNewerReport = routeToOlderReport ? undefined : findRouteTo(ends.next);
-    const lengthByOlderReports = ((routeToOlderReport ?? routeToNewerReport)?.length ?? Infinity) + betweenReportsM;
-    const routeToLatestReport = isRolling && ends.latest !== ends.next ? findRouteTo(ends.latest) : undefined;
-    // If the way to the latest report is shorter than the way by the older ones, the aircraft is drawn ahead of these.
-    // It then goes to the latest report directly.
-    if (routeToLatestReport && routeToLatestReport.length < lengthByOlderReports)
-      return detourStartingNow(routeToLatestReport, ends.latest, time);
-    if (routeToOlderReport) return detourToOlderReport(routeToOlderReport, rejoin);
-    if (routeToNewerReport) return detourToNewerReport(routeToNewerReport, rejoin, time);
-    return isRolling ? findMissedTurnOff(start, rejoin) : null;
+    const toNewerReport = toOlderReport ? undefined : findRouteTo(newerReport);
+    const lengthThroughReports = ((toOlderReport ?? toNewerReport)?.length ?? Infinity) + betweenReportsM;
+    const toLatestReport = isRolling && latestReport !== newerReport ? findRouteTo(latestReport) : undefined;
+    // If the direct way to the latest report is shorter than the way through the earlier ones, the aircraft is already
+    // drawn beyond these, and skips them.
+    if (toLatestReport && toLatestReport.length < lengthThroughReports)
+      return detourStartingNow(toLatestReport, latestReport, time);
+    if (toOlderReport) return detourThroughOlderReport(toOlderReport, routeToJoin);
+    if (toNewerReport) return detourToNewerReport(toNewerReport, routeToJoin, time);
+    return isRolling ? findDetourFromMissedTurnOff(start, routeToJoin) : null;
   }
+
+  /** Returns a route to the older report, which arrives in the direction of the route between the reports. */
+  const findRouteToOlderReport = (
+    from: readonly LineMatch[],
+    currentYaw: number,
+    routeToJoin: RouteToJoin,
+  ): GuideRoute | undefined => {
+    const arrivalYaw = yawAt(routeToJoin.route, 0, currentYaw);
+    return findRouteFrom(from, [routeToJoin.routeStart], arrivalYaw, currentYaw, routeToJoin);
+  };
 
   /**
    * Returns a route from one of the places in `from` to one of those in `to`. An aircraft that rolls cannot turn on the
@@ -265,7 +285,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     to: readonly LineMatch[],
     arrivalYaw: number | null,
     currentYaw: number,
-    { radius, isRolling }: Rejoin,
+    { radius, isRolling }: RouteToJoin,
   ): GuideRoute | undefined {
     const route = lines.findRoute(from, to, radius, isRolling ? currentYaw : null)?.route;
     if (!route || !isRolling || arrivalYaw === null) return route;
@@ -277,13 +297,12 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
    * The aircraft may be drawn slightly past the junction where it really turned off. So the route is searched again,
    * from a point behind the aircraft.
    */
-  function findMissedTurnOff({ point, yaw }: GuideStart, rejoin: Rejoin): Detour | null {
-    const [x, z] = point;
-    const linesBehind = lines.findNearLines(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
-    const routeToReport = findRouteFrom(linesBehind, [rejoin.ends.first], yawAt(rejoin.route, 0, yaw), yaw, rejoin);
-    if (!routeToReport) return null;
-    const nearest = findNearestOnRoute(routeToReport, point);
-    return nearest.away < MAX_SIDESTEP_M ? detourToOlderReport(routeToReport, rejoin, nearest.distance) : null;
+  function findDetourFromMissedTurnOff({ point, yaw }: AircraftStart, routeToJoin: RouteToJoin): Detour | null {
+    const [behindX, behindZ] = [point[0] - Math.cos(yaw) * MISSED_M, point[1] + Math.sin(yaw) * MISSED_M];
+    const toOlderReport = findRouteToOlderReport(lines.findLinesAt(behindX, behindZ, yaw), yaw, routeToJoin);
+    if (!toOlderReport) return null;
+    const { alongM, offRouteM } = findNearestOnRoute(toOlderReport, point);
+    return offRouteM < MAX_SIDESTEP_M ? detourThroughOlderReport(toOlderReport, routeToJoin, alongM) : null;
   }
 
   /**
@@ -292,69 +311,77 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
    */
   function isAheadOfReports(aircraft: ObservedAircraft): boolean {
     const { renderState } = aircraft;
-    const latest = newestOf(aircraft);
-    const [nearestLine] = findLinesAt(latest);
+    const latest = latestReportOf(aircraft);
+    const [nearestLine] = findLinesOf(latest);
     const yaw = yawOf(latest);
     if (!renderState || !nearestLine || yaw === null) return false;
     const [x, , z] = renderState.position;
-    return findNearestOnRoute(lines.continueAhead(nearestLine, yaw, MAX_UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
+    const lineAhead = lines.continueAhead(nearestLine, yaw, MAX_BETWEEN_REPORTS_M);
+    return findNearestOnRoute(lineAhead, [x, z]).offRouteM < OFF_ROUTE_M;
   }
 
   /**
    * Whether the aircraft taxis where the map has no lines. A single report beside the lines may be the receiver's
    * error. But if the aircraft has turned, or its next report is beside the lines, too, the map lacks a taxiway.
    */
-  function isTaxiingOffLines(aircraft: ObservedAircraft, { from, to }: ReportPair): boolean {
-    if (aircraft.groundGuide?.isOffLines) return true;
-    const { samples } = filteredTrack(aircraft, bearing);
+  function isTaxiingInUnmappedArea(aircraft: ObservedAircraft, { from, to }: ReportPair): boolean {
+    if (aircraft.groundGuide?.isInUnmappedArea) return true;
+    const { samples } = filteredTrack(aircraft, sceneBearing);
     const next = samples[samples.indexOf(to) + 1] as ObservationSample | undefined;
-    if (hasTurnedOffLines(from, to) || hasMovedOffLines(from, to)) return true;
-    return next !== undefined && hasMovedOffLines(to, next);
+    if (hasTurnedInUnmappedArea(from, to) || hasMovedInUnmappedArea(from, to)) return true;
+    return next !== undefined && hasMovedInUnmappedArea(to, next);
   }
 
-  const isBesideLines = (report: ObservationSample): boolean => findLinesAt(report).length === 0;
+  const isUnmapped = (report: ObservationSample): boolean => findLinesOf(report).length === 0;
 
-  /** Whether the aircraft has moved, and is beside the lines at both reports. */
-  const hasMovedOffLines = (first: ObservationSample, next: ObservationSample): boolean =>
+  /** Whether the aircraft has moved between two reports, and was far from all mapped centre lines at both. */
+  const hasMovedInUnmappedArea = (first: ObservationSample, next: ObservationSample): boolean =>
     next.on_ground === true &&
-    isBesideLines(first) &&
-    isBesideLines(next) &&
-    planDistance(first.position, next.position) > OFF_LINES.apartM;
+    isUnmapped(first) &&
+    isUnmapped(next) &&
+    planDistance(first.position, next.position) > UNMAPPED.minMovementM;
 
-  /** Whether the aircraft has turned, and rolls beside the lines. */
-  function hasTurnedOffLines(from: ObservationSample, to: ObservationSample): boolean {
+  /**
+   * Whether the aircraft has turned between two reports, and rolls far from all mapped centre lines at the newer one.
+   */
+  function hasTurnedInUnmappedArea(from: ObservationSample, to: ObservationSample): boolean {
     const fromYaw = yawOf(from);
     const toYaw = yawOf(to);
     if (fromYaw === null || toYaw === null) return false;
-    const hasTurned = Math.cos(toYaw - fromYaw) < OFF_LINES.turnedCosine;
-    return hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && isBesideLines(to);
+    const hasTurned = Math.cos(toYaw - fromYaw) < UNMAPPED.turnedCosine;
+    return hasTurned && (to.speed_kmh ?? 0) > UNMAPPED.minKmh && isUnmapped(to);
   }
 
-  return { createGuideState, isAheadOfReports, isTaxiingOffLines };
+  return { createGuideState, isAheadOfReports, isTaxiingInUnmappedArea };
 }
 
-/** Leads to the older report, and from there along the route between the reports. */
-const detourToOlderReport = (routeToReport: GuideRoute, { route, betweenReportsM }: Rejoin, distance = 0): Detour => ({
-  route: joinRoutes(routeToReport, route),
-  leadIn: routeToReport.length,
+/** Returns a detour that leads to the older report, and from there along the route between the reports. */
+const detourThroughOlderReport = (
+  toOlderReport: GuideRoute,
+  { route, betweenReportsM }: RouteToJoin,
+  coveredM = 0,
+): Detour => ({
+  route: joinRoutes(toOlderReport, route),
+  leadIn: toOlderReport.length,
   betweenReportsM,
-  distance,
+  distance: coveredM,
 });
 
 /**
- * Leads straight to the newer report. If this way happens to pass the older report, the aircraft is there at that
- * report's time.
+ * Returns a detour that leads directly to the newer report. If the older one lies on the way, the aircraft passes it
+ * when it was reported there.
  */
-function detourToNewerReport(routeToReport: GuideRoute, usual: Rejoin, time: number): Detour {
-  const metresToOlderReport = findNearestOnRoute(routeToReport, usual.route.stations[0].point).distance;
+function detourToNewerReport(toNewerReport: GuideRoute, routeToJoin: RouteToJoin, time: number): Detour {
+  const { route: usualRoute, betweenReportsM: usualBetweenReportsM, newerReport } = routeToJoin;
+  const areReportsApart = usualBetweenReportsM > 0;
+  const { alongM: metresToOlderReport } = findNearestOnRoute(toNewerReport, usualRoute.stations[0].point);
   const passesOlderReport = metresToOlderReport > 0;
-  const areReportsApart = usual.betweenReportsM > 0;
-  if (areReportsApart && !passesOlderReport) return detourStartingNow(routeToReport, usual.ends.next, time);
-  const betweenReportsM = areReportsApart ? routeToReport.length - metresToOlderReport : 0;
-  return { route: routeToReport, leadIn: metresToOlderReport, betweenReportsM, distance: 0 };
+  if (areReportsApart && !passesOlderReport) return detourStartingNow(toNewerReport, newerReport, time);
+  const betweenReportsM = areReportsApart ? toNewerReport.length - metresToOlderReport : 0;
+  return { route: toNewerReport, leadIn: metresToOlderReport, betweenReportsM, distance: 0 };
 }
 
-/** Leads to a report. The aircraft sets out at `time`, and arrives when the report was sent. */
+/** Returns a detour to a report. The aircraft sets out at `time`, and arrives at the time of the report. */
 const detourStartingNow = (route: GuideRoute, report: ObservationSample, time: number): Detour => ({
   route,
   leadIn: 0,
@@ -370,7 +397,7 @@ const lengthOf = ({ object }: ObservedAircraft): number | undefined => object?.u
  * Leads an aircraft from where it is drawn to its next report, without using the mapped lines. The curve begins in the
  * direction of the nose, because aircraft do not move sideways.
  */
-export function createOffLinesState(
+export function createUnmappedGuideState(
   aircraft: ObservedAircraft,
   pose: AircraftPose,
   { from, to, stamp, time, dt }: ReportPair & { stamp: string; time: number; dt: number },
@@ -403,18 +430,18 @@ export function createOffLinesState(
     betweenReportsM: isNewest ? 0 : length,
     timeSpan: [isNewest ? to.observed_at : time, to.observed_at],
     endSpeeds: null,
-    mayContinueM: 0,
+    maxPredictionM: 0,
     time: start.time,
     distance: 0,
     speed: start.speed,
     point: [x, z],
     yaw: start.yaw,
-    towPointAheadM: towPointDistanceOf(aircraft),
-    towPointOffset: [0, 0],
-    isOffLines: true,
-    wasPushed: isDrawnAsPushed(aircraft),
+    steeringPointAheadM: steeringPointDistanceOf(aircraft),
+    offsetFromRoute: [0, 0],
+    isInUnmappedArea: true,
+    isPushedBack: isDrawnAsPushed(aircraft),
   };
-  rememberTowPointOffset(state);
+  rememberOffsetFromRoute(state);
   return state;
 }
 
@@ -422,11 +449,11 @@ export function createOffLinesState(
  * Returns how far an aircraft can continue before it reaches a fork or has its nose at the end of a stand. It waits
  * there for its next report, because a wrong guess could not be corrected: aircraft do not turn round on taxiways.
  */
-const lengthWithoutForks = ({ forks, endsAtStand, length }: RouteAhead, aircraftLength: number): number =>
-  forks[0] ?? Math.max(0, length - (endsAtStand ? aircraftLength / 2 : 0));
+const distanceToForkOrEnd = ({ forkDistances, endsAtStand, length }: RouteAhead, aircraftLength: number): number =>
+  forkDistances[0] ?? Math.max(0, length - (endsAtStand ? aircraftLength / 2 : 0));
 
 /** Whether a rolling aircraft would have to change its direction too suddenly to follow its route. */
-function wouldSwerve(start: GuideStart, { route, distance }: Pick<GroundGuideState, 'route' | 'distance'>): boolean {
+function wouldSwerve(start: AircraftStart, { route, distance }: Pick<GroundGuideState, 'route' | 'distance'>): boolean {
   const isBeforeRoute = distance < AT_START_M && isAhead(start, route.stations[0].point);
   if (isBeforeRoute) return false;
   const turn = yawAt(route, distance, start.yaw) - start.yaw;
@@ -437,7 +464,7 @@ function wouldSwerve(start: GuideStart, { route, distance }: Pick<GroundGuideSta
 /** Whether the aircraft moves nose first, and so cannot turn on the spot. */
 const isRollingAhead = (
   { renderState }: Pick<ObservedAircraft, 'renderState'>,
-  { speed }: GuideStart,
+  { speed }: AircraftStart,
   pose: AircraftPose,
   { from, to }: ReportPair,
 ): boolean =>
@@ -447,9 +474,9 @@ const isRollingAhead = (
 
 /** Whether the aircraft was drawn moving tail first, or did so until it stopped. */
 const isDrawnAsPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
-  groundGuide?.wasPushed ?? renderState?.reverse === true;
+  groundGuide?.isPushedBack ?? renderState?.reverse === true;
 
-const isAhead = ({ point: [x, z], yaw }: GuideStart, [toX, toZ]: PlanPoint): boolean =>
+const isAhead = ({ point: [x, z], yaw }: AircraftStart, [toX, toZ]: PlanPoint): boolean =>
   (toX - x) * Math.cos(yaw) - (toZ - z) * Math.sin(yaw) > 0;
 
 /** Whether the aircraft moves tail first according to one of the reports. */
@@ -470,19 +497,22 @@ function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
     case 'simulation':
       return true;
     case 'last-report':
-      return distance([x, z], route.stations[0].point) < MAX_UNREPORTED_M;
+      return distance([x, z], route.stations[0].point) < MAX_BETWEEN_REPORTS_M;
     case 'reports':
-      return findNearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
+      return findNearestOnRoute(route, [x, z]).offRouteM < OFF_ROUTE_M;
     default: // the aircraft is flying
       return false;
   }
 }
 
-/** An aircraft that has not moved yet has no speed, although its pose already has that of its first report. */
+/**
+ * Returns the point, direction and speed with which the aircraft sets out. `isStanding` matters before the first
+ * report: the aircraft does not move yet, but its pose already has the speed of that report.
+ */
 function createStart(
   { position: [x, , z], speed, yaw }: AircraftPose,
   time: number,
-  hasNotMovedYet = false,
-): GuideStart {
-  return { time, speed: hasNotMovedYet ? 0 : speed / KMH_PER_MPS, point: [x, z], yaw: yaw ?? 0 };
+  isStanding = false,
+): AircraftStart {
+  return { time, speed: isStanding ? 0 : speed / KMH_PER_MPS, point: [x, z], yaw: yaw ?? 0 };
 }

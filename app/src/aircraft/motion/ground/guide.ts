@@ -12,18 +12,18 @@ import {
   coveredMetresAt,
   type GroundGuideState,
   groundPositionSource,
-  MAX_FRAME_S,
+  MAX_FRAME_GAP_S,
   MAX_PREDICTION_S,
-  MAX_SPAN_S,
   MAX_SPEED_MPS,
+  MAX_STEP_S,
   type ReportPair,
   reportedSpeedOf,
   STANDING_KMH,
   wasMovedOffTrack,
   writeGuidedPose,
 } from './guide-state';
-import { followRoute, movementYawOf, placeOnRoute, rememberTowPointOffset } from './guide-steering';
-import { createGuideRouting, createOffLinesState } from './guide-ways';
+import { followSteeringPoint, movementYawOf, placeOnRoute, rememberOffsetFromRoute } from './guide-steering';
+import { createGuideRouting, createUnmappedGuideState } from './guide-ways';
 import type { OtherAircraft } from './planner';
 import { roomAhead } from './taxi-queue';
 
@@ -37,13 +37,16 @@ export type GroundGuide = {
 };
 
 const MAX_GAP_S = 60;
-const SAME_STAND_M = 2; // error of reported positions
+const SAME_POSITION_M = 2; // reported positions are inexact, so those closer together count as the same
 const NO_AIRCRAFT: OtherAircraft = [];
-const NO_ROOM_M = 0; // an aircraft without room ahead brakes to a stop
+// Free distance ahead of an aircraft: one that must brake to a stop, and one that may drive on.
+const NO_ROOM_M = 0;
+const UNLIMITED_ROOM_M = Infinity;
 const SLICE_S = 0.05;
-const CURVE = { aheadM: 10, fromRad: 0.02, speedPerTurn: 2.2 };
+const BEND = { aheadM: 10, minRad: 0.02, speedTimesTurn: 2.2 }; // m/s × rad
 const CATCH_UP_PER_S = 0.35;
-const AHEAD_SHARE = 0.5; // an aircraft ahead of its reports slows down by up to this share of its reported speed
+const MIN_CATCH_UP_MPS = 0.1; // without it, an aircraft that is behind its reports would never quite reach them
+const MAX_SLOWDOWN_SHARE = 0.5; // an aircraft ahead of its reports slows down by up to this share of its reported speed
 export const ACCELERATION_MPS2 = { up: 1.2, down: 2, planned: 1 };
 const REVERSING = { facing: -0.6, belowKmh: 12 };
 const STOPPED_MPS = 0.1;
@@ -54,9 +57,9 @@ const MAX_WAIT_S = 30; // how long an aircraft that is ahead of its reports wait
 const SIDEWAYS_PER_M = 0.12;
 /**
  * If the drawn heading of a standing aircraft differs from the reported one, the aircraft turns, too slowly to notice,
- * until the difference is below `max`, the usual error of reported headings. Radians.
+ * until the difference is below `maxErrorRad`, the usual error of reported headings.
  */
-const ASKEW = { turnPerS: 0.01, max: 0.2 };
+const YAW_CORRECTION = { radPerS: 0.01, maxErrorRad: 0.2 };
 
 /**
  * Moves aircraft along the centre lines between their reports, which arrive only every few seconds. Without this,
@@ -65,7 +68,7 @@ const ASKEW = { turnPerS: 0.01, max: 0.2 };
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const lines = createGuideLines(data);
   const { findRunwayForRoll, roll } = createRunwayRoll(lines);
-  const { createGuideState, isAheadOfReports, isTaxiingOffLines } = createGuideRouting(lines, data.meta.bearing);
+  const { createGuideState, isAheadOfReports, isTaxiingInUnmappedArea } = createGuideRouting(lines, data.meta.bearing);
   const guidedPose = createAircraftPose();
   const reportPair = {} as ReportPair; // reused in every frame
   /** The time of the current frame, and whether the page was paused before it. */
@@ -102,18 +105,21 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     dt: number,
   ): AircraftPose {
     // On a runway, the simulation itself follows the reports, and needs no centre lines.
-    if (pose.runwayFollowsReports) return stopGuiding(aircraft, pose);
+    if (pose.simulationFollowsReports) return stopGuiding(aircraft, pose);
     const { renderState: drawn, groundGuide } = aircraft;
     const waitingPose = groundGuide
       ? taxiOnRoute(groundGuide, pose, time, dt, MAX_SPEED_MPS.taxi, NO_ROOM_M)
-      : standWhereDrawn(drawn, pose, olderReport);
+      : standingPoseOf(drawn, pose, olderReport);
     waitingPose.waiting = true;
-    waitingPose.groundGuidanceWaiting = true; // the reason for waiting
+    waitingPose.groundGuidanceWaiting = true;
     return waitingPose;
   }
 
-  /** Returns the pose of an aircraft that stands where the ground guide left it, or else at its report. */
-  function standWhereDrawn(
+  /**
+   * Returns the pose of an aircraft that stands still: where it was drawn last if the ground guide has moved it there,
+   * otherwise at its report.
+   */
+  function standingPoseOf(
     drawn: AircraftPose | undefined,
     pose: AircraftPose,
     report: ObservationSample,
@@ -127,7 +133,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   }
 
   /**
-   * Moves the aircraft along its route. Returns the pose to draw, which the next call changes. `roomAheadM` is the
+   * Moves the aircraft along its route. Returns the pose to draw, which the next call overwrites. `roomAheadM` is the
    * distance to the aircraft ahead.
    */
   function taxiOnRoute(
@@ -138,9 +144,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     maxMps: number,
     roomAheadM: number,
   ): AircraftPose {
-    const seconds = secondsSinceFrame(state, time, dt);
-    advanceOnRoute(state, pose, time, seconds, maxMps, roomAheadM);
-    return turnToRoute(state, pose, seconds);
+    const stepS = timeStepOf(state, time, dt);
+    advanceOnRoute(state, pose, time, stepS, maxMps, roomAheadM);
+    return turnAlongRoute(state, pose, stepS);
   }
 
   /** Advances the aircraft's distance along its route. */
@@ -153,62 +159,62 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     roomAheadM: number,
   ): void {
     const { route } = state;
-    const isPredicting = isPastNewestReport(state);
-    const reportedDistance = reportedDistanceAt(state, time);
-    const certainDistance = isPredicting ? Math.min(route.length, state.leadIn + state.mayContinueM) : Infinity;
+    const isPredicting = isMovementPredicted(state);
+    const expectedDistance = expectedDistanceAt(state, time);
+    const certainDistance = isPredicting ? Math.min(route.length, state.leadIn + state.maxPredictionM) : Infinity;
     const stopDistance = Math.min(state.distance + roomAheadM, certainDistance);
-    if (isAfterPause && reportedDistance > state.distance) {
-      // After a pause, the aircraft jumps ahead to its reported position. Otherwise, on a page with slow frames, it
-      // would fall further behind its reports with every frame.
-      state.distance = reportedDistance;
+    if (isAfterPause && expectedDistance > state.distance) {
+      // If much time has passed since the last frame, the aircraft jumps ahead to its reported position. Otherwise it
+      // would fall further behind its reports with every slow frame.
+      state.distance = expectedDistance;
       state.yaw = Number.NaN;
     }
 
     for (let remainingS = seconds; remainingS > 1e-9; remainingS -= SLICE_S) {
       const sliceS = Math.min(SLICE_S, remainingS);
       const maxMps = maxSpeedOnRoute(state, stopDistance, maxForwardMps);
-      const wantedMps = pacedSpeed(reportedSpeedOf(pose) / KMH_PER_MPS, reportedDistance - state.distance);
+      const wantedMps = speedTowardsReports(reportedSpeedOf(pose) / KMH_PER_MPS, expectedDistance - state.distance);
       const wantedChange = MathUtils.clamp(wantedMps, 0, maxMps) - state.speed;
       const maxBrakingMps = ACCELERATION_MPS2.down * sliceS;
       const nextMps = state.speed + MathUtils.clamp(wantedChange, -maxBrakingMps, ACCELERATION_MPS2.up * sliceS);
 
-      // The aircraft never overtakes its reports. If it is already ahead of them, it slows down until they catch up,
-      // but does not stop at once. Before its first report, it stands.
-      const isAheadOfReports = state.distance > reportedDistance && time >= state.timeSpan[0];
+      // The aircraft must not pass its reported position. If it is ahead of it nevertheless, it slows down until its
+      // reports catch up, but does not stop at once. Until the time of the first report on its route, it stands.
+      const isAheadOfReports = state.distance > expectedDistance && time >= state.timeSpan[0];
       const slowedMps = Math.max(isAheadOfReports ? Math.min(wantedMps, maxMps) : 0, state.speed - maxBrakingMps);
-      const maxDistance = Math.max(reportedDistance, state.distance + slowedMps * sliceS);
+      const maxDistance = Math.max(expectedDistance, state.distance + slowedMps * sliceS);
       const nextDistance = MathUtils.clamp(
         state.distance + nextMps * sliceS,
         0,
         isPredicting ? Math.min(route.length, maxDistance) : maxDistance,
       );
       state.speed = (nextDistance - state.distance) / sliceS;
-      shortenOffset(state.towPointOffset, SIDEWAYS_PER_M * (nextDistance - state.distance));
+      shortenOffset(state.offsetFromRoute, SIDEWAYS_PER_M * (nextDistance - state.distance));
       state.distance = nextDistance;
     }
     state.time = time;
   }
 
-  /** Places the aircraft on its route, and turns it there. Returns the pose to draw, which the next call changes. */
-  function turnToRoute(state: GroundGuideState, pose: AircraftPose, seconds: number): AircraftPose {
+  /** Moves the aircraft to its place on the route, and turns it in the route's direction. Returns the reused pose. */
+  function turnAlongRoute(state: GroundGuideState, pose: AircraftPose, seconds: number): AircraftPose {
     const { route, distance, speed, point: position } = state;
     const routeYaw = yawAt(route, distance, pose.yaw ?? 0);
     const isSlow = reportedSpeedOf(pose) < REVERSING.belowKmh;
     const isReversing = isSlow && isNumber(pose.yaw) && Math.cos(pose.yaw - routeYaw) < REVERSING.facing;
-    const hasChangedDirection = speed >= STOPPED_MPS && state.wasPushed !== isReversing;
-    if (hasChangedDirection) state.wasPushed = isReversing;
+    const hasChangedDirection = speed >= STOPPED_MPS && state.isPushedBack !== isReversing;
+    if (hasChangedDirection) state.isPushedBack = isReversing;
 
     if (Number.isNaN(state.yaw)) {
       const isStanding = speed < STOPPED_MPS && reportedSpeedOf(pose) < STANDING_KMH;
       const noseYaw = routeYaw + (isReversing ? Math.PI : 0);
       placeOnRoute(state, isStanding && isNumber(pose.yaw) ? pose.yaw : noseYaw);
     } else if (hasChangedDirection) {
-      rememberTowPointOffset(state);
-    } else if (isAskew(state, pose)) {
-      state.yaw = turnTowards(state.yaw, pose.yaw ?? state.yaw, ASKEW.turnPerS * seconds);
-      rememberTowPointOffset(state);
+      rememberOffsetFromRoute(state);
+    } else if (isDrawnYawWrong(state, pose)) {
+      state.yaw = turnTowards(state.yaw, pose.yaw ?? state.yaw, YAW_CORRECTION.radPerS * seconds);
+      rememberOffsetFromRoute(state);
     } else {
-      followRoute(state);
+      followSteeringPoint(state);
     }
 
     writeGuidedPose(guidedPose, pose, position[0], position[1]);
@@ -218,28 +224,27 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return guidedPose;
   }
 
-  /** Moves an aircraft whose reports lie beside all mapped lines straight from one to the next. */
-  function taxiOffLines(
+  /** Moves an aircraft directly from report to report, because the map has no centre lines there. */
+  function taxiInUnmappedArea(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     reports: ReportPair,
     time: number,
     dt: number,
   ): AircraftPose {
-    if (!isTaxiingOffLines(aircraft, reports)) return waitForRoute(aircraft, pose, reports, time, dt);
     const { from, to } = reports;
     let state = aircraft.groundGuide;
-    const isOnTheWay = state?.isOffLines && state.from === from && state.to === to;
-    if (!state || !isOnTheWay) {
-      state = createOffLinesState(aircraft, pose, { from, to, stamp: reportPairKeyOf(reports), time, dt });
+    const leadsToReport = state?.isInUnmappedArea && state.from === from && state.to === to;
+    if (!state || !leadsToReport) {
+      state = createUnmappedGuideState(aircraft, pose, { from, to, stamp: reportPairKeyOf(reports), time, dt });
       aircraft.groundGuide = state;
     }
-    return taxiOnRoute(state, pose, time, dt, MAX_SPEED_MPS.runway, Infinity);
+    return taxiOnRoute(state, pose, time, dt, MAX_SPEED_MPS.runway, UNLIMITED_ROOM_M);
   }
 
   /**
-   * Searches the route for the current reports. Returns null if there is none. In that case, the next search is made a
-   * little later.
+   * Searches for a route that connects the current reports. If there is none, returns null, and waits a little before
+   * the next search.
    */
   function searchRoute(
     aircraft: ObservedAircraft,
@@ -283,8 +288,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const { from, to } = reports;
     const current = aircraft.groundGuide;
     if (current?.from === from && current.to === to) return current;
-    const leadsToSameReports = current?.stamp === reportPairKeyOf(reports) && !current.isDirectionUnknown;
-    const state = leadsToSameReports ? current : searchRoute(aircraft, pose, reports, time, dt);
+    // The track filter may have replaced the reports by new copies.
+    const hasCopiesOfSameReports = current?.stamp === reportPairKeyOf(reports);
+    const isRouteStillRight = hasCopiesOfSameReports && !current.isDirectionUnknown;
+    const state = isRouteStillRight ? current : searchRoute(aircraft, pose, reports, time, dt);
     if (!state) return null;
     state.from = from;
     state.to = to;
@@ -311,21 +318,25 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     update(aircraft, pose, { time, dt = 0, lost = false, others = NO_AIRCRAFT }) {
       if (!lines.segments.length || !pose) return pose;
       if (time !== frameTime) {
-        isAfterPause = time - frameTime > MAX_SPAN_S;
+        isAfterPause = time - frameTime > MAX_FRAME_GAP_S;
         frameTime = time;
       }
-      const isSimulated = (pose.inferredArrival || pose.modelTakeoff) && !pose.runwayFollowsReports;
+      const isSimulated = (pose.inferredArrival || pose.modelTakeoff) && !pose.simulationFollowsReports;
       const isOffTrack = pose.lastObserved || pose.reanchored || pose.inferredGround;
       if (!pose.ground || lost || isSimulated || isOffTrack) return stopGuiding(aircraft, pose);
-      if (isParkedAsReported(aircraft, pose)) return pose;
+      if (isParkedAtReportedPosition(aircraft, pose)) return pose;
       const reports = findReportsAround(time, filteredTrack(aircraft, data.meta.bearing).samples);
       if (!reports) return pose.runwayControlled ? stopGuiding(aircraft, pose) : pose;
       const { from, to } = reports;
       if (!aircraft.groundGuide && !lines.isAtAirport(to.position[0], to.position[2])) return pose;
 
-      const fromLine = lines.findNearestLine(from.position[0], from.position[2], pose.yaw, from)?.segment;
-      const toLine = lines.findNearestLine(to.position[0], to.position[2], pose.yaw, to)?.segment;
-      if (!fromLine || !toLine) return taxiOffLines(aircraft, pose, reports, time, dt);
+      const fromLine = lines.findBestLine(from, pose.yaw);
+      const toLine = lines.findBestLine(to, pose.yaw);
+      if (!fromLine || !toLine) {
+        return isTaxiingInUnmappedArea(aircraft, reports)
+          ? taxiInUnmappedArea(aircraft, pose, reports, time, dt)
+          : waitForRoute(aircraft, pose, reports, time, dt);
+      }
       const isToRunway = toLine.kind === 'runway';
       // The ground guide does not move aircraft during their take-off roll, because they accelerate faster than any
       // taxiing aircraft.
@@ -347,28 +358,28 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   };
 }
 
-/** Whether there is no newer report, so that the aircraft's movement is predicted. */
-const isPastNewestReport = ({ timeSpan }: GroundGuideState): boolean => timeSpan[0] === timeSpan[1];
+/** Whether there is no report after the drawn moment yet, so that the aircraft's movement is predicted. */
+const isMovementPredicted = ({ timeSpan }: GroundGuideState): boolean => timeSpan[0] === timeSpan[1];
 
 /** Returns how far along its route the aircraft is according to its reports, or according to the prediction. */
-function reportedDistanceAt(state: GroundGuideState, time: number): number {
-  const { route, to: newerReport, leadIn, mayContinueM } = state;
-  if (!isPastNewestReport(state)) return Math.min(route.length, leadIn + coveredMetresAt(state, time));
+function expectedDistanceAt(state: GroundGuideState, time: number): number {
+  const { route, to: newerReport, leadIn, maxPredictionM } = state;
+  if (!isMovementPredicted(state)) return Math.min(route.length, leadIn + coveredMetresAt(state, time));
   const sinceReportS = MathUtils.clamp(time - newerReport.observed_at, 0, MAX_PREDICTION_S);
-  const predictedM = Math.min(mayContinueM, speedOf(newerReport) * sinceReportS);
+  const predictedM = Math.min(maxPredictionM, speedOf(newerReport) * sinceReportS);
   return Math.min(route.length, leadIn + predictedM);
 }
 
-/** Returns the seconds by which the aircraft moves in this frame. After a pause, it moves no further than usual. */
-function secondsSinceFrame({ time: lastTime }: GroundGuideState, time: number, dt: number): number {
+/** Returns how many seconds of movement to add in this frame. After a pause, no more than in a usual frame. */
+function timeStepOf({ time: lastTime }: GroundGuideState, time: number, dt: number): number {
   const elapsedS = time - lastTime;
-  const isUsualFrame = elapsedS >= 0 && elapsedS <= MAX_SPAN_S;
-  return isUsualFrame ? elapsedS : MathUtils.clamp(dt, 0, MAX_FRAME_S);
+  const isUsualFrame = elapsedS >= 0 && elapsedS <= MAX_FRAME_GAP_S;
+  return isUsualFrame ? elapsedS : MathUtils.clamp(dt, 0, MAX_STEP_S);
 }
 
 /**
- * Returns the index of the report to which the aircraft moves. Until its first report, an aircraft stands at the
- * reported position. It starts towards the second one a little early.
+ * Returns the index of the report towards which the aircraft moves. Before the time of its first report, the aircraft
+ * is shown standing at that report's position. It may start towards the second report a little before that time.
  */
 function indexOfNewerReport(reports: readonly ObservationSample[], time: number): number {
   const startsTowardsSecond = reports.length > 1 && mustAccelerateNow(reports[0], time);
@@ -383,19 +394,20 @@ function indexOfNewerReport(reports: readonly ObservationSample[], time: number)
 function mustAccelerateNow(firstReport: ObservationSample, time: number): boolean {
   const secondsLeft = firstReport.observed_at - time;
   const accelerationS = speedOf(firstReport) / ACCELERATION_MPS2.up;
-  return secondsLeft > 0 && secondsLeft < accelerationS / 2;
+  const headStartS = accelerationS / 2;
+  return secondsLeft > 0 && secondsLeft < headStartS;
 }
 
 /**
  * Returns the maximum speed with which the aircraft can still stop at `stopDistance` and follow the next bend, m/s.
  */
 function maxSpeedOnRoute(state: GroundGuideState, stopDistance: number, maxForwardMps: number): number {
-  const { route, distance, wasPushed } = state;
+  const { route, distance, isPushedBack } = state;
   const currentYaw = Number.isNaN(state.yaw) ? yawAt(route, distance, 0) : movementYawOf(state);
-  const turnAhead = Math.abs(wrapAngle(yawAt(route, distance + CURVE.aheadM, currentYaw) - currentYaw));
-  const maxBendMps = turnAhead > CURVE.fromRad ? CURVE.speedPerTurn / turnAhead : Infinity;
+  const turnAhead = Math.abs(wrapAngle(yawAt(route, distance + BEND.aheadM, currentYaw) - currentYaw));
+  const maxBendMps = turnAhead > BEND.minRad ? BEND.speedTimesTurn / turnAhead : Infinity;
   const maxStoppingMps = Math.sqrt(2 * ACCELERATION_MPS2.planned * Math.max(0, stopDistance - distance));
-  return Math.min(wasPushed ? MAX_SPEED_MPS.backwards : maxForwardMps, maxStoppingMps, maxBendMps);
+  return Math.min(isPushedBack ? MAX_SPEED_MPS.backwards : maxForwardMps, maxStoppingMps, maxBendMps);
 }
 
 /**
@@ -404,22 +416,22 @@ function maxSpeedOnRoute(state: GroundGuideState, stopDistance: number, maxForwa
  * aircraft can return to the reported speed before it gets there. An aircraft that is ahead slows down, but does not
  * stop.
  */
-function pacedSpeed(reportedMps: number, behindM: number): number {
+function speedTowardsReports(reportedMps: number, behindM: number): number {
   const offsetM = Math.abs(behindM);
   const correctionMps = Math.min(CATCH_UP_PER_S * offsetM, Math.sqrt(2 * ACCELERATION_MPS2.planned * offsetM));
-  // Without the minimum, an aircraft that is behind would never quite arrive.
   return behindM > 0
-    ? reportedMps + Math.max(STOPPED_MPS, correctionMps)
-    : reportedMps - Math.min(correctionMps, AHEAD_SHARE * reportedMps);
+    ? reportedMps + Math.max(MIN_CATCH_UP_MPS, correctionMps)
+    : reportedMps - Math.min(correctionMps, MAX_SLOWDOWN_SHARE * reportedMps);
 }
 
-function isParkedAsReported(
+function isParkedAtReportedPosition(
   { speed_kmh, renderState: drawn, groundGuide }: ObservedAircraft,
   pose: AircraftPose,
 ): boolean {
   const mustStillTaxi = groundGuide || (drawn && isDrawnElsewhere(drawn, pose));
   if (mustStillTaxi) return false;
-  return reportedSpeedOf(pose) < STANDING_KMH && (speed_kmh ?? pose.speed) < STANDING_KMH;
+  const latestSpeedKmh = speed_kmh ?? pose.speed;
+  return reportedSpeedOf(pose) < STANDING_KMH && latestSpeedKmh < STANDING_KMH;
 }
 
 /**
@@ -427,12 +439,15 @@ function isParkedAsReported(
  * simulated heading is more accurate then, and vehicles are close to the aircraft. Also false without a reported
  * heading: the pose then has the direction of the last movement, which says little about a standing aircraft.
  */
-const isAskew = ({ speed, wasPushed, yaw, to }: GroundGuideState, pose: AircraftPose): boolean =>
-  isNumber(to.heading) &&
-  speed < STOPPED_MPS &&
-  reportedSpeedOf(pose) < STANDING_KMH &&
-  !wasPushed &&
-  Math.abs(wrapAngle((pose.yaw ?? yaw) - yaw)) > ASKEW.max;
+function isDrawnYawWrong(
+  { speed, isPushedBack, yaw: drawnYaw, to: newerReport }: GroundGuideState,
+  pose: AircraftPose,
+): boolean {
+  const isStanding = speed < STOPPED_MPS && reportedSpeedOf(pose) < STANDING_KMH;
+  if (!isStanding || isPushedBack || !isNumber(newerReport.heading)) return false;
+  const reportedYaw = pose.yaw ?? drawnYaw;
+  return Math.abs(wrapAngle(reportedYaw - drawnYaw)) > YAW_CORRECTION.maxErrorRad;
+}
 
 function stopGuiding(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
   aircraft.groundGuide = null;
@@ -442,11 +457,12 @@ function stopGuiding(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPo
 const reportPairKeyOf = ({ from, to }: ReportPair): string => `${from.observed_at}:${to.observed_at}:${from.source}`;
 
 /**
- * Whether the aircraft is drawn away from its reported position, because the ground guide or a simulation moved it, or
- * because its reports ended on the way. It then still has to go there, even if it is reported as standing.
+ * Whether the aircraft is drawn somewhere else than it is reported, because the ground guide or a simulation has moved
+ * it, or because there were no reports for a while. It must then still taxi to the reported position, even if it is
+ * reported as standing.
  */
 function isDrawnElsewhere(drawn: AircraftPose, { position: reported }: AircraftPose): boolean {
-  if (groundPositionSource(drawn) === 'last-report') return planDistance(reported, drawn.position) > SAME_STAND_M;
+  if (groundPositionSource(drawn) === 'last-report') return planDistance(reported, drawn.position) > SAME_POSITION_M;
   return wasMovedOffTrack(drawn);
 }
 

@@ -10,7 +10,9 @@ import { smoothedPose } from '../track/observed-track';
  * An aircraft or other obstacle on the ground, as listed by the functions that are passed to `GroundOccupancy.track`.
  */
 export type TrackedGround = {
-  /** "flight:" and the id of a reported aircraft, or "parked:" and the key of an estimated one. */
+  /**
+   * "flight:" and the id of a reported aircraft, or "parked:" and the key of one that only the schedule places here.
+   */
   owner: string;
   layout: Footprint;
   /** Whether other aircraft must keep clear of this ground. Defaults to true. */
@@ -46,7 +48,7 @@ type GroundOccupancyOptions = {
   clear(layout: Footprint, others: readonly Footprint[]): boolean;
   /** Returns the time in seconds. */
   clock?(): number;
-  /** Enlarges the footprints of other owners, for example by a safety margin. */
+  /** Enlarges the footprints that the requesting aircraft must not touch, for example by a safety margin. */
   protect?(layout: Footprint): Footprint;
 };
 
@@ -59,7 +61,7 @@ export function createGroundOccupancy({
   clock = pageClock.nowS,
   protect: addSafetyMargin = (footprint) => footprint,
 }: GroundOccupancyOptions): GroundOccupancy {
-  const trackers = new Map<string, () => readonly TrackedGround[] | null | undefined>();
+  const obstacleLists = new Map<string, () => readonly TrackedGround[] | null | undefined>();
   const reservations = new Map<string, GroundReservation>();
 
   function dropExpired(now: number): void {
@@ -69,24 +71,24 @@ export function createGroundOccupancy({
   /** Calls `visit` with everything on the ground and all reservations, except for those of the given owner. */
   function visitOtherFootprints(
     excludedOwner: string,
-    visit: (footprint: Footprint, resource: string | undefined) => void,
+    visit: (footprint: Footprint, reservedPlace: string | undefined) => void,
   ): void {
-    for (const listTracked of trackers.values()) {
-      for (const { owner, layout: footprint, active, resource } of listTracked() ?? []) {
+    for (const listObstacles of obstacleLists.values()) {
+      for (const { owner, layout: footprint, active, resource: reservedPlace } of listObstacles() ?? []) {
         if (owner === excludedOwner || active === false || !isValid(footprint)) continue;
-        visit(addSafetyMargin(footprint), resource);
+        visit(addSafetyMargin(footprint), reservedPlace);
       }
     }
-    for (const [owner, { layout: footprint, resource }] of reservations) {
-      if (owner !== excludedOwner) visit(addSafetyMargin(footprint), resource);
+    for (const [owner, { layout: footprint, resource: reservedPlace }] of reservations) {
+      if (owner !== excludedOwner) visit(addSafetyMargin(footprint), reservedPlace);
     }
   }
 
   return {
     track(name, list) {
-      trackers.set(name, list);
+      obstacleLists.set(name, list);
       return () => {
-        if (trackers.get(name) === list) trackers.delete(name);
+        if (obstacleLists.get(name) === list) obstacleLists.delete(name);
       };
     },
     blockers(owner, now = clock()) {
@@ -100,8 +102,8 @@ export function createGroundOccupancy({
       if (!owner || !resource || !isValid(layout) || !Number.isFinite(until) || until <= now) return false;
       const others: Footprint[] = [];
       let isTaken = false;
-      visitOtherFootprints(owner, (other, otherResource) => {
-        isTaken ||= otherResource === resource;
+      visitOtherFootprints(owner, (other, reservedPlace) => {
+        if (reservedPlace === resource) isTaken = true;
         others.push(other);
       });
       if (isTaken || !clear(layout, others)) return false;
@@ -120,7 +122,7 @@ export function createGroundOccupancy({
       return [...reservations].map(([owner, { resource, kind, until }]) => ({ owner, resource, kind, until }));
     },
     dispose() {
-      trackers.clear();
+      obstacleLists.clear();
       reservations.clear();
     },
   };
@@ -133,14 +135,18 @@ function isValid(layout: Footprint | null | undefined): boolean {
 }
 
 const MARGIN_M = 3;
-const keepPoint = (point: PlanPoint): PlanPoint => point;
+/** For outlines that are already in scene coordinates. */
+const withoutTransform = (point: PlanPoint): PlanPoint => point;
 
 /** Returns the footprint with a margin on all sides. The result is stored in the footprint for later calls. */
-export const inflateFootprint = (layout: Footprint): Footprint => (layout.inflated ??= growFootprint(layout));
+export function inflateFootprint(footprint: Footprint): Footprint {
+  footprint.inflated ??= createInflatedFootprint(footprint);
+  return footprint.inflated;
+}
 
 /** The parts are built when they are first read, as in the original footprint. */
-function growFootprint(layout: Footprint): Footprint {
-  const { model, center, u, bounds } = layout;
+function createInflatedFootprint(footprint: Footprint): Footprint {
+  const { model, center, u, bounds } = footprint;
   const { minX, maxX, minZ, maxZ } = bounds;
   let parts: FootprintPart[] | undefined;
   return {
@@ -149,11 +155,11 @@ function growFootprint(layout: Footprint): Footprint {
     u,
     bounds: { minX: minX - MARGIN_M, maxX: maxX + MARGIN_M, minZ: minZ - MARGIN_M, maxZ: maxZ + MARGIN_M },
     get wheels() {
-      return layout.wheels;
+      return footprint.wheels;
     },
     get parts() {
-      return (parts ??= layout.parts.map((part) =>
-        footprintPart(grownOutline(part.polygon, MARGIN_M), part, keepPoint),
+      return (parts ??= footprint.parts.map((part) =>
+        footprintPart(grownOutline(part.polygon, MARGIN_M), part, withoutTransform),
       ));
     },
   };
@@ -178,7 +184,7 @@ const corridors = new WeakMap<ObservedAircraft, Corridor>();
 export function groundCorridorFootprint(
   aircraft: ObservedAircraft,
   renderTime: number,
-  bearing: number,
+  sceneBearing: number,
   model: string,
 ): Footprint | null {
   const { history } = aircraft;
@@ -188,7 +194,7 @@ export function groundCorridorFootprint(
   const previous = corridors.get(aircraft);
   const isCurrent = previous?.history === history && previous.slot === slot && previous.model === model;
   if (isCurrent) return previous.layout;
-  const layout = findSweptGround(aircraft, renderTime, end, bearing, model);
+  const layout = findSweptGround(aircraft, renderTime, end, sceneBearing, model);
   corridors.set(aircraft, { history, slot, model, layout });
   return layout;
 }
@@ -199,12 +205,12 @@ function findSweptGround(
   aircraft: ObservedAircraft,
   start: number,
   end: number,
-  bearing: number,
+  sceneBearing: number,
   model: string,
 ): Footprint | null {
   const poses: SweptPose[] = [];
   const add = (time: number): boolean => {
-    const pose = smoothedPose(aircraft, time, bearing);
+    const pose = smoothedPose(aircraft, time, sceneBearing);
     if (!pose?.ground || !isNumber(pose.yaw)) return false;
     const [x, , z] = pose.position;
     poses.push({ x, z, u: [Math.cos(pose.yaw), -Math.sin(pose.yaw)], time });
@@ -222,6 +228,10 @@ function findSweptGround(
   if (jumps) return null;
 
   const corners = poses.flatMap(({ x, z, u }) => aircraftCorners(model, [x, z], u));
-  const part = footprintPart(grownHull(corners, CORRIDOR_MARGIN_M), { minY: 0, maxY: CORRIDOR_HEIGHT_M }, keepPoint);
+  const part = footprintPart(
+    grownHull(corners, CORRIDOR_MARGIN_M),
+    { minY: 0, maxY: CORRIDOR_HEIGHT_M },
+    withoutTransform,
+  );
   return { model, center: [first.x, first.z], u: first.u, bounds: part.bounds, wheels: [], parts: [part] };
 }

@@ -124,7 +124,7 @@ export function backProjectOntoLine(
   const [legX, legZ] = [(legEnd[0] - legStart[0]) / legLength, (legEnd[1] - legStart[1]) / legLength];
   const startFromLineM = acrossLine(lineDirection, legStart[0] - linePoint[0], legStart[1] - linePoint[1]);
   if (Math.abs(startFromLineM) < ON_LINE_M) return [legStart[0], legStart[1]];
-  // Each metre along the leg leads this far away from the line, so each metre back leads as much closer to it.
+  // How much the distance from the line grows with each metre along the leg. Going back, it shrinks at the same rate.
   const awayFromLinePerMetre = acrossLine(lineDirection, legX, legZ);
   const isParallel = Math.abs(awayFromLinePerMetre) < PARALLEL_SLOPE;
   if (isParallel) return null;

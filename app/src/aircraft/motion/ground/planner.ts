@@ -90,9 +90,12 @@ export type ArrivalRouting = {
 export type OtherAircraft = readonly object[];
 
 export type GroundPlanner = LandingRouting & {
-  /** `now` is on the page clock. */
+  /** `now` is the server's present time in seconds, not the time at which aircraft are drawn. */
   prepare(aircraft: ObservedAircraft, schedule: SchedulePayload | undefined, now: number): void;
-  /** Returns the pose to draw: the given one, or that of a modelled arrival. `time` is on the render clock. */
+  /**
+   * Returns the pose to draw: the given one, or that of a simulated arrival. `time` is the moment that is drawn, in
+   * seconds of the server's clock.
+   */
   sample(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -126,7 +129,7 @@ export type GroundPlannerOptions = {
   occupancy?: GroundOccupancy | null;
 };
 
-/** Plans the routes of modelled aircraft on an airport's ground. Each route is tested for collisions with buildings. */
+/** Plans the routes of simulated aircraft on the ground of an airport. Each is tested for collisions with buildings. */
 export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanner {
   const { data, standLayout, modelFor, staticPreparation = false } = options;
   const hasGround = data.capabilities.ready.includes('ground');
@@ -144,11 +147,17 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
       standEstimated: hasGround && !AIRPORT_FACTS[data.meta.icao].traffic.parksAtGates,
     }),
     departureRoute(layout, model) {
-      const test = ground.edgeTest(model);
-      return runToEnd(planDepartureInSlices({ layout, model, edgeTest: () => test }));
+      const test = ground.clearanceTestFor(model);
+      return runToEnd(planDepartureInSlices({ layout, model, getClearanceTest: () => test }));
     },
     departureRouteSteps: (layout, model, takeOffYaw, takeOffRunway) =>
-      planDepartureInSlices({ layout, model, takeOffYaw, takeOffRunway, edgeTest: () => ground.edgeTest(model) }),
+      planDepartureInSlices({
+        layout,
+        model,
+        takeOffYaw,
+        takeOffRunway,
+        getClearanceTest: () => ground.clearanceTestFor(model),
+      }),
     locate: locateOnRoute,
     estimatedRoute(model, pose, layout) {
       const { position, yaw, speed, ground: onGround } = pose;

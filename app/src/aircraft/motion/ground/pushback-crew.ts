@@ -4,7 +4,7 @@ import { type Footprint, footprintPart } from '../../placement/footprints';
 import type { AircraftProfile } from '../../types/profiles';
 import { clampTimeStep, wrapAngle } from '../motion-units';
 import { filletPolyline } from './path-fillets';
-import { stationAfter } from './route-stations';
+import { stationIndexAfter } from './route-stations';
 
 /** A position and a yaw in radians. The direction is [cos yaw, −sin yaw]. */
 export type GroundPose = { point: PlanPoint; yaw: number };
@@ -24,18 +24,17 @@ export type DispatchOptions = {
   exitSide?: -1 | 1;
   /** The sides on which wing walkers stand. */
   crewSides?: readonly (-1 | 1)[];
-  /** Start of the tug, metres ahead of the nose gear. */
+  /** Where the tug starts, in metres ahead of the nose gear. */
   tugDistance?: number;
   /** π for a tug that drives away backwards. */
   tugFacingOffset?: number;
   /** Position of a tug that is drawn already. */
   tugStart?: GroundPose | null;
-  /** Start of the marshaller, measured from the nose. */
+  /** Where the marshaller starts, measured from the nose. */
   marshalOffset?: PlanPoint;
-  /**
-   * Start of the wing walker: a share of the aircraft's length ahead of its centre, and metres outside the wing tip.
-   */
+  /** How far ahead of the aircraft's centre the wing walker starts, as a share of the aircraft's length. */
   wingFraction?: number;
+  /** How far outside the wing tip the wing walker starts, metres. */
   wingOffset?: number;
   actorRoutes?: Partial<Record<'tug' | 'marshal' | 'wing', CheckedActorRoute | null>> | null;
 };
@@ -48,8 +47,9 @@ type DispatchActor = {
   length: number;
   /** Seconds from the start of the route to its end. */
   duration: number;
-  /** Seconds from the beginning of the withdrawal until the actor sets out. */
+  /** Seconds that this vehicle or person waits after the crew has begun to leave the aircraft. */
   delay: number;
+  /** Whether the caller has tested the route for collisions. */
   checked: boolean;
   exitRoute?: unknown;
   facingOffset: number;
@@ -98,7 +98,7 @@ const DISPATCH_PHASE_LABELS = {
 } as const;
 
 export type GroundDispatchState = {
-  /** "planning" is set by other code while it still searches for a route. That code also sets its own `label`. */
+  /** "planning" is set only by `departure-motion.ts`, together with `label`, while the crew's routes are searched. */
   phase: keyof typeof DISPATCH_PHASE_LABELS | 'planning';
   label: string;
   /** Seconds since the aircraft stopped after its pushback. */
@@ -122,8 +122,8 @@ type ActorPositionTest = (actor: DispatchActorState, key: DispatchActorKey) => b
 export type GroundDispatch = {
   plan: GroundDispatchPlan;
   /**
-   * Always returns the same record with new values. `clear` tells whether the aircraft touches nothing, and
-   * `actorClear` tests that for an actor.
+   * Advances the ground crew by `dt` seconds. Always returns the same record with new values. `clear` tells whether the
+   * aircraft touches nothing, and `actorClear` whether a vehicle or member of the crew touches nothing.
    */
   sample(dt: number, options?: { clear?: boolean; actorClear?: ActorPositionTest }): GroundDispatchState;
 };
@@ -137,6 +137,7 @@ const TURN_S = 1.2; // time in which a member of the crew turns to the cockpit, 
 const LEAVES_AFTER_S = 8;
 const MIN_WALK_S = 2;
 const BETWEEN_ACTORS_S = 1;
+const TUG_STARTS_STRAIGHT_M = 5;
 const PACE = {
   tug: { speed: 1.8, turnRadius: 3 },
   marshal: { speed: 1.6, turnRadius: 1 },
@@ -161,7 +162,7 @@ export function planGroundDispatch(
 ): GroundDispatchPlan {
   const nose = length / 2;
   const wing = span / 2;
-  const toScene = createSceneConverter(origin);
+  const toScene = createLocalToScene(origin);
   const planWalk = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
     const rounded = filletPolyline(corners, { radius: PACE[kind].turnRadius, spacing: POINT_SPACING_M });
     // If the corners cannot be rounded, the route keeps them. A tug whose route begins behind it then turns on the
@@ -213,8 +214,8 @@ export function planGroundDispatch(
   };
 }
 
-/** Returns a function that converts [ahead, to the right] of a pose into a point of the scene. */
-function createSceneConverter({ point: [x, z], yaw }: GroundPose) {
+/** Returns a function that converts points given as [ahead, to the right] of a pose into points of the scene. */
+function createLocalToScene({ point: [x, z], yaw }: GroundPose) {
   const [cos, sin] = [Math.cos(yaw), Math.sin(yaw)];
   return ([ahead, right]: readonly [number, number]): PlanPoint => [
     x + cos * ahead + sin * right,
@@ -223,16 +224,18 @@ function createSceneConverter({ point: [x, z], yaw }: GroundPose) {
 }
 
 /**
- * Returns where the tug stands and a point 5 m ahead of it, so that it first drives straight on. The points are [ahead,
- * to the right] of the aircraft. `relativeYaw` is the tug's direction, measured from the aircraft's.
+ * Returns where the tug stands and a point ahead of it, so that it first drives straight on. The points are [ahead, to
+ * the right] of the aircraft. `relativeYaw` is the tug's direction, measured from the aircraft's.
  */
-function startOfTugPath(origin: GroundPose, { point }: GroundPose, relativeYaw: number): PlanPoint[] {
-  const [dx, dz] = [point[0] - origin.point[0], point[1] - origin.point[1]];
-  const [cos, sin] = [Math.cos(origin.yaw), Math.sin(origin.yaw)];
+function startOfTugPath(aircraft: GroundPose, tug: GroundPose, relativeYaw: number): PlanPoint[] {
+  const [dx, dz] = [tug.point[0] - aircraft.point[0], tug.point[1] - aircraft.point[1]];
+  const [cos, sin] = [Math.cos(aircraft.yaw), Math.sin(aircraft.yaw)];
   const [ahead, right] = [dx * cos - dz * sin, dx * sin + dz * cos];
+  const straightAhead = TUG_STARTS_STRAIGHT_M * Math.cos(relativeYaw);
+  const straightRight = -TUG_STARTS_STRAIGHT_M * Math.sin(relativeYaw);
   return [
     [ahead, right],
-    [ahead + 5 * Math.cos(relativeYaw), right - 5 * Math.sin(relativeYaw)],
+    [ahead + straightAhead, right + straightRight],
   ];
 }
 
@@ -290,11 +293,13 @@ export function sampleGroundDispatch(
   return dispatchState;
 }
 
-function phaseAt({ detach, withdraw, confirm, duration }: GroundDispatchPlan, t: number) {
-  if (t < detach) return 'detach';
-  if (t - detach < withdraw) return 'withdraw';
-  if (t - detach < withdraw + confirm) return 'confirm';
-  return t >= duration ? 'released' : 'salute';
+function phaseAt(plan: GroundDispatchPlan, sinceStopS: number) {
+  const { detach: detachS, withdraw: withdrawS, confirm: confirmS, duration: totalS } = plan;
+  const sinceDetachedS = sinceStopS - detachS;
+  if (sinceStopS < detachS) return 'detach';
+  if (sinceDetachedS < withdrawS) return 'withdraw';
+  if (sinceDetachedS < withdrawS + confirmS) return 'confirm';
+  return sinceStopS < totalS ? 'salute' : 'released';
 }
 
 function sampleActor(plan: GroundDispatchPlan, actor: DispatchActor, t: number, state: DispatchActorState): void {
@@ -303,7 +308,7 @@ function sampleActor(plan: GroundDispatchPlan, actor: DispatchActor, t: number, 
   const timeShare = MathUtils.clamp(sinceStartS / duration, 0, 1);
   const distance = length * smooth(timeShare);
 
-  const index = stationAfter(stations, distance);
+  const index = stationIndexAfter(stations, distance);
   const to = stations[index];
   const from = stations[Math.max(0, index - 1)];
   const [dx, dz] = [to.point[0] - from.point[0], to.point[1] - from.point[1]];
@@ -359,7 +364,7 @@ function createState(plan: GroundDispatchPlan): GroundDispatchState {
 
 /**
  * Simulates how the tug and the ground crew leave the aircraft after a pushback. They wait while anything is in the
- * way. Once the aircraft has been released, nothing stops them any more.
+ * way. As soon as the aircraft is allowed to taxi, they no longer wait for obstacles.
  */
 export function createGroundDispatch(
   origin: GroundPose,
@@ -388,7 +393,7 @@ export function createGroundDispatch(
       const nextTime = time + clampTimeStep(dt);
       const isFree = isAircraftFree && (mayTaxi || !isPositionFree || areActorPositionsFree(nextTime, isPositionFree));
       if (mayTaxi || isFree) time = nextTime;
-      else if (time >= withdrawnAtS) time = withdrawnAtS; // the crew repeats its final check
+      else if (time >= withdrawnAtS) time = withdrawnAtS; // starts the crew's final check again, after it has withdrawn
 
       sampleGroundDispatch(plan, time, state);
       if (state.cleared && isFree) mayTaxi = true;
@@ -414,7 +419,7 @@ export function serviceActorFootprint({ kind, point, yaw }: GroundPose & { kind:
     [along, across],
     [-along, across],
   ];
-  const part = footprintPart(corners, { minY: 0, maxY: height }, createSceneConverter({ point, yaw }));
+  const part = footprintPart(corners, { minY: 0, maxY: height }, createLocalToScene({ point, yaw }));
   return {
     model: 'SERVICE',
     center: [...point],

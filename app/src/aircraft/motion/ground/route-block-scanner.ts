@@ -17,7 +17,9 @@ type Station = { point: PlanPoint; yaw: number; distance: number; blockers: Foot
 const CELL_M = 100;
 const MARGIN_M = 2;
 
-/** Finds what blocks a route. Only the stations near other aircraft are tested, and most routes have none. */
+/**
+ * Finds where a route is blocked. Only its points near other aircraft are tested, and most routes have no such points.
+ */
 export function createRouteBlockScanner(
   route: MotionRoute,
   { locate, clear, radius }: RouteBlockScannerOptions,
@@ -25,12 +27,12 @@ export function createRouteBlockScanner(
   const cell = (metres: number) => Math.floor(metres / CELL_M);
   const keyOf = (column: number, row: number) => column * 100_003 + row;
   const cells = new Map<number, Station[]>();
-  const last = Math.ceil(route.length);
-  let metre = 0;
+  const lastMetre = Math.ceil(route.length);
+  let nextMetre = 0;
   /** Adds stations while the aircraft advances. All stations of a long route at once would delay a frame. */
   function addStationsUpTo(end: number): void {
-    for (; metre <= Math.min(end, last); metre++) {
-      const distance = Math.min(metre, route.length);
+    for (; nextMetre <= Math.min(end, lastMetre); nextMetre++) {
+      const distance = Math.min(nextMetre, route.length);
       const { point, yaw } = locate(route, distance);
       const key = keyOf(cell(point[0]), cell(point[1]));
       const station: Station = { point, yaw, distance, blockers: [] };

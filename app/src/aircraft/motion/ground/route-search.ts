@@ -1,7 +1,7 @@
 import type { PlanPoint, Polyline } from '../../../core/plan';
 import { createCostQueue } from './cost-queue';
 import type { TaxiEdge, TaxiGraph, TaxiNode } from './taxi-graph';
-import type { EdgeTest, RouteStep } from './taxi-ground';
+import type { ClearanceTest, SearchPause } from './taxi-ground';
 
 /**
  * Connects the taxiway network with a point beside it, where a route starts or ends. `path` leads in the direction of
@@ -11,19 +11,19 @@ export type RouteLink = {
   node: TaxiNode;
   cost: number;
   path: Polyline;
-  /** Where a start leaves the runway, and the runway's name. */
+  /** For a starting point on a runway: where the aircraft leaves the runway, and the runway's name. */
   exit?: PlanPoint;
   runway?: string;
   /** Whether the target can be reached from its node. Called only after all cheaper targets have failed. */
-  isOpen?(): boolean;
+  isUsable?(): boolean;
 };
 
-type FoundRoute<Link extends RouteLink> = { start: Link; nodes: Polyline; target: RouteLink };
+type FoundRoute<Link extends RouteLink> = { start: Link; points: Polyline; target: RouteLink };
 
 type SearchOptions<Link extends RouteLink> = {
   graph: TaxiGraph;
   starts: readonly Link[];
-  isClear: EdgeTest;
+  isClear: ClearanceTest;
 };
 
 type Reached<Link> = {
@@ -39,8 +39,10 @@ type Reached<Link> = {
   target?: RouteLink;
 };
 
-const NODE_STEP: RouteStep = { phase: 'shared-search-node' };
-const EDGE_STEP: RouteStep = { phase: 'shared-search-edge' };
+const PAUSE = {
+  beforeNode: { phase: 'shared-search-node' },
+  beforeEdge: { phase: 'shared-search-edge' },
+} satisfies Record<string, SearchPause>;
 // Cosine of the sharpest turn that aircraft and vehicles can make from one edge to the next.
 const SHARPEST_TURN = -0.7;
 
@@ -56,23 +58,23 @@ function* exploreNetwork<Link extends RouteLink>(
   visit: (reached: Reached<Link>) => SearchDecision,
   {
     reverse = false,
-    estimateRest = () => 0,
+    estimateRemainingM = () => 0,
     targetsAt,
-  }: { reverse?: boolean; estimateRest?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, RouteLink[]> } = {},
-): Generator<RouteStep, void> {
+  }: { reverse?: boolean; estimateRemainingM?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, RouteLink[]> } = {},
+): Generator<SearchPause, void> {
   // Marks edges as visited instead of nodes, because an aircraft's next turns depend on the direction from which it
   // arrives.
   const visitedEdges = new Uint8Array(graph.segments.length * 2);
   const edgeKeyOf = ({ segment, to }: TaxiEdge) => segment.index * 2 + (to === segment.b ? 1 : 0);
   const queue = createCostQueue<Reached<Link>>();
-  const add = (reached: Reached<Link>) => queue.add(reached.cost + estimateRest(reached.node), reached);
+  const add = (reached: Reached<Link>) => queue.add(reached.cost + estimateRemainingM(reached.node), reached);
   for (const start of starts) {
-    const [ux, uz] = startDirection(start);
+    const [ux, uz] = arrivalDirection(start);
     add({ node: start.node, cost: start.cost, edge: null, from: null, ux, uz, start });
   }
 
   for (let reached = queue.take(); reached; reached = queue.take()) {
-    yield NODE_STEP;
+    yield PAUSE.beforeNode;
     const { node, cost, edge, ux, uz, start } = reached;
     if (edge) {
       if (visitedEdges[edgeKeyOf(edge)]) continue;
@@ -87,7 +89,7 @@ function* exploreNetwork<Link extends RouteLink>(
       queue.add(cost + target.cost, { ...reached, edge: null, target });
     }
     for (const onward of node.edges) {
-      yield EDGE_STEP;
+      yield PAUSE.beforeEdge;
       if (visitedEdges[edgeKeyOf(onward)] || onward.segment.crossesRunway) continue;
       if (ux * onward.ux + uz * onward.uz < SHARPEST_TURN) continue;
       const nextCost = cost + onward.segment.length;
@@ -98,13 +100,11 @@ function* exploreNetwork<Link extends RouteLink>(
 
 const MIN_DISTANCE_M = 0.5;
 
-/**
- * Returns the direction in which a start arrives at its node, measured from the last point of its path that is not the
- * node itself.
- */
-function startDirection({ node: { point }, path }: RouteLink): PlanPoint {
-  for (let index = path.length - 1; index >= 0; index--) {
-    const [dx, dz] = [point[0] - path[index][0], point[1] - path[index][1]];
+/** Returns the direction in which the path from the aircraft to its first node of the network reaches that node. */
+function arrivalDirection({ node, path }: RouteLink): PlanPoint {
+  const [nodeX, nodeZ] = node.point;
+  for (const [x, z] of path.toReversed()) {
+    const [dx, dz] = [nodeX - x, nodeZ - z];
     const length = Math.hypot(dx, dz);
     if (length > MIN_DISTANCE_M) return [dx / length, dz / length];
   }
@@ -117,10 +117,10 @@ function startDirection({ node: { point }, path }: RouteLink): PlanPoint {
  */
 export function* searchRoute<Link extends RouteLink>({
   targets,
-  towards,
+  towards: destination,
   ...options
 }: SearchOptions<Link> & { targets: readonly RouteLink[]; towards?: PlanPoint }): Generator<
-  RouteStep,
+  SearchPause,
   FoundRoute<Link> | null
 > {
   // The targets at each node, the cheapest first.
@@ -133,41 +133,42 @@ export function* searchRoute<Link extends RouteLink>({
   const remainingTargets = new Set(targets);
   // Estimates the remaining distance as a straight line. It is never longer than the real route, so the search still
   // finds the cheapest one.
-  const estimateRest = ({ point: [x, z] }: TaxiNode) => (towards ? Math.hypot(towards[0] - x, towards[1] - z) : 0);
+  const estimateRemainingM = ({ point: [x, z] }: TaxiNode) =>
+    destination ? Math.hypot(destination[0] - x, destination[1] - z) : 0;
   let found = null as FoundRoute<Link> | null;
   const visit = (reached: Reached<Link>): SearchDecision => {
     const { start, target } = reached;
     if (!target) return 'continue';
     const isFirstVisit = remainingTargets.has(target);
     remainingTargets.delete(target);
-    if (isFirstVisit && target.isOpen?.() !== false) {
-      found = { start, nodes: pointsOf(reached), target };
+    if (isFirstVisit && target.isUsable?.() !== false) {
+      found = { start, points: pointsOf(reached), target };
       return 'end-search';
     }
     return remainingTargets.size === 0 ? 'end-search' : 'end-path';
   };
-  yield* exploreNetwork(options, visit, { estimateRest, targetsAt });
+  yield* exploreNetwork(options, visit, { estimateRemainingM, targetsAt });
   return found;
 }
 
-type Push<Link extends RouteLink> = { start: Link; nodes: Polyline; end: TaxiNode };
+type PushbackRoute<Link extends RouteLink> = { start: Link; points: Polyline; end: TaxiNode };
 
 /** Finds where an aircraft can be pushed to: along the lead-in lines of stands, up to the first taxiway. */
-export function* searchPushes<Link extends RouteLink>(
+export function* searchPushbackRoutes<Link extends RouteLink>(
   options: SearchOptions<Link>,
-): Generator<RouteStep, Push<Link>[]> {
-  const pushes: Push<Link>[] = [];
+): Generator<SearchPause, PushbackRoute<Link>[]> {
+  const routes: PushbackRoute<Link>[] = [];
   yield* exploreNetwork(
     options,
     (reached) => {
       const { node, start } = reached;
       if (!node.onTaxiway) return 'continue';
-      if (!node.runway) pushes.push({ start, nodes: pointsOf(reached), end: node });
+      if (!node.runway) routes.push({ start, points: pointsOf(reached), end: node });
       return 'end-path';
     },
     { reverse: true },
   );
-  return pushes;
+  return routes;
 }
 
 function pointsOf(last: Reached<unknown>): PlanPoint[] {

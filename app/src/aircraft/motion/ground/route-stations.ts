@@ -6,7 +6,7 @@ import type { RouteStation } from './planner';
  * Returns the index of the first station at or after a distance, but at least 1, so that there is a station before it.
  * Past the end of the route, it is the last one. Returns 0 for a route of one station.
  */
-export function stationAfter(stations: readonly { readonly distance: number }[], distance: number): number {
+export function stationIndexAfter(stations: readonly { readonly distance: number }[], distance: number): number {
   let low = Math.min(1, stations.length - 1);
   let high = stations.length - 1;
   while (low < high) {
@@ -22,7 +22,7 @@ export function stationAfter(stations: readonly { readonly distance: number }[],
  * last station.
  */
 export function locateOnRoute({ stations }: { stations: readonly RouteStation[] }, distance: number) {
-  const index = stationAfter(stations, distance);
+  const index = stationIndexAfter(stations, distance);
   const to = stations[index];
   const from = stations[Math.max(0, index - 1)];
   const gap = to.distance - from.distance;
@@ -49,7 +49,7 @@ export function directionAt(points: Polyline, index: number): PlanPoint {
 export const yawOfDirection = ([dx, dz]: PlanPoint): number => Math.atan2(-dz, dx);
 
 const LATERAL_MPS2 = 0.65;
-const MIN_CURVATURE = 0.002; // curvature, rad/m
+const MIN_CURVATURE = 0.002; // rad/m; a line that bends less counts as straight
 
 /** Returns how sharply a line bends at a point between its ends, in radians per metre. */
 export function curvatureAt(points: Polyline, index: number, minLengthM: number): number {

@@ -7,7 +7,7 @@ import { aircraftProfileFor } from '../../types/profiles';
 type StandAirport = Pick<AirportSceneData, 'features' | 'bridges' | 'stand_compatibility'> & {
   meta: Pick<AirportSceneData['meta'], 'icao'>;
 };
-type StandRow = Pick<
+type FlightRow = Pick<
   ScheduleRow,
   'route_type' | 'terminal' | 'gate' | 'lounge' | 'model' | 'models' | 'other' | 'destination'
 > & { parking_stand?: string; origin?: string };
@@ -20,9 +20,13 @@ export const normalizeGateRef = (value: unknown): string =>
     .replace(/^([A-Z]*)0+(?=\d)/, '$1');
 
 /** Returns the stands that suit a flight whose schedule names none, the best first. */
-export function compatibleStandsFor(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
-  if (data.meta.icao === 'RCSS') return findSongshanStands(data, row, preferredRef);
-  if (data.meta.icao === 'RCKH') return findKaohsiungStands(data, row, preferredRef);
+export function compatibleStandsFor(
+  data: StandAirport,
+  flight: FlightRow,
+  preferredRef?: string | null,
+): SceneFeature[] {
+  if (data.meta.icao === 'RCSS') return findSongshanStands(data, flight, preferredRef);
+  if (data.meta.icao === 'RCKH') return findKaohsiungStands(data, flight, preferredRef);
   return [];
 }
 
@@ -40,7 +44,7 @@ function sortStands(stands: SceneFeature[], ...ranks: Rank[]): SceneFeature[] {
 }
 const naturalOrder = new Intl.Collator('en', { numeric: true });
 
-const isPreferred =
+const preferredFirst =
   (ref: string | null | undefined): Rank =>
   (stand) =>
     ref && stand.ref === ref ? 0 : 1;
@@ -55,11 +59,11 @@ const SONGSHAN = {
 const TURBOPROP = /^(AT7[26]?|ATR72)$/;
 const LONG_787 = ['B78X', 'B787-10', '787-10'];
 
-function findSongshanStands(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
-  const route = row.route_type ?? SONGSHAN.routeOfTerminal[row.terminal ?? ''];
+function findSongshanStands(data: StandAirport, flight: FlightRow, preferredRef?: string | null): SceneFeature[] {
+  const route = flight.route_type ?? SONGSHAN.routeOfTerminal[flight.terminal ?? ''];
   if (!route) return [];
-  const types = row.models ?? [row.model ?? ''];
-  const gateRef = normalizeGateRef(row.gate || (/^\d+R?$/.test(row.lounge ?? '') ? row.lounge : ''));
+  const types = flight.models ?? [flight.model ?? ''];
+  const gateRef = normalizeGateRef(flight.gate || (/^\d+R?$/.test(flight.lounge ?? '') ? flight.lounge : ''));
   const gate = data.features.find(({ kind, ref }) => kind === 'gate' && normalizeGateRef(ref) === gateRef);
   const standsOfGate = gate?.candidate_stands?.length ? gate.candidate_stands : null;
   const standsForLong787 = types.some((type) => LONG_787.includes(type))
@@ -73,12 +77,12 @@ function findSongshanStands(data: StandAirport, row: StandRow, preferredRef?: st
       (standsOfGate?.includes(ref) ?? true) &&
       (standsForLong787?.includes(ref) ?? true),
   );
-  if (row.parking_stand) return stands.filter(({ ref }) => ref === row.parking_stand);
+  if (flight.parking_stand) return stands.filter(({ ref }) => ref === flight.parking_stand);
 
   const turboprop = types.some((type) => TURBOPROP.test(type));
   return sortStands(
     stands,
-    isPreferred(preferredRef),
+    preferredFirst(preferredRef),
     ({ ref = '', boarding_type }) => {
       if (turboprop && SONGSHAN.turbopropStands.includes(ref)) return 0;
       return boarding_type === 'bridge' ? 1 : 2;
@@ -94,9 +98,9 @@ const STAND_TYPES: Record<string, string | undefined> = { 'B777-300ER': 'B77W', 
 const BRIDGE_REACH_M = 45;
 const ROUNDING_M = 0.01;
 
-function findKaohsiungStands(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
-  const route = row.route_type ?? routeOfPlaces(row);
-  const type = row.model || row.models?.[0];
+function findKaohsiungStands(data: StandAirport, flight: FlightRow, preferredRef?: string | null): SceneFeature[] {
+  const route = flight.route_type ?? routeOfPlaces(flight);
+  const type = flight.model || flight.models?.[0];
   if ((route !== 'domestic' && route !== 'international') || aircraftFamilyOf(type) === 'Unknown') return [];
   const { span, length } = aircraftProfileFor(type);
 
@@ -112,15 +116,15 @@ function findKaohsiungStands(data: StandAirport, row: StandRow, preferredRef?: s
 
   return sortStands(
     data.features.filter((feature) => feature.kind === 'stand' && fitsStand(feature)),
-    isPreferred(preferredRef),
+    preferredFirst(preferredRef),
     (stand) => (isDomesticStand(stand) === (route === 'domestic') ? 0 : 1),
     (stand) => (hasBridge(stand) ? 0 : 1),
   );
 }
 
-function routeOfPlaces(row: StandRow): RouteType | undefined {
-  if (!row.other && !row.destination && !row.origin) return undefined;
-  return isDomesticFlight(row) ? 'domestic' : 'international';
+function routeOfPlaces(flight: FlightRow): RouteType | undefined {
+  if (!flight.other && !flight.destination && !flight.origin) return undefined;
+  return isDomesticFlight(flight) ? 'domestic' : 'international';
 }
 
 /** Whether only domestic flights use a stand, according to its name or its route types. */

@@ -36,8 +36,11 @@ const FLYING = {
 const LEFT_AFTER_TOUCHDOWN_M = 200;
 // Distances before the stand at which the aircraft may join the stand's axis.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
-/** An aircraft on a runway that does not point along the runway is already turning off. */
-const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
+/**
+ * An aircraft on a runway is already turning off if the cosine of its angle to the runway is below `minRunwayCosine`.
+ * It then taxis to a node within `reachM`, in a direction whose cosine to its nose is at least `minAheadCosine`.
+ */
+const TURNING_OFF = { minRunwayCosine: 0.85, reachM: 100, minAheadCosine: 0.75 };
 const SWING_BACK_PENALTY_M = 3000; // added to turn-offs that lead back, so that they are the last choice
 const EXIT = { maxFromEdgeM: 15, minAlignment: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
 const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12, underneathM: 0.5 };
@@ -82,12 +85,12 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     const targets = findStandLinks(layout, model);
     if (!targets.length) return null;
     yield;
-    const isClear = ground.edgeTest(model);
+    const isClear = ground.clearanceTestFor(model);
     const found = runToEnd(searchRoute({ graph: ground, starts, targets, isClear, towards: [...layout.center] }));
     if (!found) return null;
     yield;
 
-    const line = [...found.start.path, ...found.nodes, ...found.target.path];
+    const line = [...found.start.path, ...found.points, ...found.target.path];
     const { runway, exit } = found.start;
     const radius = taxiTurnRadius(aircraftProfileFor(model).length);
     const points =
@@ -139,12 +142,12 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     const links: RouteLink[] = [];
     for (const metresBeforeStand of LEAD_IN_M) {
       const entry: PlanPoint = [stand[0] - u[0] * metresBeforeStand, stand[1] - u[1] * metresBeforeStand];
-      if (!runToEnd(ground.isLineClear(model, entry, stand))) continue;
-      for (const { segment, point: turnOff, distance: awayM } of runToEnd(ground.segmentsNear(model, entry))) {
+      if (!runToEnd(ground.checkLineClear(model, entry, stand))) continue;
+      for (const { segment, point: turnOff, distance: awayM } of runToEnd(ground.findReachableSegments(model, entry))) {
         for (const node of [segment.a, segment.b]) {
           const path = [turnOff, entry, stand];
           const cost = distance(node.point, turnOff) + awayM + metresBeforeStand;
-          links.push({ node, cost, path, isOpen: () => areBendsUsable([node.point, ...path], model) });
+          links.push({ node, cost, path, isUsable: () => areBendsUsable([node.point, ...path], model) });
         }
       }
     }
@@ -168,7 +171,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     const length = distance(from, to);
     const axis: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
     const alignment = forward[0] * axis[0] + forward[1] * axis[1];
-    if (!flying && Math.abs(alignment) < TURNING_OFF.alignment) return findTurnOffLinks(start, runway, model);
+    if (!flying && Math.abs(alignment) < TURNING_OFF.minRunwayCosine) return findTurnOffLinks(start, runway, model);
     return alignment < 0
       ? findExitLinks(start, runway, [-axis[0], -axis[1]], from, model)
       : findExitLinks(start, runway, axis, to, model);
@@ -179,8 +182,8 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
       const awayM = distance(point, node.point);
       if (node.runway || awayM > TURNING_OFF.reachM) return [];
       const aheadM = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
-      if (aheadM < TURNING_OFF.ahead * awayM) return [];
-      if (!runToEnd(ground.isLineClear(model, point, node.point, { overRunways: true }))) return [];
+      if (aheadM < TURNING_OFF.minAheadCosine * awayM) return [];
+      if (!runToEnd(ground.checkLineClear(model, point, node.point, { overRunways: true }))) return [];
       return [{ node, cost: awayM, path: [point, node.point], exit: point, runway: name ?? '' }];
     });
   }
@@ -205,7 +208,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     for (const { node, edge, exit, isForOtherDirection } of findTurnOffs(ground, runway, direction, EXIT)) {
       const aheadM = aheadOfTouchdown(exit);
       if (aheadM < minM || aheadM > maxM) continue;
-      if (!runToEnd(ground.isLineClear(model, node.point, edge.to.point, { overRunways: true }))) continue;
+      if (!runToEnd(ground.checkLineClear(model, node.point, edge.to.point, { overRunways: true }))) continue;
       const cost =
         aheadM + distance(exit, node.point) + edge.segment.length + (isForOtherDirection ? SWING_BACK_PENALTY_M : 0);
       const path = [point, ...(flying ? [touchdown] : []), exit, node.point, edge.to.point];
@@ -216,7 +219,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
 
   function findTaxiwayLinks({ point, forward }: Start, model: string): RouteLink[] {
     const links: RouteLink[] = [];
-    for (const { segment, point: joinPoint, distance: awayM } of runToEnd(ground.segmentsNear(model, point))) {
+    for (const { segment, point: joinPoint, distance: awayM } of runToEnd(ground.findReachableSegments(model, point))) {
       if (awayM > TAXIWAY.reachM) continue;
       for (const node of [segment.a, segment.b]) {
         const distanceToNode = distance(point, node.point);
@@ -299,7 +302,7 @@ function predictTouchdown(
 }
 
 /** Whether a route begins in the direction of the aircraft's nose. */
-function startsAhead(points: Polyline, f: PlanPoint): boolean {
+function startsAhead(points: Polyline, forward: PlanPoint): boolean {
   const [from, to] = [points[0], points[Math.min(4, points.length - 1)]];
-  return f[0] * (to[0] - from[0]) + f[1] * (to[1] - from[1]) >= START_ALIGNMENT * distance(from, to);
+  return forward[0] * (to[0] - from[0]) + forward[1] * (to[1] - from[1]) >= START_ALIGNMENT * distance(from, to);
 }

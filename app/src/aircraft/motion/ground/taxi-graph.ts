@@ -29,7 +29,8 @@ const USUAL_WIDTH_M = 23;
 const MIN_LENGTH_M = 0.01;
 // An aircraft this close to the edge of a runway counts as being on it.
 const RUNWAY_STRIP_M = 12;
-const KEY_ROW = 2 ** 24; // larger than any airport in centimetres, so that keys are unique
+// The keys of nodes are x * KEY_FACTOR + z in centimetres. They are unique, because no airport is this large.
+const KEY_FACTOR = 2 ** 24;
 const QUARTERS = [0, 0.25, 0.5, 0.75, 1];
 
 /** Returns the runway on which a point lies. Allocates nothing, because it is called for every step of every route. */
@@ -73,7 +74,7 @@ export function buildTaxiGraph(
   const known = new Map<number, TaxiNode>();
 
   const nodeAt = (point: PlanPoint): TaxiNode => {
-    const key = Math.round(point[0] * 100) * KEY_ROW + Math.round(point[1] * 100);
+    const key = Math.round(point[0] * 100) * KEY_FACTOR + Math.round(point[1] * 100);
     let node = known.get(key);
     if (!node) {
       node = { point, runway: runwayAt(point[0], point[1]), onTaxiway: false, edges: [] };

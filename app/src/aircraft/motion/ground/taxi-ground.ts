@@ -23,7 +23,7 @@ import {
 } from './taxi-graph';
 
 /** Yielded by long searches wherever they may pause. `phase` names the work that was done. */
-export type RouteStep = { readonly phase: string };
+export type SearchPause = { readonly phase: string };
 
 type LineOptions = {
   /** Whether the aircraft moves backwards. */
@@ -34,8 +34,8 @@ type LineOptions = {
 /** A point on a centre line that an aircraft can reach in a straight line. */
 type NearbySegment = { segment: TaxiSegment; point: PlanPoint; distance: number };
 
-/** Whether an aircraft can taxi along an edge without touching anything. */
-export type EdgeTest = (edge: TaxiEdge, reverse: boolean) => boolean;
+/** Tells whether an aircraft can taxi along an edge of the taxiway network without touching anything. */
+export type ClearanceTest = (edge: TaxiEdge, reverse: boolean) => boolean;
 
 export type TaxiGround = TaxiGraph & {
   runways: readonly Runway[];
@@ -43,21 +43,25 @@ export type TaxiGround = TaxiGraph & {
   isPaved(x: number, z: number): boolean;
   /** Whether an aircraft at (x, z) that faces (ux, uz) touches no structure and none of the footprints in `others`. */
   isClear(model: string, x: number, z: number, ux: number, uz: number, others?: readonly Footprint[]): boolean;
-  isLineClear(model: string, from: PlanPoint, to: PlanPoint, options?: LineOptions): Generator<RouteStep, boolean>;
-  segmentsNear(model: string, point: PlanPoint, options?: LineOptions): Generator<RouteStep, NearbySegment[]>;
-  /** Returns an edge test for an aircraft type. The test stores its results, so that no edge is tested twice. */
-  edgeTest(model: string): EdgeTest;
+  checkLineClear(model: string, from: PlanPoint, to: PlanPoint, options?: LineOptions): Generator<SearchPause, boolean>;
+  findReachableSegments(
+    model: string,
+    point: PlanPoint,
+    options?: LineOptions,
+  ): Generator<SearchPause, NearbySegment[]>;
+  /** Returns the clearance test for an aircraft type. It stores its results, so that no edge is tested twice. */
+  clearanceTestFor(model: string): ClearanceTest;
 };
 
 type TaxiGroundOptions = {
   data: AirportSceneData;
   standLayout: Pick<StandPlacer, 'clear'>;
-  /** Whether obstacles never change. Then the results of edge tests are kept for all later searches. */
+  /** Whether obstacles never change. If so, all later searches use the stored results of the clearance tests. */
   staticPreparation: boolean;
 };
 
 const LINE_STEP_M = 8;
-const LINE_SAMPLE_STEP: RouteStep = { phase: 'shared-line-clearance' };
+const PAUSE_ON_LINE: SearchPause = { phase: 'shared-line-clearance' };
 const REACH_M = 180;
 const NEAREST_TRIED = 28;
 const MAX_KEPT = 8;
@@ -70,7 +74,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
   const runwayAt = createRunwayLookup(data);
   const graph = buildTaxiGraph(data);
   const isPaved = createPavingTest(data, graph.segments, runways);
-  const remembered = new Map<string, EdgeTest>();
+  const remembered = new Map<string, ClearanceTest>();
 
   const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
 
@@ -80,18 +84,18 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     return standLayout.clear(footprintAt(x, z, ux, uz), others);
   };
 
-  function* isLineClear(
+  function* checkLineClear(
     model: string,
     from: PlanPoint,
     to: PlanPoint,
     { reverse = false, overRunways = false }: LineOptions = {},
-  ): Generator<RouteStep, boolean> {
+  ): Generator<SearchPause, boolean> {
     const [dx, dz] = [to[0] - from[0], to[1] - from[1]];
     const length = Math.hypot(dx, dz);
     const [noseX, noseZ] = reverse ? [-dx / length, -dz / length] : [dx / length, dz / length];
     const steps = Math.max(1, Math.ceil(length / LINE_STEP_M));
     for (let step = 0; step <= steps; step++) {
-      yield LINE_SAMPLE_STEP;
+      yield PAUSE_ON_LINE;
       const [x, z] = [from[0] + (dx * step) / steps, from[1] + (dz * step) / steps];
       if (!isPaved(x, z) || (!overRunways && runwayAt(x, z))) return false;
       if (length > SAME_PLACE_M && !isClear(model, x, z, noseX, noseZ)) return false;
@@ -99,7 +103,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     return true;
   }
 
-  function* segmentsNear(model: string, point: PlanPoint, options?: LineOptions) {
+  function* findReachableSegments(model: string, point: PlanPoint, options?: LineOptions) {
     const candidates: NearbySegment[] = [];
     for (const segment of graph.segments) {
       const a = segment.a.point;
@@ -114,12 +118,12 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     const kept: NearbySegment[] = [];
     for (const candidate of candidates.slice(0, NEAREST_TRIED)) {
       if (kept.length === MAX_KEPT) break;
-      if (yield* isLineClear(model, point, candidate.point, options)) kept.push(candidate);
+      if (yield* checkLineClear(model, point, candidate.point, options)) kept.push(candidate);
     }
     return kept;
   }
 
-  function createEdgeTest(model: string): EdgeTest {
+  function createClearanceTest(model: string): ClearanceTest {
     const UNKNOWN = 0;
     const CLEAR = 1;
     const BLOCKED = 2;
@@ -145,12 +149,12 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     runwayAt,
     isPaved,
     isClear,
-    isLineClear,
-    segmentsNear,
-    edgeTest(model) {
-      if (!staticPreparation) return createEdgeTest(model);
+    checkLineClear,
+    findReachableSegments,
+    clearanceTestFor(model) {
+      if (!staticPreparation) return createClearanceTest(model);
       let test = remembered.get(model);
-      if (!test) remembered.set(model, (test = createEdgeTest(model)));
+      if (!test) remembered.set(model, (test = createClearanceTest(model)));
       return test;
     },
   };

@@ -43,7 +43,7 @@ export type TaxiMotionOptions = {
     occupants: readonly Footprint[],
     distance: number,
   ): boolean;
-  /** Finds what blocks the route. Defaults to a test of each metre, which is slower. */
+  /** Finds the first place where the route is blocked. By default, every metre is tested, which is slower. */
   blockedAt?: RouteBlockScanner;
   /** Whether a landing is given up when something is in its way. Otherwise the aircraft would stop in the air. */
   abortAirborne?: boolean;
@@ -80,7 +80,12 @@ export const nextSpeed = (speed: number, target: number, brakeMps2: number, dt: 
 /** Moves an aircraft along a route to its end. It slows down in bends and stops before other aircraft. */
 export function createTaxiMotion(
   route: TaxiMotionRoute,
-  { locate, clear, blockedAt = createMetreScanner(route, { locate, clear }), abortAirborne = false }: TaxiMotionOptions,
+  {
+    locate,
+    clear,
+    blockedAt = createBlockedDistanceFinder(route, { locate, clear }),
+    abortAirborne = false,
+  }: TaxiMotionOptions,
 ): TaxiMotion {
   const { length, layout, airLength = 0, initialSpeed = 0, model = '' } = route;
   let distance = 0;
@@ -170,16 +175,17 @@ export function createTaxiMotion(
 }
 
 /**
- * Tests whole metres only. So an obstacle is found at the same distance in every frame, and the aircraft brakes evenly.
+ * Returns the next whole metre. Obstacles are searched for only at whole metres, so that they are found at the same
+ * distance in every frame and the aircraft brakes evenly.
  */
-export const nextMetre = (distance: number): number => Math.floor(distance) + 1;
+export const nextWholeMetre = (distance: number): number => Math.floor(distance) + 1;
 
-function createMetreScanner(
+function createBlockedDistanceFinder(
   route: MotionRoute,
   { locate, clear: isPositionClear }: Pick<TaxiMotionOptions, 'locate' | 'clear'>,
 ): RouteBlockScanner {
   return (from, to, occupants) => {
-    for (let distance = from; distance <= to; distance = nextMetre(distance)) {
+    for (let distance = from; distance <= to; distance = nextWholeMetre(distance)) {
       const { point, yaw } = locate(route, distance);
       if (!isPositionClear(route.model ?? '', point, yaw, occupants, distance)) return distance;
     }

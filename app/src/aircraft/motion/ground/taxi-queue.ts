@@ -19,7 +19,7 @@ export function roomAhead(
   let roomM = Infinity;
   for (const other of others as readonly ObservedAircraft[]) {
     const drawn = other.renderState;
-    if (other === aircraft || !drawn?.groundGuided || mayBeElsewhere(other, drawn, time)) continue;
+    if (other === aircraft || !drawn?.groundGuided || isDrawnPositionUnreliable(other, drawn, time)) continue;
     const dx = drawn.position[0] - point[0];
     const dz = drawn.position[2] - point[1];
     const aheadM = dx * Math.cos(yaw) - dz * Math.sin(yaw);
@@ -36,7 +36,7 @@ export function roomAhead(
  * Whether an aircraft may really be far from where it is drawn: because it has no recent reports, or because it is kept
  * there while no route to its reports is found.
  */
-const mayBeElsewhere = ({ observed_at }: ObservedAircraft, drawn: AircraftPose, time: number): boolean =>
+const isDrawnPositionUnreliable = ({ observed_at }: ObservedAircraft, drawn: AircraftPose, time: number): boolean =>
   time - observed_at > QUEUE.maxReportAgeS || drawn.groundGuidanceWaiting === true;
 
 const lengthOf = ({ object }: ObservedAircraft): number => object?.userData.profile.length ?? QUEUE.usualLengthM;

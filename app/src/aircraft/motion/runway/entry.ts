@@ -1,6 +1,6 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
-import { stationAfter, yawOfDirection } from '../ground/route-stations';
+import { stationIndexAfter, yawOfDirection } from '../ground/route-stations';
 import { KMH_PER_MPS, wrapAngle } from '../motion-units';
 import type { RunwayProjection } from './evidence';
 
@@ -103,7 +103,7 @@ function maxSpeedOn(path: RunwayEntry['path']): number {
 
 /** Writes the aircraft's position and yaw on its path to `into`. */
 export function writeEntryPose({ path, distance }: RunwayEntry, into: { x: number; z: number; yaw: number }): void {
-  const index = stationAfter(path, distance);
+  const index = stationIndexAfter(path, distance);
   const to = path[index];
   const from = path[Math.max(0, index - 1)];
   const gap = to.distance - from.distance;

@@ -4,7 +4,7 @@ import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
-import { courseOf, isConnected } from '../track/reports';
+import { courseOf, mayBeOneMovement } from '../track/reports';
 import type { RunwayApproachMatch } from './approach-alignment';
 import {
   displacedThreshold,
@@ -162,7 +162,7 @@ function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvid
   const connected =
     previousReport !== undefined &&
     latestReport !== undefined &&
-    isConnected(previousReport, latestReport) &&
+    mayBeOneMovement(previousReport, latestReport) &&
     !acceptedReports.at(-1)!.reacquired;
   const noChange = { rise: undefined, rising: false, descending: false, decelerating: false };
   return {

@@ -1,7 +1,7 @@
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
-import { isConnected } from '../track/reports';
+import { mayBeOneMovement } from '../track/reports';
 import {
   isDescent,
   MIN_CLIMB_MPS,
@@ -81,7 +81,7 @@ export function updateGoAround(
     const previous = reports[index - 1] as ObservationSample | undefined;
     const connected =
       previous !== undefined &&
-      isConnected(previous, report) &&
+      mayBeOneMovement(previous, report) &&
       state.source === report.source &&
       !entries[index].reacquired;
     if (!connected) Object.assign(state, createState(), { climbStart: undefined });

@@ -14,7 +14,7 @@ import type { GroundOccupancy } from '../ground/occupancy';
 import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
 import { clampTimeStep, isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
-import { movementKey } from '../track/observation-deduper';
+import { flightKey } from '../track/observation-deduper';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { resetMotion, seedMotionOutput } from '../track/observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
@@ -322,7 +322,7 @@ export function createRunwayLifecycle({
 
     const canContinueMotion = isDrawnAsObserved && canContinueFrom(drawn, observed, time);
     const pose = canContinueMotion ? startPoseFrom(drawn, observed) : observed;
-    const endedSimulation = recentlyEnded.get(movementKey(aircraft));
+    const endedSimulation = recentlyEnded.get(flightKey(aircraft));
     const state = startLifecycle(aircraft, { pose, time, evidence, endedSimulation, oldestUsableReportAt }, rules);
     if (!state) return null;
     if (canContinueMotion) takeOverDrawnSpeed(state, drawn, aircraft.motionVelocity);
@@ -362,7 +362,7 @@ export function createRunwayLifecycle({
   ): boolean {
     const { renderState: drawn } = aircraft;
     // Between runway and taxiway, the ground guide moves a reported aircraft along the centre lines.
-    const isGuided = drawn?.runwayFollowsReports === true && drawn.groundGuided === true;
+    const isGuided = drawn?.simulationFollowsReports === true && drawn.groundGuided === true;
     if (isGuided) {
       state.x = drawn.position[0];
       state.z = drawn.position[2];
@@ -494,7 +494,7 @@ export function createRunwayLifecycle({
       updateGoAround(aircraft, data, time, evidence);
 
       const running = aircraft.runwayLifecycle;
-      if (running && running.key !== movementKey(aircraft)) {
+      if (running && running.key !== flightKey(aircraft)) {
         endLifecycle(aircraft, time);
       } else if (running && mustRestartSimulation(running, evidence, pose, time)) {
         endLifecycle(aircraft, time, { mayRestart: true });

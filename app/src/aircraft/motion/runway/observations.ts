@@ -3,7 +3,7 @@ import type { PlanPoint } from '../../../core/plan';
 import { type AircraftPose, planDistance } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
-import { isConnected } from '../track/reports';
+import { mayBeOneMovement } from '../track/reports';
 import {
   isBrakingOnGround,
   measuredVerticalMps,
@@ -65,7 +65,7 @@ export function updateLifecycleEvidence(
     state.lastStamp = report.observed_at;
     const isContinuous =
       previous !== undefined &&
-      isConnected(previous, report) &&
+      mayBeOneMovement(previous, report) &&
       report.source === state.source &&
       !entries[index].reacquired;
     if (isContinuous) {

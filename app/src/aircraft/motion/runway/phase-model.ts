@@ -98,7 +98,7 @@ export function createRunwayPhaseModel({
       pose.speed = state.speed * KMH_PER_MPS;
       pose.time = time;
       pose.predicted = true;
-      pose.runwayFollowsReports = state.followsReports;
+      pose.simulationFollowsReports = state.followsReports;
       pose.waiting = false;
       pose.runwayControlled = true;
       pose.runwayPhase = phase;

@@ -5,7 +5,7 @@ import { attitudeProfileFor } from '../track/attitude-profiles';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { smoothedPose } from '../track/observed-track';
-import { isConnected } from '../track/reports';
+import { mayBeOneMovement } from '../track/reports';
 import { isClearOfRunway, TOUCHDOWN_S } from './landing-rollout';
 import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
 import {
@@ -101,7 +101,7 @@ export function createReportFollower(bearing: number, groundHeight: GroundHeight
     if (index === 0 || index === accepted.length || accepted[index].reacquired) return null;
     const from = accepted[index - 1].sample;
     const to = accepted[index].sample;
-    if (!isConnected(from, to)) return null;
+    if (!mayBeOneMovement(from, to)) return null;
 
     if (evaluatedReports.get(state) !== accepted) {
       evaluatedReports.set(state, accepted);

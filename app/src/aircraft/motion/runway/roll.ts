@@ -3,16 +3,16 @@ import { distanceToSegment, lerpPlanPoint, nearestShareOnSegment, type PlanPoint
 import { type AircraftPose, createAircraftPose, planDistance, type ScenePoint } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
-  MAX_FRAME_S,
+  MAX_FRAME_GAP_S,
   MAX_SIDESTEP_M,
-  MAX_SPAN_S,
+  MAX_STEP_S,
   OFF_ROUTE_M,
   type ReportPair,
   wasMovedOffTrack,
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
+import { leadShareWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -114,7 +114,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const newestReportAt = history[history.length - 1].observed_at;
     const { time, previousReportAt, nextReportAt } = step;
     const running = runningBlends.get(aircraft);
-    if (running && Math.abs(time - running.time) <= MAX_SPAN_S) {
+    if (running && Math.abs(time - running.time) <= MAX_FRAME_GAP_S) {
       const hasSetOut = previousReportAt < time; // until then, the aircraft is drawn standing at its first report
       const hasNewReport = hasSetOut && newestReportAt !== running.newestReportAt;
       const hasTrackShifted = hasNewReport && hasReportedTrackShifted(running, pose, runway, positionOnRunway, time);
@@ -148,7 +148,7 @@ export function createRunwayRoll(lines: GuideLines) {
     blend.positionOnRunway = positionOnRunway;
 
     const offsetShare = remainingOffsetShare((time - blend.at) / blend.duration);
-    const fadingS = blend.speedFadeS * offsetWhileSpeedFades((time - blend.at) / blend.speedFadeS);
+    const fadingS = blend.speedFadeS * leadShareWhileSpeedFades((time - blend.at) / blend.speedFadeS);
     const x = positionOnRunway[0] + blend.offset[0] * offsetShare + blend.speedDifference[0] * fadingS;
     const z = positionOnRunway[1] + blend.offset[1] * offsetShare + blend.speedDifference[1] * fadingS;
     writeGuidedPose(guided, pose, x, z);
@@ -269,7 +269,7 @@ function turnNoseTowardsRunway(yaw: number, runwayYaw: number, drawn: AircraftPo
   if (angleBetween(yaw, runwayYaw) >= ROLL.maxNoseError) return yaw;
   const drawnYaw = drawn?.ground ? drawn.yaw : null;
   const isDrawnYawClose = isNumber(drawnYaw) && angleBetween(drawnYaw, yaw) < ROLL.maxNoseError;
-  const maxTurn = ROLL.fastTurnPerS * MathUtils.clamp(dt, 0, MAX_FRAME_S);
+  const maxTurn = ROLL.fastTurnPerS * MathUtils.clamp(dt, 0, MAX_STEP_S);
   return turnTowards(isDrawnYawClose ? drawnYaw : yaw, runwayYaw, maxTurn);
 }
 

@@ -4,7 +4,7 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, copyAircraftPose, type MovementKind } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../motion-units';
 import { filteredTrack } from '../track/filter';
-import { movementKey } from '../track/observation-deduper';
+import { flightKey } from '../track/observation-deduper';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { buildRunwayEntry } from './entry';
 import {
@@ -143,7 +143,7 @@ function createState(
   const model = modelFor(aircraft);
   const [x, , z] = pose.position;
   return {
-    key: movementKey(aircraft),
+    key: flightKey(aircraft),
     kind,
     runwayFrame: frame,
     model,

@@ -11,15 +11,15 @@ export type AttitudePhase =
 
 /** Typical pitch angles of an aircraft type, in degrees above the horizon. */
 export type AttitudeProfile = {
-  /** When the nose is lifted at take-off. */
+  /** Pitch when the nose is lifted at take-off. */
   readonly rotate: number;
-  /** In the initial climb. Also the maximum for reported climbs. */
+  /** Pitch in the initial climb. Also the maximum when the pitch is calculated from a reported climb rate. */
   readonly climb: number;
-  /** On a 3° approach. */
+  /** Pitch on a 3° approach. */
   readonly approach: number;
-  /** At the end of the flare and at touchdown. */
+  /** Pitch at the end of the flare and at touchdown. */
   readonly flare: number;
-  /** Maximum on the ground, before the tail would touch. The limit rises to `climb` at a height of 15 m. */
+  /** Maximum pitch on the ground, before the tail would touch. The limit rises to `climb` at a height of 15 m. */
   readonly nearGround: number;
   /** Height above the ground at which the flare begins, metres. */
   readonly flareHeight: number;
@@ -115,19 +115,19 @@ const TYPE_RULES: readonly (readonly [AttitudeType, RegExp])[] = [
 ];
 
 /** Results by designator, because every frame needs the same few. */
-const knownTypes = new Map<string, AttitudeType>();
-const MAX_KNOWN_TYPES = 256;
+const cachedTypes = new Map<string, AttitudeType>();
+const MAX_CACHED_TYPES = 256;
 
 export function attitudeTypeOf(designator: string | null | undefined): AttitudeType {
   const text = designator ?? '';
-  const known = knownTypes.get(text);
-  if (known) return known;
+  const cached = cachedTypes.get(text);
+  if (cached) return cached;
   const cleaned = String(text)
     .toUpperCase()
     .replace(/[\s_-]/g, '');
-  const type = TYPE_RULES.find(([, form]) => form.test(cleaned))?.[0] ?? 'Unknown';
-  if (knownTypes.size >= MAX_KNOWN_TYPES) knownTypes.clear();
-  knownTypes.set(text, type);
+  const type = TYPE_RULES.find(([, pattern]) => pattern.test(cleaned))?.[0] ?? 'Unknown';
+  if (cachedTypes.size >= MAX_CACHED_TYPES) cachedTypes.clear();
+  cachedTypes.set(text, type);
   return type;
 }
 

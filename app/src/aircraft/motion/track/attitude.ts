@@ -5,7 +5,7 @@ import { isGoAroundActive } from '../runway/go-around';
 import type { RunwayPhase } from '../runway/phases';
 import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
-import { indexOfNextReport, isConnected } from './reports';
+import { indexOfNextReport, mayBeOneMovement } from './reports';
 
 const { clamp, degToRad, radToDeg } = MathUtils;
 
@@ -21,11 +21,17 @@ const CLIMBING_FPM = 100;
 const MIN_NOSE_LOWERING_KMH = 50;
 /** From this height on, the tail can no longer touch the ground. */
 const TAIL_CLEAR_M = 15;
-/** Below this height, an aircraft becomes level before its wheels touch. */
-const LEVELS_BELOW_M = 0.35;
+/** Below this height, the nose is lowered, so that the aircraft is level when its wheels touch the ground. */
+const LEVELING_HEIGHT_M = 0.35;
 /** Below this height, a climbing aircraft still lifts its nose. */
 const ROTATION_M = 30;
 const APPROACH = { maxM: 650, minKmh: 100 };
+/** The path for which the profiles give the pitch on approach, below the horizon. */
+const APPROACH_PATH_DEG = 3;
+const DESCENDING_MPS = -0.5;
+const MAX_APPROACH_CORRECTION_DEG = 1.5;
+/** From this height on, a climbing aircraft has the full pitch of its climb. */
+const FULL_CLIMB_PITCH_M = 60;
 
 /** The attitude in the last frame, from which the next one continues. */
 export type VisualAttitude = {
@@ -36,7 +42,7 @@ export type VisualAttitude = {
   touchdownAt: number | null;
   /** Identifies the last touchdown that was announced, so that each is announced once. */
   emittedTouch: string | null;
-  /** When a modelled landing was first drawn on the ground. */
+  /** When the aircraft was first drawn on the ground in a simulated landing. */
   transitionTouchdownAt: number | null;
   /** Source of the reports at that time. The touchdown is forgotten when the reports come from another one. */
   transitionSource: string | null;
@@ -63,26 +69,28 @@ export function observedPitch(
   return degToRad(airbornePitch(attitudeProfileFor(designator), vertical_rate, speed_kmh));
 }
 
-/** Returns degrees. The rate is in ft/min, and the speed in km/h. */
+/** Returns degrees. */
 function airbornePitch(
   profile: AttitudeProfile,
-  rate: number | null | undefined,
-  speed: number | null | undefined,
+  verticalFpm: number | null | undefined,
+  speedKmh: number | null | undefined,
 ): number {
-  const path = pathAngle(rate, speed);
-  const sinks = isNumber(rate) && rate * MPS_PER_FPM < -0.5;
-  return clamp(path + profile.approach + (sinks ? 3 : 0), MIN_PITCH_DEG, profile.climb);
+  const isDescending = isNumber(verticalFpm) && verticalFpm * MPS_PER_FPM < DESCENDING_MPS;
+  // In a descent, the pitch is `approach` on the usual path, which leads down by 3°.
+  const pitch = pathAngle(verticalFpm, speedKmh) + profile.approach + (isDescending ? APPROACH_PATH_DEG : 0);
+  return clamp(pitch, MIN_PITCH_DEG, profile.climb);
 }
 
-function pathAngle(rate: number | null | undefined, speed: number | null | undefined): number {
-  const forward = Math.max(MIN_AIRSPEED_MPS, (speed ?? 0) / KMH_PER_MPS);
-  return radToDeg(Math.atan2(isNumber(rate) ? rate * MPS_PER_FPM : 0, forward));
+/** Returns the angle of climb in degrees, negative in a descent. */
+function pathAngle(verticalFpm: number | null | undefined, speedKmh: number | null | undefined): number {
+  const forwardMps = Math.max(MIN_AIRSPEED_MPS, (speedKmh ?? 0) / KMH_PER_MPS);
+  return radToDeg(Math.atan2(isNumber(verticalFpm) ? verticalFpm * MPS_PER_FPM : 0, forwardMps));
 }
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
-/** An attitude phase, and the angle of the profile that applies in it. Null stands for a level aircraft. */
-type RunwayAttitude = readonly [phase: AttitudePhase, pitch: 'rotate' | 'approach' | 'flare' | 'climb' | null];
+/** An attitude phase, and the name of the pitch in `AttitudeProfile` that belongs to it. Null means level. */
+type RunwayAttitude = readonly [phase: AttitudePhase, pitchName: 'rotate' | 'approach' | 'flare' | 'climb' | null];
 /** The attitude in each phase of a simulated landing or take-off. */
 const RUNWAY_ATTITUDES: Partial<Record<RunwayPhase, RunwayAttitude>> = {
   rotation: ['rotation', 'rotate'],
@@ -134,20 +142,20 @@ export function applyAttitude(
 
   const profile = attitudeProfileFor(model);
   const previousAttitude = aircraft.visualAttitude;
-  const reported = readReportedMoment(aircraft, time);
+  const reported = readReportsAt(aircraft, time);
   const landing = readLanding(pose, previousAttitude, reported, time);
   const { runwayPhase } = pose;
   const simulatedAttitude = pose.runwayControlled && runwayPhase ? RUNWAY_ATTITUDES[runwayPhase] : undefined;
-  const moment = readFlightMoment(aircraft, pose, profile, reported, landing);
-  const phase = simulatedAttitude ? simulatedAttitude[0] : phaseOf(moment, profile);
+  const flight = readFlightState(aircraft, pose, profile, reported, landing);
+  const phase = simulatedAttitude ? simulatedAttitude[0] : phaseOf(flight, profile);
   const wantedPitch = simulatedAttitude
     ? pitchOfRunwayPhase(simulatedAttitude, profile)
-    : pitchOf(phase, moment, profile);
-  const safePitch = limitPitch(wantedPitch, pose, profile, moment.height);
+    : pitchOf(phase, flight, profile);
+  const safePitch = limitPitchNearGround(wantedPitch, pose, profile, flight.height);
   const pitch = previousAttitude ? easePitch(safePitch, previousAttitude, pose, profile, time, dt) : safePitch;
 
   const { touchdownAt, isSimulated } = landing;
-  const isRecentTouchdown = isRecent(touchdownAt, time);
+  const isRecentTouchdown = isTouchdownRecent(touchdownAt, time);
   result.touchdownVerified = !isSimulated && reported.touchdownAt !== null && isRecentTouchdown;
   result.touchdownEstimated = isSimulated && isRecentTouchdown;
   const isTouchdownKnown = result.touchdownVerified || result.touchdownEstimated;
@@ -155,7 +163,7 @@ export function applyAttitude(
     isTouchdownKnown && landing.elapsedS < TOUCHDOWN_S.announced && pose.ground && !pose.inferredGround;
   let lastAnnouncement = previousAttitude?.emittedTouch ?? null;
   result.touchdown = false;
-  if (mayAnnounce && !moment.isGoingAround) {
+  if (mayAnnounce && !flight.isGoingAround) {
     const announcement = `${isSimulated ? 'model' : 'observed'}:${touchdownAt}`;
     result.touchdown = announcement !== lastAnnouncement;
     lastAnnouncement = announcement;
@@ -167,7 +175,7 @@ export function applyAttitude(
   state.phase = phase;
   state.touchdownAt = touchdownAt;
   state.emittedTouch = lastAnnouncement;
-  state.transitionTouchdownAt = landing.simulatedAt;
+  state.transitionTouchdownAt = landing.simulatedTouchdownAt;
   state.transitionSource = reported.source;
 
   result.pitch = state.pitch;
@@ -178,32 +186,39 @@ export function applyAttitude(
   return result;
 }
 
-/** The last touchdown. Times are on the render clock. */
+/** The last touchdown, in render time. */
 type Landing = {
   /** Whether the landing is simulated, or a simulated one has just ended. */
   isSimulated: boolean;
-  simulatedAt: number | null;
+  simulatedTouchdownAt: number | null;
   /** The simulated touchdown if there is one, otherwise the reported one. */
   touchdownAt: number | null;
   /** Seconds since the touchdown. NaN without one. */
   elapsedS: number;
 };
 /** Reused for every aircraft of a frame. */
-const reusedLanding: Landing = { isSimulated: false, simulatedAt: null, touchdownAt: null, elapsedS: Number.NaN };
+const reusedLanding: Landing = {
+  isSimulated: false,
+  simulatedTouchdownAt: null,
+  touchdownAt: null,
+  elapsedS: Number.NaN,
+};
 
 function readLanding(
   pose: AircraftPose,
   previousAttitude: VisualAttitude | undefined,
-  reported: ReportedMoment,
+  reported: ReportedState,
   time: number,
 ): Landing {
   const landing = reusedLanding;
-  const simulatedAt = simulatedTouchdownOf(pose, previousAttitude, reported.source, time);
-  const lastTouchdownAt = simulatedAt ?? reported.touchdownAt ?? previousAttitude?.touchdownAt ?? null;
-  // A simulated landing in progress has its own touchdown. Until then, earlier ones do not count.
-  const touchdownAt = pose.modelLanding ? (pose.modelTouchdownAt ?? null) : lastTouchdownAt;
-  landing.isSimulated = pose.modelLanding === true || isArrivalSimulated(pose) || simulatedAt !== null;
-  landing.simulatedAt = simulatedAt;
+  const simulatedTouchdownAt = simulatedTouchdownTime(pose, previousAttitude, reported.source, time);
+  const lastTouchdownAt = simulatedTouchdownAt ?? reported.touchdownAt ?? previousAttitude?.touchdownAt ?? null;
+  const isLandingNow = pose.modelLanding === true;
+  // During a simulated landing, only its own touchdown counts, and none before that, even if the aircraft has landed
+  // earlier.
+  const touchdownAt = isLandingNow ? (pose.modelTouchdownAt ?? null) : lastTouchdownAt;
+  landing.isSimulated = isLandingNow || isArrivalSimulated(pose) || simulatedTouchdownAt !== null;
+  landing.simulatedTouchdownAt = simulatedTouchdownAt;
   landing.touchdownAt = touchdownAt;
   landing.elapsedS = touchdownAt === null ? Number.NaN : time - touchdownAt;
   return landing;
@@ -216,23 +231,23 @@ const isArrivalSimulated = ({ runwayTransition, transitionKind }: AircraftPose):
  * Returns when the wheels touched the ground in a simulated landing that is running or has just ended, or null without
  * one.
  */
-function simulatedTouchdownOf(
+function simulatedTouchdownTime(
   pose: AircraftPose,
   previousAttitude: VisualAttitude | undefined,
   source: string | null,
   time: number,
 ): number | null {
   const isRemembered =
-    previousAttitude?.transitionSource === source && isRecent(previousAttitude.transitionTouchdownAt, time);
+    previousAttitude?.transitionSource === source && isTouchdownRecent(previousAttitude.transitionTouchdownAt, time);
   if (isRemembered) return previousAttitude.transitionTouchdownAt;
   return isArrivalSimulated(pose) && pose.ground ? (pose.modelTouchdownAt ?? time) : null;
 }
 
-/** What decides the attitude of an aircraft at one moment. Height in metres, speed in km/h, rate in ft/min. */
-type FlightMoment = {
+/** What decides the attitude of an aircraft at one moment. Height in metres, speed in km/h. */
+type FlightState = {
   height: number;
   speed: number;
-  rate: number;
+  verticalFpm: number;
   /** Seconds. NaN without a touchdown. */
   sinceTouchdown: number;
   isOnGround: boolean;
@@ -242,10 +257,10 @@ type FlightMoment = {
   wasRecentlyOnGround: boolean;
 };
 /** Reused for every aircraft of a frame. */
-const reusedFlightMoment: FlightMoment = {
+const reusedFlightState: FlightState = {
   height: 0,
   speed: 0,
-  rate: 0,
+  verticalFpm: 0,
   sinceTouchdown: Number.NaN,
   isOnGround: false,
   isNoseLowering: false,
@@ -253,42 +268,45 @@ const reusedFlightMoment: FlightMoment = {
   wasRecentlyOnGround: false,
 };
 
-function readFlightMoment(
+function readFlightState(
   aircraft: AttitudeAircraft,
   pose: AircraftPose,
   { noseLower }: AttitudeProfile,
-  reported: ReportedMoment,
+  reported: ReportedState,
   { isSimulated: isLandingSimulated, elapsedS: sinceTouchdown }: Landing,
-): FlightMoment {
-  const moment = reusedFlightMoment;
+): FlightState {
+  const flight = reusedFlightState;
   const simulatedRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
   const mayNoseBeUp = isLandingSimulated || sinceTouchdown <= noseLower;
+  // After a landing, the aircraft counts as taxiing only when its nose wheel is down.
   const isTaxiing = pose.inferredGround || (pose.inferredArrival && !mayNoseBeUp);
   const hasJustTouchedDown = sinceTouchdown >= 0 && sinceTouchdown < noseLower;
-  moment.height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
-  moment.speed = pose.speed ?? aircraft.speed_kmh ?? 0;
-  moment.rate = isNumber(simulatedRate) ? simulatedRate : reported.rate;
-  moment.sinceTouchdown = sinceTouchdown;
-  moment.isOnGround = isTaxiing || pose.ground;
-  moment.isNoseLowering = !isTaxiing && hasJustTouchedDown && moment.speed >= MIN_NOSE_LOWERING_KMH;
-  moment.isGoingAround = isGoAroundActive(aircraft);
-  moment.wasRecentlyOnGround = reported.recentlyOnGround;
-  return moment;
+  flight.height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
+  flight.speed = pose.speed ?? aircraft.speed_kmh ?? 0;
+  flight.verticalFpm = isNumber(simulatedRate) ? simulatedRate : reported.verticalFpm;
+  flight.sinceTouchdown = sinceTouchdown;
+  flight.isOnGround = isTaxiing || pose.ground;
+  flight.isNoseLowering = !isTaxiing && hasJustTouchedDown && flight.speed >= MIN_NOSE_LOWERING_KMH;
+  flight.isGoingAround = isGoAroundActive(aircraft);
+  flight.wasRecentlyOnGround = reported.recentlyOnGround;
+  return flight;
 }
 
-function phaseOf(moment: FlightMoment, { flareHeight }: AttitudeProfile): AttitudePhase {
-  const { height, speed, rate, isGoingAround } = moment;
-  if (moment.isOnGround) return moment.isNoseLowering ? 'nose-lowering' : 'ground';
-  if (rate > CLIMBING_FPM && isGoingAround) return 'go-around';
-  if (rate > CLIMBING_FPM && moment.wasRecentlyOnGround) return height < ROTATION_M ? 'rotation' : 'initial-climb';
-  const isApproaching = rate < -CLIMBING_FPM && height < APPROACH.maxM && speed > APPROACH.minKmh && !isGoingAround;
+function phaseOf(flight: FlightState, { flareHeight }: AttitudeProfile): AttitudePhase {
+  const { height, speed, verticalFpm, isGoingAround } = flight;
+  if (flight.isOnGround) return flight.isNoseLowering ? 'nose-lowering' : 'ground';
+  if (verticalFpm > CLIMBING_FPM && isGoingAround) return 'go-around';
+  if (verticalFpm > CLIMBING_FPM && flight.wasRecentlyOnGround)
+    return height < ROTATION_M ? 'rotation' : 'initial-climb';
+  const isApproaching =
+    verticalFpm < -CLIMBING_FPM && height < APPROACH.maxM && speed > APPROACH.minKmh && !isGoingAround;
   if (isApproaching) return height < flareHeight ? 'flare' : 'approach';
   return 'airborne';
 }
 
 /** Returns the typical pitch in a phase, degrees. */
-function pitchOf(phase: AttitudePhase, moment: FlightMoment, profile: AttitudeProfile): number {
-  const { height, speed, rate, sinceTouchdown } = moment;
+function pitchOf(phase: AttitudePhase, flight: FlightState, profile: AttitudeProfile): number {
+  const { height, speed, verticalFpm, sinceTouchdown } = flight;
   switch (phase) {
     case 'ground':
       return 0;
@@ -297,28 +315,32 @@ function pitchOf(phase: AttitudePhase, moment: FlightMoment, profile: AttitudePr
     case 'rotation':
     case 'initial-climb':
     case 'go-around':
-      return profile.rotate + (profile.climb - profile.rotate) * smooth(height / 60);
+      return profile.rotate + (profile.climb - profile.rotate) * smooth(height / FULL_CLIMB_PITCH_M);
     case 'approach':
     case 'flare': {
-      const approachPitch = profile.approach + clamp(pathAngle(rate, speed) + 3, -1.5, 1.5);
+      const pathError = pathAngle(verticalFpm, speed) + APPROACH_PATH_DEG;
+      const correction = clamp(pathError, -MAX_APPROACH_CORRECTION_DEG, MAX_APPROACH_CORRECTION_DEG);
+      const approachPitch = profile.approach + correction;
       return approachPitch + (profile.flare - approachPitch) * (1 - smooth(height / profile.flareHeight));
     }
     default:
-      return airbornePitch(profile, rate, speed);
+      return airbornePitch(profile, verticalFpm, speed);
   }
 }
 
-const pitchOfRunwayPhase = ([, angle]: RunwayAttitude, profile: AttitudeProfile): number =>
-  angle ? profile[angle] : 0;
+const pitchOfRunwayPhase = ([, pitchName]: RunwayAttitude, profile: AttitudeProfile): number =>
+  pitchName === null ? 0 : profile[pitchName];
 
-/** Limits the pitch, so that the tail does not touch the ground, and levels the aircraft before its wheels touch. */
-function limitPitch(pitch: number, pose: AircraftPose, profile: AttitudeProfile, height: number): number {
-  const maxPitch = profile.nearGround + (profile.climb - profile.nearGround) * smooth(height / TAIL_CLEAR_M);
+/** Limits the pitch, so that the tail does not touch the ground, and lowers the nose just before the wheels touch. */
+function limitPitchNearGround(pitch: number, pose: AircraftPose, profile: AttitudeProfile, height: number): number {
+  const { climb: maxPitchInAir, nearGround: maxPitchOnGround } = profile;
+  const maxPitch = maxPitchOnGround + (maxPitchInAir - maxPitchOnGround) * smooth(height / TAIL_CLEAR_M);
   const limitedPitch = clamp(pitch, MIN_PITCH_DEG, maxPitch);
-  // On the ground, the nose is lowered gradually. A simulated flare ends with a raised nose, too.
+  // The nose is not lowered here after the touchdown, when `easePitch` does that gradually, nor in a simulated flare,
+  // which ends with a raised nose.
   const isFlareSimulated = pose.runwayControlled && pose.runwayPhase === 'flare';
   if (pose.ground || isFlareSimulated) return limitedPitch;
-  return limitedPitch * smooth(height / LEVELS_BELOW_M);
+  return limitedPitch * smooth(height / LEVELING_HEIGHT_M);
 }
 
 /** Returns the pitch of this frame. It changes gradually, and on the ground the nose rises only for a take-off. */
@@ -341,33 +363,33 @@ function easePitch(
 const NO_TOUCHDOWN = { touchdownAt: null, emittedTouch: null, transitionTouchdownAt: null, transitionSource: null };
 const createInitialAttitude = (): VisualAttitude => ({ pitch: 0, time: 0, phase: 'airborne', ...NO_TOUCHDOWN });
 
-const isRecent = (touchdownAt: number | null, time: number): boolean =>
+const isTouchdownRecent = (touchdownAt: number | null, time: number): boolean =>
   touchdownAt !== null && time >= touchdownAt && time - touchdownAt < TOUCHDOWN_S.remembered;
 
 /** What the reports say about one moment. */
-type ReportedMoment = {
+type ReportedState = {
   /** ft/min */
-  rate: number;
+  verticalFpm: number;
   source: string | null;
   /** Time of the first report on the ground after the last flight. */
   touchdownAt: number | null;
   recentlyOnGround: boolean;
 };
 /** Reused for every aircraft of a frame. */
-const reusedMoment: ReportedMoment = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
+const reusedReportedState: ReportedState = { verticalFpm: 0, source: null, touchdownAt: null, recentlyOnGround: false };
 
-function readReportedMoment({ history, vertical_rate, source }: AttitudeAircraft, time: number): ReportedMoment {
+function readReportsAt({ history, vertical_rate, source }: AttitudeAircraft, time: number): ReportedState {
   const nextIndex = indexOfNextReport(history, time);
   const nextReport = nextIndex < history.length ? history[nextIndex] : undefined;
   const previousReport = nextIndex > 0 ? history[nextIndex - 1] : undefined;
   // Before the first report and after the last, both are the same one.
   const from = previousReport ?? nextReport;
   const to = nextReport ?? previousReport;
-  reusedMoment.source = source ?? from?.source ?? null;
-  reusedMoment.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
-  reusedMoment.touchdownAt = findTouchdown(history, time);
-  reusedMoment.recentlyOnGround = wasRecentlyOnGround(history, time);
-  return reusedMoment;
+  reusedReportedState.source = source ?? from?.source ?? null;
+  reusedReportedState.verticalFpm = from && to ? verticalFpmAt(time, from, to) : (vertical_rate ?? 0);
+  reusedReportedState.touchdownAt = findTouchdown(history, time);
+  reusedReportedState.recentlyOnGround = wasRecentlyOnGround(history, time);
+  return reusedReportedState;
 }
 
 /** Returns when the aircraft last landed before `time`: the time of its first report on the ground. */
@@ -376,7 +398,7 @@ function findTouchdown(history: readonly ObservationSample[], time: number): num
     const report = history[index];
     const previousReport = history[index - 1];
     if (report.observed_at > time || !report.on_ground || previousReport.on_ground) continue;
-    if (isConnected(previousReport, report)) return report.observed_at;
+    if (mayBeOneMovement(previousReport, report)) return report.observed_at;
   }
   return null;
 }
@@ -388,11 +410,12 @@ function wasRecentlyOnGround(history: readonly ObservationSample[], time: number
   return false;
 }
 
-function rateBetween(from: ObservationSample, to: ObservationSample, time: number): number {
+/** Returns the vertical rate at a moment between two reports. */
+function verticalFpmAt(time: number, from: ObservationSample, to: ObservationSample): number {
   const gap = to.observed_at - from.observed_at;
   if (isNumber(from.vertical_rate) && isNumber(to.vertical_rate)) {
-    const f = gap > 0 ? clamp((time - from.observed_at) / gap, 0, 1) : 0;
-    return MathUtils.lerp(from.vertical_rate, to.vertical_rate, f);
+    const share = gap > 0 ? clamp((time - from.observed_at) / gap, 0, 1) : 0;
+    return MathUtils.lerp(from.vertical_rate, to.vertical_rate, share);
   }
   return gap > 0 ? (to.position[1] - from.position[1]) / gap / MPS_PER_FPM : 0;
 }

@@ -2,7 +2,7 @@ import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfHeading } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
 import { repairReport } from './report-repairs';
-import { courseOf, hasVelocity, isConnected, speedOf } from './reports';
+import { courseOf, hasVelocity, mayBeOneMovement, speedOf } from './reports';
 import { findStrayReports } from './stray-reports';
 
 type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
@@ -10,7 +10,8 @@ export type AcceptedEntry = {
   sample: ObservationSample;
   rejected: false;
   /**
-   * Whether the filter started again at this report, because it confirms an earlier report that did not fit the track.
+   * Whether the old track was given up and a new one begins here, because this report confirms an earlier one that did
+   * not fit the old track.
    */
   reacquired: boolean;
   /** m/s */
@@ -35,7 +36,8 @@ const POSITION_VARIANCE: ScenePoint = [625, 225, 625]; // m²
 const VELOCITY_VARIANCE: ScenePoint = [1, 4, 1];
 const ACCELERATION_NOISE = { ground: 4, air: 1 };
 const OUTLIER_SCORE = 36;
-const BACKWARDS_TURN = (20 * Math.PI) / 180; // maximum difference between two courses that count as the same
+/** A position is wrong if it lies at least `minM` behind the previous one, although the aircraft has hardly turned. */
+const BACKWARDS = { maxGapS: 20, minKmh: 100, maxTurnRad: (20 * Math.PI) / 180, minM: 25, minShare: 0.15 };
 /** How close two reports must be for the later one to confirm the earlier one, which did not fit the track. */
 const CONFIRMATION = {
   maxGapS: 30,
@@ -59,12 +61,12 @@ type CachedTrack = FilteredTrack & {
   history: readonly ObservationSample[];
   length: number;
   last: ObservationSample | undefined;
-  bearing: number;
+  sceneBearing: number;
 };
 const filtered = new WeakMap<object, CachedTrack>();
 
 /** Separates plausible reports from implausible ones. The result is kept until there is a new report. */
-export function filteredTrack(track: Pick<ObservationTrack, 'history'>, bearing: number): FilteredTrack {
+export function filteredTrack(track: Pick<ObservationTrack, 'history'>, sceneBearing: number): FilteredTrack {
   const { history } = track;
   const last = history.at(-1);
   const known = filtered.get(track);
@@ -73,31 +75,31 @@ export function filteredTrack(track: Pick<ObservationTrack, 'history'>, bearing:
     known.history === history &&
     known.length === history.length &&
     known.last === last &&
-    known.bearing === bearing
+    known.sceneBearing === sceneBearing
   ) {
     return known;
   }
-  const entries = filterHistory(history, bearing);
+  const entries = filterHistory(history, sceneBearing);
   const accepted = entries.filter((entry): entry is AcceptedEntry => !entry.rejected);
   const samples = accepted.map(({ sample }) => sample);
   const isWrong = ({ observed_at }: ObservationSample) =>
     entries.some(({ rejected, sample }) => rejected && sample.observed_at === observed_at);
   const isRevised = known?.samples.some(isWrong) ?? false;
-  const result = { entries, accepted, samples, isRevised, history, length: history.length, last, bearing };
+  const result = { entries, accepted, samples, isRevised, history, length: history.length, last, sceneBearing };
   filtered.set(track, result);
   return result;
 }
 
-function filterHistory(history: readonly ObservationSample[], bearing: number): TrackEntry[] {
+function filterHistory(history: readonly ObservationSample[], sceneBearing: number): TrackEntry[] {
   let axes: AxisState[] = [];
   let previous: ObservationSample | undefined;
   let outlier: ObservationSample | undefined;
   let reportWithVelocity = history[0]?.on_ground ? undefined : history.find(hasVelocity);
-  const strays = findStrayReports(history, bearing);
+  const strays = findStrayReports(history, sceneBearing);
   const plausible = history.filter((sample) => !strays.has(sample));
 
-  const accept = (sample: ObservationSample, reacquired: boolean): TrackEntry => {
-    if (sample.on_ground) axes[1] = createAxis(sample.position[1], 0);
+  const accept = (sample: ObservationSample, { reacquired }: { reacquired: boolean }): TrackEntry => {
+    if (sample.on_ground) axes[1] = createAxisState(sample.position[1], 0);
     previous = sample;
     outlier = undefined;
     return {
@@ -112,18 +114,18 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   return history.map((reported) => {
     const isStray = strays.has(reported);
     const index = plausible.indexOf(reported);
-    const neighbours = { before: previous, reportWithVelocity, after: plausible[index + 1], bearing };
+    const neighbours = { before: previous, reportWithVelocity, after: plausible[index + 1], sceneBearing };
     const sample = isStray ? reported : repairReport(reported, neighbours);
     if (!isStray && hasVelocity(reported)) reportWithVelocity = reported;
     const { position } = sample;
-    const velocity = measuredVelocity(sample, bearing);
-    const createAxes = () => position.map((value, axis) => createAxis(value, velocity[axis]));
+    const velocity = measuredVelocity(sample, sceneBearing);
+    const createAxisStates = () => position.map((value, axis) => createAxisState(value, velocity[axis]));
 
     const gap = previous ? sample.observed_at - previous.observed_at : 0;
-    if (!previous || !isConnected(previous, sample)) {
+    if (!previous || !mayBeOneMovement(previous, sample)) {
       if (isStray) return { sample, rejected: true, reason: 'position-innovation' };
-      axes = createAxes();
-      return accept(sample, false);
+      axes = createAxisStates();
+      return accept(sample, { reacquired: false });
     }
     if (isRepeatedPosition(previous, sample, gap)) {
       return { sample, rejected: true, reason: 'repeated-horizontal-position' };
@@ -133,20 +135,20 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     const predicted = axes.map((axis) => predictAxis(axis, gap, noise));
     const hasChangedGround = previous.on_ground !== sample.on_ground;
     const score = outlierScore(predicted, sample, hasChangedGround);
-    const isBackwards = isFlyingBackwards(previous, sample, bearing);
+    const isBackwards = isFlyingBackwards(previous, sample, sceneBearing);
     const isUnexpected = isStray || score > OUTLIER_SCORE || isBackwards;
     // A report that fits the track never confirms an outlier (an earlier report far from the track), even if the two
     // are close together.
-    const confirmed = isUnexpected && !isStray && outlier !== undefined && isConfirmedBy(outlier, sample, bearing);
+    const confirmed = isUnexpected && !isStray && outlier !== undefined && isConfirmedBy(outlier, sample, sceneBearing);
 
     if (isUnexpected && !confirmed) {
       if (!isStray) outlier = sample;
       return { sample, rejected: true, reason: isBackwards ? 'airborne-backwards-position' : 'position-innovation' };
     }
     const restarts = confirmed || hasChangedGround;
-    axes = restarts ? createAxes() : predicted;
-    if (!restarts) applyMeasurements(axes, position, velocity);
-    return accept(sample, confirmed);
+    axes = restarts ? createAxisStates() : predicted;
+    if (!restarts) correctByMeasurements(axes, position, velocity);
+    return accept(sample, { reacquired: confirmed });
   });
 }
 
@@ -166,46 +168,48 @@ function outlierScore(
 }
 
 /** Returns the reported velocity along the three axes, with undefined for what is missing. */
-function measuredVelocity(sample: ObservationSample, bearing: number): (number | undefined)[] {
+function measuredVelocity(sample: ObservationSample, sceneBearing: number): (number | undefined)[] {
   const { on_ground, vertical_rate, speed_kmh } = sample;
   const course = courseOf(sample);
   const reportedClimb = isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
   const climb = on_ground ? 0 : reportedClimb;
   if (course === null || !isNumber(speed_kmh)) return [undefined, climb, undefined];
-  const yaw = yawOfHeading(course, bearing);
+  const yaw = yawOfHeading(course, sceneBearing);
   return [speedOf(sample) * Math.cos(yaw), climb, -speedOf(sample) * Math.sin(yaw)];
 }
+
+const REPEATED = { minKmh: 80, minGapS: 1, maxMovementM: 15, maxMovementShare: 0.05 };
 
 /**
  * Whether a fast aircraft is reported at the same position again. Receivers do that when they get its speed, but not
  * its position.
  */
 function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample, gap: number): boolean {
-  const speed = Math.max(speedOf(earlier), speedOf(later));
-  return (
-    speed * KMH_PER_MPS > 80 &&
-    gap > 1 &&
-    planDistance(earlier.position, later.position) < Math.min(15, 0.05 * speed * gap)
-  );
+  const speedMps = Math.max(speedOf(earlier), speedOf(later));
+  if (speedMps * KMH_PER_MPS <= REPEATED.minKmh || gap <= REPEATED.minGapS) return false;
+  const maxMovementM = Math.min(REPEATED.maxMovementM, REPEATED.maxMovementShare * speedMps * gap);
+  return planDistance(earlier.position, later.position) < maxMovementM;
 }
 
 /** Whether a flying aircraft moved against its own course. Then the position belongs to an earlier moment. */
-function isFlyingBackwards(earlier: ObservationSample, later: ObservationSample, bearing: number): boolean {
+function isFlyingBackwards(earlier: ObservationSample, later: ObservationSample, sceneBearing: number): boolean {
   if (earlier.on_ground !== false || later.on_ground !== false) return false;
   const gap = later.observed_at - earlier.observed_at;
-  const from = courseOf(earlier);
-  const to = courseOf(later);
-  if (gap <= 0 || gap > 20 || from === null || to === null) return false;
-  const slower = Math.min(speedOf(earlier), speedOf(later));
-  if (slower * KMH_PER_MPS < 100 || Math.abs(wrapAngle(((to - from) * Math.PI) / 180)) > BACKWARDS_TURN) return false;
-  const yaw = yawOfHeading(from, bearing);
+  const earlierCourse = courseOf(earlier);
+  const laterCourse = courseOf(later);
+  if (gap <= 0 || gap > BACKWARDS.maxGapS || earlierCourse === null || laterCourse === null) return false;
+  const slowerMps = Math.min(speedOf(earlier), speedOf(later));
+  const turnRad = Math.abs(wrapAngle(((laterCourse - earlierCourse) * Math.PI) / 180));
+  if (slowerMps * KMH_PER_MPS < BACKWARDS.minKmh || turnRad > BACKWARDS.maxTurnRad) return false;
+  const yaw = yawOfHeading(earlierCourse, sceneBearing);
   const dx = later.position[0] - earlier.position[0];
   const dz = later.position[2] - earlier.position[2];
-  return dx * Math.cos(yaw) - dz * Math.sin(yaw) < -Math.max(25, 0.15 * slower * gap);
+  const aheadM = dx * Math.cos(yaw) - dz * Math.sin(yaw);
+  return aheadM < -Math.max(BACKWARDS.minM, BACKWARDS.minShare * slowerMps * gap);
 }
 
 /** Whether two reports that do not fit the track fit each other. Then the aircraft really is there. */
-function isConfirmedBy(outlier: ObservationSample, sample: ObservationSample, bearing: number): boolean {
+function isConfirmedBy(outlier: ObservationSample, sample: ObservationSample, sceneBearing: number): boolean {
   const gap = sample.observed_at - outlier.observed_at;
   if (outlier.source !== sample.source || outlier.on_ground !== sample.on_ground) return false;
   if (gap <= 0 || gap >= CONFIRMATION.maxGapS) return false;
@@ -218,13 +222,13 @@ function isConfirmedBy(outlier: ObservationSample, sample: ObservationSample, be
   return (
     planDistance(outlier.position, sample.position) <= maxDistanceM &&
     Math.abs(sample.position[1] - outlier.position[1]) <= maxClimbM &&
-    !isFlyingBackwards(outlier, sample, bearing)
+    !isFlyingBackwards(outlier, sample, sceneBearing)
   );
 }
 
 // ── One axis of the Kalman filter ──
 
-const createAxis = (position: number, velocity = 0): AxisState => ({
+const createAxisState = (position: number, velocity = 0): AxisState => ({
   position,
   velocity,
   positionVariance: FRESH_VARIANCE.position,
@@ -244,36 +248,36 @@ const predictAxis = (
   velocityVariance: velocityVariance + noise * gap ** 2,
 });
 
-function applyMeasurements(
+function correctByMeasurements(
   axes: readonly AxisState[],
   position: ScenePoint,
   velocity: readonly (number | undefined)[],
 ): void {
   axes.forEach((axis, index) => {
-    applyMeasuredPosition(axis, position[index], POSITION_VARIANCE[index]);
-    applyMeasuredVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
+    correctByMeasuredPosition(axis, position[index], POSITION_VARIANCE[index]);
+    correctByMeasuredVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
   });
 }
 
-function applyMeasuredPosition(axis: AxisState, measured: number, variance: number): void {
+function correctByMeasuredPosition(axis: AxisState, measured: number, measurementVariance: number): void {
   const { positionVariance, covariance } = axis;
   const error = measured - axis.position;
-  const total = positionVariance + variance;
-  axis.position += (positionVariance / total) * error;
-  axis.velocity += (covariance / total) * error;
-  axis.positionVariance -= positionVariance ** 2 / total;
-  axis.covariance -= (positionVariance * covariance) / total;
-  axis.velocityVariance -= covariance ** 2 / total;
+  const totalVariance = positionVariance + measurementVariance;
+  axis.position += (positionVariance / totalVariance) * error;
+  axis.velocity += (covariance / totalVariance) * error;
+  axis.positionVariance -= positionVariance ** 2 / totalVariance;
+  axis.covariance -= (positionVariance * covariance) / totalVariance;
+  axis.velocityVariance -= covariance ** 2 / totalVariance;
 }
 
-function applyMeasuredVelocity(axis: AxisState, measured: number | undefined, variance: number): void {
+function correctByMeasuredVelocity(axis: AxisState, measured: number | undefined, measurementVariance: number): void {
   if (measured === undefined) return;
   const { covariance, velocityVariance } = axis;
   const error = measured - axis.velocity;
-  const total = velocityVariance + variance;
-  axis.position += (covariance / total) * error;
-  axis.velocity += (velocityVariance / total) * error;
-  axis.positionVariance -= covariance ** 2 / total;
-  axis.covariance -= (covariance * velocityVariance) / total;
-  axis.velocityVariance -= velocityVariance ** 2 / total;
+  const totalVariance = velocityVariance + measurementVariance;
+  axis.position += (covariance / totalVariance) * error;
+  axis.velocity += (velocityVariance / totalVariance) * error;
+  axis.positionVariance -= covariance ** 2 / totalVariance;
+  axis.covariance -= (covariance * velocityVariance) / totalVariance;
+  axis.velocityVariance -= velocityVariance ** 2 / totalVariance;
 }

@@ -7,11 +7,11 @@ import { MathUtils } from 'three';
 export const remainingOffsetShare = (timeShare: number): number => 1 - MathUtils.smootherstep(timeShare, 0, 1);
 
 /**
- * When two motions start at different speeds, the drawn one first runs ahead and then returns. Returns how far it is
- * ahead. Multiply the result by the difference in speed and by the duration to get metres. At first the lead grows at
- * the full difference in speed (slope 1). At the end it is gone and no longer changes (value, slope and curvature 0).
+ * A drawn aircraft that is faster than its track gets ahead of it while it slows down to the track's speed, and then
+ * falls back. Returns this lead as a share of speed difference × duration. At first the lead grows at the full
+ * difference in speed (slope 1). At the end it is gone and no longer changes (value, slope and curvature 0).
  */
-export function offsetWhileSpeedFades(timeShare: number): number {
+export function leadShareWhileSpeedFades(timeShare: number): number {
   if (timeShare < 0) return timeShare; // the same slope as at the beginning
   if (timeShare > 1) return 0;
   return timeShare - 6 * timeShare ** 3 + 8 * timeShare ** 4 - 3 * timeShare ** 5;

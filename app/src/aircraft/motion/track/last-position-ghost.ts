@@ -8,9 +8,12 @@ const GHOST_OPACITY = 0.35;
 
 // ── The pose of an aircraft that is no longer reported ──
 
-/** Keeps the last drawn pose when a modelled motion ends. `time` is on the page clock, in seconds. */
+/**
+ * Keeps the last drawn pose when the simulated movement of an aircraft ends. `time` is in seconds of the server's
+ * clock.
+ */
 export function rememberLastPosition(aircraft: ObservedAircraft, time: number): void {
-  if (aircraft.renderState) aircraft.lastPositionPose = freezePose(aircraft.renderState, aircraft.observed_at);
+  if (aircraft.renderState) aircraft.lastPositionPose = createStoppedPose(aircraft.renderState, aircraft.observed_at);
   aircraft.continuationEndedAt = time;
 }
 
@@ -20,19 +23,21 @@ export function clearLastPosition(aircraft: Pick<ObservedAircraft, 'lastPosition
 }
 
 /**
- * Returns where an aircraft without reports stays: at its last drawn position, or at the reported one if it was never
- * drawn.
+ * Returns the pose in which an aircraft stays after its reports have ended: the one drawn last, or the one reported
+ * last if it was never drawn.
  */
-export function lastPositionPoseOf(aircraft: ObservedAircraft, bearing: number): AircraftPose {
+export function lastPositionPoseOf(aircraft: ObservedAircraft, sceneBearing: number): AircraftPose {
   aircraft.lastPositionPose ??= aircraft.renderState
-    ? freezePose(aircraft.renderState, aircraft.observed_at)
-    : reportedPose(aircraft, bearing);
+    ? createStoppedPose(aircraft.renderState, aircraft.observed_at)
+    : reportedPose(aircraft, sceneBearing);
   return aircraft.lastPositionPose;
 }
 
-function ghostPose(pose: AircraftPose): AircraftPose {
+/** Copies a pose for an aircraft that no longer moves. */
+function createStoppedPose(pose: AircraftPose, time: number): AircraftPose {
   const { predicted, modelLanding, modelTakeoff, inferredGround, inferredArrival } = pose;
   return Object.assign(copyAircraftPose(pose), {
+    time,
     speed: 0,
     waiting: true,
     lastObserved: true,
@@ -46,14 +51,12 @@ function ghostPose(pose: AircraftPose): AircraftPose {
   });
 }
 
-const freezePose = (pose: AircraftPose, time: number): AircraftPose => Object.assign(ghostPose(pose), { time });
-
-function reportedPose(aircraft: ObservedAircraft, bearing: number): AircraftPose {
+function reportedPose(aircraft: ObservedAircraft, sceneBearing: number): AircraftPose {
   const { position, heading, track, on_ground, observed_at } = aircraft;
   const course = heading ?? track;
   return Object.assign(createAircraftPose(), {
     position: [...position],
-    yaw: isNumber(course) ? yawOfHeading(course, bearing) : null,
+    yaw: isNumber(course) ? yawOfHeading(course, sceneBearing) : null,
     ground: on_ground === true,
     time: observed_at,
     lastObserved: true,
@@ -62,13 +65,15 @@ function reportedPose(aircraft: ObservedAircraft, bearing: number): AircraftPose
 
 // ── The translucent model ──
 
-type Ghost = {
+type OriginalLook = {
   materials: ({ material: Material } & Pick<Material, 'opacity' | 'transparent' | 'depthWrite' | 'forceSinglePass'>)[];
   meshes: { mesh: Mesh; castShadow: boolean }[];
 };
-const ghosts = new WeakMap<Object3D, Ghost>();
+const originalLooks = new WeakMap<Object3D, OriginalLook>();
 
-/** A single pass, because separate ones for back and front would need two more shader programs each. */
+/**
+ * Without `forceSinglePass`, back and front are drawn separately, which takes two more shader programs per material.
+ */
 const TRANSLUCENT = { transparent: true, depthWrite: false, forceSinglePass: true };
 
 /**
@@ -78,41 +83,41 @@ const TRANSLUCENT = { transparent: true, depthWrite: false, forceSinglePass: tru
  */
 export function setLastPositionGhost(object: Object3D, lost: boolean, opacity = 1): void {
   object.userData.visualLastPosition = lost;
-  let ghost = ghosts.get(object);
+  let originalLook = originalLooks.get(object);
   if (!lost) {
-    if (!ghost) return;
-    restore(ghost);
-    ghosts.delete(object);
+    if (!originalLook) return;
+    restore(originalLook);
+    originalLooks.delete(object);
     return;
   }
-  if (!ghost) {
-    ghost = makeTranslucent(object);
-    ghosts.set(object, ghost);
+  if (!originalLook) {
+    originalLook = makeTranslucent(object);
+    originalLooks.set(object, originalLook);
   }
   const share = GHOST_OPACITY * MathUtils.clamp(opacity, 0, 1);
-  for (const saved of ghost.materials) saved.material.opacity = saved.opacity * share;
+  for (const saved of originalLook.materials) saved.material.opacity = saved.opacity * share;
 }
 
-function makeTranslucent(object: Object3D): Ghost {
-  const ghost: Ghost = { materials: [], meshes: [] };
+function makeTranslucent(object: Object3D): OriginalLook {
+  const originalLook: OriginalLook = { materials: [], meshes: [] };
   const seen = new Set<Material>();
   object.traverse((part) => {
     const mesh = part as Mesh;
     if (!mesh.isMesh || mesh === object.userData.positionMarker) return;
-    ghost.meshes.push({ mesh, castShadow: mesh.castShadow });
+    originalLook.meshes.push({ mesh, castShadow: mesh.castShadow });
     mesh.castShadow = false;
     for (const material of [mesh.material].flat()) {
       if (seen.has(material)) continue;
       seen.add(material);
       const { opacity, transparent, depthWrite, forceSinglePass } = material;
-      ghost.materials.push({ material, opacity, transparent, depthWrite, forceSinglePass });
+      originalLook.materials.push({ material, opacity, transparent, depthWrite, forceSinglePass });
       Object.assign(material, TRANSLUCENT, { needsUpdate: true });
     }
   });
-  return ghost;
+  return originalLook;
 }
 
-function restore({ materials, meshes }: Ghost): void {
+function restore({ materials, meshes }: OriginalLook): void {
   for (const { material, ...look } of materials) Object.assign(material, look, { needsUpdate: true });
   for (const { mesh, castShadow } of meshes) mesh.castShadow = castShadow;
 }

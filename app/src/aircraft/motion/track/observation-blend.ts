@@ -38,17 +38,17 @@ const BLEND = {
 };
 const CURRENT_S = { standing: 60, moving: OBSERVATION_DISPLAY_DELAY + 16 };
 const STANDING_KMH = 4;
-const MAX_FRAME_S = 2;
+const MAX_FRAME_GAP_S = 2;
 
 /**
- * Returns the observed pose. If a simulation has moved the aircraft on the ground before, the aircraft moves from there
- * to its reported position without a jump. Fills and returns `into`. `time` is on the render clock and `now` on the
- * page clock, both in seconds.
+ * Returns the pose to draw: the observed one, or a gradual transition to it if a simulation has moved the aircraft on
+ * the ground before. Fills and returns `into`. `time` is the moment that is drawn, and `now` the present time, both in
+ * seconds of the server's clock.
  */
 export function blendGroundObservation(
   aircraft: ObservedAircraft,
   time: number,
-  bearing: number,
+  sceneBearing: number,
   dt: number,
   now: number,
   into: AircraftPose = createAircraftPose(),
@@ -65,23 +65,23 @@ export function blendGroundObservation(
   const drawn = aircraft.motionOutput;
   const isReportedAfterSimulation = drawn?.inferredGround === true && aircraft.motionStamp !== lastReportAt;
   if (on_ground === true && drawn && (aircraft.groundObservationJoin || isReportedAfterSimulation)) {
-    const pose = smoothedPose(aircraft, time, bearing, into);
+    const pose = smoothedPose(aircraft, time, sceneBearing, into);
     if (pose?.ground && drawn.ground) {
-      const join = startOrContinueBlend(aircraft, pose, drawn, {
+      const blend = startOrContinueBlend(aircraft, pose, drawn, {
         time,
         dt,
         lastReportAt,
         secondsLeft: maxReportAgeS - Math.max(0, reportAgeS),
       });
-      if (join.unaligned) pose.recoveryUnaligned = true;
-      else applyBlend(aircraft, join, pose);
+      if (blend.unaligned) pose.recoveryUnaligned = true;
+      else applyBlend(aircraft, blend, pose);
       storePose(aircraft, pose, time, lastReportAt);
       return pose;
     }
     aircraft.groundObservationJoin = null;
   }
 
-  const pose = observedMotionPose(aircraft, time, bearing, into);
+  const pose = observedMotionPose(aircraft, time, sceneBearing, into);
   const hasOnlyOneReport = history.length === 1 && reportAgeS < maxReportAgeS;
   if (pose?.ground && on_ground === true && hasOnlyOneReport) pose.observedGroundHold = true;
   return pose;
@@ -140,11 +140,11 @@ function applyBlend(aircraft: ObservedAircraft, blend: GroundObservationJoin, po
 }
 
 /** Stores the pose, so that the next motion continues from it. */
-function storePose(aircraft: ObservedAircraft, pose: AircraftPose, time: number, stamp: number): void {
-  const { motionOutput: previous, motionTime = Number.NaN } = aircraft;
-  const elapsed = time - motionTime;
-  if (previous && elapsed < MAX_FRAME_S) measureMotionVelocity(aircraft, previous, pose, elapsed);
-  aircraft.motionOutput = copyAircraftPose(pose, previous);
+function storePose(aircraft: ObservedAircraft, pose: AircraftPose, time: number, lastReportAt: number): void {
+  const { motionOutput: previousPose, motionTime: previousTime = Number.NaN } = aircraft;
+  const elapsed = time - previousTime;
+  if (previousPose && elapsed < MAX_FRAME_GAP_S) measureMotionVelocity(aircraft, previousPose, pose, elapsed);
+  aircraft.motionOutput = copyAircraftPose(pose, previousPose);
   aircraft.motionTime = time;
-  aircraft.motionStamp = stamp;
+  aircraft.motionStamp = lastReportAt;
 }

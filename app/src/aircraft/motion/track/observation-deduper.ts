@@ -24,10 +24,10 @@ function observationKey(report: Identified): string {
 }
 
 /**
- * Like `observationKey`, but without the date, which may appear and disappear with the flight board while the aircraft
- * moves.
+ * Like `observationKey`, but without the date. The date comes from the matching row of the flight board, and that match
+ * may come and go while the aircraft moves.
  */
-export const movementKey = (report: Identified): string => `${addressOf(report)}|${codeOf(report)}`;
+export const flightKey = (report: Identified): string => `${addressOf(report)}|${codeOf(report)}`;
 
 export const isMoving = ({ speed_kmh }: Pick<PositionReport, 'speed_kmh'>): boolean => (speed_kmh ?? 0) > MOVING_KMH;
 
@@ -35,7 +35,7 @@ export const isSamePlace = (left: readonly number[], right: readonly number[]): 
   left.length === right.length && left.every((value, axis) => Math.abs(value - right[axis]) < SAME_PLACE_M);
 
 type ObservationDeduper = {
-  /** Returns false for a report that should be skipped. `now` is on the page clock, in seconds. */
+  /** Returns false for a report that should be skipped. `now` is in seconds of the server's clock. */
   accept(report: PositionReport, now: number): boolean;
   /** Number of aircraft in memory. */
   readonly size: number;

@@ -23,7 +23,7 @@ export type ObservationSample = {
   /** ft/min */
   vertical_rate?: Maybe<number>;
   roll?: Maybe<number>;
-  /** Name of the receiver network. Reports from different ones are never connected. */
+  /** Name of the receiver network. Reports from different ones never count as one movement. */
   source?: Maybe<string>;
 };
 
@@ -67,7 +67,7 @@ export type ObservationTrack = {
   motionVelocity?: ScenePoint;
   /** The difference from the track that is being blended away. */
   motionJoin?: MotionJoin;
-  /** Time of the last sample at which the track filter started again. */
+  /** Time of the last report at which the track filter gave up the old track and began a new one. */
   motionReacquisition?: number;
 };
 
@@ -76,9 +76,9 @@ export type MotionJoin = {
   at: number;
   offset: ScenePoint;
   /** Difference in velocity from the track when the blend began, m/s. */
-  speedDifference: ScenePoint;
+  velocityDifference: ScenePoint;
   /** Seconds in which the difference in velocity fades. */
-  speedFadesInS: number;
+  velocityFadeS: number;
   yaw: number;
   pitch: number;
   roll: number;
@@ -100,7 +100,7 @@ export type ObservedAircraft = PositionReport &
     visualAttitude?: VisualAttitude;
 
     lastPositionPose?: AircraftPose;
-    /** Page clock at which a modelled continuation ended. */
+    /** When the simulated movement after the last report ended, in seconds of the server's clock. */
     continuationEndedAt?: number;
 
     runwayLifecycle?: RunwayLifecycleState;

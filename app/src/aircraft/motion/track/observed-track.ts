@@ -10,10 +10,10 @@ import {
 import { cubicDistance, isNumber, KMH_PER_MPS, MAX_END_SPEED_RATIO, wrapAngle, yawOfHeading } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
-import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from './join-curve';
+import { leadShareWhileSpeedFades, remainingOffsetShare, speedFadingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
-import { hasVelocity, indexOfNextReport, isConnected, MAX_GAP_S } from './reports';
+import { hasVelocity, indexOfNextReport, MAX_GAP_S, mayBeOneMovement } from './reports';
 
 const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /**
@@ -41,21 +41,23 @@ const BLEND = {
   // Maximum distance of a blend for an aircraft that was drawn at a wrong position, that waited, or that was not
   // reported for a while. From farther away, it jumps.
   maxFromWrongPositionM: 300,
-  maxAfterSlowingM: 40, // maximum distance of a blend for an aircraft that had slowed down in the air
+  // Maximum distance of a blend for a flying aircraft that the prediction had slowed down, because reports were
+  // missing.
+  maxAfterSlowingM: 40,
   negligibleM: 0.3, // a report that moves the track by less does not restart a running blend
   // no blend begins if the position differs by less than `negligibleM`, and the velocity by less than this
   negligibleMps: 1,
-  // A running blend continues if its speed differs by less than this from the drawn one. The limit is high enough for
-  // turns, in which the drawn velocity changes a little from frame to frame.
+  // A running blend is kept while the velocity that it expects differs by less than this from the velocity at which the
+  // aircraft was last drawn. In turns, they always differ a little.
   maxSpeedErrorMps: 3,
   minSeconds: 4,
   minCorrectionMps: 8.3,
   correctionShare: 0.35, // of the aircraft's own speed
   maxClimbMps: 5, // up or down, in addition to the aircraft's own climb
   peakSlope: 1.875, // steepest slope of the blend curve
-  measuredS: 0.05, // interval in which the track's own velocity is measured
+  velocitySpanS: 0.05, // interval in which the track's own velocity is measured
 };
-const laterPose = createAircraftPose();
+const reusedLaterPose = createAircraftPose();
 
 // ── History ──
 
@@ -88,25 +90,26 @@ export function appendObservation(
     const sample = sampleOf(received, source);
     if (!sample || (restart && sample.source !== source)) continue;
     const last = history.at(-1);
-    if (last && (sample.observed_at - last.observed_at <= HISTORY.apartS || isFrozen(last, sample))) continue;
+    if (last && (sample.observed_at - last.observed_at <= HISTORY.apartS || repeatsPosition(last, sample))) continue;
     history.push(sample);
   }
   track.history = history.filter(({ observed_at }) => observed_at >= report.observed_at - HISTORY.seconds);
   while (track.history.length > HISTORY.samples) {
-    const dropped = isOldestStillDrawn(track.history) ? indexInDensestPlace(track.history) : 0;
+    const dropped = isOldestStillNeeded(track.history) ? indexOfMostCloselySpaced(track.history) : 0;
     track.history = track.history.filter((_, index) => index !== dropped);
   }
 }
 
-/** Whether drawing still needs the oldest sample, because the others cover too short a time. */
-function isOldestStillDrawn(history: readonly ObservationSample[]): boolean {
+/** Whether aircraft cannot be drawn without the oldest sample, because the others cover too short a time. */
+function isOldestStillNeeded(history: readonly ObservationSample[]): boolean {
   const [, secondOldest] = history;
   const newest = history[history.length - 1];
-  return newest.observed_at - secondOldest.observed_at < HISTORY.drawnS;
+  const coveredWithoutOldestS = newest.observed_at - secondOldest.observed_at;
+  return coveredWithoutOldestS < HISTORY.drawnS;
 }
 
 /** Returns the index of the sample whose two neighbours are closest together in time. */
-function indexInDensestPlace(history: readonly ObservationSample[]): number {
+function indexOfMostCloselySpaced(history: readonly ObservationSample[]): number {
   const gapAround = (index: number) => history[index + 1].observed_at - history[index - 1].observed_at;
   let densest = 1;
   for (let index = 2; index < history.length - 1; index += 1) {
@@ -132,8 +135,8 @@ function sampleOf(received: ObservationSample, source: string | undefined): Obse
   };
 }
 
-/** Whether a moving aircraft is reported at the same position again. Then its position was not received again. */
-const isFrozen = (last: ObservationSample, next: ObservationSample): boolean =>
+/** Whether a report only repeats the position of the previous one, although the aircraft moves. */
+const repeatsPosition = (last: ObservationSample, next: ObservationSample): boolean =>
   isMoving(last) && isMoving(next) && last.on_ground === next.on_ground && isSamePlace(last.position, next.position);
 
 // ── Poses ──
@@ -141,10 +144,10 @@ const isFrozen = (last: ObservationSample, next: ObservationSample): boolean =>
 /**
  * Returns the direction of the nose as reported, or the direction of movement if the reported heading must be wrong.
  */
-function displayYaw(sample: ObservationSample, bearing: number): number | null {
+function displayYaw(sample: ObservationSample, sceneBearing: number): number | null {
   const { heading, track } = sample;
   const course = isNumber(heading) && !mustPointAlongTrack(sample) ? heading : track;
-  return isNumber(course) ? yawOfHeading(course, bearing) : null;
+  return isNumber(course) ? yawOfHeading(course, sceneBearing) : null;
 }
 
 /** Whether an aircraft is so fast that its nose points where it moves, whatever heading is reported. */
@@ -163,38 +166,38 @@ function mustPointAlongTrack({ heading, track, on_ground, speed_kmh }: Observati
 export function interpolatedPose(
   track: Pick<ObservationTrack, 'history'>,
   time: number,
-  bearing: number,
+  sceneBearing: number,
   into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
   const { history } = track;
   if (history.length === 0) return null;
   const index = indexOfNextReport(history, time);
   const from = history[Math.max(0, index - 1)];
-  const pose = reportedPose(from, bearing, into);
+  const pose = writeReportedPose(from, sceneBearing, into);
   if (index === 0) {
     pose.waiting = history.length === 1;
     return pose;
   }
   const to = history[index];
-  if (!to || !isConnected(from, to)) {
+  if (!to || !mayBeOneMovement(from, to)) {
     pose.waiting = true;
     return pose;
   }
 
-  const f = MathUtils.clamp((time - from.observed_at) / (to.observed_at - from.observed_at), 0, 1);
+  const timeShare = MathUtils.clamp((time - from.observed_at) / (to.observed_at - from.observed_at), 0, 1);
   for (let axis = 0; axis < 3; axis += 1) {
-    pose.position[axis] = MathUtils.lerp(from.position[axis], to.position[axis], f);
+    pose.position[axis] = MathUtils.lerp(from.position[axis], to.position[axis], timeShare);
   }
-  pose.yaw = blendYaw(pose.yaw, displayYaw(to, bearing), f);
-  pose.ground = to.on_ground === true && (from.on_ground === true || f === 1);
+  pose.yaw = blendYaw(pose.yaw, displayYaw(to, sceneBearing), timeShare);
+  pose.ground = to.on_ground === true && (from.on_ground === true || timeShare === 1);
   pose.time = time;
   return pose;
 }
 
-function reportedPose(sample: ObservationSample, bearing: number, into: AircraftPose): AircraftPose {
+function writeReportedPose(sample: ObservationSample, sceneBearing: number, into: AircraftPose): AircraftPose {
   const pose = resetAircraftPose(into);
   for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = sample.position[axis];
-  pose.yaw = displayYaw(sample, bearing);
+  pose.yaw = displayYaw(sample, sceneBearing);
   pose.roll = MathUtils.degToRad(sample.roll ?? 0);
   pose.ground = sample.on_ground === true;
   pose.time = sample.observed_at;
@@ -204,8 +207,8 @@ function reportedPose(sample: ObservationSample, bearing: number, into: Aircraft
   return pose;
 }
 
-const blendYaw = (from: number | null, to: number | null, f: number): number | null =>
-  from === null || to === null ? from : from + wrapAngle(to - from) * f;
+const blendYaw = (from: number | null, to: number | null, share: number): number | null =>
+  from === null || to === null ? from : from + wrapAngle(to - from) * share;
 
 /**
  * Returns the pose on a smooth curve through the accepted reports. After the last one, the motion is predicted for a
@@ -214,10 +217,10 @@ const blendYaw = (from: number | null, to: number | null, f: number): number | n
 export function smoothedPose(
   track: Pick<ObservationTrack, 'history' | 'model' | 'feedOutageS'>,
   time: number,
-  bearing: number,
+  sceneBearing: number,
   into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
-  const { accepted, samples, entries } = filteredTrack(track, bearing);
+  const { accepted, samples, entries } = filteredTrack(track, sceneBearing);
   if (accepted.length === 0) return null;
   const index = indexOfNextReport(samples, time);
   const pose = resetAircraftPose(into);
@@ -226,21 +229,22 @@ export function smoothedPose(
 
   if (index > 0 && index < accepted.length) {
     const [from, to] = [accepted[index - 1], accepted[index]];
-    const isContinuous = isConnected(from.sample, to.sample) || isContinuouslyAirborneBetween(entries, from, to);
-    writePoseBetween(from, to, isContinuous, time, bearing, track.model, pose);
+    const isContinuous = mayBeOneMovement(from.sample, to.sample) || isContinuouslyAirborneBetween(entries, from, to);
+    writePoseBetween(from, to, isContinuous, time, sceneBearing, track.model, pose);
   } else {
     const nearestEntry = accepted[Math.max(0, index - 1)];
     const { sample: report } = nearestEntry;
     const { sample: latestReport } = entries[entries.length - 1];
     // The prediction lasts longer if there are later reports from the air with wrong positions, because they show that
     // the aircraft still flies.
-    const isStillFlying = !report.on_ground && !latestReport.on_ground && isConnected(report, latestReport);
+    const isStillFlying = !report.on_ground && !latestReport.on_ground && mayBeOneMovement(report, latestReport);
     const unansweredS = report.on_ground ? 0 : (track.feedOutageS ?? 0);
     const steadySeconds =
       PREDICTION_S.steady + unansweredS + (isStillFlying ? latestReport.observed_at - report.observed_at : 0);
-    // A flying aircraft also moves before its first report.
+    // Before the first report, the path of a flying aircraft is extended backwards. An aircraft on the ground stands
+    // still.
     const secondsAhead = Math.max(report.on_ground ? 0 : -Infinity, time - report.observed_at);
-    writeCoasting(nearestEntry, { secondsAhead, steadySeconds }, bearing, track.model, pose);
+    writeCoasting(nearestEntry, { secondsAhead, steadySeconds }, sceneBearing, track.model, pose);
     pose.waiting ||= accepted.length === 1;
   }
   return pose;
@@ -253,7 +257,7 @@ export function smoothedPose(
 function writeCoasting(
   { sample: lastReport, velocity }: AcceptedEntry,
   { secondsAhead, steadySeconds }: { secondsAhead: number; steadySeconds: number },
-  bearing: number,
+  sceneBearing: number,
   model: string | undefined,
   pose: AircraftPose,
 ): void {
@@ -266,8 +270,8 @@ function writeCoasting(
     pose.position[axis] = lastReport.position[axis] + velocity[axis] * secondsAtFullSpeed;
   }
   pose.position[1] = Math.max(POSE_GROUND_Y, pose.position[1]);
-  pose.yaw = displayYaw(lastReport, bearing);
-  pose.pitch = observedPitch(lastReport, model) * pitchShare(pose);
+  pose.yaw = displayYaw(lastReport, sceneBearing);
+  pose.pitch = observedPitch(lastReport, model) * pitchFactorNearGround(pose);
   pose.ground = lastReport.on_ground === true;
   pose.time = lastReport.observed_at + Math.min(secondsAhead, stopsAfter);
   pose.predicted = secondsAhead > 0;
@@ -279,7 +283,8 @@ function writeCoasting(
 }
 
 /**
- * Whether there were reports from the air all the time between two accepted ones, even if their positions were wrong.
+ * Whether all reports between two accepted ones say that the aircraft is flying, without a long gap. This includes
+ * reports that were rejected because of a wrong position.
  */
 function isContinuouslyAirborneBetween(
   entries: FilteredTrack['entries'],
@@ -288,24 +293,27 @@ function isContinuouslyAirborneBetween(
 ): boolean {
   for (let index = entries.indexOf(from); entries[index] !== to; index += 1) {
     const [report, nextReport] = [entries[index].sample, entries[index + 1].sample];
-    if (nextReport.on_ground || !isConnected(report, nextReport)) return false;
+    if (nextReport.on_ground || !mayBeOneMovement(report, nextReport)) return false;
   }
   return true;
 }
 
-/** Writes the pose between two reports. If they are not continuous, the aircraft stays at the earlier one. */
+/**
+ * Writes the pose between two reports. If they do not belong to one uninterrupted movement, the aircraft stays at the
+ * earlier one.
+ */
 function writePoseBetween(
   from: AcceptedEntry,
   to: AcceptedEntry,
   isContinuous: boolean,
   time: number,
-  bearing: number,
+  sceneBearing: number,
   model: string | undefined,
   pose: AircraftPose,
 ): void {
   const { sample: earlier } = from;
   const { sample: later } = to;
-  const earlierYaw = displayYaw(earlier, bearing);
+  const earlierYaw = displayYaw(earlier, sceneBearing);
   const isPending = to.reacquired && time < later.observed_at;
   if (isPending || !isContinuous) {
     for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = earlier.position[axis];
@@ -317,23 +325,23 @@ function writePoseBetween(
     return;
   }
 
-  const share = MathUtils.clamp((time - earlier.observed_at) / (later.observed_at - earlier.observed_at), 0, 1);
-  writeCubic(PLAN, from, to, share, pose);
-  writeCubic(HEIGHT, from, to, share, pose);
+  const timeShare = MathUtils.clamp((time - earlier.observed_at) / (later.observed_at - earlier.observed_at), 0, 1);
+  writeCubic(PLAN, from, to, timeShare, pose);
+  writeCubic(HEIGHT, from, to, timeShare, pose);
   const speedMps = Math.hypot(velocityHere[0], velocityHere[2]);
-  const laterYaw = displayYaw(later, bearing);
-  if (earlierYaw !== null && laterYaw !== null) pose.yaw = blendYaw(earlierYaw, laterYaw, share);
+  const laterYaw = displayYaw(later, sceneBearing);
+  if (earlierYaw !== null && laterYaw !== null) pose.yaw = blendYaw(earlierYaw, laterYaw, timeShare);
   else pose.yaw = speedMps > MIN_COURSE_MPS ? Math.atan2(-velocityHere[2], velocityHere[0]) : null;
   pose.speed = speedMps * KMH_PER_MPS;
   pose.time = time;
-  pose.ground = isOnGroundBetween(earlier, later, share);
-  writeTilt(earlier, later, share, model, pose);
+  pose.ground = isOnGroundBetween(earlier, later, timeShare);
+  writeTilt(earlier, later, timeShare, model, pose);
 }
 
 /** Whether an aircraft is on the ground between two reports. Between ground and air, it counts as flying. */
-function isOnGroundBetween(earlier: ObservationSample, later: ObservationSample, share: number): boolean {
-  if (share === 0 && earlier.on_ground) return true;
-  if (share === 1 && later.on_ground) return true;
+function isOnGroundBetween(earlier: ObservationSample, later: ObservationSample, timeShare: number): boolean {
+  if (timeShare === 0 && earlier.on_ground) return true;
+  if (timeShare === 1 && later.on_ground) return true;
   return earlier.on_ground === true && later.on_ground === true;
 }
 
@@ -341,18 +349,18 @@ function isOnGroundBetween(earlier: ObservationSample, later: ObservationSample,
 function writeTilt(
   earlier: ObservationSample,
   later: ObservationSample,
-  share: number,
+  timeShare: number,
   model: string | undefined,
   pose: AircraftPose,
 ): void {
   if (!pose.ground) {
-    const pitchBlend = MathUtils.smoothstep(share, 0, 1);
+    const pitchBlend = MathUtils.smoothstep(timeShare, 0, 1);
     const pitch = MathUtils.lerp(observedPitch(earlier, model), observedPitch(later, model), pitchBlend);
-    pose.pitch = pitch * pitchShare(pose);
+    pose.pitch = pitch * pitchFactorNearGround(pose);
   }
   const areBothOnGround = earlier.on_ground === true && later.on_ground === true;
   if (!areBothOnGround && isNumber(earlier.roll) && isNumber(later.roll)) {
-    const roll = MathUtils.degToRad(MathUtils.lerp(earlier.roll, later.roll, share));
+    const roll = MathUtils.degToRad(MathUtils.lerp(earlier.roll, later.roll, timeShare));
     pose.roll = MathUtils.clamp(roll, -MAX_ROLL, MAX_ROLL);
   }
 }
@@ -363,14 +371,14 @@ const velocityHere: ScenePoint = [0, 0, 0]; // m/s
 
 /**
  * Writes the position on a cubic curve between two reports, and the velocity there to `velocityHere`. The curve has the
- * reported velocities at its ends, but never leads backwards. Both axes of the plan are scaled together, so that the
- * shape of a turn does not depend on its direction.
+ * reported velocities at its ends, but reduced where it would otherwise lead backwards. x and z are reduced by the same
+ * factor, so that the shape of a turn does not depend on its direction.
  */
 function writeCubic(
   axes: readonly number[],
   { sample: earlier, velocity: startVelocity }: AcceptedEntry,
   { sample: later, velocity: endVelocity }: AcceptedEntry,
-  share: number,
+  timeShare: number,
   { position }: AircraftPose,
 ): void {
   const gap = later.observed_at - earlier.observed_at;
@@ -386,8 +394,8 @@ function writeCubic(
     position[axis] = earlier.position[axis];
   }
   if (meanSpeedSquared < 1e-12) return;
-  // How much of each end velocity points backwards, as a share of the mean velocity (0 or negative). It is subtracted
-  // below, so that the curve never runs back.
+  // How much of each end velocity points backwards, as a timeShare of the mean velocity (0 or negative). It is
+  // subtracted below, so that the curve never runs back.
   const startBackwards = Math.min(0, startAlongMean / meanSpeedSquared);
   const endBackwards = Math.min(0, endAlongMean / meanSpeedSquared);
   let endSpeedsSquared = 0;
@@ -397,18 +405,18 @@ function writeCubic(
     endSpeedsSquared += startMps * startMps + endMps * endMps;
   }
   const usedShare = Math.min(1, MAX_END_SPEED_RATIO * Math.sqrt(meanSpeedSquared / endSpeedsSquared));
-  const rest = 1 - share;
+  const rest = 1 - timeShare;
   for (const axis of axes) {
     const meanMps = velocityHere[axis];
     const startMps = usedShare * (startVelocity[axis] - startBackwards * meanMps);
     const endMps = usedShare * (endVelocity[axis] - endBackwards * meanMps);
-    position[axis] += cubicDistance(share, gap, startMps, meanMps, endMps);
+    position[axis] += cubicDistance(timeShare, gap, startMps, meanMps, endMps);
     velocityHere[axis] =
-      rest * (1 - 3 * share) * startMps + 6 * share * rest * meanMps + share * (3 * share - 2) * endMps;
+      rest * (1 - 3 * timeShare) * startMps + 6 * timeShare * rest * meanMps + timeShare * (3 * timeShare - 2) * endMps;
   }
 }
 
-const pitchShare = ({ position }: AircraftPose): number =>
+const pitchFactorNearGround = ({ position }: AircraftPose): number =>
   MathUtils.clamp((position[1] - POSE_GROUND_Y) / PITCH_FADE_M, 0, 1);
 
 // ── Drawn motion ──
@@ -417,14 +425,14 @@ const pitchShare = ({ position }: AircraftPose): number =>
 export function observedMotionPose(
   track: ObservationTrack,
   time: number,
-  bearing: number,
+  sceneBearing: number,
   into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
-  const pose = smoothedPose(track, time, bearing, into);
+  const pose = smoothedPose(track, time, sceneBearing, into);
   if (!pose) return null;
-  const filtered = filteredTrack(track, bearing);
+  const filtered = filteredTrack(track, sceneBearing);
   const { accepted, entries } = filtered;
-  if (!track.motionOutput && isPositionBeforeFirstReportUnknown(accepted[0], time)) return null;
+  if (!track.motionOutput && !isPositionKnownAt(time, accepted[0])) return null;
   const newest = accepted[accepted.length - 1];
   const lastReportAt = entries[entries.length - 1].sample.observed_at; // even if its position was rejected
   const groundY = pose.position[1];
@@ -448,15 +456,15 @@ export function observedMotionPose(
     track.motionReacquisition = reacquiredAt;
     if (previous) pose.reanchored = true;
   }
-  // Between reports that are not connected, the aircraft stays where it is.
+  // If two successive reports cannot belong to one movement, the aircraft waits at the earlier one.
   const isHeld = pose.waiting && !pose.predicted && time > pose.time;
   if (isHeld) {
     track.motionJoin = undefined;
-    if (previous) copyPlace(previous, pose);
+    if (previous) copyPositionAndAttitude(previous, pose);
   }
   if (pose.ground) track.motionJoin = undefined;
 
-  // Reports with wrong positions count, too, because they show that the aircraft still flies.
+  // A new report changes the track even if its position was rejected, because it proves that the aircraft still flies.
   const hasTrackChanged =
     isLeavingGuide ||
     newest.sample.observed_at !== track.motionStamp ||
@@ -465,16 +473,16 @@ export function observedMotionPose(
   const mayBlend = isContinuous && !pose.ground && reacquiredAt === null && !isHeld;
   if (previous && mayBlend && hasTrackChanged) {
     const maxM = maxBlendDistance(track, previous, filtered);
-    startBlend(track, pose, previous, { time, bearing, step: elapsed, maxM });
+    updateBlend(track, pose, previous, { time, sceneBearing, elapsed, maxM });
   }
   if (track.motionJoin) applyBlend(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
 
-  // If the aircraft has jumped, which any report may cause on the ground, the drawn velocity would be far too high.
+  // Measured across a jump, the velocity would be far too high. On the ground, any new report may cause a jump.
   const isDrawnVelocityWrong = !previous || pose.reanchored || pose.ground;
   if (!isDrawnVelocityWrong) measureMotionVelocity(track, previous, pose, elapsed);
   else if (pose.ground || isHeld) track.motionVelocity = writeVelocity(pose, track.motionVelocity);
-  else track.motionVelocity = writeTrackVelocity(track, pose, time, bearing, track.motionVelocity);
+  else track.motionVelocity = writeTrackVelocity(track, pose, time, sceneBearing, track.motionVelocity);
 
   track.motionOutput = copyAircraftPose(pose, track.motionOutput);
   track.motionTime = time;
@@ -483,7 +491,7 @@ export function observedMotionPose(
   return pose;
 }
 
-/** Stores the velocity with which the aircraft was drawn from one pose to the next. */
+/** Stores the velocity of the drawn aircraft, measured between two successive poses. */
 export function measureMotionVelocity(
   track: ObservationTrack,
   { position: from }: AircraftPose,
@@ -496,20 +504,20 @@ export function measureMotionVelocity(
 }
 
 /**
- * Whether it is unknown where the aircraft was before its first report. That is so if the report has no velocity, if
- * the aircraft would have flown too low before, or if it rolls too fast to be taxiing.
+ * Whether it is known where the aircraft was at a moment that may lie before its first report. It is not if the report
+ * has no velocity, if the aircraft would have flown too low before, or if it rolls too fast to be taxiing.
  */
-function isPositionBeforeFirstReportUnknown({ sample: firstReport, velocity }: AcceptedEntry, time: number): boolean {
-  if (time >= firstReport.observed_at) return false;
-  if (firstReport.on_ground) return (firstReport.speed_kmh ?? 0) > FASTEST_TAXI_KMH;
+function isPositionKnownAt(time: number, { sample: firstReport, velocity }: AcceptedEntry): boolean {
+  if (time >= firstReport.observed_at) return true;
+  if (firstReport.on_ground) return (firstReport.speed_kmh ?? 0) <= FASTEST_TAXI_KMH;
   const earlierY = firstReport.position[1] + velocity[1] * (time - firstReport.observed_at);
-  return !hasVelocity(firstReport) || earlierY < POSE_GROUND_Y + LOWEST_FLIGHT_M;
+  return hasVelocity(firstReport) && earlierY >= POSE_GROUND_Y + LOWEST_FLIGHT_M;
 }
 
 /**
- * Returns the time of the newest report at which the filter started again, or null if that start was handled before.
- * When old reports drop out of the history, the filter may also seem to start at a report that was drawn long ago. Such
- * a start is ignored.
+ * The track filter sometimes gives up the old track and begins a new one. Returns the time of the report where it last
+ * did so, or null if the drawn motion has already reacted to that. When old reports drop out of the history, a new
+ * track may also seem to begin at a report that was drawn long ago. This is ignored.
  */
 function findUnhandledReacquisition(
   accepted: readonly AcceptedEntry[],
@@ -517,16 +525,16 @@ function findUnhandledReacquisition(
   {
     motionReacquisition: lastHandledAt = -Infinity,
     motionTime: lastFrameAt = -Infinity,
-    motionStamp: newestReportInLastFrame = -Infinity,
+    motionStamp: newestReportAtLastFrame = -Infinity,
   }: ObservationTrack,
 ): number | null {
   const reacquiredAt = lastReacquisitionTime(accepted, time);
   if (reacquiredAt === null || reacquiredAt <= lastHandledAt) return null;
-  const wasDrawnBefore = reacquiredAt <= newestReportInLastFrame && reacquiredAt <= lastFrameAt;
-  return wasDrawnBefore ? null : reacquiredAt;
+  const wasInLastFrame = reacquiredAt <= newestReportAtLastFrame && reacquiredAt <= lastFrameAt;
+  return wasInLastFrame ? null : reacquiredAt;
 }
 
-/** Returns the time of the last report until `time` at which the filter started again, or null without one. */
+/** Returns when the last new track began, at or before `time`, or null if there was none. */
 function lastReacquisitionTime(accepted: readonly AcceptedEntry[], time: number): number | null {
   for (let index = accepted.length - 1; index >= 0; index -= 1) {
     const { reacquired, sample } = accepted[index];
@@ -547,48 +555,55 @@ function maxBlendDistance(
   previousPose: AircraftPose,
   { accepted, isRevised }: FilteredTrack,
 ): number {
-  const hadSlowedInAir = !previousPose.ground && previousPose.speed < FAST_KMH;
-  if (hadSlowedInAir) return BLEND.maxAfterSlowingM;
+  const wasSlowInAir = !previousPose.ground && previousPose.speed < FAST_KMH;
+  if (wasSlowInAir) return BLEND.maxAfterSlowingM;
   const wasPositionWrong = isRevised || previousPose.waiting || drawn?.lastObserved;
   if (wasPositionWrong) return BLEND.maxFromWrongPositionM;
-  // A single new report near the track only corrects the position. Otherwise, the aircraft may really have moved far.
-  const { reacquired: isFarFromTrack } = accepted[accepted.length - 1];
-  const mayHaveMovedFar = isFarFromTrack || hasSeveralNewReports(accepted, motionStamp);
-  return mayHaveMovedFar ? BLEND.maxOffsetM : Infinity;
+  // A single new report near the track is only a correction, so the aircraft glides there from any distance. Otherwise,
+  // it may really have moved far.
+  const { reacquired: hasNewTrack } = accepted[accepted.length - 1];
+  const isOnlyCorrection = !hasNewTrack && !hasSeveralNewReports(accepted, motionStamp);
+  return isOnlyCorrection ? Infinity : BLEND.maxOffsetM;
 }
 
 /** Whether more than one report is newer than the last one that was drawn. */
-const hasSeveralNewReports = (accepted: readonly AcceptedEntry[], lastDrawnAt = -Infinity): boolean =>
-  accepted.length > 1 && accepted[accepted.length - 2].sample.observed_at > lastDrawnAt;
-
-function copyPlace(previous: AircraftPose, pose: AircraftPose): void {
-  for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = previous.position[axis];
-  pose.yaw = previous.yaw;
-  pose.pitch = previous.pitch;
-  pose.roll = previous.roll;
-  pose.ground = previous.ground; // otherwise the aircraft would drop to the ground
+function hasSeveralNewReports(accepted: readonly AcceptedEntry[], lastDrawnAt = -Infinity): boolean {
+  if (accepted.length < 2) return false;
+  const { sample: secondNewest } = accepted[accepted.length - 2];
+  return secondNewest.observed_at > lastDrawnAt;
 }
 
-/** Starts a blend from the drawn position, unless the running one already leads from there, or it is too far away. */
-function startBlend(
+function copyPositionAndAttitude(source: AircraftPose, target: AircraftPose): void {
+  for (let axis = 0; axis < 3; axis += 1) target.position[axis] = source.position[axis];
+  target.yaw = source.yaw;
+  target.pitch = source.pitch;
+  target.roll = source.roll;
+  target.ground = source.ground; // otherwise the aircraft would drop to the ground
+}
+
+/**
+ * Starts a blend from the position drawn last to the track. Keeps the running blend if it already starts there. If the
+ * position is more than `maxM` from the track, the aircraft jumps instead.
+ */
+function updateBlend(
   track: ObservationTrack,
   pose: AircraftPose,
   previous: AircraftPose,
-  { time, bearing, step, maxM }: { time: number; bearing: number; step: number; maxM: number },
+  { time, sceneBearing, elapsed, maxM }: { time: number; sceneBearing: number; elapsed: number; maxM: number },
 ): void {
-  const offset = offsetFromTrack(track, pose, previous, step);
-  const speedDifference = speedDifferenceFromTrack(track, pose, time, bearing);
-  const running = track.motionJoin;
-  if (running && isBlendStillRight(running, offset, speedDifference, time, step)) return;
+  const offset = offsetFromTrack(track, pose, previous, elapsed);
+  const velocityDifference = velocityDifferenceFromTrack(track, pose, time, sceneBearing);
+  const runningBlend = track.motionJoin;
+  if (runningBlend && matchesDrawnMotion(runningBlend, offset, velocityDifference, time, elapsed)) return;
   track.motionJoin = undefined;
   const distance = Math.hypot(...offset);
   if (distance > maxM) {
     pose.reanchored = true;
     return;
   }
-  const isAtSameSpeed = !speedDifference || Math.hypot(...speedDifference) < BLEND.negligibleMps;
+  const isAtSameSpeed = !velocityDifference || Math.hypot(...velocityDifference) < BLEND.negligibleMps;
   if (distance < BLEND.negligibleM && isAtSameSpeed) return;
-  track.motionJoin = createBlend(pose, previous, offset, speedDifference ?? [0, 0, 0], time);
+  track.motionJoin = createBlend(pose, previous, offset, velocityDifference ?? [0, 0, 0], time);
 }
 
 /** Returns how far from the track the aircraft would be in this frame if it continued as it was drawn. */
@@ -603,18 +618,19 @@ const offsetFromTrack = (
   ) as ScenePoint;
 
 /** Returns the velocity of the drawn motion minus that of the track, m/s. Null if the aircraft has no velocity yet. */
-function speedDifferenceFromTrack(
+function velocityDifferenceFromTrack(
   track: ObservationTrack,
   pose: AircraftPose,
   time: number,
-  bearing: number,
+  sceneBearing: number,
 ): ScenePoint | null {
   const { motionVelocity: velocity, motionTime } = track;
-  const [firstReport] = filteredTrack(track, bearing).samples;
-  // Before its first report, an aircraft on the ground stood at that position, and so has no velocity to continue with.
-  const hasMoved = motionTime! - BLEND.measuredS > firstReport.observed_at;
-  if (!velocity || !hasMoved) return null;
-  const difference = writeTrackVelocity(track, pose, time, bearing);
+  const [firstReport] = filteredTrack(track, sceneBearing).samples;
+  // Until the time of its first report, an aircraft on the ground is drawn standing at the reported position, so there
+  // is no velocity to continue with.
+  const wasMeasuredAfterFirstReport = motionTime! - BLEND.velocitySpanS > firstReport.observed_at;
+  if (!velocity || !wasMeasuredAfterFirstReport) return null;
+  const difference = writeTrackVelocity(track, pose, time, sceneBearing);
   for (let axis = 0; axis < 3; axis += 1) difference[axis] = velocity[axis] - difference[axis];
   return difference;
 }
@@ -623,19 +639,19 @@ function createBlend(
   pose: AircraftPose,
   previous: AircraftPose,
   offset: ScenePoint,
-  speedDifference: ScenePoint,
+  velocityDifference: ScenePoint,
   time: number,
 ): MotionJoin {
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const hasTurnedSuddenly = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
   const maxCorrectionMps = Math.max(BLEND.minCorrectionMps, (BLEND.correctionShare * pose.speed) / KMH_PER_MPS);
   // Speed at which the drawn height already approaches that of the track, m/s.
-  const closingMps = Math.max(0, -Math.sign(offset[1]) * speedDifference[1]);
+  const closingMps = Math.max(0, -Math.sign(offset[1]) * velocityDifference[1]);
   return {
     at: time,
     offset,
-    speedDifference,
-    speedFadesInS: speedFadingTime(Math.hypot(...speedDifference)),
+    velocityDifference,
+    velocityFadeS: speedFadingTime(Math.hypot(...velocityDifference)),
     yaw: hasTurnedSuddenly ? 0 : turn,
     pitch: previous.pitch - pose.pitch,
     roll: previous.roll - pose.roll,
@@ -648,24 +664,25 @@ function createBlend(
 }
 
 /**
- * Whether the running blend already continues from the drawn position at the drawn speed. The blend's speed is measured
- * over the last two frames, exactly as the drawn speed was. An exact value for this moment could differ a lot from it.
+ * Whether a running blend still matches the drawn position and speed, so that no new one is needed. Both speeds are
+ * averages over the last two frames, because the blend's speed at this instant could differ a lot from such an average.
  */
-function isBlendStillRight(
+function matchesDrawnMotion(
   blend: MotionJoin,
   drawnOffset: ScenePoint,
-  drawnSpeedDifference: ScenePoint | null,
+  drawnVelocityDifference: ScenePoint | null,
   time: number,
-  step: number,
+  elapsed: number,
 ): boolean {
-  const frameS = step || BLEND.measuredS; // the step is 0 if the same moment is drawn again
+  const frameS = elapsed || BLEND.velocitySpanS; // no time has elapsed if the same moment is drawn again
   for (let axis = 0; axis < 3; axis += 1) {
     const offsetInLastFrame = remainingOffsetOf(blend, axis, time - frameS);
-    const offsetBefore = remainingOffsetOf(blend, axis, time - 2 * frameS);
-    const blendMps = (offsetInLastFrame - offsetBefore) / frameS;
-    const expectedOffset = offsetInLastFrame + blendMps * step;
+    const offsetTwoFramesAgo = remainingOffsetOf(blend, axis, time - 2 * frameS);
+    const blendMps = (offsetInLastFrame - offsetTwoFramesAgo) / frameS;
+    const expectedOffset = offsetInLastFrame + blendMps * elapsed;
     const isAtPosition = Math.abs(drawnOffset[axis] - expectedOffset) < BLEND.negligibleM;
-    const isAtSpeed = !drawnSpeedDifference || Math.abs(drawnSpeedDifference[axis] - blendMps) < BLEND.maxSpeedErrorMps;
+    const isAtSpeed =
+      !drawnVelocityDifference || Math.abs(drawnVelocityDifference[axis] - blendMps) < BLEND.maxSpeedErrorMps;
     if (!isAtPosition || !isAtSpeed) return false;
   }
   return true;
@@ -673,10 +690,10 @@ function isBlendStillRight(
 
 /** Returns how far the drawn position still is from the track along one axis. */
 function remainingOffsetOf(blend: MotionJoin, axis: number, time: number): number {
-  const { offset, duration, speedDifference, speedFadesInS } = blend;
+  const { offset, duration, velocityDifference, velocityFadeS } = blend;
   const elapsed = time - blend.at;
   const fromOffset = offset[axis] * remainingOffsetShare(elapsed / duration);
-  const fromSpeed = speedDifference[axis] * speedFadesInS * offsetWhileSpeedFades(elapsed / speedFadesInS);
+  const fromSpeed = velocityDifference[axis] * velocityFadeS * leadShareWhileSpeedFades(elapsed / velocityFadeS);
   return fromOffset + fromSpeed;
 }
 
@@ -688,7 +705,7 @@ function applyBlend(track: ObservationTrack, blend: MotionJoin, pose: AircraftPo
   if (pose.yaw !== null) pose.yaw += blend.yaw * weight;
   pose.pitch += blend.pitch * weight;
   pose.roll += blend.roll * weight;
-  if (elapsed >= Math.max(blend.duration, blend.speedFadesInS)) track.motionJoin = undefined;
+  if (elapsed >= Math.max(blend.duration, blend.velocityFadeS)) track.motionJoin = undefined;
 }
 
 /** Lets the next pose start at the reported position, without a blend. */
@@ -696,30 +713,33 @@ export function resetMotion(track: ObservationTrack): void {
   track.motionTime = undefined;
 }
 
-/** Lets the track continue from a modelled pose. `stamp` is the time of the newest report that the model knew. */
+/**
+ * Lets the aircraft's drawn motion continue from the pose at which a simulation ended. `lastReportAt` is the time of
+ * the newest report that the simulation had used.
+ */
 export function seedMotionOutput(
   track: ObservationTrack,
   pose: AircraftPose,
   time: number,
-  stamp: number | undefined,
+  lastReportAt: number | undefined,
 ): void {
   track.motionOutput = copyAircraftPose(pose, track.motionOutput);
   track.motionTime = time;
-  track.motionStamp = stamp;
+  track.motionStamp = lastReportAt;
   track.motionJoin = undefined;
   track.motionVelocity = writeVelocity(pose, track.motionVelocity);
 }
 
-/** Returns the velocity of the track in m/s. `pose` must be its position at that time. */
+/** Writes the track's velocity at `time` to `into`, in m/s. `position` must be the track's position at that time. */
 function writeTrackVelocity(
   track: ObservationTrack,
   { position }: AircraftPose,
   time: number,
-  bearing: number,
+  sceneBearing: number,
   into: ScenePoint = [0, 0, 0],
 ): ScenePoint {
-  const after = smoothedPose(track, time + BLEND.measuredS, bearing, laterPose)!;
-  for (let axis = 0; axis < 3; axis += 1) into[axis] = (after.position[axis] - position[axis]) / BLEND.measuredS;
+  const after = smoothedPose(track, time + BLEND.velocitySpanS, sceneBearing, reusedLaterPose)!;
+  for (let axis = 0; axis < 3; axis += 1) into[axis] = (after.position[axis] - position[axis]) / BLEND.velocitySpanS;
   return into;
 }
 

@@ -1,4 +1,4 @@
-import { text as anyText, flag, isRecord, listOf, number } from '../../../core/readers';
+import { text as anyText, isRecord, listOf, flag as readFlag, number as readNumber } from '../../../core/readers';
 import { safeLink } from '../../../core/text';
 import type { ObservedIdentity } from '../../../flights/flight-identity';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
@@ -48,45 +48,50 @@ export type TrafficSnapshot = {
 };
 
 type Raw = Record<string, unknown>;
-const text = (value: unknown): string | undefined => anyText(value) || undefined;
-/** Maximum of every value, in metres, km/h or degrees. Larger ones would make searches endless. */
-const MAX = 1_000_000;
+const readText = (value: unknown): string | undefined => anyText(value) || undefined;
+/**
+ * Largest accepted measure, in metres, km/h or degrees. With a larger one, loops over the cells of the map's grid would
+ * practically never end.
+ */
+const MAX_MEASURE = 1_000_000;
 const LATEST_S = 32_503_680_000; // the year 3000: after a report from the far future, all true ones would count as old
-const isMeasure = (value: unknown): value is number => isNumber(value) && Math.abs(value) <= MAX;
-const measure = (value: unknown): number | undefined => (isMeasure(value) ? value : undefined);
-const place = (value: unknown): ScenePoint | undefined =>
+const isMeasure = (value: unknown): value is number => isNumber(value) && Math.abs(value) <= MAX_MEASURE;
+const readMeasure = (value: unknown): number | undefined => (isMeasure(value) ? value : undefined);
+const readPosition = (value: unknown): ScenePoint | undefined =>
   Array.isArray(value) && value.length === 3 && value.every(isMeasure) ? (value as ScenePoint) : undefined;
 
 const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty', 'unavailable'] satisfies PositionFeedStatus[];
 
-/** Reads a response. Throws if it is not for this airport. Skips unusable reports. */
+/** Reads a response of the position feed. Throws if it is malformed or for another airport. Skips unusable reports. */
 export function parseTrafficSnapshot(body: unknown, icao: string): TrafficSnapshot {
   const snapshot = isRecord(body) ? body : {};
   const { aircraft, last_seen: lastSeen, airport, status, sources } = snapshot;
   const serverTime = typeof snapshot['server_time'] === 'string' ? Date.parse(snapshot['server_time']) / 1000 : NaN;
-  const belongs = Number.isFinite(serverTime) && (airport == null || airport === icao);
-  if (!belongs || !Array.isArray(aircraft) || !(lastSeen == null || Array.isArray(lastSeen))) {
+  const isForThisAirport = airport == null || airport === icao;
+  const isWellFormed =
+    Number.isFinite(serverTime) && Array.isArray(aircraft) && (lastSeen == null || Array.isArray(lastSeen));
+  if (!isForThisAirport || !isWellFormed) {
     throw new Error('invalid traffic scope');
   }
   return {
     serverTime,
     aircraft: readObservations(aircraft),
     last_seen: readObservations(lastSeen ?? []),
-    snapshot_at: number(snapshot['snapshot_at']),
+    snapshot_at: readNumber(snapshot['snapshot_at']),
     status: FEED_STATES.includes(status) ? (status as PositionFeedStatus) : undefined,
-    fallback_active: flag(snapshot['fallback_active']),
+    fallback_active: readFlag(snapshot['fallback_active']),
     source_url: safeLink(snapshot['source_url']) || undefined,
     sources: Array.isArray(sources) ? sources.filter(isRecord).map(readSource) : undefined,
-    source: text(snapshot['source']),
-    sample_kind: text(snapshot['sample_kind']),
-    mode: text(snapshot['mode']),
+    source: readText(snapshot['source']),
+    sample_kind: readText(snapshot['sample_kind']),
+    mode: readText(snapshot['mode']),
   };
 }
 
 const readSource = ({ source, status, collection_mode }: Raw): PositionSource => ({
-  source: text(source),
-  status: text(status),
-  collection_mode: text(collection_mode),
+  source: readText(source),
+  status: readText(status),
+  collection_mode: readText(collection_mode),
 });
 
 const readObservations = (reports: readonly unknown[]): AircraftObservation[] =>
@@ -112,7 +117,7 @@ const IDENTITY_FIELDS = [
  */
 function readObservation(raw: unknown): AircraftObservation | null {
   if (!isRecord(raw)) return null;
-  const id = text(raw['id']);
+  const id = readText(raw['id']);
   const newestSample = readSample(raw);
   if (!id || !newestSample) return null;
   const { samples, schedule_candidates: candidates, board_match: match } = raw;
@@ -120,16 +125,16 @@ function readObservation(raw: unknown): AircraftObservation | null {
     ...newestSample,
     id,
     samples: Array.isArray(samples) ? samples.map(readSample).filter((sample) => sample !== null) : undefined,
-    speed_reference: text(raw['speed_reference']),
-    altitude_m: measure(raw['altitude_m']),
-    altitude_reference: text(raw['altitude_reference']),
-    position_kind: text(raw['position_kind']),
-    predicted: flag(raw['predicted']),
+    speed_reference: readText(raw['speed_reference']),
+    altitude_m: readMeasure(raw['altitude_m']),
+    altitude_reference: readText(raw['altitude_reference']),
+    position_kind: readText(raw['position_kind']),
+    predicted: readFlag(raw['predicted']),
     schedule_candidates: listOf(readScheduleRow)(candidates),
     board_match: readOfficialDisplayRow(match),
   };
   for (const field of IDENTITY_FIELDS) {
-    const value = text(raw[field]);
+    const value = readText(raw[field]);
     if (value) report[field] = value;
   }
   return report;
@@ -137,18 +142,18 @@ function readObservation(raw: unknown): AircraftObservation | null {
 
 function readSample(raw: unknown): ObservationSample | null {
   if (!isRecord(raw)) return null;
-  const position = place(raw['position']);
-  const observedAt = number(raw['observed_at']);
+  const position = readPosition(raw['position']);
+  const observedAt = readNumber(raw['observed_at']);
   if (!position || observedAt === undefined || observedAt > LATEST_S) return null;
   return {
     position,
     observed_at: observedAt,
-    on_ground: flag(raw['on_ground']),
-    heading: measure(raw['heading']),
-    track: measure(raw['track']),
-    speed_kmh: measure(raw['speed_kmh']),
-    vertical_rate: measure(raw['vertical_rate']),
-    roll: measure(raw['roll']),
-    source: text(raw['source']),
+    on_ground: readFlag(raw['on_ground']),
+    heading: readMeasure(raw['heading']),
+    track: readMeasure(raw['track']),
+    speed_kmh: readMeasure(raw['speed_kmh']),
+    vertical_rate: readMeasure(raw['vertical_rate']),
+    roll: readMeasure(raw['roll']),
+    source: readText(raw['source']),
   };
 }

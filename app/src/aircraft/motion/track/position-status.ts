@@ -4,7 +4,7 @@ import { isNumber } from '../motion-units';
 import { simulationPhaseText } from '../phase-text';
 import type { ObservedAircraft } from './observed-aircraft';
 
-/** Whether a drawn position was observed, predicted or modelled. */
+/** Whether a drawn position was observed, predicted or simulated. */
 export type PositionStatus = {
   kind: 'last' | 'prediction' | 'observed' | 'model' | 'waiting';
   /** What the aircraft does, for labels and lists. */
@@ -21,7 +21,7 @@ type PositionStatusOptions = {
   age?: number;
   /** Whether the aircraft's movement is simulated, not observed. */
   model?: boolean;
-  /** The text of `goAroundLabel`. */
+  /** The notice that the aircraft goes around. Undefined if it does not. */
   goAround?: string;
   /** Whether to show the notice that the aircraft is reported on the ground again. */
   recovered?: boolean;
@@ -33,26 +33,27 @@ type StatusAircraft = Partial<
 > & { renderState?: Partial<AircraftPose> };
 
 const LAST = '最後位置 · 非即時';
-const ESTIMATE = '位置推估 · ';
-const ESTIMATED_TAG = '位置推估 · 非新觀測';
+const PREDICTED_PREFIX = '位置推估 · ';
+const PREDICTED_TAG = '位置推估 · 非新觀測';
 const OBSERVED_TAG = '即時位置觀測';
 const WAITING = '等待新觀測';
 
 const MOVING_KMH = 4;
 const CLIMB_FPM = 250;
 
-/** Returns the status. The first matching rule applies, and old positions come first. */
+/** Returns the status. The first matching rule applies, and the first one is whether the position is outdated. */
 export function positionStatusOf(aircraft: StatusAircraft = {}, options: PositionStatusOptions = {}): PositionStatus {
   const pose = aircraft.renderState ?? {};
   const isPredicted = Boolean(pose.predicted || aircraft.predicted);
   const isLastKnown = options.lost || pose.lastObserved || aircraft.position_kind === 'last_observed';
   if (isLastKnown) return lastKnownStatus(options.age);
   if (options.goAround) return goAroundStatus(options.goAround, isPredicted);
-  if (options.model || isPositionSimulated(pose)) return simulatedStatus(pose, options.model);
+  const { model: isSimulatedByCaller } = options;
+  if (isSimulatedByCaller || isPositionSimulated(pose)) return simulatedStatus(pose, isSimulatedByCaller);
   const phase = options.observedPhase ?? observedPhaseOf(aircraft);
   if (isPredicted || pose.positionEstimated) return predictedStatus(phase);
   if (pose.waiting) return { kind: 'waiting', phase: WAITING, tag: WAITING, simulation: false };
-  return { kind: 'observed', phase: noticeOf(pose, options) ?? phase, tag: OBSERVED_TAG, simulation: false };
+  return { kind: 'observed', phase: specialPhaseOf(pose, options) ?? phase, tag: OBSERVED_TAG, simulation: false };
 }
 
 function lastKnownStatus(ageS: number | undefined): PositionStatus {
@@ -65,13 +66,13 @@ const goAroundStatus = (label: string, isPredicted: boolean): PositionStatus =>
 
 const predictedStatus = (phase: string): PositionStatus => ({
   kind: 'prediction',
-  phase: ESTIMATE + phase,
-  tag: ESTIMATED_TAG,
+  phase: `${PREDICTED_PREFIX}${phase}`,
+  tag: PREDICTED_TAG,
   simulation: false,
 });
 
 /** Returns a text that is shown in place of the observed movement, or undefined. */
-function noticeOf(pose: Partial<AircraftPose>, { recovered: isBackOnGround }: PositionStatusOptions) {
+function specialPhaseOf(pose: Partial<AircraftPose>, { recovered: isBackOnGround }: PositionStatusOptions) {
   if (pose.recoveryUnaligned) return '觀測位置標記';
   return isBackOnGround ? '地面觀測已恢復' : undefined;
 }
@@ -89,19 +90,22 @@ function isPositionSimulated(pose: Partial<AircraftPose>): boolean {
   return Boolean(isTakingOffOrLanding || isTaxiing);
 }
 
-/** With `isTaxiing`, the caller simulates the aircraft on the ground. Otherwise, the pose shows what is simulated. */
+/**
+ * Returns the status of a simulated aircraft. `isTaxiing` tells that it is simulated on the ground. Otherwise, the pose
+ * shows what is simulated.
+ */
 function simulatedStatus(pose: Partial<AircraftPose>, isTaxiing = false): PositionStatus {
   const { phase, transitionKind } = pose;
-  const status = (usualPhase: string, tag: string): PositionStatus => ({
+  const statusOf = (defaultPhase: string, tag: string): PositionStatus => ({
     kind: 'model',
-    phase: simulationPhaseText(phase, usualPhase),
+    phase: simulationPhaseText(phase, defaultPhase),
     tag,
     simulation: true,
   });
-  if (pose.modelTakeoff || transitionKind === 'departure') return status('起飛', '起飛模擬');
+  if (pose.modelTakeoff || transitionKind === 'departure') return statusOf('起飛', '起飛模擬');
   if (pose.modelLanding || pose.inferredArrival || transitionKind === 'arrival')
-    return status('降落／滑行', '降落／滑行模擬');
-  return status('地面動作', pose.inferredGround || isTaxiing ? '地面模擬' : '起降模擬');
+    return statusOf('降落／滑行', '降落／滑行模擬');
+  return statusOf('地面動作', pose.inferredGround || isTaxiing ? '地面模擬' : '起降模擬');
 }
 
 type FeedSources = {

@@ -2,25 +2,25 @@ import { filteredTrack } from './filter';
 import type { ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
 
 /**
- * Lets an aircraft continue its track when its reports come from another receiver. Usually, reports of two receivers
- * are not connected, because they may disagree. The aircraft would then stand still for 30 s, even in the air.
- * Therefore the earlier reports are marked as if they came from the new receiver, unless its reports show a different
+ * Lets an aircraft continue its track when its reports come from a new source. Usually, reports from two sources are
+ * not joined to one movement, because they may disagree. The aircraft would then stand still for 30 s, even in the air.
+ * Therefore the earlier reports are marked as if they came from the new source, unless its reports show a different
  * track. Returns the report to append.
  */
-export function continueTrackWithNewReceiver<Report extends PositionReport>(
+export function adoptNewSource<Report extends PositionReport>(
   track: ObservationTrack,
   report: Report,
-  bearing: number,
+  sceneBearing: number,
 ): Report {
   const source = report.source ?? undefined;
   const lastReportAt = track.history.at(-1)?.observed_at ?? -Infinity;
   const newSamples = (report.samples ?? []).filter(({ observed_at }) => observed_at > lastReportAt);
-  const isSameReceiver = [...track.history, ...newSamples].every((sample) => (sample.source ?? source) === source);
-  if (isSameReceiver) return report;
+  const isSameSource = [...track.history, ...newSamples].every((sample) => (sample.source ?? source) === source);
+  if (isSameSource) return report;
 
   const history = withSource(track.history, source);
   const samples = withSource(newSamples, source);
-  if (!continuesTrack(history, [...samples, ...withSource([report], source)], bearing)) return report;
+  if (!continuesTrack(history, [...samples, ...withSource([report], source)], sceneBearing)) return report;
   track.history = history;
   return { ...report, samples };
 }
@@ -28,16 +28,19 @@ export function continueTrackWithNewReceiver<Report extends PositionReport>(
 const withSource = (samples: readonly ObservationSample[], source: string | undefined): ObservationSample[] =>
   samples.map((sample) => ({ ...sample, source }));
 
-/** Whether new reports lie on the track of the earlier ones. A single one that does not may be an error. */
+/**
+ * Whether new reports lie on the track of the earlier ones. A single one beside it is ignored as a possible error. Only
+ * several that form a track of their own count.
+ */
 function continuesTrack(
   history: readonly ObservationSample[],
   newReports: readonly ObservationSample[],
-  bearing: number,
+  sceneBearing: number,
 ): boolean {
-  const { entries } = filteredTrack({ history: [...history, ...newReports] }, bearing);
+  const { entries } = filteredTrack({ history: [...history, ...newReports] }, sceneBearing);
   const newEntries = entries.slice(history.length);
   if (newEntries.some((entry) => !entry.rejected && entry.reacquired)) return false;
   if (newEntries.some(({ rejected }) => !rejected)) return true;
-  const isSeparateTrack = filteredTrack({ history: newReports }, bearing).accepted.length > 1;
+  const isSeparateTrack = filteredTrack({ history: newReports }, sceneBearing).accepted.length > 1;
   return !isSeparateTrack;
 }

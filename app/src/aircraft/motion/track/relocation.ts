@@ -1,18 +1,21 @@
 import type { AircraftPose } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 
-// Sometimes an aircraft turns out to be so far from its drawn position that it cannot move there: after a long gap
-// between reports, or when a model was wrong. Instead of jumping, it then fades out at the old position and in at the
-// new one. The same happens if it must turn suddenly.
+// Sometimes an aircraft is drawn so far from its real position that it cannot plausibly move there: after a long gap
+// between reports, or when its simulated movement was wrong. Instead of jumping, it then fades out at the old position
+// and in at the new one. The same happens if it must turn suddenly.
 
-const FADE_S = 0.6; // for each direction, chosen by eye
-/** Maximum movement of an aircraft between two frames. */
+const FADE_S = 0.6; // duration of fading out, and again of fading in; chosen by eye
+/**
+ * An aircraft that would move or turn further than this between two frames fades instead. `minM` is always allowed,
+ * however short the time between the frames.
+ */
 const REACH = { minM: 5, groundMps: 100, airMps: 350, turnRad: 1.2 };
 /** After a longer pause, the aircraft jumps without fading, because the user no longer remembers where it was. */
 const MAX_PAUSE_S = 2;
 
 export type Relocated = {
-  /** Render time at which the aircraft began to fade out. Undefined if it is at its position. */
+  /** Render time at which the aircraft began to fade out. Undefined unless it is being moved to a new position. */
   relocatedAt?: number | undefined;
   /** Velocity before the fade, m/s. */
   movedX?: number;
@@ -22,9 +25,9 @@ export type Relocated = {
 type Drawn = { position: { x: number; z: number }; rotation: { y: number } };
 
 /**
- * Starts or continues the fade of a visible aircraft. Returns whether it keeps its old position in this frame, because
- * it is fading out there. Meanwhile it moves on at its previous velocity, so that it does not stop in the air. `time`
- * is on the render clock, and `elapsed` the time since the last frame.
+ * Starts or continues the fade of a visible aircraft. Returns true while it fades out. The caller must then not move it
+ * to `pose`, because it continues on its old path at its previous velocity. `time` is the render time, and `elapsed`
+ * the time since the last frame.
  */
 export function updateRelocationFade(
   aircraft: Relocated,
@@ -49,7 +52,7 @@ export function updateRelocationFade(
     drawnPosition.x += (aircraft.movedX ?? 0) * elapsed;
     drawnPosition.z += (aircraft.movedZ ?? 0) * elapsed;
   } else if (aircraft.relocatedAt === undefined && elapsed > 0 && elapsed < MAX_PAUSE_S) {
-    // Does not count the movement from a wrong position to the right one, nor a movement during a pause.
+    // Only normal movement is stored: no jump to a corrected position, and none after a long pause.
     aircraft.movedX = movedX / elapsed;
     aircraft.movedZ = movedZ / elapsed;
   }

@@ -11,7 +11,10 @@ function advanceRenderClock(current: number | null | undefined, target: number, 
 }
 
 type DelayedRenderClock = {
-  /** `target` is on the page clock. `nowSeconds` is a steady clock that measures the time between calls. */
+  /**
+   * Moves the clock on and returns the moment to draw. `target` is the present time, in seconds of the server's clock.
+   * `nowSeconds` comes from a steady clock, and only measures the time between calls.
+   */
   advance(target: number, nowSeconds: number): number;
   /** Lets the next call start at its target, without catching up. */
   reset(): void;

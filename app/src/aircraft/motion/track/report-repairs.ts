@@ -1,7 +1,7 @@
 import { POSE_GROUND_Y, planDistance } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
-import { courseOf, isConnected, speedOf } from './reports';
+import { courseOf, mayBeOneMovement, speedOf } from './reports';
 
 // Receivers omit values, repeat old ones, and get some wrong. These are corrected with the help of the reports before
 // and after.
@@ -10,13 +10,13 @@ type Neighbours = {
   /** The last good report before this one, repaired. */
   before?: ObservationSample;
   /**
-   * The last earlier report with speed and course, as received. If there is none yet, and the aircraft was first
-   * reported in the air, this is the first report that has them.
+   * The last report before this one that has speed and course, as received. If no earlier report has them, and the
+   * aircraft was first reported in the air, the first later report that has them.
    */
   reportWithVelocity?: ObservationSample;
   /** The next report, as received. */
   after?: ObservationSample;
-  bearing: number;
+  sceneBearing: number;
 };
 type Repair = (sample: ObservationSample, neighbours: Neighbours) => ObservationSample;
 
@@ -37,23 +37,23 @@ export const repairReport = (report: ObservationSample, neighbours: Neighbours):
  * ground, too.
  */
 function correctGroundFlag(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
-  const hasLanded = sample.on_ground && before && !before.on_ground && isConnected(before, sample);
-  if (!hasLanded || after?.on_ground) return sample;
-  const next = after && isConnected(sample, after) ? after : undefined;
+  const isReportedAsLanded = sample.on_ground && before && !before.on_ground && mayBeOneMovement(before, sample);
+  if (!isReportedAsLanded || after?.on_ground) return sample;
+  const next = after && mayBeOneMovement(sample, after) ? after : undefined;
   if (!wouldHaveDived(before, sample, next !== undefined)) return sample;
   const [x, , z] = sample.position;
   return { ...sample, on_ground: false, position: [x, expectedHeight(before, next, sample), z] };
 }
 
 /**
- * A descent this fast is twice as steep as any approach. Reported heights may be too high by `errorM`, which is allowed
- * for while there is no later report.
+ * `minMps` is the descent rate of a dive, twice that of any approach. Reported heights may be too high by `errorM`.
+ * This is allowed for until another report confirms the landing.
  */
-const DIVE = { ms: 8, errorM: 60 };
+const DIVE = { minMps: 8, errorM: 60 };
 
 /** Whether the aircraft would have had to dive to be on the ground at the time of the later report. */
 function wouldHaveDived(flying: ObservationSample, landed: ObservationSample, isConfirmed: boolean): boolean {
-  const steepestDescentM = (landed.observed_at - flying.observed_at) * DIVE.ms;
+  const steepestDescentM = (landed.observed_at - flying.observed_at) * DIVE.minMps;
   return flying.position[1] - POSE_GROUND_Y >= steepestDescentM + (isConfirmed ? 0 : DIVE.errorM);
 }
 
@@ -69,28 +69,29 @@ function expectedHeight(
   return before.position[1] + climbMps * (observed_at - before.observed_at);
 }
 
-/** Whether the aircraft is on the ground. Some reports say so only later, but have the height already. */
-const isDown = ({ on_ground, position }: ObservationSample): boolean =>
+/** Whether the aircraft is on the ground. After a landing, `on_ground` may be set late, so the height counts, too. */
+const isOnGround = ({ on_ground, position }: ObservationSample): boolean =>
   on_ground === true || position[1] <= POSE_GROUND_Y;
 
 /** Returns the mean speed that an aircraft needs to get from one report to the next, m/s. */
 const meanSpeedBetween = (earlier: ObservationSample, later: ObservationSample): number =>
   planDistance(earlier.position, later.position) / (later.observed_at - earlier.observed_at);
 
-const REPEATED_MPS = 3; // if the measured speed differs by more, the reported one is a repetition
+const SPEED_TOLERANCE_MPS = 3; // maximum difference between a right speed and the one that the positions show
 
 /**
- * Removes speed and course that were repeated. Some receivers do that on the ground with the last values from the air.
+ * Removes speed and course from a report on the ground if they are out of date. After a landing, some receivers keep
+ * sending the last values from the air.
  */
 function dropRepeatedVelocity(
   sample: ObservationSample,
-  { before, reportWithVelocity: earlier }: Neighbours,
+  { before, reportWithVelocity }: Neighbours,
 ): ObservationSample {
-  if (!isDown(sample) || !before || !earlier || !isConnected(before, sample)) return sample;
-  const fitsMovement = Math.abs(meanSpeedBetween(before, sample) - speedOf(sample)) < REPEATED_MPS;
-  if (fitsMovement || !hasSameVelocity(sample, earlier)) return sample;
+  if (!isOnGround(sample) || !before || !reportWithVelocity || !mayBeOneMovement(before, sample)) return sample;
+  const fitsMovement = Math.abs(meanSpeedBetween(before, sample) - speedOf(sample)) < SPEED_TOLERANCE_MPS;
+  if (fitsMovement || !hasSameVelocity(sample, reportWithVelocity)) return sample;
   // If `track` is missing, the repeated course is in `heading`, so that is removed as well.
-  const isHeadingRepeated = !isNumber(sample.track) && sample.heading === earlier.heading;
+  const isHeadingRepeated = !isNumber(sample.track) && sample.heading === reportWithVelocity.heading;
   return {
     ...sample,
     speed_kmh: undefined,
@@ -107,12 +108,12 @@ function hasSameVelocity(sample: ObservationSample, earlier: ObservationSample):
 }
 
 const MAX_SPEED_MPS = { air: 350, ground: 110 };
-const HAS_COURSE_M = 4; // a shorter distance between two reports may be an error of the receiver
+const MIN_MOVEMENT_M = 4; // a shorter distance between two reports may be an error of the receiver
 
 /** Calculates a missing speed or course from the reports before and after. */
 function fillInVelocity(
   sample: ObservationSample,
-  { before, reportWithVelocity, after, bearing }: Neighbours,
+  { before, reportWithVelocity, after, sceneBearing }: Neighbours,
 ): ObservationSample {
   const course = courseOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
@@ -128,10 +129,10 @@ function fillInVelocity(
     };
   }
 
-  const hasMoved = planDistance(from.position, to.position) >= HAS_COURSE_M;
-  const [vx, vz] = estimateVelocity(sample, from, to, bearing);
+  const hasMoved = planDistance(from.position, to.position) >= MIN_MOVEMENT_M;
+  const [vx, vz] = estimateVelocity(sample, from, to, sceneBearing);
   const speedMps = hasMoved ? Math.min(maxSpeedAt(sample, from, to), Math.hypot(vx, vz)) : 0;
-  const track = hasMoved ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
+  const track = hasMoved ? (sceneBearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
   return {
     ...sample,
     speed_kmh: sample.speed_kmh ?? speedMps * KMH_PER_MPS,
@@ -142,17 +143,18 @@ function fillInVelocity(
 function isMovementPlausible(earlier: ObservationSample, later: ObservationSample): boolean {
   const maxMps = earlier.on_ground || later.on_ground ? MAX_SPEED_MPS.ground : MAX_SPEED_MPS.air;
   const maxDistanceM = maxMps * (later.observed_at - earlier.observed_at);
-  return isConnected(earlier, later) && planDistance(earlier.position, later.position) < maxDistanceM;
+  return mayBeOneMovement(earlier, later) && planDistance(earlier.position, later.position) < maxDistanceM;
 }
 
 /**
- * Returns the maximum speed of an aircraft between two reports, m/s. On the ground, an aircraft that accelerates evenly
- * from a standstill, or brakes to one, has at most twice its average speed.
+ * Returns the highest speed that an aircraft can have had at `sample`, judged by the reports before and after it, m/s.
+ * In the air there is no limit. On the ground, an aircraft that accelerates evenly from a standstill, or brakes to one,
+ * has at most twice its average speed.
  */
-function maxSpeedAt(sample: ObservationSample, from: ObservationSample, to: ObservationSample): number {
-  if (!isDown(sample)) return Infinity;
-  const meanBefore = from === sample ? Infinity : meanSpeedBetween(from, sample);
-  const meanAfter = to === sample ? Infinity : meanSpeedBetween(sample, to);
+function maxSpeedAt(sample: ObservationSample, previous: ObservationSample, next: ObservationSample): number {
+  if (!isOnGround(sample)) return Infinity;
+  const meanBefore = previous === sample ? Infinity : meanSpeedBetween(previous, sample);
+  const meanAfter = next === sample ? Infinity : meanSpeedBetween(sample, next);
   return 2 * Math.min(meanBefore, meanAfter);
 }
 
@@ -162,62 +164,68 @@ function maxSpeedAt(sample: ObservationSample, from: ObservationSample, to: Obse
  */
 function estimateVelocity(
   sample: ObservationSample,
-  from: ObservationSample,
-  to: ObservationSample,
-  bearing: number,
+  previous: ObservationSample,
+  next: ObservationSample,
+  sceneBearing: number,
 ): [x: number, z: number] {
-  if (from === sample) return velocityFromNeighbour(sample, to, bearing);
-  if (to === sample) return velocityFromNeighbour(sample, from, bearing);
-  const since = sample.observed_at - from.observed_at;
-  const until = to.observed_at - sample.observed_at;
-  const [beforeX, beforeZ] = velocityFromNeighbour(sample, from, bearing);
-  const [afterX, afterZ] = velocityFromNeighbour(sample, to, bearing);
-  return [(beforeX * until + afterX * since) / (since + until), (beforeZ * until + afterZ * since) / (since + until)];
+  if (previous === sample) return velocityFromNeighbour(sample, next, sceneBearing);
+  if (next === sample) return velocityFromNeighbour(sample, previous, sceneBearing);
+  const secondsSincePrevious = sample.observed_at - previous.observed_at;
+  const secondsUntilNext = next.observed_at - sample.observed_at;
+  const totalSeconds = secondsSincePrevious + secondsUntilNext;
+  const [beforeX, beforeZ] = velocityFromNeighbour(sample, previous, sceneBearing);
+  const [afterX, afterZ] = velocityFromNeighbour(sample, next, sceneBearing);
+  return [
+    (beforeX * secondsUntilNext + afterX * secondsSincePrevious) / totalSeconds,
+    (beforeZ * secondsUntilNext + afterZ * secondsSincePrevious) / totalSeconds,
+  ];
 }
 
 /**
- * Returns the speed at one of two reports from the speed at the other. If an aircraft accelerates evenly, its mean
- * speed between them is the mean of the two. This is also true of each component of its velocity.
+ * Derives the speed at a report from the speed at a neighbouring one. If an aircraft accelerates evenly, its mean speed
+ * between them is the mean of the two. This is also true of each component of its velocity.
  */
-const speedAtOtherReport = (meanMps: number, knownMps: number): number => 2 * meanMps - knownMps;
+const speedFromNeighbour = (meanMps: number, neighbourMps: number): number => 2 * meanMps - neighbourMps;
 
 /** Estimates the velocity at a report from one of its neighbours. */
 function velocityFromNeighbour(
   sample: ObservationSample,
   neighbour: ObservationSample,
-  bearing: number,
+  sceneBearing: number,
 ): [x: number, z: number] {
   const isEarlier = neighbour.observed_at < sample.observed_at;
   const [first, second] = isEarlier ? [neighbour, sample] : [sample, neighbour];
   const gap = second.observed_at - first.observed_at;
   const meanX = (second.position[0] - first.position[0]) / gap;
   const meanZ = (second.position[2] - first.position[2]) / gap;
-  const isOnGround = isDown(neighbour) || isDown(sample); // where speeds change too quickly
+  const areBothInAir = !isOnGround(neighbour) && !isOnGround(sample);
   const course = courseOf(neighbour);
-  if (isOnGround || course === null || !isNumber(neighbour.speed_kmh)) return [meanX, meanZ];
-  const yaw = yawOfHeading(course, bearing);
+  // On the ground, speed changes too quickly to derive it from the neighbouring report.
+  if (!areBothInAir || course === null || !isNumber(neighbour.speed_kmh)) return [meanX, meanZ];
+  const yaw = yawOfHeading(course, sceneBearing);
   const speed = speedOf(neighbour);
-  return [speedAtOtherReport(meanX, speed * Math.cos(yaw)), speedAtOtherReport(meanZ, -speed * Math.sin(yaw))];
+  return [speedFromNeighbour(meanX, speed * Math.cos(yaw)), speedFromNeighbour(meanZ, -speed * Math.sin(yaw))];
 }
 
-// If the speed differs by more than `maxMps`, it is the position that is wrong.
-const STALE = { fromMps: 22, minMps: 8, maxMps: 30 };
+// Speeds are corrected if the positions show a mean speed of at least `minMeanMps`. If the reported speed differs by
+// more than `maxErrorMps` from the one that the positions require, a position is wrong, not the speed.
+const STALE_SPEED = { minMeanMps: 22, minErrorMps: 8, maxErrorMps: 30 };
 
 /**
  * Corrects the speed of a fast aircraft if it comes from an older message than the position. That is so if the
  * distances to the report before and to the one after both require another speed.
  */
 function correctStaleSpeed(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
-  if (!before || !after || !isConnected(before, sample) || !isConnected(sample, after)) return sample;
+  if (!before || !after || !mayBeOneMovement(before, sample) || !mayBeOneMovement(sample, after)) return sample;
   const meanBefore = meanSpeedBetween(before, sample);
   const meanAfter = meanSpeedBetween(sample, after);
-  if (Math.min(meanBefore, meanAfter) < STALE.fromMps) return sample;
+  if (Math.min(meanBefore, meanAfter) < STALE_SPEED.minMeanMps) return sample;
   const reportedSpeed = speedOf(sample);
-  const errorBefore = speedAtOtherReport(meanBefore, speedOf(before)) - reportedSpeed;
-  const errorAfter = speedAtOtherReport(meanAfter, speedOf(after)) - reportedSpeed;
+  const errorBefore = speedFromNeighbour(meanBefore, speedOf(before)) - reportedSpeed;
+  const errorAfter = speedFromNeighbour(meanAfter, speedOf(after)) - reportedSpeed;
   const haveSameSign = errorBefore * errorAfter > 0;
   const errorMps = Math.min(Math.abs(errorBefore), Math.abs(errorAfter));
-  const isStale = haveSameSign && errorMps >= STALE.minMps && errorMps <= STALE.maxMps;
+  const isStale = haveSameSign && errorMps >= STALE_SPEED.minErrorMps && errorMps <= STALE_SPEED.maxErrorMps;
   if (!isStale) return sample;
   return { ...sample, speed_kmh: (reportedSpeed + Math.sign(errorBefore) * errorMps) * KMH_PER_MPS };
 }
@@ -228,12 +236,12 @@ const PUSHED = { belowKmh: 12, aheadM: 10 };
  * Adds the heading of an aircraft that is pushed back: a slow one that moves against the direction in which its nose
  * pointed before.
  */
-function addPushbackHeading(sample: ObservationSample, { before, bearing }: Neighbours): ObservationSample {
+function addPushbackHeading(sample: ObservationSample, { before, sceneBearing }: Neighbours): ObservationSample {
   const { on_ground, heading, track, speed_kmh, position } = sample;
   if (!on_ground || isNumber(heading) || !isNumber(track) || !isNumber(before?.heading)) return sample;
-  const yaw = yawOfHeading(before.heading, bearing);
+  const yaw = yawOfHeading(before.heading, sceneBearing);
   const [x, , z] = before.position;
   const ahead = (position[0] - x) * Math.cos(yaw) - (position[2] - z) * Math.sin(yaw);
-  const isTailFirst = Math.cos(yawOfHeading(track, bearing) - yaw) < 0 && ahead < PUSHED.aheadM;
+  const isTailFirst = Math.cos(yawOfHeading(track, sceneBearing) - yaw) < 0 && ahead < PUSHED.aheadM;
   return isTailFirst && (speed_kmh ?? 0) < PUSHED.belowKmh ? { ...sample, heading: (track + 180) % 360 } : sample;
 }

@@ -1,11 +1,11 @@
 import { isNumber, KMH_PER_MPS } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
 
-/** Reports with a longer gap between them are not connected. */
+/** Reports with a longer gap between them do not count as one movement. */
 export const MAX_GAP_S = 60;
 
 /** Whether two reports come from one receiver, and are close enough in time to belong to one movement. */
-export function isConnected(earlier: ObservationSample, later: ObservationSample): boolean {
+export function mayBeOneMovement(earlier: ObservationSample, later: ObservationSample): boolean {
   const gap = later.observed_at - earlier.observed_at;
   return earlier.source === later.source && gap > 0 && gap < MAX_GAP_S;
 }
@@ -20,7 +20,7 @@ export const speedOf = ({ speed_kmh }: ObservationSample): number =>
 export const hasVelocity = (sample: ObservationSample): boolean =>
   isNumber(sample.speed_kmh) && courseOf(sample) !== null;
 
-/** Returns the index of the first report from a moment or later. If there is none, returns the number of reports. */
+/** Returns the index of the first report at or after `time`, or the number of reports if there is none. */
 export function indexOfNextReport(reports: readonly ObservationSample[], time: number): number {
   let index = 0;
   while (index < reports.length && reports[index].observed_at < time) index += 1;

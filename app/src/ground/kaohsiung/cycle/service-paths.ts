@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
-import { stationAfter } from '../../../aircraft/motion/ground/route-stations';
+import { stationIndexAfter } from '../../../aircraft/motion/ground/route-stations';
 import { wrapAngle } from '../../../aircraft/motion/motion-units';
 import { distancesAlong } from '../../../core/plan';
 import { lerpGroundPose } from '../../vehicles/motion';
@@ -50,7 +50,7 @@ export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
  */
 export function sampleServicePath({ stations, length }: ServicePath, shareOfTime: number): GroundPose {
   const distance = length * MathUtils.smoothstep(shareOfTime, 0, 1);
-  const index = stationAfter(stations, distance);
+  const index = stationIndexAfter(stations, distance);
   const from = stations[index - 1];
   const to = stations[index];
   const sectionLength = to.distance - from.distance;
