@@ -133,13 +133,12 @@ export const courseAlong = (line: readonly RegionPoint[], index: number): number
   courseBetween(line[Math.max(0, index - 1)], line[Math.min(line.length - 1, index + 1)]);
 
 /**
- * Replaces the corners of a line by curves. Each curve begins and ends at most `cornerLengthFor(turn)` metres from its
- * corner, where `turn` is the angle by which the line turns there, in degrees. The points of a curve are about
- * `spacingM` apart.
+ * Replaces the corners of a line by curves. Each curve begins and ends at most `cornerToCurveM(turnDeg)` metres from its
+ * corner, where `turnDeg` is the angle by which the line turns there. The points of a curve are about `spacingM` apart.
  */
 export function roundCorners(
   points: readonly RegionPoint[],
-  cornerLengthFor: (turn: number) => number,
+  cornerToCurveM: (turnDeg: number) => number,
   spacingM = 6,
 ): RegionPoint[] {
   const rounded: RegionPoint[] = [points[0]];
@@ -149,7 +148,7 @@ export function roundCorners(
     const next = points[index + 1];
     const turn = Math.abs(turnBetween(courseBetween(previous, corner), courseBetween(corner, next)));
     const lengthM = Math.min(
-      cornerLengthFor(turn),
+      cornerToCurveM(turn),
       distanceBetween(previous, corner) / 2,
       distanceBetween(corner, next) / 2,
     );

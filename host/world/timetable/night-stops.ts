@@ -2,9 +2,9 @@ import { AIRPORT_CODES, type AirportCode } from '../../../app/src/core/capabilit
 import { memoizeLatest } from '../../../data/lib/once';
 import { airfieldOf, type Stand } from '../movement/airfield';
 import { leavesTaxiwaysFree, parkingPoseOn } from '../movement/ground-ways';
-import { HOUR, nextDate } from '../taipei';
+import { addDays, HOUR } from '../taipei';
 import { type Leg, linkAircraft } from './aircraft-links';
-import type { Aircraft, Performance } from './fleet';
+import type { Aircraft, AircraftSpecs } from './fleet';
 import { createStandReservations, fitsOn } from './stand-book';
 import { type Service, servicesOf } from './timetable';
 import { trafficDayStart } from './traffic-day';
@@ -15,7 +15,7 @@ export type NightStop = {
   arrival: Service;
   departure: Service;
   aircraft: Aircraft;
-  performance: Performance;
+  specs: AircraftSpecs;
   stand: Stand;
 };
 
@@ -39,7 +39,7 @@ const KEPT_NIGHTS = 8;
  * timetables alone, so that each day can be planned without planning the previous one.
  */
 export const nightStopsBefore = memoizeLatest(KEPT_NIGHTS, (date: string): readonly NightStop[] => {
-  const previousDate = nextDate(date, -1);
+  const previousDate = addDays(date, -1);
   const dayStart = trafficDayStart(date);
   // Only aircraft of international passenger flights stay for the night. Domestic aircraft fly back and forth all day,
   // so their last flight would depend on the plan of the whole day. Cargo aircraft fly at night.
@@ -53,8 +53,8 @@ export const nightStopsBefore = memoizeLatest(KEPT_NIGHTS, (date: string): reado
   return AIRPORT_CODES.flatMap((airport) =>
     planNightAt(
       airport,
-      lastArrivals.filter(({ to }) => to === airport),
-      firstDepartures.filter(({ from }) => from === airport),
+      lastArrivals.filter(({ simulatedDestination }) => simulatedDestination === airport),
+      firstDepartures.filter(({ simulatedOrigin }) => simulatedOrigin === airport),
       dayStart,
     ),
   );
@@ -69,7 +69,7 @@ function planNightAt(
   const { stands } = airfieldOf(airport);
   const reservations = createStandReservations({ icao: airport, stands });
   const nightStops: NightStop[] = [];
-  for (const { aircraft, performance, service: arrival } of arrivals) {
+  for (const { aircraft, specs, service: arrival } of arrivals) {
     const hasAircraft = (service: Service) => nightStops.some((nightStop) => nightStop.departure === service);
     const lastSuitableDeparture = departures.findLast(
       (leg) =>
@@ -78,7 +78,7 @@ function planNightAt(
     const departure = lastSuitableDeparture?.service;
     if (!departure) continue;
 
-    const suitableStands = stands.filter((stand) => fitsOn(stand, performance, arrival));
+    const suitableStands = stands.filter((stand) => fitsOn(stand, specs, arrival));
     const usedCount = nightStops.filter(({ stand }) => suitableStands.includes(stand)).length;
     const maxUsedCount = MAX_NIGHT_SHARE * suitableStands.length - ADDITIONAL_FREE_STANDS;
     if (usedCount > maxUsedCount) continue;
@@ -86,14 +86,14 @@ function planNightAt(
     if (isInEveningRush && suitableStands.length < FEW_STANDS) continue;
 
     const freeStands = reservations
-      .findFreeStands(performance, departure, dayStart, Number.POSITIVE_INFINITY, stands.length)
-      .filter((stand) => leavesTaxiwaysFree({ airport, pose: parkingPoseOn(stand, performance) }));
+      .findFreeStands(specs, departure, dayStart, Number.POSITIVE_INFINITY, stands.length)
+      .filter((stand) => leavesTaxiwaysFree({ airport, pose: parkingPoseOn(stand, specs) }));
     const isLateDeparture = departure.departs > dayStart + LATE_DEPARTURE_S;
     const standWithoutGate = freeStands.find(({ gate }) => !gate);
     const stand = isLateDeparture && standWithoutGate ? standWithoutGate : freeStands[0];
     if (!stand) continue;
-    reservations.occupy(stand, performance, dayStart, Number.POSITIVE_INFINITY);
-    nightStops.push({ airport, arrival, departure, aircraft, performance, stand });
+    reservations.occupy(stand, specs, dayStart, Number.POSITIVE_INFINITY);
+    nightStops.push({ airport, arrival, departure, aircraft, specs, stand });
   }
   return nightStops;
 }
