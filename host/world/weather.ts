@@ -2,7 +2,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import type { RunwayEnd } from './movement/airfield';
 import { normalRandom, seededRandom, seedOf } from './random';
 import { turnBetween } from './region';
-import { dateAt, HOUR, midnightOf } from './taipei';
+import { AHEAD_OF_UTC_S, clockSecondsAt, HOUR } from './taipei';
 import { DAY_START_CLOCK_S } from './timetable/timetable';
 
 type SkyKind = 'clear' | 'partial' | 'cloudy' | 'rain' | 'storm' | 'fog';
@@ -53,19 +53,21 @@ const CLIMATE: Record<
 const DRY_KINDS: readonly SkyKind[] = ['clear', 'partial', 'cloudy'];
 const WARMEST_HOUR = 14;
 const WET_SUMMER_SHARE = 0.22; // share of wet days in summer, at all airports
-const MIN_SUMMERNESS_FOR_STORMS = 0.6; // there are thunderstorms only when it is almost summer
+const MIN_SUMMERNESS_FOR_STORMS = 0.6; // 0 is midwinter, and 1 midsummer
 const STORM_SHARE = 0.4; // share of wet summer days with thunderstorms
 /**
- * Wind speeds, km/h. `extraInWinter` and `extraInRain` are added in winter and in heavy rain. Below `variableBelow`, the
- * direction varies.
+ * Wind speeds, km/h. `extraInWinter` and `extraInRain` are added in winter and in heavy rain. Below `variableBelow`,
+ * the direction varies.
  */
 const WIND_KMH = { summer: 13, extraInWinter: 9, extraInRain: 8, deviation: 4, min: 3, variableBelow: 6 };
 const WIND_DIRECTION_DEVIATION_DEG = 14;
-/** How far the dew point lies below the temperature, °C. It is lower in dry air. */
+/** Share of the time in which the wind blows from the south-west. `extraInSummer` is added in summer. */
+const SOUTH_WEST_WIND_SHARE = { winter: 0.12, extraInSummer: 0.76 };
+/** How far the dew point lies below the temperature, °C. `extraInDryAir` is added in completely dry air. */
 const DEW_POINT_BELOW = { wet: 2, extraInDryAir: 8 };
 const KNOT_KMH = 1.852;
 
-/** Returns how close a date is to the middle of summer: from 0 in the middle of winter to 1. */
+/** Returns how close a date is to the middle of summer: 0 is midwinter, and 1 midsummer. */
 function summernessAt(seconds: number): number {
   const date = new Date(seconds * 1000);
   const dayOfYear = (date.getTime() - Date.UTC(date.getUTCFullYear(), 0, 1)) / 86_400_000;
@@ -79,8 +81,8 @@ function summernessAt(seconds: number): number {
  */
 function prevailingWindDirection(station: AirportCode, seconds: number): number {
   const { northEast, southWest } = CLIMATE[station];
-  const halfDayIndex = Math.floor((seconds + 8 * HOUR - DAY_START_CLOCK_S) / (12 * HOUR));
-  const southWestShare = 0.12 + 0.76 * summernessAt(seconds); // the wind blows from there mostly in summer
+  const halfDayIndex = Math.floor((seconds + AHEAD_OF_UTC_S - DAY_START_CLOCK_S) / (12 * HOUR));
+  const southWestShare = SOUTH_WEST_WIND_SHARE.winter + SOUTH_WEST_WIND_SHARE.extraInSummer * summernessAt(seconds);
   return seededRandom(seedOf('wind', halfDayIndex)) < southWestShare ? southWest : northEast;
 }
 
@@ -126,7 +128,7 @@ function dewPointOf(temperature: number, { cloud, rain }: Sky): number {
 function temperatureAt(station: AirportCode, seconds: number, summerness: number, { cloud, rain }: Sky): number {
   const { winter, summer } = CLIMATE[station];
   const dailyMean = winter + (summer - winter) * summerness;
-  const hour = (seconds - midnightOf(dateAt(seconds))) / HOUR;
+  const hour = clockSecondsAt(seconds) / HOUR;
   const maxDeviation = 4.2 - 2.5 * cloud; // clouds keep the days cooler and the nights warmer
   const deviation = Math.cos(((hour - WARMEST_HOUR) / 24) * 2 * Math.PI) * maxDeviation;
   return dailyMean + deviation - 2 * rain;
@@ -175,7 +177,10 @@ function describe({ cloud, rain }: Pick<Sky, 'cloud' | 'rain'>): string {
   return cloud < 0.65 ? SKIES.partial.description : SKIES.cloudy.description;
 }
 
-/** Returns the kind of weather at the beginning of a block. It is usually the same at the two airports in the north. */
+/**
+ * Returns the kind of weather at the beginning of a block of six hours. It is usually the same at the two airports in
+ * the north.
+ */
 function skyKindIn(station: AirportCode, block: number, summerness: number): SkyKind {
   const region = station === 'RCTP' || station === 'RCSS' ? 'north' : station;
   const seed = seedOf('sky', region, block);

@@ -5,7 +5,7 @@ import { planDay } from './timetable/day-plan';
 import { trafficDateAt, trafficDayStart } from './timetable/traffic-day';
 
 const KEPT_DAYS = 5; // maximum number of days whose plans are stored
-// Flights can be in the air up to this long before their traffic day begins, and after it has ended.
+// The flights of the next traffic day are included from this long before it begins: some are already in the air.
 const NEXT_DAY_INCLUDED_BEFORE_S = 1.5 * HOUR;
 
 const AHEAD_S = 2 * HOUR; // the flights of a day are planned this long before a page can ask for them
@@ -18,25 +18,22 @@ const unfinishedPlans = new Map<string, ReturnType<typeof planDay>>();
  * Returns all flights of a traffic day. If the day is not planned yet, plans it now, which takes one or two seconds.
  */
 export function flightsOfTrafficDay(date: string): readonly Flight[] {
-  let isPlanned = false;
-  while (!isPlanned) isPlanned = planNextPart(date);
+  while (!plans.has(date)) planNextPart(date);
   return plans.get(date)!;
 }
 
-/** Runs the next step of planning a day. Returns true when the plan is complete. */
-function planNextPart(date: string): boolean {
-  if (plans.has(date)) return true;
+/** Runs the next step of planning a day. The last step puts the flights into `plans`. */
+function planNextPart(date: string): void {
   const planning = unfinishedPlans.get(date) ?? planDay(date);
   unfinishedPlans.delete(date); // if this step throws an error, the next call starts the plan again
   const step = planning.next();
   if (!step.done) {
     unfinishedPlans.set(date, planning);
-    return false;
+    return;
   }
   plans.set(date, step.value);
   const [firstStoredDate] = plans.keys();
   if (plans.size > KEPT_DAYS) plans.delete(firstStoredDate);
-  return true;
 }
 
 /**
@@ -48,7 +45,8 @@ export async function planDaysAround(seconds: number, previousDays: number): Pro
   const lastDate = dateAt(seconds + AHEAD_S);
   for (let date = firstDate; date <= lastDate; date = nextDate(date)) {
     let sliceEnd = performance.now() + SLICE_MS;
-    while (!planNextPart(date)) {
+    while (!plans.has(date)) {
+      planNextPart(date);
       if (performance.now() < sliceEnd) continue;
       await yieldToEventLoop();
       sliceEnd = performance.now() + SLICE_MS;

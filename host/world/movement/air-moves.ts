@@ -51,7 +51,9 @@ const DESCENT_SLOPE = 0.052; // from the cruise height down to the level flight
 const SHORT_FLIGHT_HEIGHT = { baseM: 900, perMetre: 0.045 };
 const SPEED_LIMIT = 128; // m/s, equal to 250 knots; applies below `SPEED_LIMIT_HEIGHT_M`
 const SPEED_LIMIT_HEIGHT_M = 3050;
-/** Up to `heightM` above the runway, an aircraft climbs steeply. It is then `aboveLiftOffMps` faster than at lift-off. */
+/**
+ * Up to `heightM` above the runway, an aircraft climbs steeply. It is then `aboveLiftOffMps` faster than at lift-off.
+ */
 const STEEP_CLIMB = { heightM: 600, aboveLiftOffMps: 8 };
 const CLIMB_ACCELERATION = 0.6; // m/s²
 const TURN_RADIUS_M = 5000;

@@ -33,7 +33,8 @@ export type GroundMove = {
 const TAXI_SPEED = 10.5;
 const TURBOPROP_TAXI_SPEED = 0.9 * TAXI_SPEED;
 const MIN_TAXI_SPEED = 1.2; // aircraft do not become slower than this in bends
-// Lowest mean speed between two points. If the speed were 0 at both, the aircraft would never get from one to the other.
+// Lowest mean speed between two points. If the speed were 0 at both, the aircraft would never get from one to the
+// other.
 const MIN_MEAN_SPEED = 0.2;
 const TURN_ACCELERATION = 0.8; // m/s² sideways in turns, so little that passengers hardly notice it
 /** Aircraft start to round a corner this many metres before it. `sharpTurn` is for turns of more than 30°. */
@@ -41,7 +42,9 @@ const CORNER_TO_CURVE_M = { slightTurn: 22, sharpTurn: 22 * 1.6 };
 const STAND_SPEED = 3.5; // on the way from the taxiway to the stand
 // an aircraft has slowed down to `STAND_SPEED` this many metres before it leaves the taxiway
 const SLOWS_BEFORE_STAND_M = 60;
-/** How a tug pushes an aircraft to the taxiway. The turn begins `cornerToCurveM` metres before each corner of the path. */
+/**
+ * How a tug pushes an aircraft to the taxiway. The turn begins `cornerToCurveM` metres before each corner of the path.
+ */
 const PUSHBACK = { speed: 1.6, acceleration: 0.25, cornerToCurveM: 10, spacingM: 3 };
 const ENGINE_START_S = 55; // time between the pushback and taxiing, in which the engines start and the tug leaves
 
@@ -71,8 +74,8 @@ const CLEAR_OF_RUNWAY_M = 75; // an aircraft farther than this from the centre l
 /** How much longer the runway is reserved than an aircraft is on it, seconds. */
 const RESERVATION_MARGIN_S = { beforeEntry: 8, afterLiftOff: 14, beforeTouchdown: 12, afterExit: 4 };
 const NOSE_TO_NOSE_WHEEL_M = 5.5;
-// A parked aircraft's centre is at most this share of the lead-in line away from its nose wheel, so that a long aircraft
-// does not lie beyond a short line.
+// A parked aircraft's centre is at most this share of the lead-in line away from its nose wheel, so that a long
+// aircraft does not lie beyond a short line.
 const MAX_LEAD_IN_SHARE = 0.9;
 
 /** Returns the point of a stand on which the nose wheel of a parked aircraft stands. */

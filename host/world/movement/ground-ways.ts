@@ -124,7 +124,9 @@ const PUSHBACK_M = 90; // length of the area behind a parked aircraft into which
 /** Minimum distances of other parked aircraft from this area and the aircraft in front of it: at the ends and sides. */
 const PUSHBACK_MARGIN_M = { ahead: 0, beside: 24 };
 
-/** Whether a parked aircraft is too close to an aircraft that is pushed back, or to the area into which it is pushed. */
+/**
+ * Whether a parked aircraft is too close to an aircraft that is pushed back, or to the area into which it is pushed.
+ */
 function isNearPushbackArea(parked: ParkingPose, moving: ParkingPose): boolean {
   const area = { ...moving.box, length: moving.box.length + PUSHBACK_M };
   // the area extends only backwards from the aircraft, so its centre lies behind the aircraft's

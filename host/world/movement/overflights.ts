@@ -116,8 +116,8 @@ export function overflightsAt(now: number): Transponder[] {
 }
 
 /**
- * Returns the aircraft that enters an airway within a slot of five minutes. Returns undefined if there is none, or if it
- * is not near Taiwan at the time `now`.
+ * Returns the aircraft that enters an airway within a slot of five minutes. Returns undefined if there is none, or if
+ * it is not near Taiwan at the time `now`.
  */
 function overflightIn(slot: number, airwayIndex: number, now: number): Transponder | undefined {
   const { perHour, airlines, types } = AIRWAYS[airwayIndex];

@@ -99,8 +99,8 @@ const REPEATS_TOUCHDOWN_SHARE = 0.08;
 const EARLY_GROUND_REPORT = { share: 0.1, beforeS: 40 };
 
 /**
- * Indexes of the random numbers for properties that a transponder keeps in all its reports. The seed of these numbers is
- * the aircraft's address.
+ * Indexes of the random numbers for properties that a transponder keeps in all its reports. The seed of these numbers
+ * is the aircraft's address.
  */
 const TRANSPONDER_RANDOM_INDEX = {
   eastError: 7,

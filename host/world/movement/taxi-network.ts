@@ -29,7 +29,9 @@ type Search = {
   /** Steps that can be taken next. */
   possibleSteps: Step[];
 };
-/** One edge of a route, linked to the step before it. `cost` is that of the route from its start to the end of the edge. */
+/**
+ * One edge of a route, linked to the step before it. `cost` is that of the route from its start to the end of the edge.
+ */
 type Step = { edge: Edge; cost: number; previous: Step | undefined };
 
 /**

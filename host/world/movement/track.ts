@@ -95,7 +95,8 @@ export function createTrackWriter() {
   const values: number[] = [];
   return {
     add(time: number, [east, north]: RegionPoint, height: number, heading: number): void {
-      const isAlreadyRecorded = times.length > 0 && time <= times[times.length - 1]; // for example where two tracks are joined
+      // for example where two tracks are joined
+      const isAlreadyRecorded = times.length > 0 && time <= times[times.length - 1];
       if (isAlreadyRecorded) return;
       times.push(time);
       values.push(east, north, height, heading);
@@ -133,8 +134,9 @@ export const courseAlong = (line: readonly RegionPoint[], index: number): number
   courseBetween(line[Math.max(0, index - 1)], line[Math.min(line.length - 1, index + 1)]);
 
 /**
- * Replaces the corners of a line by curves. Each curve begins and ends at most `cornerToCurveM(turnDeg)` metres from its
- * corner, where `turnDeg` is the angle by which the line turns there. The points of a curve are about `spacingM` apart.
+ * Replaces the corners of a line by curves. Each curve begins and ends at most `cornerToCurveM(turnDeg)` metres from
+ * its corner, where `turnDeg` is the angle by which the line turns there. The points of a curve are about `spacingM`
+ * apart.
  */
 export function roundCorners(
   points: readonly RegionPoint[],

@@ -40,8 +40,8 @@ const SOURCES = [
 type ReceivedAircraft = { transponder: Transponder; reports: PositionReport[] };
 
 /**
- * Returns all aircraft whose signals are received. Some of their reports are wrong on purpose: the airport pages have to
- * detect these. The response for the map omits them.
+ * Returns all aircraft whose signals are received. Some of their reports are wrong on purpose: the airport pages have
+ * to detect these. The response for the map omits them.
  */
 function receivedAircraftAt(now: number): ReceivedAircraft[] {
   const received: ReceivedAircraft[] = [];

@@ -66,7 +66,8 @@ export function setTransponderTimes(
   date: string,
   nightStopsByArrival: ReadonlyMap<Service, NightStop>,
 ): void {
-  // aircraft that stayed overnight may still be on their stands when this day begins; the last is towed away at this time
+  // aircraft that stayed overnight may still be on their stands when this day begins; the last is towed away at this
+  // time
   const overnightAircraftTowedAt = trafficDayStart(date) + TOWED_AFTER_S;
   for (const leg of legs) {
     const { flight } = leg;

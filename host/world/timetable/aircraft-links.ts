@@ -21,7 +21,7 @@ export type Leg = {
   aircraft: Aircraft;
   specs: AircraftSpecs;
   seed: number;
-  /** The airports of the flight. Undefined if aircraft are not simulated on the ground there. */
+  /** The airports of the flight. Undefined for those at which aircraft are not simulated on the ground. */
   simulatedOrigin: AirportCode | undefined;
   simulatedDestination: AirportCode | undefined;
   /** The flights of the same aircraft before and after this one. */
@@ -32,7 +32,10 @@ export type Leg = {
   isWaitingForPrevious?: boolean;
   /** The stand from which the aircraft departs. Undefined until the aircraft is there. */
   stand?: Stand;
-  /** The time on the stand before the departure. Only set if the aircraft was towed there. */
+  /**
+   * The time on the stand before the departure, if the aircraft was towed there. Otherwise it is still on the stand of
+   * its previous flight, and that flight has `stayAfterArrival`.
+   */
   stayBeforeDeparture?: Stay;
   stayAfterArrival?: Stay;
 };
@@ -51,13 +54,12 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
   for (const service of services) {
     const legBeforeStopover = legsBeforeStopover.get(service);
     const serviceAfterStopover = servicesAfterStopover.get(service);
-    const simulatedOrigin = airportOf(service.from);
-    const simulatedDestination = airportOf(service.to);
+    const simulatedOrigin = simulatedAirportOf(service.from);
+    const simulatedDestination = simulatedAirportOf(service.to);
     const airports = [simulatedOrigin, simulatedDestination].filter((airport) => airport !== undefined);
     const hasStands = (type: string) => airports.every((airport) => hasStandFor(airport, service, type));
-    const type =
-      legBeforeStopover?.aircraft.type ??
-      chooseAircraftType(longerService(service, serviceAfterStopover), date, hasStands);
+    const longestService = longerService(service, serviceAfterStopover);
+    const type = legBeforeStopover?.aircraft.type ?? chooseAircraftType(longestService, date, hasStands);
     const previous = legBeforeStopover ?? takeArrival(unusedArrivals, service, type);
     const aircraft = previous?.aircraft ?? takeFromFleet(service.airline, type);
     const leg: Leg = {
@@ -92,7 +94,7 @@ function findServicesAfterStopover(services: readonly Service[]): Map<Service, S
   return servicesAfterStopover;
 }
 
-/** Returns the longer part of a flight, for which its aircraft must be suited. */
+/** Returns the longer part of a flight that may have a stopover. Its aircraft is chosen to suit this part. */
 function longerService(service: Service, serviceAfterStopover: Service | undefined): Service {
   if (!serviceAfterStopover) return service;
   const isSecondPartLonger =
@@ -138,7 +140,7 @@ export function staysAtStand(previous: Leg, next: Leg): boolean {
   return arrivesAtStand && next.service.departs - previous.service.arrives < MAX_STAY_S;
 }
 
-const airportOf = (iata: string): AirportCode | undefined => {
+const simulatedAirportOf = (iata: string): AirportCode | undefined => {
   const icao = PLACES.get(iata)?.icao;
   return AIRPORT_CODES.find((airport) => airport === icao);
 };

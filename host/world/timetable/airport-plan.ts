@@ -50,10 +50,10 @@ export function reserveDeparture(
   });
   for (let delayS = 0; delayS < POSTPONEMENT.maxS; delayS += POSTPONEMENT.stepS) {
     for (const [index, { runwayEnd, move }] of moves.entries()) {
-      // The preferred runway comes first. Another one is only used for a start that is earlier by `minTimeSavedS`.
-      const minTimeSavedS = index * OTHER_RUNWAY_PENALTY_S;
-      if (delayS < minTimeSavedS) continue;
-      const startsAt = earliest + delayS - minTimeSavedS;
+      // the preferred runway comes first, and another one is only used if this saves at least the penalty
+      const penaltyS = index * OTHER_RUNWAY_PENALTY_S;
+      const startsAt = earliest + delayS - penaltyS;
+      if (startsAt < earliest) continue;
       if (!reserveMove(plan, move, runwayEnd, startsAt, leg.specs)) continue;
       const takeOff = startsAt + durationOf(move.track);
       return { airport: airfield.icao, stand, runwayEnd, move, runwayTime: takeOff, blockTime: startsAt };
@@ -63,9 +63,8 @@ export function reserveDeparture(
 }
 
 /**
- * Reserves a runway and the way from there to a stand, at the first possible time from `earliest`. `findStands` returns
- * the possible stands for an aircraft that touches down at a given time. Returns undefined if all are in use for too
- * long.
+ * Reserves a runway, a stand and the way between them, at the first possible time from `earliest`. `findStands` returns
+ * the possible stands for a touchdown time. Returns undefined if no runway, way or stand becomes free in time.
  */
 export function reserveArrival(
   plan: AirportPlan,

@@ -4,7 +4,7 @@ import type { Stand } from '../movement/airfield';
 import { runwaysInUse } from '../movement/ground-ways';
 import { seededRandom } from '../random';
 import { setTransponderTimes, TOWED_AFTER_S } from '../responses/transponder-times';
-import { DAY, HOUR, MINUTE, nextDate } from '../taipei';
+import { clockSecondsAt, DAY, HOUR, MINUTE, nextDate } from '../taipei';
 import { createTaskQueue } from './agenda';
 import { type Leg, linkAircraft, staysAtStand, turnaroundOf } from './aircraft-links';
 import { type AirportPlan, createAirportPlan, POSTPONEMENT, reserveArrival, reserveDeparture } from './airport-plan';
@@ -29,17 +29,17 @@ const MIN_TAXI_IN_S = 2 * MINUTE;
 const PUSHBACK_S = 2 * MINUTE; // after this time, the stand is free for the next aircraft
 // an aircraft stays on its stand for at least this long, even if it has come late
 const QUICK_BOARDING_S = 12 * MINUTE;
-// a stand is planned to be free this long after the scheduled departure of its aircraft, because the flight may be
-// delayed
+// a stand stays reserved for its aircraft until this long after the scheduled departure, because the flight may be late
 const LATE_DEPARTURE_S = 20 * MINUTE;
 const RESERVED_BEFORE_S = 30 * MINUTE;
 // a stand can be reserved for an aircraft that will spend the night there; if it is not free, the aircraft waits this
 // long and then takes another one
 const MAX_STAND_WAIT_S = 40 * MINUTE;
-const FIRST_START_S = 5 * MINUTE; // no flight is planned earlier than this after the beginning of the traffic day
-const LAST_START_BEFORE_END_S = 14 * MINUTE; // delays must not postpone a flight into the end of the traffic day
+// no flight starts in the first 5 minutes of a traffic day, nor in the last 14 minutes because of a delay
+const FIRST_START_S = 5 * MINUTE;
+const LAST_START_BEFORE_END_S = 14 * MINUTE;
 const RETRY_AFTER_S = 5 * MINUTE;
-/** This `share` of all flights is cancelled. `randomIndex` tells which random number of a flight decides it. */
+/** This `share` of all flights is cancelled. `randomIndex` is the index of the random number that decides this. */
 const CANCELLED = { share: 0.007, randomIndex: 9 };
 
 /**
@@ -60,10 +60,10 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   const tasks = createTaskQueue();
   yield;
 
-  // the aircraft that stayed here last night, by their first flights today
+  // the aircraft that stayed at the airports last night; the key is their first flight today
   const nightStopsByDeparture = new Map(nightStopsBefore(date).map((stop) => [stop.departure, stop]));
   yield;
-  // the aircraft that will stay here tonight, by their last flights today
+  // the aircraft that will stay at the airports tonight; the key is their last flight today
   const nightStopsByArrival = new Map(nightStopsBefore(nextDate(date)).map((stop) => [stop.arrival, stop]));
   for (const { airport, stand, specs, arrival } of nightStopsByArrival.values())
     airports[airport].stands.reserve(stand, specs, arrival.arrives - RESERVED_BEFORE_S);
@@ -90,14 +90,14 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   return flights.sort((left, right) => left.start - right.start);
 
   /**
-   * Returns when a flight should start, with its delay: when it leaves its stand, or when it touches down if it comes
-   * from an airport that is not simulated.
+   * Returns when the first planned movement of a flight should start, with the flight's delay. A departure from a
+   * simulated airport starts when it leaves its stand. Other flights start when they touch down.
    */
   function plannedMovementStart(leg: Leg): number {
     const { departs, arrives } = leg.service;
-    const isDeparture = leg.simulatedOrigin !== undefined;
-    const scheduledStart = isDeparture ? departs : arrives - USUAL_TAXI_IN_S;
-    const delayedStart = scheduledStart + delayOf(leg, isDeparture ? 'departure' : 'arrival');
+    const startsAtStand = leg.simulatedOrigin !== undefined;
+    const scheduledStart = startsAtStand ? departs : arrives - USUAL_TAXI_IN_S;
+    const delayedStart = scheduledStart + delayOf(leg, startsAtStand ? 'departure' : 'arrival');
     const latestStart = Math.max(scheduledStart, dayEnd - LAST_START_BEFORE_END_S);
     return Math.max(dayStart + FIRST_START_S, Math.min(delayedStart, latestStart));
   }
@@ -125,10 +125,10 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       leg.isWaitingForPrevious = true;
       return;
     }
-    const isDeparture = leg.simulatedOrigin !== undefined;
-    const earliest = roundUpToPoseTime(isDeparture ? Math.max(notBefore, aircraftReadyAt(leg)) : notBefore);
-    const flight = planFlight(leg, earliest);
-    if (!flight) {
+    const startsAtStand = leg.simulatedOrigin !== undefined; // other flights start with the touchdown
+    const earliest = roundUpToPoseTime(startsAtStand ? Math.max(notBefore, aircraftReadyAt(leg)) : notBefore);
+    const flight = tryToPlanFlight(leg, earliest);
+    if (flight === 'try later') {
       const retryAt = earliest + RETRY_AFTER_S;
       tasks.add(retryAt, () => planLeg(leg, retryAt));
       return;
@@ -138,28 +138,29 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     if (next?.isWaitingForPrevious) tasks.add(Math.max(plannedMovementStart(next), flight.end), () => planLeg(next));
   }
 
-  /** Creates a flight with its exact times. Returns undefined if it has to wait, for example for a free stand. */
-  function planFlight(leg: Leg, earliest: number): Flight | undefined {
-    const { simulatedOrigin, simulatedDestination, previous } = leg; // airports that are not simulated are undefined
-    if (simulatedOrigin) return planDeparture(leg, airports[simulatedOrigin], earliest);
+  /** Creates a flight with its exact times. Returns 'try later' if it has to wait, for example for a free stand. */
+  function tryToPlanFlight(leg: Leg, earliest: number): Flight | 'try later' {
+    const { simulatedOrigin, simulatedDestination, previous } = leg;
+    // if the previous flight was cancelled, another aircraft is towed to the stand
+    if (simulatedOrigin) return tryToPlanDeparture(leg, airports[simulatedOrigin], earliest);
     const isAircraftElsewhere = previous?.flight?.cancelled;
     if (isAircraftElsewhere) return createCancelledFlight(leg);
-    if (simulatedDestination) return planArrival(leg, airports[simulatedDestination], earliest);
+    if (simulatedDestination) return tryToPlanArrival(leg, airports[simulatedDestination], earliest);
     return createFlight(leg, { takeOff: Math.max(earliest, aircraftReadyAt(leg)) });
   }
 
   /**
-   * Plans a departure from a simulated airport. Returns undefined if the aircraft has no stand yet, or if its
-   * passengers are not on board yet.
+   * Plans a departure from a simulated airport, unless the aircraft has no stand yet, or its passengers are not on
+   * board yet.
    */
-  function planDeparture(leg: Leg, airport: AirportPlan, earliest: number): Flight | undefined {
+  function tryToPlanDeparture(leg: Leg, airport: AirportPlan, earliest: number): Flight | 'try later' {
     const stand = leg.stand ?? towToStand(leg, airport, earliest);
     if (!stand) {
       const isTooLate = earliest > leg.service.departs + POSTPONEMENT.maxS;
-      return isTooLate ? createCancelledFlight(leg) : undefined;
+      return isTooLate ? createCancelledFlight(leg) : 'try later';
     }
     const isBoarding = leg.stayBeforeDeparture && earliest < leg.stayBeforeDeparture.from + QUICK_BOARDING_S;
-    if (isBoarding) return undefined;
+    if (isBoarding) return 'try later';
 
     const departure = reserveDeparture(airport, leg, stand, earliest);
     if (!departure) {
@@ -171,10 +172,10 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   }
 
   /**
-   * Plans an arrival at a simulated airport. Returns undefined if no stand is free, or if the aircraft has to wait for
+   * Plans an arrival at a simulated airport. Returns 'try later' if no stand is free, or if the aircraft has to wait for
    * the stand that is reserved for it.
    */
-  function planArrival(leg: Leg, airport: AirportPlan, earliest: number): Flight | undefined {
+  function tryToPlanArrival(leg: Leg, airport: AirportPlan, earliest: number): Flight | 'try later' {
     const { specs, service } = leg;
     const { stands } = airport;
     const postponedS = earliest - plannedMovementStart(leg);
@@ -184,7 +185,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     const isReservedStandFree =
       reservedStand !== undefined && stands.claimReserved(reservedStand, specs, firstTouchdown + MIN_TAXI_IN_S);
     if (reservedStand && !isReservedStandFree) {
-      if (postponedS < MAX_STAND_WAIT_S) return undefined;
+      if (postponedS < MAX_STAND_WAIT_S) return 'try later';
       stands.cancelReservation(reservedStand);
     }
     const nightStand = isReservedStandFree ? reservedStand : undefined;
@@ -196,7 +197,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       return stands.findFreeStands(specs, service, from, until, MAX_ARRIVAL_STANDS, nextLeg?.service);
     };
     const arrival = reserveArrival(airport, leg, findStands, firstTouchdown);
-    if (!arrival) return postponedS < POSTPONEMENT.maxS ? undefined : createCancelledFlight(leg);
+    if (!arrival) return postponedS < POSTPONEMENT.maxS ? 'try later' : createCancelledFlight(leg);
 
     if (nextLeg) nextLeg.stand = arrival.stand;
     const staysForNextFlight = nextLeg !== undefined || nightStand !== undefined;
@@ -210,12 +211,12 @@ const roundUpToPoseTime = (seconds: number): number => Math.ceil(seconds / POSE_
 
 /** Whether an aircraft may be towed to its stand hours before its departure. */
 function canAircraftBeTowedEarly({ previous, service: { kind, departs } }: Leg): boolean {
-  const clockS = (departs + 8 * HOUR) % DAY; // Taipei is eight hours ahead of UTC
-  const isInQuietHours = clockS > QUIET_HOURS.from && clockS < QUIET_HOURS.to;
-  return kind === 'international' && !previous && isInQuietHours;
+  const clockS = clockSecondsAt(departs);
+  const departsInQuietHours = clockS > QUIET_HOURS.from && clockS < QUIET_HOURS.to;
+  return kind === 'international' && !previous && departsInQuietHours;
 }
 
-/** Returns up to `WANTED_FREE_STANDS` stands that are free from a time until the aircraft's departure, the best first. */
+/** Returns the best stands that are free from a time until the aircraft's departure, at most `WANTED_FREE_STANDS`. */
 function findDepartureStands({ specs, service }: Leg, { stands }: AirportPlan, from: number): Stand[] {
   return stands.findFreeStands(specs, service, from, service.departs + LATE_DEPARTURE_S, WANTED_FREE_STANDS);
 }
@@ -235,8 +236,8 @@ function aircraftReadyAt({ previous, specs }: Leg): number {
 }
 
 /**
- * Returns the first time at which a flight can land: not before `notBefore`, and not before its aircraft can have got
- * here after its previous flight.
+ * Returns the first time at which a flight can land: at or after `notBefore`, and late enough for its aircraft to
+ * complete its previous flight and fly to this airport.
  */
 function earliestTouchdownOf(leg: Leg, { airfield }: AirportPlan, notBefore: number): number {
   if (!leg.previous) return notBefore;

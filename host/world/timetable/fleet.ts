@@ -110,12 +110,19 @@ export function createFleet(date: string) {
   };
 }
 
-/** Range of the random addresses in a country, counted from its first address. */
+/**
+ * Each country has a block of transponder addresses. Random aircraft get addresses from this part of it, counted from
+ * the start of the block.
+ */
 const RANDOM_ADDRESSES = { first: 0x400, count: 0xb00 };
-const UNKNOWN_REGISTER = [0x8f0000, ''] as const; // aircraft of other airlines have no registration
+// first address and prefix for airlines that are not in `REGISTERS`: their aircraft have no registration
+const UNKNOWN_REGISTER = [0x8f0000, ''] as const;
 const REGISTRATION_NUMBERS = 1000; // registrations end in a number from 000 to 999
 
-/** Creates an aircraft with a random address and registration. Both numbers are even or odd, depending on the day. */
+/**
+ * Creates an aircraft with a random address and registration. Both are even on even days and odd on the others, so that
+ * two successive days never use the same aircraft.
+ */
 function createRandomAircraft(airline: string, type: string, seed: number, dayParity: number): Aircraft {
   const [firstAddress, registrationPrefix] = REGISTERS[airline] ?? UNKNOWN_REGISTER;
   const randomNumberForDay = (max: number, index: number) =>

@@ -86,10 +86,11 @@ function createRoundTrip(
   const route = { from: 'TPE', to: place };
   const flightS = gateToGateSeconds(route);
   const departureClockS = secondsAfterMidnight(departureClock);
-  const returnsAtS = departureClockS + roundTripSeconds(route);
-  const arrivedBeforeDepartureAtS = departureClockS - TIME_IN_TAIWAN_S;
+  // a Taiwanese aircraft departs first and comes back later, and a foreign one arrives first
   const isBasedInTaiwan = isHomeAirline(airlineOf(departureCode));
-  const arrivalClockS = isBasedInTaiwan ? returnsAtS : arrivedBeforeDepartureAtS;
+  const arrivalClockS = isBasedInTaiwan
+    ? departureClockS + roundTripSeconds(route)
+    : departureClockS - TIME_IN_TAIWAN_S;
   const departs = momentInTrafficDay(date, departureClockS);
   const arrives = momentInTrafficDay(date, arrivalClockS);
   return [

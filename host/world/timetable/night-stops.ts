@@ -19,18 +19,19 @@ export type NightStop = {
   stand: Stand;
 };
 
-// only aircraft that arrive in this time before the end of the traffic day (at 3:30) stay for the night
+// only aircraft that arrive in the last hours of the traffic day, which ends at 3:30, stay for the night
 const EVENING_S = 12 * HOUR;
-// only aircraft that depart in this time after the start of the traffic day (at 3:30) have stayed for the night
+// only aircraft that depart in the first hours of the traffic day, which begins at 3:30, have stayed for the night
 const MORNING_S = 9 * HOUR;
 // Maximum share of the suitable stands on which aircraft stay for the night. All others are needed for aircraft that
 // come and go.
 const MAX_NIGHT_SHARE = 0.46;
-const ADDITIONAL_FREE_STANDS = 2; // kept free in addition to those that `MAX_NIGHT_SHARE` leaves
+const ADDITIONAL_FREE_STANDS = 2; // at night, this many more stands stay free than `MAX_NIGHT_SHARE` requires
 // If an aircraft departs later than this after the start of the traffic day, it spends the night on a stand without a
 // gate, because the gates are needed for earlier flights.
 const LATE_DEPARTURE_S = 5 * HOUR;
-const FEW_STANDS = 8; // an airport with fewer suitable stands needs them all until the evening rush is over
+// if an airport has fewer suitable stands, no aircraft parks there for the night before the evening rush is over
+const FEW_STANDS = 8;
 const AFTER_RUSH_S = 7 * HOUR; // the evening rush is over this long before the end of the traffic day
 const KEPT_NIGHTS = 8;
 
@@ -41,8 +42,8 @@ const KEPT_NIGHTS = 8;
 export const nightStopsBefore = memoizeLatest(KEPT_NIGHTS, (date: string): readonly NightStop[] => {
   const previousDate = addDays(date, -1);
   const dayStart = trafficDayStart(date);
-  // Only aircraft of international passenger flights stay for the night. Domestic aircraft fly back and forth all day,
-  // so their last flight would depend on the plan of the whole day. Cargo aircraft fly at night.
+  // Only aircraft of international passenger flights are kept overnight. Domestic aircraft fly back and forth all day,
+  // so the whole day would have to be planned first to know where they end it. Cargo aircraft fly at night.
   const isInternational = ({ service }: Leg) => service.kind === 'international';
   const lastArrivals = linkAircraft(previousDate, servicesOf(previousDate)).filter(
     (leg) => isInternational(leg) && !leg.next && leg.service.arrives > dayStart - EVENING_S,

@@ -9,6 +9,11 @@ import { momentInTrafficDay } from './traffic-day';
 // its other flights come from an older timetable.
 const RECORDED_ALL_DAY = new Set(['TSA', 'KHH', 'RMQ']);
 const hasRecordedFlightBoard = (iata: string): boolean => iata === 'TPE' || RECORDED_ALL_DAY.has(iata);
+
+/** Returns on which of an airport's recorded boards a flight is listed: with the departures or with the arrivals. */
+const directionOf = ({ from }: { from: string }): 'departure' | 'arrival' =>
+  hasRecordedFlightBoard(from) ? 'departure' : 'arrival';
+
 /**
  * If a foreign aircraft departs before `leavesBefore`, it must have spent the night here. It then arrived on the
  * evening before, at about `arrivesAt`.
@@ -22,7 +27,7 @@ const NUMBERED_IN_PAIRS = new Set(['AE', 'B7', 'BR', 'DA']);
 
 type CodeAndRoute = Pick<RecordedFlight, 'code' | 'from' | 'to'>;
 
-/** A flight from or to an airport with a recorded board. */
+/** A flight on the recorded departures and arrivals boards of an airport, or one that was invented to match. */
 type RecordedTrip = CodeAndRoute &
   Pick<RecordedFlight, 'type' | 'terminal' | 'partners'> & {
     /** Time of the departure or arrival on the recorded board, in seconds after midnight. */
@@ -33,8 +38,7 @@ const readTrips = (day: 'monday' | 'tuesday'): readonly RecordedTrip[] =>
   readBoards(day).map(({ departure, arrival, ...flight }) => {
     return { ...flight, recordedClockS: secondsAfterMidnight(departure ?? arrival) };
   });
-const MONDAY_TRIPS = readTrips('monday');
-const TUESDAY_TRIPS = readTrips('tuesday');
+const RECORDED_TRIPS = { monday: readTrips('monday'), otherDays: readTrips('tuesday') };
 
 /**
  * Returns the passenger flights of a date. Most come from the recorded boards, and those that the boards do not cover
@@ -42,19 +46,19 @@ const TUESDAY_TRIPS = readTrips('tuesday');
  */
 export function passengerServices(timetableServices: readonly Service[], date: string): Service[] {
   const isMonday = weekdayOf(date) === 0;
-  const recordedTrips = isMonday ? MONDAY_TRIPS : TUESDAY_TRIPS;
+  const recordedTrips = isMonday ? RECORDED_TRIPS.monday : RECORDED_TRIPS.otherDays;
   const servicesNotOnBoards = selectServicesNotOnBoards(timetableServices, recordedTrips, midnightOf(date));
   const missingCounterparts = createMissingCounterparts(recordedTrips, servicesNotOnBoards);
 
-  const inventedKeys = new Set(missingCounterparts.map(codeAndDirectionKey));
-  const fromTimetable = servicesNotOnBoards.filter((service) => !inventedKeys.has(codeAndDirectionKey(service)));
+  const counterpartKeys = new Set(missingCounterparts.map(codeAndDirectionKey));
+  const fromTimetable = servicesNotOnBoards.filter((service) => !counterpartKeys.has(codeAndDirectionKey(service)));
   const fromBoards = [...recordedTrips, ...missingCounterparts].map((trip) => createService(trip, date));
   return [...addAircraftTypes(fromTimetable, recordedTrips), ...fromBoards];
 }
 
 /**
- * Returns the timetable's flights that the recorded boards do not cover: none at fully recorded airports, and none in
- * the hours in which Taoyuan's board was recorded.
+ * Returns the timetable's flights that the recorded boards do not have. Leaves out those that the boards would have if
+ * they still took place: at airports that were recorded all day, and in the hours that Taoyuan's recording covers.
  */
 function selectServicesNotOnBoards(
   timetableServices: readonly Service[],
@@ -68,11 +72,13 @@ function selectServicesNotOnBoards(
   const recordingStartS = Math.min(...taoyuanTimes);
   const recordingEndS = Math.max(...taoyuanTimes);
   return timetableServices.filter((service) => {
-    const clockS = (hasRecordedFlightBoard(service.from) ? service.departs : service.arrives) - midnight;
+    const clockS = (directionOf(service) === 'departure' ? service.departs : service.arrives) - midnight;
     const isInRecordedHours = clockS >= recordingStartS && clockS <= recordingEndS;
     const usesFullyRecordedAirport = RECORDED_ALL_DAY.has(service.from) || RECORDED_ALL_DAY.has(service.to);
-    const isOnBoard = recordedKeys.has(codeAndDirectionKey(service)); // perhaps at another time than in the timetable
-    return !isInRecordedHours && !usesFullyRecordedAirport && !isOnBoard;
+    const wouldBeRecorded = isInRecordedHours || usesFullyRecordedAirport;
+    // compared without the time, because the board may show another time than the timetable
+    const isRecorded = recordedKeys.has(codeAndDirectionKey(service));
+    return !wouldBeRecorded && !isRecorded;
   });
 }
 
@@ -106,17 +112,16 @@ function createMissingCounterparts(
     .map((trip) => createCounterpart(trip, recordedTrips));
 }
 
-/** Creates the other flight of a recorded flight's round trip, which takes place before or after it. */
+/** Creates the missing counterpart of a recorded flight: the return flight, or the outbound one if that is missing. */
 function createCounterpart(trip: RecordedTrip, recordedTrips: readonly RecordedTrip[]): RecordedTrip {
   const { code, from, to, type, terminal } = trip;
-  const isRecordedAsDeparture = hasRecordedFlightBoard(from);
+  const direction = directionOf(trip);
   // some flights stop in Taiwan and continue under the same number, such as Osaka - Taipei - Bangkok
-  const otherPartOfStopover = recordedTrips.find(
-    (other) => other.code === code && hasRecordedFlightBoard(other.from) !== isRecordedAsDeparture,
-  );
-  const { isAfterRecordedTrip, clockS } = isRecordedAsDeparture
-    ? estimateArrivalFor(trip, otherPartOfStopover !== undefined)
-    : estimateDepartureFor(trip, otherPartOfStopover);
+  const otherPartOfStopover = recordedTrips.find((other) => other.code === code && directionOf(other) !== direction);
+  const { isAfterRecordedTrip, clockS } =
+    direction === 'departure'
+      ? estimateArrivalFor(trip, otherPartOfStopover !== undefined)
+      : estimateDepartureFor(trip, otherPartOfStopover);
   const possibleCodes = possibleCounterpartCodes(code);
   return {
     code: isAfterRecordedTrip ? possibleCodes[possibleCodes.length - 1] : possibleCodes[0],
@@ -128,13 +133,13 @@ function createCounterpart(trip: RecordedTrip, recordedTrips: readonly RecordedT
   };
 }
 
-/** `isAfterRecordedTrip` tells whether the missing flight follows the recorded one. `clockS` is in seconds after midnight. */
+/** Estimated time of a missing counterpart, in seconds after midnight, and whether it follows the recorded flight. */
 type CounterpartTime = { isAfterRecordedTrip: boolean; clockS: number };
 
 /**
- * Estimates the time of the missing arrival that belongs to a recorded departure. For example, a departure to Osaka was
- * recorded, but no arrival from there. The aircraft either came from Osaka before, or comes back later.
- * `isAfterStopover` tells whether the flight comes from abroad and only stops in Taiwan.
+ * Estimates the arrival that belongs to a recorded departure. For example, a departure to Osaka was recorded, but no
+ * arrival from there. The aircraft either came from Osaka before, or comes back later. `isAfterStopover` tells whether
+ * the flight comes from abroad and only stops in Taiwan.
  */
 function estimateArrivalFor(departure: RecordedTrip, isAfterStopover: boolean): CounterpartTime {
   const { code, from, recordedClockS } = departure;
@@ -149,9 +154,9 @@ function estimateArrivalFor(departure: RecordedTrip, isAfterStopover: boolean): 
 }
 
 /**
- * Estimates the time of the missing departure that belongs to a recorded arrival. If the aircraft first flies on from
- * Taiwan to a third place (`continuation`), it stops in Taiwan again on its way home, and the missing departure is from
- * there. Example: Osaka - Taipei - Bangkok - Taipei - Osaka.
+ * Estimates the departure that belongs to a recorded arrival. Some aircraft fly on to a third place (`continuation`)
+ * and stop in Taiwan again on their way home: Osaka - Taipei - Bangkok - Taipei - Osaka. The departure is then that
+ * after the second stop.
  */
 function estimateDepartureFor(arrival: RecordedTrip, continuation: RecordedTrip | undefined): CounterpartTime {
   const { code, recordedClockS } = arrival;
@@ -172,8 +177,7 @@ function createService(
 ): Service {
   const recordedTime = momentInTrafficDay(date, recordedClockS);
   const flightS = gateToGateSeconds({ from, to });
-  const isDeparture = hasRecordedFlightBoard(from);
-  const departs = isDeparture ? recordedTime : recordedTime - flightS;
+  const departs = directionOf({ from }) === 'departure' ? recordedTime : recordedTime - flightS;
   return {
     ...identityOf(code),
     partners,
@@ -194,11 +198,11 @@ const codeAndRouteKey = ({ code, from, to }: CodeAndRoute): string =>
   `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
 
 /**
- * Returns a key for a flight's number, whatever its route. Departures from an airport with a recorded board and
- * arrivals there have different keys, because a flight that stops in Taiwan keeps its number.
+ * Returns a key for a flight's number and direction, whatever its route. The direction is needed because a flight that
+ * stops in Taiwan arrives and departs under the same number.
  */
 const codeAndDirectionKey = ({ code, from }: CodeAndRoute): string =>
-  `${airlineOf(code)}${numberOf(code)} ${hasRecordedFlightBoard(from) ? 'departure' : 'arrival'}`;
+  `${airlineOf(code)}${numberOf(code)} ${directionOf({ from })}`;
 
 /** Returns the keys of all flights that could be the other flight of a round trip. */
 const possibleCounterpartKeys = ({ code, from, to }: CodeAndRoute): string[] =>

@@ -34,13 +34,10 @@ export function createRunwayReservations() {
   };
 }
 
-/**
- * By default, a parked aircraft transmits its position for this long before the pushback, and for this long after its
- * arrival.
- */
+/** How long a parked aircraft transmits its position by default: before its pushback, and after it has parked. */
 export const TRANSPONDER_ON_S = { beforePushback: 360, afterParking: 240 };
 
-/** Outline of an aircraft, seen from above. `sin` and `cos` are the sine and cosine of its heading. */
+/** Outline of an aircraft, seen from above. */
 export type Box = { length: number; span: number; sinHeading: number; cosHeading: number };
 
 /** An aircraft at one moment of its movement. `east` and `north` are the position of its centre, metres. */
@@ -48,11 +45,12 @@ type SampledPose = { east: number; north: number; box: Box; isParked: boolean };
 
 /**
  * The poses of an aircraft during a movement on the ground, one every `POSE_INTERVAL_S` seconds. They include the time
- * in which it transmits while it is parked before or after the movement. All traces together have more than a million
- * poses, so numbers are stored in place of objects.
+ * in which it transmits while it is parked before or after the movement. There are more than a million of them, so
+ * numbers are stored in place of objects.
  */
 type SampledPoses = {
   specs: AircraftSpecs;
+  count: number;
   east: Float64Array;
   north: Float64Array;
   sinHeading: Float64Array;
@@ -61,7 +59,7 @@ type SampledPoses = {
 };
 const storedSamples = new WeakMap<GroundMove, SampledPoses>();
 
-/** Returns the trace of a movement. The movement alone identifies it, because it belongs to one aircraft type. */
+/** Returns the stored poses of a movement. The movement is enough as the key: it is only used by one aircraft type. */
 function sampledPosesOf(move: GroundMove, specs: AircraftSpecs): SampledPoses {
   const stored = storedSamples.get(move);
   if (stored) return stored;
@@ -76,6 +74,7 @@ function samplePoses(move: GroundMove, specs: AircraftSpecs): SampledPoses {
   const count = Math.ceil((parkedBeforeS + movingS + parkedAfterS) / POSE_INTERVAL_S) + 1;
   const samples: SampledPoses = {
     specs,
+    count,
     east: new Float64Array(count),
     north: new Float64Array(count),
     sinHeading: new Float64Array(count),
@@ -110,7 +109,7 @@ const parkedTimesOf = ({ kind }: GroundMove) =>
     ? { parkedBeforeS: TRANSPONDER_ON_S.beforePushback, parkedAfterS: 0 }
     : { parkedBeforeS: 0, parkedAfterS: TRANSPONDER_ON_S.afterParking };
 
-/** A planned movement, with the times of the first and last pose in its trace, Unix seconds. */
+/** The poses of a planned movement, and the times of the first and the last one, Unix seconds. */
 type PlannedMove = { firstPoseAt: number; lastPoseAt: number; samples: SampledPoses };
 
 function planMove(move: GroundMove, startsAt: number, specs: AircraftSpecs): PlannedMove {
@@ -171,34 +170,34 @@ export function comesTooCloseToParkedAircraft(
   const [east, north] = parked.point;
   const parkedPose = { east, north, box: parked.box, isParked: true };
   const samples = sampledPosesOf(move, specs);
-  for (let index = 0; index < samples.isParked.length; index++) {
+  for (let index = 0; index < samples.count; index++) {
     if (areTooClose(sampledPoseAt(samples, index), parkedPose)) return true;
   }
   return false;
 }
 
 /**
- * Whether the second aircraft is within the margins ahead, behind and beside the first one. `offsetEast` and
- * `offsetNorth` lead from the centre of the first to that of the second, metres.
+ * Whether another aircraft is within the margins ahead, behind and beside an aircraft. `offsetEast` and `offsetNorth`
+ * lead from the centre of the aircraft to that of the other one, metres.
  */
 export function isBoxWithinMargins(
-  first: Box,
-  second: Box,
+  box: Box,
+  other: Box,
   offsetEast: number,
   offsetNorth: number,
   marginAhead: number,
   marginBeside: number,
 ): boolean {
-  const distanceAhead = Math.abs(offsetEast * first.sinHeading + offsetNorth * first.cosHeading);
-  const distanceBeside = Math.abs(offsetEast * first.cosHeading - offsetNorth * first.sinHeading);
-  // The second aircraft as seen from the first: its extent ahead depends on the angle between the two headings. If they
-  // are parallel, it is the length. If they are at right angles, it is the wingspan.
-  const cosBetween = Math.abs(first.sinHeading * second.sinHeading + first.cosHeading * second.cosHeading);
-  const sinBetween = Math.abs(first.sinHeading * second.cosHeading - first.cosHeading * second.sinHeading);
-  const extentAhead = cosBetween * second.length + sinBetween * second.span;
-  const extentBeside = sinBetween * second.length + cosBetween * second.span;
+  const distanceAhead = Math.abs(offsetEast * box.sinHeading + offsetNorth * box.cosHeading);
+  const distanceBeside = Math.abs(offsetEast * box.cosHeading - offsetNorth * box.sinHeading);
+  // How far the other aircraft extends in the directions of the first one depends on the angle between their headings.
+  // If they are parallel, it extends ahead by its length. If they are at right angles, it does so by its wingspan.
+  const cosBetween = Math.abs(box.sinHeading * other.sinHeading + box.cosHeading * other.cosHeading);
+  const sinBetween = Math.abs(box.sinHeading * other.cosHeading - box.cosHeading * other.sinHeading);
+  const otherExtentAhead = cosBetween * other.length + sinBetween * other.span;
+  const otherExtentBeside = sinBetween * other.length + cosBetween * other.span;
   return (
-    distanceAhead < (first.length + extentAhead) / 2 + marginAhead &&
-    distanceBeside < (first.span + extentBeside) / 2 + marginBeside
+    distanceAhead < (box.length + otherExtentAhead) / 2 + marginAhead &&
+    distanceBeside < (box.span + otherExtentBeside) / 2 + marginBeside
   );
 }

@@ -23,7 +23,7 @@ type StandRequest = { service: Service; specs: AircraftSpecs; next: Service | un
 
 const KEPT_STAYS = 3;
 const VISIBLE_CLEARANCE_M = 4.6; // at smaller distances, the wings of two aircraft seem to touch
-const MIN_CLEARANCE_M = 1;
+const MIN_CLEARANCE_M = 1; // at smaller distances, two aircraft cannot be parked
 /**
  * The stand with the smallest penalty is the best. Penalties are for stands that are meant for another kind of flight,
  * that have no gate, that passengers reach by bus, or for which they have to change terminals.
@@ -48,9 +48,9 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
   const nearbyStandsOf = memoize((stand: Stand) => stands.filter((other) => areNeighbours(stand, other)));
 
   /**
-   * Returns all stands that are large enough for a flight's aircraft, with the best first. An aircraft that finds no
-   * free stand tries again a little later, so the list is stored by flight: all calls for one flight have the same
-   * `specs` and `next`.
+   * Returns all stands that are large enough for a flight's aircraft, with the best first. The list is stored, because
+   * an aircraft that finds no free stand asks again later. The flight alone is the key, because `specs` and `next` are
+   * always the same for one flight.
    */
   const rankedStandsFor = memoize(
     ({ service, specs, next }: StandRequest) =>
@@ -169,7 +169,9 @@ function areCloserThan(metres: number, first: ParkingPose, second: ParkingPose):
 export const fitsOn = (stand: Stand, { length, span }: AircraftSpecs, { kind }: Service): boolean =>
   stand.length >= length - 0.01 && stand.span >= span - 0.01 && stand.freight === (kind === 'cargo');
 
-/** Whether a stand is for international or domestic flights, as needed. Cargo depends on `freight` instead. */
+/**
+ * Whether a stand is meant for this kind of flight. Always true for cargo: `fitsOn` checks whether it can use a stand.
+ */
 export const acceptsService = ({ serviceKinds }: Stand, { kind }: Service): boolean =>
   kind === 'cargo' || serviceKinds.includes(kind);
 

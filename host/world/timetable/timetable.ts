@@ -127,8 +127,9 @@ function mergeCodeshares(entries: readonly TimetableEntry[]): TimetableEntry[] {
 }
 
 /**
- * Merges entries with the same route and times. The airline with the lowest flight number operates the flight, and
- * those with high numbers sell it. Other low numbers are flights of their own, which only have the same times.
+ * Merges codeshares into the flight to which they belong. All `entries` have the same route and times. The lowest
+ * flight number is that of the operating airline, and numbers from `FIRST_CODESHARE_NUMBER` are its codeshares. Other
+ * numbers are separate flights at the same time.
  */
 function mergeEntriesAtSameTime(entries: readonly TimetableEntry[]): TimetableEntry[] {
   const [operated, ...others] = entries.toSorted((left, right) => numberOf(left.code) - numberOf(right.code));
@@ -143,7 +144,8 @@ function mergeEntriesAtSameTime(entries: readonly TimetableEntry[]): TimetableEn
   return [{ ...operated, partners: [...partners] }, ...otherFlights];
 }
 
-const DEPARTURE_TIME_CORRECTION_S = 5 * MINUTE; // cargo flights from Taoyuan take this much longer than the table says
+// the flight times in `CARGO_SERVICES` are too short by this much for departures from Taoyuan
+const DEPARTURE_TIME_CORRECTION_S = 5 * MINUTE;
 
 function cargoServices(date: string): Service[] {
   const weekday = String(weekdayOf(date) + 1);
