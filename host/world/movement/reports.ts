@@ -74,7 +74,8 @@ const GAP_S = { min: 12, max: 30 };
  * the air until it is slower than `landingKmh`.
  */
 const GROUND_FLAG_FROM_SPEED = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
-// share of the reports without speed, also of those without vertical rate, and of those without heading and course
+// This share of the reports lacks the speed. The same share lacks the vertical rate, and the same share lacks both the
+// heading and the course.
 const MISSING_SHARE = 0.03;
 /** Indexes of the random numbers that decide whether a report contains a field. `direction` is heading and course. */
 const FIELD_RANDOM_INDEX = { direction: 1, speed: 2, verticalRate: 3 };

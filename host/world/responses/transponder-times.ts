@@ -161,8 +161,8 @@ function earliestTransponderStart({ previous, stayBeforeDeparture }: Leg): numbe
 
 /** Whether receivers pick up the signals of a departing aircraft only when it has reached the runway. */
 function isHiddenAtGate({ seed }: Leg, { airport, stand }: AirportVisit): boolean {
-  // Taichung's page shows only aircraft whose signals are received, so there a hidden one would be missing
-  const canBeHidden = stand.gate !== undefined && airport !== 'RCMQ';
+  const pageNeedsSignals = airport === 'RCMQ'; // Taichung's page does not show aircraft that only the board names
+  const canBeHidden = stand.gate !== undefined && !pageNeedsSignals;
   return canBeHidden && seededRandom(seed, RANDOM_INDEX.hiddenAtGate) < HIDDEN_AT_GATE_SHARE;
 }
 

@@ -150,8 +150,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   }
 
   /**
-   * Plans a departure from a simulated airport, unless the aircraft has no stand yet, or its passengers are not on
-   * board yet.
+   * Plans a departure from a simulated airport. Returns 'try later' if the aircraft has no stand yet, or if its
+   * passengers are not on board yet.
    */
   function tryToPlanDeparture(leg: Leg, airport: AirportPlan, earliest: number): Flight | 'try later' {
     const stand = leg.stand ?? towToStand(leg, airport, earliest);
@@ -172,8 +172,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   }
 
   /**
-   * Plans an arrival at a simulated airport. Returns 'try later' if no stand is free, or if the aircraft has to wait for
-   * the stand that is reserved for it.
+   * Plans an arrival at a simulated airport. Returns 'try later' if no stand is free, or if the aircraft has to wait
+   * for the stand that is reserved for it.
    */
   function tryToPlanArrival(leg: Leg, airport: AirportPlan, earliest: number): Flight | 'try later' {
     const { specs, service } = leg;
