@@ -39,7 +39,7 @@ const MIN_HEAVY_SPAN_M = 45;
 const SMALLEST_TYPE = 'AT76';
 const COMMON_TYPES = ['A333', 'A321', 'B738', SMALLEST_TYPE]; // from large to small
 
-/** Returns the performance of an aircraft type. It is always the same object, so that it can be the key of a map. */
+/** Returns the specs of an aircraft type. They are always the same object, so that it can be the key of a map. */
 export const aircraftSpecsOf = memoize((type: string): AircraftSpecs => {
   const { length, span, turboprop = false } = aircraftProfileFor(type);
   const heavy = span > MIN_HEAVY_SPAN_M;

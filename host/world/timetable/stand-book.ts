@@ -28,7 +28,7 @@ const MIN_CLEARANCE_M = 1; // at smaller distances, two aircraft cannot be parke
  * The stand with the smallest penalty is the best. Penalties are for stands that are meant for another kind of flight,
  * that have no gate, that passengers reach by bus, or for which they have to change terminals.
  */
-const PENALTIES = { wrongRoute: 20, noGate: 4, bus: 2, otherTerminal: 3 };
+const PENALTIES = { wrongServiceKind: 20, noGate: 4, bus: 2, otherTerminal: 3 };
 
 /**
  * Creates the plan of an airport's stands: which aircraft is on which stand, and which stands are reserved. Its
@@ -180,13 +180,13 @@ function penaltyOf(stand: Stand, { span }: AircraftSpecs, service: Service, next
   const { kind, terminal, airline } = service;
   const needsOtherTerminal = kind !== 'cargo' && terminal !== undefined && !isReachableFrom(stand, terminal);
   let penalty = 0;
-  if (!acceptsService(stand, service)) penalty += PENALTIES.wrongRoute;
+  if (!acceptsService(stand, service)) penalty += PENALTIES.wrongServiceKind;
   if (!stand.gate) penalty += PENALTIES.noGate;
   if (stand.byBus) penalty += PENALTIES.bus;
   if (needsOtherTerminal) penalty += PENALTIES.otherTerminal;
   penalty += (stand.span - span) / 100; // large stands are kept for large aircraft
   penalty += airlinePreferencePenalty(stand.ref, airline);
-  if (next && !acceptsService(stand, next)) penalty += PENALTIES.wrongRoute;
+  if (next && !acceptsService(stand, next)) penalty += PENALTIES.wrongServiceKind;
   return penalty;
 }
 
