@@ -1,10 +1,10 @@
 import { handleApiRequest } from '../world/responses/responses';
-import { clockSeconds, midnightOf } from '../world/taipei';
+import { midnightOf, secondsAfterMidnight } from '../world/taipei';
 
 export const WEDNESDAY = '2026-12-23';
 export const SUNDAY = '2026-12-20';
 
-export const at = (clock: string, date = WEDNESDAY): number => midnightOf(date) + clockSeconds(clock);
+export const at = (clock: string, date = WEDNESDAY): number => midnightOf(date) + secondsAfterMidnight(clock);
 
 /**
  * Sends a request to the host's API, as a page would. Uses POST if there is a body. The response is converted to JSON

@@ -4,7 +4,7 @@ import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { openTraffic } from './scene-traffic.fixture';
 import { HOUR, midnightOf } from './taipei';
 import { parkingPositionsOf } from './true-places';
-import { flightsAround } from './world';
+import { flightsOfDaysAround } from './world';
 
 const MIDNIGHT = midnightOf('2026-03-20');
 const PLAYED_S = HOUR / 2;
@@ -33,7 +33,7 @@ test.each(BUSY)(
       }
     });
 
-    const movements = flightsAround(start).flatMap((flight) =>
+    const movements = flightsOfDaysAround(start).flatMap((flight) =>
       (['arrival', 'departure'] as const).flatMap((kind) => {
         const since = (flight[kind]?.airport === 'RCTP' ? flight[kind].runwayTime : 0) - start;
         if (since < MARGIN_S || since > PLAYED_S - MARGIN_S) return [];

@@ -3,14 +3,14 @@ import { memoize, once } from '../../data/lib/once';
 import { createAirTrack, createGoAroundTrack } from './movement/air-moves';
 import type { RunwayEnd, Stand } from './movement/airfield';
 import type { GroundMove } from './movement/ground-moves';
-import { variationOf } from './movement/manners';
+import { flightVariationOf } from './movement/manners';
 import { durationOf, EMPTY_TRACK, joinTracks, type Track } from './movement/track';
 import { PLACES } from './places';
 import { seededRandom } from './random';
 import type { RegionPoint } from './region';
 import type { Leg } from './timetable/aircraft-links';
-import type { Aircraft, Performance } from './timetable/fleet';
-import { MINOR_RUNWAYS } from './timetable/minor-airports';
+import type { Aircraft, AircraftSpecs } from './timetable/fleet';
+import { SMALL_AIRPORT_RUNWAYS } from './timetable/small-airports';
 import type { Service } from './timetable/timetable';
 import { findEndAgainstWind } from './weather';
 
@@ -32,11 +32,11 @@ export type AirportVisit = {
 export type Flight = {
   service: Service;
   aircraft: Aircraft;
-  performance: Performance;
+  specs: AircraftSpecs;
   cancelled: boolean;
   departure?: AirportVisit;
   arrival?: AirportVisit;
-  /** Times of lift-off and touchdown, at any airport. NaN if the flight is cancelled. */
+  /** Times of lift-off and touchdown, also at airports that are not simulated. NaN if the flight is cancelled. */
   takeOff: number;
   landing: number;
   goAround: boolean;
@@ -61,31 +61,31 @@ export type Flight = {
 };
 
 const GO_AROUND_SHARE = 0.006;
-const WIND_STATION = 'RCTP'; // Taiwan's smaller airports have no weather of their own, and use this airport's wind
+const WIND_AIRPORT = 'RCTP'; // Taiwan's smaller airports have no weather of their own, and use this airport's wind
 
 /**
- * What is already planned of a flight. Exactly one member is set: its departure from or its arrival at one of the
- * simulated airports, or else the time of its take-off.
+ * The part of a flight that is planned first. The rest is calculated from it. Exactly one member is set: the departure
+ * or arrival at a simulated airport, or the time of the take-off if the flight has neither.
  */
 type FlightPlan = { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number };
 
 /** Creates a flight, with its movements on the ground and in the air. */
 export function createFlight(leg: Leg, plan: FlightPlan): Flight {
-  const { service, aircraft, performance, seed } = leg;
+  const { service, aircraft, specs, seed } = leg;
   const { departure, arrival } = plan;
   const plannedAt = departure?.runwayTime ?? arrival?.runwayTime ?? plan.takeOff!;
-  const takeOffPlace = departure ? runwayPlaceOf(departure) : takeOffPlaceAtMinorAirport(service.from, plannedAt);
-  const landingPlace = arrival ? runwayPlaceOf(arrival) : landingPlaceAtMinorAirport(service.to, plannedAt);
+  const liftOffPlace = departure ? runwayPlaceOf(departure) : liftOffPlaceAtSmallAirport(service.from, plannedAt);
+  const touchdownPlace = arrival ? runwayPlaceOf(arrival) : touchdownPlaceAtSmallAirport(service.to, plannedAt);
 
-  const isFromAbroad = takeOffPlace === undefined;
+  const isFromAbroad = liftOffPlace === undefined;
   const goAround = arrival !== undefined && isFromAbroad && seededRandom(seed, 5) < GO_AROUND_SHARE;
   const createFlightTrack = goAround ? createGoAroundTrack : createAirTrack;
   const airTrack = createFlightTrack({
     from: PLACES.get(service.from)!,
     to: PLACES.get(service.to)!,
-    takeOff: takeOffPlace,
-    landing: landingPlace && { ...landingPlace, excessSpeedMps: variationOf(leg).excessSpeedMps },
-    performance,
+    takeOff: liftOffPlace,
+    landing: touchdownPlace && { ...touchdownPlace, lateSpeedLossMps: flightVariationOf(leg).lateSpeedLossMps },
+    specs,
   });
   const airTimeS = durationOf(airTrack);
   const takeOff = arrival ? arrival.runwayTime - airTimeS : plannedAt;
@@ -94,7 +94,7 @@ export function createFlight(leg: Leg, plan: FlightPlan): Flight {
   return {
     service,
     aircraft,
-    performance,
+    specs,
     cancelled: false,
     ...(departure && { departure }),
     ...(arrival && { arrival }),
@@ -109,11 +109,11 @@ export function createFlight(leg: Leg, plan: FlightPlan): Flight {
 
 const NEVER = Number.NaN;
 
-export function createCancelledFlight({ service, aircraft, performance }: Leg): Flight {
+export function createCancelledFlight({ service, aircraft, specs }: Leg): Flight {
   return {
     service,
     aircraft,
-    performance,
+    specs,
     cancelled: true,
     takeOff: NEVER,
     landing: NEVER,
@@ -124,20 +124,20 @@ export function createCancelledFlight({ service, aircraft, performance }: Leg): 
   };
 }
 
-/** Returns the flight time from one of Taiwan's smaller airports to a runway, in seconds. */
-export const airTimeFromMinorAirport = (leg: Leg, landingEnd: RunwayEnd): number =>
-  storedAirTime({ leg, takeOff: takeOffPlaceAtMinorAirport(leg.service.from, leg.service.departs), landingEnd });
+/** Returns the time from a flight's lift-off to its touchdown on a runway, in seconds. */
+export const airTimeOf = (leg: Leg, landingEnd: RunwayEnd): number =>
+  calculateAirTime({ leg, takeOff: liftOffPlaceAtSmallAirport(leg.service.from, leg.service.departs), landingEnd });
 
 type AirTimeOptions = { leg: Leg; takeOff: RunwayPlace | undefined; landingEnd: RunwayEnd };
 
-const storedAirTime = memoize(
-  ({ leg: { service, performance }, takeOff, landingEnd }: AirTimeOptions) => {
+const calculateAirTime = memoize(
+  ({ leg: { service, specs }, takeOff, landingEnd }: AirTimeOptions) => {
     const track = createAirTrack({
       from: PLACES.get(service.from)!,
       to: PLACES.get(service.to)!,
       takeOff,
       landing: { runwayEnd: landingEnd, point: landingEnd.start },
-      performance,
+      specs,
     });
     return durationOf(track);
   },
@@ -151,19 +151,19 @@ type RunwayPlace = { runwayEnd: RunwayEnd; point: RegionPoint };
 const runwayPlaceOf = ({ runwayEnd, move }: AirportVisit): RunwayPlace => ({ runwayEnd, point: move.runwayPoint });
 
 /** Returns where aircraft lift off at one of Taiwan's smaller airports. Returns undefined for foreign airports. */
-function takeOffPlaceAtMinorAirport(iata: string, seconds: number): RunwayPlace | undefined {
-  const runwayEnd = minorRunwayEnd(iata, seconds);
+function liftOffPlaceAtSmallAirport(iata: string, seconds: number): RunwayPlace | undefined {
+  const runwayEnd = runwayEndAtSmallAirport(iata, seconds);
   return runwayEnd && { runwayEnd, point: runwayEnd.farEnd };
 }
 
 /** Returns where aircraft touch down at one of Taiwan's smaller airports. Returns undefined for foreign airports. */
-function landingPlaceAtMinorAirport(iata: string, seconds: number): RunwayPlace | undefined {
-  const runwayEnd = minorRunwayEnd(iata, seconds);
+function touchdownPlaceAtSmallAirport(iata: string, seconds: number): RunwayPlace | undefined {
+  const runwayEnd = runwayEndAtSmallAirport(iata, seconds);
   return runwayEnd && { runwayEnd, point: runwayEnd.start };
 }
 
 /** Returns the runway of one of Taiwan's smaller airports, in the direction against the wind. */
-function minorRunwayEnd(iata: string, seconds: number): RunwayEnd | undefined {
-  const ends = MINOR_RUNWAYS.get(PLACES.get(iata)!.icao);
-  return ends && findEndAgainstWind(ends, WIND_STATION, seconds);
+function runwayEndAtSmallAirport(iata: string, seconds: number): RunwayEnd | undefined {
+  const ends = SMALL_AIRPORT_RUNWAYS.get(PLACES.get(iata)!.icao);
+  return ends && findEndAgainstWind(ends, WIND_AIRPORT, seconds);
 }

@@ -4,10 +4,10 @@ import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixtu
 import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/loop.fixture';
 import { findApart, type Look, takeLooks } from './looks.fixture';
 import { openTraffic, POLL_S } from './scene-traffic.fixture';
-import { clockSeconds, midnightOf } from './taipei';
+import { midnightOf, secondsAfterMidnight } from './taipei';
 import { flightsOfTrafficDay } from './world';
 
-const START = midnightOf('2026-03-20') + clockSeconds('09:00');
+const START = midnightOf('2026-03-20') + secondsAfterMidnight('09:00');
 const PLAYED_S = 60;
 const STEP_S = 0.2;
 const LOOK_S = 10;
@@ -47,7 +47,7 @@ test.each(['RCTP', 'RCSS', 'RCKH'])('%s: a slow computer shows the same traffic 
 });
 
 test('Songshan: a page that draws one frame per second shows the same traffic as one that draws ten', async () => {
-  const start = midnightOf('2026-03-20') + clockSeconds('09:14');
+  const start = midnightOf('2026-03-20') + secondsAfterMidnight('09:14');
   const seen: Record<string, Vector3>[][] = [];
   for (const pictureS of [0.1, 1]) {
     vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
@@ -86,7 +86,7 @@ test.each([
 ])(
   '%s: the same responses lead to the same positions at any frame rate (with earlier reports: %s)',
   async (icao, hasSamples, polls) => {
-    const start = midnightOf('2026-12-23') + clockSeconds('17:31');
+    const start = midnightOf('2026-12-23') + secondsAfterMidnight('17:31');
     const spoil = (answer: unknown) =>
       JSON.parse(JSON.stringify(answer), (key, value) => (key === 'samples' && !hasSamples ? undefined : value));
     const seen: Record<string, Vector3>[][] = [];

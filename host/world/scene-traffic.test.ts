@@ -4,7 +4,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { openTraffic } from './scene-traffic.fixture';
-import { clockSeconds, midnightOf } from './taipei';
+import { midnightOf, secondsAfterMidnight } from './taipei';
 import { parkingPositionsOf } from './true-places';
 
 const PLAYED_S = 600;
@@ -24,7 +24,7 @@ test.each<[AirportCode, string, string]>([
   '%s on %s from %s: for ten minutes, the reported traffic moves smoothly, and each aircraft has a place of its own',
   async (icao, date, clock) => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-    const start = midnightOf(date) + clockSeconds(clock);
+    const start = midnightOf(date) + secondsAfterMidnight(clock);
     const { layer, group, play } = openTraffic(icao, { start });
     const watch = createSceneWatch({
       group,

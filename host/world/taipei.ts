@@ -8,13 +8,17 @@ export const midnightOf = (date: string): number => Date.parse(`${date}T00:00:00
 /** Returns the date in Taipei at a time in Unix seconds. */
 export const dateAt = (seconds: number): string => localText(seconds).slice(0, 10);
 
-/**
- * Returns the local date and time in Taipei, which is always eight hours ahead of UTC. Does not use
- * `Intl.DateTimeFormat`, which is too slow for the thousands of times on a board.
- */
-const localText = (seconds: number): string => new Date((seconds + 8 * HOUR) * 1000).toISOString();
+/** Taipei is always this far ahead of UTC. */
+export const AHEAD_OF_UTC_S = 8 * HOUR;
 
-export const nextDate = (date: string, days = 1): string => dateAt(midnightOf(date) + days * DAY);
+/**
+ * Returns the local date and time in Taipei. Does not use `Intl.DateTimeFormat`, which is too slow for the thousands of
+ * times on a board.
+ */
+const localText = (seconds: number): string => new Date((seconds + AHEAD_OF_UTC_S) * 1000).toISOString();
+
+export const addDays = (date: string, days: number): string => dateAt(midnightOf(date) + days * DAY);
+export const nextDate = (date: string): string => addDays(date, 1);
 
 /** Returns the weekday of a date: 0 for Monday to 6 for Sunday. */
 export function weekdayOf(date: string): number {
@@ -23,14 +27,18 @@ export function weekdayOf(date: string): number {
   return daysSinceMonday;
 }
 
+/** Returns a time with its seconds: 2026-03-09T07:05:09+08:00. */
+export const isoTimeAt = (seconds: number): string => `${localText(seconds).slice(0, 19)}+08:00`;
+
 /** Returns a time rounded down to the minute, as airports publish it: 2026-03-09T07:05:00+08:00. */
-export const isoMinute = (seconds: number): string => `${localText(seconds).slice(0, 16)}:00+08:00`;
+export const roundedIsoTimeAt = (seconds: number): string => `${localText(seconds).slice(0, 16)}:00+08:00`;
 
-export const clockAt = (seconds: number): string => localText(seconds).slice(11, 16);
+/** Returns the time of day in Taipei, such as "07:05". */
+export const clockTextAt = (seconds: number): string => localText(seconds).slice(11, 16);
 
-/** Converts a clock time such as "07:05" to seconds after midnight. */
-export const clockSeconds = (clock: string): number =>
-  Number(clock.slice(0, 2)) * HOUR + Number(clock.slice(3, 5)) * MINUTE;
+/** Returns the time of day in Taipei, in seconds after midnight. */
+export const clockSecondsAt = (seconds: number): number => (seconds + AHEAD_OF_UTC_S) % DAY;
 
-/** Returns a time with seconds: 2026-03-09T07:05:09+08:00. */
-export const isoSecond = (seconds: number): string => `${localText(seconds).slice(0, 19)}+08:00`;
+/** Converts a time of day such as "07:05" to seconds after midnight. */
+export const secondsAfterMidnight = (clockText: string): number =>
+  Number(clockText.slice(0, 2)) * HOUR + Number(clockText.slice(3, 5)) * MINUTE;

@@ -1,11 +1,12 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import type { Flight } from './flight';
 import { airfieldOf, type RunwayEnd } from './movement/airfield';
+import { noseWheelMarkOf } from './movement/ground-moves';
 import { transponderOf } from './movement/reports';
 import { runwayPositionOf } from './movement/taxi-network';
 import { poseAt } from './movement/track';
 import type { RegionPoint } from './region';
-import { flightsAround } from './world';
+import { flightsOfDaysAround } from './world';
 
 export type MovementPhase = 'final' | 'runway' | 'taxi';
 /**
@@ -39,7 +40,7 @@ export function truePositionOf(
  * is still off.
  */
 const findActiveFlight = (aircraftAddress: string, seconds: number): Flight | undefined =>
-  flightsAround(seconds).find((flight) => {
+  flightsOfDaysAround(seconds).find((flight) => {
     if (flight.cancelled || flight.aircraft.address !== aircraftAddress) return false;
     return seconds > flight.start && seconds < flight.end && seconds >= transponderOf(flight).transmitsFrom;
   });
@@ -60,10 +61,10 @@ function findPhase(
 }
 
 const phaseNearRunway = (runwayEnd: RunwayEnd, point: RegionPoint): MovementPhase =>
-  runwayPositionOf(runwayEnd, point).across < BESIDE_RUNWAY_M ? 'runway' : 'taxi';
+  runwayPositionOf(runwayEnd, point).fromCentreLineM < BESIDE_RUNWAY_M ? 'runway' : 'taxi';
 
-/** Returns where aircraft park with their nose wheels: [x, z] in the 3D scene, metres. */
+/** Returns where the nose wheel of a parked aircraft stands, for each stand: [x, z] in the 3D scene, metres. */
 export function parkingPositionsOf(airport: AirportCode): (readonly number[])[] {
   const { stands, toScene } = airfieldOf(airport);
-  return stands.map(({ leadInLine }) => toScene(leadInLine[0]));
+  return stands.map((stand) => toScene(noseWheelMarkOf(stand)));
 }

@@ -2,8 +2,8 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import type { RunwayEnd } from './movement/airfield';
 import { normalRandom, seededRandom, seedOf } from './random';
 import { turnBetween } from './region';
-import { dateAt, HOUR, midnightOf } from './taipei';
-import { DAY_STARTS } from './timetable/timetable';
+import { AHEAD_OF_UTC_S, clockSecondsAt, HOUR } from './taipei';
+import { DAY_START_CLOCK_S } from './timetable/timetable';
 
 type SkyKind = 'clear' | 'partial' | 'cloudy' | 'rain' | 'storm' | 'fog';
 
@@ -53,20 +53,22 @@ const CLIMATE: Record<
 const DRY_KINDS: readonly SkyKind[] = ['clear', 'partial', 'cloudy'];
 const WARMEST_HOUR = 14;
 const WET_SUMMER_SHARE = 0.22; // share of wet days in summer, at all airports
-const MIN_SUMMER_SHARE_OF_STORMS = 0.6; // there are thunderstorms only when it is almost summer
+const MIN_SUMMERNESS_FOR_STORMS = 0.6; // 0 is midwinter, and 1 midsummer
 const STORM_SHARE = 0.4; // share of wet summer days with thunderstorms
 /**
- * Wind speeds, km/h. `winterMore` and `rainMore` are added in winter and in heavy rain. Below `maxVariable`, the
- * direction varies.
+ * Wind speeds, km/h. `extraInWinter` and `extraInRain` are added in winter and in heavy rain. Below `variableBelow`,
+ * the direction varies.
  */
-const WIND_KMH = { summer: 13, winterMore: 9, rainMore: 8, deviation: 4, min: 3, maxVariable: 6 };
+const WIND_KMH = { summer: 13, extraInWinter: 9, extraInRain: 8, deviation: 4, min: 3, variableBelow: 6 };
 const WIND_DIRECTION_DEVIATION_DEG = 14;
-/** How far the dew point lies below the temperature, °C. It is lower in dry air. */
-const DEW_POINT_BELOW = { wet: 2, dryMore: 8 };
+/** Share of the time in which the wind blows from the south-west. `extraInSummer` is added in summer. */
+const SOUTH_WEST_WIND_SHARE = { winter: 0.12, extraInSummer: 0.76 };
+/** How far the dew point lies below the temperature, °C. `extraInDryAir` is added in completely dry air. */
+const DEW_POINT_BELOW = { wet: 2, extraInDryAir: 8 };
 const KNOT_KMH = 1.852;
 
-/** Returns how close a date is to the middle of summer: from 0 in the middle of winter to 1. */
-function summerShareAt(seconds: number): number {
+/** Returns how close a date is to the middle of summer: 0 is midwinter, and 1 midsummer. */
+function summernessAt(seconds: number): number {
   const date = new Date(seconds * 1000);
   const dayOfYear = (date.getTime() - Date.UTC(date.getUTCFullYear(), 0, 1)) / 86_400_000;
   const coldestDay = 20;
@@ -79,8 +81,8 @@ function summerShareAt(seconds: number): number {
  */
 function prevailingWindDirection(station: AirportCode, seconds: number): number {
   const { northEast, southWest } = CLIMATE[station];
-  const halfDayIndex = Math.floor((seconds + 8 * HOUR - DAY_STARTS) / (12 * HOUR));
-  const southWestShare = 0.12 + 0.76 * summerShareAt(seconds); // the wind blows from there mostly in summer
+  const halfDayIndex = Math.floor((seconds + AHEAD_OF_UTC_S - DAY_START_CLOCK_S) / (12 * HOUR));
+  const southWestShare = SOUTH_WEST_WIND_SHARE.winter + SOUTH_WEST_WIND_SHARE.extraInSummer * summernessAt(seconds);
   return seededRandom(seedOf('wind', halfDayIndex)) < southWestShare ? southWest : northEast;
 }
 
@@ -89,52 +91,52 @@ function prevailingWindDirection(station: AirportCode, seconds: number): number 
  */
 export function weatherReportAt(station: AirportCode, seconds: number, fixedSky?: SkyKind): Observation {
   const observedAt = Math.floor((seconds - REPORT_DELAY_S) / REPORT_S) * REPORT_S;
-  const summerShare = summerShareAt(observedAt);
-  const sky = fixedSky ? SKIES[fixedSky] : interpolateSky(station, observedAt, summerShare);
-  const temperature = temperatureAt(station, observedAt, summerShare, sky);
+  const summerness = summernessAt(observedAt);
+  const sky = fixedSky ? SKIES[fixedSky] : interpolateSky(station, observedAt, summerness);
+  const temperature = temperatureAt(station, observedAt, summerness, sky);
   return {
     ...sky,
     station,
     observedAt,
     temperature: Math.round(temperature),
     dewPoint: Math.round(dewPointOf(temperature, sky)),
-    ...windAt(station, observedAt, summerShare, sky),
-    pressure: Math.round(pressureAt(observedAt, summerShare)),
+    ...windAt(station, observedAt, summerness, sky),
+    pressure: Math.round(pressureAt(observedAt, summerness)),
   };
 }
 
-function windAt(station: AirportCode, seconds: number, summerShare: number, { rain }: Sky) {
+function windAt(station: AirportCode, seconds: number, summerness: number, { rain }: Sky) {
   const seed = seedOf(station, seconds);
-  const seasonalMean = WIND_KMH.summer + WIND_KMH.winterMore * (1 - summerShare);
+  const seasonalMean = WIND_KMH.summer + WIND_KMH.extraInWinter * (1 - summerness);
   const deviation = normalRandom(seed) * WIND_KMH.deviation;
-  const windKmh = Math.max(WIND_KMH.min, seasonalMean + deviation + rain * WIND_KMH.rainMore);
+  const windKmh = Math.max(WIND_KMH.min, seasonalMean + deviation + rain * WIND_KMH.extraInRain);
   const directionDeviation = normalRandom(seed, 2) * WIND_DIRECTION_DEVIATION_DEG;
   return {
     windFrom: roundWindDirection(prevailingWindDirection(station, seconds) + directionDeviation),
     windKmh: Math.round(windKmh),
-    variable: windKmh < WIND_KMH.maxVariable,
+    variable: windKmh < WIND_KMH.variableBelow,
   };
 }
 
 /** Returns the temperature at which the air would be saturated, °C. */
 function dewPointOf(temperature: number, { cloud, rain }: Sky): number {
   const dryness = (1 - cloud) * (1 - rain);
-  return temperature - DEW_POINT_BELOW.wet - DEW_POINT_BELOW.dryMore * dryness;
+  return temperature - DEW_POINT_BELOW.wet - DEW_POINT_BELOW.extraInDryAir * dryness;
 }
 
 /** Returns the temperature at an airport, °C. */
-function temperatureAt(station: AirportCode, seconds: number, summerShare: number, { cloud, rain }: Sky): number {
+function temperatureAt(station: AirportCode, seconds: number, summerness: number, { cloud, rain }: Sky): number {
   const { winter, summer } = CLIMATE[station];
-  const dailyMean = winter + (summer - winter) * summerShare;
-  const hour = (seconds - midnightOf(dateAt(seconds))) / HOUR;
+  const dailyMean = winter + (summer - winter) * summerness;
+  const hour = clockSecondsAt(seconds) / HOUR;
   const maxDeviation = 4.2 - 2.5 * cloud; // clouds keep the days cooler and the nights warmer
   const deviation = Math.cos(((hour - WARMEST_HOUR) / 24) * 2 * Math.PI) * maxDeviation;
   return dailyMean + deviation - 2 * rain;
 }
 
 /** Returns the air pressure, hPa. It is the same at all airports. */
-function pressureAt(seconds: number, summerShare: number): number {
-  const seasonalMean = 1021 - 14 * summerShare;
+function pressureAt(seconds: number, summerness: number): number {
+  const seasonalMean = 1021 - 14 * summerness;
   return seasonalMean + normalRandom(seedOf('pressure', Math.floor(seconds / BLOCK_S))) * 2;
 }
 
@@ -151,11 +153,11 @@ const MIN_RAIN = 0.15;
  * Returns the sky at a time. Each block of six hours begins with one kind of weather, which gradually changes to that
  * of the next block.
  */
-function interpolateSky(station: AirportCode, seconds: number, summerShare: number): Sky {
+function interpolateSky(station: AirportCode, seconds: number, summerness: number): Sky {
   const block = Math.floor(seconds / BLOCK_S);
   const shareOfBlock = seconds / BLOCK_S - block;
-  const from = SKIES[skyKindIn(station, block, summerShare)];
-  const to = SKIES[skyKindIn(station, block + 1, summerShare)];
+  const from = SKIES[skyKindIn(station, block, summerness)];
+  const to = SKIES[skyKindIn(station, block + 1, summerness)];
   const interpolate = (start: number, end: number) => start + (end - start) * shareOfBlock;
   const cloud = interpolate(from.cloud, to.cloud);
   const possibleRain = interpolate(from.rain, to.rain);
@@ -175,15 +177,18 @@ function describe({ cloud, rain }: Pick<Sky, 'cloud' | 'rain'>): string {
   return cloud < 0.65 ? SKIES.partial.description : SKIES.cloudy.description;
 }
 
-/** Returns the kind of weather at the beginning of a block. It is usually the same at the two airports in the north. */
-function skyKindIn(station: AirportCode, block: number, summerShare: number): SkyKind {
+/**
+ * Returns the kind of weather at the beginning of a block of six hours. It is usually the same at the two airports in
+ * the north.
+ */
+function skyKindIn(station: AirportCode, block: number, summerness: number): SkyKind {
   const region = station === 'RCTP' || station === 'RCSS' ? 'north' : station;
   const seed = seedOf('sky', region, block);
-  const wetShare = CLIMATE[station].wetWinter * (1 - summerShare) + WET_SUMMER_SHARE * summerShare;
+  const wetShare = CLIMATE[station].wetWinter * (1 - summerness) + WET_SUMMER_SHARE * summerness;
   const random = seededRandom(seed);
   const isWet = random < wetShare;
   if (isWet) {
-    const isStorm = summerShare > MIN_SUMMER_SHARE_OF_STORMS && seededRandom(seed, 1) < STORM_SHARE;
+    const isStorm = summerness > MIN_SUMMERNESS_FOR_STORMS && seededRandom(seed, 1) < STORM_SHARE;
     return isStorm ? 'storm' : 'rain';
   }
   // here `random` lies between `wetShare` and 1; stretched to the range from 0 to 1, it also chooses the kind

@@ -1,6 +1,6 @@
 import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
 import { createScheduleResponse } from '../../host/world/responses/schedules';
-import { clockSeconds, midnightOf } from '../../host/world/taipei';
+import { midnightOf, secondsAfterMidnight } from '../../host/world/taipei';
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name =
@@ -16,13 +16,13 @@ const AIRCRAFT_LABEL = '.map-label.flight.inferred-arrival';
 function findLastArrival(): { code: string; hour: number } {
   const { rows = [] } = createScheduleResponse(
     'RCMQ',
-    midnightOf(CHECKED_DATE) + clockSeconds('23:55'),
+    midnightOf(CHECKED_DATE) + secondsAfterMidnight('23:55'),
     false,
   ) as SchedulePayload;
   const [latest] = rows
     .filter(({ direction, completed }) => direction === 'arrival' && completed)
     .sort((a, b) => b.expected_or_actual_clock!.localeCompare(a.expected_or_actual_clock!));
-  const hour = (clockSeconds(latest.expected_or_actual_clock!) + TAXI_DELAY_S) / 3600;
+  const hour = (secondsAfterMidnight(latest.expected_or_actual_clock!) + TAXI_DELAY_S) / 3600;
   return { code: latest.flight_display.split(' ')[0], hour };
 }
 

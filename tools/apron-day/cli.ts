@@ -1,5 +1,5 @@
 import { register } from 'node:module';
-import { clockSeconds, midnightOf } from '../../host/world/taipei';
+import { midnightOf, secondsAfterMidnight } from '../../host/world/taipei';
 import { exitWithError, readArguments } from '../arguments';
 
 // Usage: npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1] [--away 10]
@@ -20,7 +20,7 @@ const { values, positionals } = readArguments({
 });
 const unknown = positionals.find((icao) => !AIRPORTS.includes(icao));
 if (unknown) exitWithError(`The airports with ground services are ${AIRPORTS.join(', ')}, not ${unknown}`);
-const start = midnightOf(values.date) + clockSeconds(values.from);
+const start = midnightOf(values.date) + secondsAfterMidnight(values.from);
 if (Number.isNaN(start))
   exitWithError(`The start has the form --date 2026-12-23 --from 07:00, not ${values.date} ${values.from}`);
 

@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { HOUR, MINUTE, midnightOf } from '../../host/world/taipei';
-import { flightsAround, flightsOfTrafficDay } from '../../host/world/world';
+import { flightsOfDaysAround, flightsOfTrafficDay } from '../../host/world/world';
 import type { MovementCounts } from './movements';
 
 type Movement = { kind: keyof MovementCounts; at: number };
@@ -43,7 +43,7 @@ function countRecognizable(
  * to either time that a watch of the page could miss them.
  */
 export const countTrueMovements = (icao: AirportCode, from: number, to: number): MovementCounts =>
-  countRecognizable(listMovements(icao, flightsAround(from)), from, to);
+  countRecognizable(listMovements(icao, flightsOfDaysAround(from)), from, to);
 
 /**
  * Returns the hour at which a watch of `minutes` should begin, to see as many kinds of movements as possible. Among

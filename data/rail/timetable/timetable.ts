@@ -1,4 +1,4 @@
-import { dateAt, midnightOf, nextDate } from '../../../host/world/taipei';
+import { addDays, dateAt, midnightOf, nextDate } from '../../../host/world/taipei';
 import { memoize } from '../../lib/once';
 import { type DayKind, kindByNextDay, kindByWeekday } from '../calendar';
 import { type RailPattern, type RailSystem, stationOf } from '../network';
@@ -72,7 +72,7 @@ const createRun = (trip: Trip, date: string, midnight = midnightOf(date)): Run =
 export function serviceDaysBetween(from: number, to: number): string[] {
   const dates: string[] = [];
   const lastDate = dateAt(to);
-  for (let date = nextDate(dateAt(from), -1); date <= lastDate; date = nextDate(date)) dates.push(date);
+  for (let date = addDays(dateAt(from), -1); date <= lastDate; date = nextDate(date)) dates.push(date);
   return dates;
 }
 

@@ -4,7 +4,7 @@ import type { BusLine } from '../../../data/bus/lines';
 import { shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
-import { isoSecond, MINUTE } from '../../world/taipei';
+import { isoTimeAt, MINUTE } from '../../world/taipei';
 import { patternFieldsOf, toAppId } from '../metro/catalog';
 import { type Place, placeOf } from '../planner/places';
 import { stationIndexesOf, stopsOf } from '../planner/routes';
@@ -29,8 +29,8 @@ function createLeg(mode: JourneyLeg['mode'], from: Place, to: Place, departure: 
     mode,
     from,
     to,
-    scheduled_departure_at: isoSecond(departure),
-    scheduled_arrival_at: isoSecond(arrival),
+    scheduled_departure_at: isoTimeAt(departure),
+    scheduled_arrival_at: isoTimeAt(arrival),
     duration_seconds: arrival - departure,
     geometry: null,
     gps_progress_enabled: false,
@@ -86,7 +86,7 @@ function createRideLeg(ride: Ride, departure: number, arrival: number): JourneyL
     ...(bus ? describeBus(bus.line) : describeTrain(train, ride)),
     intermediate_stops: stops.slice(1, -1).map((stop) => ({
       name: placeOf(stop.station).name,
-      scheduled_departure_at: isoSecond(ride.midnight + stop.departure),
+      scheduled_departure_at: isoTimeAt(ride.midnight + stop.departure),
     })),
   };
 }

@@ -14,7 +14,7 @@ import { timetableDate } from '../../../data/rail/timetable/published';
 import { seedOf } from '../../world/random';
 import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
-import { HOUR, isoSecond, MINUTE } from '../../world/taipei';
+import { HOUR, isoTimeAt, MINUTE } from '../../world/taipei';
 import { rememberOfferedRoute } from '../offered';
 import { busServiceDays } from '../planner/bus-trips';
 import type { Place } from '../planner/places';
@@ -88,8 +88,8 @@ export function createJourneyResponse(body: unknown, now: number): JourneyPrevie
     gps_progress_enabled: false,
     realtime: false,
     status: alternatives.length ? 'available' : 'unavailable',
-    server_time: isoSecond(now),
-    expires_at: isoSecond(now + VALID_S),
+    server_time: isoTimeAt(now),
+    expires_at: isoTimeAt(now + VALID_S),
     source: DEMONSTRATION.routes,
     notice: `列車依 ${timetableDate()} 的時刻表；公車班距、車程與步行時間為估計。`,
     alternatives,

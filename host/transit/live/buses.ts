@@ -9,7 +9,7 @@ import { memoize } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
 import { normalRandom, seededRandom, seedOf } from '../../world/random';
 import { DEMONSTRATION } from '../../world/responses/labels';
-import { isoSecond, MINUTE } from '../../world/taipei';
+import { isoTimeAt, MINUTE } from '../../world/taipei';
 import {
   type CoachLine,
   type CoachRun,
@@ -49,7 +49,7 @@ export function createBusResponse(icao: AirportCode, now: number) {
     realtime: {
       status: 'simulated',
       message: `${DEMONSTRATION.buses}：班距為估計，不是實際車輛或到站時間。`,
-      fetched_at: isoSecond(now),
+      fetched_at: isoTimeAt(now),
       calculated_at: now,
       services: nextArrivals.sort((left, right) => left.estimated_seconds - right.estimated_seconds),
       vehicles: positionReports.slice(0, MAX_COACHES),
@@ -119,7 +119,7 @@ function createNextArrival(coachLine: CoachLine, waypoint: Waypoint, now: number
   return {
     ...lineFieldsOf(coachLine.busLine),
     stop_name: stopPlanAt(coachLine.busLine.airport, stop.position).name,
-    observed_at: isoSecond(lastReportAt(nextRun, now)),
+    observed_at: isoTimeAt(lastReportAt(nextRun, now)),
     estimated_seconds: Math.round(arrival - now),
     message: '模擬到站時間',
   };

@@ -1,7 +1,7 @@
 import { codeOf } from '../../../data/rail/network';
 import { departuresAt, destinationOf } from '../../../data/rail/timetable/timetable';
 import { DEMONSTRATION } from '../../world/responses/labels';
-import { clockAt, dateAt, HOUR, MINUTE } from '../../world/taipei';
+import { clockTextAt, dateAt, HOUR, MINUTE } from '../../world/taipei';
 import { timetableNote } from './notes';
 
 const STATIONS = ['R3', 'R4', 'R4A'];
@@ -21,7 +21,7 @@ export function createKaohsiungMetroResponse(now: number) {
       station,
       status: 'page-snapshot',
       fetched_at: now,
-      page_time: `${dateAt(now)} ${clockAt(now)}`,
+      page_time: `${dateAt(now)} ${clockTextAt(now)}`,
       displays: displaysAt(station, now),
     })),
   };

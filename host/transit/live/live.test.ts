@@ -8,7 +8,7 @@ import { projectorOf } from '../../../data/frames';
 import { kaohsiungTimetable } from '../../../data/rail/scene/kaohsiung-timetable';
 import { taoyuanMetroNetwork } from '../../../data/rail/scene/taoyuan';
 import { departuresAt } from '../../../data/rail/timetable/timetable';
-import { clockAt, DAY, HOUR, midnightOf } from '../../world/taipei';
+import { clockTextAt, DAY, HOUR, midnightOf } from '../../world/taipei';
 import { ask, at, SUNDAY, WEDNESDAY } from '../ask.fixture';
 import { createAirportMrtResponse } from './airport-mrt';
 import { createBusResponse } from './buses';
@@ -16,7 +16,7 @@ import { coachLinesOf, coachPositionAt, coachRunsAtAirportBetween } from './coac
 import { createRailwayResponse } from './railways';
 import { createTaipeiMetroResponse } from './taipei-metro';
 
-const clocksOf = (times: readonly number[]) => times.toSorted((left, right) => left - right).map(clockAt);
+const clocksOf = (times: readonly number[]) => times.toSorted((left, right) => left - right).map(clockTextAt);
 
 test.each([
   [WEDNESDAY, 'weekday'],

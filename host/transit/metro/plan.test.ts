@@ -7,7 +7,7 @@ import { detectAirportPresence } from '../../../app/src/journeys/transit/proximi
 import { isTimingStale, type TransitLeg } from '../../../app/src/journeys/transit/responses';
 import { validateTransitPayload } from '../../../app/src/journeys/transit/validate';
 import { journeyDestinations } from '../../../app/src/transport/guide/guide-texts';
-import { clockAt } from '../../world/taipei';
+import { clockTextAt } from '../../world/taipei';
 import { ask, at, SUNDAY } from '../ask.fixture';
 import { findOfferedRoute } from '../offered';
 
@@ -23,7 +23,7 @@ const plan = (airport: string, origin: string, destination: string, seconds: num
   get('plan', { airport, mode, origin, destination }, seconds);
 
 const departureOf = (leg: TransitLeg) => Number(leg.estimated_arrival_at) - Number(leg.travel_seconds);
-const nearestMinute = (seconds: unknown) => clockAt(Number(seconds) + 30);
+const nearestMinute = (seconds: unknown) => clockTextAt(Number(seconds) + 30);
 
 test.each([
   [at('10:05'), 'RCTP', 'TYMC:A1', 'TYMC:A12', ['express 10:15 10:51', 'commuter 10:08 10:56']],
@@ -44,7 +44,7 @@ test.each([
   const { itineraries } = await plan(airport, origin, destination, seconds);
   const told = (leg: TransitLeg) =>
     leg.mode === 'rail'
-      ? `${leg.service_type ?? leg.line} ${clockAt(departureOf(leg))}`
+      ? `${leg.service_type ?? leg.line} ${clockTextAt(departureOf(leg))}`
       : `${leg.boarding_station} ${Math.round(Number(leg.travel_seconds) / 60)} min`;
   expect(
     itineraries.map((one) => `${one.legs.map(told).join(', ')} ${nearestMinute(one.estimated_arrival_at)}`),
@@ -84,7 +84,7 @@ test.each(HOURS)('every station of %s can be reached in both directions at %s', 
       ['from', hub, id],
     ]) {
       const { itineraries } = await plan(airport, origin, destination, seconds, mode);
-      const fault = (what: string) => faults.push(`${clockAt(seconds)} ${origin} ${destination}: ${what}`);
+      const fault = (what: string) => faults.push(`${clockTextAt(seconds)} ${origin} ${destination}: ${what}`);
       if (!itineraries.length || new Set(itineraries.map((one) => one.id)).size < itineraries.length) fault('ways');
       for (const { legs } of itineraries) {
         let time = seconds;

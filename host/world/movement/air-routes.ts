@@ -14,7 +14,7 @@ import {
 import type { RunwayEnd } from './airfield';
 
 // Points where the airways cross the border of Taiwan's airspace. The positions are estimates.
-const AIRWAY_EXITS: readonly RegionPoint[] = [
+const BORDER_CROSSINGS: readonly RegionPoint[] = [
   toRegion(26.9, 123.5),
   toRegion(26.95, 121.9),
   toRegion(26.3, 119.6),
@@ -35,16 +35,16 @@ const FIRST_TURN_M = 5500;
 const LAST_TURN_M = 19_500;
 /** How far beside the runway's line an aircraft flies before it turns towards the line, metres. */
 const SIDE_OFFSET_M = 10_500;
-/** If the turn to the next waypoint is sharper than this, an aircraft turns in two steps after lift-off, degrees. */
+/** After lift-off, an aircraft makes a turn of more than this many degrees in two steps. */
 const WIDE_TURN_DEG = 95;
 /**
- * An aircraft comes from the side if the direction it comes from is at this angle to the straight approach, degrees.
- * Below `min`, it comes almost straight in. From `max` on, it comes from beyond the runway.
+ * Limits of the angle between the straight approach and the direction from which an aircraft comes, degrees. Below
+ * `min`, it comes almost straight in; between the two, from the side; from `max` on, from beyond the runway.
  */
 const APPROACH_FROM_SIDE_DEG = { min: 50, max: 105 };
 /**
- * An aircraft that comes almost straight in flies to its last turn at this angle to the approach. It does so from a
- * distance of `LAST_TURN_M` * `lengthShare`.
+ * An aircraft that comes almost straight in makes only a slight last turn, of `angleDeg`. The straight leg before this
+ * turn is `LAST_TURN_M` * `lengthShare` long.
  */
 const STRAIGHT_IN_JOINING = { angleDeg: 25, lengthShare: 0.65 };
 
@@ -55,13 +55,13 @@ const STRAIGHT_IN_JOINING = { angleDeg: 25, lengthShare: 0.65 };
 export function departureWaypoints(
   runwayEnd: RunwayEnd,
   nextPoint: RegionPoint,
-  distanceFactor: number,
+  turnDistanceFactor: number,
 ): RegionPoint[] {
-  const firstTurn = offsetPoint(runwayEnd.farEnd, runwayEnd.course, FIRST_TURN_M * distanceFactor);
+  const firstTurn = offsetPoint(runwayEnd.farEnd, runwayEnd.course, FIRST_TURN_M * turnDistanceFactor);
   const turn = turnBetween(runwayEnd.course, courseBetween(firstTurn, nextPoint));
   if (Math.abs(turn) < WIDE_TURN_DEG) return [firstTurn];
   const sideCourse = runwayEnd.course + Math.sign(turn) * 90;
-  return [firstTurn, offsetPoint(firstTurn, sideCourse, SIDE_OFFSET_M * distanceFactor)];
+  return [firstTurn, offsetPoint(firstTurn, sideCourse, SIDE_OFFSET_M * turnDistanceFactor)];
 }
 
 /**
@@ -77,10 +77,10 @@ export function departureWaypoints(
 export function approachWaypoints(
   runwayEnd: RunwayEnd,
   previousPoint: RegionPoint,
-  distanceFactor: number,
+  turnDistanceFactor: number,
 ): RegionPoint[] {
   const outboundCourse = runwayEnd.course + 180;
-  const lastTurnM = LAST_TURN_M * distanceFactor;
+  const lastTurnM = LAST_TURN_M * turnDistanceFactor;
   const lastTurn = offsetPoint(runwayEnd.start, outboundCourse, lastTurnM);
 
   // 0° if the aircraft can fly straight in, and ±180° if it comes from beyond the far end of the runway
@@ -95,7 +95,7 @@ export function approachWaypoints(
   }
 
   const sideCourse = outboundCourse + Math.sign(angle) * 90;
-  const sideOffsetM = SIDE_OFFSET_M * distanceFactor;
+  const sideOffsetM = SIDE_OFFSET_M * turnDistanceFactor;
   const besideLastTurn = offsetPoint(lastTurn, sideCourse, sideOffsetM);
   if (comesFromBeyondRunway) {
     const besideRunway = offsetPoint(runwayEnd.start, sideCourse, sideOffsetM);
@@ -114,23 +114,23 @@ export function findBorderPoint(
   foreignAirport: Place,
   direction: 'outbound' | 'inbound',
 ): RegionPoint {
-  const exit = findAirwayExit(airport, foreignAirport);
+  const crossing = findBorderCrossing(airport, foreignAirport);
   const foreignPoint = toRegion(foreignAirport.latitude, foreignAirport.longitude);
-  const isBeforeBorder = distanceBetween(airport, foreignPoint) < distanceBetween(airport, exit);
-  if (isBeforeBorder) return foreignPoint;
+  const isForeignAirportCloser = distanceBetween(airport, foreignPoint) < distanceBetween(airport, crossing);
+  if (isForeignAirportCloser) return foreignPoint;
 
-  const exitCourse = courseBetween(airport, exit);
-  const courseToRightSide = direction === 'outbound' ? exitCourse + 90 : exitCourse - 90;
-  return offsetPoint(exit, courseToRightSide, LANE_OFFSET_M);
+  const crossingCourse = courseBetween(airport, crossing);
+  const courseToRightSide = direction === 'outbound' ? crossingCourse + 90 : crossingCourse - 90;
+  return offsetPoint(crossing, courseToRightSide, LANE_OFFSET_M);
 }
 
-/** Returns the airway exit that is closest to the direct way from an airport to a foreign one. */
-function findAirwayExit(airport: RegionPoint, foreignAirport: Place): RegionPoint {
+/** Returns the border crossing whose direction from an airport differs least from that of the foreign airport. */
+function findBorderCrossing(airport: RegionPoint, foreignAirport: Place): RegionPoint {
   const directCourse = greatCircleCourse(airport, foreignAirport);
-  const angleFromDirectCourse = (exit: RegionPoint) =>
-    Math.abs(turnBetween(directCourse, courseBetween(airport, exit)));
-  return AIRWAY_EXITS.reduce((closest, exit) =>
-    angleFromDirectCourse(exit) < angleFromDirectCourse(closest) ? exit : closest,
+  const angleFromDirectCourse = (crossing: RegionPoint) =>
+    Math.abs(turnBetween(directCourse, courseBetween(airport, crossing)));
+  return BORDER_CROSSINGS.reduce((closest, crossing) =>
+    angleFromDirectCourse(crossing) < angleFromDirectCourse(closest) ? crossing : closest,
   );
 }
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { runwayEndInUse } from '../../../app/src/aircraft/motion/runway/end';
+import { runwayEndInUse as runwayEndNameFor } from '../../../app/src/aircraft/motion/runway/end';
 import { displacedThreshold } from '../../../app/src/aircraft/motion/runway/runways';
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import type { AirportCode } from '../../../app/src/core/capabilities';
@@ -35,7 +35,7 @@ export type Stand = {
   terminal?: string;
   /** Only for stands that passengers reach by bus: the lounge from which the bus leaves, by terminal. */
   lounges?: Record<string, string>;
-  routes: readonly ('domestic' | 'international')[];
+  serviceKinds: readonly ('domestic' | 'international')[];
   byBus: boolean;
   freight: boolean;
   length: number;
@@ -46,7 +46,7 @@ export type Stand = {
    */
   leadInLine: readonly RegionPoint[];
   /** Curves between the end of `leadInLine` and the taxiway, one for each direction. */
-  exitLines: readonly (readonly RegionPoint[])[];
+  linesToTaxiway: readonly (readonly RegionPoint[])[];
 };
 
 export type Airfield = ReturnType<typeof readAirfield>;
@@ -110,7 +110,7 @@ function readRunway(
     const isFirstEnd = start === first;
     return {
       runway: feature.id,
-      name: runwayEndInUse(feature.name!, course), // such as 05L, if the runway is 05L/23R
+      name: runwayEndNameFor(feature.name!, course), // such as 05L, if the runway is 05L/23R
       start,
       farEnd,
       course,
@@ -170,28 +170,28 @@ function readStands(
   const standFeatures = features.filter(({ kind }) => kind === 'stand');
 
   const stands: Stand[] = [];
-  for (const feature of [...gatesWithoutStands, ...standFeatures]) {
-    const ref = feature.ref!;
+  for (const parkingFeature of [...gatesWithoutStands, ...standFeatures]) {
+    const ref = parkingFeature.ref!;
     const ownLines = leadLines.filter(({ id }) => id?.startsWith(`LEAD-${ref}-`));
     const leadInLine = ownLines.find(({ id }) => id!.endsWith('-AXIS'));
     const exitLines = ownLines.filter((line) => line !== leadInLine);
     if (!leadInLine || !exitLines.length) continue;
 
     const servesStand = ({ candidate_stands }: SceneFeature) => candidate_stands?.includes(ref);
-    const gate = feature.kind === 'gate' ? feature : gatesWithPosition.find(servesStand);
+    const gate = parkingFeature.kind === 'gate' ? parkingFeature : gatesWithPosition.find(servesStand);
     const lounges = boardingLounges.filter(servesStand);
-    const isForFreighters = feature.max_aircraft?.endsWith('F') ?? false; // such as B748F
+    const isForFreighters = parkingFeature.max_aircraft?.endsWith('F') ?? false; // such as B748F
     stands.push({
       ref,
       ...(gate && { gate: gate.ref }),
       terminal: gate?.terminal ?? onlyTerminalOf(lounges),
       ...(lounges.length > 0 && { lounges: refsByTerminal(lounges) }),
-      routes: feature.route_types ?? ['international'],
-      byBus: feature.boarding_type !== 'bridge',
+      serviceKinds: parkingFeature.route_types ?? ['international'],
+      byBus: parkingFeature.boarding_type !== 'bridge',
       freight: isForFreighters,
-      ...maxAircraftSize(feature),
+      ...maxAircraftSize(parkingFeature),
       leadInLine: toRegionLine(leadInLine.points),
-      exitLines: exitLines.map(({ points }) => toRegionLine(points)),
+      linesToTaxiway: exitLines.map(({ points }) => toRegionLine(points)),
     });
   }
   return stands;

@@ -1,6 +1,6 @@
 import { memoize } from '../../../data/lib/once';
 import { courseBetween, distanceBetween, offsetPoint, type RegionPoint, toRadians, turnBetween } from '../region';
-import type { Performance } from '../timetable/fleet';
+import type { AircraftSpecs } from '../timetable/fleet';
 import type { Airfield, RunwayEnd, Stand } from './airfield';
 import type { FlightVariation } from './manners';
 import { runwayPointAt, runwayPositionOf, type TaxiRoute } from './taxi-network';
@@ -33,19 +33,23 @@ export type GroundMove = {
 const TAXI_SPEED = 10.5;
 const TURBOPROP_TAXI_SPEED = 0.9 * TAXI_SPEED;
 const MIN_TAXI_SPEED = 1.2; // aircraft do not become slower than this in bends
-// Lowest mean speed between two points. Without it, an aircraft that stands at both ends of a short line would never
-// arrive.
+// Lowest mean speed between two points. If the speed were 0 at both, the aircraft would never get from one to the
+// other.
 const MIN_MEAN_SPEED = 0.2;
 const TURN_ACCELERATION = 0.8; // m/s² sideways in turns, so little that passengers hardly notice it
-/** Aircraft start to round a corner this long before it. `sharp` is for turns of more than 30°. */
-const CORNER_M = { slight: 22, sharp: 22 * 1.6 };
+/** Aircraft start to round a corner this many metres before it. `sharpTurn` is for turns of more than 30°. */
+const CORNER_TO_CURVE_M = { slightTurn: 22, sharpTurn: 22 * 1.6 };
 const STAND_SPEED = 3.5; // on the way from the taxiway to the stand
-const SLOWS_BEFORE_STAND_M = 60; // an aircraft slows down to `STAND_SPEED` this long before it leaves the taxiway
-/** How a tug pushes an aircraft back. It starts to turn `cornerM` metres before each corner of the exit line. */
-const PUSHBACK = { speed: 1.6, acceleration: 0.25, cornerM: 10, spacingM: 3 };
+// an aircraft has slowed down to `STAND_SPEED` this many metres before it leaves the taxiway
+const SLOWS_BEFORE_STAND_M = 60;
+/**
+ * How a tug pushes an aircraft to the taxiway. The turn begins `cornerToCurveM` metres before each corner of the path.
+ */
+const PUSHBACK = { speed: 1.6, acceleration: 0.25, cornerToCurveM: 10, spacingM: 3 };
 const ENGINE_START_S = 55; // time between the pushback and taxiing, in which the engines start and the tug leaves
 
-const MAX_ENTRY_OFFSET_M = 5; // distance from the runway's centre line at which a taxi route can end
+// a taxi route to the runway must end at most this far from its centre line
+const MAX_ENTRY_OFFSET_M = 5;
 const MAX_ENTRY_TURN_DEG = 130;
 // an aircraft may enter the runway up to this far after its start and still take off from there
 const LATEST_ENTRY_M = 450;
@@ -62,46 +66,46 @@ const TOUCHDOWN_SPEED_SHARE = 0.97; // speed at the touchdown as a share of the 
 const FREE_ROLL_S = 3; // time between the touchdown and the start of braking
 const MIN_LANDING_ROLL_M = 600; // distance between the touchdown and the first exit that an aircraft can take
 const MAX_EXIT_CHOICES = 5; // an aircraft leaves the runway by one of the first exits at which it is slow enough
-/** Maximum speed at which an aircraft leaves the runway. `slight` is for turns of less than 45°. */
-const EXIT_SPEED = { slight: TAXI_SPEED, sharp: 8 };
-const BRAKES_BEFORE_EXIT_M = 30; // an aircraft reaches its exit speed this long before the exit
+/** Maximum speed at which an aircraft leaves the runway. `slightTurn` is for turns of less than 45°. */
+const MAX_EXIT_SPEED = { slightTurn: TAXI_SPEED, sharpTurn: 8 };
+const BRAKES_BEFORE_EXIT_M = 30; // an aircraft has slowed down to its exit speed this many metres before the exit
 
-const CLEAR_OF_RUNWAY_M = 75; // an aircraft that is farther than this from the centre line does not need the runway
+const CLEAR_OF_RUNWAY_M = 75; // an aircraft farther than this from the centre line no longer occupies the runway
 /** How much longer the runway is reserved than an aircraft is on it, seconds. */
 const RESERVATION_MARGIN_S = { beforeEntry: 8, afterLiftOff: 14, beforeTouchdown: 12, afterExit: 4 };
 const NOSE_TO_NOSE_WHEEL_M = 5.5;
-// The centre of a long aircraft would lie beyond the end of a short lead-in line. It then lies at this share of the
-// line's length.
+// A parked aircraft's centre is at most this share of the lead-in line away from its nose wheel, so that a long
+// aircraft does not lie beyond a short line.
 const MAX_LEAD_IN_SHARE = 0.9;
 
-const leadInEndsOf = ({ leadInLine }: Stand) => ({
-  noseWheelMark: leadInLine[0],
-  taxiwaySideEnd: leadInLine[leadInLine.length - 1],
-});
+/** Returns the point of a stand on which the nose wheel of a parked aircraft stands. */
+export const noseWheelMarkOf = ({ leadInLine }: Stand): RegionPoint => leadInLine[0];
 
-/** Returns the position of a parked aircraft's centre. Its nose wheel stands on the mark of the stand. */
-export function parkedPoint(stand: Stand, { length }: Performance): RegionPoint {
-  const { noseWheelMark, taxiwaySideEnd } = leadInEndsOf(stand);
-  const noseWheelToCentreM = length / 2 - NOSE_TO_NOSE_WHEEL_M;
+const taxiwaySideEndOf = ({ leadInLine }: Stand): RegionPoint => leadInLine[leadInLine.length - 1];
+
+export function parkedAircraftCentre(stand: Stand, { length: aircraftLengthM }: AircraftSpecs): RegionPoint {
+  const noseWheelMark = noseWheelMarkOf(stand);
+  const taxiwaySideEnd = taxiwaySideEndOf(stand);
+  const noseWheelToCentreM = aircraftLengthM / 2 - NOSE_TO_NOSE_WHEEL_M;
   const maxDistanceM = distanceBetween(noseWheelMark, taxiwaySideEnd) * MAX_LEAD_IN_SHARE;
   return pointTowards(noseWheelMark, taxiwaySideEnd, Math.min(noseWheelToCentreM, maxDistanceM));
 }
 
-export function parkedCourse(stand: Stand): number {
-  const { noseWheelMark, taxiwaySideEnd } = leadInEndsOf(stand);
-  return courseBetween(taxiwaySideEnd, noseWheelMark);
-}
+export const parkedCourse = (stand: Stand): number => courseBetween(taxiwaySideEndOf(stand), noseWheelMarkOf(stand));
 
-/** A stand and a runway. Routes between them are stored, because all aircraft types take the same ones. */
-type Connection = { airfield: Airfield; stand: Stand; runwayEnd: RunwayEnd };
+/**
+ * The stand and the runway between which an aircraft taxis. Routes are stored by them, because all aircraft types take
+ * the same ones.
+ */
+type TaxiEndpoints = { airfield: Airfield; stand: Stand; runwayEnd: RunwayEnd };
 
-const connectionKey = ({ airfield, stand, runwayEnd }: Connection): string =>
+const endpointsKey = ({ airfield, stand, runwayEnd }: TaxiEndpoints): string =>
   `${airfield.icao} ${stand.ref} ${runwayEnd.name}`;
 
-/** Returns where an exit line of a stand meets the taxiway, and the direction from there towards the stand. */
-function taxiwayEndOf(exitLine: readonly RegionPoint[]): { point: RegionPoint; courseToStand: number } {
-  const point = exitLine[exitLine.length - 1];
-  return { point, courseToStand: courseBetween(point, exitLine[exitLine.length - 2]) };
+/** Returns where a line from a stand meets the taxiway, and the direction from there towards the stand. */
+function taxiwayJunctionOf(lineToTaxiway: readonly RegionPoint[]): { point: RegionPoint; courseToStand: number } {
+  const point = lineToTaxiway[lineToTaxiway.length - 1];
+  return { point, courseToStand: courseBetween(point, lineToTaxiway[lineToTaxiway.length - 2]) };
 }
 
 /**
@@ -112,24 +116,24 @@ export function createDepartureMove(
   airfield: Airfield,
   stand: Stand,
   runwayEnd: RunwayEnd,
-  performance: Performance,
+  specs: AircraftSpecs,
   { weightShare, lineUpWaitS }: FlightVariation,
 ): GroundMove | undefined {
-  const connection = { airfield, stand, runwayEnd };
-  const route = findDepartureRoute(connection);
+  const endpoints = { airfield, stand, runwayEnd };
+  const route = findDepartureRoute(endpoints);
   if (!route) return undefined;
 
-  const pushback = createPushback(connection, route.exitLine, performance);
+  const pushback = createPushback(endpoints, route.lineToTaxiway, specs);
   const startSpeed = lineUpWaitS > 0 ? 0 : ROLLING_START_MPS; // at the beginning of the take-off run
   const taxi = createTaxiToRunway({
-    ...connection,
+    ...endpoints,
     taxiLine: route.taxiLine,
-    maxSpeed: taxiSpeedOf(performance),
+    maxSpeed: taxiSpeedOf(specs),
     endSpeed: startSpeed,
   });
   const linedUpPoint = endPointOf(taxi);
-  const acceleration = takeOffAccelerationFrom(linedUpPoint, runwayEnd, performance, weightShare);
-  const takeOffRun = createTakeOffRun(linedUpPoint, runwayEnd, startSpeed, performance.liftOffSpeed, acceleration);
+  const acceleration = takeOffAccelerationFrom(linedUpPoint, runwayEnd, specs, weightShare);
+  const takeOffRun = createTakeOffRun(linedUpPoint, runwayEnd, startSpeed, specs.liftOffSpeed, acceleration);
   const track = joinTracks(
     pushback,
     createWaitingTrack(pushback, ENGINE_START_S),
@@ -147,39 +151,40 @@ export function createDepartureMove(
 }
 
 /**
- * The way from a stand to a runway. A tug pushes the aircraft along `exitLine`. It then taxis along `taxiLine`, until
- * it is lined up on the runway.
+ * The way from a stand to a runway. A tug pushes the aircraft along `lineToTaxiway`. The aircraft then taxis along
+ * `taxiLine`, until it is lined up on the runway.
  */
-type DepartureRoute = { exitLine: readonly RegionPoint[]; taxiLine: readonly RegionPoint[] };
+type DepartureRoute = { lineToTaxiway: readonly RegionPoint[]; taxiLine: readonly RegionPoint[] };
 
-const findDepartureRoute = memoize(({ airfield, stand, runwayEnd }: Connection): DepartureRoute | undefined => {
-  let best: { exitLine: readonly RegionPoint[]; route: TaxiRoute } | undefined;
-  for (const exitLine of stand.exitLines) {
-    const { point, courseToStand } = taxiwayEndOf(exitLine); // after the pushback, the nose points back to the stand
+const findDepartureRoute = memoize(({ airfield, stand, runwayEnd }: TaxiEndpoints): DepartureRoute | undefined => {
+  let best: { lineToTaxiway: readonly RegionPoint[]; route: TaxiRoute } | undefined;
+  for (const lineToTaxiway of stand.linesToTaxiway) {
+    const { point, courseToStand } = taxiwayJunctionOf(lineToTaxiway);
+    // after the pushback, the aircraft's nose points back to the stand
     const route = airfield.taxiways.findRoute(point, courseToStand, costOfRunwayEntry);
-    if (route && (!best || route.cost < best.route.cost)) best = { exitLine, route };
+    if (route && (!best || route.cost < best.route.cost)) best = { lineToTaxiway, route };
   }
   if (!best) return undefined;
   const { points } = best.route;
   const linedUpPoint = offsetPoint(points[points.length - 1], runwayEnd.course, LINE_UP_M);
-  return { exitLine: best.exitLine, taxiLine: [...points, linedUpPoint] };
+  return { lineToTaxiway: best.lineToTaxiway, taxiLine: [...points, linedUpPoint] };
 
   function costOfRunwayEntry(point: RegionPoint, course: number): number {
-    const { along, across } = runwayPositionOf(runwayEnd, point);
+    const { along, fromCentreLineM } = runwayPositionOf(runwayEnd, point);
     const turn = Math.abs(turnBetween(course, runwayEnd.course));
-    const canEnter = across <= MAX_ENTRY_OFFSET_M && along <= LATEST_ENTRY_M && turn <= MAX_ENTRY_TURN_DEG;
+    const canEnter = fromCentreLineM <= MAX_ENTRY_OFFSET_M && along <= LATEST_ENTRY_M && turn <= MAX_ENTRY_TURN_DEG;
     const lostRunwayM = Math.max(0, along);
     return canEnter ? lostRunwayM * LOST_RUNWAY_COST : Number.POSITIVE_INFINITY;
   }
-}, connectionKey);
+}, endpointsKey);
 
 function createPushback(
-  { airfield, stand }: Connection,
-  exitLine: readonly RegionPoint[],
-  performance: Performance,
+  { airfield, stand }: TaxiEndpoints,
+  lineToTaxiway: readonly RegionPoint[],
+  specs: AircraftSpecs,
 ): Track {
-  const { speed, acceleration, cornerM, spacingM } = PUSHBACK;
-  const line = roundCorners([parkedPoint(stand, performance), ...exitLine], () => cornerM, spacingM);
+  const { speed, acceleration, cornerToCurveM, spacingM } = PUSHBACK;
+  const line = roundCorners([parkedAircraftCentre(stand, specs), ...lineToTaxiway], () => cornerToCurveM, spacingM);
   return createDrivingTrack(line, {
     height: airfield.elevation,
     maxSpeedAt: () => speed,
@@ -189,23 +194,24 @@ function createPushback(
   });
 }
 
-type TaxiToRunway = Connection & { taxiLine: readonly RegionPoint[]; maxSpeed: number; endSpeed: number };
+type TaxiToRunway = TaxiEndpoints & { taxiLine: readonly RegionPoint[]; maxSpeed: number; endSpeed: number };
 
 const createTaxiToRunway = memoize(
   ({ airfield, taxiLine, maxSpeed, endSpeed }: TaxiToRunway): Track =>
-    createDrivingTrack(roundCorners(taxiLine, cornerLengthFor), {
+    createDrivingTrack(roundCorners(taxiLine, cornerToCurveM), {
       height: airfield.elevation,
       maxSpeedAt: () => maxSpeed,
       acceleration: 0.5,
       spacingM: 6,
       endSpeed,
     }),
-  (taxi) => `${connectionKey(taxi)} ${taxi.maxSpeed} ${taxi.endSpeed}`,
+  (taxi) => `${endpointsKey(taxi)} ${taxi.maxSpeed} ${taxi.endSpeed}`,
 );
 
-const taxiSpeedOf = ({ turboprop }: Performance): number => (turboprop ? TURBOPROP_TAXI_SPEED : TAXI_SPEED);
+const taxiSpeedOf = ({ turboprop }: AircraftSpecs): number => (turboprop ? TURBOPROP_TAXI_SPEED : TAXI_SPEED);
 
-const cornerLengthFor = (turn: number): number => (turn > 30 ? CORNER_M.sharp : CORNER_M.slight);
+const cornerToCurveM = (turnDeg: number): number =>
+  turnDeg > 30 ? CORNER_TO_CURVE_M.sharpTurn : CORNER_TO_CURVE_M.slightTurn;
 
 /** Returns the movement of an aircraft on the runway until it is fast enough to lift off. */
 function createTakeOffRun(
@@ -231,16 +237,16 @@ function createTakeOffRun(
 function takeOffAccelerationFrom(
   startPoint: RegionPoint,
   runwayEnd: RunwayEnd,
-  performance: Performance,
+  specs: AircraftSpecs,
   weightShare: number,
 ): number {
-  const usualAcceleration = fullyLoadedAcceleration(performance) / weightShare;
+  const usualAcceleration = fullyLoadedAcceleration(specs) / weightShare;
   const availableM = runwayEnd.length - runwayPositionOf(runwayEnd, startPoint).along - RUNWAY_RESERVE_M;
-  const minAcceleration = performance.liftOffSpeed ** 2 / (2 * availableM);
+  const minAcceleration = specs.liftOffSpeed ** 2 / (2 * availableM);
   return Math.max(usualAcceleration, minAcceleration);
 }
 
-function fullyLoadedAcceleration({ turboprop, heavy }: Performance): number {
+function fullyLoadedAcceleration({ turboprop, heavy }: AircraftSpecs): number {
   if (turboprop) return TAKE_OFF_ACCELERATION.turboprop;
   return heavy ? TAKE_OFF_ACCELERATION.heavy : TAKE_OFF_ACCELERATION.usual;
 }
@@ -253,27 +259,27 @@ export function createArrivalMove(
   airfield: Airfield,
   stand: Stand,
   runwayEnd: RunwayEnd,
-  performance: Performance,
+  specs: AircraftSpecs,
   { braking, touchdownM }: FlightVariation,
 ): GroundMove | undefined {
-  const connection = { airfield, stand, runwayEnd };
+  const endpoints = { airfield, stand, runwayEnd };
   const landing = {
     touchdownAlong: runwayEnd.thresholdM + touchdownM,
-    touchdownSpeed: performance.approachSpeed * TOUCHDOWN_SPEED_SHARE,
+    touchdownSpeed: specs.approachSpeed * TOUCHDOWN_SPEED_SHARE,
     braking,
   };
   return (
-    createLandingMove(connection, landing, performance) ??
-    createLandingMove(connection, { ...landing, braking: HARDEST_BRAKING }, performance)
+    createLandingMove(endpoints, landing, specs) ??
+    createLandingMove(endpoints, { ...landing, braking: HARDEST_BRAKING }, specs)
   );
 }
 
 /** `touchdownAlong` is the distance from the start of the runway to the touchdown, metres. */
 type Landing = { touchdownAlong: number; touchdownSpeed: number; braking: number };
 
-function createLandingMove(connection: Connection, landing: Landing, performance: Performance): GroundMove | undefined {
-  const { airfield, stand, runwayEnd } = connection;
-  const exit = chooseExit(connection, landing);
+function createLandingMove(endpoints: TaxiEndpoints, landing: Landing, specs: AircraftSpecs): GroundMove | undefined {
+  const { airfield, stand, runwayEnd } = endpoints;
+  const exit = chooseExit(endpoints, landing);
   if (!exit) return undefined;
 
   const { points } = exit.route;
@@ -288,13 +294,15 @@ function createLandingMove(connection: Connection, landing: Landing, performance
     endSpeed: exit.speed,
   });
 
-  const taxiwayEnd = points[points.length - 1];
-  const exitLine = stand.exitLines.find((line) => distanceBetween(taxiwayEndOf(line).point, taxiwayEnd) < 1)!;
-  const lineToStand = [...exitLine.slice(0, -1).reverse(), parkedPoint(stand, performance)];
-  const slowLengthM = lineLength(exitLine) + SLOWS_BEFORE_STAND_M;
-  const taxi = createDrivingTrack(roundCorners([pointBeforeExit, ...points, ...lineToStand], cornerLengthFor), {
+  const lastTaxiwayPoint = points[points.length - 1];
+  const lineToTaxiway = stand.linesToTaxiway.find(
+    (line) => distanceBetween(taxiwayJunctionOf(line).point, lastTaxiwayPoint) < 1,
+  )!;
+  const lineToStand = [...lineToTaxiway.slice(0, -1).reverse(), parkedAircraftCentre(stand, specs)];
+  const slowLengthM = lineLength(lineToTaxiway) + SLOWS_BEFORE_STAND_M;
+  const taxi = createDrivingTrack(roundCorners([pointBeforeExit, ...points, ...lineToStand], cornerToCurveM), {
     height: airfield.elevation,
-    maxSpeedAt: (_, remainingM) => (remainingM < slowLengthM ? STAND_SPEED : taxiSpeedOf(performance)),
+    maxSpeedAt: (_, remainingM) => (remainingM < slowLengthM ? STAND_SPEED : taxiSpeedOf(specs)),
     acceleration: 0.55,
     spacingM: 6,
     startSpeed: exit.speed,
@@ -326,12 +334,12 @@ type RunwayExit = { point: RegionPoint; along: number };
 type ExitChoice = { route: TaxiRoute; speed: number; cost: number };
 
 /** Returns the exit with the shortest way to the stand, among the first ones that the aircraft can take. */
-function chooseExit(connection: Connection, landing: Landing): ExitChoice | undefined {
-  const exits = connection.airfield.taxiways.findJunctions(connection.runwayEnd);
+function chooseExit(endpoints: TaxiEndpoints, landing: Landing): ExitChoice | undefined {
+  const exits = endpoints.airfield.taxiways.findJunctions(endpoints.runwayEnd);
   exits.sort((left, right) => left.along - right.along);
   const choices: ExitChoice[] = [];
   for (const exit of exits) {
-    const choice = createExitChoice(connection, landing, exit);
+    const choice = createExitChoice(endpoints, landing, exit);
     if (choice) choices.push(choice);
     if (choices.length === MAX_EXIT_CHOICES) break;
   }
@@ -340,32 +348,32 @@ function chooseExit(connection: Connection, landing: Landing): ExitChoice | unde
 }
 
 /** Returns undefined if the aircraft is still too fast at an exit, or if no taxiway leads from there to the stand. */
-function createExitChoice(connection: Connection, landing: Landing, exit: RunwayExit): ExitChoice | undefined {
+function createExitChoice(endpoints: TaxiEndpoints, landing: Landing, exit: RunwayExit): ExitChoice | undefined {
   const rollLengthM = exit.along - landing.touchdownAlong;
   const speedAtExit = brakedSpeedAfter(rollLengthM, landing);
   // checked before the search for a route, which takes much longer
-  if (rollLengthM < MIN_LANDING_ROLL_M || speedAtExit > EXIT_SPEED.slight) return undefined;
-  const route = findRouteToStand({ ...connection, exit });
+  if (rollLengthM < MIN_LANDING_ROLL_M || speedAtExit > MAX_EXIT_SPEED.slightTurn) return undefined;
+  const route = findRouteToStand({ ...endpoints, exit });
   if (!route) return undefined;
   const exitCourse = courseBetween(route.points[0], route.points[1]);
-  const turn = Math.abs(turnBetween(connection.runwayEnd.course, exitCourse));
-  const maxSpeed = turn < 45 ? EXIT_SPEED.slight : EXIT_SPEED.sharp;
+  const turn = Math.abs(turnBetween(endpoints.runwayEnd.course, exitCourse));
+  const maxSpeed = turn < 45 ? MAX_EXIT_SPEED.slightTurn : MAX_EXIT_SPEED.sharpTurn;
   if (speedAtExit > maxSpeed) return undefined;
   return { route, speed: maxSpeed, cost: route.cost + exit.along };
 }
 
 const findRouteToStand = memoize(
-  ({ airfield, stand, runwayEnd, exit }: Connection & { exit: RunwayExit }): TaxiRoute | undefined => {
-    const taxiwayEnds = stand.exitLines.map(taxiwayEndOf);
+  ({ airfield, stand, runwayEnd, exit }: TaxiEndpoints & { exit: RunwayExit }): TaxiRoute | undefined => {
+    const taxiwayJunctions = stand.linesToTaxiway.map(taxiwayJunctionOf);
     const leadsToStand = (point: RegionPoint, course: number) =>
-      taxiwayEnds.some(
+      taxiwayJunctions.some(
         (end) => distanceBetween(end.point, point) < 1 && Math.abs(turnBetween(course, end.courseToStand)) < 60,
       );
-    return airfield.taxiways.findRoute(exit.point, runwayEnd.course, (point, course) =>
-      leadsToStand(point, course) ? 0 : Number.POSITIVE_INFINITY,
-    );
+    const costOfRouteEnd = (point: RegionPoint, course: number) =>
+      leadsToStand(point, course) ? 0 : Number.POSITIVE_INFINITY;
+    return airfield.taxiways.findRoute(exit.point, runwayEnd.course, costOfRouteEnd);
   },
-  (connection) => `${connectionKey(connection)} ${connection.exit.along}`,
+  (endpoints) => `${endpointsKey(endpoints)} ${endpoints.exit.along}`,
 );
 
 type DrivingOptions = {
@@ -445,4 +453,4 @@ function runwayExitTime(track: Track, runwayEnd: RunwayEnd): number {
 }
 
 const isClearOfRunway = (point: RegionPoint, runwayEnd: RunwayEnd): boolean =>
-  runwayPositionOf(runwayEnd, point).across > CLEAR_OF_RUNWAY_M;
+  runwayPositionOf(runwayEnd, point).fromCentreLineM > CLEAR_OF_RUNWAY_M;

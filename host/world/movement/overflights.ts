@@ -1,8 +1,8 @@
 import { memoize } from '../../../data/lib/once';
 import { pick, seededRandom, seedOf } from '../random';
 import { offsetPoint, type RegionPoint, toRegion } from '../region';
-import { DAY, HOUR, MINUTE } from '../taipei';
-import { performanceOf } from '../timetable/fleet';
+import { clockSecondsAt, HOUR, MINUTE } from '../taipei';
+import { aircraftSpecsOf } from '../timetable/fleet';
 import { servicesOf, trafficDateAt } from '../timetable/timetable';
 import type { Transponder } from './reports';
 import {
@@ -96,7 +96,7 @@ const TRAFFIC_SHARES = [
 ];
 
 function trafficShareAt(seconds: number): number {
-  const hour = ((seconds + 8 * HOUR) % DAY) / HOUR;
+  const hour = clockSecondsAt(seconds) / HOUR;
   return TRAFFIC_SHARES.find(({ untilHour }) => hour < untilHour)!.share;
 }
 
@@ -116,8 +116,8 @@ export function overflightsAt(now: number): Transponder[] {
 }
 
 /**
- * Returns the aircraft that starts on an airway in a slot of five minutes. Returns undefined if there is none, or if it
- * is not in the area at the time `now`.
+ * Returns the aircraft that enters an airway within a slot of five minutes. Returns undefined if there is none, or if
+ * it is not near Taiwan at the time `now`.
  */
 function overflightIn(slot: number, airwayIndex: number, now: number): Transponder | undefined {
   const { perHour, airlines, types } = AIRWAYS[airwayIndex];
@@ -168,7 +168,7 @@ const createOverflightTrack = memoize(
     const curvedLine = roundCorners(lanePoints, () => 25_000, 2000);
     const line = resampleEvenly(curvedLine, 4000);
     const spacingM = lineLength(line) / (line.length - 1);
-    const { cruiseSpeed, cruiseHeight } = performanceOf(type);
+    const { cruiseSpeed, cruiseHeight } = aircraftSpecsOf(type);
     const height = cruiseHeight - LEVEL_M * levelsBelowCruise;
     const writer = createTrackWriter();
     for (const [index, point] of line.entries())

@@ -3,7 +3,7 @@ import { normalRandom, seededRandom, seedOf } from '../random';
 import { isInReceptionArea, type RegionPoint, toDegrees, toRadians, turnBetween } from '../region';
 import { DEMONSTRATION } from '../responses/labels';
 import { MINUTE } from '../taipei';
-import { SEEN_PARKED_S } from '../timetable/reservations';
+import { TRANSPONDER_ON_S } from '../timetable/reservations';
 import { durationOf, type Pose, poseAt, type Track } from './track';
 
 /** An aircraft that transmits its position. It is on a flight of the simulated day, or only flies past Taiwan. */
@@ -54,17 +54,17 @@ export type PositionReport = {
   isWrong?: boolean;
 };
 
-const SLOT_S = 8; // an aircraft sends one report in each time span of this length
-const MAX_DELAY_S = 3; // the aircraft sends it within the first 3 s, so there are 5 to 11 s between two reports
+const REPORT_INTERVAL_S = 8; // an aircraft sends one report in each interval of this length
+const MAX_DELAY_S = 3; // it does so within the first 3 s of the interval, so there are 5 to 11 s between two reports
 const FOOT_M = 0.3048;
 const KNOT_MPS = 0.514;
 const KNOT_KMH = 1.852;
 /** Aircraft report their height in steps of 25 feet, and their climb rate in steps of 64 feet per minute. */
 const REPORTED_STEPS = { feet: 25, feetPerMinute: 64 };
 // maximum constant error: all reported positions of an aircraft are shifted by the same distance, which is at most this
-const OFFSET_M = 0.8;
+const MAX_CONSTANT_ERROR_M = 0.8;
 // standard deviation of a second, random error, which is different for each position of a moving aircraft
-const JITTER_M = 0.6;
+const VARYING_ERROR_M = 0.6;
 const BLOCK_S = 4 * MINUTE; // each time span of this length may have one gap without reports
 const GAP_SHARE = { ground: 0.12, air: 0.06 };
 const GAP_S = { min: 12, max: 30 };
@@ -74,11 +74,12 @@ const GAP_S = { min: 12, max: 30 };
  * the air until it is slower than `landingKmh`.
  */
 const GROUND_FLAG_FROM_SPEED = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
-/** Each of these values is missing in this share of the reports. The heading and the course are missing together. */
+// This share of the reports lacks the speed. The same share lacks the vertical rate, and the same share lacks both the
+// heading and the course.
 const MISSING_SHARE = 0.03;
-/** Indexes of the random numbers that decide whether a report lacks a value. */
-const MISSING_VALUE_RANDOM_INDEX = { direction: 1, speed: 2, verticalRate: 3 };
-/** Shares of aircraft that never report a value in some situations. */
+/** Indexes of the random numbers that decide whether a report contains a field. `direction` is heading and course. */
+const FIELD_RANDOM_INDEX = { direction: 1, speed: 2, verticalRate: 3 };
+/** Shares of aircraft that never report a field in some situations. */
 const NEVER_REPORTED_SHARE = { speedWhileStanding: 0.15, speedOnGround: 0.05, headingInAir: 0.1 };
 /**
  * An aircraft is sometimes reported by the backup receiver instead of the main one: for `spanS` at a time, and in this
@@ -90,7 +91,7 @@ const BACKUP = { share: 0.1, spanS: 5 * MINUTE };
  * correct report and replaces none, so a page that ignores it misses nothing.
  */
 const OUTLIER = { share: 0.0015, awayM: { air: 9000, ground: 1200 }, afterS: 2 };
-/** Share of aircraft that repeat the speed and course of their touchdown until they have parked. */
+/** Share of aircraft that keep reporting their speed and course at touchdown until they have parked. */
 const REPEATS_TOUCHDOWN_SHARE = 0.08;
 /**
  * In a `share` of all landings, the aircraft once reports that it is on the ground while it is still in the air,
@@ -99,10 +100,10 @@ const REPEATS_TOUCHDOWN_SHARE = 0.08;
 const EARLY_GROUND_REPORT = { share: 0.1, beforeS: 40 };
 
 /**
- * Indexes of the random numbers that decide about an aircraft's habits. They are the same for all its reports, because
- * their seed is the aircraft's address.
+ * Indexes of the random numbers for properties that a transponder keeps in all its reports. The seed of these numbers
+ * is the aircraft's address.
  */
-const HABIT_RANDOM_INDEX = {
+const TRANSPONDER_RANDOM_INDEX = {
   eastError: 7,
   northError: 8,
   headingInAir: 11,
@@ -139,8 +140,8 @@ export function transponderOf(flight: Flight): Transponder {
 /** By default, an aircraft transmits from shortly before its pushback until a few minutes after parking. */
 function createTransponder(flight: Flight): Transponder {
   const { aircraft, service, start, end, departure, arrival, takeOff, landing } = flight;
-  const defaultFrom = departure ? start - SEEN_PARKED_S.beforePushback : start;
-  const defaultUntil = arrival ? end + SEEN_PARKED_S.afterArrival : end;
+  const defaultFrom = departure ? start - TRANSPONDER_ON_S.beforePushback : start;
+  const defaultUntil = arrival ? end + TRANSPONDER_ON_S.afterParking : end;
   return {
     address: aircraft.address,
     callsign: service.callsign,
@@ -159,31 +160,36 @@ function createTransponder(flight: Flight): Transponder {
 /** Returns an aircraft's reports of the last `spanS` seconds, with the newest first. */
 export function reportsBefore(transponder: Transponder, now: number, spanS: number): PositionReport[] {
   const seed = seedOf(transponder.address);
-  const newestSlot = Math.floor(now / SLOT_S);
-  const oldestSlot = Math.floor((now - spanS) / SLOT_S);
+  const newestIndex = Math.floor(now / REPORT_INTERVAL_S);
+  const oldestIndex = Math.floor((now - spanS) / REPORT_INTERVAL_S);
   const reports: PositionReport[] = [];
-  for (let slot = newestSlot; slot >= oldestSlot; slot--) {
-    const at = reportTimeIn(slot, seed); // an aircraft sends one report in each slot
+  for (let reportIndex = newestIndex; reportIndex >= oldestIndex; reportIndex--) {
+    const at = reportTimeOf(reportIndex, seed);
     const isInSpan = at >= now - spanS && at <= now;
     const isTransmitting = at >= transponder.transmitsFrom && at <= transponder.transmitsUntil;
     if (!isInSpan || !isTransmitting) continue;
-    const report = createReportAt(transponder, at, slot, seed);
+    const report = createReportAt(transponder, at, reportIndex, seed);
     if (!report) continue;
-    const outlier = createOutlierAfter(report, slot, seed);
+    const outlier = createOutlierAfter(report, reportIndex, seed);
     if (outlier && outlier.at <= now) reports.push(outlier);
     reports.push(report);
   }
   return reports;
 }
 
-/** Returns when an aircraft sends its report in a slot, to a tenth of a second. */
-const reportTimeIn = (slot: number, seed: number): number =>
-  slot * SLOT_S + roundToTenth(seededRandom(seed, slot) * MAX_DELAY_S);
+/** Returns when an aircraft sends a report, to a tenth of a second. `reportIndex` counts the intervals since 1970. */
+const reportTimeOf = (reportIndex: number, seed: number): number =>
+  reportIndex * REPORT_INTERVAL_S + roundToTenth(seededRandom(seed, reportIndex) * MAX_DELAY_S);
 
-/** Returns the wrong report that follows a correct one. Only few reports of moving aircraft have one. */
-function createOutlierAfter(report: PositionReport, slot: number, seed: number): PositionReport | undefined {
+const OUTLIER_INDEX_OFFSET = 31; // so that this is another random number than the one for the time of the report
+
+/**
+ * Simulates an error of a receiver: returns a report with a wrong position that follows `report`. Returns undefined for
+ * most reports, and for all aircraft that stand still.
+ */
+function createOutlierAfter(report: PositionReport, reportIndex: number, seed: number): PositionReport | undefined {
   const isMoving = !report.onGround || (report.speedKmh ?? 0) > 0;
-  const hasOutlier = isMoving && seededRandom(seed, slot + 31) < OUTLIER.share;
+  const hasOutlier = isMoving && seededRandom(seed, reportIndex + OUTLIER_INDEX_OFFSET) < OUTLIER.share;
   if (!hasOutlier) return undefined;
   const [east, north] = report.point;
   const awayM = report.onGround ? OUTLIER.awayM.ground : OUTLIER.awayM.air;
@@ -191,29 +197,40 @@ function createOutlierAfter(report: PositionReport, slot: number, seed: number):
 }
 
 /** Returns the report that an aircraft sends at a time. Returns undefined if no receiver hears it. */
-function createReportAt(transponder: Transponder, at: number, slot: number, seed: number): PositionReport | undefined {
+function createReportAt(
+  transponder: Transponder,
+  at: number,
+  reportIndex: number,
+  seed: number,
+): PositionReport | undefined {
   const isOnGround = at < transponder.takeOff || at >= transponder.landing;
   if (isInReportGap(at, seed, isOnGround ? GAP_SHARE.ground : GAP_SHARE.air)) return undefined;
   const pose = truePoseAt(transponder, at);
   if (!isInReceptionArea([pose.east, pose.north])) return undefined;
 
   const isMoving = pose.speed > 1;
-  const isEarlyGroundReport = slot === earlyGroundReportSlot(transponder, seed);
-  const onGround = isEarlyGroundReport || (isOnGround && !isSpeedReportedAsAirborne(transponder, at, pose.speed, seed));
+  const isEarlyGroundReport = reportIndex === earlyGroundReportIndex(transponder, seed);
+  const onGround =
+    isEarlyGroundReport || (isOnGround && !isReportedAirborneDueToSpeed(transponder, at, pose.speed, seed));
   const hasLanded = at >= transponder.landing;
   const repeatsTouchdown =
-    hasLanded && isMoving && seededRandom(seed, HABIT_RANDOM_INDEX.repeatsTouchdown) < REPEATS_TOUCHDOWN_SHARE;
+    hasLanded && isMoving && seededRandom(seed, TRANSPONDER_RANDOM_INDEX.repeatsTouchdown) < REPEATS_TOUCHDOWN_SHARE;
   const { course, speed } = repeatsTouchdown ? truePoseAt(transponder, transponder.landing - 1) : pose;
-  const has = chooseReportedValues(isMoving, onGround, slot, seed);
+  const { hasHeading, hasCourse, hasSpeed, hasVerticalRate } = chooseReportedFields(
+    isMoving,
+    onGround,
+    reportIndex,
+    seed,
+  );
   return {
     at,
-    point: addPositionError(pose, isMoving, slot, seed),
+    point: addPositionError(pose, isMoving, reportIndex, seed),
     onGround,
     height: roundTo(REPORTED_STEPS.feet, pose.height / FOOT_M) * FOOT_M,
-    heading: has.heading ? roundToTenth(pose.heading) : undefined,
-    course: has.course ? roundToTenth(course) : undefined,
-    speedKmh: has.speed ? Math.round(speed / KNOT_MPS) * KNOT_KMH : undefined,
-    verticalRate: has.verticalRate
+    heading: hasHeading ? roundToTenth(pose.heading) : undefined,
+    course: hasCourse ? roundToTenth(course) : undefined,
+    speedKmh: hasSpeed ? Math.round(speed / KNOT_MPS) * KNOT_KMH : undefined,
+    verticalRate: hasVerticalRate
       ? roundTo(REPORTED_STEPS.feetPerMinute, (pose.climbRate * MINUTE) / FOOT_M)
       : undefined,
     roll: onGround ? undefined : bankAngleAt(transponder, at, pose),
@@ -245,49 +262,51 @@ function truePoseAt({ track, trackStartsAt }: Transponder, at: number): Pose {
 }
 
 /**
- * Returns the slot in which an aircraft says that it is on the ground, although it has not landed yet. Returns
- * undefined for most aircraft.
+ * Returns the index of the report in which an aircraft says that it is on the ground, although it has not landed yet.
+ * Returns undefined for most aircraft.
  */
-function earlyGroundReportSlot({ landing }: Transponder, seed: number): number | undefined {
-  const hasEarlyReport = seededRandom(seed, HABIT_RANDOM_INDEX.earlyGroundReport) < EARLY_GROUND_REPORT.share;
-  return hasEarlyReport ? Math.floor((landing - EARLY_GROUND_REPORT.beforeS) / SLOT_S) : undefined;
+function earlyGroundReportIndex({ landing }: Transponder, seed: number): number | undefined {
+  const hasEarlyReport = seededRandom(seed, TRANSPONDER_RANDOM_INDEX.earlyGroundReport) < EARLY_GROUND_REPORT.share;
+  return hasEarlyReport ? Math.floor((landing - EARLY_GROUND_REPORT.beforeS) / REPORT_INTERVAL_S) : undefined;
 }
 
 /** Whether an aircraft on the runway reports that it is in the air, because its transponder decides by the speed. */
-function isSpeedReportedAsAirborne({ takeOff }: Transponder, at: number, speedMps: number, seed: number): boolean {
+function isReportedAirborneDueToSpeed({ takeOff }: Transponder, at: number, speedMps: number, seed: number): boolean {
   const derivesFlagFromSpeed =
-    seededRandom(seed, HABIT_RANDOM_INDEX.groundFlagFromSpeed) < GROUND_FLAG_FROM_SPEED.share;
+    seededRandom(seed, TRANSPONDER_RANDOM_INDEX.groundFlagFromSpeed) < GROUND_FLAG_FROM_SPEED.share;
   const maxSpeedOnGroundKmh = at < takeOff ? GROUND_FLAG_FROM_SPEED.takeOffKmh : GROUND_FLAG_FROM_SPEED.landingKmh;
   return derivesFlagFromSpeed && speedMps * 3.6 > maxSpeedOnGroundKmh;
 }
 
-/** Returns which of the optional values a report contains. */
-function chooseReportedValues(isMoving: boolean, onGround: boolean, slot: number, seed: number) {
-  const reportSeed = seed + slot * 104_729;
-  const isMissingInThisReport = (value: keyof typeof MISSING_VALUE_RANDOM_INDEX) =>
-    seededRandom(reportSeed, MISSING_VALUE_RANDOM_INDEX[value]) < MISSING_SHARE;
-  const aircraftNeverReports = (value: keyof typeof NEVER_REPORTED_SHARE) =>
-    seededRandom(seed, HABIT_RANDOM_INDEX[value]) < NEVER_REPORTED_SHARE[value];
+/** Returns which of the optional fields a report contains. */
+function chooseReportedFields(isMoving: boolean, onGround: boolean, reportIndex: number, seed: number) {
+  const reportSeed = seed + reportIndex * 104_729;
+  const reportHas = (field: keyof typeof FIELD_RANDOM_INDEX) =>
+    seededRandom(reportSeed, FIELD_RANDOM_INDEX[field]) >= MISSING_SHARE;
+  const aircraftReports = (field: keyof typeof NEVER_REPORTED_SHARE) =>
+    seededRandom(seed, TRANSPONDER_RANDOM_INDEX[field]) >= NEVER_REPORTED_SHARE[field];
 
-  const lacksDirection = isMoving && isMissingInThisReport('direction');
-  const reportsSpeedWhileMoving =
-    !(onGround && aircraftNeverReports('speedOnGround')) && !isMissingInThisReport('speed');
+  const hasDirection = !isMoving || reportHas('direction');
+  const hasSpeedWhileMoving = reportHas('speed') && (!onGround || aircraftReports('speedOnGround'));
   return {
-    heading: !lacksDirection && (onGround || !aircraftNeverReports('headingInAir')),
-    course: !lacksDirection && (isMoving || !onGround),
-    speed: isMoving ? reportsSpeedWhileMoving : !aircraftNeverReports('speedWhileStanding'),
-    verticalRate: !onGround && !isMissingInThisReport('verticalRate'),
+    hasHeading: hasDirection && (onGround || aircraftReports('headingInAir')),
+    hasCourse: hasDirection && (isMoving || !onGround),
+    hasSpeed: isMoving ? hasSpeedWhileMoving : aircraftReports('speedWhileStanding'),
+    hasVerticalRate: !onGround && reportHas('verticalRate'),
   };
 }
 
 /** Returns an aircraft's position as it reports it, with the usual small errors. */
-function addPositionError({ east, north }: Pose, isMoving: boolean, slot: number, seed: number): RegionPoint {
-  const errorOf = (randomIndex: number) => {
-    const offsetM = (2 * seededRandom(seed, randomIndex) - 1) * OFFSET_M;
-    const jitterM = isMoving ? normalRandom(seed + slot, randomIndex) * JITTER_M : 0;
-    return offsetM + jitterM;
+function addPositionError({ east, north }: Pose, isMoving: boolean, reportIndex: number, seed: number): RegionPoint {
+  const positionErrorM = (axisRandomIndex: number) => {
+    const constantErrorM = (2 * seededRandom(seed, axisRandomIndex) - 1) * MAX_CONSTANT_ERROR_M;
+    const varyingErrorM = isMoving ? normalRandom(seed + reportIndex, axisRandomIndex) * VARYING_ERROR_M : 0;
+    return constantErrorM + varyingErrorM;
   };
-  return [east + errorOf(HABIT_RANDOM_INDEX.eastError), north + errorOf(HABIT_RANDOM_INDEX.northError)];
+  return [
+    east + positionErrorM(TRANSPONDER_RANDOM_INDEX.eastError),
+    north + positionErrorM(TRANSPONDER_RANDOM_INDEX.northError),
+  ];
 }
 
 const GRAVITY = 9.81;
@@ -301,11 +320,15 @@ function bankAngleAt(transponder: Transponder, at: number, pose: Pose): number {
   return roundToTenth(toDegrees(bankAngle));
 }
 
-/** Returns the name of the receiver that reports an aircraft at a time. */
+const RECEIVER_NAMES = { main: DEMONSTRATION.positions, backup: DEMONSTRATION.positionsBackup };
+const INDEXES_PER_PERIOD = 31; // so each period has a random number of its own
+
+/** Returns the name of the receiver that reports the aircraft's position at the time `at`. */
 function receiverNameAt(at: number, seed: number): string {
   // so that not all aircraft change to the backup receiver at the same time
-  const periodsShift = seededRandom(seed, HABIT_RANDOM_INDEX.backupPeriodsShift);
+  const periodsShift = seededRandom(seed, TRANSPONDER_RANDOM_INDEX.backupPeriodsShift);
   const periodIndex = Math.floor(at / BACKUP.spanS + periodsShift);
-  const isBackup = seededRandom(seed, HABIT_RANDOM_INDEX.backupReceiver + 31 * periodIndex) < BACKUP.share;
-  return isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions;
+  const randomIndex = TRANSPONDER_RANDOM_INDEX.backupReceiver + INDEXES_PER_PERIOD * periodIndex;
+  const isBackup = seededRandom(seed, randomIndex) < BACKUP.share;
+  return isBackup ? RECEIVER_NAMES.backup : RECEIVER_NAMES.main;
 }

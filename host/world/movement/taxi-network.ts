@@ -9,7 +9,7 @@ const TURN_COST_M = 1;
 const ON_RUNWAY_M = 3; // maximum distance of a point on a runway from its centre line
 const BEYOND_RUNWAY_M = 80; // taxiways can join a runway up to this far before its start or after its end
 
-/** `cost` is the length of the route in metres, plus the cost of its turns and of its end. */
+/** `cost` is the length of the route in metres, plus penalties for its turns and for where it ends. */
 export type TaxiRoute = { points: readonly RegionPoint[]; cost: number };
 /** A point where pieces of taxiways meet. `runway` is set if it lies on a runway. */
 type Node = { point: RegionPoint; edges: Edge[]; runway?: string | undefined };
@@ -22,14 +22,16 @@ type Edge = { index: number; from: Node; to: Node; course: number; length: numbe
  * the same runway exit.
  */
 type Search = {
-  /** The steps that have been taken: the cheapest one to each edge, with the cheapest of all first. */
+  /** The steps taken so far, sorted by cost. Each edge has at most one: the cheapest step that leads to it. */
   steps: Step[];
   /** Contains 1 at the index of each edge to which a step has been taken, otherwise 0. */
   reachedEdges: Uint8Array;
   /** Steps that can be taken next. */
   possibleSteps: Step[];
 };
-/** The last edge of a route. `cost` is that of the whole route, and `previous` leads back to the route's start. */
+/**
+ * One edge of a route, linked to the step before it. `cost` is that of the route from its start to the end of the edge.
+ */
 type Step = { edge: Edge; cost: number; previous: Step | undefined };
 
 /**
@@ -55,7 +57,7 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
   }
 
   function findOrAddNode(point: RegionPoint): Node {
-    const key = keyOf(point);
+    const key = gridCellKeyOf(point);
     const known = nodes.get(key);
     if (known) return known;
     const runwayEnd = runwayEnds.find((end) => isOnRunway(point, end));
@@ -80,10 +82,10 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
   const searchFrom = memoize(
     ({ start, course }: { start: RegionPoint; course: number }): Search => {
       const search: Search = { steps: [], reachedEdges: new Uint8Array(edgeCount), possibleSteps: [] };
-      for (const edge of nodes.get(keyOf(start))?.edges ?? []) addPossibleStep(search, edge, course, undefined);
+      for (const edge of nodes.get(gridCellKeyOf(start))?.edges ?? []) addPossibleStep(search, edge, course, undefined);
       return search;
     },
-    ({ start, course }) => `${keyOf(start)} ${course}`,
+    ({ start, course }) => `${gridCellKeyOf(start)} ${course}`,
   );
 
   /**
@@ -153,12 +155,15 @@ function addPossibleStep(
   pushByCost(possibleSteps, { edge, cost: costSoFar + edge.length + turn * TURN_COST_M, previous });
 }
 
-/** Returns the same text for points that are less than about half a metre apart. They belong to the same node. */
-const keyOf = ([east, north]: RegionPoint): string => `${Math.round(east * 2)},${Math.round(north * 2)}`;
+const GRID_CELL_M = 0.5;
+
+/** Returns a key for the cell of a grid in which a point lies. Points in the same cell belong to the same node. */
+const gridCellKeyOf = ([east, north]: RegionPoint): string =>
+  `${Math.round(east / GRID_CELL_M)},${Math.round(north / GRID_CELL_M)}`;
 
 function isOnRunway(point: RegionPoint, runwayEnd: RunwayEnd): boolean {
-  const { along, across } = runwayPositionOf(runwayEnd, point);
-  return across < ON_RUNWAY_M && along > -BEYOND_RUNWAY_M && along < runwayEnd.length + BEYOND_RUNWAY_M;
+  const { along, fromCentreLineM } = runwayPositionOf(runwayEnd, point);
+  return fromCentreLineM < ON_RUNWAY_M && along > -BEYOND_RUNWAY_M && along < runwayEnd.length + BEYOND_RUNWAY_M;
 }
 
 /**
@@ -172,11 +177,11 @@ export function runwayPositionOf({ start, farEnd, length: officialLength }: Runw
   const east = point[0] - start[0];
   const north = point[1] - start[1];
   const alongOnMap = east * directionEast + north * directionNorth;
-  const acrossOnMap = Math.abs(east * directionNorth - north * directionEast);
+  const fromCentreLineOnMap = Math.abs(east * directionNorth - north * directionEast);
   return {
     // the map's distances are wrong by up to 1 %, which matters along the runway, but not across it
     along: (alongOnMap * officialLength) / lengthOnMap,
-    across: acrossOnMap,
+    fromCentreLineM: fromCentreLineOnMap,
   };
 }
 

@@ -95,7 +95,8 @@ export function createTrackWriter() {
   const values: number[] = [];
   return {
     add(time: number, [east, north]: RegionPoint, height: number, heading: number): void {
-      const isAlreadyRecorded = times.length > 0 && time <= times[times.length - 1]; // for example where two tracks are joined
+      // for example where two tracks are joined
+      const isAlreadyRecorded = times.length > 0 && time <= times[times.length - 1];
       if (isAlreadyRecorded) return;
       times.push(time);
       values.push(east, north, height, heading);
@@ -133,13 +134,13 @@ export const courseAlong = (line: readonly RegionPoint[], index: number): number
   courseBetween(line[Math.max(0, index - 1)], line[Math.min(line.length - 1, index + 1)]);
 
 /**
- * Replaces the corners of a line by curves. Each curve begins and ends at most `cornerLengthFor(turn)` metres from its
- * corner, where `turn` is the angle by which the line turns there, in degrees. The points of a curve are about
- * `spacingM` apart.
+ * Replaces the corners of a line by curves. Each curve begins and ends at most `cornerToCurveM(turnDeg)` metres from
+ * its corner, where `turnDeg` is the angle by which the line turns there. The points of a curve are about `spacingM`
+ * apart.
  */
 export function roundCorners(
   points: readonly RegionPoint[],
-  cornerLengthFor: (turn: number) => number,
+  cornerToCurveM: (turnDeg: number) => number,
   spacingM = 6,
 ): RegionPoint[] {
   const rounded: RegionPoint[] = [points[0]];
@@ -149,7 +150,7 @@ export function roundCorners(
     const next = points[index + 1];
     const turn = Math.abs(turnBetween(courseBetween(previous, corner), courseBetween(corner, next)));
     const lengthM = Math.min(
-      cornerLengthFor(turn),
+      cornerToCurveM(turn),
       distanceBetween(previous, corner) / 2,
       distanceBetween(corner, next) / 2,
     );

@@ -41,6 +41,7 @@ export class Refusal extends Error {
   }
 }
 
+/** Whether an airport has a 3D page. */
 export const isSceneAirport = (icao: string): icao is AirportCode =>
   (AIRPORT_CODES as readonly string[]).includes(icao);
 

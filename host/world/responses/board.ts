@@ -6,7 +6,7 @@ import type { Flight } from '../flight';
 import { airfieldOf, type Stand } from '../movement/airfield';
 import { AIRLINES, PLACES, placeByIcao } from '../places';
 import { pick, seededRandom, seedOf } from '../random';
-import { dateAt, HOUR, isoMinute, MINUTE } from '../taipei';
+import { dateAt, HOUR, MINUTE, roundedIsoTimeAt } from '../taipei';
 import type { Service } from '../timetable/timetable';
 import { flightsOnCalendarDate } from '../world';
 
@@ -38,11 +38,11 @@ const DELAY_KNOWN_S = HOUR; // the board shows a delay from this long before the
 // estimated times are rounded to five minutes until this long before the event
 const EXACT_ESTIMATE_S = { departure: 25 * MINUTE, arrival: 30 * MINUTE };
 const CANCELLATION_KNOWN_S = 4 * HOUR;
-const GATE_KNOWN_S = 5 * HOUR;
-const BAGGAGE_BELT_KNOWN_S = HOUR / 2;
+const DEPARTURE_GATE_KNOWN_S = 5 * HOUR;
+const GATE_AND_BELT_KNOWN_S = HOUR / 2;
 const STAND_TO_TAKE_OFF_S = 6 * MINUTE; // estimate for airports at which aircraft are not simulated on the ground
 
-/** How long before the aircraft leaves its stand each phase begins, in seconds. */
+/** When each phase begins, in seconds before the aircraft leaves its stand. */
 const PHASE_STARTS_BEFORE_S = {
   domestic: { checkIn: 1.5 * HOUR, boarding: 22 * MINUTE, finalCall: 8 * MINUTE, boardingClosed: 2 * MINUTE },
   international: { checkIn: 3 * HOUR, boarding: 38 * MINUTE, finalCall: 13 * MINUTE, boardingClosed: 4 * MINUTE },
@@ -60,7 +60,7 @@ const GATE_CHANGE = {
   shownS: 15 * MINUTE,
 };
 
-/** Which of a flight's random numbers decides what. */
+/** Indexes of a flight's random numbers for these decisions. */
 const RANDOM_INDEX = {
   baggageBelt: 21,
   checkInCounter: 22,
@@ -71,11 +71,11 @@ const RANDOM_INDEX = {
 
 /** Returns all rows of an airport's board for a date, as the board looks at the time `now` (Unix seconds). */
 export const boardRowsAt = (icao: string, date: string, now: number): BoardRow[] =>
-  entriesOnDate(icao, date).map((entry) => rowAt(entry, now));
+  entriesOnDate(icao, date).map((entry) => createBoardRow(entry, now));
 
 const entriesOnDate = memoizeLatest(KEPT_BOARDS, (icao: string, date: string): readonly BoardEntry[] =>
   flightsOnCalendarDate(date) // also contains some flights of the dates before and after
-    .flatMap((flight) => entriesOfFlight(icao, flight.service, flight))
+    .flatMap((flight) => findBoardEntries(icao, flight.service, flight))
     .filter(({ scheduled }) => dateAt(scheduled) === date)
     .sort((left, right) => left.scheduled - right.scheduled),
 );
@@ -83,7 +83,7 @@ const entriesOnDate = memoizeLatest(KEPT_BOARDS, (icao: string, date: string): r
 /**
  * Returns the entry of a flight on an airport's board. The list is empty if the flight neither departs nor lands there.
  */
-export function entriesOfFlight(icao: string, service: Service, flight?: Flight): BoardEntry[] {
+export function findBoardEntries(icao: string, service: Service, flight?: Flight): BoardEntry[] {
   const { iata } = placeByIcao.get(icao)!;
   if (service.from === iata) return [createEntry(icao, service, 'departure', flight)];
   if (service.to === iata) return [createEntry(icao, service, 'arrival', flight)];
@@ -98,15 +98,15 @@ function createEntry(icao: string, service: Service, kind: ScheduleKind, flight:
 }
 
 /** Returns an entry's row as the board shows it at the time `now`. */
-export function rowAt(entry: BoardEntry, now: number): BoardRow {
+export function createBoardRow(entry: BoardEntry, now: number): BoardRow {
   // not with spreads: they take ten times as long for objects with so many fields
   const row = Object.assign({}, entry.constantFields, statusAt(entry, now), gateFieldsAt(entry, now));
   const isKaohsiung = row.airport === 'RCKH';
-  return isKaohsiung ? { ...row, ...clockFieldsOf(row) } : row;
+  return isKaohsiung ? { ...row, ...kaohsiungClockFieldsOf(row) } : row;
 }
 
 /** Returns two fields that only Kaohsiung's board has: its times without their dates, such as 07:05. */
-function clockFieldsOf({ scheduled, estimated }: ScheduleRow): ScheduleRow {
+function kaohsiungClockFieldsOf({ scheduled, estimated }: ScheduleRow): ScheduleRow {
   const clock = (time?: string) => taipeiTimeFormat.format(parseTaipeiTime(time) * 1000);
   return { scheduled_clock: clock(scheduled), ...(estimated && { estimated_clock: clock(estimated) }) };
 }
@@ -138,7 +138,7 @@ function createConstantFields(
     airline_code: airline.iata,
     airline_icao: airline.icao,
     operator_iata: airline.iata,
-    scheduled: isoMinute(scheduled),
+    scheduled: roundedIsoTimeAt(scheduled),
     is_cargo: service.kind === 'cargo',
     other: otherPlace.iata,
     other_name: otherPlace.name,
@@ -148,7 +148,7 @@ function createConstantFields(
     ...(kind === 'departure' && {
       destination_en: otherPlace.city,
       destination_arrival_verified: true,
-      destination_scheduled_arrival: isoMinute(service.arrives),
+      destination_scheduled_arrival: roundedIsoTimeAt(service.arrives),
       destination_time_zone: otherPlace.zone,
     }),
   };
@@ -167,8 +167,8 @@ function arrivalGateFieldsAt({ service, flight, seed, constantFields }: BoardEnt
   const icao = constantFields.airport;
   const stand = flight?.arrival?.stand;
   const terminal = terminalOf(icao, service, stand);
-  const isBeltKnown = flight && flight.landing - now < BAGGAGE_BELT_KNOWN_S;
-  if (!isBeltKnown) return { terminal };
+  const areGateAndBeltKnown = flight && flight.landing - now < GATE_AND_BELT_KNOWN_S;
+  if (!areGateAndBeltKnown) return { terminal };
   const beltCount = icao === 'RCTP' ? 8 : 4;
   return {
     terminal,
@@ -185,7 +185,7 @@ function departureGateFieldsAt(entry: BoardEntry, now: number): GateFields {
   const counterCount = icao === 'RCTP' ? 24 : 9;
   const checkInCounter = randomNumberText(counterCount, seed, RANDOM_INDEX.checkInCounter);
   const fields: GateFields = { terminal, check_in_counter: checkInCounter };
-  const isGateKnown = stand && service.departs - now < GATE_KNOWN_S;
+  const isGateKnown = stand && service.departs - now < DEPARTURE_GATE_KNOWN_S;
   if (!isGateKnown) return fields;
 
   const gateChangesAt = gateChangeTime(entry);
@@ -267,15 +267,15 @@ function departureStatusAt(entry: BoardEntry, flight: Flight, now: number): Stat
   if (hasDeparted)
     return {
       remark: DEPARTURE_REMARKS.departed,
-      estimated: isoMinute(leavesStandAt),
-      actual: isoMinute(flight.takeOff),
+      estimated: roundedIsoTimeAt(leavesStandAt),
+      actual: roundedIsoTimeAt(flight.takeOff),
       completed: true,
       status_code: 'departed',
     };
   const phase = phaseBeforeTakeOff(entry, leavesStandAt, now);
   return {
     remark: DEPARTURE_REMARKS[phase],
-    estimated: isoMinute(estimatedDeparture(entry.scheduled, leavesStandAt, now)),
+    estimated: roundedIsoTimeAt(estimatedDeparture(entry.scheduled, leavesStandAt, now)),
     ...(phase === 'boardingClosed' && { status_code: 'boarding_closed' }),
   };
 }
@@ -312,18 +312,18 @@ function arrivalStatusAt(scheduled: number, { landing, takeOff }: Flight, now: n
   if (hasLanded)
     return {
       remark: '已到ARRIVED',
-      estimated: isoMinute(landing),
-      actual: isoMinute(landing),
+      estimated: roundedIsoTimeAt(landing),
+      actual: roundedIsoTimeAt(landing),
       completed: true,
       status_code: 'arrived',
     };
   // the board shows an estimated landing time from an hour before the take-off
   const isEstimated = now > takeOff - HOUR;
-  if (!isEstimated) return { remark: '準時ON TIME', estimated: isoMinute(scheduled) };
+  if (!isEstimated) return { remark: '準時ON TIME', estimated: roundedIsoTimeAt(scheduled) };
   const isExact = landing - now <= EXACT_ESTIMATE_S.arrival;
   return {
     remark: landing - scheduled >= MIN_DELAY_S ? '延誤DELAYED' : '準時ON TIME',
-    estimated: isoMinute(isExact ? landing : roundToFiveMinutes(landing)),
+    estimated: roundedIsoTimeAt(isExact ? landing : roundToFiveMinutes(landing)),
   };
 }
 

@@ -13,14 +13,14 @@ import {
 import { AIRLINES } from '../places';
 import { distanceBetween, latitudeOf, longitudeOf } from '../region';
 import { MINUTE } from '../taipei';
-import { flightsAround } from '../world';
-import { entriesOfFlight, rowAt } from './board';
+import { flightsOfDaysAround } from '../world';
+import { createBoardRow, findBoardEntries } from './board';
 import { DEMONSTRATION } from './labels';
 import { createTaichungRow } from './schedules';
 
 const REPORT_HISTORY_S = 120; // a response contains the positions of the last two minutes
 const CURRENT_S = 45; // if the last report of an aircraft is older than this, the response lists it as last seen
-const LOST_S = 170; // after this time without reports, an aircraft is left out
+const KEPT_AFTER_LAST_REPORT_S = 170; // after this time without reports, an aircraft is left out
 /**
  * An airport's page gets the aircraft within these distances of the airport. Those on the ground must be closer,
  * because otherwise they are at another airport.
@@ -28,8 +28,8 @@ const LOST_S = 170; // after this time without reports, an aircraft is left out
 const RANGE_M = { air: 45_000, ground: 6000 };
 const MAX_HEIGHT_M = 6500;
 // If an aircraft still transmits this long after parking, its positions no longer belong to the flight.
-const CREW_LEAVES_S = 40 * MINUTE;
-const GROUND_Y = 5.2; // height of an aircraft's reference point on the ground, in scene coordinates
+const FLIGHT_ENDS_AFTER_PARKING_S = 40 * MINUTE;
+const GROUND_Y = 5.2; // y coordinate in the scene of an aircraft that stands on the ground
 
 const SOURCES = [
   { source: DEMONSTRATION.positions, status: 'live', collection_mode: 'demonstration' },
@@ -40,16 +40,17 @@ const SOURCES = [
 type ReceivedAircraft = { transponder: Transponder; reports: PositionReport[] };
 
 /**
- * Returns all aircraft that are received. Some of their reports are wrong on purpose. The response for the map leaves
- * them out, but the pages of the airports have to detect them.
+ * Returns all aircraft whose signals are received. Some of their reports are wrong on purpose: the airport pages have
+ * to detect these. The response for the map omits them.
  */
 function receivedAircraftAt(now: number): ReceivedAircraft[] {
   const received: ReceivedAircraft[] = [];
   for (const transponder of [...flightTranspondersAt(now), ...overflightsAt(now)]) {
-    const mayHaveReports = now >= transponder.transmitsFrom && now <= transponder.transmitsUntil + LOST_S;
+    const mayHaveReports =
+      now >= transponder.transmitsFrom && now <= transponder.transmitsUntil + KEPT_AFTER_LAST_REPORT_S;
     if (!mayHaveReports) continue;
     const recentReports = reportsBefore(transponder, now, REPORT_HISTORY_S);
-    const reports = recentReports.length ? recentReports : reportsBefore(transponder, now, LOST_S);
+    const reports = recentReports.length ? recentReports : reportsBefore(transponder, now, KEPT_AFTER_LAST_REPORT_S);
     if (reports.length) received.push({ transponder, reports });
   }
   return received;
@@ -60,11 +61,11 @@ function receivedAircraftAt(now: number): ReceivedAircraft[] {
  * its previous flight.
  */
 function flightTranspondersAt(now: number): Transponder[] {
-  const flights = flightsAround(now).filter(({ cancelled }) => !cancelled);
+  const flights = flightsOfDaysAround(now).filter(({ cancelled }) => !cancelled);
   return flights.map((flight) => {
     const { previousCallsignSpan } = flight;
-    const isPreviousCallsignShown = previousCallsignSpan && now < previousCallsignSpan.to + LOST_S;
-    return isPreviousCallsignShown ? transponderWithPreviousCallsign(flight)! : transponderOf(flight);
+    const stillHasPreviousCallsign = previousCallsignSpan && now < previousCallsignSpan.to + KEPT_AFTER_LAST_REPORT_S;
+    return stillHasPreviousCallsign ? transponderWithPreviousCallsign(flight)! : transponderOf(flight);
   });
 }
 
@@ -75,11 +76,11 @@ const toLatLon = ({ point: [east, north] }: PositionReport) => ({
 });
 
 /** Returns the response to GET /api/island-flights: all aircraft in the air around Taiwan, for the map. */
-export function createIslandFlightsResponse(now: number) {
+export function createFlightMapResponse(now: number) {
   const aircraft = receivedAircraftAt(now)
     .map(({ transponder, reports }) => ({ transponder, reports: reports.filter(({ isWrong }) => !isWrong) }))
     .filter(({ reports: [latest] }) => latest && !latest.onGround && now - latest.at <= CURRENT_S)
-    .map(describeIslandAircraft);
+    .map(describeAircraftOnMap);
   return {
     server_time: Math.floor(now),
     snapshot_at: Math.floor(now),
@@ -90,7 +91,7 @@ export function createIslandFlightsResponse(now: number) {
   };
 }
 
-function describeIslandAircraft({ transponder, reports }: ReceivedAircraft) {
+function describeAircraftOnMap({ transponder, reports }: ReceivedAircraft) {
   const { flight } = transponder;
   const airborneReports = reports.filter(({ onGround }) => !onGround);
   const [latest] = airborneReports;
@@ -130,8 +131,11 @@ export function createSceneResponse(icao: AirportCode, now: number) {
     fallback_active: false,
     sources: SOURCES,
     note: DEMONSTRATION.note,
-    aircraft: current.map((received) => describeAircraft(icao, received, now)),
-    last_seen: lost.map((received) => ({ ...describeAircraft(icao, received, now), position_kind: 'last_observed' })),
+    aircraft: current.map((received) => describeAircraftInScene(icao, received, now)),
+    last_seen: lost.map((received) => ({
+      ...describeAircraftInScene(icao, received, now),
+      position_kind: 'last_observed',
+    })),
   };
 }
 
@@ -165,7 +169,7 @@ function describeMotion(report: PositionReport) {
   };
 }
 
-function describeAircraft(icao: AirportCode, { transponder, reports }: ReceivedAircraft, now: number) {
+function describeAircraftInScene(icao: AirportCode, { transponder, reports }: ReceivedAircraft, now: number) {
   const [latest, ...earlier] = reports;
   const [latestEast, latestNorth] = latest.point;
   const hasMoved = earlier.some(({ point: [east, north] }) => east !== latestEast || north !== latestNorth);
@@ -187,13 +191,13 @@ function describeAircraft(icao: AirportCode, { transponder, reports }: ReceivedA
  */
 function currentFlightOf({ flight, hasPreviousCallsign }: Transponder, now: number): Flight | undefined {
   if (hasPreviousCallsign || !flight) return undefined;
-  const crewLeavesAt = flight.end + CREW_LEAVES_S;
-  return now < crewLeavesAt ? flight : undefined;
+  const flightEndsAt = flight.end + FLIGHT_ENDS_AFTER_PARKING_S;
+  return now < flightEndsAt ? flight : undefined;
 }
 
 function describeIdentity(transponder: Transponder, now: number) {
   const { address, registration, type, flight } = transponder;
-  const currentFlight = currentFlightOf(transponder, now);
+  const operator = flight && AIRLINES.get(flight.service.airline)!;
   return {
     id: address,
     callsign: transponder.callsign,
@@ -201,10 +205,10 @@ function describeIdentity(transponder: Transponder, now: number) {
     model: type,
     source_model: type,
     model_source: AIRCRAFT_DATABASE.source,
-    ...(flight && {
-      flight_code: currentFlight?.service.code ?? '',
-      airline: AIRLINES.get(flight.service.airline)!.name,
-      operator_iata: flight.service.airline,
+    ...(operator && {
+      flight_code: currentFlightOf(transponder, now)?.service.code ?? '',
+      airline: operator.name,
+      operator_iata: operator.iata,
     }),
   };
 }
@@ -212,7 +216,7 @@ function describeIdentity(transponder: Transponder, now: number) {
 function scheduleRowsOf(icao: AirportCode, transponder: Transponder, now: number) {
   const flight = currentFlightOf(transponder, now);
   if (!flight) return [];
-  return entriesOfFlight(icao, flight.service, flight).map((entry) => rowAt(entry, now));
+  return findBoardEntries(icao, flight.service, flight).map((entry) => createBoardRow(entry, now));
 }
 
 const TAICHUNG_AREA = { south: 24.05, north: 24.5, west: 120.35, east: 120.85 };

@@ -8,7 +8,7 @@ import { TRANSIT_HANDLERS } from '../../transit/responses';
 import { AIRLINES, placeByIcao } from '../places';
 import { type ApiRequest, type Handler, isSceneAirport, Refusal, readSceneAirport } from './api-request';
 import { createEnvironmentResponse } from './environment';
-import { createIslandFlightsResponse, createSceneResponse, createTaichungResponse } from './positions';
+import { createFlightMapResponse, createSceneResponse, createTaichungResponse } from './positions';
 import { createLookupResponse, createScheduleResponse } from './schedules';
 import { announcementAudio, createVoiceResponse } from './voice';
 
@@ -69,7 +69,7 @@ const HANDLERS: Record<string, Handler> = {
       ? { ...response, mode: 'simulation', sample_kind: 'synthetic-fixture' }
       : response;
   },
-  'GET /api/island-flights': ({ seconds }) => createIslandFlightsResponse(seconds),
+  'GET /api/island-flights': ({ seconds }) => createFlightMapResponse(seconds),
   'GET /api/environment': ({ query, seconds, weather }) =>
     createEnvironmentResponse(readSceneAirport(query), seconds, weather),
   'GET /api/flight-airports': () => ({

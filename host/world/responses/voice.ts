@@ -16,7 +16,7 @@ export function createVoiceResponse() {
     available: true,
     languages: ['zh', 'en'],
     engine: VOICE_ENGINE,
-    // whether there are recorded or trained voices: there are none, a simple speech synthesiser speaks instead
+    // there are no recorded voices (`ready`) and no trained ones: a simple speech synthesiser speaks instead
     ready: false,
     trained: false,
     english: { ready: false },

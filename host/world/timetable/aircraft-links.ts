@@ -4,7 +4,7 @@ import { airfieldOf, type Stand } from '../movement/airfield';
 import { PLACES } from '../places';
 import { seedOf } from '../random';
 import { HOUR, MINUTE } from '../taipei';
-import { type Aircraft, chooseType, createFleet, type Performance, performanceOf } from './fleet';
+import { type Aircraft, type AircraftSpecs, aircraftSpecsOf, chooseAircraftType, createFleet } from './fleet';
 import { isTaiwan } from './round-trips';
 import { acceptsService, fitsOn, type Stay } from './stand-book';
 import type { Service } from './timetable';
@@ -19,11 +19,11 @@ const MAX_LATE_S = 5 * MINUTE; // an aircraft can be ready this long after the s
 export type Leg = {
   service: Service;
   aircraft: Aircraft;
-  performance: Performance;
+  specs: AircraftSpecs;
   seed: number;
-  /** The airports of the flight. Undefined if aircraft are not simulated on the ground there. */
-  from: AirportCode | undefined;
-  to: AirportCode | undefined;
+  /** The airports of the flight. Undefined for those at which aircraft are not simulated on the ground. */
+  simulatedOrigin: AirportCode | undefined;
+  simulatedDestination: AirportCode | undefined;
   /** The flights of the same aircraft before and after this one. */
   previous: Leg | undefined;
   next?: Leg;
@@ -32,7 +32,10 @@ export type Leg = {
   isWaitingForPrevious?: boolean;
   /** The stand from which the aircraft departs. Undefined until the aircraft is there. */
   stand?: Stand;
-  /** The time on the stand before the departure. Only set if the aircraft was towed there. */
+  /**
+   * The time on the stand before the departure, if the aircraft was towed there. Otherwise it is still on the stand of
+   * its previous flight, and that flight has `stayAfterArrival`.
+   */
   stayBeforeDeparture?: Stay;
   stayAfterArrival?: Stay;
 };
@@ -43,33 +46,34 @@ export type Leg = {
  */
 export function linkAircraft(date: string, services: readonly Service[]): Leg[] {
   const takeFromFleet = createFleet(date);
-  const continuations = findContinuations(services);
+  const servicesAfterStopover = findServicesAfterStopover(services);
   // Some flights stop in Taiwan and continue. The key is the second part, and the value the leg of the first.
   const legsBeforeStopover = new Map<Service, Leg>();
   const unusedArrivals: Leg[] = []; // the last flights of aircraft that have no next flight yet
   const legs: Leg[] = [];
   for (const service of services) {
     const legBeforeStopover = legsBeforeStopover.get(service);
-    const continuation = continuations.get(service);
-    const from = airportOf(service.from);
-    const to = airportOf(service.to);
-    const airports = [from, to].filter((airport) => airport !== undefined);
+    const serviceAfterStopover = servicesAfterStopover.get(service);
+    const simulatedOrigin = simulatedAirportOf(service.from);
+    const simulatedDestination = simulatedAirportOf(service.to);
+    const airports = [simulatedOrigin, simulatedDestination].filter((airport) => airport !== undefined);
     const hasStands = (type: string) => airports.every((airport) => hasStandFor(airport, service, type));
-    const type = legBeforeStopover?.aircraft.type ?? chooseType(longerService(service, continuation), date, hasStands);
+    const longestService = longerService(service, serviceAfterStopover);
+    const type = legBeforeStopover?.aircraft.type ?? chooseAircraftType(longestService, date, hasStands);
     const previous = legBeforeStopover ?? takeArrival(unusedArrivals, service, type);
     const aircraft = previous?.aircraft ?? takeFromFleet(service.airline, type);
     const leg: Leg = {
       service,
       aircraft,
-      performance: performanceOf(type),
+      specs: aircraftSpecsOf(type),
       seed: legSeed(date, service),
-      from,
-      to,
+      simulatedOrigin,
+      simulatedDestination,
       previous,
     };
     legs.push(leg);
     if (previous) previous.next = leg;
-    if (continuation) legsBeforeStopover.set(continuation, leg);
+    if (serviceAfterStopover) legsBeforeStopover.set(serviceAfterStopover, leg);
     else if (isTaiwan(service.to)) unusedArrivals.push(leg);
   }
   return legs;
@@ -79,22 +83,23 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
  * Finds flights that stop in Taiwan and continue under the same number with the same aircraft, such as Osaka - Taipei -
  * Bangkok. Returns the second part of each flight by its first part.
  */
-function findContinuations(services: readonly Service[]): Map<Service, Service> {
+function findServicesAfterStopover(services: readonly Service[]): Map<Service, Service> {
   const arrivalsFromAbroad = new Map<string, Service>();
-  const continuations = new Map<Service, Service>();
+  const servicesAfterStopover = new Map<Service, Service>();
   for (const service of services) {
     const arrival = arrivalsFromAbroad.get(service.code);
-    if (arrival?.to === service.from) continuations.set(arrival, service);
+    if (arrival?.to === service.from) servicesAfterStopover.set(arrival, service);
     if (!isTaiwan(service.from)) arrivalsFromAbroad.set(service.code, service);
   }
-  return continuations;
+  return servicesAfterStopover;
 }
 
-/** Returns the longer part of a flight, for which its aircraft must be suited. */
-function longerService(service: Service, continuation: Service | undefined): Service {
-  if (!continuation) return service;
-  const isContinuationLonger = continuation.arrives - continuation.departs > service.arrives - service.departs;
-  return isContinuationLonger ? continuation : service;
+/** Returns the longer part of a flight that may have a stopover. Its aircraft is chosen to suit this part. */
+function longerService(service: Service, serviceAfterStopover: Service | undefined): Service {
+  if (!serviceAfterStopover) return service;
+  const isSecondPartLonger =
+    serviceAfterStopover.arrives - serviceAfterStopover.departs > service.arrives - service.departs;
+  return isSecondPartLonger ? serviceAfterStopover : service;
 }
 
 /**
@@ -102,7 +107,7 @@ function longerService(service: Service, continuation: Service | undefined): Ser
  * from the list.
  */
 function takeArrival(unusedArrivals: Leg[], service: Service, type: string): Leg | undefined {
-  const turnaroundS = turnaroundOf(performanceOf(type));
+  const turnaroundS = turnaroundOf(aircraftSpecsOf(type));
   const index = unusedArrivals.findIndex(
     (arrival) =>
       arrival.service.to === service.from &&
@@ -119,25 +124,23 @@ function takeArrival(unusedArrivals: Leg[], service: Service, type: string): Leg
 export const legSeed = (date: string, { code, from }: Service): number => seedOf(date, code, from);
 
 function hasStandFor(airport: AirportCode, service: Service, type: string): boolean {
-  const performance = performanceOf(type);
-  return airfieldOf(airport).stands.some(
-    (stand) => fitsOn(stand, performance, service) && acceptsService(stand, service),
-  );
+  const specs = aircraftSpecsOf(type);
+  return airfieldOf(airport).stands.some((stand) => fitsOn(stand, specs, service) && acceptsService(stand, service));
 }
 
 /** Returns the minimum time between the arrival of an aircraft and its next departure, in seconds. */
-export function turnaroundOf({ turboprop, heavy }: Performance): number {
+export function turnaroundOf({ turboprop, heavy }: AircraftSpecs): number {
   if (turboprop) return TURNAROUND_S.turboprop;
   return heavy ? TURNAROUND_S.heavy : TURNAROUND_S.narrow;
 }
 
 /** Whether an aircraft stays on its stand between two flights. If the time is too long, it is towed away. */
 export function staysAtStand(previous: Leg, next: Leg): boolean {
-  const arrivesAtStand = previous.to !== undefined;
+  const arrivesAtStand = previous.simulatedDestination !== undefined;
   return arrivesAtStand && next.service.departs - previous.service.arrives < MAX_STAY_S;
 }
 
-const airportOf = (iata: string): AirportCode | undefined => {
+const simulatedAirportOf = (iata: string): AirportCode | undefined => {
   const icao = PLACES.get(iata)?.icao;
   return AIRPORT_CODES.find((airport) => airport === icao);
 };

@@ -1,13 +1,13 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
-import { airTimeFromMinorAirport, createCancelledFlight, createFlight, type Flight } from '../flight';
+import { airTimeOf, createCancelledFlight, createFlight, type Flight } from '../flight';
 import type { Stand } from '../movement/airfield';
 import { runwaysInUse } from '../movement/ground-ways';
 import { seededRandom } from '../random';
-import { setTransmissionTimes, TOWED_AFTER_S } from '../responses/listening';
-import { DAY, HOUR, MINUTE, nextDate } from '../taipei';
+import { setTransponderTimes, TOWED_AFTER_S } from '../responses/transponder-times';
+import { clockSecondsAt, DAY, HOUR, MINUTE, nextDate } from '../taipei';
 import { createTaskQueue } from './agenda';
 import { type Leg, linkAircraft, staysAtStand, turnaroundOf } from './aircraft-links';
-import { type AirportPlan, createAirportPlan, POSTPONED_S, reserveArrival, reserveDeparture } from './airport-plan';
+import { type AirportPlan, createAirportPlan, POSTPONEMENT, reserveArrival, reserveDeparture } from './airport-plan';
 import { delayOf } from './delays';
 import { nightStopsBefore } from './night-stops';
 import { POSE_INTERVAL_S } from './reservations';
@@ -18,28 +18,28 @@ import { trafficDayStart } from './traffic-day';
 const AT_STAND_BEFORE_S = { domestic: 45 * MINUTE, international: 75 * MINUTE, cargo: 90 * MINUTE };
 /**
  * There is more room between the morning and the evening rush. International flights that depart in these hours get
- * their aircraft `EARLY_AT_STAND_S` before the departure, if at least `MIN_FREE_STANDS` are free then.
+ * their aircraft `EARLY_AT_STAND_S` before the departure, if at least `WANTED_FREE_STANDS` are free then.
  */
 const QUIET_HOURS = { from: 10 * HOUR, to: 17 * HOUR };
 const EARLY_AT_STAND_S = 4 * HOUR;
-const MIN_FREE_STANDS = 3;
+const WANTED_FREE_STANDS = 3;
 const MAX_ARRIVAL_STANDS = 4; // for an arriving aircraft, the taxi routes to at most this many free stands are tried
 const USUAL_TAXI_IN_S = 7 * MINUTE;
 const MIN_TAXI_IN_S = 2 * MINUTE;
 const PUSHBACK_S = 2 * MINUTE; // after this time, the stand is free for the next aircraft
 // an aircraft stays on its stand for at least this long, even if it has come late
 const QUICK_BOARDING_S = 12 * MINUTE;
-// a stand is planned to be free this long after the scheduled departure of its aircraft, because the flight may be
-// delayed
+// a stand stays reserved for its aircraft until this long after the scheduled departure, because the flight may be late
 const LATE_DEPARTURE_S = 20 * MINUTE;
 const RESERVED_BEFORE_S = 30 * MINUTE;
 // a stand can be reserved for an aircraft that will spend the night there; if it is not free, the aircraft waits this
 // long and then takes another one
 const MAX_STAND_WAIT_S = 40 * MINUTE;
-const FIRST_START_S = 5 * MINUTE; // no flight is planned earlier than this after the beginning of the traffic day
-const NO_STARTS_BEFORE_END_S = 14 * MINUTE; // delays must not postpone a flight into the end of the traffic day
+// no flight starts in the first 5 minutes of a traffic day, nor in the last 14 minutes because of a delay
+const FIRST_START_S = 5 * MINUTE;
+const LAST_START_BEFORE_END_S = 14 * MINUTE;
 const RETRY_AFTER_S = 5 * MINUTE;
-/** This `share` of all flights is cancelled. `randomIndex` tells which random number of a flight decides it. */
+/** This `share` of all flights is cancelled. `randomIndex` is the index of the random number that decides this. */
 const CANCELLED = { share: 0.007, randomIndex: 9 };
 
 /**
@@ -60,13 +60,13 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   const tasks = createTaskQueue();
   yield;
 
-  // the aircraft that stayed here last night, by their first flights today
+  // the aircraft that stayed at the airports last night; the key is their first flight today
   const nightStopsByDeparture = new Map(nightStopsBefore(date).map((stop) => [stop.departure, stop]));
   yield;
-  // the aircraft that will stay here tonight, by their last flights today
+  // the aircraft that will stay at the airports tonight; the key is their last flight today
   const nightStopsByArrival = new Map(nightStopsBefore(nextDate(date)).map((stop) => [stop.arrival, stop]));
-  for (const { airport, stand, performance, arrival } of nightStopsByArrival.values())
-    airports[airport].stands.reserve(stand, performance, arrival.arrives - RESERVED_BEFORE_S);
+  for (const { airport, stand, specs, arrival } of nightStopsByArrival.values())
+    airports[airport].stands.reserve(stand, specs, arrival.arrives - RESERVED_BEFORE_S);
 
   for (const leg of legs) {
     const nightStop = nightStopsByDeparture.get(leg.service);
@@ -79,26 +79,26 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     if (nightStop) {
       leg.aircraft = nightStop.aircraft;
       leg.stand = nightStop.stand;
-      airports[nightStop.airport].stands.occupy(leg.stand, leg.performance, dayStart, Number.POSITIVE_INFINITY);
-    } else if (leg.from && !staysSincePreviousFlight) {
-      scheduleTow(leg, airports[leg.from]);
+      airports[nightStop.airport].stands.occupy(leg.stand, leg.specs, dayStart, Number.POSITIVE_INFINITY);
+    } else if (leg.simulatedOrigin && !staysSincePreviousFlight) {
+      scheduleTow(leg, airports[leg.simulatedOrigin]);
     }
-    tasks.add(plannedStartOf(leg), () => planLeg(leg));
+    tasks.add(plannedMovementStart(leg), () => planLeg(leg));
   }
   while (tasks.runNext()) yield;
-  setTransmissionTimes(legs, date, nightStopsByArrival);
+  setTransponderTimes(legs, date, nightStopsByArrival);
   return flights.sort((left, right) => left.start - right.start);
 
   /**
-   * Returns when a flight should start, with its delay: when it leaves its stand, or when it touches down if it comes
-   * from an airport that is not simulated.
+   * Returns when the first planned movement of a flight should start, with the flight's delay. A departure from a
+   * simulated airport starts when it leaves its stand. Other flights start when they touch down.
    */
-  function plannedStartOf(leg: Leg): number {
+  function plannedMovementStart(leg: Leg): number {
     const { departs, arrives } = leg.service;
-    const isDeparture = leg.from !== undefined;
-    const scheduledStart = isDeparture ? departs : arrives - USUAL_TAXI_IN_S;
-    const delayedStart = scheduledStart + delayOf(leg, isDeparture ? 'departure' : 'arrival');
-    const latestStart = Math.max(scheduledStart, dayEnd - NO_STARTS_BEFORE_END_S);
+    const startsAtStand = leg.simulatedOrigin !== undefined;
+    const scheduledStart = startsAtStand ? departs : arrives - USUAL_TAXI_IN_S;
+    const delayedStart = scheduledStart + delayOf(leg, startsAtStand ? 'departure' : 'arrival');
+    const latestStart = Math.max(scheduledStart, dayEnd - LAST_START_BEFORE_END_S);
     return Math.max(dayStart + FIRST_START_S, Math.min(delayedStart, latestStart));
   }
 
@@ -106,60 +106,61 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     const { departs, kind } = leg.service;
     const usualTime = departs - AT_STAND_BEFORE_S[kind];
     const towAtUsualTime = () => tasks.add(usualTime, () => towToStand(leg, airport, usualTime));
-    if (!canBeTowedEarly(leg)) {
+    if (!canAircraftBeTowedEarly(leg)) {
       towAtUsualTime();
       return;
     }
     const earlyTime = departs - EARLY_AT_STAND_S;
     tasks.add(earlyTime, () => {
-      const hasEnoughStands = findDepartureStands(leg, airport, earlyTime).length >= MIN_FREE_STANDS;
+      const hasEnoughStands = findDepartureStands(leg, airport, earlyTime).length >= WANTED_FREE_STANDS;
       if (hasEnoughStands) towToStand(leg, airport, earlyTime);
       else towAtUsualTime();
     });
   }
 
   /** Plans a flight that starts at `notBefore` or later. If this is not possible yet, tries again later. */
-  function planLeg(leg: Leg, notBefore = plannedStartOf(leg)): void {
+  function planLeg(leg: Leg, notBefore = plannedMovementStart(leg)): void {
     const { previous, next } = leg;
     if (previous && !previous.flight) {
       leg.isWaitingForPrevious = true;
       return;
     }
-    const isDeparture = leg.from !== undefined;
-    const earliest = nextStartTime(isDeparture ? Math.max(notBefore, aircraftReadyAt(leg)) : notBefore);
-    const flight = planFlight(leg, earliest);
-    if (!flight) {
+    const startsAtStand = leg.simulatedOrigin !== undefined; // other flights start with the touchdown
+    const earliest = roundUpToPoseTime(startsAtStand ? Math.max(notBefore, aircraftReadyAt(leg)) : notBefore);
+    const flight = tryToPlanFlight(leg, earliest);
+    if (flight === 'try later') {
       const retryAt = earliest + RETRY_AFTER_S;
       tasks.add(retryAt, () => planLeg(leg, retryAt));
       return;
     }
     leg.flight = flight;
     flights.push(flight);
-    if (next?.isWaitingForPrevious) tasks.add(Math.max(plannedStartOf(next), flight.end), () => planLeg(next));
+    if (next?.isWaitingForPrevious) tasks.add(Math.max(plannedMovementStart(next), flight.end), () => planLeg(next));
   }
 
-  /** Creates a flight with its exact times. Returns undefined if it has to wait, for example for a free stand. */
-  function planFlight(leg: Leg, earliest: number): Flight | undefined {
-    const { from, to, previous } = leg; // airports that are not simulated are undefined
-    if (from) return planDeparture(leg, airports[from], earliest);
+  /** Creates a flight with its exact times. Returns 'try later' if it has to wait, for example for a free stand. */
+  function tryToPlanFlight(leg: Leg, earliest: number): Flight | 'try later' {
+    const { simulatedOrigin, simulatedDestination, previous } = leg;
+    // if the previous flight was cancelled, another aircraft is towed to the stand
+    if (simulatedOrigin) return tryToPlanDeparture(leg, airports[simulatedOrigin], earliest);
     const isAircraftElsewhere = previous?.flight?.cancelled;
     if (isAircraftElsewhere) return createCancelledFlight(leg);
-    if (to) return planArrival(leg, airports[to], earliest);
+    if (simulatedDestination) return tryToPlanArrival(leg, airports[simulatedDestination], earliest);
     return createFlight(leg, { takeOff: Math.max(earliest, aircraftReadyAt(leg)) });
   }
 
   /**
-   * Plans a departure from a simulated airport. Returns undefined if the aircraft has no stand yet, or if its
+   * Plans a departure from a simulated airport. Returns 'try later' if the aircraft has no stand yet, or if its
    * passengers are not on board yet.
    */
-  function planDeparture(leg: Leg, airport: AirportPlan, earliest: number): Flight | undefined {
+  function tryToPlanDeparture(leg: Leg, airport: AirportPlan, earliest: number): Flight | 'try later' {
     const stand = leg.stand ?? towToStand(leg, airport, earliest);
     if (!stand) {
-      const isTooLate = earliest > leg.service.departs + POSTPONED_S.maxS;
-      return isTooLate ? createCancelledFlight(leg) : undefined;
+      const isTooLate = earliest > leg.service.departs + POSTPONEMENT.maxS;
+      return isTooLate ? createCancelledFlight(leg) : 'try later';
     }
     const isBoarding = leg.stayBeforeDeparture && earliest < leg.stayBeforeDeparture.from + QUICK_BOARDING_S;
-    if (isBoarding) return undefined;
+    if (isBoarding) return 'try later';
 
     const departure = reserveDeparture(airport, leg, stand, earliest);
     if (!departure) {
@@ -171,20 +172,20 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   }
 
   /**
-   * Plans an arrival at a simulated airport. Returns undefined if no stand is free, or if the aircraft has to wait for
-   * the stand that is reserved for it.
+   * Plans an arrival at a simulated airport. Returns 'try later' if no stand is free, or if the aircraft has to wait
+   * for the stand that is reserved for it.
    */
-  function planArrival(leg: Leg, airport: AirportPlan, earliest: number): Flight | undefined {
-    const { performance, service } = leg;
+  function tryToPlanArrival(leg: Leg, airport: AirportPlan, earliest: number): Flight | 'try later' {
+    const { specs, service } = leg;
     const { stands } = airport;
-    const postponedS = earliest - plannedStartOf(leg);
+    const postponedS = earliest - plannedMovementStart(leg);
     const firstTouchdown = earliestTouchdownOf(leg, airport, earliest);
 
     const reservedStand = nightStopsByArrival.get(service)?.stand;
     const isReservedStandFree =
-      reservedStand !== undefined && stands.claimReserved(reservedStand, performance, firstTouchdown + MIN_TAXI_IN_S);
+      reservedStand !== undefined && stands.claimReserved(reservedStand, specs, firstTouchdown + MIN_TAXI_IN_S);
     if (reservedStand && !isReservedStandFree) {
-      if (postponedS < MAX_STAND_WAIT_S) return undefined;
+      if (postponedS < MAX_STAND_WAIT_S) return 'try later';
       stands.cancelReservation(reservedStand);
     }
     const nightStand = isReservedStandFree ? reservedStand : undefined;
@@ -193,31 +194,31 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       if (nightStand) return [nightStand];
       const from = touchdown + MIN_TAXI_IN_S;
       const until = nextLeg ? nextLeg.service.departs + LATE_DEPARTURE_S : from + TOWED_AFTER_S;
-      return stands.findFreeStands(performance, service, from, until, MAX_ARRIVAL_STANDS, nextLeg?.service);
+      return stands.findFreeStands(specs, service, from, until, MAX_ARRIVAL_STANDS, nextLeg?.service);
     };
     const arrival = reserveArrival(airport, leg, findStands, firstTouchdown);
-    if (!arrival) return postponedS < POSTPONED_S.maxS ? undefined : createCancelledFlight(leg);
+    if (!arrival) return postponedS < POSTPONEMENT.maxS ? 'try later' : createCancelledFlight(leg);
 
     if (nextLeg) nextLeg.stand = arrival.stand;
     const staysForNextFlight = nextLeg !== undefined || nightStand !== undefined;
     const leavesAt = staysForNextFlight ? Number.POSITIVE_INFINITY : arrival.blockTime + TOWED_AFTER_S;
-    leg.stayAfterArrival = stands.occupy(arrival.stand, performance, arrival.runwayTime, leavesAt);
+    leg.stayAfterArrival = stands.occupy(arrival.stand, specs, arrival.runwayTime, leavesAt);
     return createFlight(leg, { arrival });
   }
 }
 
-const nextStartTime = (seconds: number): number => Math.ceil(seconds / POSE_INTERVAL_S) * POSE_INTERVAL_S;
+const roundUpToPoseTime = (seconds: number): number => Math.ceil(seconds / POSE_INTERVAL_S) * POSE_INTERVAL_S;
 
 /** Whether an aircraft may be towed to its stand hours before its departure. */
-function canBeTowedEarly({ previous, service: { kind, departs } }: Leg): boolean {
-  const clockS = (departs + 8 * HOUR) % DAY; // Taipei is eight hours ahead of UTC
-  const isInQuietHours = clockS > QUIET_HOURS.from && clockS < QUIET_HOURS.to;
-  return kind === 'international' && !previous && isInQuietHours;
+function canAircraftBeTowedEarly({ previous, service: { kind, departs } }: Leg): boolean {
+  const clockS = clockSecondsAt(departs);
+  const departsInQuietHours = clockS > QUIET_HOURS.from && clockS < QUIET_HOURS.to;
+  return kind === 'international' && !previous && departsInQuietHours;
 }
 
-/** Returns up to `MIN_FREE_STANDS` stands that are free from a time until the aircraft's departure, the best first. */
-function findDepartureStands({ performance, service }: Leg, { stands }: AirportPlan, from: number): Stand[] {
-  return stands.findFreeStands(performance, service, from, service.departs + LATE_DEPARTURE_S, MIN_FREE_STANDS);
+/** Returns the best stands that are free from a time until the aircraft's departure, at most `WANTED_FREE_STANDS`. */
+function findDepartureStands({ specs, service }: Leg, { stands }: AirportPlan, from: number): Stand[] {
+  return stands.findFreeStands(specs, service, from, service.departs + LATE_DEPARTURE_S, WANTED_FREE_STANDS);
 }
 
 /** Moves an aircraft to a free stand, from which it will depart. Returns undefined if no stand is free. */
@@ -225,22 +226,22 @@ function towToStand(leg: Leg, airport: AirportPlan, time: number): Stand | undef
   const [stand] = findDepartureStands(leg, airport, time);
   if (!stand) return undefined;
   leg.stand = stand;
-  leg.stayBeforeDeparture = airport.stands.occupy(stand, leg.performance, time, Number.POSITIVE_INFINITY);
+  leg.stayBeforeDeparture = airport.stands.occupy(stand, leg.specs, time, Number.POSITIVE_INFINITY);
   return stand;
 }
 
 /** Returns when an aircraft can depart after its previous flight. Returns -Infinity if it had none on this day. */
-function aircraftReadyAt({ previous, performance }: Leg): number {
-  return previous?.flight ? previous.flight.end + turnaroundOf(performance) : Number.NEGATIVE_INFINITY;
+function aircraftReadyAt({ previous, specs }: Leg): number {
+  return previous?.flight ? previous.flight.end + turnaroundOf(specs) : Number.NEGATIVE_INFINITY;
 }
 
 /**
- * Returns the first time at which a flight can land: not before `notBefore`, and not before its aircraft can have got
- * here after its previous flight.
+ * Returns the first time at which a flight can land: at or after `notBefore`, and late enough for its aircraft to
+ * complete its previous flight and fly to this airport.
  */
 function earliestTouchdownOf(leg: Leg, { airfield }: AirportPlan, notBefore: number): number {
   if (!leg.previous) return notBefore;
   const [runwayEnd] = runwaysInUse(airfield, notBefore, 'arrival');
-  const aircraftArrivesAt = aircraftReadyAt(leg) + airTimeFromMinorAirport(leg, runwayEnd);
-  return nextStartTime(Math.max(notBefore, aircraftArrivesAt));
+  const aircraftArrivesAt = aircraftReadyAt(leg) + airTimeOf(leg, runwayEnd);
+  return roundUpToPoseTime(Math.max(notBefore, aircraftArrivesAt));
 }

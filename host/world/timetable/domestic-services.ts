@@ -31,14 +31,14 @@ export const domesticServices = (date: string): Service[] =>
   ROUTES.flatMap((route, routeIndex) => {
     // each route is shifted a little, so that the flights do not all depart at the same time
     const shiftMin = 5 * (routeIndex % 3);
-    return createRoundTrips(route, midnightOf(date), shiftMin);
+    return createRouteServices(route, midnightOf(date), shiftMin);
   });
 
-function createRoundTrips(route: Route, midnight: number, shiftMin: number): Service[] {
+function createRouteServices(route: Route, midnight: number, shiftMin: number): Service[] {
   const { from, to, roundTripsPerDay, firstHour, lastHour } = route;
   const flightS = gateToGateSeconds({ from, to });
   const hoursBetween = (lastHour - firstHour) / Math.max(1, roundTripsPerDay - 1);
-  const roundTrips = findRoundTrips(route).slice(0, roundTripsPerDay);
+  const roundTrips = findRoundTripCodes(route).slice(0, roundTripsPerDay);
   return roundTrips.flatMap(({ outboundCode, returnCode }, index): Service[] => {
     const departureMin = (firstHour + hoursBetween * index) * 60 + shiftMin;
     const departs = midnight + Math.round(departureMin / 5) * 5 * MINUTE;
@@ -52,7 +52,7 @@ function createRoundTrips(route: Route, midnight: number, shiftMin: number): Ser
 }
 
 /** Returns the flight codes of all round trips on a route. The return flight has the next number. */
-function findRoundTrips({ airline, from, to }: Route): { outboundCode: string; returnCode: string }[] {
+function findRoundTripCodes({ airline, from, to }: Route): { outboundCode: string; returnCode: string }[] {
   const airlineIcao = AIRLINES.get(airline)!.icao;
   const fromIcao = PLACES.get(from)!.icao;
   const toIcao = PLACES.get(to)!.icao;

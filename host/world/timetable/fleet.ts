@@ -16,7 +16,7 @@ export type Aircraft = {
 };
 
 /** Dimensions and speeds of an aircraft type, in metres, seconds and m/s. */
-export type Performance = {
+export type AircraftSpecs = {
   turboprop: boolean;
   heavy: boolean;
   length: number;
@@ -39,8 +39,8 @@ const MIN_HEAVY_SPAN_M = 45;
 const SMALLEST_TYPE = 'AT76';
 const COMMON_TYPES = ['A333', 'A321', 'B738', SMALLEST_TYPE]; // from large to small
 
-/** Returns the performance of an aircraft type. It is always the same object, so that it can be the key of a map. */
-export const performanceOf = memoize((type: string): Performance => {
+/** Returns the specs of an aircraft type. They are always the same object, so that it can be the key of a map. */
+export const aircraftSpecsOf = memoize((type: string): AircraftSpecs => {
   const { length, span, turboprop = false } = aircraftProfileFor(type);
   const heavy = span > MIN_HEAVY_SPAN_M;
   const jetSpeeds = heavy ? SPEEDS.heavy : SPEEDS.narrow;
@@ -51,15 +51,15 @@ export const performanceOf = memoize((type: string): Performance => {
 /**
  * Returns the aircraft type for a flight: the one on the recorded board, or else one that the airline usually uses.
  * The latter is the same for all its flights between two places on a day, so that one aircraft can fly there and back.
- * `fits` tells whether the airports have stands for a type. If they have none, another type is chosen.
+ * `isUsableType` tells whether the airports have stands for a type. If they have none, another type is chosen.
  */
-export function chooseType(service: Service, date: string, fits: (type: string) => boolean): string {
+export function chooseAircraftType(service: Service, date: string, isUsableType: (type: string) => boolean): string {
   const places = [service.from, service.to].sort();
   const seed = seedOf(date, service.airline, ...places, service.kind);
   const distanceKm = kilometresBetween(PLACES.get(places[0])!, PLACES.get(places[1])!);
   const usualTypes = usualTypesOf(service, distanceKm);
   const preferredType = service.type ?? pick(usualTypes, seed);
-  return [preferredType, ...usualTypes, ...COMMON_TYPES].find(fits) ?? SMALLEST_TYPE;
+  return [preferredType, ...usualTypes, ...COMMON_TYPES].find(isUsableType) ?? SMALLEST_TYPE;
 }
 
 function usualTypesOf({ airline, kind }: Service, distanceKm: number): readonly string[] {
@@ -110,19 +110,26 @@ export function createFleet(date: string) {
   };
 }
 
-/** Range of the random addresses in a country, counted from its first address. */
+/**
+ * Each country has a block of transponder addresses. Random aircraft get addresses from this part of it, counted from
+ * the start of the block.
+ */
 const RANDOM_ADDRESSES = { first: 0x400, count: 0xb00 };
-const UNKNOWN_REGISTER = [0x8f0000, ''] as const; // aircraft of other airlines have no registration
+// first address and prefix for airlines that are not in `REGISTERS`: their aircraft have no registration
+const UNKNOWN_REGISTER = [0x8f0000, ''] as const;
 const REGISTRATION_NUMBERS = 1000; // registrations end in a number from 000 to 999
 
-/** Creates an aircraft with a random address and registration. Both numbers are even or odd, depending on the day. */
+/**
+ * Creates an aircraft with a random address and registration. Both are even on even days and odd on the others, so that
+ * two successive days never use the same aircraft.
+ */
 function createRandomAircraft(airline: string, type: string, seed: number, dayParity: number): Aircraft {
   const [firstAddress, registrationPrefix] = REGISTERS[airline] ?? UNKNOWN_REGISTER;
-  const randomNumberWithParity = (max: number, index: number) =>
+  const randomNumberForDay = (max: number, index: number) =>
     2 * Math.floor(seededRandom(seed, index) * (max / 2)) + dayParity;
-  const addressOffset = RANDOM_ADDRESSES.first + randomNumberWithParity(RANDOM_ADDRESSES.count, 0);
+  const addressOffset = RANDOM_ADDRESSES.first + randomNumberForDay(RANDOM_ADDRESSES.count, 0);
   const address = (firstAddress + addressOffset).toString(16);
   if (!registrationPrefix) return { address, type, airline };
-  const number = randomNumberWithParity(REGISTRATION_NUMBERS, 1);
+  const number = randomNumberForDay(REGISTRATION_NUMBERS, 1);
   return { address, registration: `${registrationPrefix}${String(number).padStart(3, '0')}`, type, airline };
 }

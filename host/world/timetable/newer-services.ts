@@ -1,4 +1,4 @@
-import { clockSeconds } from '../taipei';
+import { secondsAfterMidnight } from '../taipei';
 import { airlineOf, identityOf } from './flight-codes';
 import { gateToGateSeconds, isHomeAirline, roundTripSeconds, TIME_IN_TAIWAN_S } from './round-trips';
 import type { Service } from './timetable';
@@ -72,10 +72,10 @@ const FREIGHT_ROUND_TRIPS: readonly RoundTrip[] = [
   ['CI5138', 'CI5137', 'LAX', '21:15'],
 ];
 
-export const servicesAddedSinceTimetable = (date: string): Service[] =>
+export const passengerServicesMissingInTimetable = (date: string): Service[] =>
   ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'international', date));
 
-export const cargoServicesAddedSinceTimetable = (date: string): Service[] =>
+export const cargoServicesMissingInTimetable = (date: string): Service[] =>
   FREIGHT_ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'cargo', date));
 
 function createRoundTrip(
@@ -85,11 +85,12 @@ function createRoundTrip(
 ): Service[] {
   const route = { from: 'TPE', to: place };
   const flightS = gateToGateSeconds(route);
-  const departureClockS = clockSeconds(departureClock);
-  const returnsAtS = departureClockS + roundTripSeconds(route);
-  const arrivedBeforeDepartureAtS = departureClockS - TIME_IN_TAIWAN_S;
+  const departureClockS = secondsAfterMidnight(departureClock);
+  // a Taiwanese aircraft departs first and comes back later, and a foreign one arrives first
   const isBasedInTaiwan = isHomeAirline(airlineOf(departureCode));
-  const arrivalClockS = isBasedInTaiwan ? returnsAtS : arrivedBeforeDepartureAtS;
+  const arrivalClockS = isBasedInTaiwan
+    ? departureClockS + roundTripSeconds(route)
+    : departureClockS - TIME_IN_TAIWAN_S;
   const departs = momentInTrafficDay(date, departureClockS);
   const arrives = momentInTrafficDay(date, arrivalClockS);
   return [

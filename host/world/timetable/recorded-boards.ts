@@ -1,5 +1,5 @@
 import { type RecordedFlight, readBoards } from '../../../data/lib/flight-tables';
-import { clockSeconds, HOUR, midnightOf, weekdayOf } from '../taipei';
+import { HOUR, midnightOf, secondsAfterMidnight, weekdayOf } from '../taipei';
 import { airlineOf, identityOf, numberOf } from './flight-codes';
 import { gateToGateSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, TIME_IN_TAIWAN_S } from './round-trips';
 import type { Service } from './timetable';
@@ -7,8 +7,13 @@ import { momentInTrafficDay } from './traffic-day';
 
 // Airports whose boards were recorded for a whole day. Taoyuan is missing: its board was only recorded around noon, so
 // its other flights come from an older timetable.
-const FULLY_RECORDED = new Set(['TSA', 'KHH', 'RMQ']);
-const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || FULLY_RECORDED.has(iata);
+const RECORDED_ALL_DAY = new Set(['TSA', 'KHH', 'RMQ']);
+const hasRecordedFlightBoard = (iata: string): boolean => iata === 'TPE' || RECORDED_ALL_DAY.has(iata);
+
+/** Returns on which of an airport's recorded boards a flight is listed: with the departures or with the arrivals. */
+const directionOf = ({ from }: { from: string }): 'departure' | 'arrival' =>
+  hasRecordedFlightBoard(from) ? 'departure' : 'arrival';
+
 /**
  * If a foreign aircraft departs before `leavesBefore`, it must have spent the night here. It then arrived on the
  * evening before, at about `arrivesAt`.
@@ -22,7 +27,7 @@ const NUMBERED_IN_PAIRS = new Set(['AE', 'B7', 'BR', 'DA']);
 
 type CodeAndRoute = Pick<RecordedFlight, 'code' | 'from' | 'to'>;
 
-/** A flight from or to an airport with a recorded board. */
+/** A flight on the recorded departures and arrivals boards of an airport, or one that was invented to match. */
 type RecordedTrip = CodeAndRoute &
   Pick<RecordedFlight, 'type' | 'terminal' | 'partners'> & {
     /** Time of the departure or arrival on the recorded board, in seconds after midnight. */
@@ -31,10 +36,9 @@ type RecordedTrip = CodeAndRoute &
 
 const readTrips = (day: 'monday' | 'tuesday'): readonly RecordedTrip[] =>
   readBoards(day).map(({ departure, arrival, ...flight }) => {
-    return { ...flight, recordedClockS: clockSeconds(departure ?? arrival) };
+    return { ...flight, recordedClockS: secondsAfterMidnight(departure ?? arrival) };
   });
-const MONDAY_TRIPS = readTrips('monday');
-const TUESDAY_TRIPS = readTrips('tuesday');
+const RECORDED_TRIPS = { monday: readTrips('monday'), otherDays: readTrips('tuesday') };
 
 /**
  * Returns the passenger flights of a date. Most come from the recorded boards, and those that the boards do not cover
@@ -42,19 +46,19 @@ const TUESDAY_TRIPS = readTrips('tuesday');
  */
 export function passengerServices(timetableServices: readonly Service[], date: string): Service[] {
   const isMonday = weekdayOf(date) === 0;
-  const recordedTrips = isMonday ? MONDAY_TRIPS : TUESDAY_TRIPS;
+  const recordedTrips = isMonday ? RECORDED_TRIPS.monday : RECORDED_TRIPS.otherDays;
   const servicesNotOnBoards = selectServicesNotOnBoards(timetableServices, recordedTrips, midnightOf(date));
-  const inventedTrips = inventMissingReturnTrips(recordedTrips, servicesNotOnBoards);
+  const missingCounterparts = createMissingCounterparts(recordedTrips, servicesNotOnBoards);
 
-  const inventedKeys = new Set(inventedTrips.map(codeAndDirectionKey));
-  const fromTimetable = servicesNotOnBoards.filter((service) => !inventedKeys.has(codeAndDirectionKey(service)));
-  const fromBoards = [...recordedTrips, ...inventedTrips].map((trip) => createService(trip, date));
-  return [...copyTypesFromReturnTrips(fromTimetable, recordedTrips), ...fromBoards];
+  const counterpartKeys = new Set(missingCounterparts.map(codeAndDirectionKey));
+  const fromTimetable = servicesNotOnBoards.filter((service) => !counterpartKeys.has(codeAndDirectionKey(service)));
+  const fromBoards = [...recordedTrips, ...missingCounterparts].map((trip) => createService(trip, date));
+  return [...addAircraftTypes(fromTimetable, recordedTrips), ...fromBoards];
 }
 
 /**
- * Returns the timetable's flights that the recorded boards do not cover: none at fully recorded airports, and none in
- * the hours in which Taoyuan's board was recorded.
+ * Returns the timetable's flights that the recorded boards do not have. Leaves out those that the boards would have if
+ * they still took place: at airports that were recorded all day, and in the hours that Taoyuan's recording covers.
  */
 function selectServicesNotOnBoards(
   timetableServices: readonly Service[],
@@ -68,11 +72,13 @@ function selectServicesNotOnBoards(
   const recordingStartS = Math.min(...taoyuanTimes);
   const recordingEndS = Math.max(...taoyuanTimes);
   return timetableServices.filter((service) => {
-    const clockS = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
+    const clockS = (directionOf(service) === 'departure' ? service.departs : service.arrives) - midnight;
     const isInRecordedHours = clockS >= recordingStartS && clockS <= recordingEndS;
-    const usesFullyRecordedAirport = FULLY_RECORDED.has(service.from) || FULLY_RECORDED.has(service.to);
-    const isOnBoard = recordedKeys.has(codeAndDirectionKey(service)); // perhaps at another time than in the timetable
-    return !isInRecordedHours && !usesFullyRecordedAirport && !isOnBoard;
+    const usesFullyRecordedAirport = RECORDED_ALL_DAY.has(service.from) || RECORDED_ALL_DAY.has(service.to);
+    const wouldBeRecorded = isInRecordedHours || usesFullyRecordedAirport;
+    // compared without the time, because the board may show another time than the timetable
+    const isRecorded = recordedKeys.has(codeAndDirectionKey(service));
+    return !wouldBeRecorded && !isRecorded;
   });
 }
 
@@ -80,13 +86,13 @@ function selectServicesNotOnBoards(
  * Adds aircraft types to flights of the timetable. If a recorded board contains the other flight of the round trip, its
  * type is used, because the same aircraft flies both ways.
  */
-function copyTypesFromReturnTrips(services: readonly Service[], recordedTrips: readonly RecordedTrip[]): Service[] {
-  const typeByReturnKey = new Map<string, string | undefined>();
+function addAircraftTypes(services: readonly Service[], recordedTrips: readonly RecordedTrip[]): Service[] {
+  const typeByCounterpartKey = new Map<string, string | undefined>();
   for (const trip of recordedTrips) {
-    for (const key of possibleReturnKeys(trip)) typeByReturnKey.set(key, trip.type);
+    for (const key of possibleCounterpartKeys(trip)) typeByCounterpartKey.set(key, trip.type);
   }
   return services.map((service) => {
-    const type = typeByReturnKey.get(codeAndRouteKey(service));
+    const type = typeByCounterpartKey.get(codeAndRouteKey(service));
     return type ? { ...service, type } : service;
   });
 }
@@ -95,31 +101,30 @@ function copyTypesFromReturnTrips(services: readonly Service[], recordedTrips: r
  * For some recorded flights, the other flight of the round trip is neither on the boards nor in the timetable. Creates
  * one for each of them. Its number and time are estimates.
  */
-function inventMissingReturnTrips(
+function createMissingCounterparts(
   recordedTrips: readonly RecordedTrip[],
   servicesNotOnBoards: readonly Service[],
 ): RecordedTrip[] {
   const knownKeys = new Set([...recordedTrips, ...servicesNotOnBoards].map(codeAndRouteKey));
-  const hasReturnTrip = (trip: RecordedTrip) => possibleReturnKeys(trip).some((key) => knownKeys.has(key));
+  const hasCounterpart = (trip: RecordedTrip) => possibleCounterpartKeys(trip).some((key) => knownKeys.has(key));
   return recordedTrips
-    .filter((trip) => !FULLY_RECORDED.has(trip.to) && !hasReturnTrip(trip))
-    .map((trip) => inventReturnTrip(trip, recordedTrips));
+    .filter((trip) => !RECORDED_ALL_DAY.has(trip.to) && !hasCounterpart(trip))
+    .map((trip) => createCounterpart(trip, recordedTrips));
 }
 
-/** Creates the other flight of a recorded flight's round trip, which takes place before or after it. */
-function inventReturnTrip(trip: RecordedTrip, recordedTrips: readonly RecordedTrip[]): RecordedTrip {
+/** Creates the missing counterpart of a recorded flight: the return flight, or the outbound one if that is missing. */
+function createCounterpart(trip: RecordedTrip, recordedTrips: readonly RecordedTrip[]): RecordedTrip {
   const { code, from, to, type, terminal } = trip;
-  const isRecordedAsDeparture = hasRecordedBoard(from);
+  const direction = directionOf(trip);
   // some flights stop in Taiwan and continue under the same number, such as Osaka - Taipei - Bangkok
-  const otherPartOfStopover = recordedTrips.find(
-    (other) => other.code === code && hasRecordedBoard(other.from) !== isRecordedAsDeparture,
-  );
-  const { isLater, clockS } = isRecordedAsDeparture
-    ? estimateMissingArrival(trip, otherPartOfStopover !== undefined)
-    : estimateMissingDeparture(trip, otherPartOfStopover);
-  const possibleCodes = possibleReturnCodes(code);
+  const otherPartOfStopover = recordedTrips.find((other) => other.code === code && directionOf(other) !== direction);
+  const { isAfterRecordedTrip, clockS } =
+    direction === 'departure'
+      ? estimateArrivalFor(trip, otherPartOfStopover !== undefined)
+      : estimateDepartureFor(trip, otherPartOfStopover);
+  const possibleCodes = possibleCounterpartCodes(code);
   return {
-    code: isLater ? possibleCodes[possibleCodes.length - 1] : possibleCodes[0],
+    code: isAfterRecordedTrip ? possibleCodes[possibleCodes.length - 1] : possibleCodes[0],
     from: to,
     to: from,
     recordedClockS: clockS,
@@ -128,42 +133,42 @@ function inventReturnTrip(trip: RecordedTrip, recordedTrips: readonly RecordedTr
   };
 }
 
-/** `isLater` tells whether the missing flight follows the recorded one. `clockS` is in seconds after midnight. */
-type MissingFlightTime = { isLater: boolean; clockS: number };
+/** Estimated time of a missing counterpart, in seconds after midnight, and whether it follows the recorded flight. */
+type CounterpartTime = { isAfterRecordedTrip: boolean; clockS: number };
 
 /**
- * Estimates the time of the missing arrival that belongs to a recorded departure. For example, a departure to Osaka was
- * recorded, but no arrival from there. The aircraft either came from Osaka before, or comes back later.
- * `isAfterStopover` tells whether the flight comes from abroad and only stops in Taiwan.
+ * Estimates the arrival that belongs to a recorded departure. For example, a departure to Osaka was recorded, but no
+ * arrival from there. The aircraft either came from Osaka before, or comes back later. `isAfterStopover` tells whether
+ * the flight comes from abroad and only stops in Taiwan.
  */
-function estimateMissingArrival(departure: RecordedTrip, isAfterStopover: boolean): MissingFlightTime {
+function estimateArrivalFor(departure: RecordedTrip, isAfterStopover: boolean): CounterpartTime {
   const { code, from, recordedClockS } = departure;
   const returnsToTaiwan = isHomeAirline(airlineOf(code)) || isAfterStopover;
   if (returnsToTaiwan) {
     const returnsAtS = recordedClockS + roundTripSeconds(departure);
-    return { isLater: true, clockS: returnsAtS };
+    return { isAfterRecordedTrip: true, clockS: returnsAtS };
   }
-  const hasSpentNight = FULLY_RECORDED.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
+  const hasSpentNight = RECORDED_ALL_DAY.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
   const arrivedAtS = hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - TIME_IN_TAIWAN_S;
-  return { isLater: false, clockS: arrivedAtS };
+  return { isAfterRecordedTrip: false, clockS: arrivedAtS };
 }
 
 /**
- * Estimates the time of the missing departure that belongs to a recorded arrival. If the aircraft first flies on from
- * Taiwan to a third place (`continuation`), it stops in Taiwan again on its way home, and the missing departure is from
- * there. Example: Osaka - Taipei - Bangkok - Taipei - Osaka.
+ * Estimates the departure that belongs to a recorded arrival. Some aircraft fly on to a third place (`continuation`)
+ * and stop in Taiwan again on their way home: Osaka - Taipei - Bangkok - Taipei - Osaka. The departure is then that
+ * after the second stop.
  */
-function estimateMissingDeparture(arrival: RecordedTrip, continuation: RecordedTrip | undefined): MissingFlightTime {
+function estimateDepartureFor(arrival: RecordedTrip, continuation: RecordedTrip | undefined): CounterpartTime {
   const { code, recordedClockS } = arrival;
   if (continuation) {
     const backInTaiwanAtS = continuation.recordedClockS + roundTripSeconds(continuation);
-    return { isLater: true, clockS: backInTaiwanAtS + TIME_IN_TAIWAN_S };
+    return { isAfterRecordedTrip: true, clockS: backInTaiwanAtS + TIME_IN_TAIWAN_S };
   }
   if (isHomeAirline(airlineOf(code))) {
     const departedAtS = recordedClockS - roundTripSeconds(arrival);
-    return { isLater: false, clockS: departedAtS };
+    return { isAfterRecordedTrip: false, clockS: departedAtS };
   }
-  return { isLater: true, clockS: recordedClockS + TIME_IN_TAIWAN_S };
+  return { isAfterRecordedTrip: true, clockS: recordedClockS + TIME_IN_TAIWAN_S };
 }
 
 function createService(
@@ -172,8 +177,7 @@ function createService(
 ): Service {
   const recordedTime = momentInTrafficDay(date, recordedClockS);
   const flightS = gateToGateSeconds({ from, to });
-  const isDeparture = hasRecordedBoard(from);
-  const departs = isDeparture ? recordedTime : recordedTime - flightS;
+  const departs = directionOf({ from }) === 'departure' ? recordedTime : recordedTime - flightS;
   return {
     ...identityOf(code),
     partners,
@@ -194,18 +198,18 @@ const codeAndRouteKey = ({ code, from, to }: CodeAndRoute): string =>
   `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
 
 /**
- * Returns a key for a flight's number, whatever its route. Departures from an airport with a recorded board and
- * arrivals there have different keys, because a flight that stops in Taiwan keeps its number.
+ * Returns a key for a flight's number and direction, whatever its route. The direction is needed because a flight that
+ * stops in Taiwan arrives and departs under the same number.
  */
 const codeAndDirectionKey = ({ code, from }: CodeAndRoute): string =>
-  `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from) ? 'departure' : 'arrival'}`;
+  `${airlineOf(code)}${numberOf(code)} ${directionOf({ from })}`;
 
 /** Returns the keys of all flights that could be the other flight of a round trip. */
-const possibleReturnKeys = ({ code, from, to }: CodeAndRoute): string[] =>
-  possibleReturnCodes(code).map((returnCode) => codeAndRouteKey({ code: returnCode, from: to, to: from }));
+const possibleCounterpartKeys = ({ code, from, to }: CodeAndRoute): string[] =>
+  possibleCounterpartCodes(code).map((returnCode) => codeAndRouteKey({ code: returnCode, from: to, to: from }));
 
 /** Returns the flight numbers that the other flight of a round trip can have, with the lowest first. */
-function possibleReturnCodes(code: string): string[] {
+function possibleCounterpartCodes(code: string): string[] {
   const airline = airlineOf(code);
   const number = numberOf(code);
   const numbers = NUMBERED_IN_PAIRS.has(airline) ? [pairedNumber(number)] : [number - 1, number + 1];

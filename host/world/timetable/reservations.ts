@@ -2,7 +2,7 @@ import type { RunwayEnd } from '../movement/airfield';
 import type { GroundMove } from '../movement/ground-moves';
 import { createPose, durationOf, poseAt } from '../movement/track';
 import { type RegionPoint, toRadians } from '../region';
-import type { Performance } from './fleet';
+import type { AircraftSpecs } from './fleet';
 
 const DIRECTION_CHANGE_S = 300; // minimum time between two aircraft that use a runway in opposite directions
 /**
@@ -34,52 +34,51 @@ export function createRunwayReservations() {
   };
 }
 
-/**
- * By default, a parked aircraft transmits its position for this long before the pushback, and for this long after its
- * arrival.
- */
-export const SEEN_PARKED_S = { beforePushback: 360, afterArrival: 240 };
+/** How long a parked aircraft transmits its position by default: before its pushback, and after it has parked. */
+export const TRANSPONDER_ON_S = { beforePushback: 360, afterParking: 240 };
 
-/** Outline of an aircraft, seen from above. `sin` and `cos` are the sine and cosine of its heading. */
-export type Box = { length: number; span: number; sin: number; cos: number };
+/** Outline of an aircraft, seen from above. */
+export type Box = { length: number; span: number; sinHeading: number; cosHeading: number };
 
 /** An aircraft at one moment of its movement. `east` and `north` are the position of its centre, metres. */
-type TracePose = { east: number; north: number; box: Box; isParked: boolean };
+type SampledPose = { east: number; north: number; box: Box; isParked: boolean };
 
 /**
  * The poses of an aircraft during a movement on the ground, one every `POSE_INTERVAL_S` seconds. They include the time
- * in which it transmits while it is parked before or after the movement. All traces together have more than a million
- * poses, so numbers are stored in place of objects.
+ * in which it transmits while it is parked before or after the movement. There are more than a million of them, so
+ * numbers are stored in place of objects.
  */
-type Trace = {
-  performance: Performance;
+type SampledPoses = {
+  specs: AircraftSpecs;
+  count: number;
   east: Float64Array;
   north: Float64Array;
-  sin: Float64Array;
-  cos: Float64Array;
+  sinHeading: Float64Array;
+  cosHeading: Float64Array;
   isParked: Uint8Array;
 };
-const traces = new WeakMap<GroundMove, Trace>();
+const storedSamples = new WeakMap<GroundMove, SampledPoses>();
 
-/** Returns the trace of a movement. The movement alone identifies it, because it belongs to one aircraft type. */
-function traceOf(move: GroundMove, performance: Performance): Trace {
-  const stored = traces.get(move);
+/** Returns the stored poses of a movement. The movement is enough as the key: it is only used by one aircraft type. */
+function sampledPosesOf(move: GroundMove, specs: AircraftSpecs): SampledPoses {
+  const stored = storedSamples.get(move);
   if (stored) return stored;
-  const trace = createTrace(move, performance);
-  traces.set(move, trace);
-  return trace;
+  const samples = samplePoses(move, specs);
+  storedSamples.set(move, samples);
+  return samples;
 }
 
-function createTrace(move: GroundMove, performance: Performance): Trace {
+function samplePoses(move: GroundMove, specs: AircraftSpecs): SampledPoses {
   const { parkedBeforeS, parkedAfterS } = parkedTimesOf(move);
   const movingS = durationOf(move.track);
   const count = Math.ceil((parkedBeforeS + movingS + parkedAfterS) / POSE_INTERVAL_S) + 1;
-  const trace: Trace = {
-    performance,
+  const samples: SampledPoses = {
+    specs,
+    count,
     east: new Float64Array(count),
     north: new Float64Array(count),
-    sin: new Float64Array(count),
-    cos: new Float64Array(count),
+    sinHeading: new Float64Array(count),
+    cosHeading: new Float64Array(count),
     isParked: new Uint8Array(count),
   };
   const pose = createPose();
@@ -87,35 +86,38 @@ function createTrace(move: GroundMove, performance: Performance): Trace {
     const timeS = index * POSE_INTERVAL_S - parkedBeforeS;
     poseAt(move.track, timeS, pose);
     const angle = toRadians(pose.heading);
-    trace.east[index] = pose.east;
-    trace.north[index] = pose.north;
-    trace.sin[index] = Math.sin(angle);
-    trace.cos[index] = Math.cos(angle);
-    trace.isParked[index] = timeS < 0 || timeS > movingS ? 1 : 0;
+    samples.east[index] = pose.east;
+    samples.north[index] = pose.north;
+    samples.sinHeading[index] = Math.sin(angle);
+    samples.cosHeading[index] = Math.cos(angle);
+    samples.isParked[index] = timeS < 0 || timeS > movingS ? 1 : 0;
   }
-  return trace;
+  return samples;
 }
 
-function tracePoseAt({ performance, east, north, sin, cos, isParked }: Trace, index: number): TracePose {
-  const { length, span } = performance;
-  const box = { length, span, sin: sin[index], cos: cos[index] };
+function sampledPoseAt(
+  { specs, east, north, sinHeading, cosHeading, isParked }: SampledPoses,
+  index: number,
+): SampledPose {
+  const { length, span } = specs;
+  const box = { length, span, sinHeading: sinHeading[index], cosHeading: cosHeading[index] };
   return { east: east[index], north: north[index], box, isParked: isParked[index] === 1 };
 }
 
 const parkedTimesOf = ({ kind }: GroundMove) =>
   kind === 'departure'
-    ? { parkedBeforeS: SEEN_PARKED_S.beforePushback, parkedAfterS: 0 }
-    : { parkedBeforeS: 0, parkedAfterS: SEEN_PARKED_S.afterArrival };
+    ? { parkedBeforeS: TRANSPONDER_ON_S.beforePushback, parkedAfterS: 0 }
+    : { parkedBeforeS: 0, parkedAfterS: TRANSPONDER_ON_S.afterParking };
 
-/** A planned movement, with the times of the first and last pose in its trace, Unix seconds. */
-type PlannedMove = { firstPoseAt: number; lastPoseAt: number; trace: Trace };
+/** The poses of a planned movement, and the times of the first and the last one, Unix seconds. */
+type PlannedMove = { firstPoseAt: number; lastPoseAt: number; samples: SampledPoses };
 
-function planMove(move: GroundMove, movesFrom: number, performance: Performance): PlannedMove {
+function planMove(move: GroundMove, startsAt: number, specs: AircraftSpecs): PlannedMove {
   const { parkedBeforeS, parkedAfterS } = parkedTimesOf(move);
   return {
-    firstPoseAt: movesFrom - parkedBeforeS,
-    lastPoseAt: movesFrom + durationOf(move.track) + parkedAfterS,
-    trace: traceOf(move, performance),
+    firstPoseAt: startsAt - parkedBeforeS,
+    lastPoseAt: startsAt + durationOf(move.track) + parkedAfterS,
+    samples: sampledPosesOf(move, specs),
   };
 }
 
@@ -125,12 +127,12 @@ function planMove(move: GroundMove, movesFrom: number, performance: Performance)
 export function createMovementReservations() {
   const plannedMoves: PlannedMove[] = [];
   return {
-    isClear(move: GroundMove, startsAt: number, performance: Performance): boolean {
-      const newMove = planMove(move, startsAt, performance);
+    isClear(move: GroundMove, startsAt: number, specs: AircraftSpecs): boolean {
+      const newMove = planMove(move, startsAt, specs);
       return plannedMoves.every((plannedMove) => !haveConflict(newMove, plannedMove));
     },
-    take(move: GroundMove, startsAt: number, performance: Performance): void {
-      plannedMoves.push(planMove(move, startsAt, performance));
+    take(move: GroundMove, startsAt: number, specs: AircraftSpecs): void {
+      plannedMoves.push(planMove(move, startsAt, specs));
     },
   };
 }
@@ -141,61 +143,61 @@ function haveConflict(first: PlannedMove, second: PlannedMove): boolean {
   const overlapEnd = Math.min(first.lastPoseAt, second.lastPoseAt);
   if (overlapStart >= overlapEnd) return false;
   for (let time = overlapStart; time <= overlapEnd; time += POSE_INTERVAL_S) {
-    const firstPose = tracePoseAt(first.trace, (time - first.firstPoseAt) / POSE_INTERVAL_S);
-    const secondPose = tracePoseAt(second.trace, (time - second.firstPoseAt) / POSE_INTERVAL_S);
+    const firstPose = sampledPoseAt(first.samples, (time - first.firstPoseAt) / POSE_INTERVAL_S);
+    const secondPose = sampledPoseAt(second.samples, (time - second.firstPoseAt) / POSE_INTERVAL_S);
     if (areTooClose(firstPose, secondPose)) return true;
   }
   return false;
 }
 
-function areTooClose(first: TracePose, second: TracePose): boolean {
+function areTooClose(first: SampledPose, second: SampledPose): boolean {
   if (first.isParked && second.isParked) return false; // their stands keep them apart
   const east = second.east - first.east;
   const north = second.north - first.north;
   if (isFarApart(east, north)) return false;
   const { alongM, asideM } = first.isParked || second.isParked ? MARGIN_PARKED : MARGIN_MOVING;
-  return areBoxesClose(first.box, second.box, east, north, alongM, asideM);
+  return isBoxWithinMargins(first.box, second.box, east, north, alongM, asideM);
 }
 
 const isFarApart = (east: number, north: number): boolean => east * east + north * north > FAR_APART_M * FAR_APART_M;
 
 /** Whether an aircraft would come too close to a parked one during its movement. */
-export function comesTooCloseToParked(
+export function comesTooCloseToParkedAircraft(
   move: GroundMove,
-  performance: Performance,
+  specs: AircraftSpecs,
   parked: { point: RegionPoint; box: Box },
 ) {
   const [east, north] = parked.point;
   const parkedPose = { east, north, box: parked.box, isParked: true };
-  const trace = traceOf(move, performance);
-  for (let index = 0; index < trace.isParked.length; index++) {
-    if (areTooClose(tracePoseAt(trace, index), parkedPose)) return true;
+  const samples = sampledPosesOf(move, specs);
+  for (let index = 0; index < samples.count; index++) {
+    if (areTooClose(sampledPoseAt(samples, index), parkedPose)) return true;
   }
   return false;
 }
 
 /**
- * Whether the second aircraft is within the margins ahead, behind and beside the first one. `offsetEast` and
- * `offsetNorth` lead from the centre of the first to that of the second, metres.
+ * Whether another aircraft is within the margins ahead, behind and beside an aircraft. `offsetEast` and `offsetNorth`
+ * lead from the centre of the aircraft to that of the other one, metres.
  */
-export function areBoxesClose(
-  first: Box,
-  second: Box,
+export function isBoxWithinMargins(
+  box: Box,
+  other: Box,
   offsetEast: number,
   offsetNorth: number,
   marginAhead: number,
   marginBeside: number,
 ): boolean {
-  const distanceAhead = Math.abs(offsetEast * first.sin + offsetNorth * first.cos);
-  const distanceBeside = Math.abs(offsetEast * first.cos - offsetNorth * first.sin);
-  // The second aircraft as seen from the first: its extent ahead depends on the angle between the two headings. If they
-  // are parallel, it is the length. If they are at right angles, it is the wingspan.
-  const cosBetween = Math.abs(first.sin * second.sin + first.cos * second.cos);
-  const sinBetween = Math.abs(first.sin * second.cos - first.cos * second.sin);
-  const extentAhead = cosBetween * second.length + sinBetween * second.span;
-  const extentBeside = sinBetween * second.length + cosBetween * second.span;
+  const distanceAhead = Math.abs(offsetEast * box.sinHeading + offsetNorth * box.cosHeading);
+  const distanceBeside = Math.abs(offsetEast * box.cosHeading - offsetNorth * box.sinHeading);
+  // How far the other aircraft extends in the directions of the first one depends on the angle between their headings.
+  // If they are parallel, it extends ahead by its length. If they are at right angles, it does so by its wingspan.
+  const cosBetween = Math.abs(box.sinHeading * other.sinHeading + box.cosHeading * other.cosHeading);
+  const sinBetween = Math.abs(box.sinHeading * other.cosHeading - box.cosHeading * other.sinHeading);
+  const otherExtentAhead = cosBetween * other.length + sinBetween * other.span;
+  const otherExtentBeside = sinBetween * other.length + cosBetween * other.span;
   return (
-    distanceAhead < (first.length + extentAhead) / 2 + marginAhead &&
-    distanceBeside < (first.span + extentBeside) / 2 + marginBeside
+    distanceAhead < (box.length + otherExtentAhead) / 2 + marginAhead &&
+    distanceBeside < (box.span + otherExtentBeside) / 2 + marginBeside
   );
 }

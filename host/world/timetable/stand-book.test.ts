@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { airfieldOf } from '../movement/airfield';
 import { HOUR, midnightOf } from '../taipei';
-import { performanceOf } from './fleet';
+import { aircraftSpecsOf } from './fleet';
 import { createStandReservations } from './stand-book';
 import type { Service } from './timetable';
 
@@ -12,6 +12,6 @@ test('an aircraft that arrives from an island and departs for abroad gets a stan
   const abroad: Service = { ...trip, code: 'B7511', from: 'TSA', to: 'XMN', kind: 'international' };
 
   const book = createStandReservations(airfieldOf('RCSS'));
-  const [stand] = book.findFreeStands(performanceOf('AT76'), home, noon, noon + HOUR, 1, abroad);
-  expect(stand.routes).toEqual(expect.arrayContaining(['domestic', 'international']));
+  const [stand] = book.findFreeStands(aircraftSpecsOf('AT76'), home, noon, noon + HOUR, 1, abroad);
+  expect(stand.serviceKinds).toEqual(expect.arrayContaining(['domestic', 'international']));
 });

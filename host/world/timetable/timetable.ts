@@ -1,16 +1,16 @@
 import { readInternationalWeek } from '../../../data/lib/flight-tables';
 import { memoizeLatest } from '../../../data/lib/once';
 import { AIRLINES, instantIn, PLACES } from '../places';
-import { clockSeconds, DAY, HOUR, MINUTE, nextDate, weekdayOf } from '../taipei';
+import { addDays, DAY, HOUR, MINUTE, secondsAfterMidnight, weekdayOf } from '../taipei';
 import { CARGO_SERVICES } from './cargo-services';
 import { domesticServices } from './domestic-services';
 import { airlineOf, identityOf, numberOf } from './flight-codes';
-import { cargoServicesAddedSinceTimetable, servicesAddedSinceTimetable } from './newer-services';
+import { cargoServicesMissingInTimetable, passengerServicesMissingInTimetable } from './newer-services';
 import { passengerServices } from './recorded-boards';
 import { isTaiwan } from './round-trips';
 import { momentInTrafficDay, trafficDayStart } from './traffic-day';
 
-export { DAY_STARTS, trafficDateAt } from './traffic-day';
+export { DAY_START_CLOCK_S, trafficDateAt } from './traffic-day';
 
 export type Service = {
   /** Flight number with the code of the airline that operates the flight. */
@@ -36,16 +36,20 @@ const MAX_FLIGHT_S = 20 * HOUR;
 /** Returns all scheduled flights of a traffic day from, to or within Taiwan, in the order of their times in Taiwan. */
 export const servicesOf = memoizeLatest(KEPT_DAYS, (date: string): readonly Service[] => {
   const services = [
-    ...passengerServices([...internationalServices(date), ...servicesAddedSinceTimetable(date)], date),
-    ...cargoServicesAddedSinceTimetable(date),
+    ...passengerServices([...internationalServices(date), ...passengerServicesMissingInTimetable(date)], date),
+    ...cargoServicesMissingInTimetable(date),
     ...domesticServices(date),
     ...cargoServices(date),
   ];
-  return services.sort((left, right) => timeInTaiwan(left) - timeInTaiwan(right) || (left.code < right.code ? -1 : 1));
+  return services.sort(
+    (left, right) =>
+      departureOrArrivalInTaiwan(left) - departureOrArrivalInTaiwan(right) || (left.code < right.code ? -1 : 1),
+  );
 });
 
 /** Returns when a flight departs in Taiwan. If it comes from abroad, returns when it arrives in Taiwan. */
-const timeInTaiwan = (service: Service): number => (isTaiwan(service.from) ? service.departs : service.arrives);
+const departureOrArrivalInTaiwan = (service: Service): number =>
+  isTaiwan(service.from) ? service.departs : service.arrives;
 
 /** An entry of the weekly timetable. Times are local times, in seconds after midnight of the day of departure. */
 type TimetableEntry = {
@@ -64,8 +68,8 @@ const TIMETABLE: readonly TimetableEntry[] = readInternationalWeek()
   .filter(({ from, to }) => PLACES.has(from) && PLACES.has(to))
   .map((row) => ({
     ...row,
-    departure: clockSeconds(row.departure),
-    arrival: clockSeconds(row.arrival) + (row.arrival.endsWith('+1') ? DAY : 0),
+    departure: secondsAfterMidnight(row.departure),
+    arrival: secondsAfterMidnight(row.arrival) + (row.arrival.endsWith('+1') ? DAY : 0),
     partners: row.partners ?? [],
   }));
 
@@ -73,7 +77,7 @@ function internationalServices(date: string): Service[] {
   const dayStart = trafficDayStart(date);
   // A flight that lands in this traffic day may have departed up to two dates earlier, because of the time zones. The
   // last hours of the traffic day are on the next date.
-  const departureDates = [-2, -1, 0, 1].map((offset) => nextDate(date, offset));
+  const departureDates = [-2, -1, 0, 1].map((offset) => addDays(date, offset));
   const services = departureDates.flatMap((departureDate) => {
     const weekday = weekdayOf(departureDate);
     const entriesOfDay = TIMETABLE.filter(({ days }) => days[weekday] !== '.');
@@ -82,7 +86,7 @@ function internationalServices(date: string): Service[] {
       .map((flight) => createInternationalService(flight, departureDate));
   });
   return services.filter((service) => {
-    const time = timeInTaiwan(service);
+    const time = departureOrArrivalInTaiwan(service);
     return time >= dayStart && time < dayStart + DAY;
   });
 }
@@ -119,14 +123,15 @@ function mergeCodeshares(entries: readonly TimetableEntry[]): TimetableEntry[] {
     if (group) group.push(entry);
     else groups.set(key, [entry]);
   }
-  return [...groups.values()].flatMap(mergeSimultaneousEntries);
+  return [...groups.values()].flatMap(mergeEntriesAtSameTime);
 }
 
 /**
- * Merges entries with the same route and times. The airline with the lowest flight number operates the flight, and
- * those with high numbers sell it. Other low numbers are flights of their own, which only have the same times.
+ * Merges codeshares into the flight to which they belong. All `entries` have the same route and times. The lowest
+ * flight number is that of the operating airline, and numbers from `FIRST_CODESHARE_NUMBER` are its codeshares. Other
+ * numbers are separate flights at the same time.
  */
-function mergeSimultaneousEntries(entries: readonly TimetableEntry[]): TimetableEntry[] {
+function mergeEntriesAtSameTime(entries: readonly TimetableEntry[]): TimetableEntry[] {
   const [operated, ...others] = entries.toSorted((left, right) => numberOf(left.code) - numberOf(right.code));
   const otherFlights: TimetableEntry[] = [];
   const partners = new Set(operated.partners);
@@ -139,16 +144,17 @@ function mergeSimultaneousEntries(entries: readonly TimetableEntry[]): Timetable
   return [{ ...operated, partners: [...partners] }, ...otherFlights];
 }
 
-const DEPARTURE_EXTRA_S = 5 * MINUTE; // cargo flights from Taoyuan take this much longer than the table says
+// the flight times in `CARGO_SERVICES` are too short by this much for departures from Taoyuan
+const DEPARTURE_TIME_CORRECTION_S = 5 * MINUTE;
 
 function cargoServices(date: string): Service[] {
   const weekday = String(weekdayOf(date) + 1);
-  return CARGO_SERVICES.flatMap(([code, from, to, clock, hours, days]): Service[] => {
+  return CARGO_SERVICES.flatMap(([code, from, to, clock, flightHours, days]): Service[] => {
     const operatesToday = days === undefined || days.includes(weekday);
     if (!operatesToday) return [];
     const isDeparture = from === 'TPE';
-    const flightS = hours * HOUR + (isDeparture ? DEPARTURE_EXTRA_S : 0);
-    const timeAtTaoyuan = momentInTrafficDay(date, clockSeconds(clock));
+    const flightS = flightHours * HOUR + (isDeparture ? DEPARTURE_TIME_CORRECTION_S : 0);
+    const timeAtTaoyuan = momentInTrafficDay(date, secondsAfterMidnight(clock));
     const departs = isDeparture ? timeAtTaoyuan : timeAtTaoyuan - flightS;
     return [{ ...identityOf(code), partners: [], from, to, departs, arrives: departs + flightS, kind: 'cargo' }];
   });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { transponderOf } from '../movement/reports';
 import { MINUTE } from '../taipei';
 import { flightsOnCalendarDate } from '../world';
-import { entriesOfFlight, rowAt } from './board';
+import { createBoardRow, findBoardEntries } from './board';
 
 const departuresOf = (icao: string) =>
   flightsOnCalendarDate('2026-03-20').filter(({ departure }) => departure?.airport === icao);
@@ -22,8 +22,8 @@ test('at Taoyuan, the board names a lounge for a departure from a remote stand, 
   const remote = departuresOf('RCTP').filter(({ departure }) => /^[67]/.test(departure!.stand.ref));
   const lounges = new Set<string>();
   for (const flight of remote) {
-    const { gate, lounge, terminal } = rowAt(
-      entriesOfFlight('RCTP', flight.service, flight)[0],
+    const { gate, lounge, terminal } = createBoardRow(
+      findBoardEntries('RCTP', flight.service, flight)[0],
       flight.start - 20 * MINUTE,
     );
     if (!lounge!.endsWith('R')) continue; // Terminal 1 has no lounge north of the terminals

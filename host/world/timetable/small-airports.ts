@@ -6,7 +6,7 @@ import { courseBetween, distanceBetween, toRegion } from '../region';
  * The longest runway of each of Taiwan's smaller airports, in both directions. Aircraft are not simulated on the ground
  * there.
  */
-export const MINOR_RUNWAYS: ReadonlyMap<string, readonly [RunwayEnd, RunwayEnd]> = new Map(
+export const SMALL_AIRPORT_RUNWAYS: ReadonlyMap<string, readonly [RunwayEnd, RunwayEnd]> = new Map(
   readLongestRunways().map(({ airport, elevationM, ends }) => {
     const [low, high] = ends.map(({ latitude, longitude }) => toRegion(latitude, longitude));
     const shared = { runway: airport, length: distanceBetween(low, high), thresholdM: 0, elevation: elevationM };
