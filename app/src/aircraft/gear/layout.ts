@@ -17,7 +17,7 @@ export type GearLeg = {
 
 const SIDES = [-1, 1] as const;
 
-export const isNoseLeg = ({ z, center }: GearLeg): boolean => z === 0 && !center;
+export const isNoseLeg = ({ z, center: isCentreMainLeg }: GearLeg): boolean => z === 0 && !isCentreMainLeg;
 
 /**
  * Returns the legs of a type, always in this order: nose, left and right main leg, centre leg, left and right body leg.
