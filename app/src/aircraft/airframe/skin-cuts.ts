@@ -198,7 +198,7 @@ function kindInside(cut: CutPolygon): PreparedCut['kindInside'] {
   const { tag: kind, mask: isCockpitSurround, noCentrePost: isUndivided } = cut;
   if (isCockpitSurround) return 'mask';
   if (kind) return kind;
-  // Only cockpit windows have no tag.
+  // Only cockpit windows have no kind.
   return isUndivided ? 'glass' : 'dividedWindscreen';
 }
 

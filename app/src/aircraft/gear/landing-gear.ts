@@ -27,7 +27,7 @@ type GearMaterials = { metal: Material; rubber: Material; door: Material };
 type GearShape = {
   legs: LegShape[];
   bays: GearBay[];
-  wells: BufferGeometry | null;
+  wells: BufferGeometry | null; // ceilings and walls of the bays
 };
 type LegShape = {
   plan: LegPlan;

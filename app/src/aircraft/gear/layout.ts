@@ -11,7 +11,7 @@ export type GearLeg = {
   pair: number; // distance between the two wheels of an axle
   axle: number; // distance between successive axles
   single?: boolean; // one wheel on each axle
-  center?: boolean;
+  center?: boolean; // a main leg between the left and the right one
   body?: boolean; // attached to the fuselage, not to the wing
 };
 

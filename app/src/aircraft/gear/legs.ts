@@ -49,9 +49,9 @@ const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1, s
 // and into fuselage skin that the gear pods do not hide.
 const ATR_CEILING_M = -0.36;
 const FOLD_COUNT = 3;
-// Where the upper ends of struts lie. `atrY` is a height above the fuselage axis, and `atrZ` a share of half the
-// fuselage's width.
-const STRUT_TOP = { aboveNoseWheelsM: 0.3, aboveUndersideM: 0.15, inboardOfLegM: 0.2, atrY: -0.02, atrZ: 0.84 };
+// Where the upper ends of struts lie, metres. `atrY` is a height above the fuselage axis, and `atrZShare` a share of half
+// the fuselage's width.
+const STRUT_TOP = { aboveNoseWheelsM: 0.3, aboveUndersideM: 0.15, inboardOfLegM: 0.2, atrY: -0.02, atrZShare: 0.84 };
 // Minimum distance from the trailing edge to the upper end of a strut, as a share of the chord. If the wheels stand
 // behind the wing, the strut slants backwards to them.
 const MIN_STRUT_TOP_SHARE = 0.1;
@@ -151,7 +151,7 @@ function strutTopOf(leg: GearLeg, stowedPosition: Triple, airframe: GearAirframe
   const [, stowedY] = stowedPosition;
   if (isNoseLeg(leg)) return [leg.x, stowedY + leg.radius + STRUT_TOP.aboveNoseWheelsM, 0];
   if (isFoldingInwards(leg, airframe)) {
-    if (family === 'ATR72') return [leg.x, STRUT_TOP.atrY, side * STRUT_TOP.atrZ * bodyRadius];
+    if (family === 'ATR72') return [leg.x, STRUT_TOP.atrY, side * STRUT_TOP.atrZShare * bodyRadius];
     return [strutTopXInWing(leg, wingAt), wingAt(Math.abs(leg.z) - STRUT_TOP.inboardOfLegM).y, leg.z];
   }
   const z = profile.fixedGear ? side * FIXED_STRUT_TOP_SHARE * bodyRadius : leg.z;

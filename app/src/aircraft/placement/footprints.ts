@@ -4,7 +4,7 @@ import { type FuselageStation, fuselageStations } from '../airframe/fuselage-lof
 import { jetTipHeightAboveRoot } from '../airframe/wings';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
 import { estimatedWingTipX, wingtipDevices } from '../types/planforms';
-import { type AircraftProfile, aircraftProfiles, groundYFor, type WingtipKind } from '../types/profiles';
+import { type AircraftProfile, aircraftProfiles, type WingtipKind } from '../types/profiles';
 import { convexHull } from './grown-hull';
 
 export type PlanBox = { minX: number; maxX: number; minZ: number; maxZ: number };
@@ -260,7 +260,7 @@ function createTemplate(profile: AircraftProfile, family: AircraftFamily): Footp
 }
 
 /** Returns the height (y in the scene) of the fuselage axis when the aircraft stands on a runway. */
-const axisHeightOf = (profile: AircraftProfile): number => GROUND_HEIGHT_M - groundYFor(profile);
+const axisHeightOf = ({ cg: axisAboveGround }: AircraftProfile): number => GROUND_HEIGHT_M + axisAboveGround;
 const wingRootHeightOf = (profile: AircraftProfile): number => axisHeightOf(profile) - 0.24 * profile.width;
 
 function fuselagePart(profile: AircraftProfile, family: AircraftFamily): TemplatePart {
