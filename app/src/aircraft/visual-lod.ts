@@ -291,14 +291,19 @@ export function createVisualLodManager({
       // While the full model is shown, the object counts as infinitely large. So its fans are visible, and its hidden
       // simplified model is ready in its finest form.
       const objectSizePx = entry.far ? sizeInPixels(context, viewDistance(context, position), spec.extent) : Infinity;
-      showDetailOrProxy(entry, entry.simplified);
-      updateProxyFin(entry.simplified, objectSizePx);
-      updateProxyGear(entry, entry.simplified, objectSizePx);
-      updateProxyBody(entry.simplified, spec, objectSizePx);
-      showFans(object, entry.simplified, objectSizePx);
+      updateModelsOf(entry, entry.simplified, objectSizePx);
     }
     if (entry.far && entry.simplified) addToStats(entry.simplified);
     else pendingStats.near++;
+  }
+
+  /** Shows the full or the simplified model of an object, and adapts the simplified one to its size on the screen. */
+  function updateModelsOf(entry: Tracked, simplified: Simplified, objectSizePx: number): void {
+    showDetailOrProxy(entry, simplified);
+    updateProxyFin(simplified, objectSizePx);
+    updateProxyGear(entry, simplified, objectSizePx);
+    updateProxyBody(simplified, entry.spec, objectSizePx);
+    showFans(entry.object, simplified, objectSizePx);
   }
 
   function trySimplify(entry: Tracked): void {
