@@ -12,7 +12,7 @@ export type AircraftIllustration = {
   /** Distance from the left edge of the picture to the nose. */
   nose: number;
   airframeWidth: number;
-  /** Position and size of the front part, which cards show. */
+  /** The front of the aircraft, to which flight cards crop the picture: width from the nose, top edge and height. */
   frontWidth: number;
   frontTop: number;
   frontHeight: number;
@@ -41,7 +41,7 @@ export type AircraftModel = {
   /** ICAO type designator. */
   code: string;
   key: IllustrationKey | null;
-  /** Whether the text names only a family of aircraft, and no variant. */
+  /** Whether the source names only the family, such as "A320", and not the exact variant. */
   generic: boolean;
   /** Whether the picture shows a similar variant instead of this one. */
   representative?: boolean;
@@ -69,43 +69,37 @@ const normalizeModelText = (text: string | null | undefined): string =>
     .replace(MANUFACTURER, '');
 
 /** All known type names in normalized form. */
-export const aircraftModelRegistry = buildRegistry();
+export const aircraftModelRegistry = createModelsByText();
 
-function buildRegistry(): ReadonlyMap<string, AircraftModel> {
-  const registry = new Map<string, AircraftModel>();
-  const register = (text: string, model: AircraftModel) => {
-    registry.set(text, model);
+function createModelsByText(): ReadonlyMap<string, AircraftModel> {
+  const modelsByText = new Map<string, AircraftModel>();
+  const addModel = (text: string, model: AircraftModel) => {
+    modelsByText.set(text, model);
     const isBoeing = /^7\d\d/.test(text);
-    if (isBoeing) registry.set(`B${text}`, model); // Some sources write a B before the number.
+    if (isBoeing) modelsByText.set(`B${text}`, model); // Some sources write a B before the number.
   };
-  for (const { code, key, texts, related: showsSimilarVariant } of modelTexts) {
+  for (const { code, key, texts, showsSimilarVariant } of modelTexts) {
     const model: AircraftModel = showsSimilarVariant
       ? { code, key, generic: true, representative: true }
       : { code, key, generic: false };
-    for (const text of texts) register(normalizeModelText(text), model);
+    for (const text of texts) addModel(normalizeModelText(text), model);
   }
   for (const { family, numbers, endings, code, key } of airbusCustomerCodes)
     for (const number of numbers)
-      for (const ending of endings) register(`${family}${number}${ending}`, { code, key, generic: false });
-  return registry;
+      for (const ending of endings) addModel(`${family}${number}${ending}`, { code, key, generic: false });
+  return modelsByText;
 }
 
 const findModel = (text: string): AircraftModel | undefined => aircraftModelRegistry.get(text);
 
 const CODES_777: Record<string, string> = { '3ER': 'B77W', '3': 'B773', '2LR': 'B77L', '2ER': 'B772', '2': 'B772' };
 
-const freighter767 = (key: IllustrationKey, options: { representative?: true } = {}): AircraftModel => ({
-  code: 'B763',
-  key,
-  generic: false,
-  ...options,
-});
-const FREIGHTER_767: Record<string, AircraftModel> = {
-  F: freighter767('767-300F'),
-  ERF: freighter767('767-300F', { representative: true }),
-  SF: freighter767('767-300F', { representative: true }),
-  BCF: freighter767('767-300BCF'),
-  BDSF: freighter767('767-300BDSF'),
+const FREIGHTERS_767: Record<string, AircraftModel> = {
+  F: { code: 'B763', key: '767-300F', generic: false },
+  ERF: { code: 'B763', key: '767-300F', generic: false, representative: true },
+  SF: { code: 'B763', key: '767-300F', generic: false, representative: true },
+  BCF: { code: 'B763', key: '767-300BCF', generic: false },
+  BDSF: { code: 'B763', key: '767-300BDSF', generic: false },
 };
 
 /**
@@ -116,7 +110,7 @@ const CUSTOMER_CODES: readonly [RegExp, (match: RegExpExecArray) => AircraftMode
   [/^B?737([6-9])[A-Z\d]{2}(?:ER|WL)?$/, ([, size]) => findModel(`B73${size}`)],
   [/^B?777([23])[A-Z\d]{2}(ER|LR)?$/, ([, size, range = '']) => findModel(CODES_777[size + range])],
   [/^B?787([89])[A-Z\d]{2}(?:DREAMLINER)?$/, ([, size]) => findModel(`B78${size}`)],
-  [/^B?7673\d\d(ERF|F|BCF|BDSF|SF)$/, ([, ending]) => FREIGHTER_767[ending]],
+  [/^B?7673\d\d(ERF|F|BCF|BDSF|SF)$/, ([, ending]) => FREIGHTERS_767[ending]],
   [/^B?757([23])\d\d$/, ([, size]) => findModel(`B75${size}`)],
   [/^B?767([23])\d\d(ER)?$/, ([, size, range]) => findModel(range ? `767${size}00ER` : `B76${size}`)],
   [/^B?7674\d\d(?:ER)?$/, () => findModel('B764')],
@@ -143,7 +137,10 @@ export function resolveAircraftModel(value: string | null | undefined): Aircraft
 
 const modelSeriesOf = (code: string): string => modelSeries[code] ?? code;
 
-/** Returns the freighter of the same type, unless the source has named an exact variant that has a picture. */
+/**
+ * Gives an aircraft on a cargo flight the picture of its type's freighter, unless its exact variant is known and has a
+ * picture of its own.
+ */
 const withFreighterPicture = (model: AircraftModel): AircraftModel => {
   const freighter = freighters[model.code];
   const hasExactPicture = model.key && !model.generic;
@@ -161,21 +158,23 @@ function preferExactVariants(models: readonly AircraftModel[]): AircraftModel[] 
   return models.filter((model) => !model.generic || !exactSeries.has(modelSeriesOf(model.code)));
 }
 
-type PictureChoice = Pick<AircraftModel, 'key' | 'representative'>;
+type PictureChoice = { picture: IllustrationKey; showsSimilarVariant: boolean };
 
 /** Returns the picture that all models have. Undefined if there is none, or if they are different aircraft types. */
 function commonPictureOf(models: readonly AircraftModel[]): PictureChoice | undefined {
   const commonType = commonValue(models.map((model) => model.code));
   const commonPicture = commonValue(models.flatMap((model) => model.key ?? []));
   if (!commonType || !commonPicture) return undefined;
-  return { key: commonPicture, representative: models.some((model) => model.representative) };
+  return { picture: commonPicture, showsSimilarVariant: models.some((model) => model.representative) };
 }
 
 function choosePicture(record: AircraftRecord): PictureChoice | undefined {
   const texts = [record.model, record.source_model, record.aircraft_model];
   const namedModels = texts.map(resolveAircraftModel).filter((model) => model !== null);
   const isTypeUnknown = !namedModels.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown');
-  if (isTypeUnknown) return { key: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', representative: true };
+  if (isTypeUnknown) {
+    return { picture: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', showsSimilarVariant: true };
+  }
 
   const variants = preferExactVariants(namedModels);
   return commonPictureOf(isCargoFlight(record) ? variants.map(withFreighterPicture) : variants);
@@ -189,34 +188,40 @@ export function aircraftIllustrationFor(
   record: AircraftRecord | null | undefined,
   { images }: Pick<AircraftIllustrationCatalog, 'images'> = shippedCatalog,
 ): (AircraftIllustration & { key: IllustrationKey; representative?: boolean }) | null {
-  const { key, representative } = choosePicture(record ?? {}) ?? {};
-  const image = key && images[key];
-  return image ? { ...image, key, ...(representative && { representative }) } : null;
+  const choice = choosePicture(record ?? {});
+  if (!choice) return null;
+  const { picture, showsSimilarVariant } = choice;
+  const image = images[picture];
+  return image ? { ...image, key: picture, ...(showsSimilarVariant && { representative: true }) } : null;
 }
 
-/** Space that cards show around the front of the aircraft, in pixels of the picture. */
+/** Space that flight cards show around the front of the aircraft, in pixels of the picture. */
 const MARGIN_PX = { minLeft: 16, above: 12, below: 8 };
 const LEFT_MARGIN_SHARE = 0.06; // Of the width of the front.
 
-/** Returns the area of a picture that cards show. `leftMargin` is empty space, left of the picture. */
-function cropAroundFront({ height, nose: noseX, frontWidth, frontTop, frontHeight }: AircraftIllustration) {
+/**
+ * Returns the area of a picture that flight cards show: the front of the aircraft, with some space around it.
+ * `leftMargin` is the width of the empty space to add on the left of the picture.
+ */
+function cropToAircraftFront({ height, nose: noseX, frontWidth, frontTop, frontHeight }: AircraftIllustration) {
   const leftMargin = Math.max(MARGIN_PX.minLeft, Math.round(LEFT_MARGIN_SHARE * frontWidth));
+  const frontEndX = noseX + frontWidth; // the nose points to the left
   const top = Math.max(0, frontTop - MARGIN_PX.above);
   const bottom = Math.min(height, frontTop + frontHeight + MARGIN_PX.below);
-  return { leftMargin, top, width: leftMargin + noseX + frontWidth, height: bottom - top };
+  return { leftMargin, top, width: leftMargin + frontEndX, height: bottom - top };
 }
 
 const percent = (part: number, whole: number): string => `${((part / whole) * 100).toFixed(4)}%`;
 
 /**
- * Returns the front of the aircraft as a decoration for an element with the class `app-aircraft-card`, or an empty text
- * if there is no picture.
+ * Returns the HTML of a picture that shows the front of the aircraft. It decorates an element with the class
+ * `app-aircraft-card`. Returns an empty text if there is no picture.
  */
 export function aircraftArtMarkup(record: AircraftRecord | null | undefined, catalog = shippedCatalog): string {
   const image = aircraftIllustrationFor(record, catalog);
   if (!image) return '';
   const { file, width, height } = image;
-  const crop = cropAroundFront(image);
+  const crop = cropToAircraftFront(image);
   const style = [
     `--aircraft-image-width:${percent(width, crop.width)}`,
     `--aircraft-image-left:${percent(crop.leftMargin, crop.width)}`,

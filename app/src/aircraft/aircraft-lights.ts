@@ -10,12 +10,12 @@ import type { Triple } from './airframe/build';
 import { type FuselageStation, roofAt } from './airframe/fuselage-loft';
 import { aircraftTails } from './airframe/tails';
 import { bellyAt } from './airframe/underside';
-import { jetTipRiseFor, TURBOPROP_TIP_RISE_M, type WingPlan, wingAt } from './airframe/wings';
+import { jetTipHeightAboveRoot, TURBOPROP_TIP_ABOVE_ROOT_M, type WingPlan, wingAt } from './airframe/wings';
 import { createRigStore, disableMatrixUpdates, getOrCreateState } from './animation-rigs';
 import { type GearLeg, isNoseLeg } from './gear/layout';
 import { animateLandingGear, type GearStep } from './gear/motion';
 import type { AircraftFamily } from './types/families';
-import { tipAftShareFor } from './types/planforms';
+import { estimatedWingTipX } from './types/planforms';
 import { type AircraftProfile, groundYFor } from './types/profiles';
 
 /** Positions of the lamps on an aircraft type. Metres, model frame. */
@@ -36,7 +36,7 @@ type AircraftLightRig = {
   fin: Mesh | null;
   cockpitMaterial: MeshStandardMaterial;
   cabinMaterial: MeshStandardMaterial | null;
-  phase: number; // offset within the flash cycle, 0 … 1, so that aircraft of different sizes do not flash together
+  phase: number; // offset within the flash cycle, 0 … 1. Depends on the size, so that not all aircraft flash together
   isLitForNight: boolean | null; // whether cabin and cockpit were last lit for the night
 };
 
@@ -77,7 +77,7 @@ export type AircraftLightState = {
 const rigs = createRigStore<AircraftLightRig>('airport.aircraftLights');
 
 const MIN_MOVING_KMH = 4;
-const MIN_RUNWAY_KMH = 65; // faster than aircraft taxi
+const MIN_RUNWAY_KMH = 65; // an aircraft that is faster on the ground is landing or taking off, not taxiing
 const MAX_LANDING_LIGHTS_M = 3050; // 10,000 ft
 const MAX_ATR_TAXI_LIGHTS_M = 200;
 /** The engines run if `phase` contains one of these words. */
@@ -158,7 +158,7 @@ export function buildAircraftLights(
   const root = new Group();
   root.name = 'Aircraft operational lighting';
   root.userData.runtimeLighting = true;
-  const addSprites = (name: string, sources: SoftLightSource[], options: SoftLightOptions) => {
+  const addSoftLights = (name: string, sources: SoftLightSource[], options: SoftLightOptions) => {
     const lights = createSoftLights(sources, options);
     lights.name = name;
     skipMatricesWhileHidden(lights);
@@ -175,15 +175,19 @@ export function buildAircraftLights(
   const beaconSources = beacons.map((position) => ({ position, color: COLORS.beacon }));
   rigs.attach(model, {
     root,
-    nav: addSprites('Navigation lights', navigationSources(wingTip, tail), { size: 2.3, minPixels: 4, maxPixels: 12 }),
-    beacon: addSprites('Anti-collision beacons', beaconSources, { size: 3, minPixels: 3, maxPixels: 15 }),
-    strobe: addSprites('Strobes', strobeSources(wingTip, tail), { size: 3.6, minPixels: 3, maxPixels: 16 }),
-    landing: addSprites('Landing lamps', forwardSources(landing, COLORS.landing), {
+    nav: addSoftLights('Navigation lights', navigationSources(wingTip, tail), {
+      size: 2.3,
+      minPixels: 4,
+      maxPixels: 12,
+    }),
+    beacon: addSoftLights('Anti-collision beacons', beaconSources, { size: 3, minPixels: 3, maxPixels: 15 }),
+    strobe: addSoftLights('Strobes', strobeSources(wingTip, tail), { size: 3.6, minPixels: 3, maxPixels: 16 }),
+    landing: addSoftLights('Landing lamps', forwardSources(landing, COLORS.landing), {
       size: 4,
       minPixels: 6,
       maxPixels: 18,
     }),
-    taxi: addSprites('Taxi and takeoff lamps', forwardSources(taxi, COLORS.taxi), {
+    taxi: addSoftLights('Taxi and takeoff lamps', forwardSources(taxi, COLORS.taxi), {
       size: 2,
       minPixels: 2,
       maxPixels: 12,
@@ -235,7 +239,7 @@ const createBeam = (from: Triple, to: Triple, look: BeamLook): Beam => ({
   isOn: false,
 });
 
-/** Returns a beam that falls and spreads outwards, so that it misses the aircraft's own nose. */
+/** Returns a beam that is aimed downwards and outwards, so that it misses the aircraft's own nose. */
 function createLandingBeam([x, y, z]: Triple, isAtr: boolean): Beam {
   const [dropM, outwardM] = isAtr ? [18, 7] : [12, 18];
   const look = isAtr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
@@ -266,16 +270,18 @@ function createTailBeam(profile: AircraftProfile, { isAtr }: LightLayout, side: 
 /** Estimates the position of the right wing tip, for a model without a wing plan. */
 function estimateWingTip(profile: AircraftProfile, family: AircraftFamily): Triple {
   const { length, width, span, turboprop } = profile;
-  if (turboprop) return [-0.05 * length, 0.45 * width + TURBOPROP_TIP_RISE_M, span / 2];
-  return [-tipAftShareFor(family) * length, -0.24 * width + jetTipRiseFor(profile, family), span / 2];
+  if (turboprop) return [-0.05 * length, 0.45 * width + TURBOPROP_TIP_ABOVE_ROOT_M, span / 2];
+  return [estimatedWingTipX(profile, family), -0.24 * width + jetTipHeightAboveRoot(profile, family), span / 2];
 }
 
 /** Updates the lights and the landing gear of a model for one frame. */
 export function updateAircraftLights(model: Object3D, state: AircraftLightState = {}): void {
   if (model.userData.profile) moveLandingGear(model, state);
   const rig = rigs.of(model);
-  if (!rig) return;
+  if (rig) updateLights(model, rig, state);
+}
 
+function updateLights(model: Object3D, rig: AircraftLightRig, state: AircraftLightState): void {
   const { enabled = true, project: castsBeams = false } = state;
   const lighting = updateLightingState(model, rig, state);
   const { night, landing, taxi } = lighting;
@@ -351,7 +357,7 @@ function areEnginesRunning(state: AircraftLightState): boolean {
   const { engineRunning, ground: isOnGround = true, speed = 0, groundDispatch, phase = '' } = state;
   if (engineRunning !== undefined) return engineRunning;
   const isMoving = !isOnGround || speed > MIN_MOVING_KMH;
-  const hasBeenPushedBack = Boolean(groundDispatch); // the engines are started meanwhile
+  const hasBeenPushedBack = Boolean(groundDispatch); // the engines are started during the pushback
   return isMoving || hasBeenPushedBack || isRunningPhase(phase);
 }
 
@@ -366,9 +372,9 @@ function isStrobeFlashing(cycleTime: number): boolean {
   return cycleTime < firstEnd || (cycleTime > secondStart && cycleTime < secondEnd);
 }
 
-function setLights(sprites: SoftLights, visible: boolean, brightness: number): void {
-  sprites.visible = visible;
-  sprites.material.uniforms.brightness.value = brightness;
+function setLights(lights: SoftLights, visible: boolean, brightness: number): void {
+  lights.visible = visible;
+  lights.material.uniforms.brightness.value = brightness;
 }
 
 function switchBeams(beams: readonly Beam[], on: boolean): void {

@@ -18,7 +18,7 @@ import { createAirframeMaterials } from './airframe/materials';
 import { meshesOf } from './airframe/merged-meshes';
 import { hasCockpitSurround } from './airframe/skin-cuts';
 import { addAuxiliaryFins, addTailplane, addVerticalTail } from './airframe/tail-surfaces';
-import { addWing, addWingTipMarker, type WingPlan, wingAt, wingPlanFor } from './airframe/wings';
+import { addNavigationLight, addWing, type WingPlan, wingAt, wingPlanFor } from './airframe/wings';
 import { addEngine, type EnginePosition, enginePositionsFor, propellerRimPoints } from './engines/engines';
 import type { EngineFanState, PropellerState } from './engines/fans';
 import { type ReverserState, reverserKindFor } from './engines/reversers';
@@ -66,7 +66,11 @@ export type AircraftModel = Group & { userData: AircraftModelData };
 
 const TYRE_GAP_M = 0.03; // keeps tyres clear of the paving
 const MAIN_GEAR_POINT_M = 0.15; // height of the points in `mainGear` above the ground
-const SUPPORT_CELL_M = 0.5; // each square of this size has one of the points that may touch the ground
+/**
+ * Side length of the squares into which a model is divided, as seen from above. Only the lowest point in each of them
+ * is checked for contact with the ground.
+ */
+const SUPPORT_CELL_M = 0.5;
 const DEFAULT_FIN_COLOR = 0x5c7897;
 const SIDES = [-1, 1] as const;
 
@@ -107,8 +111,12 @@ export function* buildAircraftModelInSlices(
   const shapeKey = shapeKeyOf(designator, family);
   const cachedShape = cachedShapes.get(shapeKey) ?? (yield* loadStoredShape(designator, family));
   const parts = createAirframeParts();
-  const fuselageSections =
-    cachedShape?.fuselageSections ?? addFuselageParts(parts, buildFuselage(profile, family, { model: designator }));
+  let fuselageSections = cachedShape?.fuselageSections;
+  if (!fuselageSections) {
+    const fuselage = buildFuselage(profile, family, { model: designator });
+    addFuselageParts(parts, fuselage);
+    fuselageSections = fuselage.stations;
+  }
   const build: AirframeBuild = {
     model,
     designator,
@@ -165,7 +173,8 @@ function hasStoredGeometry(designator: string, family: AircraftFamily): boolean 
 
 /**
  * Returns the fuselage skin from the vehicle package, a file of precomputed geometries, so that a phone need not
- * compute it. The skin of military transports is always computed, because camouflage is painted on the plain surfaces.
+ * compute it. The skin of military transports is always computed: camouflage is painted on it next, and the package has
+ * only the painted skin.
  */
 function* loadStoredShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];
@@ -180,7 +189,7 @@ function cacheShape(key: string, shape: AirframeShape): void {
   if (cachedShapes.size > MAX_SHAPES) cachedShapes.delete(cachedShapes.keys().next().value!);
 }
 
-function addFuselageParts(parts: AirframeParts, fuselage: Fuselage): readonly FuselageStation[] {
+function addFuselageParts(parts: AirframeParts, fuselage: Fuselage): void {
   const surfaces = [
     ['body', fuselage.body],
     ['cockpitGlass', fuselage.glass],
@@ -190,7 +199,6 @@ function addFuselageParts(parts: AirframeParts, fuselage: Fuselage): readonly Fu
     ['doorSeams', fuselage.doorSeam],
   ] as const;
   for (const [role, geometry] of surfaces) if (geometry) parts.add(role, () => geometry);
-  return fuselage.stations;
 }
 
 /** Adds wings, tail, engines and everything fixed to them. */
@@ -199,7 +207,7 @@ function* addAirframe(build: AirframeBuild, engines: readonly EnginePosition[]):
   for (const side of SIDES) {
     addWing(build, side);
     addTailplane(build, side);
-    addWingTipMarker(build, side);
+    addNavigationLight(build, side);
   }
   addVerticalTail(build);
   for (const engine of engines) {
@@ -299,7 +307,7 @@ function* findGroundContactPoints(
   return [...lowestPoints, ...rimPoints].flat();
 }
 
-/** Returns the lowest vertex in each square of the plan. */
+/** Divides the model into squares, as seen from above, and returns the lowest vertex in each of them. */
 function* findLowestPointPerCell(model: Group): SlicedBuild<Triple[]> {
   const lowestPoints = new Map<number, Triple>();
   const vertex = new Vector3();

@@ -63,11 +63,11 @@ const MIN_PX = { usual: 76, at30: 110 };
 // Full detail returns at a larger size than it is dropped at, so that an object at the limit does not flicker.
 const RESTORE_FACTOR = 1.3;
 /** Below this size, an object has a much coarser body and no fans, which take as many draw calls as all other parts. */
-const MAX_SPECK_PX = 30;
+const MAX_TINY_PX = 30;
 /** Below this size, an object is drawn without its landing gear. */
 const MIN_GEAR_PX = 12;
 /** Below this size, the fin is smaller than a pixel and drawn in one colour, without artwork. */
-const MIN_FIN_ART_PX = 6;
+const MIN_FIN_ARTWORK_PX = 6;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
 
@@ -89,26 +89,26 @@ export function prefersDistanceProxy(
   forceNear = false,
 ): boolean {
   if (!context || forceNear) return false;
-  const profile = context.profile();
-  if (profile.detailCulling === false) return false;
+  const renderProfile = context.profile();
+  if (renderProfile.detailCulling === false) return false;
   const distance = viewDistance(context, position);
   const alwaysDetailedM = extent > MAX_SMALL_M ? ALWAYS_DETAILED_M.large : ALWAYS_DETAILED_M.small;
   if (distance < alwaysDetailedM) return false;
-  const minPixels = profile.fps === 30 ? MIN_PX.at30 : MIN_PX.usual;
+  const minPixels = renderProfile.fps === 30 ? MIN_PX.at30 : MIN_PX.usual;
   const minPixelsNow = wasFar ? RESTORE_FACTOR * minPixels : minPixels;
-  return pixelSize(context, distance, extent) < minPixelsNow;
+  return sizeInPixels(context, distance, extent) < minPixelsNow;
 }
 
 const viewDistance = ({ camera }: VisualLodContext, position: Vector3): number =>
   Math.max(1, eye.setFromMatrixPosition(camera.matrixWorld).distanceTo(position));
 
-const pixelSize = ({ camera, height }: VisualLodContext, distance: number, extent: number): number =>
-  extent * pixelsPerMetre(camera, height(), distance);
+const sizeInPixels = ({ camera, height: viewHeight }: VisualLodContext, distance: number, extent: number): number =>
+  extent * pixelsPerMetre(camera, viewHeight(), distance);
 
-function pixelsPerMetre(camera: Camera, height: number, distance: number): number {
+function pixelsPerMetre(camera: Camera, viewHeight: number, distance: number): number {
   const { isOrthographicCamera, top, bottom } = camera as OrthographicCamera;
-  if (isOrthographicCamera) return height / (top - bottom);
-  return height / (2 * Math.tan(((camera as PerspectiveCamera).fov * Math.PI) / 360) * distance);
+  if (isOrthographicCamera) return viewHeight / (top - bottom);
+  return viewHeight / (2 * Math.tan(((camera as PerspectiveCamera).fov * Math.PI) / 360) * distance);
 }
 
 // ── Manager ──
@@ -117,11 +117,11 @@ type VisualLodStats = {
   registered: number;
   far: number;
   near: number;
-  /** Triangles that the simplified objects have in full detail. */
+  /** Triangles that the simplified objects would have in full detail. */
   sourceTriangles: number;
   /** Triangles that are drawn for the simplified objects. */
   proxyTriangles: number;
-  /** Draw calls that the simplified objects take in full detail. */
+  /** Draw calls that the simplified objects would take in full detail. */
   sourceDraws: number;
   /** Draw calls that the simplified objects take now. */
   proxyDraws: number;
@@ -149,15 +149,16 @@ type VisualLodOptions = Omit<VisualLodContext, 'height'> & {
   clock?(): number;
 };
 
-const UPDATE_MS = 100;
+const ROUND_MS = 100; // in this time, all objects are checked once
 const RESCAN_MS = 500;
-/** Time per frame for merging. A large aircraft takes several frames. */
+/** Time per frame for merging meshes into simplified shapes. A large aircraft takes several frames. */
 const SLICE_MS = 1.2;
 /** After a frame longer than `fromMs`, merging may take this share of that frame's time, up to `maxMs`. */
 const SLOW_FRAME = { fromMs: 100, share: 0.05, maxMs: 50 };
+const NO_EXTRA_TIME = 0; // a deadline that has always passed
 const MIN_STEERING_RAD = 0.001;
 const MERGE_CELL = { share: 1 / 160, minM: 0.06 };
-const SPECK_CELL_SHARE = 1 / 24;
+const TINY_CELL_SHARE = 1 / 24;
 const PROXY_MATERIAL = { color: 0xffffff, roughness: 0.6, metalness: 0.08, vertexColors: true, side: DoubleSide };
 const PERMANENT_PART_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
 /** Keys in userData by which a tap identifies the object that a mesh belongs to. */
@@ -184,12 +185,12 @@ type Tracked = { object: Object3D; spec: Required<VisualLodSpec>; far: boolean; 
 export function createVisualLodManager({
   root,
   camera,
-  profile,
+  profile: getRenderProfile,
   height = () => innerHeight,
   isFocused = () => false,
   clock = () => performance.now(),
 }: VisualLodOptions): VisualLodManager {
-  const context: VisualLodContext = { camera, profile, height };
+  const context: VisualLodContext = { camera, profile: getRenderProfile, height };
   contexts.set(root, context);
   const tracked = new Map<Object3D, Tracked>();
   const shapes = createShapeCache(clock);
@@ -247,17 +248,17 @@ export function createVisualLodManager({
   const isRoundFinished = () => nextIndex >= entriesToCheck.length;
 
   /**
-   * Checks whether the next objects should be simplified. Simplifies at most one in each round, but any number while
-   * the clock is before `deadlineMs`.
+   * Checks the next objects and simplifies those that need it: any number until `deadlineMs`, and after that at most
+   * one in each round.
    */
-  function update(now: number, deadlineMs = 0): void {
+  function updateNextObjects(now: number, deadlineMs: number): void {
     shapes.mergeUntil(deadlineMs);
     const elapsedMs = now - updatedAt;
-    const isRoundOverdue = elapsedMs < 0 || elapsedMs >= UPDATE_MS; // also after the clock was set back
-    const hasNewProfile = profile() !== lastProfile;
-    const mustCheckAll = isRoundOverdue || hasNewProfile;
-    const usualCount = Math.ceil((entriesToCheck.length * elapsedMs) / UPDATE_MS); // so that a round takes `UPDATE_MS`
-    lastProfile = profile();
+    const wasPaused = elapsedMs < 0 || elapsedMs >= ROUND_MS; // also after the clock was set back
+    const hasNewProfile = getRenderProfile() !== lastProfile;
+    const mustCheckAll = wasPaused || hasNewProfile;
+    const usualCount = Math.ceil((entriesToCheck.length * elapsedMs) / ROUND_MS); // so that a round takes `ROUND_MS`
+    lastProfile = getRenderProfile();
     updatedAt = now;
     if (mustCheckAll || isRoundFinished()) beginRound(now);
     checkObjects(mustCheckAll ? Infinity : usualCount, deadlineMs);
@@ -287,28 +288,36 @@ export function createVisualLodManager({
     }
     pendingStats.registered++;
     if (entry.simplified) {
-      // An object in full detail counts as large, so that its fans show and its hidden simplified parts are not coarse.
-      const pixels = entry.far ? pixelSize(context, viewDistance(context, position), spec.extent) : Infinity;
-      showDetailOrProxy(entry, entry.simplified);
-      updateProxyFin(entry.simplified, pixels);
-      updateProxyGear(entry, entry.simplified, pixels);
-      updateProxyBody(entry.simplified, spec, pixels);
-      showFans(object, entry.simplified, pixels);
+      // While the full model is shown, the object counts as infinitely large. So its fans are visible, and its hidden
+      // simplified model is ready in its finest form.
+      const objectSizePx = entry.far ? sizeInPixels(context, viewDistance(context, position), spec.extent) : Infinity;
+      updateModelsOf(entry, entry.simplified, objectSizePx);
     }
     if (entry.far && entry.simplified) addToStats(entry.simplified);
     else pendingStats.near++;
   }
 
+  /** Shows the full or the simplified model of an object, and adapts the simplified one to its size on the screen. */
+  function updateModelsOf(entry: Tracked, simplified: Simplified, objectSizePx: number): void {
+    showDetailOrProxy(entry, simplified);
+    updateProxyFin(simplified, objectSizePx);
+    updateProxyGear(entry, simplified, objectSizePx);
+    updateProxyBody(simplified, entry.spec, objectSizePx);
+    showFans(entry.object, simplified, objectSizePx);
+  }
+
   function trySimplify(entry: Tracked): void {
     const { object, spec } = entry;
     const shape = shapes.shapeOf(object, spec, 'body');
-    if (shape === undefined) return; // not merged yet
-    if (shape === null) {
+    const isNotMergedYet = shape === undefined;
+    if (isNotMergedYet) return;
+    const isInvisible = shape === null;
+    if (isInvisible) {
       invisibleObjects.add(object);
       tracked.delete(object);
       return;
     }
-    entry.simplified = simplify(object, shape, shapes.panesOf(object, spec));
+    entry.simplified = simplify(object, shape, shapes.windowPanesOf(object, spec));
     hasSimplifiedOne = true;
   }
 
@@ -316,7 +325,7 @@ export function createVisualLodManager({
     const deadlineMs = clock() + budgetMs;
     do {
       updatedAt = -Infinity;
-      update(clock(), deadlineMs);
+      updateNextObjects(clock(), deadlineMs);
     } while (!isSettled && clock() < deadlineMs);
     return isSettled;
   }
@@ -327,15 +336,15 @@ export function createVisualLodManager({
     proxy.visible = far && !isHidden;
   }
 
-  function updateProxyFin({ detailedFin, proxyFin }: Simplified, pixels: number): void {
+  function updateProxyFin({ detailedFin, proxyFin }: Simplified, objectSizePx: number): void {
     if (!detailedFin || !proxyFin) return;
     proxyFin.geometry = detailedFin.geometry; // has changed if the aircraft has a new livery
-    proxyFin.material = distantFinMaterial(detailedFin, pixels);
+    proxyFin.material = distantFinMaterial(detailedFin, objectSizePx);
   }
 
-  function updateProxyGear({ object, spec, far }: Tracked, simplified: Simplified, pixels: number): void {
+  function updateProxyGear({ object, spec, far }: Tracked, simplified: Simplified, objectSizePx: number): void {
     const isGearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
-    const isGearVisible = isGearDown && pixels >= MIN_GEAR_PX;
+    const isGearVisible = isGearDown && objectSizePx >= MIN_GEAR_PX;
     if (far && isGearVisible && simplified.gear === undefined) {
       const gearShape = shapes.shapeOf(object, spec, 'gear');
       simplified.gear = gearShape && addProxyMesh(object, simplified.proxy, gearShape, simplified.material);
@@ -343,14 +352,14 @@ export function createVisualLodManager({
     if (simplified.gear) simplified.gear.visible = isGearVisible;
   }
 
-  function updateProxyBody({ body, shape }: Simplified, spec: Required<VisualLodSpec>, pixels: number): void {
-    const isSpeck = pixels < MAX_SPECK_PX;
-    const coarseShape = isSpeck ? shapes.coarseBodyOf(shape, spec) : undefined;
+  function updateProxyBody({ body, shape }: Simplified, spec: Required<VisualLodSpec>, objectSizePx: number): void {
+    const isTiny = objectSizePx < MAX_TINY_PX;
+    const coarseShape = isTiny ? shapes.coarseBodyOf(shape, spec) : undefined;
     body.geometry = coarseShape ?? shape;
   }
 
-  function showFans({ userData }: Object3D, { fans }: Simplified, pixels: number): void {
-    if (fans) fans.visible = pixels >= MAX_SPECK_PX && !userData['modelOccluded'];
+  function showFans({ userData }: Object3D, { fans }: Simplified, objectSizePx: number): void {
+    if (fans) fans.visible = objectSizePx >= MAX_TINY_PX && !userData['modelOccluded'];
   }
 
   function addToStats({ proxy, fullDraws, fullTriangles }: Simplified): void {
@@ -372,7 +381,8 @@ export function createVisualLodManager({
     // Frames may be slow because too many objects are drawn in full detail. So more time is spent on simplifying them.
     const isFrameRateLow = frameMs > SLOW_FRAME.fromMs;
     const catchUpMs = Math.min(frameMs * SLOW_FRAME.share, SLOW_FRAME.maxMs);
-    update(now, isFrameRateLow ? clock() + catchUpMs : 0);
+    const deadlineMs = isFrameRateLow ? clock() + catchUpMs : NO_EXTRA_TIME;
+    updateNextObjects(now, deadlineMs);
   }
 
   return {
@@ -398,22 +408,16 @@ function isWithin(root: Object3D, object: Object3D): boolean {
 function needsDetail({ userData }: Object3D): boolean {
   const gear = userData['gearState'] as GearState | undefined;
   const reverser = userData['reverserState'] as ReverserState | undefined;
-  return Boolean(
-    gear?.moving ||
-      Math.abs(gear?.steering ?? 0) > MIN_STEERING_RAD ||
-      reverser?.active ||
-      userData['modelOccluded'] ||
-      userData['visualLastPosition'] ||
-      (userData['serviceOpacity'] ?? 1) < 1,
-  );
+  const isGearMoving = gear?.moving || Math.abs(gear?.steering ?? 0) > MIN_STEERING_RAD;
+  const isReplacedByMarker = userData['modelOccluded'];
+  const isLastPositionGhost = userData['visualLastPosition']; // translucent, where the aircraft was last reported
+  const isFading = (userData['serviceOpacity'] ?? 1) < 1;
+  return Boolean(isGearMoving || reverser?.active || isReplacedByMarker || isLastPositionGhost || isFading);
 }
 
 // ── Simplified objects ──
 
-/**
- * Returns whether a part is still drawn when the simplified model replaces the others: lamps, fans and position
- * markers.
- */
+/** Whether a part stays visible when the simplified model replaces the rest. Lamps, fans and position markers do. */
 const staysWhenSimplified = (object: Object3D, part: Object3D): boolean =>
   part === object.userData['positionMarker'] || PERMANENT_PART_MARKS.some((mark) => part.userData[mark]);
 
@@ -423,11 +427,11 @@ const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tai
  * Returns the material for the fin of a distant aircraft. On few pixels, the artwork of the left face covers both
  * sides. On even fewer, the plain colour of the edges is enough.
  */
-function distantFinMaterial({ material }: Mesh, pixels: number): Mesh['material'] {
-  if (!Array.isArray(material) || pixels >= MAX_SPECK_PX) return material;
+function distantFinMaterial({ material }: Mesh, objectSizePx: number): Mesh['material'] {
+  if (!Array.isArray(material) || objectSizePx >= MAX_TINY_PX) return material;
   const leftFace = material[0]!;
-  const edges = material.at(-1)!; // a camouflaged fin has a single material for all
-  return pixels < MIN_FIN_ART_PX ? edges : leftFace;
+  const edges = material.at(-1)!; // a camouflaged fin has only one material, for its faces and its edges
+  return objectSizePx < MIN_FIN_ARTWORK_PX ? edges : leftFace;
 }
 
 const surfaceOf = (object: Object3D, role: MaterialRole) =>
@@ -482,8 +486,10 @@ function addProxyMesh(object: Object3D, proxy: Group, shape: BufferGeometry, mat
   for (const key of SELECTION_KEYS) {
     if (object.userData[key] !== undefined) mesh.userData[key] = object.userData[key];
   }
+  proxy.add(mesh);
+  // Neither of them moves within the object, so three.js need not compute their matrices again.
   disableMatrixUpdates(mesh);
-  disableMatrixUpdates(proxy.add(mesh)); // the next frame updates their world matrices
+  disableMatrixUpdates(proxy);
   return mesh;
 }
 
@@ -498,8 +504,8 @@ function restore(object: Object3D, { detail, proxy, material, fans }: Simplified
 // ── Shared shapes ──
 
 /**
- * Merges each shape once, in time slices and one after the other. A shape is undefined until it is ready, and null if
- * empty.
+ * Merges the meshes of each kind of object into one shape, which all objects of this kind share. This is done in time
+ * slices, one shape after the other. A shape is undefined until it is ready, and null if it is empty.
  */
 function createShapeCache(clock: () => number) {
   /** The merged shapes by key. The coarser version of a body has the body's geometry as its key. */
@@ -508,7 +514,7 @@ function createShapeCache(clock: () => number) {
   /** When this frame's time for merging ends. */
   let sliceEnd = 0;
 
-  const cellFor = (extent: number) => Math.max(MERGE_CELL.minM, extent * MERGE_CELL.share);
+  const mergeCellSize = (extent: number) => Math.max(MERGE_CELL.minM, extent * MERGE_CELL.share);
 
   /** Continues the current merge until the time slice ends, but by one step at least. */
   function continueMerge(): void {
@@ -542,14 +548,17 @@ function createShapeCache(clock: () => number) {
       continueMerge();
     },
     isBusy: () => currentMerge !== null,
-    /** Returns a coarser version of a body, for objects that are only a few pixels large. */
+    /**
+     * Returns a coarser version of a body, for objects that are only a few pixels large. Undefined until it is ready,
+     * and null if it is empty.
+     */
     coarseBodyOf(body: BufferGeometry, { extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {
       if (shapes.has(body) || currentMerge) return shapes.get(body);
       const root = new Group().add(new Mesh(body, new MeshStandardMaterial({ vertexColors: true })));
-      return startMerge(body, root, { cell: extent * SPECK_CELL_SHARE, mergedCell: cellFor(extent) });
+      return startMerge(body, root, { cell: extent * TINY_CELL_SHARE, mergedCell: mergeCellSize(extent) });
     },
-    /** Returns the windows of a cabin as flat rectangles. In the merged body, skin covers them. */
-    panesOf(object: Object3D, spec: Required<VisualLodSpec>): BufferGeometry | undefined {
+    /** Returns the cabin windows as flat rectangles. The simplified body has none, see `paintWindowsAsSkin`. */
+    windowPanesOf(object: Object3D, spec: Required<VisualLodSpec>): BufferGeometry | undefined {
       const shapeKey = keyOf(spec, 'panes');
       const glass = surfaceOf(object, 'cabinWindows');
       if (glass && !shapes.has(shapeKey)) shapes.set(shapeKey, createPaneRectangles(glass.geometry));
@@ -558,7 +567,7 @@ function createShapeCache(clock: () => number) {
     shapeOf(object: Object3D, spec: Required<VisualLodSpec>, part: 'body' | 'gear'): BufferGeometry | null | undefined {
       const shapeKey = keyOf(spec, part);
       if (shapes.has(shapeKey) || currentMerge) return shapes.get(shapeKey);
-      const cell = cellFor(spec.extent);
+      const cell = mergeCellSize(spec.extent);
       // The gear's group is not moved within the aircraft, so both have the same coordinates.
       if (part === 'gear') return startMerge(shapeKey, gearOf(object)!, { cell });
       const options = { cell, exclude: partsOutsideBody(object), painted: paintWindowsAsSkin(object) };

@@ -15,7 +15,7 @@ export type CutPolygon = {
   minZ?: number;
   /** Cuts only skin that is at most this far from the centre line, metres. */
   maxZ?: number;
-  /** Whether the windscreen's centre post does not divide this window. */
+  /** Whether this window continues across the middle of the windscreen, without a centre post. */
   noCentrePost?: boolean;
 };
 
@@ -47,24 +47,27 @@ export type HalfSpace = readonly [normalX: number, normalY: number, normalZ: num
 /** Returns the half spaces whose intersection is the polygon, extended through the fuselage from side to side. */
 export function halfSpacesOf({ polygon, minZ, maxZ }: CutPolygon): HalfSpace[] {
   const windingSign = Math.sign(signedArea(polygon)); // 1 counter-clockwise, -1 clockwise
-  const spaces = polygon.map(([x, y], i): HalfSpace => {
+  const halfSpaces = polygon.map(([x, y], i): HalfSpace => {
     const [nextX, nextY] = polygon[(i + 1) % polygon.length];
     const normalX = windingSign * (y - nextY);
     const normalY = windingSign * (nextX - x);
     return [normalX, normalY, 0, -(normalX * x + normalY * y)];
   });
-  if (minZ !== undefined) spaces.push([0, 0, 1, -minZ]);
-  if (maxZ !== undefined) spaces.push([0, 0, -1, maxZ]);
-  return spaces;
+  if (minZ !== undefined) halfSpaces.push([0, 0, 1, -minZ]);
+  if (maxZ !== undefined) halfSpaces.push([0, 0, -1, maxZ]);
+  return halfSpaces;
 }
 
 type Piece = readonly SkinPoint[];
 
-/** Cuts a convex piece of skin along the polygon's edges. All parts are convex. `inside` is null if there is none. */
-export function cutPiece(piece: Piece, spaces: readonly HalfSpace[]): { inside: Piece | null; outside: Piece[] } {
+/**
+ * Cuts a convex piece of skin into the part that lies inside all half spaces, and the parts outside. All parts are
+ * convex. `inside` is null if nothing lies inside.
+ */
+export function cutPiece(piece: Piece, halfSpaces: readonly HalfSpace[]): { inside: Piece | null; outside: Piece[] } {
   const outside: Piece[] = [];
   let inside = piece;
-  for (const space of spaces) {
+  for (const space of halfSpaces) {
     const [innerPart, outerPart] = splitPiece(inside, space);
     if (!innerPart) return { inside: null, outside: [piece] };
     if (outerPart) outside.push(outerPart);

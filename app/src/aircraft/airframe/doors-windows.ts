@@ -45,12 +45,13 @@ export type AircraftDoor = {
 };
 type CabinWindow = { x: number; y: number; width: number; height: number; side: Side };
 
-const A330_LENGTH_M = 63.66; // the A340-600 has the doors of the A330, moved aft by the difference in length
-// The first two doors of the A340-600 are moved aft by these shares of the difference in length, and all others by the
-// whole difference.
+// The longer A340-600 has the doors of the A330, but further aft. Its first two doors are moved by these shares of the
+// difference in length, and all others by the whole difference.
+const A330_LENGTH_M = 63.66;
 const DOOR_SHIFT_SHARES = [0, 0.52];
-// `aboveWindows` is the height of a door's centre relative to the centres of the cabin windows.
-const PASSENGER_DOOR = { height: 1.88, aboveWindows: -0.58 };
+// `belowWindows` is the distance of a door's centre below the centres of the cabin windows.
+const PASSENGER_DOOR = { width: 0.82, height: 1.88, belowWindows: 0.58 };
+const OVERWING_EXIT = { width: 0.58, height: 1.05, belowWindows: 0.27 };
 const HOLD_DOOR_HEIGHT = -0.3; // height of the cargo hold doors' centres, as a share of the fuselage width
 const DOOR_CORNER_STEPS = 6;
 const DOOR_SEAM_M = 0.018;
@@ -75,19 +76,19 @@ export function aircraftDoorsFor(profile: AircraftProfile, family: AircraftFamil
 /** Returns the height of the main deck's floor in the model frame. The door sills are level with it. */
 export function cabinFloorFor(profile: AircraftProfile, family: AircraftFamily): number {
   if (family === 'A380') return a380Doors[0].y - a380Doors[0].height / 2;
-  return windowHeightFor(baseFamilyOf(profile, family)) + PASSENGER_DOOR.aboveWindows - PASSENGER_DOOR.height / 2;
+  return windowHeightFor(baseFamilyOf(profile, family)) - PASSENGER_DOOR.belowWindows - PASSENGER_DOOR.height / 2;
 }
 
 const windowHeightFor = (baseFamily: AircraftFamily) => cabinWindowHeights[baseFamily] ?? DEFAULT_CABIN_WINDOW_HEIGHT;
 
 function doorTableFor(profile: AircraftProfile, family: AircraftFamily): readonly DoorRow[] {
-  if (family in max737Variants) return max737Doors(family as keyof typeof max737Variants);
+  if (family in max737Variants) return b737MaxDoors(family as keyof typeof max737Variants);
   if (specialDoors[family]) return specialDoors[family];
   if (profile.cargoVariant) return freighterDoors[profile.cargoVariant] ?? [];
-  return commonDoors(profile, family);
+  return doorsOfBaseFamily(profile, family);
 }
 
-function max737Doors(family: keyof typeof max737Variants): DoorRow[] {
+function b737MaxDoors(family: keyof typeof max737Variants): DoorRow[] {
   const { exits, midExit, aftDoor, aftHold } = max737Variants[family];
   // `y` is measured from the fuselage axis, and `windowY` from the centre of the door.
   const door = { y: 0.4, width: 0.86, height: 1.83, windowY: 0.25 };
@@ -105,28 +106,26 @@ function max737Doors(family: keyof typeof max737Variants): DoorRow[] {
   ];
 }
 
-function commonDoors(profile: AircraftProfile, family: AircraftFamily): DoorRow[] {
+function doorsOfBaseFamily(profile: AircraftProfile, family: AircraftFamily): DoorRow[] {
   const baseFamily = baseFamilyOf(profile, family);
   const distancesFromNose = doorStations[baseFamily] ?? [0.25 * profile.length];
   return distancesFromNose.map((distanceFromNose, i) => {
     const shift = extraLengthFor(profile, family) * (DOOR_SHIFT_SHARES[i] ?? 1);
     const isOverwingExit = overwingExits[baseFamily]?.includes(i);
     return {
-      ...(isOverwingExit ? overwingExitFor(baseFamily) : passengerDoorFor(baseFamily)),
+      ...doorLevelWithWindows(isOverwingExit ? OVERWING_EXIT : passengerDoorFor(baseFamily), baseFamily),
       id: `D${i + 1}`,
       fromNose: distanceFromNose + shift,
     };
   });
 }
 
-function overwingExitFor(baseFamily: AircraftFamily) {
-  return { y: windowHeightFor(baseFamily) - 0.27, width: 0.58, height: 1.05, windowY: 0.27 };
-}
+const passengerDoorFor = (baseFamily: AircraftFamily) =>
+  baseFamily === 'Global' ? { ...PASSENGER_DOOR, height: 1.75 } : PASSENGER_DOOR;
 
-function passengerDoorFor(baseFamily: AircraftFamily) {
-  const y = windowHeightFor(baseFamily) + PASSENGER_DOOR.aboveWindows;
-  const height = baseFamily === 'Global' ? 1.75 : PASSENGER_DOOR.height;
-  return { y, width: 0.82, height, windowY: 0.58 };
+/** Places a door so that the window in it is level with the cabin windows. */
+function doorLevelWithWindows({ width, height, belowWindows }: typeof PASSENGER_DOOR, baseFamily: AircraftFamily) {
+  return { y: windowHeightFor(baseFamily) - belowWindows, width, height, windowY: belowWindows };
 }
 
 /** Returns by how much an A340-600 is longer than the A330 whose doors and windows it has. 0 for other families. */

@@ -18,14 +18,21 @@ const BODY_SECTIONS = [-0.29, 0.04, 0.12, 0.2];
 // Extra sections that round a coarsely measured nose tip. Shares of the distance from the tip to the next section.
 const TIP_SECTIONS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67];
 const DEFAULT_DECK_RISE_M = 2.05; // height of the 747's upper deck above its round body
-/**
- * The two lobes of the BelugaXL. They begin, are complete, shrink and end at these distances behind the nose tip.
- * `joinTheta` is the angle from the top at which the upper lobe meets the lower one. `lowerWidth` is the largest width
- * of the lower lobe, as a share of the whole width. Where the body of the A330 is narrower, the lobe has its width.
- */
-const LOBES = { beginM: 5.8, completeM: 10.5, shrinkM: 43, endM: 55, joinTheta: (2 * Math.PI) / 3, lowerWidth: 0.84 };
+/** The two lobes of the BelugaXL's fuselage, one above the other. */
+const LOBES = {
+  // Distances behind the nose tip: where the lobes begin, where they have their full shape, and where they end.
+  beginM: 5.8,
+  completeM: 10.5,
+  shrinkM: 43,
+  endM: 55,
+  joinAngleFromTop: (2 * Math.PI) / 3, // where the upper lobe meets the lower one
+  lowerWidth: 0.84, // as a share of the whole width; but the lower lobe is never wider than the body of an A330
+};
 
-/** A nose table is coarse if its second section lies at least this far behind the tip. */
+/**
+ * If the second measured section of a nose lies at least this far behind the tip, the tip was measured too coarsely and
+ * is rounded.
+ */
 const COARSE_TIP_M = 0.05;
 
 /** Returns the measured cross-sections from the tail tip to the nose tip. */
@@ -75,7 +82,7 @@ export function buildFuselage(
   const cutIntoSurfaces = createSkinCutter({ profile, family, model, surfaces });
   const rings = loftRings(
     fuselageSections,
-    sectionShapeFor(profile, family),
+    sectionPointSetterFor(profile, family),
     family === 'DHC6' ? FINE_STEP : SMOOTH_STEP,
   );
 
@@ -92,7 +99,7 @@ export function buildFuselage(
     cutIntoSurfaces([tailTip, rings[0][k + 1], rings[0][k]]);
     cutIntoSurfaces([noseTip, rings.at(-1)![k], rings.at(-1)![k + 1]]);
   }
-  return { ...surfaces.geometries(), stations: fuselageSections };
+  return { ...surfaces.toGeometries(), stations: fuselageSections };
 }
 
 /** A cross-section as it is measured in drawings: its distance behind the nose tip, and heights above the axis. */
@@ -191,38 +198,38 @@ function lerpSections(from: FuselageStation, to: FuselageStation, t: number): Fu
 }
 
 /**
- * Writes a point of a cross-section's outline into `target`: the one at the angle `theta`, which is 0 at the top and π
- * at the bottom. Between them, z is positive.
+ * Writes a point of a cross-section's outline into `target`: the one at the angle `angleFromTop`, which is 0 at the top
+ * and π at the bottom. Between them, z is positive.
  */
-type SectionShape = (section: FuselageStation, theta: number, target: Vector3) => void;
+type SectionPointSetter = (section: FuselageStation, angleFromTop: number, target: Vector3) => void;
 
-function sectionShapeFor(profile: AircraftProfile, family: AircraftFamily): SectionShape {
+function sectionPointSetterFor(profile: AircraftProfile, family: AircraftFamily): SectionPointSetter {
   const noseX = profile.length / 2;
-  if (profile.oversize === 'XL') return doubleLobeShape(noseX, profile.width / 2);
-  if (family === 'DHC6') return twinOtterShape(noseX);
-  if (baseFamilyOf(profile, family) === '747' && !profile.oversize) return upperDeckShape(profile);
+  if (family === 'BelugaXL') return createDoubleLobePointSetter(noseX, profile.width / 2);
+  if (family === 'DHC6') return createTwinOtterPointSetter(noseX);
+  if (baseFamilyOf(profile, family) === '747' && !profile.oversize) return createUpperDeckPointSetter(profile);
   return setEllipsePoint;
 }
 
-const setEllipsePoint: SectionShape = ([x, halfHeight, halfWidth, centreY], theta, target) => {
-  target.set(x, centreY + halfHeight * Math.cos(theta), halfWidth * Math.sin(theta));
+const setEllipsePoint: SectionPointSetter = ([x, halfHeight, halfWidth, centreY], angleFromTop, target) => {
+  target.set(x, centreY + halfHeight * Math.cos(angleFromTop), halfWidth * Math.sin(angleFromTop));
 };
 
 /**
- * Returns the cross-section of a 747: an ellipse with the upper deck on top. In the nose, the measured sections already
- * include the upper deck, so it is added only behind the nose.
+ * Returns the point setter of a 747, whose cross-section is an ellipse with the upper deck on top. In the nose, the
+ * measured sections already include the upper deck, so it is added only behind the nose.
  */
-function upperDeckShape(profile: AircraftProfile): SectionShape {
+function createUpperDeckPointSetter(profile: AircraftProfile): SectionPointSetter {
   const noseX = profile.length / 2;
   const [noseEnd] = noseSections['747']!.stations.at(-1)!;
-  return (section, theta, target) => {
-    setEllipsePoint(section, theta, target);
+  return (section, angleFromTop, target) => {
+    setEllipsePoint(section, angleFromTop, target);
     const [x, halfHeight, , centreY] = section;
     const distanceFromNose = noseX - x;
     if (distanceFromNose <= noseEnd) return;
     const ellipseTop = centreY + halfHeight;
     const riseAtTop = Math.max(0, upperDeckTopAt(distanceFromNose, profile) - ellipseTop);
-    target.y += riseAtTop * Math.max(0, Math.cos(theta)) ** 2;
+    target.y += riseAtTop * Math.max(0, Math.cos(angleFromTop)) ** 2;
   };
 }
 
@@ -235,118 +242,130 @@ function upperDeckTopAt(distanceFromNose: number, profile: AircraftProfile): num
   return bodyRadius + (deckTop - bodyRadius) * deckShare;
 }
 
-/** Returns the cross-section of the BelugaXL: a wide cargo hold above the body of an A330. */
-function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
+/** Returns the point setter of the BelugaXL, which has a wide cargo hold above the body of an A330. */
+function createDoubleLobePointSetter(noseX: number, bodyRadius: number): SectionPointSetter {
   const lobePoint = new Vector3();
-  return (section, theta, target) => {
-    setEllipsePoint(section, theta, target);
-    const lobesWeight = lobesWeightAt(noseX - section[0]);
-    if (lobesWeight === 0) return;
+  return (section, angleFromTop, target) => {
+    setEllipsePoint(section, angleFromTop, target);
+    const doubleLobeShare = doubleLobeShareAt(noseX - section[0]);
+    if (doubleLobeShare === 0) return;
     const [, , halfWidth] = section;
-    const lowerRadius = Math.min(bodyRadius, LOBES.lowerWidth * halfWidth);
-    const { joinTheta } = LOBES;
-    if (theta <= joinTheta) setUpperLobePoint(section, theta / joinTheta, lowerRadius, lobePoint);
-    else setLowerLobePoint(section, (theta - joinTheta) / (Math.PI - joinTheta), lowerRadius, lobePoint);
-    target.y = MathUtils.lerp(target.y, lobePoint.y, lobesWeight);
-    target.z = MathUtils.lerp(target.z, lobePoint.z, lobesWeight);
+    const lowerHalfWidth = Math.min(bodyRadius, LOBES.lowerWidth * halfWidth);
+    const joinAngle = LOBES.joinAngleFromTop;
+    if (angleFromTop <= joinAngle) setUpperLobePoint(section, angleFromTop / joinAngle, lowerHalfWidth, lobePoint);
+    else setLowerLobePoint(section, (angleFromTop - joinAngle) / (Math.PI - joinAngle), lowerHalfWidth, lobePoint);
+    target.y = MathUtils.lerp(target.y, lobePoint.y, doubleLobeShare);
+    target.z = MathUtils.lerp(target.z, lobePoint.z, doubleLobeShare);
   };
 }
 
-/** Returns how much the fuselage has the shape of two lobes at a distance from the nose, from 0 to 1. */
-function lobesWeightAt(distanceFromNose: number): number {
-  const frontWeight = MathUtils.smoothstep(distanceFromNose, LOBES.beginM, LOBES.completeM);
-  const rearWeight = 1 - MathUtils.smoothstep(distanceFromNose, LOBES.shrinkM, LOBES.endM);
-  return frontWeight * rearWeight;
+/** Returns how far the cross-section at a distance from the nose has changed from one ellipse (0) to two lobes (1). */
+function doubleLobeShareAt(distanceFromNose: number): number {
+  const frontShare = MathUtils.smoothstep(distanceFromNose, LOBES.beginM, LOBES.completeM);
+  const rearShare = 1 - MathUtils.smoothstep(distanceFromNose, LOBES.shrinkM, LOBES.endM);
+  return frontShare * rearShare;
 }
 
 /**
- * Writes a point of the cargo hold, which is the upper part of an ellipse. `share` runs from 0 at its top to 1 where it
- * meets the lower lobe, at y = 0.
+ * Writes a point of the cargo hold, which is the upper part of an ellipse. `shareFromTop` runs from 0 at its top to 1
+ * where it meets the lower lobe, at y = 0.
  */
-function setUpperLobePoint(section: FuselageStation, share: number, lowerRadius: number, target: Vector3): void {
+function setUpperLobePoint(
+  section: FuselageStation,
+  shareFromTop: number,
+  lowerHalfWidth: number,
+  target: Vector3,
+): void {
   const [x, halfHeight, halfWidth, centreY] = section;
-  const topAboveJoin = centreY + halfHeight; // the lobes join at y = 0
+  const topY = centreY + halfHeight;
   // At this angle from its top, the ellipse is as wide as the lower lobe.
-  const joinAngle = Math.PI - Math.asin(Math.min(0.99, lowerRadius / halfWidth));
-  const ellipseHalfHeight = topAboveJoin / (1 - Math.cos(joinAngle));
-  const ellipseCentreY = topAboveJoin - ellipseHalfHeight;
-  const angle = share * joinAngle;
+  const joinAngle = Math.PI - Math.asin(Math.min(0.99, lowerHalfWidth / halfWidth));
+  const ellipseHalfHeight = topY / (1 - Math.cos(joinAngle)); // so that the lobes meet at y = 0
+  const ellipseCentreY = topY - ellipseHalfHeight;
+  const angle = shareFromTop * joinAngle;
   target.set(x, ellipseCentreY + ellipseHalfHeight * Math.cos(angle), halfWidth * Math.sin(angle));
 }
 
-/** Writes a point of the lower lobe. `share` runs from 0 where it meets the cargo hold to 1 at the bottom. */
-function setLowerLobePoint(section: FuselageStation, share: number, lowerRadius: number, target: Vector3): void {
+/** Writes a point of the lower lobe. `shareToBottom` runs from 0 where it meets the cargo hold to 1 at the bottom. */
+function setLowerLobePoint(
+  section: FuselageStation,
+  shareToBottom: number,
+  lowerHalfWidth: number,
+  target: Vector3,
+): void {
   const [x, halfHeight, , centreY] = section;
-  const angle = share * (Math.PI / 2);
-  target.set(x, (centreY - halfHeight) * Math.sin(angle), lowerRadius * Math.cos(angle));
+  const bottomY = centreY - halfHeight;
+  const angle = shareToBottom * (Math.PI / 2);
+  target.set(x, bottomY * Math.sin(angle), lowerHalfWidth * Math.cos(angle));
 }
 
-/**
- * The windscreen of the Twin Otter. From `blendFromM` to `footM`, the skin changes from its usual shape to that of the
- * windscreen, and from `topM` to `blendToM` it changes back. These four are distances behind the nose tip. `lengthM` is
- * the distance from `footM` to `topM`, and `halfArc` the angle from the top of the fuselage to the side edge of the
- * windscreen.
- */
-const TWIN_OTTER_WINDSCREEN = {
-  blendFromM: 1.45,
-  footM: 2,
-  lengthM: 0.3,
-  topM: 2.3,
-  blendToM: 3.55,
-  halfArc: Math.PI / 3,
+/** The windscreen of the Twin Otter. */
+const WINDSCREEN = {
+  // Distances behind the nose tip. Before the lower edge and behind the upper one, the skin gradually changes between
+  // its usual shape and that of the windscreen.
+  blendStartM: 1.45,
+  lowerEdgeM: 2,
+  upperEdgeM: 2.3,
+  blendEndM: 3.55,
+  lengthM: 0.3, // from the lower to the upper edge
+  lowerEdgeY: 0.67, // height above the fuselage axis, in the middle
+  riseM: 0.37, // from the lower to the upper edge
+  halfWidthM: 0.72,
+  halfArc: Math.PI / 3, // angle from the top of the fuselage to a side edge
+  sideDropM: 0.14, // distance by which the side edges lie lower than the middle
+  sideSweepM: 0.4, // distance by which the side edges lie further aft than the middle
 };
-const WINDSCREEN_SWEEP_M = 0.4; // distance by which its side edges lie behind its middle
 
-/** Returns the cross-section of the Twin Otter, with its upright windscreen above a low nose. */
-function twinOtterShape(noseX: number): SectionShape {
+/** Returns the point setter of the Twin Otter, which has an upright windscreen above a low nose. */
+function createTwinOtterPointSetter(noseX: number): SectionPointSetter {
   const windscreenPoint = new Vector3();
-  return (section, theta, target) => {
-    setEllipsePoint(section, theta, target);
+  return (section, angleFromTop, target) => {
+    setEllipsePoint(section, angleFromTop, target);
     const distanceFromNose = noseX - section[0];
-    const windscreenWeight = lengthwiseWeightAt(distanceFromNose) * sidewiseWeightAt(theta);
-    if (windscreenWeight === 0) return;
-    setWindscreenPoint(noseX, distanceFromNose, theta, windscreenPoint);
-    target.lerp(windscreenPoint, windscreenWeight);
+    const windscreenShare = windscreenShareAlong(distanceFromNose) * windscreenShareAround(angleFromTop);
+    if (windscreenShare === 0) return;
+    setWindscreenPoint(noseX, distanceFromNose, angleFromTop, windscreenPoint);
+    target.lerp(windscreenPoint, windscreenShare);
     // Behind the windscreen, its backward sweep fades out sooner than the rest of its shape. Otherwise neighbouring
     // sections would cross, and the skin would fold.
-    const isBehindWindscreen = distanceFromNose > TWIN_OTTER_WINDSCREEN.topM;
-    if (isBehindWindscreen) target.x = section[0] - sweepBehindWindscreen(distanceFromNose, theta);
+    const isBehindWindscreen = distanceFromNose > WINDSCREEN.upperEdgeM;
+    if (isBehindWindscreen) target.x = section[0] - skinSweepBehindWindscreen(distanceFromNose, angleFromTop);
   };
 }
 
-/** Returns how much the skin has the shape of the windscreen at a distance from the nose, from 0 to 1. */
-function lengthwiseWeightAt(distanceFromNose: number): number {
-  const { blendFromM, footM, topM, blendToM } = TWIN_OTTER_WINDSCREEN;
-  const frontWeight = MathUtils.smoothstep(distanceFromNose, blendFromM, footM);
-  const rearWeight = 1 - MathUtils.smoothstep(distanceFromNose, topM, blendToM);
-  return frontWeight * rearWeight;
+/** Returns how far the skin at a distance from the nose has changed from its usual shape (0) to the windscreen's (1). */
+function windscreenShareAlong(distanceFromNose: number): number {
+  const { blendStartM, lowerEdgeM, upperEdgeM, blendEndM } = WINDSCREEN;
+  const frontShare = MathUtils.smoothstep(distanceFromNose, blendStartM, lowerEdgeM);
+  const rearShare = 1 - MathUtils.smoothstep(distanceFromNose, upperEdgeM, blendEndM);
+  return frontShare * rearShare;
 }
 
-/** Returns how much the skin has the shape of the windscreen at an angle from the top, from 0 to 1. */
-function sidewiseWeightAt(theta: number): number {
-  return 1 - MathUtils.smoothstep(theta, TWIN_OTTER_WINDSCREEN.halfArc, Math.PI / 2);
+/** Like `windscreenShareAlong`, for an angle from the top of the fuselage. */
+function windscreenShareAround(angleFromTop: number): number {
+  return 1 - MathUtils.smoothstep(angleFromTop, WINDSCREEN.halfArc, Math.PI / 2);
 }
 
-function setWindscreenPoint(noseX: number, distanceFromNose: number, theta: number, target: Vector3): void {
-  const { footM, lengthM, halfArc } = TWIN_OTTER_WINDSCREEN;
-  const sideShare = Math.min(1, theta / halfArc); // 0 in the middle of the windscreen, 1 at its side edge
-  const heightShare = MathUtils.clamp((distanceFromNose - footM) / lengthM, 0, 1);
+function setWindscreenPoint(noseX: number, distanceFromNose: number, angleFromTop: number, target: Vector3): void {
+  const { lowerEdgeM, lengthM, lowerEdgeY, riseM, halfWidthM, halfArc, sideDropM, sideSweepM } = WINDSCREEN;
+  const sideShare = Math.min(1, angleFromTop / halfArc); // 0 in the middle of the windscreen, 1 at its side edge
+  const heightShare = MathUtils.clamp((distanceFromNose - lowerEdgeM) / lengthM, 0, 1);
   target.set(
-    noseX - (footM + lengthM * heightShare + WINDSCREEN_SWEEP_M * sideShare),
-    0.67 + 0.37 * heightShare - 0.14 * sideShare,
-    0.72 * sideShare,
+    noseX - (lowerEdgeM + lengthM * heightShare + sideSweepM * sideShare),
+    lowerEdgeY + riseM * heightShare - sideDropM * sideShare,
+    halfWidthM * sideShare,
   );
 }
 
 /**
- * Returns how many metres further aft than its section a skin point lies, because the sides of the windscreen are swept
- * back. This fades out behind the windscreen.
+ * Returns how far a point of the skin is moved aft of its cross-section, metres. The sides of the windscreen are swept
+ * back, and the skin behind it gradually less.
  */
-function sweepBehindWindscreen(distanceFromNose: number, theta: number): number {
-  const { topM, blendToM, halfArc } = TWIN_OTTER_WINDSCREEN;
-  const sideShare = Math.min(1, theta / halfArc);
-  const remainingShare = (blendToM - distanceFromNose) / (blendToM - topM);
-  return WINDSCREEN_SWEEP_M * sideShare * sidewiseWeightAt(theta) * remainingShare ** 2;
+function skinSweepBehindWindscreen(distanceFromNose: number, angleFromTop: number): number {
+  const { upperEdgeM, blendEndM, halfArc, sideSweepM } = WINDSCREEN;
+  const sideShare = Math.min(1, angleFromTop / halfArc);
+  const shareBeforeBlendEnd = (blendEndM - distanceFromNose) / (blendEndM - upperEdgeM);
+  return sideSweepM * sideShare * windscreenShareAround(angleFromTop) * shareBeforeBlendEnd ** 2;
 }
 
 /**
@@ -358,31 +377,35 @@ const SMOOTH_STEP: NormalStep = { along: 0.015, around: 0.002 };
 const FINE_STEP: NormalStep = { along: 0.0001, around: 0.0001 };
 
 /** Returns the right half of every ring, from top to bottom. */
-function loftRings(sections: readonly FuselageStation[], shape: SectionShape, step: NormalStep): SkinPoint[][] {
+function loftRings(
+  sections: readonly FuselageStation[],
+  setPoint: SectionPointSetter,
+  step: NormalStep,
+): SkinPoint[][] {
   const point = new Vector3();
   const tangentAlong = new Vector3();
   const tangentAround = new Vector3();
   const start = new Vector3();
-  const shapeBothSides: SectionShape = (section, theta, out) => {
-    const isOnLeftSide = theta < 0 || theta > Math.PI;
+  const setPointOnEitherSide: SectionPointSetter = (section, angleFromTop, out) => {
+    const isOnLeftSide = angleFromTop < 0 || angleFromTop > Math.PI;
     if (!isOnLeftSide) {
-      shape(section, theta, out);
+      setPoint(section, angleFromTop, out);
       return;
     }
-    shape(section, theta < 0 ? -theta : 2 * Math.PI - theta, out);
+    setPoint(section, angleFromTop < 0 ? -angleFromTop : 2 * Math.PI - angleFromTop, out);
     out.z = -out.z;
   };
   return sections.map((section, i) => {
     const aft = interpolateSection(sections, i, section[0] - step.along);
     const fore = interpolateSection(sections, i, section[0] + step.along);
     return Array.from({ length: HALF_SEGMENTS + 1 }, (_, k): SkinPoint => {
-      const theta = (k / HALF_SEGMENTS) * Math.PI;
-      shape(section, theta, point);
-      shape(aft, theta, start);
-      shape(fore, theta, tangentAlong);
+      const angleFromTop = (k / HALF_SEGMENTS) * Math.PI;
+      setPoint(section, angleFromTop, point);
+      setPoint(aft, angleFromTop, start);
+      setPoint(fore, angleFromTop, tangentAlong);
       tangentAlong.sub(start);
-      shapeBothSides(section, theta - step.around, start);
-      shapeBothSides(section, theta + step.around, tangentAround);
+      setPointOnEitherSide(section, angleFromTop - step.around, start);
+      setPointOnEitherSide(section, angleFromTop + step.around, tangentAround);
       const normal = tangentAround.sub(start).cross(tangentAlong).normalize();
       const z = k === 0 || k === HALF_SEGMENTS ? 0 : point.z; // both halves of the skin meet in the symmetry plane
       return [point.x, point.y, z, normal.x, normal.y, normal.z];

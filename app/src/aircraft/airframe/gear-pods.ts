@@ -6,7 +6,7 @@ import type { Triple } from './build';
 /** An ellipsoid in the model frame. */
 export type Ellipsoid = { middle: Triple; radii: Triple };
 
-/** The ATR 72's pods reach this many times as far towards the fuselage, so that there is no gap beside it. */
+/** Factor by which the ATR 72's pods are widened towards the fuselage, so that no gap is left between them. */
 export const ATR_POD_WIDENING = 2;
 
 /** Returns the pod beside the fuselage that holds a main leg. Only the ATR 72 and the C-130 have such pods. */

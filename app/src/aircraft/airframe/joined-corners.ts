@@ -56,14 +56,14 @@ export function mergeEqualVertices(geometry: BufferGeometry): BufferGeometry {
 }
 
 /**
- * Hashes a position and a value from its normal. Math.imul truncates the scaled coordinates to integers (quarter
- * millimetres), so that 0 and -0 have the same hash.
+ * Hashes a position and a weighted sum of the components of its normal. Math.imul truncates the scaled coordinates to
+ * integers (quarter millimetres), so that 0 and -0 have the same hash.
  */
-function hashVertex(x: number, y: number, z: number, normalValue: number): number {
+function hashVertex(x: number, y: number, z: number, normalSum: number): number {
   const hash =
     Math.imul(x * 4096, 0x9e3779b1) ^
     Math.imul(y * 4096, 0x85ebca6b) ^
     Math.imul(z * 4096, 0xc2b2ae35) ^
-    Math.imul(normalValue * 256, 0x27d4eb2f);
+    Math.imul(normalSum * 256, 0x27d4eb2f);
   return (hash ^ (hash >>> 15)) >>> 0;
 }

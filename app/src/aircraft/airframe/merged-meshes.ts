@@ -30,7 +30,8 @@ export type MergeOptions = {
   painted?: ReadonlyMap<Object3D, Material>;
 };
 
-type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
+/** A mesh, with the matrices that move its positions and normals into the frame of the root object. */
+type PlacedMesh = { mesh: Mesh; matrix: Matrix4; normalMatrix: Matrix3 };
 
 // Number of triangles that are merged between two yields. It is low, because the first triangles take many times as
 // long as later ones.
@@ -38,7 +39,7 @@ const TRIANGLES_PER_STEP = 100;
 // Parts with a lower opacity are left out. Otherwise, the transparent disc of a turning propeller would become a solid
 // wall.
 const MIN_OPACITY = 0.5;
-const GRID_CELLS = 1024; // in each direction of the grid, which is far larger than any model
+const GRID_CELLS = 1024; // along each axis of the grid in which vertices are merged; more than any model needs
 const COLOUR_STEPS = 24;
 const NOT_ADDED = -1;
 
@@ -59,26 +60,26 @@ export function* mergeMeshesInSlices(
   root: Object3D,
   { cell = 0.2, mergedCell, exclude = new Set(), painted }: MergeOptions = {},
 ): Generator<undefined, BufferGeometry, undefined> {
-  const sources = collectSources(root, exclude);
+  const placedMeshes = collectVisibleMeshes(root, exclude);
   yield;
   const target = createMergedGeometry(cell, mergedCell);
   let visitedCount = 0;
-  for (const source of sources) {
-    const { index, drawRange, attributes } = source.mesh.geometry;
+  for (const placedMesh of placedMeshes) {
+    const { index, drawRange, attributes } = placedMesh.mesh.geometry;
     const cornerCount = (index ?? attributes['position']).count;
     const end = Math.min(cornerCount, drawRange.start + drawRange.count);
-    // for each vertex of the mesh, the index of its merged vertex with the current material
+    // For each vertex of this mesh, its index in the merged geometry. Emptied when the material changes.
     const mergedIndices = new Int32Array(index ? attributes['position'].count : 0).fill(NOT_ADDED);
     let lastMaterial: Material | undefined;
     const addCorner = (corner: number, material: Material): number => {
-      if (!index) return target.addVertex(source, corner, material);
+      if (!index) return target.addVertex(placedMesh, corner, material);
       const vertex = index.getX(corner);
-      if (mergedIndices[vertex] === NOT_ADDED) mergedIndices[vertex] = target.addVertex(source, vertex, material);
+      if (mergedIndices[vertex] === NOT_ADDED) mergedIndices[vertex] = target.addVertex(placedMesh, vertex, material);
       return mergedIndices[vertex];
     };
     for (let first = drawRange.start; first + 2 < end; first += 3) {
       if (++visitedCount % TRIANGLES_PER_STEP === 0) yield;
-      const material = painted?.get(source.mesh) ?? materialAt(source.mesh, first);
+      const material = painted?.get(placedMesh.mesh) ?? materialAt(placedMesh.mesh, first);
       if (!material?.visible || material.opacity < MIN_OPACITY) continue;
       if (material !== lastMaterial) mergedIndices.fill(NOT_ADDED);
       lastMaterial = material;
@@ -88,21 +89,21 @@ export function* mergeMeshesInSlices(
   return yield* target.finish();
 }
 
-function collectSources(root: Object3D, exclude: ReadonlySet<Object3D>): Source[] {
+function collectVisibleMeshes(root: Object3D, exclude: ReadonlySet<Object3D>): PlacedMesh[] {
   root.updateWorldMatrix(true, true);
   const rootInverse = new Matrix4().copy(root.matrixWorld).invert();
-  const sources: Source[] = [];
+  const placedMeshes: PlacedMesh[] = [];
   const visit = (part: Object3D) => {
     if (exclude.has(part) || part.userData['visualLODProxy'] || !part.visible) return;
     const mesh = part as Mesh & { isInstancedMesh?: boolean };
     if (mesh.isMesh && !mesh.isInstancedMesh) {
       const matrix = new Matrix4().multiplyMatrices(rootInverse, mesh.matrixWorld);
-      sources.push({ mesh, matrix, normals: new Matrix3().getNormalMatrix(matrix) });
+      placedMeshes.push({ mesh, matrix, normalMatrix: new Matrix3().getNormalMatrix(matrix) });
     }
     part.children.forEach(visit);
   };
   root.children.forEach(visit);
-  return sources;
+  return placedMeshes;
 }
 
 function materialAt({ material, geometry: { groups } }: Mesh, corner: number): Material | undefined {
@@ -138,7 +139,7 @@ function createMergedGeometry(cell: number, mergedCell: number | undefined) {
     /**
      * Returns the index of the merged vertex: the first one that was added with a similar position, normal and colour.
      */
-    addVertex({ mesh, matrix, normals: normalMatrix }: Source, vertexIndex: number, material: Material): number {
+    addVertex({ mesh, matrix, normalMatrix }: PlacedMesh, vertexIndex: number, material: Material): number {
       const { attributes } = mesh.geometry;
       position.fromBufferAttribute(attributes['position'] as BufferAttribute, vertexIndex).applyMatrix4(matrix);
       if (attributes['normal']) {

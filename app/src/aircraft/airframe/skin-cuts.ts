@@ -98,9 +98,9 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
 
   // The fuselage loft passes its triangles ring by ring. So the cuts between two rings are looked up once for all
   // triangles between them.
-  let nearby: { minX: number; maxX: number; cuts: Cut[] } | undefined;
+  let nearby: { minX: number; maxX: number; cuts: PreparedCut[] } | undefined;
   /** Returns all cuts that overlap a range of x, and maybe some more. */
-  function cutsNear(minX: number, maxX: number): readonly Cut[] {
+  function cutsNear(minX: number, maxX: number): readonly PreparedCut[] {
     if (!nearby || minX < nearby.minX || maxX > nearby.maxX) {
       nearby = { minX, maxX, cuts: cuts.filter((cut) => cut.minX < maxX && cut.maxX > minX) };
     }
@@ -108,12 +108,12 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
   }
 
   function addToSurface(kind: SkinKind, piece: Piece, sides: readonly Side[]): void {
-    for (const side of sides) surfaces.add(kind, piece, side);
+    for (const side of sides) surfaces.addPolygon(kind, piece, side);
   }
 
-  function addCutPiece({ content }: Cut, piece: Piece, sides: readonly Side[]): void {
-    if (content === 'dividedWindscreen') addWindscreenPiece(piece, sides);
-    else addToSurface(content, piece, sides);
+  function addCutPiece({ kindInside }: PreparedCut, piece: Piece, sides: readonly Side[]): void {
+    if (kindInside === 'dividedWindscreen') addWindscreenPiece(piece, sides);
+    else addToSurface(kindInside, piece, sides);
   }
 
   function addWindscreenPiece(piece: Piece, sides: readonly Side[]): void {
@@ -122,13 +122,14 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
     if (post) addToSurface(hasSurround ? 'mask' : 'body', post, sides);
   }
 
-  function cutTriangle(triangle: Piece, overlappingCuts: readonly Cut[], sides: readonly Side[]): void {
+  function addCutTriangle(triangle: Piece, overlappingCuts: readonly PreparedCut[], sides: readonly Side[]): void {
     let pieces = [triangle];
     for (const cut of overlappingCuts) {
-      if (cut.side && !sides.includes(cut.side)) continue;
+      const isOnOtherSide = cut.onlySide !== undefined && !sides.includes(cut.onlySide);
+      if (isOnOtherSide) continue;
       const remainingPieces: Piece[] = [];
       for (const piece of pieces) {
-        const { inside, outside } = cutPiece(piece, cut.spaces);
+        const { inside, outside } = cutPiece(piece, cut.halfSpaces);
         if (inside) addCutPiece(cut, inside, sides);
         remainingPieces.push(...outside);
       }
@@ -138,7 +139,7 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
     for (const piece of pieces) addToSurface('body', piece, sides);
   }
 
-  const overlappingCuts: Cut[] = [];
+  const overlappingCuts: PreparedCut[] = [];
   return (triangle: Piece): void => {
     const [a, b, c] = triangle;
     const minX = Math.min(a[0], b[0], c[0]);
@@ -150,13 +151,13 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
     for (const cut of cutsNear(minX, maxX)) {
       if (cut.minY >= maxY || cut.maxY <= minY || cut.minX >= maxX || cut.maxX <= minX) continue;
       overlappingCuts.push(cut);
-      if (cut.side) sidesAreEqual = false;
+      if (cut.onlySide) sidesAreEqual = false;
     }
     if (sidesAreEqual) {
-      cutTriangle(triangle, overlappingCuts, BOTH_SIDES);
+      addCutTriangle(triangle, overlappingCuts, BOTH_SIDES);
     } else {
-      cutTriangle(triangle, overlappingCuts, LEFT);
-      cutTriangle(triangle, overlappingCuts, RIGHT);
+      addCutTriangle(triangle, overlappingCuts, LEFT);
+      addCutTriangle(triangle, overlappingCuts, RIGHT);
     }
   };
 }
@@ -166,24 +167,26 @@ const RIGHT: readonly Side[] = [1];
 const BOTH_SIDES: readonly Side[] = [-1, 1];
 
 type Piece = readonly SkinPoint[];
-type Cut = {
+/** A cut polygon in the form in which it is applied to the triangles. */
+type PreparedCut = {
   /** The surface inside the polygon. A divided windscreen is glass with the centre post in its middle. */
-  content: SkinKind | 'dividedWindscreen';
-  side?: Side;
-  spaces: HalfSpace[];
+  kindInside: SkinKind | 'dividedWindscreen';
+  /** Missing if both sides are cut. */
+  onlySide?: Side;
+  halfSpaces: HalfSpace[];
   minX: number;
   maxX: number;
   minY: number;
   maxY: number;
 };
 
-function prepareCut(cut: CutPolygon): Cut {
+function prepareCut(cut: CutPolygon): PreparedCut {
   const xs = cut.polygon.map(([x]) => x);
   const ys = cut.polygon.map(([, y]) => y);
   return {
-    content: contentOf(cut),
-    side: cut.side,
-    spaces: halfSpacesOf(cut),
+    kindInside: kindInside(cut),
+    onlySide: cut.side,
+    halfSpaces: halfSpacesOf(cut),
     minX: Math.min(...xs),
     maxX: Math.max(...xs),
     minY: Math.min(...ys),
@@ -191,10 +194,11 @@ function prepareCut(cut: CutPolygon): Cut {
   };
 }
 
-function contentOf({ tag, mask, noCentrePost: isUndivided }: CutPolygon): Cut['content'] {
-  if (mask) return 'mask';
-  if (tag) return tag;
-  // Only cockpit windows have no tag.
+function kindInside(cut: CutPolygon): PreparedCut['kindInside'] {
+  const { tag: kind, mask: isCockpitSurround, noCentrePost: isUndivided } = cut;
+  if (isCockpitSurround) return 'mask';
+  if (kind) return kind;
+  // Only cockpit windows have no kind.
   return isUndivided ? 'glass' : 'dividedWindscreen';
 }
 

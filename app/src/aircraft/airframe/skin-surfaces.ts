@@ -34,26 +34,27 @@ export function createSkinSurfaces() {
   const lists = new Map<SkinKind, TriangleList>();
 
   /**
-   * Adds a convex piece of skin as a fan of triangles. `piece` always has the points of the right side,
-   * counter-clockwise from outside. They are mirrored for the left side.
+   * Adds a convex polygon as a fan of triangles. `corners` always lie on the right side, counter-clockwise from
+   * outside. They are mirrored for the left side.
    */
-  function add(kind: SkinKind, piece: readonly SkinPoint[], side: Side): void {
+  function addPolygon(kind: SkinKind, corners: readonly SkinPoint[], side: Side): void {
     let list = lists.get(kind);
     if (!list) lists.set(kind, (list = createTriangleList()));
-    for (let i = 2; i < piece.length; i++) {
-      if (isSliver(piece[0], piece[i - 1], piece[i])) continue;
-      list.addCorner(piece[0], side);
-      list.addCorner(side === 1 ? piece[i - 1] : piece[i], side);
-      list.addCorner(side === 1 ? piece[i] : piece[i - 1], side);
+    const isMirrored = side === -1;
+    for (let i = 2; i < corners.length; i++) {
+      if (isSliver(corners[0], corners[i - 1], corners[i])) continue;
+      list.addCorner(corners[0], side);
+      list.addCorner(isMirrored ? corners[i] : corners[i - 1], side);
+      list.addCorner(isMirrored ? corners[i - 1] : corners[i], side);
     }
   }
 
   /** Returns one geometry for each kind of surface that has triangles. */
-  function geometries(): Partial<Record<SkinKind, BufferGeometry>> {
+  function toGeometries(): Partial<Record<SkinKind, BufferGeometry>> {
     return Object.fromEntries([...lists].map(([kind, list]) => [kind, list.toGeometry()]));
   }
 
-  return { add, geometries };
+  return { addPolygon, toGeometries };
 }
 
 type TriangleList = ReturnType<typeof createTriangleList>;

@@ -11,7 +11,7 @@ import { buildLiftingSurface, type WingStation } from './wings';
 const TAIL_STEPS = 20;
 const FIN_STRIPS = 16;
 const MAX_STRAIGHT_CORNERS = 4; // an outline with more corners describes a curved edge
-const MAX_SLIT_M = 0.3;
+const MAX_GAP_M = 0.3;
 const FIN_OVERLAP_M = 0.05;
 const FIN_HALF_THICKNESS_M = { root: 0.16, tip: 0.07 };
 
@@ -65,7 +65,7 @@ export function addVerticalTail({ model, profile, family, materials, castsShadow
 function createDorsalFin(corners: readonly SidePoint[], fin: AircraftTail['fin'], noseX: number): BufferGeometry {
   const isCurved = corners.length > MAX_STRAIGHT_CORNERS;
   // The curved outlines already end inside the fin.
-  const outline = isCurved ? corners : corners.map((corner) => extendIntoFin(corner, fin));
+  const outline = isCurved ? corners : corners.map((corner) => closeGapToFin(corner, fin));
   return createExtrudedPlate(
     outline.map(([fromNose, y]): Point => [noseX - fromNose, y, 0]),
     0.19,
@@ -73,11 +73,14 @@ function createDorsalFin(corners: readonly SidePoint[], fin: AircraftTail['fin']
   );
 }
 
-/** Moves a corner of the dorsal fin that lies just ahead of the fin into the fin. Otherwise a slit would be visible. */
-function extendIntoFin([fromNose, y]: SidePoint, [finRoot, finTip]: AircraftTail['fin']): SidePoint {
+/**
+ * Returns a corner of the dorsal fin. If it lies just ahead of the main fin, it is moved into the main fin, so that no
+ * gap is visible between them.
+ */
+function closeGapToFin([fromNose, y]: SidePoint, [finRoot, finTip]: AircraftTail['fin']): SidePoint {
   const leadingEdgeFromNose = MathUtils.mapLinear(y, finRoot[1], finTip[1], finRoot[0], finTip[0]);
-  const slit = leadingEdgeFromNose - fromNose;
-  return slit > 0 && slit < MAX_SLIT_M ? [leadingEdgeFromNose + FIN_OVERLAP_M, y] : [fromNose, y];
+  const gap = leadingEdgeFromNose - fromNose;
+  return gap > 0 && gap < MAX_GAP_M ? [leadingEdgeFromNose + FIN_OVERLAP_M, y] : [fromNose, y];
 }
 
 /** Adds the Belugas' fins at the tips of the horizontal tail. */
@@ -170,7 +173,7 @@ function finUv(
   [x, y, z]: Point,
   [rootLeading, tipLeading, tipTrailing, rootTrailing]: FinCorners,
 ): [u: number, v: number] {
-  // distances from root to tip along both edges of the fin, as shares of their lengths
+  // how far up the point lies on each edge of the fin, from 0 at the root to 1 at the tip
   const leadingShare = MathUtils.clamp((y - rootLeading[1]) / (tipLeading[1] - rootLeading[1]), 0, 1);
   const trailingShare = MathUtils.clamp((y - rootTrailing[1]) / (tipTrailing[1] - rootTrailing[1]), 0, 1);
   const leadingX = MathUtils.lerp(rootLeading[0], tipLeading[0], leadingShare);

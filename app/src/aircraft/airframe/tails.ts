@@ -1,4 +1,4 @@
-import type { AircraftFamily, Max737Family } from '../types/families';
+import type { AircraftFamily, B737MaxFamily } from '../types/families';
 import { max737Variants } from '../types/profiles';
 
 /**
@@ -38,7 +38,17 @@ export type AircraftTail = {
 
 type MeasuredFamily = Exclude<
   AircraftFamily,
-  Max737Family | 'A320neo' | 'Unknown' | 'A330neo' | 'A340' | 'B738BCF' | 'B744F' | 'B748F' | 'B752F' | 'B763F' | 'B77F'
+  | B737MaxFamily
+  | 'A320neo'
+  | 'Unknown'
+  | 'A330neo'
+  | 'A340'
+  | 'B738BCF'
+  | 'B744F'
+  | 'B748F'
+  | 'B752F'
+  | 'B763F'
+  | 'B77F'
 >;
 
 // biome-ignore format: a table
@@ -197,7 +207,7 @@ const measuredTails: Readonly<Record<MeasuredFamily, AircraftTail>> = {
 };
 
 // biome-ignore format: a table
-const max8: AircraftTail = {
+const b737Max8Tail: AircraftTail = {
   fin: [[31.85, 1.55], [37.59, 8.95], [39.08, 8.95], [37.23, 1.45]],
   dorsal: [[28.96, 1.73], [31.85, 1.55], [33.5, 3.47]],
   horizontal: { rootLE: 33.77, rootTE: 37.62, tipLE: 38.65, tipTE: 39.47, y: 1.15, rise: 0.85 },
@@ -210,11 +220,11 @@ export const aircraftTails: Readonly<Record<AircraftFamily, AircraftTail>> = {
   Unknown: measuredTails.A320,
   A330neo: moveTailAft(measuredTails.A330, 0.03),
   A340: moveTailAft(measuredTails.A330, 0.03),
-  B37M: max737Tail('B37M'),
-  B38M: max737Tail('B38M'),
-  B38M200: max737Tail('B38M200'),
-  B39M: max737Tail('B39M'),
-  B3XM: max737Tail('B3XM'),
+  B37M: b737MaxTail('B37M'),
+  B38M: b737MaxTail('B38M'),
+  B38M200: b737MaxTail('B38M200'),
+  B39M: b737MaxTail('B39M'),
+  B3XM: b737MaxTail('B3XM'),
   B738BCF: measuredTails['737'],
   B744F: measuredTails['747'],
   B748F: measuredTails.B748,
@@ -223,9 +233,9 @@ export const aircraftTails: Readonly<Record<AircraftFamily, AircraftTail>> = {
   B77F: moveTailAft(measuredTails['777'], -10.13),
 };
 
-function max737Tail(family: Max737Family): AircraftTail {
+function b737MaxTail(family: B737MaxFamily): AircraftTail {
   const { length, page } = max737Variants[family];
-  return { ...moveTailAft(max8, length - max737Variants.B38M.length), sheets: [`MAX-${page}`] };
+  return { ...moveTailAft(b737Max8Tail, length - max737Variants.B38M.length), sheets: [`MAX-${page}`] };
 }
 
 /** Returns the same tail, moved aft by a distance in metres, or forward if it is negative. */

@@ -29,7 +29,9 @@ export function splitTriangle(
   }
 }
 
-/** Halves the edge from `a` to `b`, and splits both halves further if necessary. */
+/**
+ * Cuts a triangle in two through the middle of the edge from `a` to `b`, and splits both parts further if necessary.
+ */
 function splitFirstEdge(
   a: SkinPoint,
   b: SkinPoint,

@@ -20,27 +20,31 @@ export type WingPlan = {
 };
 
 const STATION_GAP_M = 0.8;
-const DEVICE_STEPS = 16;
+const WINGTIP_STEPS = 16;
 const LOWER_STEPS = 12;
 const FENCE_STEPS = 8;
 const LOWER_FENCE_SHARE = 0.65; // height of a wingtip fence's lower half, as a share of the upper half's
 const SPLIT_DEFAULTS = { drop: 0.72, sweep: 1.74, chord: 0.24 };
 const KINKED_DEVICES: readonly WingtipKind[] = ['winglet', 'fence', 'split'];
 const KINK_SHARE = 0.12; // share of a winglet's length over which it bends upwards before it runs straight
-/** Weights of a point's shares of the width and the height of a wingtip device in its share of the way to the tip. */
-const ALONG_DEVICE_WEIGHTS = { outboard: 0.35, rise: 0.65 };
+/**
+ * A wingtip device is swept back and gets narrower from the wing's end to its tip. How far this has progressed at a
+ * point, from 0 to 1, depends on how far outboard and how far up the point lies. These are the weights of both.
+ */
+const TAPER_WEIGHTS = { outboard: 0.35, rise: 0.65 };
 
 export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): WingPlan {
   const stations = wingStationsFor(profile, family);
-  const tip = stations.at(-1)!;
+  const wingEnd = stations.at(-1)!;
   const { tipRise = 0 } = aircraftPlanforms[family];
+  const hasSplitWingtip = profile.tip === 'split';
   return {
     stations,
-    surfaceStations: [...stations, ...wingtipDeviceStations(tip, profile, family)],
-    lowerStations: profile.tip === 'split' ? lowerWingletStations(tip, profile, family) : null,
-    tipX: tip.leading,
-    tipChord: tip.leading - tip.trailing,
-    tip: [tip.leading, tip.y, tip.z],
+    surfaceStations: [...stations, ...wingtipDeviceStations(wingEnd, profile, family)],
+    lowerStations: hasSplitWingtip ? lowerWingletStations(wingEnd, profile, family) : null,
+    tipX: wingEnd.leading,
+    tipChord: wingEnd.leading - wingEnd.trailing,
+    tip: [wingEnd.leading, wingEnd.y, wingEnd.z],
     tipRise,
     half: profile.span / 2,
   };
@@ -84,14 +88,14 @@ export function wingRootHeight(profile: AircraftProfile): number {
 
 function wingFlexFor(profile: AircraftProfile, family: AircraftFamily): number {
   if (profile.wingFlex !== undefined) return profile.wingFlex;
-  return profile.turboprop ? TURBOPROP_TIP_RISE_M : jetTipRiseFor(profile, family);
+  return profile.turboprop ? TURBOPROP_TIP_ABOVE_ROOT_M : jetTipHeightAboveRoot(profile, family);
 }
 
 /** Height of a turboprop's wing tip above its wing root, for types without a value of their own. */
-export const TURBOPROP_TIP_RISE_M = 0.15;
+export const TURBOPROP_TIP_ABOVE_ROOT_M = 0.15;
 
 /** Returns the height of a jet's wing tip above its wing root, for types without a value of their own. */
-export function jetTipRiseFor({ tip }: AircraftProfile, family: AircraftFamily): number {
+export function jetTipHeightAboveRoot({ tip }: AircraftProfile, family: AircraftFamily): number {
   if (tip === 'raked-flex') return 2.5;
   return family === 'A350' ? 1.8 : 0.8;
 }
@@ -99,27 +103,26 @@ export function jetTipRiseFor({ tip }: AircraftProfile, family: AircraftFamily):
 /** Returns the sections of a winglet, sharklet or fence above the wing's end. Some wings have none. */
 function wingtipDeviceStations(wingEnd: WingStation, profile: AircraftProfile, family: AircraftFamily): WingStation[] {
   const device = wingtipDevices[profile.tip];
-  const { tipRise: rise, tipSweep, tipChord } = aircraftPlanforms[family];
-  if (!device || !rise) return [];
-  const sweepAtTip = tipSweep ?? device.sweep;
+  const { tipRise: height, tipSweep, tipChord } = aircraftPlanforms[family];
+  if (!device || !height) return [];
+  const sweep = tipSweep ?? device.sweep;
   const chordAtTip = tipChord ?? device.chord;
   const chordAtWing = wingEnd.leading - wingEnd.trailing;
 
-  const outboard = Math.max(0, profile.span / 2 - wingEnd.z);
+  const width = Math.max(0, profile.span / 2 - wingEnd.z);
   const curve = KINKED_DEVICES.includes(profile.tip) ? kinkedCurveAt : roundCurveAt;
-  const stationAt = (t: number): WingStation => {
-    const { riseShare, outboardShare } = curve(t);
-    const shareAlongDevice = ALONG_DEVICE_WEIGHTS.outboard * outboardShare + ALONG_DEVICE_WEIGHTS.rise * riseShare;
-    const leading = wingEnd.leading - sweepAtTip * shareAlongDevice;
-    const chord = MathUtils.lerp(chordAtWing, chordAtTip, shareAlongDevice);
+  return Array.from({ length: WINGTIP_STEPS }, (_, k) => {
+    const { riseShare, outboardShare } = curve((k + 1) / WINGTIP_STEPS);
+    const taperShare = TAPER_WEIGHTS.outboard * outboardShare + TAPER_WEIGHTS.rise * riseShare;
+    const leading = wingEnd.leading - sweep * taperShare;
+    const chord = MathUtils.lerp(chordAtWing, chordAtTip, taperShare);
     return {
-      z: wingEnd.z + outboard * outboardShare,
-      y: wingEnd.y + rise * riseShare,
+      z: wingEnd.z + width * outboardShare,
+      y: wingEnd.y + height * riseShare,
       leading,
       trailing: leading - chord,
     };
-  };
-  return Array.from({ length: DEVICE_STEPS }, (_, k) => stationAt((k + 1) / DEVICE_STEPS));
+  });
 }
 
 /**
@@ -165,9 +168,10 @@ function lowerWingletStations(wingEnd: WingStation, profile: AircraftProfile, fa
  * Returns the sections of a wingtip fence's lower half, which hangs down from the wing's end. It tapers like the upper
  * half.
  */
-function lowerFenceStations({ stations, surfaceStations, tipRise: upperHeight }: WingPlan): WingStation[] {
-  const wingEnd = stations.at(-1)!;
-  const fenceTop = surfaceStations.at(-1)!;
+function lowerFenceStations(plan: WingPlan): WingStation[] {
+  const { stations: wingStations, surfaceStations: stationsWithUpperFence, tipRise: upperHeight } = plan;
+  const wingEnd = wingStations.at(-1)!;
+  const fenceTop = stationsWithUpperFence.at(-1)!;
   const lowerHeight = upperHeight * LOWER_FENCE_SHARE;
   return Array.from({ length: FENCE_STEPS + 1 }, (_, k) => {
     const t = k / FENCE_STEPS;
@@ -302,7 +306,7 @@ const FLAP_TRACK = { widestBelowWingM: 0.18, topBelowWingM: 0.02, depthM: 0.16 }
 
 /**
  * Returns a fairing of the shape of a boat's hull: the lower half of a sphere, and straight sides up to a flat top near
- * the wing. `addWing` scales it to its size.
+ * the wing. `addFlapTrackFairings` scales it to its size.
  */
 function createFlapTrackFairing(): BufferGeometry {
   const fairing = new SphereGeometry(1, 16, 8);
@@ -317,28 +321,33 @@ function createFlapTrackFairing(): BufferGeometry {
 }
 
 /** Adds one wing with its flap-track fairings and the lower part of its wingtip device. */
-export function addWing({ profile, wingPlan, parts }: AirframeBuild, side: Side): void {
+export function addWing(build: AirframeBuild, side: Side): void {
+  const { profile, wingPlan, parts } = build;
   parts.add('secondary', () => buildLiftingSurface(wingPlan, profile, side));
-  if (!profile.turboprop && !profile.rearEngines) {
-    for (const share of FLAP_TRACKS) {
-      const z = share * wingPlan.half;
-      const wing = wingAt(wingPlan, z);
-      parts.add('body', createFlapTrackFairing, {
-        position: [wing.trailing + 0.35, wing.y - FLAP_TRACK.widestBelowWingM, side * z],
-        scale: [0.027 * profile.length, FLAP_TRACK.depthM, 0.22],
-      });
-    }
-  }
-  if (wingPlan.lowerStations) {
+  if (!profile.turboprop && !profile.rearEngines) addFlapTrackFairings(build, side);
+  const hasLowerWinglet = wingPlan.lowerStations !== null;
+  if (hasLowerWinglet) {
     parts.add('secondary', () => buildLiftingSurface(wingPlan, profile, side, { splitLower: true }));
   }
-  if (profile.tip === 'fence') {
+  const hasWingtipFence = profile.tip === 'fence';
+  if (hasWingtipFence) {
     parts.add('secondary', () => buildLiftingSurface(wingPlan, profile, side, { fence: true }));
   }
 }
 
+function addFlapTrackFairings({ profile, wingPlan, parts }: AirframeBuild, side: Side): void {
+  for (const share of FLAP_TRACKS) {
+    const z = share * wingPlan.half;
+    const wing = wingAt(wingPlan, z);
+    parts.add('body', createFlapTrackFairing, {
+      position: [wing.trailing + 0.35, wing.y - FLAP_TRACK.widestBelowWingM, side * z],
+      scale: [0.027 * profile.length, FLAP_TRACK.depthM, 0.22],
+    });
+  }
+}
+
 /** Adds the coloured glass of the navigation light at the wingtip. */
-export function addWingTipMarker({ wingPlan, parts }: AirframeBuild, side: Side): void {
+export function addNavigationLight({ wingPlan, parts }: AirframeBuild, side: Side): void {
   const [x, y, z] = wingPlan.tip;
   const position = [x, y + 0.1, side * z] as const;
   parts.add(side === -1 ? 'leftMarker' : 'rightMarker', () => new SphereGeometry(0.16, 6, 5), { position });

@@ -22,16 +22,17 @@ export type EnginePosition = { x: number; y: number; z: number; wing: Omit<WingS
 const FRONT_SHARE = 0.54; // distance from the nacelle's centre to its intake lip or propeller, as a share of its length
 /**
  * Tail of the cowling behind a turboprop's nacelle, as rings [distance from the nacelle, radius]. Distances are shares
- * of the tail's length, which is 1.2 nacelle radii. Radii are shares of the nacelle's radius.
+ * of the tail's length, and radii are shares of the nacelle's radius.
  */
-const COWLING_TAIL = [
+const COWLING_TAIL_RINGS = [
   [1, 0],
   [0.7, 0.25],
   [0.35, 0.47],
 ] as const;
+const COWLING_TAIL_LENGTH = 1.2; // as a multiple of the nacelle's radius
 const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22 };
-const FRONT_NARROWING = 0.3; // of a turboprop's nacelle: 0 keeps its full radius at the front edge, 1 the spinner's
-const FLAT_BOTTOM_DEPTH = 0.72; // from the axis to the bottom of a flattened nacelle, as a share of its radius
+const FRONT_NARROWING = 0.3; // of a turboprop's nacelle: 0 = not at all, 1 = down to the radius of the spinner
+const FLAT_BOTTOM_SHARE = 0.72; // distance of a flattened nacelle's bottom from its axis, as a share of its radius
 /**
  * Dark disc around the exhaust cone that hides the empty inside of the nacelle. Shares of the nacelle's length and
  * radius.
@@ -80,12 +81,12 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
   const { model, designator, family, profile, materials, parts, castsShadow } = build;
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
-  const floorY = profile.flatEngine ? -FLAT_BOTTOM_DEPTH * radius : undefined;
+  const floorY = profile.flatEngine ? -FLAT_BOTTOM_SHARE * radius : undefined;
   // The reverser's sleeve is built with this function, too. It continues the nacelle, and must have the same flattened
   // bottom.
   const buildShell: NacelleShell = (rows, segments) => buildNacelleShell(rows, segments, floorY);
   const material = materials.body;
-  const isAftPartInReverser = buildThrustReverser(model, {
+  const doesReverserReplaceAftPart = buildThrustReverser(model, {
     model: designator,
     family,
     profile,
@@ -97,7 +98,7 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
   });
 
   const position = [engine.x, engine.y, engine.z] as const;
-  const rings = profile.turboprop ? turbopropNacelleRings(profile) : nacelleRings(profile, isAftPartInReverser);
+  const rings = profile.turboprop ? turbopropNacelleRings(profile) : nacelleRings(profile, doesReverserReplaceAftPart);
   parts.add('body', () => buildShell(rings), { position });
 
   if (isMilitary(profile)) addChinIntake(build, engine);
@@ -115,11 +116,11 @@ function addChinIntake({ profile, parts }: AirframeBuild, { x, y, z }: EnginePos
   });
 }
 
-/** Returns the rings of a nacelle from aft to front. The aft part may belong to the thrust reverser instead. */
-function nacelleRings(profile: AircraftProfile, isAftPartInReverser: boolean): NacelleRing[] {
+/** Returns the rings of a nacelle from aft to front. Some thrust reversers replace its aft part. */
+function nacelleRings(profile: AircraftProfile, doesReverserReplaceAftPart: boolean): NacelleRing[] {
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
-  const aftShares = isAftPartInReverser ? NACELLE.sleeveJoint : NACELLE.aft;
+  const aftShares = doesReverserReplaceAftPart ? NACELLE.sleeveJoint : NACELLE.aft;
   return [...aftShares, ...NACELLE.front].map(([x, vertical, lateral]) => [
     x * length,
     vertical * radius,
@@ -129,7 +130,7 @@ function nacelleRings(profile: AircraftProfile, isAftPartInReverser: boolean): N
 
 /** Returns the rings of a turboprop's nacelle from aft to front. It is closed at both ends. */
 function turbopropNacelleRings(profile: AircraftProfile): NacelleRing[] {
-  return [...cowlingTailRings(profile), ...nacelleRings(profile, false), ...ringsBehindSpinner(profile)];
+  return [...cowlingTailRings(profile), ...nacelleRings(profile, false), ...ringsTowardsSpinner(profile)];
 }
 
 const roundRing = (x: number, radius: number): NacelleRing => [x, radius, radius];
@@ -137,15 +138,18 @@ const roundRing = (x: number, radius: number): NacelleRing => [x, radius, radius
 function cowlingTailRings(profile: AircraftProfile): NacelleRing[] {
   const aftX = -0.5 * nacelleLengthFor(profile);
   const radius = profile.engine;
-  return COWLING_TAIL.map(([distance, radiusShare]) => roundRing(aftX - 1.2 * distance * radius, radiusShare * radius));
+  return COWLING_TAIL_RINGS.map(([distanceShare, radiusShare]) =>
+    roundRing(aftX - COWLING_TAIL_LENGTH * distanceShare * radius, radiusShare * radius),
+  );
 }
 
 /** Returns the rings that narrow from the front of a turboprop's nacelle to the spinner, which covers the last one. */
-function ringsBehindSpinner(profile: AircraftProfile): NacelleRing[] {
-  const foremostRing = NACELLE.front[2];
+function ringsTowardsSpinner(profile: AircraftProfile): NacelleRing[] {
+  const { engine: engineRadius } = profile;
+  const foremostRing = NACELLE.front.at(-1)!;
   const [, radiusShare] = foremostRing;
   const frontX = FRONT_SHARE * nacelleLengthFor(profile);
-  const frontRadius = MathUtils.lerp(radiusShare * profile.engine, SPINNER.radiusM, FRONT_NARROWING);
+  const frontRadius = MathUtils.lerp(radiusShare * engineRadius, SPINNER.radiusM, FRONT_NARROWING);
   const spinnerBaseX = frontX + PROPELLER.aheadM + SPINNER.aheadM - SPINNER.lengthM / 2;
   return [roundRing(frontX, frontRadius), roundRing(spinnerBaseX + 0.02, 0.9 * SPINNER.radiusM)];
 }
@@ -193,7 +197,7 @@ function addJetParts(build: AirframeBuild, engine: EnginePosition): void {
 function addIntake({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
   const radius = profile.engine;
   const frontX = x + FRONT_SHARE * nacelleLengthFor(profile);
-  const floorY = profile.flatEngine ? -FLAT_BOTTOM_DEPTH * radius : -Infinity;
+  const floorY = profile.flatEngine ? -FLAT_BOTTOM_SHARE * radius : -Infinity;
   const rotation = [0, TURN_FORWARD, 0] as const;
   const lipRadius = 0.86 * radius;
   const createLip = () => flattenBottom(new TorusGeometry(lipRadius, 0.075 * radius, 6, 24), lipRadius, floorY);
@@ -219,13 +223,13 @@ function addFixedVanes({ profile, parts }: AirframeBuild, { x, y, z }: EnginePos
 
 /** Adds the rotating blades and the spinner. */
 function addFan({ model, profile, materials, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
-  const radius = profile.engine;
+  const { engine: engineRadius, flatEngine: hasFlatBottom } = profile;
   const frontX = x + FRONT_SHARE * nacelleLengthFor(profile);
-  const bladeRadiusShare = profile.flatEngine ? FLAT_BOTTOM_DEPTH : undefined; // otherwise the usual one
-  addJetFanRotor(model, [frontX - 0.15, y, z], radius, materials.metal, bladeRadiusShare);
+  const bladeRadiusShare = hasFlatBottom ? FLAT_BOTTOM_SHARE : undefined; // otherwise the usual one
+  addJetFanRotor(model, [frontX - 0.15, y, z], engineRadius, materials.metal, bladeRadiusShare);
   parts.add('metal', () => new SphereGeometry(1, 10, 6), {
     position: [frontX - 0.08, y, z],
-    scale: [0.3 * radius, 0.22 * radius, 0.22 * radius],
+    scale: [0.3 * engineRadius, 0.22 * engineRadius, 0.22 * engineRadius],
   });
 }
 
@@ -274,17 +278,18 @@ function addWingFairing(parts: AirframeBuild['parts'], [x, y, z]: Triple): void 
 }
 
 /**
- * Flattens the bottom of a torus or a disc. `circleRadius` is that of the torus's centre line or of the disc's edge.
+ * Flattens the bottom of a torus or a disc. `outlineRadius` is that of the torus's centre line or of the disc's edge.
  * Lifts this circle to `floorY` wherever it lies below, and the surface around it by the same distance, so that the
  * torus does not get thinner.
  */
-function flattenBottom(shape: BufferGeometry, circleRadius: number, floorY: number): BufferGeometry {
+function flattenBottom(shape: BufferGeometry, outlineRadius: number, floorY: number): BufferGeometry {
   const { position } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
     const [x, y] = [position.getX(i), position.getY(i)];
     const distance = Math.hypot(x, y) || 1;
-    const circleY = (circleRadius * y) / distance; // where the circle passes this point
-    if (y < 0 && circleY < floorY) position.setY(i, y + (floorY - circleY));
+    const outlineY = (outlineRadius * y) / distance; // of the point on the circle that is nearest to this one
+    const lift = floorY - outlineY;
+    if (y < 0 && lift > 0) position.setY(i, y + lift);
   }
   return shape;
 }

@@ -78,17 +78,20 @@ function cachedShape(key: string, create: () => BufferGeometry): BufferGeometry 
   return shape;
 }
 
-/** Adds the rotating blades of a jet engine. `outerRadius` is the radius of their tips as a share of the engine's. */
+/**
+ * Adds the rotating blades of a jet engine. `bladeRadiusShare` is how far they reach, as a share of the engine's
+ * radius.
+ */
 export function addJetFanRotor(
   model: Group,
   position: Triple,
-  radius: number,
+  engineRadius: number,
   material: Material,
-  outerRadius = FAN_BLADE.outerRadius,
+  bladeRadiusShare = FAN_BLADE.outerRadius,
 ): Mesh {
   const rig = fanRigs.of(model) ?? createFanRig(model);
   const rotor = new Mesh(
-    cachedShape(`fan ${radius} ${outerRadius}`, () => createFanBlades(radius, outerRadius)),
+    cachedShape(`fan ${engineRadius} ${bladeRadiusShare}`, () => createFanBlades(engineRadius, bladeRadiusShare)),
     material,
   );
   rotor.name = 'Jet engine rotating fan';
@@ -110,13 +113,13 @@ function createFanRig(model: Group): FanRig {
 }
 
 /** Returns all blades of a fan. */
-function createFanBlades(radius: number, outerRadius: number): BufferGeometry {
+function createFanBlades(engineRadius: number, bladeRadiusShare: number): BufferGeometry {
   const blade = new PlaneGeometry(1, 1, 1, FAN_BLADE.steps);
   const { position } = blade.attributes;
   for (let i = 0; i < position.count; i++) {
     const across = position.getX(i);
     const lengthShare = position.getY(i) + 0.5;
-    position.setXYZ(i, ...fanBladePoint(across, lengthShare, radius, outerRadius));
+    position.setXYZ(i, ...fanBladePoint(across, lengthShare, engineRadius, bladeRadiusShare));
   }
   blade.computeVertexNormals();
   return mergeGeometries(
@@ -132,13 +135,13 @@ function fanBladePoint(
   across: number,
   lengthShare: number,
   engineRadius: number,
-  outerRadius: number,
+  bladeRadiusShare: number,
 ): [x: number, y: number, z: number] {
   const { innerRadius, rootWidth, tipWidth, sweep, depthM, aheadM } = FAN_BLADE;
   const width = MathUtils.lerp(rootWidth, tipWidth, lengthShare);
   return [
     aheadM + across * depthM,
-    MathUtils.lerp(innerRadius, outerRadius, lengthShare) * engineRadius,
+    MathUtils.lerp(innerRadius, bladeRadiusShare, lengthShare) * engineRadius,
     (across * width + sweep * lengthShare ** 2) * engineRadius,
   ];
 }

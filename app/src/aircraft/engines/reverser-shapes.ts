@@ -20,8 +20,12 @@ const SLEEVE = [...NACELLE.aft, ...NACELLE.sleeveJoint] as const;
  */
 export const SHELL_HINGE = { x: -0.3, radius: 0.87 };
 const VANES = { rings: 6, bars: 20, radius: 0.94 };
-// shares of the nacelle's length and radius; `angle` is an angle in radians
-const PIVOT_DOOR = { length: 0.38, angle: 1.12, thickness: 0.08, raised: 0.006, segments: 16 };
+/**
+ * One of the four doors of a reverser that swing outwards. `length` is a share of the nacelle's length. `thickness`,
+ * and the height `raised` above the nacelle, are shares of its radius. `arc` is the angle that the door covers,
+ * radians.
+ */
+const PIVOT_DOOR = { length: 0.38, arc: 1.12, thickness: 0.08, raised: 0.006, segments: 16 };
 
 /** Geometries by profile and name. All aircraft of a family have the same profile and share them. */
 const shapes = new WeakMap<AircraftProfile, Map<string, BufferGeometry>>();
@@ -42,7 +46,7 @@ export function createCascadeSleeve(nacelle: Nacelle): BufferGeometry {
   return cachedShape(profile, 'sleeve', () => buildShell(sleeveRings(nacelle)));
 }
 
-/** Returns the cascade vanes: the grille that appears when the sleeve slides back. */
+/** Returns the cascade vanes of a thrust reverser: the grille that appears when the rear of the cowling slides back. */
 export function createCascadeVanes(nacelle: Nacelle): BufferGeometry {
   const { profile, length } = nacelle;
   const radius = profile.engine;
@@ -79,27 +83,27 @@ function raiseToFloor({ attributes: { position } }: BufferGeometry, floor: numbe
 }
 
 /**
- * Returns a curved door that reaches forward from its hinge. The hinge is the origin of its coordinates, and the door
- * lies above the engine's axis. The nacelle is wider than high, so the doors at its sides have another shape than those
- * at its top and bottom.
+ * Returns a door of a thrust reverser, at the top of the nacelle. The caller turns it around the engine's axis to its
+ * place. The hinge is the origin of its coordinates, and the door reaches forward from there. The nacelle is wider than
+ * high, so the doors at its sides have another shape than those at its top and bottom.
  */
 export function createPivotDoor(nacelle: Nacelle, isAtSide: boolean): BufferGeometry {
   const { profile, length } = nacelle;
   return cachedShape(profile, isAtSide ? 'side door' : 'upper or lower door', () => {
-    const door = rollAroundNacelle(createUnrolledDoor(nacelle), nacelle, isAtSide ? Math.PI / 2 : 0);
+    const door = bendAroundNacelle(createFlatDoor(nacelle), nacelle, isAtSide ? Math.PI / 2 : 0);
     const [hingeX, hingeY] = [SHELL_HINGE.x * length, SHELL_HINGE.radius * profile.engine];
     return door.translate(-hingeX, -hingeY, 0);
   });
 }
 
-/** Returns a pivot door in the coordinates of the unrolled skin, which `rollAroundNacelle` explains. */
-function createUnrolledDoor({ profile, length }: Nacelle): BufferGeometry {
+/** Returns a pivot door that is still flat. `bendAroundNacelle` bends it. */
+function createFlatDoor({ profile, length }: Nacelle): BufferGeometry {
   const lengthM = PIVOT_DOOR.length * length;
   const thicknessM = PIVOT_DOOR.thickness * profile.engine;
-  const angleRad = PIVOT_DOOR.angle; // along z
   const middleX = (SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length;
   const middleHeight = PIVOT_DOOR.raised * profile.engine - thicknessM / 2;
-  const door = new BoxGeometry(lengthM, thicknessM, angleRad, 1, 1, PIVOT_DOOR.segments);
+  // z is the angle around the engine's axis until the door is bent
+  const door = new BoxGeometry(lengthM, thicknessM, PIVOT_DOOR.arc, 1, 1, PIVOT_DOOR.segments);
   return door.translate(middleX, middleHeight, 0);
 }
 
@@ -109,22 +113,23 @@ export function createPivotDoorOpenings(nacelle: Nacelle): BufferGeometry {
   return cachedShape(profile, 'openings', () => {
     const patches = [0, 1, 2, 3].map((quarterTurns) => {
       const angleFromTop = (quarterTurns * Math.PI) / 2;
-      const unrolledPatch = new PlaneGeometry(PIVOT_DOOR.length * length, PIVOT_DOOR.angle, 1, PIVOT_DOOR.segments)
+      const flatPatch = new PlaneGeometry(PIVOT_DOOR.length * length, PIVOT_DOOR.arc, 1, PIVOT_DOOR.segments)
         .rotateX(-Math.PI / 2)
         .translate((SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length, 0.006 * profile.engine, 0);
-      return rollAroundNacelle(unrolledPatch, nacelle, angleFromTop).rotateX(angleFromTop);
+      const patchAtTop = bendAroundNacelle(flatPatch, nacelle, angleFromTop);
+      return patchAtTop.rotateX(angleFromTop);
     });
     return mergeGeometries(patches);
   });
 }
 
 /**
- * Bends a shape that was made for the unrolled skin of a nacelle. Its x runs along the engine's axis, its y is the
- * height above the skin, and its z the angle around the axis in radians. The result lies at the top of the nacelle. The
- * caller must turn it by `angleFromTop`; its curvature is already right for that place.
+ * Bends a flat shape around a nacelle. Its x runs along the engine's axis, its y is the height above the nacelle's
+ * skin, and its z the angle around the axis in radians. The result has the curvature of the skin at `angleFromTop`, but
+ * lies at the top of the nacelle. The caller must turn it by that angle.
  */
-function rollAroundNacelle(unrolled: BufferGeometry, nacelle: Nacelle, angleFromTop: number): BufferGeometry {
-  const { position, normal } = unrolled.attributes;
+function bendAroundNacelle(flatShape: BufferGeometry, nacelle: Nacelle, angleFromTop: number): BufferGeometry {
+  const { position, normal } = flatShape.attributes;
   for (let i = 0; i < position.count; i++) {
     const [x, height, angle] = [position.getX(i), position.getY(i), position.getZ(i)];
     const radius = skinRadiusAt(nacelle, x, angle + angleFromTop) + height;
@@ -135,34 +140,36 @@ function rollAroundNacelle(unrolled: BufferGeometry, nacelle: Nacelle, angleFrom
     normal.setY(i, radial * cos - tangential * sin);
     normal.setZ(i, radial * sin + tangential * cos);
   }
-  unrolled.clearGroups();
-  return unrolled;
+  flatShape.clearGroups();
+  return flatShape;
 }
 
 /** Returns the distance of a nacelle's skin from the engine's axis, at an angle from the top. */
 function skinRadiusAt({ profile, length }: Nacelle, x: number, angle: number): number {
-  const [, aft, front] = SLEEVE;
-  const verticalShare = MathUtils.mapLinear(x / length, aft[0], front[0], aft[1], front[1]);
-  const lateralShare = MathUtils.mapLinear(x / length, aft[0], front[0], aft[2], front[2]);
+  const [, aftRing, frontRing] = SLEEVE;
+  const [aftX, aftVertical, aftLateral] = aftRing;
+  const [frontX, frontVertical, frontLateral] = frontRing;
+  const verticalShare = MathUtils.mapLinear(x / length, aftX, frontX, aftVertical, frontVertical);
+  const lateralShare = MathUtils.mapLinear(x / length, aftX, frontX, aftLateral, frontLateral);
   const radiusShare = Math.hypot(verticalShare * Math.cos(angle), lateralShare * Math.sin(angle));
-  return profile.engine * facetFactorAt(angle) * radiusShare;
+  return profile.engine * facetedRadiusShareAt(angle) * radiusShare;
 }
 
 /**
  * A nacelle is drawn with flat faces. Returns their distance from the engine's axis as a share of the radius of a round
  * nacelle: 1 where two faces meet, and less between.
  */
-function facetFactorAt(angle: number): number {
+function facetedRadiusShareAt(angle: number): number {
   const facetAngle = (2 * Math.PI) / NACELLE_SEGMENTS;
   const angleFromFacetMiddle = MathUtils.euclideanModulo(angle, facetAngle) - facetAngle / 2;
   return Math.cos(facetAngle / 2) / Math.cos(angleFromFacetMiddle);
 }
 
 /**
- * Returns a door of a target reverser: the upper (1) or lower (-1) half of the nacelle's rear end. The hinge is the
- * origin of its coordinates.
+ * Returns one of the two bucket doors of a thrust reverser: the upper (1) or lower (-1) half of the nacelle's rear end.
+ * The hinge is the origin of its coordinates.
  */
-export function createTargetReverserDoor(nacelle: Nacelle, upOrDown: 1 | -1): BufferGeometry {
+export function createBucketDoor(nacelle: Nacelle, upOrDown: 1 | -1): BufferGeometry {
   const { profile, length, shell: buildShell } = nacelle;
   return cachedShape(profile, `target ${upOrDown}`, () => {
     const sleeve = buildShell(sleeveRings(nacelle), 32).toNonIndexed();

@@ -6,15 +6,19 @@ import type { AircraftProfile } from '../types/profiles';
 import type { EnginePosition } from './engines';
 import type { NacelleShell } from './nacelle-shell';
 import {
+  createBucketDoor,
   createCascadeSleeve,
   createCascadeVanes,
   createPivotDoor,
   createPivotDoorOpenings,
-  createTargetReverserDoor,
   createVaneMaterial,
   SHELL_HINGE,
 } from './reverser-shapes';
 
+/**
+ * How an engine reverses its thrust: by the pitch of its propeller blades, by four doors that swing outwards (pivot),
+ * by two bucket doors behind its nozzle (target), or through a grille under its sliding cowling (cascade).
+ */
 type ReverserKind = 'propeller' | 'pivot' | 'target' | 'cascade';
 
 type ReverserPart =
@@ -69,7 +73,7 @@ type ReverserEngine = {
   castShadow?: boolean;
 };
 
-/** Adds the thrust reverser of an engine. Returns whether it includes the aft part of the nacelle. */
+/** Adds the thrust reverser of an engine. Returns whether it replaces the aft part of the nacelle. */
 export function buildThrustReverser(model: Group, reverser: ReverserEngine): boolean {
   const { model: designator, family, profile, engine } = reverser;
   const kind = reverserKindFor(designator, family);
@@ -84,12 +88,12 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
   const parts = PART_BUILDERS[kind](root, reverser);
   getOrCreateRig(model, kind).parts.push(...parts);
   root.traverse(disableMatrixUpdates);
-  const includesAftPart = kind !== 'pivot'; // pivot doors lie on the complete nacelle
-  return includesAftPart;
+  const replacesAftPart = kind !== 'pivot'; // pivot doors are laid on top of a complete nacelle
+  return replacesAftPart;
 }
 
 /** Functions that add the parts of a reverser to its group, and return those that move. */
-const PART_BUILDERS = { cascade: addCascade, pivot: addPivotDoors, target: addTargetDoors };
+const PART_BUILDERS = { cascade: addCascade, pivot: addPivotDoors, target: addBucketDoors };
 
 function addCascade(root: Group, reverser: ReverserEngine): ReverserPart[] {
   const sleeve = createPart(createCascadeSleeve(reverser), reverser);
@@ -118,16 +122,17 @@ function addPivotDoors(root: Group, reverser: ReverserEngine): ReverserPart[] {
   });
 }
 
-function addTargetDoors(root: Group, reverser: ReverserEngine): ReverserPart[] {
+function addBucketDoors(root: Group, reverser: ReverserEngine): ReverserPart[] {
   const stowedX = SHELL_HINGE.x * reverser.length;
+  const slideDistance = 0.2 * reverser.length;
   return ([1, -1] as const).map((side) => {
     const hinge = new Group();
     hinge.position.x = stowedX;
-    const door = createPart(createTargetReverserDoor(reverser, side), reverser);
+    const door = createPart(createBucketDoor(reverser, side), reverser);
     door.name = 'Passport target door · stowed contour'; // Passport is the engine of the Global 7500
     hinge.add(door);
     root.add(hinge);
-    return { kind: 'target', hinge, side, stowedX, travel: 0.2 * reverser.length };
+    return { kind: 'target', hinge, side, stowedX, travel: slideDistance };
   });
 }
 
@@ -138,8 +143,8 @@ function createPart(shape: BufferGeometry, { material, castShadow = true }: Reve
 }
 
 /**
- * Returns what is stored about a model's reversers, and creates it if necessary. A turboprop has no moving reverser
- * parts, because its propeller blades turn instead.
+ * Returns the stored state of a model's reversers, and creates it if necessary. That of a turboprop has no parts,
+ * because it reverses its thrust by the pitch of its propeller blades.
  */
 function getOrCreateRig(model: Object3D, kind?: ReverserKind): ReverserRig {
   const known = rigs.of(model);
@@ -166,14 +171,14 @@ export function updateThrustReversers(
 
 function isReverseThrustExpected(pose: AircraftPose): boolean {
   const isFast = pose.speed > MIN_SPEED_KMH;
-  if (!pose.ground || !isFast || !isTouchdownTimeKnown(pose)) return false;
+  if (!pose.ground || !isFast || !isTouchdownTimeReliable(pose)) return false;
   const currentTime = pose.attitudeTime ?? pose.time;
   const sinceTouchdownS = currentTime - (pose.touchdownAt ?? Number.NaN);
   return sinceTouchdownS >= DEPLOYED_S.from && sinceTouchdownS < DEPLOYED_S.until;
 }
 
 /** Returns whether the touchdown was reported or is part of a simulated landing. Otherwise its time is only a guess. */
-function isTouchdownTimeKnown(pose: AircraftPose): boolean {
+function isTouchdownTimeReliable(pose: AircraftPose): boolean {
   const isNoLongerReported = pose.lastObserved || pose.inferredGround;
   if (isNoLongerReported) return false;
   const isArrivalSimulated = pose.inferredArrival;

@@ -50,7 +50,7 @@ export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[])
     .setAttribute('normal', new BufferAttribute(replaceTriangles(normals, trianglesToClip, newNormals), 3));
 }
 
-/** Returns where in `positions` each triangle begins that may overlap a bay. */
+/** Returns the offsets in `positions` of all triangles that may overlap a bay. */
 function findTrianglesNearBays(positions: Float32Array, bays: readonly GearBay[]): number[] {
   const allBays = boxAround(bays);
   const offsets: number[] = [];
@@ -158,7 +158,7 @@ function createWell({ x0, x1, z0, z1, ceiling }: GearBay, undersideAt: Underside
   return well;
 }
 
-/** Returns a door that continues the skin over a rectangular area of the plan. */
+/** Returns a door that covers a rectangle, as seen from above, and has the shape of the aircraft's underside there. */
 export function bayDoorPanel({ x0, x1, z0, z1 }: BayArea, undersideAt: UndersideLookup): BufferGeometry {
   const positions: number[] = [];
   const index: number[] = [];

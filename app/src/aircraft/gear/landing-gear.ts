@@ -18,7 +18,7 @@ import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
 import { bayDoorPanel, clipGearBays, type GearBay, gearWellGeometry } from './bays';
 import type { GearLeg } from './layout';
-import { createWheels, type DoorPlan, type GearSite, type LegPlan, planDoors, planLeg } from './legs';
+import { createWheels, type DoorPlan, type GearAirframe, type LegPlan, planDoors, planLeg } from './legs';
 import { type GearRig, gearRigs, poseLandingGear, type RigDoor, type RigLeg } from './motion';
 
 type GearMaterials = { metal: Material; rubber: Material; door: Material };
@@ -27,13 +27,13 @@ type GearMaterials = { metal: Material; rubber: Material; door: Material };
 type GearShape = {
   legs: LegShape[];
   bays: GearBay[];
-  wells: BufferGeometry | null;
+  wells: BufferGeometry | null; // ceilings and walls of the bays
 };
 type LegShape = {
   plan: LegPlan;
   metal: BufferGeometry;
   rubber: BufferGeometry;
-  cover: BufferGeometry | null; // the door that is fixed to a nose strut
+  noseStrutDoor: BufferGeometry | null;
   doors: DoorShape[];
 };
 type DoorShape = { plan: DoorPlan; panel: BufferGeometry; hinge: Triple };
@@ -100,54 +100,63 @@ export function* buildLandingGearInSlices(
   return root;
 }
 
-function* createGearShape(legs: readonly GearLeg[], site: GearSite): SlicedBuild<GearShape> {
-  const plans = legs.map((leg, i) => planLeg(leg, i, site));
+function* createGearShape(legs: readonly GearLeg[], airframe: GearAirframe): SlicedBuild<GearShape> {
+  const plans = legs.map((leg, i) => planLeg(leg, i, airframe));
   const legShapes: LegShape[] = [];
   for (const [i, plan] of plans.entries()) {
-    const baysOfEarlierLegs = plans.slice(0, i).flatMap(baysOf);
-    const doors = planDoors(plan, site).map((door) => createDoorShape(door, baysOfEarlierLegs, site.undersideAt));
-    const cover = plan.nose && plan.bay ? createStrutCover(plan.leg) : null;
-    legShapes.push({ plan, ...createWheels(plan.leg), cover, doors });
+    const alreadyCoveredBays = plans.slice(0, i).flatMap(baysOf);
+    const doors = planDoors(plan, airframe).map((door) =>
+      createDoorShape(door, alreadyCoveredBays, airframe.undersideAt),
+    );
+    const noseStrutDoor = plan.nose && plan.bay ? createNoseStrutDoor(plan.leg) : null;
+    legShapes.push({ plan, ...createWheels(plan.leg), noseStrutDoor, doors });
     yield;
   }
   const bays = plans.flatMap(baysOf);
-  return { legs: legShapes, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.undersideAt) : null };
+  return { legs: legShapes, bays, wells: bays.length > 0 ? gearWellGeometry(bays, airframe.undersideAt) : null };
 }
 
 const baysOf = ({ bay, strutBay }: LegPlan): GearBay[] => [bay, strutBay].filter((one) => one !== null);
 
-/** Returns the door that is fixed to a nose strut, in the strut's frame, where its height is 1. */
-function createStrutCover({ radius }: GearLeg): BufferGeometry {
-  const cover = new BoxGeometry(0.035, 0.3, 1.25 * radius).translate(-0.12, -0.35, 0);
-  cover.clearGroups();
-  return cover;
+/** Returns the door that is fixed to a nose strut. It is built for a strut of height 1, and stretched with it. */
+function createNoseStrutDoor({ radius }: GearLeg): BufferGeometry {
+  const noseStrutDoor = new BoxGeometry(0.035, 0.3, 1.25 * radius).translate(-0.12, -0.35, 0);
+  noseStrutDoor.clearGroups();
+  return noseStrutDoor;
 }
 
-/** Builds a gear door. A door of a body leg ends where the bays of earlier legs begin. */
+/**
+ * Builds a gear door. The doors of legs under the fuselage leave out the bays in `alreadyCoveredBays`, which have doors
+ * of their own.
+ */
 function createDoorShape(
   plan: DoorPlan,
-  baysOfEarlierLegs: readonly GearBay[],
+  alreadyCoveredBays: readonly GearBay[],
   undersideAt: UndersideLookup,
 ): DoorShape {
   const hinge = hingePosition(plan, undersideAt);
-  const fullPanel = bayDoorPanel(plan.area, undersideAt);
-  const panel = plan.kind === 'body' ? clipGearBays(fullPanel, baysOfEarlierLegs) : fullPanel;
+  const fullPanel = bayDoorPanel(plan.coveredArea, undersideAt);
+  const panel = plan.kind === 'body' ? clipGearBays(fullPanel, alreadyCoveredBays) : fullPanel;
   return { plan, panel: panel.translate(-hinge[0], -hinge[1], -hinge[2]), hinge };
 }
 
-function hingePosition({ area, side }: DoorPlan, undersideAt: UndersideLookup): Triple {
+function hingePosition({ coveredArea: area, side }: DoorPlan, undersideAt: UndersideLookup): Triple {
   const z = side > 0 ? area.z1 : area.z0;
-  return [(area.x0 + area.x1) / 2, highestSkinAlong(area, z, undersideAt) - HINGE_DROP_M, z];
+  return [(area.x0 + area.x1) / 2, highestUndersideBetween(area, z, undersideAt) - HINGE_DROP_M, z];
 }
 
-function highestSkinAlong({ x0, x1 }: { x0: number; x1: number }, z: number, undersideAt: UndersideLookup): number {
+function highestUndersideBetween(
+  { x0, x1 }: { x0: number; x1: number },
+  z: number,
+  undersideAt: UndersideLookup,
+): number {
   let highest = -Infinity;
   for (let i = 0; i <= 8; i++) highest = Math.max(highest, undersideAt(x0 + ((x1 - x0) * i) / 8, z));
   return highest;
 }
 
 function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }: GearMaterials): RigLeg {
-  const { plan, cover } = shape;
+  const { plan, noseStrutDoor } = shape;
   const bogie = new Group();
   bogie.name = plan.nose ? 'Nose wheel assembly' : `Main wheel assembly ${i}`;
   const steering = new Group();
@@ -156,7 +165,7 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
   steering.add(createPart(shape.metal, metal), createPart(shape.rubber, rubber));
   bogie.add(steering);
   const strut = createPart(STRUT, metal, 'Gear strut');
-  if (cover) strut.add(createPart(cover, door, 'Nose strut door'));
+  if (noseStrutDoor) strut.add(createPart(noseStrutDoor, door, 'Nose strut door'));
   root.add(bogie, strut);
   const brace = plan.braceTop && createPart(BRACE, metal, 'Drag brace');
   if (brace) root.add(brace);

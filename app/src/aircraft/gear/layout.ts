@@ -11,13 +11,13 @@ export type GearLeg = {
   pair: number; // distance between the two wheels of an axle
   axle: number; // distance between successive axles
   single?: boolean; // one wheel on each axle
-  center?: boolean;
+  center?: boolean; // a main leg between the left and the right one
   body?: boolean; // attached to the fuselage, not to the wing
 };
 
 const SIDES = [-1, 1] as const;
 
-export const isNoseLeg = ({ z, center }: GearLeg): boolean => z === 0 && !center;
+export const isNoseLeg = ({ z, center: isCentreMainLeg }: GearLeg): boolean => z === 0 && !isCentreMainLeg;
 
 /**
  * Returns the legs of a type, always in this order: nose, left and right main leg, centre leg, left and right body leg.

@@ -100,17 +100,17 @@ export function poseLandingGear(model: Object3D, extension: number): void {
   rig.poseAmount = extension;
   for (const leg of rig.legs) poseLeg(leg, legExtension(rig, leg, extension));
   for (const door of rig.doors) poseDoor(door, legExtension(rig, door.leg, extension));
-  reportGear(model, rig, extension);
+  writeGearState(model, rig, extension);
 }
 
-function reportGear(model: Object3D, rig: GearRig, extension: number): void {
+function writeGearState(model: Object3D, rig: GearRig, extension: number): void {
   const state = getOrCreateState<GearState>(model, 'gearState');
   state.amount = extension;
   state.down = extension >= 0.999;
   state.moving = isMoving(rig, extension);
   state.fixed = rig.fixed;
   state.estimated = !rig.fixed;
-  state.doorOpen = openingWhileMoving(extension);
+  state.doorOpen = doorOpenShareWhileMoving(extension);
   state.steering ??= 0;
   state.steeringEstimated = true;
 }
@@ -133,7 +133,7 @@ const ease = (t: number) => MathUtils.smoothstep(t, 0, 1);
 const swungOutShare = (extension: number) => ease((extension - SWING.start) / SWING.length);
 
 /** Returns how far a door is open, from 0 to 1, if it opens only while the gear moves. */
-const openingWhileMoving = (extension: number) =>
+const doorOpenShareWhileMoving = (extension: number) =>
   Math.min(ease(extension / DOOR_TRAVEL_SHARE), ease((1 - extension) / DOOR_TRAVEL_SHARE));
 
 function poseLeg(leg: RigLeg, extension: number): void {
@@ -178,19 +178,21 @@ function stretchBetween(part: Object3D, start: Vector3, end: Vector3): void {
 }
 
 function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, extension: number): void {
-  hinge.rotation.x = -side * doorOpening(kind, extension) * angle * FOLD_FACTORS[section];
+  hinge.rotation.x = -side * doorOpenShare(kind, extension) * angle * FOLD_FACTORS[section];
   hinge.updateMatrix();
 }
 
 /** Returns how far a door is open, from 0 to 1, at an extension of its leg. */
-function doorOpening(kind: DoorKind, extension: number): number {
+function doorOpenShare(kind: DoorKind, extension: number): number {
   switch (kind) {
     case 'hydraulic':
-      return openingWhileMoving(extension);
+      return doorOpenShareWhileMoving(extension);
     case 'strut': // fixed to the leg
       return swungOutShare(extension);
-    default: // stays open while the gear is down
-      return Math.max(openingWhileMoving(extension), swungOutShare(extension));
+    case 'nose': // these stay open while the gear is down
+    case 'body':
+    case 'atr-fold':
+      return Math.max(doorOpenShareWhileMoving(extension), swungOutShare(extension));
   }
 }
 
@@ -296,7 +298,7 @@ export function noseSteeringAngle(
   const hasJumped = distance > JUMP.metres || Math.abs(turn) > JUMP.radians;
   if (hasJumped) return 0;
 
-  // movement of the model's origin, in the frame of the model halfway through its turn
+  // How far the model's origin has moved forwards and sideways, relative to the mean of the old and the new heading.
   const yaw = previous.yaw + turn / 2;
   const arcFactor = Math.abs(turn) < 1e-7 ? 1 : turn / (2 * Math.sin(turn / 2)); // an arc is longer than its chord
   const forward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * arcFactor;

@@ -94,15 +94,15 @@ function paintCamouflage(
   return painted;
 }
 
-/** Splits the triangles of a geometry until they are small enough to show the pattern. */
+/** Splits the triangles of a geometry until they are small enough for camouflage, which has one colour per triangle. */
 function splitIntoSmallTriangles(geometry: BufferGeometry): BufferGeometry {
   const { position, normal } = (geometry.index ? geometry.toNonIndexed() : geometry).attributes;
   const readVertex = (i: number) => readSkinPoint(position.array, normal.array, 3 * i);
   const surfaces = createSkinSurfaces();
-  const collectTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => surfaces.add('body', [a, b, c], 1);
+  const collectTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => surfaces.addPolygon('body', [a, b, c], 1);
   for (let i = 0; i < position.count; i += 3)
     splitTriangle(readVertex(i), readVertex(i + 1), readVertex(i + 2), MAX_EDGE_M, collectTriangle);
-  return surfaces.geometries().body ?? new BufferGeometry();
+  return surfaces.toGeometries().body ?? new BufferGeometry();
 }
 
 /** Sets `target` to the centre of the triangle whose coordinates begin at the index `start`. */

@@ -51,16 +51,15 @@ export function addRoundels(
 function createRoundel({ centreX, fuselageSections }: RoundelSpot, side: -1 | 1): BufferGeometry {
   const positions: number[] = [];
   const colors: number[] = [];
-  const projectToSkin = ([x, y]: SkinPoint) => {
-    return [
-      centreX + x,
-      HEIGHT_M + y,
-      side * (halfWidthAt(fuselageSections, centreX + x, HEIGHT_M + y) + SKIN_OFFSET_M),
-    ];
+  const projectToSkin = ([offsetX, offsetY]: SkinPoint) => {
+    const x = centreX + offsetX;
+    const y = HEIGHT_M + offsetY;
+    return [x, y, side * (halfWidthAt(fuselageSections, x, y) + SKIN_OFFSET_M)];
   };
   const addShape = (shape: Shape, { r, g, b }: Color) => {
     const { position } = new ShapeGeometry(shape).toNonIndexed().attributes;
-    const readPoint = (i: number): SkinPoint => [position.getX(i), position.getY(i), 0, 0, 0, 1];
+    const flatNormal = [0, 0, 1] as const;
+    const readPoint = (i: number): SkinPoint => [position.getX(i), position.getY(i), 0, ...flatNormal];
     for (let i = 0; i < position.count; i += 3) {
       splitTriangle(readPoint(i), readPoint(i + 1), readPoint(i + 2), MAX_EDGE_M, (...corners) => {
         for (const point of side === 1 ? corners : corners.reverse()) {

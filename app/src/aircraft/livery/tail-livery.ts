@@ -17,7 +17,7 @@ const NEUTRAL_COLOUR = '#d4dbe0';
 const HEX_COLOUR = /^#[\da-f]{6}$/i;
 /** Indices of the fin's materials for its left and its right face. A third material covers the edges. */
 const [LEFT, RIGHT] = [0, 1];
-const shaderProgramKey = () => 'tail-right-v5';
+const shaderProgramKey = () => 'aircraft-fin';
 
 // Parts of the keys that tell whether a fin is already painted. Change them when its painting changes.
 const PROJECTION_VERSION = 'left-source-right-v5';
@@ -53,13 +53,14 @@ const liveryKeyOf = (brand: AirlineBrand | null, { colour, images, isMirrored }:
   `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:${LIVERY_VERSION}:${isMirrored}`;
 
 function paintFin(fin: Mesh<BufferGeometry, MeshStandardMaterial[]>, { colour, images, isMirrored }: TailLivery): void {
-  fin.userData['monochrome'] = !images.left && !images.right;
+  const { left, right, leftPrepared: isLeftCutToFin, rightPrepared: isRightCutToFin } = images;
+  fin.userData['monochrome'] = !left && !right;
   projectTailUvs(fin, isMirrored);
   const { min, max } = finFaceBounds(fin.geometry);
   const aspect = (max.x - min.x) / (max.y - min.y);
   const textureOf = (image: string | null, isCutToFinShape: boolean) =>
     image ? tailTexture(image, colour, isCutToFinShape, aspect) : null;
-  const artworks = [textureOf(images.left, images.leftPrepared), textureOf(images.right, images.rightPrepared)];
+  const artworks = [textureOf(left, isLeftCutToFin), textureOf(right, isRightCutToFin)];
   for (const [face, material] of fin.material.entries()) paintFinFace(material, artworks[face] ?? null, colour);
 }
 

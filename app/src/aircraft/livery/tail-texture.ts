@@ -119,7 +119,7 @@ export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null
 
 // ── Background ──
 
-const MAX_BACKGROUNDS = 3; // per image: an airline's colour seldom changes
+const MAX_BACKGROUNDS = 3; // recoloured copies to keep of each image; an airline's colour seldom changes
 /** `visible` is the box around the visible part of the image, if there is one. */
 type FilledArtwork = { artwork: CanvasImageSource; visible: Box | null };
 const filledArtworks = new WeakMap<HTMLImageElement, Map<string, FilledArtwork>>();
@@ -177,24 +177,24 @@ export function* fillTransparentBackground(
     const isInside = column >= 0 && column < width && row >= 0 && row < height;
     return isInside ? distances[row * width + column] : UNREACHED;
   };
-  /** Updates a pixel from its neighbours on one side: above and to the left (-1), or below and to the right (1). */
-  const updateDistance = (pixel: number, side: -1 | 1) => {
+  /** Uses the distances of three neighbours: above and to the left (-1), or below and to the right (1). */
+  const updateDistanceToTransparent = (pixel: number, neighbourOffset: -1 | 1) => {
     if (distances[pixel] === 0) return;
     const column = pixel % width;
     const row = (pixel - column) / width;
     const neighbourDistance = Math.min(
-      distanceAt(column + side, row),
-      distanceAt(column, row + side),
-      distanceAt(column + side, row + side),
+      distanceAt(column + neighbourOffset, row),
+      distanceAt(column, row + neighbourOffset),
+      distanceAt(column + neighbourOffset, row + neighbourOffset),
     );
     distances[pixel] = Math.min(distances[pixel], neighbourDistance + 1);
   };
   for (let pixel = 0; pixel < count; pixel++) {
-    updateDistance(pixel, -1);
+    updateDistanceToTransparent(pixel, -1);
     if (pixel % PIXELS_PER_SLICE === 0) yield;
   }
   for (let pixel = count - 1; pixel >= 0; pixel--) {
-    updateDistance(pixel, 1);
+    updateDistanceToTransparent(pixel, 1);
     if (pixel % PIXELS_PER_SLICE === 0) yield;
   }
 

@@ -18,8 +18,8 @@ export function createApronTest({
   const runways = features.filter((feature) => feature.kind === 'runway');
   const areas = aprons.map(({ points }) => ({ points, bounds: boundsOf(points) }));
   const lines = [...taxiways, ...runways].map(({ points = [], width }) => {
-    const minDistance = (width ?? DEFAULT_WIDTH_M) / 2 + MARGIN_M;
-    return { points, minDistance, bounds: boundsOf(points, minDistance) };
+    const clearance = (width ?? DEFAULT_WIDTH_M) / 2 + MARGIN_M;
+    return { points, clearance, bounds: boundsOf(points, clearance) };
   });
 
   return ([x, , z]) => {
@@ -31,7 +31,7 @@ export function createApronTest({
     }
     if (!onApron) return false;
     for (const line of lines)
-      if (isWithin(line.bounds, x, z) && isNearLine(line.points, line.minDistance, x, z)) return false;
+      if (isWithin(line.bounds, x, z) && isNearLine(line.points, line.clearance, x, z)) return false;
     return true;
   };
 }
@@ -39,14 +39,14 @@ export function createApronTest({
 const isWithin = ([minX, maxX, minZ, maxZ]: PlanBounds, x: number, z: number) =>
   x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
-/** Returns whether a point is nearer to the line than `minDistance`. Ignores points beyond the ends of a segment. */
-function isNearLine(points: Polyline, minDistance: number, x: number, z: number): boolean {
+/** Returns whether a point is nearer to the line than `clearance`. Ignores points beyond the ends of a segment. */
+function isNearLine(points: Polyline, clearance: number, x: number, z: number): boolean {
   for (let i = 1; i < points.length; i++) {
     const [ax, az] = points[i - 1];
     const dx = points[i][0] - ax;
     const dz = points[i][1] - az;
     const t = ((x - ax) * dx + (z - az) * dz) / (dx * dx + dz * dz || 1);
-    if (t >= 0 && t <= 1 && Math.hypot(ax + dx * t - x, az + dz * t - z) < minDistance) return true;
+    if (t >= 0 && t <= 1 && Math.hypot(ax + dx * t - x, az + dz * t - z) < clearance) return true;
   }
   return false;
 }

@@ -121,20 +121,21 @@ function sideOf(a: PlanPoint, b: PlanPoint, point: PlanPoint): number {
 
 // ── Buildings and boarding bridges ──
 
-const toScenePoint = (point: PlanPoint): PlanPoint => point;
-
 function buildingObstacles({ features }: Site): FootprintPart[] {
   return features.flatMap((feature) => {
     if (!feature.points || !BUILDING_KINDS.includes(feature.kind)) return [];
     const { points, base_height, height } = feature;
     const blocks = feature.parts ?? [{ points, base_height, height }];
     return blocks.map(({ points, base_height: minY = 0, height = 0 }) =>
-      footprintPart(points, { minY, maxY: minY + height }, toScenePoint),
+      footprintPart(points, { minY, maxY: minY + height }),
     );
   });
 }
 
-/** Returns the tunnel, cabins and columns of a boarding bridge, without an end that swings to the aircraft. */
+/**
+ * Returns the tunnel, cabins and columns of a boarding bridge as obstacles. Leaves out its end if that can swing to the
+ * aircraft.
+ */
 function bridgeObstacles(data: Site, bridge: BridgeLine): FootprintPart[] {
   const gate = data.features.find(({ id }) => id === bridge.gate_id);
   const floorY = bridgeFloorY(bridge, gate);
@@ -148,12 +149,10 @@ function bridgeObstacles(data: Site, bridge: BridgeLine): FootprintPart[] {
   return [
     ...points
       .slice(1)
-      .map((to, index) =>
-        footprintPart(rectangleAlong(points[index], to, TUNNEL_SIZE_M.halfWidth), tunnel, toScenePoint),
-      ),
+      .map((to, index) => footprintPart(rectangleAlong(points[index], to, TUNNEL_SIZE_M.halfWidth), tunnel)),
     ...points.flatMap((point) => [
-      footprintPart(circleOutline(point, CABIN_SIZE_M.radius), cabin, toScenePoint),
-      footprintPart(circleOutline(point, COLUMN_RADIUS_M), column, toScenePoint),
+      footprintPart(circleOutline(point, CABIN_SIZE_M.radius), cabin),
+      footprintPart(circleOutline(point, COLUMN_RADIUS_M), column),
     ]),
   ];
 }

@@ -1,6 +1,7 @@
 type Point = readonly [number, number];
 
-// Twelve unit vectors that approximate a circle. The first one has the smallest x, like the first corner of a hull.
+// Twelve unit vectors that approximate a circle. They begin with the smallest x, as the corners of a convex hull do, so
+// that `growHull` can go through both lists side by side.
 const DIRECTIONS = Array.from({ length: 12 }, (_, step): Point => {
   const angle = Math.PI + (step * Math.PI) / 6;
   return [Math.cos(angle), Math.sin(angle)];
@@ -59,10 +60,7 @@ export function convexHull(points: readonly Point[]): Point[] {
   return hull;
 }
 
-/**
- * Returns the convex hull of a ring that does not cross itself (Melkman's algorithm). The hull of the corners up to now
- * lies between the indices `front` and `back`. Both hold the corner that was added last.
- */
+/** Returns the convex hull of a ring that does not cross itself (Melkman's algorithm). */
 function convexHullOfSimplePolygon(polygon: readonly Point[]): Point[] {
   const [first] = polygon;
   let thirdIndex = 2;
@@ -74,6 +72,8 @@ function convexHullOfSimplePolygon(polygon: readonly Point[]): Point[] {
   // so they are skipped.
   const second = polygon[thirdIndex - 1];
   const third = polygon[thirdIndex];
+  // From `front` to `back`, this list holds the hull of the corners visited so far. It begins and ends with the corner
+  // that was added last.
   const hull: Point[] = new Array(2 * polygon.length + 1);
   let front = polygon.length;
   let back = front + 3;

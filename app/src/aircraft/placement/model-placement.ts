@@ -52,7 +52,10 @@ function upInModelFrame({ quaternion }: Object3D): Vector3 {
 type LowestHeight = { up: Vector3; points: readonly number[]; height: number };
 const lowestHeights = new WeakMap<Object3D, LowestHeight>();
 
-/** Computes the height only after a turn, because a model has thousands of points and most stay level for hours. */
+/**
+ * Returns the height of a model's lowest point above its origin. Computes it again only when the model has tilted,
+ * because it has thousands of points, and most aircraft stay level for hours.
+ */
 function cachedLowestHeight(model: Object3D, points: readonly number[], up: Vector3): number {
   let lowest = lowestHeights.get(model);
   if (lowest?.points === points && lowest.up.equals(up)) return lowest.height;

@@ -32,14 +32,14 @@ export type StandPlacer = {
 export type StandSite = Pick<AirportSceneData, 'meta' | 'features' | 'aprons' | 'bridges'> &
   Partial<Pick<AirportSceneData, 'stands'>>;
 
-const PAVED_HALF_WIDTH_M = 11.5; // half the width of the paving along a guide line
+const PAVED_HALF_WIDTH_M = 11.5; // half the width of the paving along a lead-in line
 const NOSE_WHEEL_SHARE = 0.34; // distance of the nose wheel ahead of the middle, as a share of the length
 const REMOTE_SETBACKS_M = [0, 2, 4, 6, 9, 12];
 const GATE_SETBACKS_M = [...REMOTE_SETBACKS_M, 16, 20];
 const SIDE_SHIFTS_M = [0, 2, -2, 4, -4];
 /**
- * Where the centre of an aircraft is at a gate without an `RctpGatePlan`, so that its front door is beside the boarding
- * bridge: `length` × its length behind the bridge's end, and `width` × its fuselage's width + `gapM` to the right.
+ * Position of an aircraft's centre relative to the end of the boarding bridge, so that the front door is beside it:
+ * `length` aircraft lengths behind the end, and `width` fuselage widths plus `gapM` metres to its right.
  */
 const BESIDE_BRIDGE = { length: 0.3, width: 0.5, gapM: 3.3 };
 const NO_FOOTPRINTS: readonly Footprint[] = [];
@@ -50,48 +50,50 @@ export function createStandPlacer(data: StandSite): StandPlacer {
   const isPaved = createPavingTest(data);
   const isOnApron = ([x, z]: PlanPoint) => data.aprons.some(({ points }) => pointInPolygon(points, x, z));
 
-  function* findCandidates(model: string, stand: SceneFeature): Generator<StandFit> {
-    const isWheelAllowedAt = wheelTestFor(stand);
-    for (const { center, u, adjusted } of positionsAt(data, model, stand)) {
-      const footprint = aircraftFootprint(model, center, u);
-      const isFree = footprint.wheels.every(isWheelAllowedAt) && isClearOfBuildings(footprint);
-      if (isFree) yield { ...footprint, yaw: Math.atan2(-u[1], u[0]), adjusted };
+  /** Finds the positions at a stand where an aircraft stands on paving and touches no building. */
+  function* findParkingPositions(model: string, stand: SceneFeature): Generator<StandFit> {
+    for (const { center, forward, isMoved } of positionsToTry(data, model, stand)) {
+      const footprint = aircraftFootprint(model, center, forward);
+      const isOnPaving = footprint.wheels.every((wheel) => canWheelStandAt(wheel, stand));
+      if (!isOnPaving || !isClearOfBuildings(footprint)) continue;
+      yield { ...footprint, yaw: Math.atan2(-forward[1], forward[0]), adjusted: isMoved };
     }
   }
 
-  /** Returns a function that tells whether a wheel may stand at a point. */
-  function wheelTestFor(stand: SceneFeature): (wheel: PlanPoint) => boolean {
-    if (isRemoteStand(stand)) return isOnApron;
-    if (stand.terminal?.startsWith('T3')) return always; // the aprons of Terminal 3 are not mapped yet
-    return rctpGatePlanFor(data, stand) ? isPaved : isOnApron;
+  function canWheelStandAt(wheel: PlanPoint, stand: SceneFeature): boolean {
+    if (isRemoteStand(stand)) return isOnApron(wheel);
+    const isApronUnmapped = stand.terminal?.startsWith('T3'); // the aprons of Terminal 3 are not mapped yet
+    if (isApronUnmapped) return true;
+    return rctpGatePlanFor(data, stand) ? isPaved(wheel) : isOnApron(wheel);
   }
 
-  // Buildings do not move. So candidates are stored, and the next one is searched for only when all before it are
+  // Buildings do not move. So the positions are stored, and the next one is searched for only when all before it are
   // occupied.
-  type Candidates = { found: StandFit[]; search: Generator<StandFit> | null };
-  const candidatesByStand = new WeakMap<SceneFeature, Map<string, Candidates>>();
+  type ParkingPositions = { found: StandFit[]; search: Generator<StandFit> | null };
+  const positionsByStand = new WeakMap<SceneFeature, Map<string, ParkingPositions>>();
 
-  function cachedCandidates(model: string, stand: SceneFeature): Candidates {
-    let candidatesByModel = candidatesByStand.get(stand);
-    if (!candidatesByModel) candidatesByStand.set(stand, (candidatesByModel = new Map()));
-    let candidates = candidatesByModel.get(model);
-    if (!candidates) candidatesByModel.set(model, (candidates = { found: [], search: findCandidates(model, stand) }));
-    return candidates;
+  function cachedParkingPositions(model: string, stand: SceneFeature): ParkingPositions {
+    let positionsByModel = positionsByStand.get(stand);
+    if (!positionsByModel) positionsByStand.set(stand, (positionsByModel = new Map()));
+    let positions = positionsByModel.get(model);
+    if (!positions)
+      positionsByModel.set(model, (positions = { found: [], search: findParkingPositions(model, stand) }));
+    return positions;
   }
 
   return {
     place(model, stand, occupied = NO_FOOTPRINTS, accept = always) {
-      const candidates = cachedCandidates(model, stand);
+      const positions = cachedParkingPositions(model, stand);
       for (let index = 0; ; index++) {
-        if (index === candidates.found.length) {
-          const next = candidates.search?.next();
+        if (index === positions.found.length) {
+          const next = positions.search?.next();
           if (!next || next.done) {
-            candidates.search = null;
+            positions.search = null;
             return null;
           }
-          candidates.found.push(next.value);
+          positions.found.push(next.value);
         }
-        const fit = candidates.found[index];
+        const fit = positions.found[index];
         if (isClearOf(fit, occupied) && accept(fit)) return fit;
       }
     },
@@ -108,77 +110,90 @@ function isClearOf(footprint: Footprint, others: readonly Footprint[]): boolean 
 
 // ── Positions to try ──
 
-/** `center` is the middle of the fuselage, and `u` the unit vector towards the nose. */
-type Position = { center: PlanPoint; u: PlanPoint; adjusted: boolean };
+type ParkingPosition = {
+  /** The middle of the fuselage. */
+  center: PlanPoint;
+  /** Unit vector towards the nose. */
+  forward: PlanPoint;
+  /** Whether the aircraft stands further back or to the side than usual. */
+  isMoved: boolean;
+};
 
 const isRemoteStand = ({ placement, stand_heading }: SceneFeature): boolean =>
   placement === PLACED_BY_HEADING && Boolean(stand_heading);
 
 /** Returns the positions in which an aircraft may park at a stand, the usual one first. None if it is too large. */
-function* positionsAt(data: StandSite, model: string, stand: SceneFeature): Generator<Position> {
+function* positionsToTry(data: StandSite, model: string, stand: SceneFeature): Generator<ParkingPosition> {
   const profile = aircraftProfileFor(model);
   if (isRemoteStand(stand)) {
     if (!fitsRemoteStand(model, profile, stand)) return;
     yield* positionsBehindStop(stand.center, stand.stand_heading!, profile, REMOTE_SETBACKS_M);
     return;
   }
-  if (!stand.stand || stand.boarding_type === 'bus') return;
-  const plan = rctpGatePlanFor(data, stand);
-  if (!plan) yield* positionsBesideBridge(bridgeEndOf(data, stand), stand.stand, profile);
-  else if (fitsCornerGate(model, profile, stand))
-    yield* positionsBehindStop(plan.stop, plan.u, profile, GATE_SETBACKS_M);
+  const { stand: standPoint, boarding_type } = stand;
+  if (!standPoint || boarding_type === 'bus') return;
+  const gatePlan = rctpGatePlanFor(data, stand);
+  if (!gatePlan) {
+    yield* positionsBesideBridge(bridgeEndOf(data, stand), standPoint, profile);
+  } else if (fitsCornerGate(model, profile, stand)) {
+    const { stop, u: forward } = gatePlan;
+    yield* positionsBehindStop(stop, forward, profile, GATE_SETBACKS_M);
+  }
 }
 
-/** Returns positions whose nose wheel stands at a stop, or short of it. */
+/** Returns positions in which the aircraft's nose wheel stands on the stop mark, or one of `setbacksM` before it. */
 function* positionsBehindStop(
   stop: PlanPoint,
-  u: PlanPoint,
+  forward: PlanPoint,
   { length }: AircraftProfile,
   setbacksM: readonly number[],
-): Generator<Position> {
+): Generator<ParkingPosition> {
   for (const setback of setbacksM) {
     const behindStop = NOSE_WHEEL_SHARE * length + setback;
-    yield { center: offsetPoint(stop, u, -behindStop, 0), u, adjusted: setback !== 0 };
+    yield { center: offsetPoint(stop, forward, -behindStop, 0), forward, isMoved: setback !== 0 };
   }
 }
 
 /** Returns positions with the front door beside the end of a boarding bridge. */
 function* positionsBesideBridge(
   bridgeEnd: PlanPoint,
-  stand: PlanPoint,
+  standPoint: PlanPoint,
   { length, width }: AircraftProfile,
-): Generator<Position> {
-  const [dx, dz] = [bridgeEnd[0] - stand[0], bridgeEnd[1] - stand[1]];
+): Generator<ParkingPosition> {
+  const [dx, dz] = [bridgeEnd[0] - standPoint[0], bridgeEnd[1] - standPoint[1]];
   const distance = Math.hypot(dx, dz);
   if (distance === 0) return; // the direction of the nose is unknown
-  const u: PlanPoint = [dx / distance, dz / distance];
+  const forward: PlanPoint = [dx / distance, dz / distance];
   const sideOffset = BESIDE_BRIDGE.width * width + BESIDE_BRIDGE.gapM;
   for (const setback of GATE_SETBACKS_M) {
     for (const shift of SIDE_SHIFTS_M) {
-      const center = offsetPoint(bridgeEnd, u, -(BESIDE_BRIDGE.length * length + setback), sideOffset + shift);
-      yield { center, u, adjusted: setback !== 0 || shift !== 0 };
+      const center = offsetPoint(bridgeEnd, forward, -(BESIDE_BRIDGE.length * length + setback), sideOffset + shift);
+      yield { center, forward, isMoved: setback !== 0 || shift !== 0 };
     }
   }
 }
 
-function offsetPoint([x, z]: PlanPoint, [ux, uz]: PlanPoint, ahead: number, right: number): PlanPoint {
-  return [x + ahead * ux - right * uz, z + ahead * uz + right * ux];
+function offsetPoint(point: PlanPoint, forward: PlanPoint, ahead: number, right: number): PlanPoint {
+  const [x, z] = point;
+  const [forwardX, forwardZ] = forward;
+  return [x + ahead * forwardX - right * forwardZ, z + ahead * forwardZ + right * forwardX];
 }
 
 // ── Paving ──
 
 /**
- * Returns a function that tells whether a point is paved: on an apron or, at some airports, along a stand's guide line.
+ * Returns a function that tells whether a point is paved: on an apron or, at some airports, along a stand's lead-in
+ * line.
  */
 function createPavingTest({ meta, aprons, stands = [] }: StandSite): (point: PlanPoint) => boolean {
-  const guides = AIRPORT_FACTS[meta.icao].hasPavedGuides ? stands : [];
+  const pavedLeadInLines = AIRPORT_FACTS[meta.icao].hasPavedGuides ? stands : [];
   const outlines = [
     ...aprons.map(({ points }) => points),
-    ...guides.flatMap(({ points }) =>
+    ...pavedLeadInLines.flatMap(({ points }) =>
       points.slice(1).map((to, index) => rectangleAlong(points[index], to, PAVED_HALF_WIDTH_M)),
     ),
   ];
-  const areas = outlines.map((outline) => footprintPart(outline, { minY: 0, maxY: 0 }, (point) => point));
+  const areas = outlines.map((outline) => footprintPart(outline, { minY: 0, maxY: 0 }));
   return ([x, z]) =>
     areas.some(
       ({ polygon, bounds: { minX, maxX, minZ, maxZ } }) =>

@@ -22,7 +22,7 @@ type RctpGatePlan = {
 
 type GateSite = Pick<AirportSceneData, 'meta' | 'bridges'>;
 
-/** Position of the stop relative to the end of the bridge, as seen from the cockpit. */
+/** Where the nose wheel stops, relative to the end of the boarding bridge, as seen from the cockpit. */
 const STOP_OFFSET_M = { right: 7, ahead: 3 };
 const CORNER_OFFSET = Math.PI / 12;
 /**
@@ -48,20 +48,21 @@ export function rctpGatePlanFor(data: GateSite, gate: SceneFeature): RctpGatePla
   let sitePlans = plans.get(data);
   if (!sitePlans) plans.set(data, (sitePlans = new WeakMap()));
   let plan = sitePlans.get(gate);
-  if (plan === undefined) sitePlans.set(gate, (plan = createGatePlan(data, gate)));
+  if (plan === undefined) sitePlans.set(gate, (plan = createRctpGatePlan(data, gate)));
   return plan;
 }
 
-function createGatePlan(data: GateSite, gate: SceneFeature): RctpGatePlan | null {
+function createRctpGatePlan(data: GateSite, gate: SceneFeature): RctpGatePlan | null {
   if (data.meta.icao !== 'RCTP' || !isAtBridge(gate)) return null;
-  const angle = parkingAngleAt(gate);
+  const angle = rctpParkingAngle(gate);
   const [ux, uz] = [Math.cos(angle), Math.sin(angle)];
   const bridgeEnd = bridgeEndOf(data, gate);
   const stop: PlanPoint = [
     bridgeEnd[0] - STOP_OFFSET_M.right * uz + STOP_OFFSET_M.ahead * ux,
     bridgeEnd[1] + STOP_OFFSET_M.right * ux + STOP_OFFSET_M.ahead * uz,
   ];
-  return { u: [ux, uz], stop, anchor: bridgeEnd, angle, corner: CORNER_TURNS.has(gate.ref ?? '') };
+  const isCornerGate = CORNER_TURNS.has(gate.ref ?? '');
+  return { u: [ux, uz], stop, anchor: bridgeEnd, angle, corner: isCornerGate };
 }
 
 function isAtBridge({ kind, stand, boarding_type, placement }: SceneFeature): boolean {
@@ -70,10 +71,12 @@ function isAtBridge({ kind, stand, boarding_type, placement }: SceneFeature): bo
 }
 
 /** Returns the direction in which aircraft park at a gate: at right angles to the concourse, except at its corners. */
-function parkingAngleAt({ ref = '', side = /^[AD]/.test(ref) ? -1 : 1, terminal }: SceneFeature): number {
+function rctpParkingAngle({ ref = '', side, terminal }: SceneFeature): number {
+  const isAtConcourseAOrD = /^[AD]/.test(ref);
+  const concourseSide = side ?? (isAtConcourseAOrD ? -1 : 1); // aircraft on both sides face the concourse
   const concourseAngle = terminal?.startsWith('T3') ? CONCOURSE_ANGLE.T3 : CONCOURSE_ANGLE.others;
   const cornerTurn = CORNER_TURNS.get(ref) ?? 0;
-  return concourseAngle - side * (Math.PI / 2 + cornerTurn);
+  return concourseAngle - concourseSide * (Math.PI / 2 + cornerTurn);
 }
 
 /**
@@ -101,16 +104,19 @@ export function bridgePointsOrdered(data: GateSite & Pick<AirportSceneData, 'fea
 
 // ── Guide lines ──
 
-/** The area around a stop in which the mapped guide lines are not painted. Metres behind the stop and to its right. */
-const CLEARED_M = { along: [-16, 82], across: [-30, 30] } as const;
+/**
+ * The area at a gate in which the mapped guide lines are not painted. Metres behind the point where the nose wheel
+ * stops, and to its right.
+ */
+const REMOVED_MARKINGS_M = { behindStop: [-16, 82], toRight: [-30, 30] } as const;
 const LEAD_IN_M = { behind: 80, ahead: 12 };
 const STOP_BAR_M = 3; // half the length of the bar
 
 type Line = readonly [from: PlanPoint, to: PlanPoint];
 
 /**
- * Returns the guide lines to paint on the stands. A gate with a plan has a straight one, with a bar where the nose
- * wheel stops.
+ * Returns the guide lines to paint on the stands. They come from the map, except at gates for which `rctpGatePlanFor`
+ * knows how aircraft park. These get a straight line, with a bar where the nose wheel stops.
  */
 export function standGuideSegments(data: AirportSceneData): readonly Polyline[] {
   const gatePlans = data.features.flatMap((feature) =>
@@ -123,8 +129,8 @@ export function standGuideSegments(data: AirportSceneData): readonly Polyline[] 
     points.slice(1).flatMap((to, index) => {
       let remaining: readonly Line[] = [[points[index], to]];
       for (const plan of gatePlans) {
-        if (!isFarFromClearedArea(plan, points[index], to))
-          remaining = remaining.flatMap((line) => clipToOutside(plan, line));
+        if (!isLineFarFromGate(plan, points[index], to))
+          remaining = remaining.flatMap((line) => removePartAtGate(plan, line));
       }
       return remaining;
     }),
@@ -142,9 +148,9 @@ export function standGuideSegments(data: AirportSceneData): readonly Polyline[] 
   return [...lines, ...painted].map((line) => [...line]);
 }
 
-/** Whether a line is so far from the cleared area that it need not be clipped. */
-function isFarFromClearedArea({ stop }: RctpGatePlan, from: PlanPoint, to: PlanPoint): boolean {
-  const reach = CLEARED_M.along[1] + CLEARED_M.across[1];
+/** Whether a line is so far from a gate that none of it lies in the area where markings are removed. */
+function isLineFarFromGate({ stop }: RctpGatePlan, from: PlanPoint, to: PlanPoint): boolean {
+  const reach = REMOVED_MARKINGS_M.behindStop[1] + REMOVED_MARKINGS_M.toRight[1];
   return (
     Math.min(from[0], to[0]) > stop[0] + reach ||
     Math.max(from[0], to[0]) < stop[0] - reach ||
@@ -153,15 +159,15 @@ function isFarFromClearedArea({ stop }: RctpGatePlan, from: PlanPoint, to: PlanP
   );
 }
 
-/** Returns the parts of a line that lie outside the cleared area. */
-function clipToOutside(plan: RctpGatePlan, line: Line): readonly Line[] {
+/** Returns what is left of a line without its part in the area at a gate where markings are removed. */
+function removePartAtGate(plan: RctpGatePlan, line: Line): readonly Line[] {
   const [from, to] = line;
   const start = toGateFrame(plan, from);
   const end = toGateFrame(plan, to);
-  const along = sharesWithin(start.along, end.along, CLEARED_M.along);
-  const across = sharesWithin(start.across, end.across, CLEARED_M.across);
-  const entersAt = Math.max(0, along.from, across.from);
-  const leavesAt = Math.min(1, along.to, across.to);
+  const lengthwise = rangeBetweenLimits(start.behindStop, end.behindStop, REMOVED_MARKINGS_M.behindStop);
+  const sideways = rangeBetweenLimits(start.toRight, end.toRight, REMOVED_MARKINGS_M.toRight);
+  const entersAt = Math.max(0, lengthwise.from, sideways.from);
+  const leavesAt = Math.min(1, lengthwise.to, sideways.to);
   if (entersAt >= leavesAt) return [line];
 
   const remaining: Line[] = [];
@@ -170,11 +176,12 @@ function clipToOutside(plan: RctpGatePlan, line: Line): readonly Line[] {
   return remaining;
 }
 
-/** Returns the distances of a point behind a gate's stop and to its right. */
-function toGateFrame({ stop, u: [ux, uz] }: RctpGatePlan, [x, z]: PlanPoint): { along: number; across: number } {
+/** Returns how far a point lies behind the place where the nose wheel stops, and how far to the right of it, metres. */
+function toGateFrame({ stop, u: forward }: RctpGatePlan, [x, z]: PlanPoint): { behindStop: number; toRight: number } {
+  const [forwardX, forwardZ] = forward;
   return {
-    along: -((x - stop[0]) * ux + (z - stop[1]) * uz),
-    across: (z - stop[1]) * ux - (x - stop[0]) * uz,
+    behindStop: -((x - stop[0]) * forwardX + (z - stop[1]) * forwardZ),
+    toRight: (z - stop[1]) * forwardX - (x - stop[0]) * forwardZ,
   };
 }
 
@@ -185,7 +192,11 @@ const NEVER = { from: Infinity, to: -Infinity };
  * A value runs evenly from `start` (share 0) to `end` (share 1). Returns the shares at which it would enter the limits
  * and leave them. They may be below 0 or above 1. If the value never reaches the limits, `from` is larger than `to`.
  */
-function sharesWithin(start: number, end: number, [min, max]: readonly [number, number]): { from: number; to: number } {
+function rangeBetweenLimits(
+  start: number,
+  end: number,
+  [min, max]: readonly [number, number],
+): { from: number; to: number } {
   const run = end - start;
   const isConstant = Math.abs(run) < 1e-9;
   if (isConstant) {

@@ -163,7 +163,7 @@ export const freighterDoors: Readonly<Record<NonNullable<AircraftProfile['cargoV
 export type WindowRow = {
   /** Distance of the first window. */
   readonly from: number;
-  /** Maximum distance of the last window. */
+  /** No window is further behind the nose tip than this. */
   readonly to: number;
   /** Distance between the centres of two neighbours. */
   readonly spacing: number;

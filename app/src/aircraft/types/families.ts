@@ -1,8 +1,8 @@
-export type Max737Family = 'B37M' | 'B38M' | 'B38M200' | 'B39M' | 'B3XM';
+export type B737MaxFamily = 'B37M' | 'B38M' | 'B38M200' | 'B39M' | 'B3XM';
 
 /** The families of aircraft models. Six keys consist of digits only; JavaScript lists those first in every object. */
 export type AircraftFamily =
-  | Max737Family
+  | B737MaxFamily
   | 'B738BCF'
   | 'B752F'
   | 'B763F'
@@ -77,7 +77,7 @@ const FAMILY_RULES: readonly (readonly [AircraftFamily, RegExp])[] = [
   ['C130', /^(C130|C30J|L100|HERCULES)/],
 ];
 
-/** Returns the family that a type is drawn, sized and placed as. An unrecognised designator is "Unknown". */
+/** Returns the family whose 3D model and sizes are used for a type. "Unknown" if the designator is not recognised. */
 export function aircraftFamilyOf(designator: unknown): AircraftFamily {
   if (typeof designator !== 'string' && typeof designator !== 'number') return 'Unknown';
   const text = String(designator)

@@ -6,7 +6,7 @@ type NosePaneOptions = {
   readonly minZ?: number;
   /** The window covers only skin that is at most this far from the centre line, metres. */
   readonly maxZ?: number;
-  /** Whether the windscreen's centre post does not divide this window. */
+  /** Whether this window continues across the middle of the windscreen, without a centre post. */
   readonly noCentrePost?: boolean;
 };
 

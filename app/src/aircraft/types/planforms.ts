@@ -1,5 +1,5 @@
-import type { AircraftFamily, Max737Family } from './families';
-import { max737Variants, type WingtipKind } from './profiles';
+import type { AircraftFamily, B737MaxFamily } from './families';
+import { type AircraftProfile, max737Variants, type WingtipKind } from './profiles';
 
 /** Positions and sizes of the landing gear, metres. */
 export type PlanformGear = {
@@ -30,7 +30,7 @@ export type PlanformGear = {
  * Wing, tail and engines in plan view. Stations are metres behind the nose tip, and z is metres from the centre line.
  */
 export type AircraftPlanform = {
-  /** Sections from root to tip: z, and the stations of the leading and the trailing edge. */
+  /** Sections from root to tip: z, and the distances of the leading and the trailing edge behind the nose tip. */
   readonly wing: readonly (readonly [z: number, leading: number, trailing: number])[];
   /** Height of the wingtip device. */
   readonly tipRise?: number;
@@ -51,11 +51,13 @@ export type AircraftPlanform = {
   readonly approximate?: boolean;
 };
 
+/** Distances of the wing tips behind the middle of the fuselage, as shares of its length. Estimates. */
 const TIP_AFT_SHARES: Partial<Record<AircraftFamily, number>> = { 737: 0.16, 747: 0.19, 767: 0.14, A380: 0.19 };
 const DEFAULT_TIP_AFT_SHARE = 0.2;
 
-/** Returns the distance of the wing tips behind the middle of the fuselage, as a share of the length. An estimate. */
-export const tipAftShareFor = (family: AircraftFamily): number => TIP_AFT_SHARES[family] ?? DEFAULT_TIP_AFT_SHARE;
+/** Returns the estimated x of the wing tips in the model frame. */
+export const estimatedWingTipX = ({ length }: AircraftProfile, family: AircraftFamily): number =>
+  -(TIP_AFT_SHARES[family] ?? DEFAULT_TIP_AFT_SHARE) * length;
 
 /**
  * The kinds of wingtip with a winglet or similar device. `sweep` and `chord` are in metres, and apply to planforms
@@ -269,17 +271,17 @@ const b777: AircraftPlanform = {
   gear: b777Gear,
 };
 
-const MAX_WING = [
+const B737_MAX_WING = [
   [1.32, 13.8, 21.2],
   [5.7, 17.1, 21.2],
   [10, 19.44, 22.65],
   [16.6, 23.05, 24.65],
 ] as const;
 
-function max737Planform(family: Max737Family): AircraftPlanform {
-  const { wingShift, main } = max737Variants[family];
+function b737MaxPlanform(family: B737MaxFamily): AircraftPlanform {
+  const { wingShift, main: mainLegsDistance } = max737Variants[family];
   return {
-    wing: shiftWing(MAX_WING, wingShift),
+    wing: shiftWing(B737_MAX_WING, wingShift),
     tipRise: 2.2,
     tipSweep: 1.74,
     tipChord: 0.55,
@@ -288,7 +290,7 @@ function max737Planform(family: Max737Family): AircraftPlanform {
     tipLowerChord: 0.24,
     tailSpan: 14.35,
     engines: [[13 + wingShift, 4.82]],
-    gear: { ...b737Gear, main },
+    gear: { ...b737Gear, main: mainLegsDistance },
   };
 }
 
@@ -397,11 +399,11 @@ export const aircraftPlanforms: Readonly<Record<AircraftFamily, AircraftPlanform
   BelugaST: { ...a300, tailSpan: 18.6 },
   737: b737,
   B738BCF: b737,
-  B37M: max737Planform('B37M'),
-  B38M: max737Planform('B38M'),
-  B38M200: max737Planform('B38M200'),
-  B39M: max737Planform('B39M'),
-  B3XM: max737Planform('B3XM'),
+  B37M: b737MaxPlanform('B37M'),
+  B38M: b737MaxPlanform('B38M'),
+  B38M200: b737MaxPlanform('B38M200'),
+  B39M: b737MaxPlanform('B39M'),
+  B3XM: b737MaxPlanform('B3XM'),
   747: b747,
   B744F: b747,
   B744LCF: { ...b747, wing: [...b747.wing.slice(0, -1), [32.22, 46.51, 50.78]] },

@@ -1,4 +1,4 @@
-import { type AircraftFamily, aircraftFamilyOf, type Max737Family } from './families';
+import { type AircraftFamily, aircraftFamilyOf, type B737MaxFamily } from './families';
 
 export type WingtipKind =
   'plain' | 'sharklet' | 'winglet' | 'blended' | 'curved' | 'fence' | 'raked' | 'raked-flex' | 'split';
@@ -29,14 +29,15 @@ export type AircraftProfile = {
   readonly fixedGear?: boolean;
   readonly rearEngines?: boolean;
   readonly tTail?: boolean;
-  /** Whether this is a military transport, with camouflage, roundels and no cabin windows. Other freighters are not. */
+  /** Whether this is a military transport. Such aircraft have camouflage, roundels and no cabin windows. */
   readonly cargo?: boolean;
+  /** Whether this is a civil freighter. */
   readonly freighter?: boolean;
   /** Selects the doors of a freighter. */
   readonly cargoVariant?: '738BCF' | '752F' | '763F' | '77F' | '744F' | '748F';
   /** Whether the nose opens upwards. Such a freighter has only a short row of windows on the upper deck. */
   readonly noseCargoDoor?: boolean;
-  /** Which enlarged fuselage the aircraft has. Absent for all others. */
+  /** Which outsize freighter this is: Beluga ST, BelugaXL or Dreamlifter (LCF). Absent for aircraft of normal shape. */
   readonly oversize?: 'ST' | 'XL' | 'LCF';
   /** Width of an enlarged fuselage. */
   readonly bodyWidth?: number;
@@ -62,7 +63,10 @@ export type AircraftProfile = {
   readonly propellerBlades?: number;
 };
 
-/** Returns the family whose fuselage, cockpit, doors and windows a family has. */
+/**
+ * Returns the family from which the given one has its fuselage, cockpit, doors and windows. Usually, this is the family
+ * itself.
+ */
 export const baseFamilyOf = ({ baseFamily }: AircraftProfile, family: AircraftFamily): AircraftFamily =>
   baseFamily ?? family;
 
@@ -73,25 +77,25 @@ export const isMilitary = ({ cargo: isMilitaryTransport = false }: Pick<Aircraft
 /** Returns the height of the ground in the model frame when the aircraft stands on its gear. */
 export const groundYFor = ({ cg: axisHeight }: Pick<AircraftProfile, 'cg'>): number => -axisHeight;
 
-type Max737Variant = {
+type B737MaxVariant = {
   readonly variant: string;
   readonly length: number;
   /** Distance by which the wing and the engines lie further aft than on the MAX 8. */
   readonly wingShift: number;
-  /** Station of the main gear. */
+  /** Distance of the main gear behind the nose tip. */
   readonly main: number;
-  /** Stations of the two overwing exits on each side. */
+  /** Distances of the two overwing exits on each side behind the nose tip. */
   readonly exits: readonly [number, number];
   readonly midExit?: number;
   readonly aftDoor: number;
   readonly aftHold: number;
-  /** Number of the reference drawing. The tail's `sheets` list it, for example as "MAX-25". */
+  /** Number of the drawing that this variant was measured from. `sheets` in the tail data cite it as "MAX-25". */
   readonly page: number;
 };
 
-/** Lengths and stations of the 737 MAX variants, metres. */
+/** Lengths of the 737 MAX variants, and distances of their parts behind the nose tip, metres. */
 // biome-ignore format: a table
-export const max737Variants: Readonly<Record<Max737Family, Max737Variant>> = {
+export const max737Variants: Readonly<Record<B737MaxFamily, B737MaxVariant>> = {
   B37M: { variant: '7', length: 35.56, wingShift: -2.23, main: 17.45, exits: [14.48, 15.44], aftDoor: 27.97, aftHold: 24.05, page: 25 },
   B38M: { variant: '8', length: 39.47, wingShift: 0, main: 19.69, exits: [16.71, 17.68], aftDoor: 31.88, aftHold: 27.97, page: 26 },
   B38M200: { variant: '8-200', length: 39.47, wingShift: 0, main: 19.69, exits: [16.71, 17.68], midExit: 25.2, aftDoor: 31.88, aftHold: 27.97, page: 26 },
@@ -144,7 +148,7 @@ function deriveProfile(baseFamily: BaseFamily, changes: Partial<AircraftProfile>
   return { ...baseProfiles[baseFamily], baseFamily, ...changes };
 }
 
-function max737Profile(family: Max737Family): AircraftProfile {
+function b737MaxProfile(family: B737MaxFamily): AircraftProfile {
   const { variant, length } = max737Variants[family];
   return deriveProfile('737', {
     name: `Boeing 737 MAX ${variant}`,
@@ -176,11 +180,11 @@ export const aircraftProfiles: Readonly<Record<AircraftFamily, AircraftProfile>>
   A346: deriveProfile('A330', { name: 'Airbus A340-500／600', length: 75.36, span: 63.45, height: 17.93, engine: 1.45 }),
   BelugaST: deriveProfile('A300', { name: 'Airbus 大白鯨', length: 56.15, height: 17.24, freighter: true, oversize: 'ST', bodyWidth: 7.4 }),
   BelugaXL: deriveProfile('A330', { name: 'Airbus 超級大白鯨', length: 63.1, height: 18.9, freighter: true, oversize: 'XL', bodyWidth: 8.8 }),
-  B37M: max737Profile('B37M'),
-  B38M: max737Profile('B38M'),
-  B38M200: max737Profile('B38M200'),
-  B39M: max737Profile('B39M'),
-  B3XM: max737Profile('B3XM'),
+  B37M: b737MaxProfile('B37M'),
+  B38M: b737MaxProfile('B38M'),
+  B38M200: b737MaxProfile('B38M200'),
+  B39M: b737MaxProfile('B39M'),
+  B3XM: b737MaxProfile('B3XM'),
   B738BCF: deriveProfile('737', { name: 'Boeing 737-800BCF', freighter: true, cargoVariant: '738BCF' }),
   B744F: deriveProfile('747', { name: 'Boeing 747-400F', freighter: true, cargoVariant: '744F', noseCargoDoor: true, humpEnd: 24.2, humpTaper: 11 }),
   B744LCF: deriveProfile('747', { name: 'Boeing Dreamlifter', length: 71.68, height: 21.54, tip: 'plain', freighter: true, oversize: 'LCF', bodyWidth: 8.38 }),
