@@ -79,7 +79,7 @@ export type LabelRules = {
    * Whether the spacing of labels is measured between their centres instead of their top left corners. If so, labels of
    * terminals and of stops in the transport guide also move up or down to find a free place.
    */
-  comparesCentres?: true;
+  hasCrowdedLabels?: true;
   /** CSS classes for the labels of railway stations, so that they look like those of the airport's metro stations. */
   railStationClass: string;
 };

@@ -75,7 +75,7 @@ function markAsMoving(part: Object3D): void {
  * Updates the matrices of an object's parts only when the object or the part itself has moved. By default three.js
  * computes them in every frame. Suits objects that rarely move.
  */
-export function skipMatricesUnlessMoved(object: Object3D): void {
+export function updateMatricesOnlyWhenMoved(object: Object3D): void {
   const hasMoved = watchMatrices(object);
   object.updateMatrixWorld = () => {
     object.updateMatrix();
@@ -100,7 +100,7 @@ function watchMatrices(object: Object3D): () => boolean {
 /**
  * Skips the matrices of an object's parts while the object is hidden, and updates them when it becomes visible again.
  */
-export function skipMatricesWhileHidden(object: Object3D): void {
+export function updateMatricesOnlyWhileVisible(object: Object3D): void {
   let wasHidden = false;
   object.updateMatrixWorld = (force) => {
     if (object.visible) Object3D.prototype.updateMatrixWorld.call(object, force || wasHidden);

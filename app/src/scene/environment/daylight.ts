@@ -71,7 +71,7 @@ export type DaylightView = {
   /** Reported visibility, or null if it is unknown. */
   visibilityM: number | null;
   /** Whether the user simulates a clear sky. Then `fogRange` is ignored. */
-  isSunnySimulation: boolean;
+  isClearSkySimulated: boolean;
 };
 
 /** Creates the sky, the sun with its shadows, and the fog. */
@@ -124,11 +124,11 @@ export function createDaylight({
     background.copy(fog.color);
   }
 
-  function setFog({ visibilityM, isSunnySimulation }: DaylightView): void {
+  function setFog({ visibilityM, isClearSkySimulated }: DaylightView): void {
     const visibility = Math.min(visibilityM ?? FOG.usualVisibilityM, MAX_VISIBILITY_M);
     fog.near = Math.max(FOG.near.min, visibility * FOG.near.share);
     fog.far = Math.max(FOG.far.min, visibility * FOG.far.share);
-    if (fogRange && !isSunnySimulation) {
+    if (fogRange && !isClearSkySimulated) {
       fog.near = MathUtils.clamp(fog.near, ...fogRange.near);
       fog.far = MathUtils.clamp(fog.far, ...fogRange.far);
     }

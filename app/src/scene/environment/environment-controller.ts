@@ -71,7 +71,7 @@ export function createEnvironmentController({
   /** Resolves when `prepareForPreview` has finished. A preview that starts before that would block the page. */
   let previewPreparation: Promise<void> | undefined;
   let isPreviewDelayed = false;
-  let isSunnySimulation = readStored(sunnyKey) === '1';
+  let isClearSkySimulated = readStored(sunnyKey) === '1';
 
   const daylight = createDaylight({ scene, camera, airport: model, bearing, ...daylightOptions });
   const rain = createRain();
@@ -89,15 +89,15 @@ export function createEnvironmentController({
     const report = weatherNow();
     const sunPosition = sunNow();
     const altitude = preview ? PREVIEW_ALTITUDE_DEG[preview] : sunPosition.altitude;
-    const sceneWeather = isSunnySimulation ? { ...report, ...CLEAR_SKY } : report;
-    const hasReport = isSunnySimulation || report.status !== 'unavailable';
+    const sceneWeather = isClearSkySimulated ? { ...report, ...CLEAR_SKY } : report;
+    const hasReport = isClearSkySimulated || report.status !== 'unavailable';
     const cloud = hasReport ? (sceneWeather.cloud_cover ?? undefined) : undefined;
     const realLevels = sceneLightLevels(sunPosition.altitude, cloud, icao, sceneWeather);
     const shownLevels = preview ? sceneLightLevels(altitude, cloud, icao) : realLevels;
     isNightNow = realLevels.night;
 
     const visibilityM = hasReport ? sceneWeather.visibility_m : null;
-    daylight.show({ levels: shownLevels, altitude, azimuth: sunPosition.azimuth, visibilityM, isSunnySimulation });
+    daylight.show({ levels: shownLevels, altitude, azimuth: sunPosition.azimuth, visibilityM, isClearSkySimulated });
     updatePageTheme(shownLevels.night);
     areLampsOn = shownLevels.night && isLightingEnabled;
     nightLights.visible = areLampsOn;
@@ -133,7 +133,7 @@ export function createEnvironmentController({
     lastShownAt = clock();
     const report = weatherNow();
     wind = windVector(report, bearing);
-    readout.showWeather({ weather: report, isSunDown: sunNow().altitude < 0, isSunnySimulation });
+    readout.showWeather({ weather: report, isSunDown: sunNow().altitude < 0, isClearSkySimulated });
     applyLight();
   }
 
@@ -226,10 +226,10 @@ export function createEnvironmentController({
 
     const sunnySwitch = find('sunny-simulation') as HTMLInputElement | null;
     if (!sunnySwitch) return;
-    sunnySwitch.checked = isSunnySimulation;
+    sunnySwitch.checked = isClearSkySimulated;
     sunnySwitch.addEventListener('change', () => {
-      isSunnySimulation = sunnySwitch.checked;
-      writeStored(sunnyKey, isSunnySimulation ? '1' : '0');
+      isClearSkySimulated = sunnySwitch.checked;
+      writeStored(sunnyKey, isClearSkySimulated ? '1' : '0');
       showWeather();
     });
   }

@@ -189,7 +189,7 @@ export function createLabelLayout({
       const selected = element.classList.contains('selected');
       if (!selected && distance > (valueForClassOf(element, MAX_DISTANCES_M) ?? Infinity)) continue;
       const priority = valueForClassOf(element, PRIORITIES) ?? 1;
-      candidates.push({ element, order: displayed.length, selected, priority, rect });
+      candidates.push({ element, documentIndex: displayed.length, selected, priority, rect });
     }
     const visibleLabels = pickVisibleLabels(candidates, measurement);
     for (const element of displayed) {

@@ -34,8 +34,9 @@ type LabelState = { isShown: boolean | undefined; shownX: number; shownY: number
  * changed.
  */
 export function createMapLabelPass(context: SceneContext): () => void {
-  const { traits, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } = context;
-  const { comparesCentres, maxFacilityDistanceM = Number.POSITIVE_INFINITY } = traits.labels;
+  const { airportDefinition, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } =
+    context;
+  const { hasCrowdedLabels, maxFacilityDistanceM = Number.POSITIVE_INFINITY } = airportDefinition.labels;
   const updateInstruments = createMapInstruments(context);
   const labelStates: LabelState[] = [];
   const placedBoxes: LabelBox[] = [];
@@ -94,7 +95,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
 
   /** Returns whether there is room for the label. Moves some labels up or down for that. */
   function tryFindRoom({ id, train }: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
-    const movesWhenCrowded = comparesCentres && (feature?.kind === 'terminal' || feature?.transport_guide);
+    const movesWhenCrowded = hasCrowdedLabels && (feature?.kind === 'terminal' || feature?.transport_guide);
     if (movesWhenCrowded) return tryMoveToFreePlace(box);
     const isSelectedTrain = train && id === view.selectedId;
     return isSelectedTrain || !isCrowded(box);
@@ -109,7 +110,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
   function isCrowded(box: LabelBox): boolean {
     for (const other of placedBoxes) {
       const minSpacingX = ((other.w + box.w) / 2) * MIN_SPACING.ofMeanWidth;
-      const spacingX = comparesCentres ? other.x - box.x : leftEdgeOf(other) - leftEdgeOf(box);
+      const spacingX = hasCrowdedLabels ? other.x - box.x : leftEdgeOf(other) - leftEdgeOf(box);
       if (Math.abs(spacingX) < minSpacingX && Math.abs(other.y - box.y) < MIN_SPACING.heightPx) return true;
     }
     return false;

@@ -48,7 +48,7 @@ const isInside = (inner: ScreenRect, outer: ScreenRect) =>
 export type LabelCandidate<Label> = {
   element: Label;
   /** Position among all labels in the document. */
-  order: number;
+  documentIndex: number;
   selected: boolean;
   priority: number;
   rect: ScreenRect;
@@ -60,7 +60,7 @@ export function pickVisibleLabels<Label>(
   { bounds, obstacles }: { bounds: ScreenRect; obstacles: readonly ScreenRect[] },
 ): Set<Label> {
   const ranked = [...candidates].sort(
-    (a, b) => Number(b.selected) - Number(a.selected) || b.priority - a.priority || a.order - b.order,
+    (a, b) => Number(b.selected) - Number(a.selected) || b.priority - a.priority || a.documentIndex - b.documentIndex,
   );
   const occupied = [...obstacles];
   const visible = new Set<Label>();

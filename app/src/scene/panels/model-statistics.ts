@@ -5,7 +5,7 @@ import { addBuildingCount } from './count-in-text';
 
 /** Returns the statistics that are known before the model is built. */
 export function initialStatistics(inputs: SceneInputs): string {
-  const { statistics, bridgeNoun = '座空橋模型', note } = inputs.traits.modelTexts ?? {};
+  const { statistics, bridgeNoun = '座空橋模型', note } = inputs.airportDefinition.modelTexts ?? {};
   if (statistics) return statistics(inputs);
   const { data } = inputs;
   return `${data.features.length} 個設施 · ${data.context.length} 棟周邊白模 · ${data.taxiways.length} 段滑行道 · ${data.bridges.length} ${bridgeNoun}。${note ?? data.meta.note ?? ''}`;
@@ -22,7 +22,7 @@ type TextChange = {
 export const MODEL_TEXT_CHANGES: readonly TextChange[] = [
   {
     isBuilt: ({ model }) => model.surroundings || model.city,
-    updateTexts: (texts, context) => context.traits.modelTexts?.describeSurroundings?.(texts, context),
+    updateTexts: (texts, context) => context.airportDefinition.modelTexts?.describeSurroundings?.(texts, context),
   },
   {
     isBuilt: ({ model }) => model.parkingLighting,

@@ -16,14 +16,14 @@ const findModelTexts = (dialog: HTMLElement): ModelParagraphs => ({
  * Fills the dialog as soon as the data are loaded: with the sources, the first statistics, and the airport's own
  * introduction.
  */
-export function describeSceneInputs(inputs: SceneInputs): void {
-  const { traits, arriving } = inputs;
+export function fillSourcesDialog(inputs: SceneInputs): void {
+  const { airportDefinition, pendingDownloads } = inputs;
   const { statistics, introduction } = findModelTexts(getDialog());
   statistics.textContent = initialStatistics(inputs);
-  const ownIntroduction = traits.modelTexts?.introduction?.(inputs);
+  const ownIntroduction = airportDefinition.modelTexts?.introduction?.(inputs);
   if (ownIntroduction) introduction.textContent = ownIntroduction;
   // Taoyuan's surroundings are loaded later, and have sources of their own.
-  void Promise.resolve(arriving.taoyuanSurroundings).then((surroundings) => {
+  void Promise.resolve(pendingDownloads.taoyuanSurroundings).then((surroundings) => {
     const list = document.getElementById('source-links');
     const links = sceneSourceLinks(inputs, surroundings, document.body.dataset['flightProvider']);
     if (list) list.innerHTML = sourceLinksMarkup(links);

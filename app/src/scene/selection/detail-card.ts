@@ -74,17 +74,17 @@ export const renderBusStopCard = (feature: SceneFeature, name: string, stopMarku
 export type FeatureCard = {
   feature: SceneFeature;
   name: string;
-  visual: VisualDescription | undefined;
+  modelDescription: VisualDescription | undefined;
   facts: readonly Fact[];
   /** Markup of the control tower's live sound. Empty for all other features. */
   towerMarkup: string;
 };
 
-export function renderFeatureCard({ feature, name, visual, facts, towerMarkup }: FeatureCard): string {
-  const accuracy = visual?.accuracy ?? feature.accuracy;
+export function renderFeatureCard({ feature, name, modelDescription, facts, towerMarkup }: FeatureCard): string {
+  const accuracy = modelDescription?.accuracy ?? feature.accuracy;
   return `${featureDetailHeader(feature, name)}${towerMarkup}
   ${detailGrid(facts)}
-  ${paragraph(visual?.architecture ?? feature.architecture)}
+  ${paragraph(modelDescription?.architecture ?? feature.architecture)}
   ${accuracy ? `<details class="explanation"><summary>模型說明</summary>${paragraph(accuracy)}</details>` : ''}
   ${feature.id === 'T3' ? paragraph('現況模式以結構線框呈現施工主體，規劃模式顯示完成後外觀。') : ''}
   <div class="actions">${focusButton('移至此處 ↗')}

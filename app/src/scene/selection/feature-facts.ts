@@ -8,7 +8,7 @@ export type FactSource = {
   airport: AirportCode;
   /** All features of the airport, for finding the gates that belong to a stand. */
   features: Iterable<SceneFeature>;
-  visual: VisualDescription | undefined;
+  modelDescription: VisualDescription | undefined;
 };
 
 type FactContext = FactSource & { feature: SceneFeature; height: number | undefined };
@@ -97,11 +97,11 @@ const RULES: readonly FactRule[] = [
 
 /** Returns the rows of a feature's card. Estimated heights are marked as estimates. */
 export function featureFacts(feature: SceneFeature, source: FactSource): Fact[] {
-  const { airport, visual } = source;
-  const height = isHeight(visual?.height) ? visual.height : feature.height;
+  const { airport, modelDescription } = source;
+  const height = isHeight(modelDescription?.height) ? modelDescription.height : feature.height;
   const rule = RULES.find(({ applies }) => applies(feature))!;
   const facts = rule.facts({ ...source, feature, height });
-  if ((visual?.height_status ?? feature.height_status) === 'visual-estimate') {
+  if ((modelDescription?.height_status ?? feature.height_status) === 'visual-estimate') {
     facts.push(['高度依據', '模型估計']);
     if (feature.kind === 'parking') facts.push(['重建高度', formatEstimate(feature.height)]);
   }

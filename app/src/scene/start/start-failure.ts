@@ -4,10 +4,10 @@ import type { SceneStart } from './start-airport-scene';
 /** Ends a start that has failed: shows the error panel, and reports to the page that there is no scene. */
 export function showSceneFailure(
   error: unknown,
-  { status, towerPreparation }: SceneStart,
+  { status, towerSoundPreparation }: SceneStart,
   { document = globalThis.document, events = window }: { document?: Document; events?: EventTarget } = {},
 ): void {
-  towerPreparation?.dispose();
+  towerSoundPreparation?.dispose();
   console.error('The airport scene did not start', error);
   const reason = error instanceof Error ? error.message : String(error);
   const message = reason.includes('WebGL') ? NO_GRAPHICS : reason;
