@@ -49,7 +49,7 @@ void bootAirportPage({
     bindPageControls(airport, config) {
       placeSettingsButton();
       bindSettingsStorageStatus();
-      bindAirportMusicPanel({ airport, config }); // after `placeSettingsButton`, because it adds its button before that one
+      bindAirportMusicPanel({ airport, config }); // adds its button before the one that `placeSettingsButton` has moved
       preloadPageAmbience();
       layoutToolPanels();
       bindJourneyButtons();

@@ -88,7 +88,9 @@ export function bindCameraButtons(context: SceneContext): void {
     controls.update();
   }
 
-  /** Switches between the top view and the slanted view of what is shown: the city, the airport or the camera's target. */
+  /**
+   * Switches between the top view and the slanted view of what is shown: the city, the airport or the camera's target.
+   */
   function toggleTopView(): void {
     stopAutomaticAircraftViews();
     gestures.cancel();

@@ -34,8 +34,8 @@ export function createFollowController({ camera, controls, onChange }: FollowCon
   const lastPosition = new Vector3(); // last known position of the target
   const movement = new Vector3();
   /**
-   * View that `getStoredView` returns. `offset` leads from the target to the camera. `isInitial` marks the view in which
-   * following has started: the next view that is stored replaces it.
+   * View that `getStoredView` returns. `offset` leads from the target to the camera. `isInitial` marks the view in
+   * which following has started: the next view that is stored replaces it.
    */
   let storedView: { offset: Vector3; topView: boolean; isInitial: boolean } | null = null;
 

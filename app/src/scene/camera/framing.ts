@@ -101,8 +101,8 @@ export function solveCameraFraming(
   const { horizontal, vertical } = calculateCentredView(upper);
   const target = centre.addScaledVector(right, horizontal.shift).addScaledVector(up, vertical.shift);
   const position = target.clone().addScaledVector(back, upper);
-  // If the target is below the ground, move it up along the line of sight. Otherwise `keepCameraAboveTerrain` would lift
-  // it vertically, which would tilt the view.
+  // If the target is below the ground, move it up along the line of sight. Otherwise `keepCameraAboveTerrain` would
+  // lift it vertically, which would tilt the view.
   const groundY = rangeOf(points, ([, y]) => y)[0];
   if (target.y < groundY) target.lerp(position, (groundY - target.y) / (position.y - target.y));
   return {
@@ -116,8 +116,8 @@ export function solveCameraFraming(
 
 /**
  * Finds how far the camera must move along one screen axis to centre the points. Also returns where on the axis the
- * outermost points then lie: −1 and 1 are the edges of the view. `halfFovTangent` is the tangent of the angle between the
- * middle of the view and its edge.
+ * outermost points then lie: −1 and 1 are the edges of the view. `halfFovTangent` is the tangent of the angle between
+ * the middle of the view and its edge.
  */
 function centreOnAxis(
   offsets: Float64Array,

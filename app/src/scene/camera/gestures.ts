@@ -168,7 +168,9 @@ export function createGestureAdapter({
     }
   }
 
-  /** Lets a pointer that went down on a label move the view. Returns false if the browser no longer knows the pointer. */
+  /**
+   * Lets a pointer that went down on a label move the view. Returns false if the browser no longer knows the pointer.
+   */
   function handToControls(event: PointerEvent): boolean {
     pointersOnLabels.delete(event.pointerId);
     onPointerDown(event);

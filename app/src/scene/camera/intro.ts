@@ -9,8 +9,8 @@ export type IntroCamera = {
   start(nowMs: number): boolean;
   update(nowMs: number): void;
   /**
-   * Stops the animation and leaves the camera where it is. The animation has widened the limits of the zoom distance and
-   * the far plane. They are restored once the camera is near enough, but never if `releaseLimits` is true.
+   * Stops the animation and leaves the camera where it is. The animation has widened the limits of the zoom distance
+   * and the far plane. They are restored once the camera is near enough, but never if `releaseLimits` is true.
    */
   cancel(releaseLimits?: boolean): void;
   finish(): void;

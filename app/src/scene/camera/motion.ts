@@ -65,8 +65,8 @@ const AIRCRAFT_DISTANCE_M = 350; // for aircraft of unknown size
 const AIRCRAFT_TURN_MS = 1200;
 const SAVED_VIEW_MS = 600;
 /**
- * Views flatter than `below` are raised to `raisedTo`. Both are the y of the unit vector from the target to the camera: 0
- * is level, 1 is straight from above.
+ * Views flatter than `below` are raised to `raisedTo`. Both are the y of the unit vector from the target to the camera:
+ * 0 is level, 1 is straight from above.
  */
 const FLAT_VIEW_Y = { below: 0.3, raisedTo: 0.55 };
 const LIMIT_FACTORS = { maxDistance: 1.8, far: 2.5 }; // multiples of a view's distance
@@ -97,8 +97,8 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   const setAirportViewName = (name: string) => setViewName(`${data.meta.name} · ${name}`);
 
   /**
-   * Ends all automatic camera movements, but does not stop following an entity. Also stops following the position of the
-   * user's device, unless `keepLocationFollow` is true.
+   * Ends all automatic camera movements, but does not stop following an entity. Also stops following the position of
+   * the user's device, unless `keepLocationFollow` is true.
    */
   function stopAutomaticMovements({ keepLocationFollow = false } = {}): void {
     controls.cancelInteraction();
@@ -197,8 +197,8 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   }
 
   /**
-   * Returns the direction from the followed aircraft to the camera in the view that the user has chosen for aircraft, or
-   * `fallback` if that view has no fixed direction.
+   * Returns the direction from the followed aircraft to the camera in the view that the user has chosen for aircraft,
+   * or `fallback` if that view has no fixed direction.
    */
   function getAircraftViewDirection(followedAircraft: Object3D, fallback: Vector3): Vector3 {
     const { kind, id } = follow.target!;
@@ -267,7 +267,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     const aircraftPosition = followTargetPosition();
     if (!aircraftPosition) return;
     const tween = moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, { keepFollow: true });
-    if (!tween || tween.airportView) return; // the camera moves straight to the view with the airport behind the aircraft
+    if (!tween || tween.airportView) return; // in the airport view, the camera does not move around the aircraft
     bendTweenAroundTarget(tween);
     tween.duration = AIRCRAFT_TURN_MS;
     const replace = true;
@@ -319,7 +319,9 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     ];
   }
 
-  /** Shows the whole airport or follows an entity, as the automatic tour asks for. Returns false if the entity is gone. */
+  /**
+   * Shows the whole airport or follows an entity, as the automatic tour asks for. Returns false if the entity is gone.
+   */
   function showTourCandidate({ kind, id, view }: FollowCandidate): boolean {
     if (kind === 'airport-overview') {
       getSelectionParts().entitySelection.clearSelection();

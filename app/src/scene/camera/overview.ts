@@ -12,7 +12,9 @@ const MIN_RANGE = { zoomOutM: 12_000, viewM: 22_000 };
 export type OverviewCamera = {
   pose(mode: OverviewMode): FramingResult;
   show(mode: OverviewMode, nowMs: number, animate?: boolean): void;
-  /** Must be called when the canvas changes its shape. Fits an active overview to it. Returns whether one was active. */
+  /**
+   * Must be called when the canvas changes its shape. Fits an active overview to it. Returns whether one was active.
+   */
   resize(nowMs: number): boolean;
   update(nowMs: number): void;
   cancel(): void;
@@ -57,7 +59,9 @@ export function createOverviewCamera({
     return solveCameraFraming(points, options);
   }
 
-  /** Sets how far the user can zoom out and how far the scene is drawn. Both suit the present view and the given one. */
+  /**
+   * Sets how far the user can zoom out and how far the scene is drawn. Both suit the present view and the given one.
+   */
   function setCameraRange({ distance }: FramingResult): void {
     const currentDistance = camera.position.distanceTo(controls.target);
     controls.maxDistance = Math.max(MIN_RANGE.zoomOutM, distance * 1.8, currentDistance);

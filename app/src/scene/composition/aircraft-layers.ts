@@ -23,8 +23,8 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
 /** Adds the live and the parked aircraft, and on Kaohsiung's preview page simulated ones. */
 export function addAircraft(context: SceneContext, kaohsiungTraffic?: SimulatedKaohsiungTraffic): void {
   const { data, camera, layers, entitySources, aircraftGroup: group } = context;
-  // The simulated traffic that the operations bar lists at Kaohsiung and Taichung. Null at other airports, where the bar
-  // lists the live traffic.
+  // The simulated traffic that the operations bar lists at Kaohsiung and Taichung. Null at other airports, where the
+  // bar lists the live traffic.
   const operationsSimulation = kaohsiungTraffic?.operationsSimulation ?? createTaichungOperationsSource(context);
   layers.traffic = createTrafficLayer({
     data,

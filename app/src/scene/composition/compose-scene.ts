@@ -218,8 +218,8 @@ async function createAmbience(options: { data: AirportSceneData }): Promise<Ambi
 }
 
 /**
- * Loads the simulated traffic of Kaohsiung's preview page. Returns undefined on the public page, which shows real flights
- * and the vehicles that serve them.
+ * Loads the simulated traffic of Kaohsiung's preview page. Returns undefined on the public page, which shows real
+ * flights and the vehicles that serve them.
  */
 async function loadSimulatedKaohsiungTraffic(context: SceneContext): Promise<SimulatedKaohsiungTraffic | undefined> {
   const hasGroundServices = context.capabilities.ready.includes('ground');

@@ -73,8 +73,8 @@ export function createSceneContext(foundation: Foundation): SceneContext {
     requestLabelUpdate: cameraChange.invalidate,
   };
 
-  // From here on, properties are added to `baseContext` itself instead of to a copy, so that operations that were created
-  // earlier also see those that are added later.
+  // From here on, properties are added to `baseContext` itself instead of to a copy, so that operations that were
+  // created earlier also see those that are added later.
   const follow = createFollowController({
     camera,
     controls,

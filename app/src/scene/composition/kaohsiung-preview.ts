@@ -43,7 +43,9 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
     getOccupied: () => [...trafficFootprints(layers), ...departureFootprints(layers)],
   });
 
-  /** Adds aircraft for the next departures, and one that repeats the same turnaround endlessly. Needs the traffic layer. */
+  /**
+   * Adds aircraft for the next departures, and one that repeats the same turnaround endlessly. Needs the traffic layer.
+   */
   function addDepartingAircraft(): void {
     const simulatedApron = createKaohsiungApronContext({
       ...routeOptions,

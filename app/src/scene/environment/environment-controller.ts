@@ -123,7 +123,8 @@ export function createEnvironmentController({
     document.getElementById('day-night')?.classList.toggle('active', night);
     root.dataset['sceneLightingPhase'] = night ? 'night' : 'day';
     root.dataset['lighting'] = night && isLightingEnabled ? 'on' : 'off';
-    const isDarkTheme = root.classList.contains('night'); // the app's appearance setting can differ from `night`
+    // In the app, `setNight` follows the user's appearance setting, so the theme can be light at night.
+    const isDarkTheme = root.classList.contains('night');
     const colour = isDarkTheme ? THEME_COLOUR.night : THEME_COLOUR.day;
     document.querySelector('meta[name="theme-color"]')?.setAttribute('content', colour);
   }
@@ -137,7 +138,8 @@ export function createEnvironmentController({
     applyLight();
   }
 
-  function readReport(response: unknown) {
+  /** Checks that the response belongs to this airport and has a valid time. */
+  function parseWeatherResponse(response: unknown) {
     const payload = asRecord(response);
     const server_time = text(payload['server_time']) ?? '';
     const report = payload['weather'];
@@ -150,12 +152,12 @@ export function createEnvironmentController({
    * Requests weather reports regularly. After a failed request the last report stays, and the panel says that it may be
    * outdated.
    */
-  function startReports() {
+  function startWeatherUpdates() {
     return startFeed({
       url: `/api/environment?airport=${encodeURIComponent(icao)}`,
       errorMessage: 'weather unavailable',
       intervalMs: REFRESH_MS,
-      read: readReport,
+      read: parseWeatherResponse,
       serverTime: ({ server_time }) => Date.parse(server_time) / 1000,
       clock: serverClock,
       isNeeded: () => isAppForeground({ document }),
@@ -172,9 +174,10 @@ export function createEnvironmentController({
     });
   }
 
-  const refresh = async () => reports?.refresh();
+  const refreshWeather = async () => weatherUpdates?.refresh();
 
-  async function waitForPreview(preparation: Promise<void>): Promise<void> {
+  /** Disables the preview button until the preparation has finished, but no longer than `MAX_PREVIEW_WAIT_MS`. */
+  async function waitForPreviewPreparation(preparation: Promise<void>): Promise<void> {
     const button = document.getElementById('night-preview');
     isPreviewDelayed = true;
     button?.setAttribute('aria-disabled', 'true');
@@ -211,11 +214,11 @@ export function createEnvironmentController({
       event.preventDefault(); // otherwise the key would also lead back to the home page
       hidePanel();
     });
-    onButtonClick('weather-refresh', refresh);
+    onButtonClick('weather-refresh', refreshWeather);
     onButtonClick('night-preview', async () => {
       if (isPreviewDelayed) return;
-      if (previewPreparation && !preview) await waitForPreview(previewPreparation);
-      applyLight(); // updates `isNightNow`
+      if (previewPreparation && !preview) await waitForPreviewPreparation(previewPreparation);
+      applyLight(); // updates `isNightNow`, which `getOtherHalf` reads
       preview = preview ? null : getOtherHalf();
       applyLight();
     });
@@ -242,9 +245,9 @@ export function createEnvironmentController({
   onVisibilityChange(updateWhenVisible, lifetime.signal, document);
   if (hasWeather) applyLight();
   else showWeather();
-  const reports = hasWeather ? startReports() : undefined;
+  const weatherUpdates = hasWeather ? startWeatherUpdates() : undefined;
   events.addEventListener('pagehide', (event) => {
-    reports?.dispose();
+    weatherUpdates?.dispose();
     lifetime.abort();
     if (!(event as PageTransitionEvent).persisted) daylight.dispose();
   });
@@ -257,7 +260,7 @@ export function createEnvironmentController({
     },
     /** The server's time. */
     now,
-    refresh,
+    refresh: refreshWeather,
     setLightingEnabled(on: boolean): void {
       isLightingEnabled = on;
       applyLight();

@@ -58,7 +58,7 @@ export function createSelection(
     const board = session.railBoard;
     session.railBoard = null;
     board?.controller.close();
-    board?.container.remove(); // the card may stay open, and gets a new board when the page becomes visible again
+    board?.container.remove(); // a card that stays open gets a new board when the hidden page becomes visible again
   }
 
   function closeDetail(): void {
@@ -84,12 +84,12 @@ export function createSelection(
 
   /** Creates the player for the control tower's live sound. Returns null for all other features. */
   function createTowerPlayer(feature: SceneFeature): ATCLivePlayer | null {
-    const { enabled: isSoundEnabled, prepared } = context.towerSoundPreparation ?? {};
+    const { enabled: isSoundEnabled, prepared: preparedPlayer } = context.towerSoundPreparation ?? {};
     if (!isSoundEnabled) return null;
     return createATCLivePlayer({
       airport,
       feature,
-      prepared,
+      prepared: preparedPlayer,
       audioOnly: true,
       isFollowing: () => follow.isFollowing('feature', feature.id),
       onRestore: () => selectFeature(feature.id),

@@ -44,8 +44,8 @@ export type SceneInputs = SharedInputs &
     pendingDownloads: TaoyuanInputs['pendingDownloads'] & { nationalRail: Promise<NationalRailInputs | undefined> };
   };
 /**
- * The inputs that stay in memory. `pendingDownloads` is released after its data have been added to the scene, because they are
- * large.
+ * The inputs that stay in memory. `pendingDownloads` is released after its data have been added to the scene, because
+ * they are large.
  */
 export type RetainedInputs = Omit<SceneInputs, 'pendingDownloads'>;
 export type NationalRailInputs = Awaited<ReturnType<typeof loadNationalRail>>;
@@ -57,7 +57,10 @@ export type SceneInputOptions = {
   status: Pick<SceneLoadStatus, 'missingSurroundings'>;
 };
 
-/** Requests everything at once. Waits only for what the scene cannot do without. */
+/**
+ * Requests all data of the scene at once. Waits for the required data, and no longer than `OPTIONAL_TIMEOUT_MS` for
+ * optional data. The requests in `pendingDownloads` are still running when this resolves.
+ */
 export async function loadSceneInputs({ capabilities, load, status }: SceneInputOptions): Promise<SceneInputs> {
   const { airport } = capabilities;
   const openAirport = requireProvider(capabilities.scene_builder, AIRPORTS, '機場建模器');

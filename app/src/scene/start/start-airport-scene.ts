@@ -67,7 +67,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   fillSourcesDialog(inputs);
 
   await status.stage('scene', '建立航廈、空橋與跑滑道…');
-  const stage = createStage(inputs);
+  const stage = createEmptyScene(inputs);
   const composed = await composeScene({
     inputs,
     stage,
@@ -119,7 +119,8 @@ async function prepareGroundServices({ layers }: SceneContext): Promise<void> {
   if (build) await finishInSlices(build);
 }
 
-function createStage(inputs: SceneInputs): SceneStage {
+/** Creates the renderer, and a camera that shows the whole airport. */
+function createEmptyScene(inputs: SceneInputs): SceneStage {
   const canvas = document.getElementById('viewport') as HTMLCanvasElement;
   const framingPoints = [
     ...sceneFramingPoints(inputs.data),
@@ -146,7 +147,7 @@ function removeTowerSound(context: SceneContext | undefined): void {
   if (section) section.hidden = true;
 }
 
-/** Shows a runway when the user has opened the scene from that runway on the home page. */
+/** Moves the camera to a runway when the user has chosen it on the home page. */
 function focusRequestedRunways({ airport, featureIndex, motion, selection }: SceneContext): void {
   window.addEventListener('airport-app-focus-runway', (event) => {
     const request = (event as CustomEvent<{ airport?: string; id?: string } | null>).detail;
