@@ -215,8 +215,8 @@ export function createGestureAdapter({
   const preventDefault = (event: Event) => event.preventDefault();
 
   // Listeners capture the events, so that they can change or stop them before the controls receive them.
-  const listeners = new AbortController();
-  const listenerOptions = { capture: true, passive: false, signal: listeners.signal };
+  const abortController = new AbortController();
+  const listenerOptions = { capture: true, passive: false, signal: abortController.signal };
   element.addEventListener('pointerdown', onPointerDown, listenerOptions);
   element.addEventListener('pointermove', onPointerMove, listenerOptions);
   element.addEventListener('pointerup', onPointerUp, listenerOptions);
@@ -238,7 +238,7 @@ export function createGestureAdapter({
   }, listenerOptions.signal);
   for (const type of ['blur', 'orientationchange', 'pagehide']) {
     // without capture, because that would also report when an element loses the focus
-    window.addEventListener(type, resetGesture, { signal: listeners.signal });
+    window.addEventListener(type, resetGesture, { signal: abortController.signal });
   }
   assignPointerActions();
 
@@ -260,7 +260,7 @@ export function createGestureAdapter({
     },
     dispose() {
       resetGesture();
-      listeners.abort();
+      abortController.abort();
     },
   };
 }

@@ -42,7 +42,7 @@ export function addAircraft(context: SceneContext, kaohsiungTraffic?: SimulatedK
     onGate: (gate) => selectGate(context, gate),
   });
   entitySources.unshift(...layers.traffic.entitySources);
-  kaohsiungTraffic?.addDepartingAircraft();
+  kaohsiungTraffic?.addSimulatedApron();
 }
 
 /** Options with which a layer finds out whether it is night, and whether the user wants lights. */

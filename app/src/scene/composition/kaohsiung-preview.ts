@@ -44,9 +44,10 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
   });
 
   /**
-   * Adds aircraft for the next departures, and one that repeats the same turnaround endlessly. Needs the traffic layer.
+   * Adds the apron's simulated traffic: aircraft for the next departures, and one that repeats the same turnaround
+   * endlessly. Needs the traffic layer.
    */
-  function addDepartingAircraft(): void {
+  function addSimulatedApron(): void {
     const simulatedApron = createKaohsiungApronContext({
       ...routeOptions,
       groundCycle: kaohsiung?.files?.groundCycle, // the recorded turnaround that one aircraft repeats
@@ -93,7 +94,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
           snapshot: () => layers.apronContext?.operationsSnapshot?.(),
           select: (key: string) => selectEntity('context-aircraft', key),
         },
-    addDepartingAircraft,
+    addSimulatedApron,
     addEstimatedParkedAircraft,
   };
 }

@@ -238,17 +238,17 @@ export function createEnvironmentController({
   }
 
   bindPanel();
-  const lifetime = new AbortController();
+  const abortController = new AbortController();
   const updateWhenVisible = (isVisible: boolean) => {
     if (isVisible) applyLight();
   };
-  onVisibilityChange(updateWhenVisible, lifetime.signal, document);
+  onVisibilityChange(updateWhenVisible, abortController.signal, document);
   if (hasWeather) applyLight();
   else showWeather();
   const weatherUpdates = hasWeather ? startWeatherUpdates() : undefined;
   events.addEventListener('pagehide', (event) => {
     weatherUpdates?.dispose();
-    lifetime.abort();
+    abortController.abort();
     if (!(event as PageTransitionEvent).persisted) daylight.dispose();
   });
 

@@ -97,9 +97,9 @@ export function createLabelLayout({
     mutationObserver.observe(element, { attributeFilter: ['hidden', 'class', 'style'] });
   mutationObserver.observe(root, { attributeFilter: ['style', 'class'] });
   const layoutReader = createAfterLayoutCallback(updateAfterLayout, document, ResizeObserver);
-  const listeners = new AbortController();
+  const abortController = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
-    window.addEventListener(type, invalidate, { signal: listeners.signal });
+    window.addEventListener(type, invalidate, { signal: abortController.signal });
   }
 
   function readSafeTopPx(): number {
@@ -215,7 +215,7 @@ export function createLabelLayout({
       resizeObserver.disconnect();
       layoutReader.dispose();
       mutationObserver.disconnect();
-      listeners.abort();
+      abortController.abort();
       clearShift();
     },
   };

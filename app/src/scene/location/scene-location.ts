@@ -99,7 +99,7 @@ export function createDeviceLocationLayer({
   });
   const { followSwitch } = panel;
   const settingsDialog = document.getElementById('display-settings') as HTMLDialogElement | null;
-  const listenerAbort = new AbortController();
+  const abortController = new AbortController();
   let isDisposed = false;
   let hasShownFix = false; // since tracking was last started
   let isLocating = false;
@@ -255,7 +255,7 @@ export function createDeviceLocationLayer({
   }
 
   const listen = (target: EventTarget, name: string, listener: () => void) =>
-    target.addEventListener(name, listener, { signal: listenerAbort.signal });
+    target.addEventListener(name, listener, { signal: abortController.signal });
   listen(panel.locateButton, 'click', () => {
     if (appSettings) void onLocateClickInApp(appSettings);
     else onLocateClickInBrowser();
@@ -272,7 +272,7 @@ export function createDeviceLocationLayer({
   listen(followSwitch, 'change', () => {
     if (followSwitch.checked) moveCameraToUser();
   });
-  onVisibilityChange(onVisibilityChanged, listenerAbort.signal);
+  onVisibilityChange(onVisibilityChanged, abortController.signal);
   listen(events, 'pagehide', tracker.pause);
   listen(events, 'pageshow', () => {
     if (isPageVisible()) onVisibilityChanged();
@@ -306,7 +306,7 @@ export function createDeviceLocationLayer({
       isDisposed = true;
       unsubscribe?.();
       tracker.dispose();
-      listenerAbort.abort();
+      abortController.abort();
       marker.dispose();
     },
   };

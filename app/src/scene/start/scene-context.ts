@@ -144,7 +144,7 @@ export type SceneContext = RetainedInputs &
     entitySelection: EntitySelection;
     selection: SelectionOperations;
     labelLayout: LabelLayout;
-    /** Whether the camera has moved since the labels were last updated. */
+    /** Detects whether the camera has moved since the labels were last updated. */
     cameraChange: CameraChangeDetector;
     /** Updates all labels in the next frame, even if the camera has not moved. */
     requestLabelUpdate(): void;
