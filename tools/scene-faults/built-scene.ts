@@ -89,7 +89,7 @@ async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<
 }
 
 async function addTaoyuanSurroundings(inputs: SceneInputs & { model: SceneModel }): Promise<void> {
-  const { contextView: buildingsResponse, taoyuanSurroundings } = inputs.arriving;
+  const { contextBuildings: buildingsResponse, taoyuanSurroundings } = inputs.pendingDownloads;
   const surroundings = (await taoyuanSurroundings)!;
   const terrainPair = surroundings.taoyuanTerrainPair(surroundings.data);
   const contextWithoutPanels = { ...inputs, layers: {}, searchItems: [], selection: { addMapLabel() {} } };
@@ -127,7 +127,7 @@ function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, s
 
 /** Adds the railways to the scene. Returns their tracks outside tunnels. */
 async function addRailways(inputs: SceneInputs, model: SceneModel, scene: Scene): Promise<CentreLine[]> {
-  const { arriving: pendingDownloads } = inputs;
+  const { pendingDownloads } = inputs;
   const rail = await pendingDownloads.nationalRail;
   if (!rail) return [];
   scene.add(finishNow(rail.buildNationalRailInSlices(rail.data, createTerrainHeightLookup(model))).root);

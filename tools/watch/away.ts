@@ -461,7 +461,7 @@ async function readPage(page: Page, knownEntities: readonly FollowTarget[] = [])
       const card = document.getElementById('detail');
       return {
         entities: globalThis.airportSceneThings!(kinds, knownEntities),
-        card: card?.hidden === false ? (card.dataset['thing'] ?? null) : null,
+        card: card?.hidden === false ? (card.dataset['entity'] ?? null) : null,
         lists: Object.fromEntries(
           Array.from(document.querySelectorAll(lists), (list) => [list.id, list.querySelectorAll('button').length]),
         ),

@@ -5,7 +5,7 @@ import {
   type SoftLightSource,
   type SoftLights,
 } from '../scene/blocks/lights/soft-lights';
-import { skipMatricesWhileHidden } from '../scene/contracts/frozen-matrices';
+import { updateMatricesOnlyWhileVisible } from '../scene/contracts/frozen-matrices';
 import type { Triple } from './airframe/build';
 import { type FuselageStation, roofAt } from './airframe/fuselage-loft';
 import { aircraftTails } from './airframe/tails';
@@ -161,7 +161,7 @@ export function buildAircraftLights(
   const addSoftLights = (name: string, sources: SoftLightSource[], options: SoftLightOptions) => {
     const lights = createSoftLights(sources, options);
     lights.name = name;
-    skipMatricesWhileHidden(lights);
+    updateMatricesOnlyWhileVisible(lights);
     root.add(lights);
     return lights;
   };

@@ -2,7 +2,7 @@ import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
 import { loadNamedGeometries, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
 import { type SlicedBuild, withoutPauses } from '../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../scene/blocks/geometry/surface-geometry';
-import { skipMatricesUnlessMoved } from '../scene/contracts/frozen-matrices';
+import { updateMatricesOnlyWhenMoved } from '../scene/contracts/frozen-matrices';
 import { buildAircraftLights, type LightingState } from './aircraft-lights';
 import {
   type AirframeBuild,
@@ -153,7 +153,7 @@ export function* buildAircraftModelInSlices(
     : skinMeshes.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
   cacheShape(shapeKey, { fuselageSections, surfaces: reusableSurfaces, supportPoints });
   countGeometryUsers(model);
-  skipMatricesUnlessMoved(model);
+  updateMatricesOnlyWhenMoved(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
     // The key needs no airline, because the livery is only on the fin, which is never simplified.

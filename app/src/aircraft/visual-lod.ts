@@ -12,7 +12,7 @@ import {
   type PerspectiveCamera,
   Vector3,
 } from 'three';
-import { skipMatricesWhileHidden } from '../scene/contracts/frozen-matrices';
+import { updateMatricesOnlyWhileVisible } from '../scene/contracts/frozen-matrices';
 import type { RenderProfile } from '../scene/contracts/render-profile';
 import type { MaterialRole } from './airframe/build';
 import { createPaneRectangles } from './airframe/cabin-panes';
@@ -440,7 +440,7 @@ const surfaceOf = (object: Object3D, role: MaterialRole) =>
 function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry | undefined): Simplified {
   const detail = new Group();
   detail.name = 'Full detail';
-  skipMatricesWhileHidden(detail);
+  updateMatricesOnlyWhileVisible(detail);
   const proxy = new Group();
   proxy.name = 'Distance simplified model';
   proxy.userData['visualLODProxy'] = true;

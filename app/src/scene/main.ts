@@ -49,7 +49,7 @@ void bootAirportPage({
     bindPageControls(airport, config) {
       placeSettingsButton();
       bindSettingsStorageStatus();
-      bindAirportMusicPanel({ airport, config }); // called first, because its button stands before the settings button
+      bindAirportMusicPanel({ airport, config }); // adds its button before the one that `placeSettingsButton` has moved
       preloadPageAmbience();
       layoutToolPanels();
       bindJourneyButtons();

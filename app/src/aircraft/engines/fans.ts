@@ -14,7 +14,7 @@ import {
   SphereGeometry,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
+import { updateMatricesOnlyWhileVisible } from '../../scene/contracts/frozen-matrices';
 import type { Triple } from '../airframe/build';
 import { animationStep, createRigStore, disableMatrixUpdates, getOrCreateState } from '../animation-rigs';
 
@@ -106,7 +106,7 @@ export function addJetFanRotor(
 function createFanRig(model: Group): FanRig {
   const root = new Group();
   root.name = 'Operating jet engine fans';
-  skipMatricesWhileHidden(root);
+  updateMatricesOnlyWhileVisible(root);
   root.userData.runtimeEngineFans = true;
   model.add(root);
   return fanRigs.attach(model, { root, rotors: [], speed: 0, stoppedS: 0 });

@@ -44,7 +44,7 @@ export const airport: Airport<TaichungInputs> = {
       return labelled.sort((a, b) => labelRank(a) - labelRank(b)).map(({ id }) => id);
     },
     maxFacilityDistanceM: 900, // farther away, the labels of the thirty hangars would overlap
-    comparesCentres: true,
+    hasCrowdedLabels: true,
     customLabel: (feature) => ({ markup: escapeHtml(labelText(feature)) }),
     railStationClass: 'metro-station',
   },

@@ -5,10 +5,10 @@ import type { TaoyuanSurroundingsData } from './surroundings/surroundings';
 
 const BUILDINGS = ['T1', 'T2', 'T3', 'T3N', 'T3S', 'TOWER', 'MFB'];
 
-export type TaoyuanInputs = { arriving: Partial<ReturnType<typeof startLateFiles>> };
+export type TaoyuanInputs = { pendingDownloads: Partial<ReturnType<typeof startLateFiles>> };
 
 export const airport: Airport<TaoyuanInputs> = {
-  loadInputs: async (files) => ({ arriving: startLateFiles(files) }),
+  loadInputs: async (files) => ({ pendingDownloads: startLateFiles(files) }),
   mergeInputs({ data }) {
     data.context = []; // the buildings around the airport are in a file of their own, which arrives later
   },
@@ -34,8 +34,8 @@ export const airport: Airport<TaoyuanInputs> = {
 };
 
 function startLateFiles({ load, loadOptional }: AirportFiles) {
-  const contextView = load('/api/airport?airport=RCTP&view=context') as Promise<Pick<AirportSceneData, 'context'>>;
-  return { contextView: loadOptional(contextView), taoyuanSurroundings: loadOptional(loadSurroundings(load)) };
+  const buildings = load('/api/airport?airport=RCTP&view=context') as Promise<Pick<AirportSceneData, 'context'>>;
+  return { contextBuildings: loadOptional(buildings), taoyuanSurroundings: loadOptional(loadSurroundings(load)) };
 }
 
 async function loadSurroundings(load: SceneDataLoader) {

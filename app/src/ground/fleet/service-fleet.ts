@@ -2,7 +2,7 @@ import { type Camera, Group, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep, wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance } from '../../core/plan';
-import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
+import { updateMatricesOnlyWhileVisible } from '../../scene/contracts/frozen-matrices';
 import { type AircraftExtent, distanceToAircraft } from '../routing/aircraft-clearance';
 import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
@@ -124,7 +124,7 @@ export function createServiceFleet({
     // The vehicle is in a group of its own, which is hidden while the camera is far away. The vehicle's `visible`
     // cannot be used for that, because it says whether the vehicle is on the apron.
     const vehicleGroup = new Group().add(object);
-    skipMatricesWhileHidden(vehicleGroup);
+    updateMatricesOnlyWhileVisible(vehicleGroup);
     root.add(vehicleGroup);
     return {
       id,

@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
-import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
+import { updateMatricesOnlyWhileVisible } from '../../scene/contracts/frozen-matrices';
 import { DEFAULT_MARGIN_M, type OrientedBox, serviceObstacleFootprint } from '../routing/boxes';
 import { baggageTrainState, serviceBoxesOf } from '../vehicles/baggage-train';
 import { SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
@@ -39,7 +39,7 @@ export function createApronActors() {
     /** Creates the model of a vehicle or person, and adds it to the list. */
     addActor(name: ServiceModelName): Object3D {
       const object = createServiceModel(name);
-      skipMatricesWhileHidden(object);
+      updateMatricesOnlyWhileVisible(object);
       const kind = kinds.find((one) => SERVICE_KINDS[one].model === name)!;
       const cachedPose = { x: 0, z: 0, yaw: 0, train: null };
       all.push({ object, kind, cachedPose, cachedBoxes: null, cachedFootprint: null });

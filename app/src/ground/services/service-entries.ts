@@ -3,7 +3,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
-import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
+import { updateMatricesOnlyWhileVisible } from '../../scene/contracts/frozen-matrices';
 import type { FleetUnit } from '../fleet/fleet-unit';
 import type { FleetRequest, ServiceFleet } from '../fleet/service-fleet';
 import type { ServicePool } from '../fleet/service-pool';
@@ -166,7 +166,7 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Aircr
   tow.visible = false;
   const root = new Group().add(tow);
   root.position.y = APRON_HEIGHT_M;
-  skipMatricesWhileHidden(root);
+  updateMatricesOnlyWhileVisible(root);
   tagWithAircraft(root, owner);
   const slot = (role: ServiceRole) => ({ object: null, poolKey: `${key}:${role}`, motion: null });
   return {

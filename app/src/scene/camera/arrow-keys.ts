@@ -40,7 +40,7 @@ export function bindKeyboardPanning(
     controls.dispatchEvent({ type: 'start' });
 
     forward.copy(controls.target).sub(camera.position).setY(0);
-    // if the camera looks straight down, its upper edge points forwards
+    // if the camera looks straight down, forwards is towards the top of the screen
     if (forward.lengthSq() < 1e-6) forward.set(0, 1, 0).applyQuaternion(camera.quaternion).setY(0);
     if (forward.lengthSq() < 1e-6) forward.set(0, 0, -1);
     forward.normalize();

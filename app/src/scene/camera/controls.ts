@@ -8,7 +8,7 @@ import { solveCameraFraming } from './framing';
 import { queryMouse, updateGestureHint } from './gestures';
 import { setTopView } from './motion';
 import type { SceneControls } from './orbit-controls';
-import { topViewDirection } from './overview';
+import { type OverviewMode, topViewDirection } from './overview';
 
 const TARGET_CLEARANCE_M = 0.5;
 const NEIGHBOUR_STEPS = [-1, 0, 1] as const;
@@ -72,8 +72,8 @@ export function bindCameraButtons(context: SceneContext): void {
   const { target } = controls;
   const stopAutomaticAircraftViews = () => layers.aircraftViews?.manual();
 
-  /** Ends all other camera movements, because these buttons move the camera at once. */
-  function stopOtherMovements(): void {
+  /** Must be called before a button moves the camera. Otherwise a running movement would move it away again. */
+  function stopCameraMovements(): void {
     stopAutomaticAircraftViews();
     gestures.cancel();
     overview.cancel();
@@ -82,50 +82,52 @@ export function bindCameraButtons(context: SceneContext): void {
   }
 
   function rotateCamera(angle: number): void {
-    stopOtherMovements();
+    stopCameraMovements();
     setTopView(session, false);
     position.sub(target).applyAxisAngle(UP, angle).add(target);
     controls.update();
   }
 
-  /** Switches between the views from above and from the side: of the city, the airport, or the camera's target. */
+  /**
+   * Switches between the top view and the slanted view of what is shown: the city, the airport or the camera's target.
+   */
   function toggleTopView(): void {
     stopAutomaticAircraftViews();
     gestures.cancel();
-    const showTop = !session.topView;
+    const mode = session.topView ? 'perspective' : 'top';
     const city = context.kaohsiung?.files?.city;
-    if (city && isCityShown()) showKaohsiungCity(city.meta.bounds, showTop);
-    else if (overview.mode !== null) motion.showAirportOverview(showTop ? 'top' : 'perspective', false);
-    else showTarget(showTop);
+    if (city && isCityShown()) showKaohsiungCity(city.meta.bounds, mode);
+    else if (overview.mode !== null) motion.showAirportOverview(mode, false);
+    else showCameraTarget(mode);
   }
 
-  /** The top bar names the view of the city until another view or an entity is selected. */
+  /** Whether the top bar names the city view. Its text changes when another view or an entity is selected. */
   function isCityShown(): boolean {
     const viewName = document.getElementById('view-name')?.textContent ?? '';
     return viewName.includes(KAOHSIUNG_CITY_VIEW);
   }
 
-  /** Moves the camera above or beside its target, at the same distance. */
-  function showTarget(top: boolean): void {
+  /** Moves the camera above its target or diagonally above it, at the same distance. */
+  function showCameraTarget(mode: OverviewMode): void {
     intro.cancel();
     session.cameraTween = null;
-    setTopView(session, top);
+    setTopView(session, mode === 'top');
     const distance = position.distanceTo(target);
-    if (top) position.set(...topViewDirection(controls));
+    if (mode === 'top') position.set(...topViewDirection(controls));
     else position.copy(SLANTED_VIEW);
     position.multiplyScalar(distance).add(target);
     controls.update();
   }
 
-  function showKaohsiungCity([minX, maxX, minZ, maxZ]: PlanBounds, top: boolean): void {
+  function showKaohsiungCity([minX, maxX, minZ, maxZ]: PlanBounds, mode: OverviewMode): void {
     const corners = [minX, maxX].flatMap((x) => [minZ, maxZ].map((z) => [x, 0, z] as const));
     const framing = solveCameraFraming(corners, {
       aspect: camera.aspect,
       fill: 0.78,
-      ...(top && { direction: [0, 1, 0.01] }),
+      ...(mode === 'top' && { direction: [0, 1, 0.01] }),
     });
     motion.applyCameraView({ ...framing, name: KAOHSIUNG_CITY_VIEW });
-    setTopView(session, top);
+    setTopView(session, mode === 'top');
   }
 
   function togglePanMode(): void {
@@ -148,15 +150,15 @@ export function bindCameraButtons(context: SceneContext): void {
     'home-view': () => motion.showAirportOverview('perspective'),
     'top-view': toggleTopView,
     'zoom-in'() {
-      stopOtherMovements();
+      stopCameraMovements();
       position.lerp(target, ZOOM.nearer);
     },
     'zoom-out'() {
-      stopOtherMovements();
+      stopCameraMovements();
       position.sub(target).multiplyScalar(ZOOM.farther).add(target);
     },
     compass() {
-      stopOtherMovements();
+      stopCameraMovements();
       setTopView(session, false);
       const distance = position.distanceTo(target);
       const bearing = MathUtils.degToRad(data.meta.bearing);

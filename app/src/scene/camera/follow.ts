@@ -2,15 +2,16 @@ import { type PerspectiveCamera, Vector3 } from 'three';
 import type { SceneEntity } from '../contracts/entity';
 import type { SceneControls } from './orbit-controls';
 
-export type RememberedView = { position: Vector3; target: Vector3; topView: boolean };
+export type StoredView = { position: Vector3; target: Vector3; topView: boolean };
 
 export type FollowController = {
   readonly target: SceneEntity | null;
   isFollowing(kind: string, id: string): boolean;
   start(entity: SceneEntity): void;
-  /** Stores a view of the followed entity for `restoreView`. The first one stays, unless `replace` is set. */
-  rememberView(position: Vector3, target: Vector3, topView?: boolean, replace?: boolean): void;
-  restoreView(): RememberedView | null;
+  /** Stores a view of the followed entity. Keeps one that was stored earlier, unless `replace` is set. */
+  storeView(position: Vector3, target: Vector3, topView?: boolean, replace?: boolean): void;
+  /** Returns the stored view at the entity's present position, or null while the entity is not drawn. */
+  getStoredView(): StoredView | null;
   stop(): void;
   /**
    * Moves camera and target along with the followed entity. Returns by how much, or null while it is not drawn. The
@@ -32,10 +33,13 @@ export function createFollowController({ camera, controls, onChange }: FollowCon
   let hasLastPosition = false;
   const lastPosition = new Vector3(); // last known position of the target
   const movement = new Vector3();
-  /** View that `restoreView` returns to. `offset` leads from the target to the camera. */
-  let storedView: { offset: Vector3; topView: boolean; isRemembered: boolean } | null = null;
+  /**
+   * View that `getStoredView` returns. `offset` leads from the target to the camera. `isInitial` marks the view in
+   * which following has started: the next view that is stored replaces it.
+   */
+  let storedView: { offset: Vector3; topView: boolean; isInitial: boolean } | null = null;
 
-  function update(): Vector3 | null {
+  function moveCameraWithTarget(): Vector3 | null {
     const position = target?.position();
     if (!position) return null;
     movement.copy(position).sub(hasLastPosition ? lastPosition : controls.target);
@@ -55,15 +59,16 @@ export function createFollowController({ camera, controls, onChange }: FollowCon
       onChange();
       target = entity;
       hasLastPosition = false;
-      storedView = { offset: camera.position.clone().sub(controls.target), topView: false, isRemembered: false };
-      update();
+      storedView = { offset: camera.position.clone().sub(controls.target), topView: false, isInitial: true };
+      moveCameraWithTarget();
     },
-    rememberView(position, viewed, topView = false, replace = false) {
-      if (!target || (storedView?.isRemembered && !replace)) return;
-      storedView = { offset: position.clone().sub(viewed), topView, isRemembered: true };
+    storeView(position, viewed, topView = false, replace = false) {
+      const mustKeepStoredView = storedView !== null && !storedView.isInitial && !replace;
+      if (!target || mustKeepStoredView) return;
+      storedView = { offset: position.clone().sub(viewed), topView, isInitial: false };
     },
-    restoreView() {
-      if (!storedView || !update()) return null;
+    getStoredView() {
+      if (!storedView || !moveCameraWithTarget()) return null;
       return {
         position: lastPosition.clone().add(storedView.offset),
         target: lastPosition.clone(),
@@ -76,6 +81,6 @@ export function createFollowController({ camera, controls, onChange }: FollowCon
       hasLastPosition = false;
       storedView = null;
     },
-    update,
+    update: moveCameraWithTarget,
   };
 }

@@ -79,30 +79,30 @@ export function solveCameraFraming(
   });
 
   const halfFovTangent = Math.tan(MathUtils.degToRad(fov) / 2);
-  /** Centres the points in the view from a distance, and measures how much of the view they fill. */
-  function centreViewFrom(distance: number) {
+  /** Returns how far the camera must shift to centre the points, and which share of the view they then fill. */
+  function calculateCentredView(distance: number) {
     const horizontal = centreOnAxis(offsetsRight, offsetsTowardsCamera, distance, halfFovTangent * aspect);
     const vertical = centreOnAxis(offsetsUp, offsetsTowardsCamera, distance, halfFovTangent);
     const outermostPositions = [...horizontal.bounds, ...vertical.bounds]; // −1 and 1 are the edges of the view
-    const filledShare = Math.max(...outermostPositions.map(Math.abs));
-    return { horizontal, vertical, filledShare };
+    const filledShareOfView = Math.max(...outermostPositions.map(Math.abs));
+    return { horizontal, vertical, filledShareOfView };
   }
 
   const minDistance = rangeOf(offsetsTowardsCamera, (value) => value)[1] + MIN_DISTANCE_M;
   let lower = minDistance;
   let upper = Math.max(2 * minDistance, 1000);
-  while (centreViewFrom(upper).filledShare > fill) upper *= 2;
+  while (calculateCentredView(upper).filledShareOfView > fill) upper *= 2;
   for (let step = 0; step < DISTANCE_HALVINGS; step++) {
     const trial = (lower + upper) / 2;
-    if (centreViewFrom(trial).filledShare > fill) lower = trial;
+    if (calculateCentredView(trial).filledShareOfView > fill) lower = trial;
     else upper = trial;
   }
 
-  const { horizontal, vertical } = centreViewFrom(upper);
+  const { horizontal, vertical } = calculateCentredView(upper);
   const target = centre.addScaledVector(right, horizontal.shift).addScaledVector(up, vertical.shift);
   const position = target.clone().addScaledVector(back, upper);
-  // A target below the ground moves up along the line of sight. Otherwise the camera's terrain limit would lift it and
-  // tilt the view.
+  // If the target is below the ground, move it up along the line of sight. Otherwise `keepCameraAboveTerrain` would
+  // lift it vertically, which would tilt the view.
   const groundY = rangeOf(points, ([, y]) => y)[0];
   if (target.y < groundY) target.lerp(position, (groundY - target.y) / (position.y - target.y));
   return {
@@ -115,8 +115,9 @@ export function solveCameraFraming(
 }
 
 /**
- * Finds the shift of the camera along one screen axis that centres the points on it. Also returns the part of the axis
- * that they then cover. `halfFovTangent` is the tangent of the angle between the middle of the view and its edge.
+ * Finds how far the camera must move along one screen axis to centre the points. Also returns where on the axis the
+ * outermost points then lie: −1 and 1 are the edges of the view. `halfFovTangent` is the tangent of the angle between
+ * the middle of the view and its edge.
  */
 function centreOnAxis(
   offsets: Float64Array,
@@ -180,7 +181,7 @@ export function fitCameraDistance(
   if (!profile) return null;
   const { width, height } = viewport;
   const shorterSidePerHeight = Math.min(width, height) / height; // `fov` applies to the height
-  /** Tangent of the largest angle between the middle of the view and a point of the aircraft. */
+  /** Tangent of the largest angle from the middle of the view at which a point of the aircraft may lie. */
   const maxTangent = Math.tan(MathUtils.degToRad(fov) / 2) * filledShare * shorterSidePerHeight;
   aircraft.updateWorldMatrix(true, false);
   let distance = 0;
@@ -195,7 +196,7 @@ export function fitCameraDistance(
 }
 const extremity = new Vector3();
 
-/** Returns the dimensions of an aircraft's model, which can also be the child of a group. */
+/** Returns the dimensions of an aircraft. Accepts its model or a group that contains the model. */
 export const findAircraftProfile = ({ userData, children }: Object3D): AircraftProfile | undefined =>
   userData['profile'] ?? children.find((child) => child.userData['profile'])?.userData['profile'];
 

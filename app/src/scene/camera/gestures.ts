@@ -3,8 +3,8 @@ import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { SceneControls } from './orbit-controls';
 
 /**
- * Limits in pixels. A pointer that moves farther than `drag` moves the view. A click counts as a tap only if it is
- * within `tap` of the point where the pointer was released.
+ * Limits in pixels. A pointer that moves farther than `drag` moves the view. A click selects something only if it is at
+ * most `tap` away from where the pointer was last released. Otherwise it belongs to another gesture.
  */
 const MAX_MOVE_PX = {
   touch: { drag: 8, tap: 12 },
@@ -71,7 +71,8 @@ export function createGestureAdapter({
   const isDrag = ({ clientX, clientY }: PointerEvent, start: Press) =>
     Math.hypot(clientX - start.x, clientY - start.y) > maxMoveOf(start).drag;
 
-  function mapButtons(): void {
+  /** Sets what the mouse buttons and the fingers do. */
+  function assignPointerActions(): void {
     controls.mouseButtons.LEFT = panMode ? MOUSE.PAN : MOUSE.ROTATE;
     controls.mouseButtons.RIGHT = panMode ? MOUSE.ROTATE : MOUSE.PAN;
     controls.touches.ONE = panMode ? TOUCH.PAN : TOUCH.ROTATE;
@@ -133,7 +134,7 @@ export function createGestureAdapter({
     Object.assign(controls, usualSettings);
   }
 
-  function reset(): void {
+  function resetGesture(): void {
     pointers.clear();
     pointersOnLabels.clear();
     gesture = null;
@@ -163,16 +164,19 @@ export function createGestureAdapter({
 
   function addLabelPointersToGesture(): void {
     for (const { latest } of pointersOnLabels.values()) {
-      if (!joinGesture(latest)) return;
+      if (!handToControls(latest)) return;
     }
   }
 
-  function joinGesture(event: PointerEvent): boolean {
+  /**
+   * Lets a pointer that went down on a label move the view. Returns false if the browser no longer knows the pointer.
+   */
+  function handToControls(event: PointerEvent): boolean {
     pointersOnLabels.delete(event.pointerId);
     onPointerDown(event);
-    const joined = controls.adoptTouchPointer(event);
-    if (!joined) reset(); // if the controls knew only one of two fingers, the view would jump
-    return joined;
+    const isAccepted = controls.adoptTouchPointer(event);
+    if (!isAccepted) resetGesture(); // if the controls knew only one of two fingers, the view would jump
+    return isAccepted;
   }
 
   function onDocumentPointerMove(event: PointerEvent): void {
@@ -185,8 +189,8 @@ export function createGestureAdapter({
       return;
     }
     if (!isDrag(event, toPress(pointerOnLabel.down))) return;
-    const hasJoined = joinGesture(pointerOnLabel.down);
-    if (hasJoined) onPointerMove(event);
+    const isAccepted = handToControls(pointerOnLabel.down);
+    if (isAccepted) onPointerMove(event);
   }
 
   /** Some browsers send a click after a short drag, which would select the label. */
@@ -204,50 +208,50 @@ export function createGestureAdapter({
   }
 
   function onLostPointerCapture(event: PointerEvent): void {
-    if (pointers.has(event.pointerId)) reset();
+    if (pointers.has(event.pointerId)) resetGesture();
   }
 
   const forgetPointerOnLabel = (event: PointerEvent) => pointersOnLabels.delete(event.pointerId);
   const preventDefault = (event: Event) => event.preventDefault();
 
   // Listeners capture the events, so that they can change or stop them before the controls receive them.
-  const listeners = new AbortController();
-  const captureFirst = { capture: true, passive: false, signal: listeners.signal };
-  element.addEventListener('pointerdown', onPointerDown, captureFirst);
-  element.addEventListener('pointermove', onPointerMove, captureFirst);
-  element.addEventListener('pointerup', onPointerUp, captureFirst);
-  element.addEventListener('pointercancel', reset, captureFirst);
-  element.addEventListener('lostpointercapture', onLostPointerCapture, captureFirst);
-  element.addEventListener('wheel', onWheel, captureFirst);
-  labelRoot?.addEventListener('wheel', onLabelWheel, captureFirst);
-  labelRoot?.addEventListener('click', stopClickAfterDrag, captureFirst);
-  labelRoot?.addEventListener('contextmenu', preventDefault, captureFirst); // the right mouse button moves the view
+  const abortController = new AbortController();
+  const listenerOptions = { capture: true, passive: false, signal: abortController.signal };
+  element.addEventListener('pointerdown', onPointerDown, listenerOptions);
+  element.addEventListener('pointermove', onPointerMove, listenerOptions);
+  element.addEventListener('pointerup', onPointerUp, listenerOptions);
+  element.addEventListener('pointercancel', resetGesture, listenerOptions);
+  element.addEventListener('lostpointercapture', onLostPointerCapture, listenerOptions);
+  element.addEventListener('wheel', onWheel, listenerOptions);
+  labelRoot?.addEventListener('wheel', onLabelWheel, listenerOptions);
+  labelRoot?.addEventListener('click', stopClickAfterDrag, listenerOptions);
+  labelRoot?.addEventListener('contextmenu', preventDefault, listenerOptions); // the right mouse button moves the view
   for (const type of ['gesturestart', 'gesturechange', 'gestureend']) {
-    element.addEventListener(type, preventDefault, captureFirst); // some browsers would zoom the page
+    element.addEventListener(type, preventDefault, listenerOptions); // some browsers would zoom the page
   }
-  document.addEventListener('pointerdown', onDocumentPointerDown, captureFirst);
-  document.addEventListener('pointermove', onDocumentPointerMove, captureFirst);
-  document.addEventListener('pointerup', forgetPointerOnLabel, captureFirst);
-  document.addEventListener('pointercancel', forgetPointerOnLabel, captureFirst);
+  document.addEventListener('pointerdown', onDocumentPointerDown, listenerOptions);
+  document.addEventListener('pointermove', onDocumentPointerMove, listenerOptions);
+  document.addEventListener('pointerup', forgetPointerOnLabel, listenerOptions);
+  document.addEventListener('pointercancel', forgetPointerOnLabel, listenerOptions);
   onVisibilityChange((isVisible) => {
-    if (!isVisible) reset();
-  }, captureFirst.signal);
+    if (!isVisible) resetGesture();
+  }, listenerOptions.signal);
   for (const type of ['blur', 'orientationchange', 'pagehide']) {
     // without capture, because that would also report when an element loses the focus
-    window.addEventListener(type, reset, { signal: listeners.signal });
+    window.addEventListener(type, resetGesture, { signal: abortController.signal });
   }
-  mapButtons();
+  assignPointerActions();
 
   return {
     get panMode() {
       return panMode;
     },
     setPanMode(on) {
-      reset();
+      resetGesture();
       panMode = on;
-      mapButtons();
+      assignPointerActions();
     },
-    cancel: reset,
+    cancel: resetGesture,
     takeTap({ clientX, clientY, button, timeStamp }) {
       const lastTap = tap;
       tap = null;
@@ -255,8 +259,8 @@ export function createGestureAdapter({
       return Math.hypot(clientX - lastTap.x, clientY - lastTap.y) <= lastTap.tolerance;
     },
     dispose() {
-      reset();
-      listeners.abort();
+      resetGesture();
+      abortController.abort();
     },
   };
 }

@@ -9,8 +9,8 @@ export type IntroCamera = {
   start(nowMs: number): boolean;
   update(nowMs: number): void;
   /**
-   * Stops the animation where the camera is. The animation has widened the limits for the distance and the far plane.
-   * With `releaseLimits`, they stay wide.
+   * Stops the animation and leaves the camera where it is. The animation has widened the limits of the zoom distance
+   * and the far plane. They are restored once the camera is near enough, but never if `releaseLimits` is true.
    */
   cancel(releaseLimits?: boolean): void;
   finish(): void;
@@ -26,7 +26,10 @@ export type IntroCameraOptions = {
   reducedMotion?: boolean;
 };
 
-/** Moves the camera from high above the airport to the view that it has when the animation starts. */
+/**
+ * Creates the opening animation: the camera starts high above the airport and descends to the view that was set before
+ * `start` was called.
+ */
 export function createIntroCamera({
   camera,
   controls,

@@ -45,7 +45,7 @@ export type CameraMotion = {
   /** Ends all automatic camera movements, including following. */
   stopAllMovements(): void;
   restoreFollowView(): void;
-  /** Shows the whole airport if the camera is still high up, after the aircraft that it followed has gone. */
+  /** Called after the followed entity has left the scene. If the camera is high up, shows the whole airport. */
   returnToAirport(): void;
   updateFollowStatus(): void;
   /** Writes the name of the view into the top bar. Defaults to the airport's name. */
@@ -64,8 +64,11 @@ const AIRCRAFT_FILL = 0.5; // share of the view's shorter side
 const AIRCRAFT_DISTANCE_M = 350; // for aircraft of unknown size
 const AIRCRAFT_TURN_MS = 1200;
 const SAVED_VIEW_MS = 600;
-// height of the unit vector towards the camera: 0 is level, 1 vertical; lower views are raised
-const LOW_VIEW_HEIGHT = { below: 0.3, raisedTo: 0.55 };
+/**
+ * Views flatter than `below` are raised to `raisedTo`. Both are the y of the unit vector from the target to the camera:
+ * 0 is level, 1 is straight from above.
+ */
+const FLAT_VIEW_Y = { below: 0.3, raisedTo: 0.55 };
 const LIMIT_FACTORS = { maxDistance: 1.8, far: 2.5 }; // multiples of a view's distance
 const ALWAYS_ALLOWED_DISTANCE_M = 12_000; // in every saved view, the user can move the camera this far away
 const SKY_HEIGHT_M = 500; // above this height there are only aircraft
@@ -80,7 +83,8 @@ type SelectionParts = { selection: SelectionOperations; entitySelection: EntityS
 
 /** `getSelectionParts` is a function, because the selection is created after the camera motion. */
 export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts: () => SelectionParts): CameraMotion {
-  const { traits, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
+  const { airportDefinition, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } =
+    context;
   const { follow, entitySources } = context;
   const closeDetail = () => getSelectionParts().selection.closeDetail();
   const updateFollowStatus = createFollowStatus(context);
@@ -92,7 +96,10 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   const followTargetPosition = () => follow.target?.position() ?? null;
   const setAirportViewName = (name: string) => setViewName(`${data.meta.name} · ${name}`);
 
-  /** Ends all automatic camera movements except following. */
+  /**
+   * Ends all automatic camera movements, but does not stop following an entity. Also stops following the position of
+   * the user's device, unless `keepLocationFollow` is true.
+   */
   function stopAutomaticMovements({ keepLocationFollow = false } = {}): void {
     controls.cancelInteraction();
     if (!keepLocationFollow) layers.deviceLocation?.pauseFollow();
@@ -124,13 +131,13 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     session.cameraTween = null;
     follow.start(entity);
     setViewName(entity.followName()); // otherwise the top bar would still name the previous view
-    session.towerPlayer?.refresh();
+    session.towerSoundPlayer?.refresh();
   }
 
   function stopFollow(): void {
     follow.stop();
     session.cameraTween = null;
-    session.towerPlayer?.refresh();
+    session.towerSoundPlayer?.refresh();
     updateFollowStatus();
   }
 
@@ -173,27 +180,30 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     }
     const position = point.clone().addScaledVector(direction, distanceM);
     const tween = startTween(position, point);
-    if (follow.target && isAtTarget) follow.rememberView(position, point, session.topView);
+    if (follow.target && isAtTarget) follow.storeView(position, point, session.topView);
     return tween;
   }
 
   /**
    * Returns the direction from the camera's new target to the camera. A view of anything but the followed aircraft is
-   * raised if it would be too low.
+   * raised if it would be too flat.
    */
   function chooseDirection(followedAircraft: Object3D | null, givenDirection: CameraMoveOptions['direction']): Vector3 {
     const direction = givenDirection ? new Vector3(...givenDirection) : camera.position.clone().sub(controls.target);
     direction.normalize();
-    if (followedAircraft && layers.aircraftViews) return aircraftViewDirection(followedAircraft, direction);
-    const isTooLow = direction.y < LOW_VIEW_HEIGHT.below;
-    return isTooLow ? direction.setY(LOW_VIEW_HEIGHT.raisedTo).normalize() : direction;
+    if (followedAircraft && layers.aircraftViews) return getAircraftViewDirection(followedAircraft, direction);
+    const isTooFlat = direction.y < FLAT_VIEW_Y.below;
+    return isTooFlat ? direction.setY(FLAT_VIEW_Y.raisedTo).normalize() : direction;
   }
 
-  /** Returns the direction for the angle that the user has chosen for aircraft, or `fallback` if there is none. */
-  function aircraftViewDirection(aircraft: Object3D, fallback: Vector3): Vector3 {
+  /**
+   * Returns the direction from the followed aircraft to the camera in the view that the user has chosen for aircraft,
+   * or `fallback` if that view has no fixed direction.
+   */
+  function getAircraftViewDirection(followedAircraft: Object3D, fallback: Vector3): Vector3 {
     const { kind, id } = follow.target!;
     const candidate = listFollowCandidates().find((entry) => entry.kind === kind && entry.id === id);
-    return layers.aircraftViews!.direction(aircraft, { candidate, fallback, key: `${kind}:${id}` });
+    return layers.aircraftViews!.direction(followedAircraft, { candidate, fallback, key: `${kind}:${id}` });
   }
 
   /** Moves the camera to where it sees the followed aircraft with the airport behind it. */
@@ -221,13 +231,13 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   }
 
   function applyCameraView(view: CameraView): void {
-    if (traits.viewsSetMinDistance) controls.minDistance = minDistanceOfView(view);
+    if (airportDefinition.viewsSetMinDistance) controls.minDistance = minDistanceOfView(view);
     leaveCurrentView();
     setAirportViewName(view.name ?? '全區視角');
     const position = new Vector3(...view.position);
     const target = new Vector3(...view.target);
     camera.fov = view.fov;
-    adaptLimitsToDistance(position.distanceTo(target));
+    allowCameraDistance(position.distanceTo(target));
     startTween(position, target, SAVED_VIEW_MS);
   }
 
@@ -245,27 +255,27 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     setTopView(session, false);
   }
 
-  function adaptLimitsToDistance(distanceM: number): void {
+  /** Sets the zoom range and the far plane, so that the camera can be this far away from its target. */
+  function allowCameraDistance(distanceM: number): void {
     setFarPlane(Math.max(camera.far, distanceM * LIMIT_FACTORS.far));
     const currentDistanceM = camera.position.distanceTo(controls.target);
     controls.maxDistance = Math.max(ALWAYS_ALLOWED_DISTANCE_M, currentDistanceM, distanceM * LIMIT_FACTORS.maxDistance);
   }
 
-  /** Moves the camera around the followed aircraft to the angle that the user has chosen. */
-  function applyAircraftView(): void {
+  /** Moves the camera to the view of the followed aircraft that the user has chosen. */
+  function moveCameraToAircraftView(): void {
     const aircraftPosition = followTargetPosition();
     if (!aircraftPosition) return;
     const tween = moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, { keepFollow: true });
-    const movesAroundAircraft = tween !== undefined && !tween.airportView; // not if the user has chosen the airport view
-    if (!movesAroundAircraft) return;
-    orbitAroundTarget(tween);
+    if (!tween || tween.airportView) return; // in the airport view, the camera does not move around the aircraft
+    bendTweenAroundTarget(tween);
     tween.duration = AIRCRAFT_TURN_MS;
     const replace = true;
-    follow.rememberView(tween.to, tween.targetTo, session.topView, replace);
+    follow.storeView(tween.to, tween.targetTo, session.topView, replace);
   }
 
   /** Makes a camera movement follow a curve around its target instead of a straight line. */
-  function orbitAroundTarget(tween: CameraTween): void {
+  function bendTweenAroundTarget(tween: CameraTween): void {
     const from = new Spherical().setFromVector3(tween.from.clone().sub(tween.targetFrom));
     const to = new Spherical().setFromVector3(tween.to.clone().sub(tween.targetTo));
     const turn = wrapAngle(to.theta - from.theta);
@@ -275,8 +285,8 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   function showAirportOverview(mode: OverviewMode, animate = true): void {
     gestures.cancel();
     layers.deviceLocation?.pauseFollow();
-    const releaseLimits = true;
-    intro.cancel(releaseLimits);
+    const releaseCameraLimits = true;
+    intro.cancel(releaseCameraLimits);
     stopFollow();
     closeDetail();
     overview.show(mode, performance.now(), animate);
@@ -288,8 +298,9 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     if (controls.target.y > SKY_HEIGHT_M) showAirportOverview('perspective');
   }
 
-  function restoreFollowView(): void {
-    const view = follow.restoreView();
+  /** Moves the camera back to its stored view of the followed entity, after the user has moved it away. */
+  function returnToFollowedEntity(): void {
+    const view = follow.getStoredView();
     if (!view) return;
     gestures.cancel();
     stopAutomaticMovements();
@@ -308,7 +319,10 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     ];
   }
 
-  function selectFollowCandidate({ kind, id, view }: FollowCandidate): boolean {
+  /**
+   * Shows the whole airport or follows an entity, as the automatic tour asks for. Returns false if the entity is gone.
+   */
+  function showTourCandidate({ kind, id, view }: FollowCandidate): boolean {
     if (kind === 'airport-overview') {
       getSelectionParts().entitySelection.clearSelection();
       showAirportOverview(view === 'top' ? 'top' : 'perspective');
@@ -317,7 +331,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     const entity = findEntity(entitySources, { kind: kind as EntityKind, id });
     const entityPosition = entity?.position()?.toArray();
     if (!entity || !entityPosition) return false;
-    beginFollowFromHere(entity);
+    beginFollowWithoutMoving(entity);
     getSelectionParts().entitySelection.clearSelection();
     closeDetail();
     moveCamera(entityPosition, AIRCRAFT_DISTANCE_M, { keepFollow: true });
@@ -326,7 +340,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   }
 
   /** Like `beginFollow`, which moves the camera to the entity at once, but leaves the camera where it is. */
-  function beginFollowFromHere(entity: SceneEntity): void {
+  function beginFollowWithoutMoving(entity: SceneEntity): void {
     const position = camera.position.clone();
     const target = controls.target.clone();
     beginFollow(entity);
@@ -351,16 +365,16 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     setViewName,
     moveCamera,
     applyCameraView,
-    applyAircraftView,
+    applyAircraftView: moveCameraToAircraftView,
     showAirportOverview,
     beginFollow,
     stopFollow,
     stopAllMovements,
-    restoreFollowView,
+    restoreFollowView: returnToFollowedEntity,
     returnToAirport,
     updateFollowStatus,
     listFollowCandidates,
-    selectCarouselCandidate: (candidate) => runAsAutomaticAction(() => selectFollowCandidate(candidate)),
+    selectCarouselCandidate: (candidate) => runAsAutomaticAction(() => showTourCandidate(candidate)),
     asRuntimeChange: runAsAutomaticAction,
   };
 }

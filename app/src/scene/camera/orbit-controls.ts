@@ -14,7 +14,8 @@ const TOUCH_ACTIONS: Partial<Record<TOUCH, DragAction>> = {
   [TOUCH.DOLLY_PAN]: 'dollyPan',
 };
 
-const FRAME_MS = 1000 / 60; // the damping factor is the share of a movement that is made in a frame of this length
+/** During a frame of this length, the camera makes the share `dampingFactor` of its remaining movement. */
+const FRAME_MS = 1000 / 60;
 const ZOOM_PER_PIXEL = -Math.log(0.95) / 100; // one notch of the wheel, about 100 px, zooms by 5 %
 const WHEEL_UNIT_PX = [1, 16, 100]; // by the event's unit: pixels, lines or pages
 const PINCH = { maxPx: 50, gain: 10 }; // trackpads report a pinch as small wheel steps with the Control key

@@ -6,12 +6,15 @@ export type OverviewMode = 'perspective' | 'top';
 
 const FOV_DEG = 38;
 const FILL = 0.9;
-const MIN_LIMITS = { maxDistanceM: 12_000, farM: 22_000 };
+/** In every overview, the user can zoom out at least to `zoomOutM`, and the scene is drawn at least up to `viewM`. */
+const MIN_RANGE = { zoomOutM: 12_000, viewM: 22_000 };
 
 export type OverviewCamera = {
   pose(mode: OverviewMode): FramingResult;
   show(mode: OverviewMode, nowMs: number, animate?: boolean): void;
-  /** Called when the canvas changes its shape. Fits an active overview again and returns true, otherwise false. */
+  /**
+   * Must be called when the canvas changes its shape. Fits an active overview to it. Returns whether one was active.
+   */
   resize(nowMs: number): boolean;
   update(nowMs: number): void;
   cancel(): void;
@@ -28,7 +31,7 @@ export type OverviewCameraOptions = {
   duration?: number;
 };
 
-/** Direction of the view from above. It is as close to the vertical as the controls allow. */
+/** Direction from the target to the camera in the view from above. As close to the vertical as the controls allow. */
 export const topViewDirection = ({ minPolarAngle }: SceneControls): ScenePoint => [
   0,
   Math.cos(minPolarAngle),
@@ -36,8 +39,8 @@ export const topViewDirection = ({ minPolarAngle }: SceneControls): ScenePoint =
 ];
 
 /**
- * The two views of the whole airport, from an angle and from above. One stays active, and is fitted again when the
- * canvas changes its shape, until `cancel`. The scene opens with the first one.
+ * Moves the camera to one of two views of the whole airport: from an angle, with which the scene opens, or from above.
+ * Until `cancel` is called, `resize` fits the chosen view to the canvas again.
  */
 export function createOverviewCamera({
   camera,
@@ -46,7 +49,7 @@ export function createOverviewCamera({
   duration = 600,
 }: OverviewCameraOptions): OverviewCamera {
   let mode: OverviewMode | null = 'perspective';
-  let transition: { start: number; end: number } | null = null;
+  let transition: { startsAt: number; endsAt: number } | null = null;
   const from = { position: new Vector3(), target: new Vector3() };
   const to = { position: new Vector3(), target: new Vector3() };
 
@@ -56,29 +59,36 @@ export function createOverviewCamera({
     return solveCameraFraming(points, options);
   }
 
-  function applyLimits({ distance }: FramingResult): void {
-    const current = camera.position.distanceTo(controls.target);
-    controls.maxDistance = Math.max(MIN_LIMITS.maxDistanceM, distance * 1.8, current);
-    camera.far = Math.max(MIN_LIMITS.farM, distance * 2.5, current * 1.4);
+  /**
+   * Sets how far the user can zoom out and how far the scene is drawn. Both suit the present view and the given one.
+   */
+  function setCameraRange({ distance }: FramingResult): void {
+    const currentDistance = camera.position.distanceTo(controls.target);
+    controls.maxDistance = Math.max(MIN_RANGE.zoomOutM, distance * 1.8, currentDistance);
+    camera.far = Math.max(MIN_RANGE.viewM, distance * 2.5, currentDistance * 1.4);
     camera.updateProjectionMatrix();
   }
 
   /** Moves the camera to the view of the current mode, immediately if `milliseconds` is 0. */
   function startTransition(now: number, milliseconds: number): void {
-    const end = solvePose(mode!);
-    camera.fov = end.fov;
-    applyLimits(end);
+    const pose = solvePose(mode!);
+    camera.fov = pose.fov;
+    setCameraRange(pose);
     from.position.copy(camera.position);
     from.target.copy(controls.target);
-    to.position.set(...end.position);
-    to.target.set(...end.target);
-    transition = milliseconds > 0 ? { start: now, end: now + milliseconds } : null;
-    if (transition) return;
-    moveCamera(1);
+    to.position.set(...pose.position);
+    to.target.set(...pose.target);
+    if (milliseconds > 0) {
+      transition = { startsAt: now, endsAt: now + milliseconds };
+      return;
+    }
+    transition = null;
+    moveCameraToProgress(1);
     controls.update();
   }
 
-  function moveCamera(progress: number): void {
+  /** Places the camera between the start (0) and the end (1) of the transition. */
+  function moveCameraToProgress(progress: number): void {
     camera.position.lerpVectors(from.position, to.position, progress);
     controls.target.lerpVectors(from.target, to.target, progress);
   }
@@ -96,17 +106,17 @@ export function createOverviewCamera({
     },
     resize(now) {
       if (!mode) {
-        applyLimits(solvePose('perspective'));
+        setCameraRange(solvePose('perspective'));
         return false;
       }
-      startTransition(now, transition ? transition.end - now : 0);
+      startTransition(now, transition ? transition.endsAt - now : 0);
       return true;
     },
     update(now) {
       if (!transition) return;
-      const { start, end } = transition;
-      const progress = MathUtils.clamp((now - start) / (end - start), 0, 1);
-      moveCamera(1 - (1 - progress) ** 3);
+      const { startsAt, endsAt } = transition;
+      const progress = MathUtils.clamp((now - startsAt) / (endsAt - startsAt), 0, 1);
+      moveCameraToProgress(1 - (1 - progress) ** 3);
       if (progress === 1) transition = null;
     },
     cancel() {

@@ -88,8 +88,11 @@ export function bindCameraPresets({
     panel.setAttribute('aria-busy', String(!ready));
   }
 
-  /** Shows changes from elsewhere. The rows stay while the user types a name in one of them. */
-  function showChanges(): void {
+  /**
+   * Updates the panel after presets were changed elsewhere, for example in another tab. Keeps the rows while the user
+   * types a name in one of them.
+   */
+  function refreshPanel(): void {
     if (panel.hidden) return;
     const presets = listPresets();
     if (!presets) return;
@@ -185,11 +188,13 @@ export function bindCameraPresets({
   element('close-camera').addEventListener('click', () => {
     panel.hidden = true;
   });
-  window.addEventListener('storage', ({ key }) => key === cameraPresetsKey(airport) && showChanges());
-  window.addEventListener('airport-app-camera-sync', showChanges);
+  window.addEventListener('storage', ({ key }) => {
+    if (key === cameraPresetsKey(airport)) refreshPanel();
+  });
+  window.addEventListener('airport-app-camera-sync', refreshPanel);
   window.addEventListener('airport-camera-presets-changed', (event) => {
     const changed = (event as CustomEvent<{ airport?: string } | null>).detail?.airport;
-    if (!changed || changed === airport) showChanges();
+    if (!changed || changed === airport) refreshPanel();
   });
   listPresets();
 }

@@ -28,7 +28,7 @@ const USUAL_DURATION_MS = 1000;
 
 /** Moves camera and target to where they are at `now`. Returns whether the movement has ended. */
 export function stepCameraTween(tween: CameraTween, now: number, camera: PerspectiveCamera, target: Vector3): boolean {
-  // `now` can be earlier than `start`, because a frame has the time at which it was requested
+  // `now` is the frame's timestamp, which can be earlier than the clock's time when the tween was created
   const elapsed = Math.max(0, now - tween.start);
   const t = Math.min(1, elapsed / (tween.duration ?? USUAL_DURATION_MS));
   const eased = 1 - (1 - t) ** 3;

@@ -23,8 +23,9 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
 /** Adds the live and the parked aircraft, and on Kaohsiung's preview page simulated ones. */
 export function addAircraft(context: SceneContext, kaohsiungTraffic?: SimulatedKaohsiungTraffic): void {
   const { data, camera, layers, entitySources, aircraftGroup: group } = context;
-  // Contents of the operations bar where traffic is simulated. Elsewhere, the bar lists the live traffic.
-  const operationsSimulation = kaohsiungTraffic?.operationsSimulation ?? createTaichungOperations(context);
+  // The simulated traffic that the operations bar lists at Kaohsiung and Taichung. Null at other airports, where the
+  // bar lists the live traffic.
+  const operationsSimulation = kaohsiungTraffic?.operationsSimulation ?? createTaichungOperationsSource(context);
   layers.traffic = createTrafficLayer({
     data,
     group,
@@ -35,13 +36,13 @@ export function addAircraft(context: SceneContext, kaohsiungTraffic?: SimulatedK
     ...lightingOptions(context),
     wind: () => layers.environment?.wind(),
     standLayout: context.kaohsiung?.standLayout,
-    // moves reported aircraft on the ground after their reports have ended
+    // keeps taxiing aircraft moving after their position reports have ended
     groundContinuation: kaohsiungTraffic?.groundContinuation,
     operationsSimulation,
     onGate: (gate) => selectGate(context, gate),
   });
   entitySources.unshift(...layers.traffic.entitySources);
-  kaohsiungTraffic?.addDepartingAircraft();
+  kaohsiungTraffic?.addSimulatedApron();
 }
 
 /** Options with which a layer finds out whether it is night, and whether the user wants lights. */
@@ -50,8 +51,12 @@ export const lightingOptions = ({ layers }: SceneContext) => ({
   isLightingEnabled: () => layers.environment?.isLightingEnabled() ?? true,
 });
 
-/** Returns the contents of Taichung's operations bar, or null at all other airports. */
-function createTaichungOperations({ taichung, layers, entitySelection }: SceneContext): OperationsSimulation | null {
+/** Returns the functions from which Taichung's operations bar gets its flights, or null at all other airports. */
+function createTaichungOperationsSource({
+  taichung,
+  layers,
+  entitySelection,
+}: SceneContext): OperationsSimulation | null {
   if (!taichung) return null;
   return {
     snapshot: () => combineOperationsSnapshots(layers),

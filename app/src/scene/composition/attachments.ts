@@ -11,18 +11,20 @@ import { applyFacilityFacades } from '../render/facility-facades';
 import type { RetainedInputs } from '../start/scene-inputs';
 import { disposeOnLeave } from './leaving';
 
-type AttachmentInputs = RetainedInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
+/** The airport as its builder returns it. The functions below add what is missing. */
+type UnfinishedScene = RetainedInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
-/** Adds facades to the model that the airport's builder returned, then what stands around the airport. */
-export async function addFacadesAndSurroundings(scene: AttachmentInputs): Promise<void> {
-  const { traits, data, model } = scene;
+/** Adds facades to the airport's buildings, then the airport's surroundings, whose features become selectable. */
+export async function addFacadesAndSurroundings(scene: UnfinishedScene): Promise<void> {
+  const { airportDefinition, data, model } = scene;
   applyFacilityFacades(model, data);
-  if (traits.addSurroundingsInSlices) await finishInSlices(traits.addSurroundingsInSlices(model, scene));
-  registerAddedFeatures(scene);
+  if (airportDefinition.addSurroundingsInSlices)
+    await finishInSlices(airportDefinition.addSurroundingsInSlices(model, scene));
+  registerModelFeatures(scene);
 }
 
-/** Makes the features selectable that the model contains in addition to those of the airport's data. */
-function registerAddedFeatures({ data, model, featureIndex }: AttachmentInputs): void {
+/** Makes those features selectable that are only in the model, not in the airport's data. */
+function registerModelFeatures({ data, model, featureIndex }: UnfinishedScene): void {
   // These stay out of `data.features`. Otherwise the search, which also reads them from the model, would list them
   // twice.
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
@@ -34,14 +36,14 @@ function registerAddedFeatures({ data, model, featureIndex }: AttachmentInputs):
 }
 
 /** Adds the lamps, then the bus stops, and measures how high the roads lie (`model.roadSurface`). */
-export async function addLampsAndBusStops(scene: AttachmentInputs): Promise<void> {
-  const { traits, data, model, busStops } = scene;
-  await traits.addLamps?.(model, scene);
+export async function addLampsAndBusStops(scene: UnfinishedScene): Promise<void> {
+  const { airportDefinition, data, model, busStops } = scene;
+  await airportDefinition.addLamps?.(model, scene);
   await yieldToMain();
   const nearAirport = { centers: getAirportPoints(busStops) };
-  // Large surroundings are built later, with their motorways and lamps. Until then, only the heights of roads are
-  // needed.
-  if (traits.hasLargeSurroundings) model.roadSurface = createRoadSurfaceSampler(model, data, nearAirport);
+  // Motorways of large surroundings are built later, with their lamps. Until then, only the roads' heights are needed.
+  const areMotorwaysBuiltLater = airportDefinition.hasLargeSurroundings;
+  if (areMotorwaysBuiltLater) model.roadSurface = createRoadSurfaceSampler(model, data, nearAirport);
   else await finishInSlices(addMotorwayLightingInSlices(model, data, nearAirport)); // sets `roadSurface`, too
   addBusWaitingAreas(model, busStops);
   data.features.push(...busStops);
@@ -54,7 +56,7 @@ export function getAirportPoints(busStops: readonly SceneFeature[]): PlanPoint[]
 }
 
 /** Builds the wall around the airport, unless the airport's builder has done so. Fails if its plan cannot be loaded. */
-export async function addPerimeterWall({ airport, model }: AttachmentInputs): Promise<void> {
+export async function addPerimeterWall({ airport, model }: UnfinishedScene): Promise<void> {
   if (model.perimeterWall) return;
   const { perimeterPlan } = await import(/* @vite-ignore */ `/static/data/perimeter-${airport}.js`);
   const heightAt = model.city?.terrain?.height ?? model.terrainHeight;

@@ -9,7 +9,8 @@ import type { SceneInputs } from '../start/scene-inputs';
 export function createModelBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
   return async () => {
     const startedAt = performance.now();
-    const model = await finishInSlices(await inputs.traits.loadModelBuild(inputs));
+    const modelBuild = await inputs.airportDefinition.loadModelBuild(inputs);
+    const model = await finishInSlices(modelBuild);
     performance.measure('build the airport', { start: startedAt }); // read by tools/page-meter.ts
     return model;
   };

@@ -54,7 +54,7 @@ export type ComposeOptions = {
   featureIndex: Map<string, SceneFeature>;
   build(): Promise<SceneModel>;
   status: SceneLoadStatus;
-  towerPreparation: ATCPreparationSession | null | undefined;
+  towerSoundPreparation: ATCPreparationSession | null | undefined;
 };
 
 export type ComposedScene = {
@@ -75,9 +75,9 @@ export async function composeScene({
   featureIndex,
   build,
   status,
-  towerPreparation,
+  towerSoundPreparation,
 }: ComposeOptions): Promise<ComposedScene> {
-  const { arriving, ...keptInputs } = inputs;
+  const { pendingDownloads, ...keptInputs } = inputs;
   const { capabilities, data } = inputs;
   const { scene, camera, controls, renderer, viewport } = stage;
   const runtime = currentRuntime();
@@ -89,7 +89,7 @@ export async function composeScene({
   const ambience = await terminalAmbience;
 
   const model = await build();
-  const foundation = { ...keptInputs, ...stage, model, featureIndex, towerPreparation };
+  const foundation = { ...keptInputs, ...stage, model, featureIndex, towerSoundPreparation };
   await addFacadesAndSurroundings(foundation);
   await yieldToMain(); // pauses like this one keep the page responsive: the work between two of them takes up to 100 ms
   const context = createSceneContext(foundation);
@@ -115,7 +115,7 @@ export async function composeScene({
     nightLights: context.nightLights,
     airport: model,
     data,
-    fogRange: inputs.traits.fog,
+    fogRange: inputs.airportDefinition.fog,
     focus: controls.target,
     onOpen: selection.closeDetail,
     prepareForPreview: (half) => compileForPreview(half, stage),
@@ -133,7 +133,7 @@ export async function composeScene({
   if (capabilities.ready.includes('ground')) await finishInSlices(preparePavementInSlices(data));
   addAircraft(context, simulatedTraffic);
   await yieldToMain();
-  const taoyuanSurroundings = await arriving.taoyuanSurroundings;
+  const taoyuanSurroundings = await pendingDownloads.taoyuanSurroundings;
   const terrainPair = taoyuanSurroundings?.taoyuanTerrainPair(taoyuanSurroundings.data);
   await addMetro(context, terrainPair);
   await addPeopleMover(context);
@@ -172,7 +172,7 @@ export async function composeScene({
     governor,
     ...motion,
     labelCategories: session.labelCategories,
-    invalidateLabels: context.cameraChange.invalidate,
+    invalidateLabels: context.requestLabelUpdate,
     layoutMapLabels: createMapLabelPass(context),
     renderScene: drawScene,
     areFramesShownWithDelay: offscreenFrame !== undefined,
@@ -193,17 +193,17 @@ export async function composeScene({
   governor.bindFrameBudget(scheduler);
   bindPageLifecycle(context, governor, frameLoop);
 
-  const towerPrepared = towerPreparation?.prepared;
+  const towerPrepared = towerSoundPreparation?.prepared;
   if (towerPrepared) {
     inputs.towerSound
       ?.waitForATCPreparation(towerPrepared)
       .catch((cause) => console.warn('No live tower sound', cause));
   }
-  if (inputs.traits.hasLargeSurroundings) {
+  if (inputs.airportDefinition.hasLargeSurroundings) {
     const loadedSurroundings = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
-    await buildTaoyuanSurroundings(context, arriving.contextView, loadedSurroundings, status);
+    await buildTaoyuanSurroundings(context, pendingDownloads.contextBuildings, loadedSurroundings, status);
   }
-  await addNationalRail(context, await arriving.nationalRail);
+  await addNationalRail(context, await pendingDownloads.nationalRail);
   const renderScene = () => {
     drawScene();
     offscreenFrame?.show();
@@ -217,7 +217,10 @@ async function createAmbience(options: { data: AirportSceneData }): Promise<Ambi
   return createTerminalAmbience(options);
 }
 
-/** Loads the simulated traffic of Kaohsiung's preview page. The public page shows real flights and their service. */
+/**
+ * Loads the simulated traffic of Kaohsiung's preview page. Returns undefined on the public page, which shows real
+ * flights and the vehicles that serve them.
+ */
 async function loadSimulatedKaohsiungTraffic(context: SceneContext): Promise<SimulatedKaohsiungTraffic | undefined> {
   const hasGroundServices = context.capabilities.ready.includes('ground');
   if (!context.kaohsiung || hasGroundServices) return undefined;
@@ -227,7 +230,7 @@ async function loadSimulatedKaohsiungTraffic(context: SceneContext): Promise<Sim
 
 /** Binds the panels for buses and, at Taichung, the official flight board and the transport guide. */
 async function bindTransportPanels(context: SceneContext): Promise<void> {
-  const { airport, capabilities, busNetwork, busStops, taichung, layers, selection } = context;
+  const { airport, capabilities, busNetwork, busStops, taichung: taichungInputs, layers, selection } = context;
   if (capabilities.ready.includes('flight-board')) {
     const { bindFlightBoard } = await import('../../traffic/panels/official-board');
     layers.flightBoard = bindFlightBoard({ panel: document.getElementById('flight-list')! });
@@ -241,8 +244,9 @@ async function bindTransportPanels(context: SceneContext): Promise<void> {
     onSelect: selection.selectFeature,
     onRefresh: async () => layers.coaches?.refresh(),
   });
-  if (taichung?.guide) {
-    const guide = taichung.bindTransportGuide({ tools, data: taichung.guide, onFocus: selection.focusFeature });
+  if (taichungInputs?.guide) {
+    const { bindTransportGuide, guide: data } = taichungInputs;
+    const guide = bindTransportGuide({ tools, data, onFocus: selection.focusFeature });
     if (guide) layers.transportGuide = guide;
   }
 }

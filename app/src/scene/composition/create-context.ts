@@ -14,7 +14,7 @@ import { createSelection } from '../selection/selection';
 import type { SceneBeforeFollow, SceneContext, SceneLayers, SceneSession } from '../start/scene-context';
 import type { RetainedInputs } from '../start/scene-inputs';
 
-type Foundation = RetainedInputs & SceneStage & Pick<SceneContext, 'model' | 'featureIndex' | 'towerPreparation'>;
+type Foundation = RetainedInputs & SceneStage & Pick<SceneContext, 'model' | 'featureIndex' | 'towerSoundPreparation'>;
 
 /** Creates the object that all features of a scene share: its state, and the operations on camera and selection. */
 export function createSceneContext(foundation: Foundation): SceneContext {
@@ -29,7 +29,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
     savedMinDistance: null,
     labelsShown: true,
     labelCategories: {},
-    towerPlayer: null,
+    towerSoundPlayer: null,
     railBoard: null,
   };
   const aircraftGroup = new Group();
@@ -46,6 +46,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
   scene.add(nightLights);
 
   const focus = controls.target;
+  const cameraChange = createCameraChangeDetector({ camera, focus });
   const baseContext: SceneBeforeFollow = {
     ...foundation,
     aircraftGroup,
@@ -68,10 +69,12 @@ export function createSceneContext(foundation: Foundation): SceneContext {
     }),
     overview: createOverviewCamera({ camera, controls, points: framingPoints }),
     labelLayout: createLabelLayout({ camera, canvas: renderer.domElement, focus }),
-    cameraChange: createCameraChangeDetector({ camera, focus }),
+    cameraChange,
+    requestLabelUpdate: cameraChange.invalidate,
   };
 
-  // The same object grows step by step. So operations that are created first also see what is added later.
+  // From here on, properties are added to `baseContext` itself instead of to a copy, so that operations that were
+  // created earlier also see those that are added later.
   const follow = createFollowController({
     camera,
     controls,

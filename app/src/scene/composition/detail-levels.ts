@@ -16,7 +16,8 @@ import { disposeOnLeave } from './leaving';
  * hide distant objects. How far away that begins depends on the governor's present render profile.
  */
 export function addDetailLevels(context: SceneContext): QualityGovernor {
-  const { traits, data, model, renderer, scene, camera, controls, viewport, layers, aircraftGroup } = context;
+  const { airportDefinition, data, model, renderer, scene, camera, controls, viewport, layers, aircraftGroup } =
+    context;
   const governor = createQualityGovernor({
     renderer,
     scene,
@@ -36,7 +37,9 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   const getRenderProfile = () => governor.profile;
   const viewportHeight = () => viewport.height;
   const orbitCentre = controls.target;
-  const { hasLargeSurroundings = false } = traits;
+  const { hasLargeSurroundings = false } = airportDefinition;
+  /** In large surroundings, distant buildings and roadside objects are hidden while the camera is low. */
+  const canHideDistantObjectsFromLowCamera = () => hasLargeSurroundings;
   /** Runs for every object in every frame, so it must not create strings. */
   const isSelectedOrFollowed = (id: unknown): boolean =>
     typeof id === 'string' && (context.session.selection?.id === id || context.follow.target?.id === id);
@@ -47,7 +50,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     focus: orbitCentre,
     profile: getRenderProfile,
     surroundings: hasLargeSurroundings,
-    trimCloseContext: () => hasLargeSurroundings,
+    trimCloseContext: canHideDistantObjectsFromLowCamera,
     terrainHeight: (x, z) => model.surroundings?.terrain?.height(x, z) ?? 0,
   });
   layers.distantObjectSimplifier = createDistantBlockLod({

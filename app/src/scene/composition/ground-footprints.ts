@@ -16,25 +16,30 @@ export function trafficFootprints({ traffic }: SceneLayers): Footprint[] {
   return footprints;
 }
 
-export function departureFootprints({ apronContext }: SceneLayers): Footprint[] {
-  const aircraft = [...(apronContext?.aircraft.values() ?? [])];
+export function departureFootprints({ apronContext: simulatedApron }: SceneLayers): Footprint[] {
+  const aircraft = [...(simulatedApron?.aircraft.values() ?? [])];
   return aircraft.flatMap(({ object, pose }) => (object.visible && pose ? [pose] : []));
 }
 
 export function parkingPreviewFootprints({ parkingPreview }: SceneLayers): Footprint[] {
-  const isAircraft = ({ visible, userData }: Object3D) => visible && userData['model'] !== undefined;
-  return (parkingPreview?.root?.children ?? []).filter(isAircraft).map((object) => aircraftFootprintOf(object));
+  const isVisibleAircraft = ({ visible, userData }: Object3D) => visible && userData['model'] !== undefined;
+  return (parkingPreview?.root?.children ?? []).filter(isVisibleAircraft).map((object) => aircraftFootprintOf(object));
 }
 
-/** Returns the parked, live and estimated aircraft. Boarding bridges connect to those that stand still near them. */
+/**
+ * Returns all aircraft to which boarding bridges could connect: those that the schedule puts at a gate, those that
+ * report their position, and estimated ones. Bridges connect to those that stand still near them.
+ */
 export function listAircraftForBridges({ traffic, apronEstimates }: SceneLayers): DockableAircraft[] {
-  const parked = [...(traffic?.parked.values() ?? [])].map(({ object, model, gate, groundPlan }): DockableAircraft => {
+  const atGates = [...(traffic?.parked.values() ?? [])].map(({ object, model, gate, groundPlan }): DockableAircraft => {
+    // the aircraft stays in `traffic.parked` while a tug pushes it back and it begins to taxi
     const { push: pushedShare = 0, departureTaxi, tug, speed = 0 } = groundPlan ?? {};
+    const isPushedBack = pushedShare > 0;
     return {
       object,
       model,
       gateId: gate?.kind === 'gate' ? gate.id : undefined,
-      phase: { push: pushedShare > 0, departureTaxi, tug },
+      phase: { push: isPushedBack, departureTaxi, tug },
       ground: true,
       speed,
     };
@@ -52,5 +57,5 @@ export function listAircraftForBridges({ traffic, apronEstimates }: SceneLayers)
   const estimated = [...(apronEstimates?.aircraft.values() ?? [])].map(
     ({ object, model }): DockableAircraft => ({ object, model, ground: true, speed: 0 }),
   );
-  return [...parked, ...live, ...estimated];
+  return [...atGates, ...live, ...estimated];
 }

@@ -31,7 +31,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
   const routeOptions = { data, layout, approaches: arrivalRoutes, departures: departureRoutes };
   const getSchedule = () => layers.traffic?.getSchedule();
   const getObservedAircraft = () => [...(layers.traffic?.flights.values() ?? [])];
-  const getAircraftWithDeparture = () =>
+  const getSimulatedDepartures = () =>
     [...(layers.apronContext?.aircraft.values() ?? [])].filter(({ row: departure }) => departure);
 
   layers.parkingPreview = createKaohsiungParkingPreview({
@@ -43,11 +43,14 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
     getOccupied: () => [...trafficFootprints(layers), ...departureFootprints(layers)],
   });
 
-  /** Adds aircraft for the next departures, and one whose turnaround repeats endlessly. Needs the traffic layer. */
-  function addDepartingAircraft(): void {
-    const departingAircraft = createKaohsiungApronContext({
+  /**
+   * Adds the apron's simulated traffic: aircraft for the next departures, and one that repeats the same turnaround
+   * endlessly. Needs the traffic layer.
+   */
+  function addSimulatedApron(): void {
+    const simulatedApron = createKaohsiungApronContext({
       ...routeOptions,
-      groundCycle: kaohsiung?.files?.groundCycle, // the turnaround that repeats
+      groundCycle: kaohsiung?.files?.groundCycle, // the recorded turnaround that one aircraft repeats
       group,
       camera,
       selectEntity,
@@ -57,9 +60,9 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
       getObserved: getObservedAircraft,
       getOccupied: () => [...trafficFootprints(layers), ...parkingPreviewFootprints(layers)],
     });
-    layers.apronContext = departingAircraft;
-    entitySources.unshift(...departingAircraft.entitySources);
-    disposeOnLeave({ dispose: departingAircraft.destroy });
+    layers.apronContext = simulatedApron;
+    entitySources.unshift(...simulatedApron.entitySources);
+    disposeOnLeave({ dispose: simulatedApron.destroy });
   }
 
   /** Adds parked aircraft at the stands that the schedule suggests. */
@@ -70,7 +73,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
       camera,
       layout,
       getSchedule,
-      getObserved: () => [...getObservedAircraft(), ...getAircraftWithDeparture()],
+      getObserved: () => [...getObservedAircraft(), ...getSimulatedDepartures()],
       getOccupied: () => [
         ...trafficFootprints(layers),
         ...departureFootprints(layers),
@@ -91,7 +94,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
           snapshot: () => layers.apronContext?.operationsSnapshot?.(),
           select: (key: string) => selectEntity('context-aircraft', key),
         },
-    addDepartingAircraft,
+    addSimulatedApron,
     addEstimatedParkedAircraft,
   };
 }

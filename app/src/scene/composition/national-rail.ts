@@ -15,7 +15,7 @@ const STATION_VIEW_DISTANCE_M = 520;
 
 /** Adds railways with their stations and trains. Does nothing at airports without railway data. */
 export async function addNationalRail(context: SceneContext, inputs: NationalRailInputs | undefined): Promise<void> {
-  const { airport, model, scene, camera, controls, layers, session, entitySources, cameraChange } = context;
+  const { airport, model, scene, camera, controls, layers, session, entitySources, requestLabelUpdate } = context;
   if (!inputs) return;
   const { buildNationalRailInSlices, openNationalRailBoard, bindNationalTrainLabels, nearbyHighSpeedStation, data } =
     inputs;
@@ -37,23 +37,24 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
     airport,
     rail,
     (train) => createTrainLabel(context, train),
-    cameraChange.invalidate,
+    requestLabelUpdate,
     { audibleStation: () => nearbyHighSpeedStation(rail, controls.target, camera.position) },
   );
-  const syncNationalRailSelection = createTrainChangeCheck(context, rail);
+  const refreshIfTrainsChanged = createTrainChangeHandler(context, rail);
   layers.trainLabels = {
     ...labels,
     tick(now) {
       labels.tick(now);
-      syncNationalRailSelection();
+      refreshIfTrainsChanged();
     },
   };
 }
 
 /**
- * Returns a function for every frame. When a train appears or disappears, it refreshes an open search and all labels.
+ * Returns a function that must be called in every frame. When a train has appeared or disappeared, it refreshes an open
+ * search and all labels.
  */
-function createTrainChangeCheck({ layers, cameraChange }: SceneContext, rail: NationalRailModel): () => void {
+function createTrainChangeHandler({ layers, requestLabelUpdate }: SceneContext, rail: NationalRailModel): () => void {
   let lastRevision: number | undefined;
   let wasVisible = false;
   return () => {
@@ -62,11 +63,11 @@ function createTrainChangeCheck({ layers, cameraChange }: SceneContext, rail: Na
     lastRevision = rail.serviceRevision;
     wasVisible = rail.root.visible;
     layers.searchDialog?.refresh();
-    cameraChange.invalidate();
+    requestLabelUpdate();
   };
 }
 
-function bindVisibilitySwitch({ selection, cameraChange }: SceneContext, rail: NationalRailModel): void {
+function bindVisibilitySwitch({ selection, requestLabelUpdate }: SceneContext, rail: NationalRailModel): void {
   const checkbox = document.querySelector<HTMLInputElement>('input#national-rail-visible');
   if (!checkbox) return;
   const row = checkbox.closest('label');
@@ -74,14 +75,14 @@ function bindVisibilitySwitch({ selection, cameraChange }: SceneContext, rail: N
   const applyVisibility = () => {
     rail.root.visible = checkbox.checked;
     if (!checkbox.checked) selection.closeNationalRailBoard();
-    cameraChange.invalidate();
+    requestLabelUpdate();
   };
   checkbox.addEventListener('change', applyVisibility);
   applyVisibility();
 }
 
 function addStation(context: SceneContext, rail: NationalRailModel, station: NationalRailStation): void {
-  const { model, featureIndex, searchItems, selection, traits } = context;
+  const { model, featureIndex, searchItems, selection, airportDefinition } = context;
   const { id, system, point } = station;
   const object = rail.stations.get(id);
   if (!object) return;
@@ -110,12 +111,12 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
     type: 'feature',
   });
   const labelPosition = new Vector3(x, height + LABEL_HEIGHT_M, z);
-  selection.addMapLabel(id, escapeHtml(name), system, labelPosition, traits.labels.railStationClass);
+  selection.addMapLabel(id, escapeHtml(name), system, labelPosition, airportDefinition.labels.railStationClass);
 }
 
 const getRailSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');
 
-/** Creates the label of a running train. Its text and `id` change when another train takes over the same 3D model. */
+/** Creates the label of a running train. */
 function createTrainLabel({ mapLabels, entitySelection }: SceneContext, train: NationalTrain): HTMLElement {
   const type = getRailSystem(train);
   const element = document.createElement('button');
@@ -127,6 +128,7 @@ function createTrainLabel({ mapLabels, entitySelection }: SceneContext, train: N
   element.addEventListener('click', selectNationalTrain);
   document.getElementById('labels')?.append(element);
   mapLabels.push({
+    // a getter, because the label stays when another train takes over the same 3D model
     get id() {
       return train.serviceKey || '';
     },

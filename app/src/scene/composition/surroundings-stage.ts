@@ -17,10 +17,10 @@ import { getAirportPoints } from './attachments';
 /** Area in which Taoyuan's mapped buildings have windows, scene metres: [minX, maxX, minZ, maxZ]. */
 const FACADE_BOUNDS: [number, number, number, number] = [-8000, 10_000, -8000, 8000];
 /**
- * Buildings within this distance from the airport's centre are built now, all others when they first come into view.
- * The shader programs of the first ones are then ready for the others.
+ * Buildings within this distance from the airport's centre are built while the page loads, all others when they first
+ * come into view. The others use the same shader programs, which are compiled by then.
  */
-const BUILT_AT_ONCE_M = { city: 3000, towns: 4000 };
+const BUILT_WHILE_LOADING_M = { city: 3000, towns: 4000 };
 const isFartherThan =
   (metres: number) =>
   ([x, z]: PlanPoint): boolean =>
@@ -39,7 +39,7 @@ export type LoadedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPai
 /** Builds what surrounds Taoyuan's airport while the loading screen shows the progress. */
 export async function buildTaoyuanSurroundings(
   context: SceneContext,
-  buildingsResponse: SceneInputs['arriving']['contextView'],
+  buildingsResponse: SceneInputs['pendingDownloads']['contextBuildings'],
   townsAndLandscape: LoadedSurroundings | undefined,
   status: SceneLoadStatus,
 ): Promise<void> {
@@ -51,14 +51,14 @@ export async function buildTaoyuanSurroundings(
   await addTownsAndLandscape(context, townsAndLandscape, callbacks);
   const { model, data, busStops } = context;
   await finishInSlices(addMotorwayLightingInSlices(model, data, { centers: getAirportPoints(busStops) }));
-  refreshLayers(context);
+  registerNewMeshes(context);
 }
 
 type BuildCallbacks = ReturnType<typeof createBuildCallbacks>;
 
 /**
- * Creates the callbacks of a build that reports its progress and offers a pause after every step. Most calls do
- * nothing.
+ * Creates the callbacks that a build calls after every step. They report the progress and pause only now and then, so
+ * most calls do nothing.
  */
 function createBuildCallbacks({ progress }: Pick<SceneLoadStatus, 'progress'>) {
   let nextReportAt = 0;
@@ -94,7 +94,7 @@ async function addNearbyBuildings(
       sparseLighting: true,
       unlitAreas: boundary ? [boundary] : [],
       exclude: occupiedOutlines(data),
-      shouldBuildOnDemand: isFartherThan(BUILT_AT_ONCE_M.city),
+      shouldBuildOnDemand: isFartherThan(BUILT_WHILE_LOADING_M.city),
     },
     callbacks,
   );
@@ -105,7 +105,7 @@ async function addNearbyBuildings(
   context.contextBuildings = group;
   model.coreContextFacade = group.facadePilot;
   model.lights.add(group.lighting);
-  refreshLayers(context);
+  registerNewMeshes(context);
 }
 
 /** Returns outlines of the ground that the airport's own models cover. */
@@ -131,7 +131,7 @@ async function addTownsAndLandscape(
     ...callbacks,
     terrainPair,
     facadePilot: { bounds: mapData.meta.bounds }, // the area in which buildings have windows
-    shouldBuildOnDemand: isFartherThan(BUILT_AT_ONCE_M.towns),
+    shouldBuildOnDemand: isFartherThan(BUILT_WHILE_LOADING_M.towns),
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
 }
@@ -152,8 +152,8 @@ function addPlace(
   }
 }
 
-/** Called after many meshes were added to the model. */
-function refreshLayers({ layers }: SceneContext): void {
+/** Updates the layers that keep lists of the model's meshes, and the texts about the model. */
+function registerNewMeshes({ layers }: SceneContext): void {
   layers.sourcesDialog?.refresh();
   layers.culling?.refresh();
   layers.distantObjectSimplifier?.refresh();

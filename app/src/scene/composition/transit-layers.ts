@@ -46,24 +46,26 @@ export function addCoaches(context: SceneContext): void {
   entitySources.unshift(...layers.coaches.entitySources);
 }
 
-export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPair | undefined): Promise<void> {
+/** Adds the metro. `taoyuanTerrain` is the ground around Taoyuan's airport, undefined at other airports. */
+export async function addMetro(context: SceneContext, taoyuanTerrain: TaoyuanTerrainPair | undefined): Promise<void> {
   const { capabilities, metroData, model, scene, camera, layers, motion, selection, entitySources, entitySelection } =
     context;
   const departureRoad = model.features.get('DEPARTURE-ROAD');
+  const nearbyTerrain = taoyuanTerrain?.terrain ?? model.city?.terrain;
   layers.metro = await selectMetroLayer(capabilities, METRO_PROVIDERS, {
     data: metroData,
     scene,
     camera,
     moveCamera: motion.moveCamera,
     isNight: lightingOptions(context).isNight,
-    terrainHeight: terrain?.terrain.height ?? model.city?.terrain?.height,
+    terrainHeight: nearbyTerrain?.height,
     airportFeatures: model.features,
     roadObjects: departureRoad ? [departureRoad] : [],
     onClose: selection.closeDetail,
     selectEntity: entitySelection.selectEntity,
   });
   entitySources.unshift(...layers.metro.entitySources);
-  layers.cullTrainOverlaps = createTrainOverlapCuller();
+  layers.cullTrainOverlaps = createTrainOverlapCuller(); // hides metro trains that would be drawn inside one another
 }
 
 export async function addPeopleMover(context: SceneContext): Promise<void> {

@@ -31,10 +31,11 @@ export function bindArrowKeys({ camera, controls, layers }: SceneContext): void 
 
 export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: unknown): void {
   const { data, model, kaohsiung, scene, camera, viewport, layers, motion, selection } = context;
+  const mappedSurroundings = kaohsiung?.files?.city ?? taoyuanSurroundings; // the user's position is shown there, too
   layers.deviceLocation = createDeviceLocationLayer({
     geolocation: currentRuntime()?.geolocation,
     data,
-    context: kaohsiung?.files?.city ?? taoyuanSurroundings,
+    context: mappedSurroundings,
     scene,
     camera,
     height: createTerrainHeightLookup(model),

@@ -27,16 +27,18 @@ export type Airport<Own = object> = {
   mergeInputs?(inputs: SharedInputs & Own): void;
   /** Imports the airport's builder, which other pages do not load, and returns the build, which runs in time slices. */
   loadModelBuild(inputs: SharedInputs & Own): Promise<SlicedBuild<SceneModel>>;
-  /** Adds what stands around the airport while the loading screen is still shown. */
+  /** Adds the airport's surroundings. Runs while the loading screen is still shown. */
   addSurroundingsInSlices?(model: SceneModel, inputs: SharedInputs & Own): SlicedBuild<void>;
   /** Adds lamps that do not stand along a road. */
   addLamps?(model: SceneModel, inputs: SharedInputs & Own): void | Promise<void>;
   /**
-   * Whether the model includes a whole city around the airport. The page builds that city last, with the motorways, and
-   * hides more of it from a distance.
+   * Whether the surroundings include a whole city. The page then builds them last, together with the motorways, and
+   * hides distant parts of the city while the camera is low.
    */
   hasLargeSurroundings?: true;
-  /** Whether each saved view sets how close the camera may come. A view without that limit restores the default one. */
+  /**
+   * Whether saved views limit how close the camera can come. A view without a limit of its own restores the default.
+   */
   viewsSetMinDistance?: true;
   /** Scene points beyond the airport that the first view should show as well. */
   framingPoints?(inputs: SharedInputs & Own): readonly [number, number, number][];
@@ -76,10 +78,10 @@ export type LabelRules = {
    */
   maxFacilityDistanceM?: number;
   /**
-   * Whether the spacing of labels is measured between their centres instead of their top left corners. If so, labels of
-   * terminals and of stops in the transport guide also move up or down to find a free place.
+   * For an airport whose labels stand close together. Their spacing is then measured between their centres instead of
+   * their left edges, and labels of terminals and of stops in the transport guide move up or down to find a free place.
    */
-  comparesCentres?: true;
+  hasCrowdedLabels?: true;
   /** CSS classes for the labels of railway stations, so that they look like those of the airport's metro stations. */
   railStationClass: string;
 };

@@ -2,7 +2,7 @@ import type { Object3D } from 'three';
 
 /** Members of a mesh's `userData` by which it is hidden when it is far away. Distances are in metres. */
 export type DistanceFlags = {
-  /** Maximum distance at which the mesh is drawn, multiplied by the render profile's `detailScale`. */
+  /** Maximum distance at which the mesh is drawn. The render profile's `detailScale` is applied to it later. */
   maxDistance?: number;
   /** Marks the mapped buildings around the airport. They are drawn up to the render profile's `contextDistance`. */
   qualityContext?: boolean;
@@ -11,8 +11,8 @@ export type DistanceFlags = {
   /** Maximum distance from the camera, whatever the members above allow. Beyond it the mesh is thinner than a pixel. */
   maxCameraDistance?: number;
   /**
-   * Minimum distance from the camera, for a simple mesh that replaces a detailed one from there on. Its builder creates
-   * it hidden.
+   * Minimum distance from the camera. For simple meshes that replace a detailed one beyond this distance. Such a mesh
+   * must be hidden when it is created.
    */
   minCameraDistance?: number;
 };

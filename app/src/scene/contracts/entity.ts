@@ -22,7 +22,10 @@ export type FollowTarget = { readonly kind: EntityKind; readonly id: string };
 export type SelectEntity = (kind: EntityKind, id: string) => void;
 
 export type EntityCard = {
-  /** The card's content without its close button. The detail card handles `followButton` and `locateButton`. */
+  /**
+   * HTML of the card's content, without the close button. Its buttons made by `followButton` and `locateButton` work by
+   * themselves. All others need an entry in `actions`.
+   */
   markup: string;
   /** Handlers of the other buttons, by element id. */
   actions?: Readonly<Record<string, () => void>>;
@@ -56,7 +59,9 @@ export type SceneEntity = FollowTarget & {
   readonly locateDistanceM?: number;
   /** Direction from the entity to the camera. By default the camera keeps its bearing. */
   readonly viewDirection?: readonly [number, number, number] | undefined;
-  /** The model of an aircraft, which the camera frames as large as it fits. */
+  /**
+   * Only for aircraft: returns the 3D model. The camera moves so close that it fills half of the view's shorter side.
+   */
   aircraft?(): Object3D | null;
   /** Called when the entity is selected and when it no longer is. Updates its label, its sound or its route. */
   onSelectionChange?(isSelected: boolean): void;

@@ -9,7 +9,10 @@ export type FollowCandidate = {
   /** Whether the camera can follow it at the moment. */
   available: boolean;
   state?: FollowState;
-  /** Distance to the nearest runway end, metres. Among candidates of equal rank, the nearest is shown first. */
+  /**
+   * Distance to the nearest runway end, metres. Of otherwise equal aircraft, the automatic tour shows the nearest
+   * first.
+   */
   order?: number;
   runwayPhase?: string;
   phase?: string;

@@ -1,6 +1,6 @@
 import { Group, Object3D, Vector3 } from 'three';
 import { expect, it, vi } from 'vitest';
-import { freezeMatrices, skipMatricesUnlessMoved, skipMatricesWhileHidden } from './frozen-matrices';
+import { freezeMatrices, updateMatricesOnlyWhenMoved, updateMatricesOnlyWhileVisible } from './frozen-matrices';
 
 it('keeps static parts in place and positions parts that are added later', () => {
   const building = new Group();
@@ -33,7 +33,7 @@ it('moves the parts of an aircraft with it, while a door can also move by itself
   const [stands, aircraft, wing, door] = [new Group(), new Group(), new Object3D(), new Object3D()];
   stands.add(aircraft.add(wing, door));
   wing.matrixAutoUpdate = false;
-  skipMatricesUnlessMoved(aircraft);
+  updateMatricesOnlyWhenMoved(aircraft);
   const x = ({ matrixWorld }: Object3D) => matrixWorld.elements[12];
   aircraft.position.x = 30;
   stands.updateMatrixWorld();
@@ -54,7 +54,7 @@ it('positions the parts of a hidden object when it becomes visible again', () =>
   const wheel = new Object3D();
   detail.add(wheel);
   aircraft.add(detail);
-  skipMatricesWhileHidden(detail);
+  updateMatricesOnlyWhileVisible(detail);
   detail.visible = false;
   aircraft.position.x = 30;
   aircraft.updateMatrixWorld();

@@ -2,17 +2,17 @@ import { Matrix4, Object3D } from 'three';
 
 const IDENTITY = new Matrix4();
 
-/** For each root passed to `freezeMatrices`, how often the list of its static parts has changed. */
+/** For each frozen root (an object passed to `freezeMatrices`), how often the list of its static parts has changed. */
 const staticPartsVersions = new WeakMap<Object3D, number>();
 const movingParts = new WeakSet<Object3D>();
 
 /**
- * A number that changes when a frozen root gets or loses a part, or when one of its parts begins to move. Lists of its
- * static parts are then out of date. Undefined for other objects.
+ * Version of the list of static parts below an object that was passed to `freezeMatrices`. It changes when a part is
+ * added, removed or begins to move. Undefined for other objects.
  */
 export const staticPartsVersion = (root: Object3D): number | undefined => staticPartsVersions.get(root);
 
-/** Changes the root's `staticPartsVersion`, so that lists of its static parts are made again. */
+/** Changes the root's `staticPartsVersion`, so that code with a list of the static parts creates it again. */
 function invalidateStaticPartLists(root: Object3D): void {
   staticPartsVersions.set(root, (staticPartsVersions.get(root) ?? 0) + 1);
 }
@@ -44,7 +44,7 @@ export function freezeMatrices(root: Object3D): void {
    * A parent that computes its matrices in every frame passes `force` to this root. The root then recomputes its own
    * only if it has really moved.
    */
-  const hasMoved = watchMatrices(root);
+  const hasMoved = createMovementCheck(root);
   root.updateMatrixWorld = (force) => {
     if (areAllPartsFrozen && !(force && hasMoved())) return;
     Object3D.prototype.updateMatrixWorld.call(root, true);
@@ -55,14 +55,17 @@ export function freezeMatrices(root: Object3D): void {
   root.updateMatrixWorld(true);
 }
 
-/** Updates the matrices of a part that has moved under a frozen root, and of its children. */
+/**
+ * Updates the matrices of a part that has moved, and of its children. Needed below an object that was passed to
+ * `freezeMatrices`, where three.js no longer does so.
+ */
 export function updatePartMatrices(part: Object3D): void {
   if (!movingParts.has(part)) markAsMoving(part);
   part.updateMatrix();
   part.updateMatrixWorld(true);
 }
 
-/** Marks a part as moving. It then is no longer one of the static parts of the frozen root above it. */
+/** Marks a part as moving. Lists of static parts, which other code has made of the objects above it, become invalid. */
 function markAsMoving(part: Object3D): void {
   movingParts.add(part);
   for (let object: Object3D | null = part; object; object = object.parent) {
@@ -75,8 +78,8 @@ function markAsMoving(part: Object3D): void {
  * Updates the matrices of an object's parts only when the object or the part itself has moved. By default three.js
  * computes them in every frame. Suits objects that rarely move.
  */
-export function skipMatricesUnlessMoved(object: Object3D): void {
-  const hasMoved = watchMatrices(object);
+export function updateMatricesOnlyWhenMoved(object: Object3D): void {
+  const hasMoved = createMovementCheck(object);
   object.updateMatrixWorld = () => {
     object.updateMatrix();
     if (hasMoved()) Object3D.prototype.updateMatrixWorld.call(object, true);
@@ -85,7 +88,7 @@ export function skipMatricesUnlessMoved(object: Object3D): void {
 }
 
 /** Returns a function that reports whether an object has moved since the previous call. */
-function watchMatrices(object: Object3D): () => boolean {
+function createMovementCheck(object: Object3D): () => boolean {
   const lastMatrix = new Matrix4().multiplyScalar(0); // differs from every object's matrix
   const lastParentMatrix = new Matrix4();
   return () => {
@@ -100,7 +103,7 @@ function watchMatrices(object: Object3D): () => boolean {
 /**
  * Skips the matrices of an object's parts while the object is hidden, and updates them when it becomes visible again.
  */
-export function skipMatricesWhileHidden(object: Object3D): void {
+export function updateMatricesOnlyWhileVisible(object: Object3D): void {
   let wasHidden = false;
   object.updateMatrixWorld = (force) => {
     if (object.visible) Object3D.prototype.updateMatrixWorld.call(object, force || wasHidden);

@@ -58,13 +58,13 @@ export function createSceneLoadStatus({
 }: SceneLoadStatusOptions = {}) {
   const { body } = document;
   const statusLine = document.getElementById('scene-load-status') ?? body.appendChild(createStatusLine(document));
-  const current = { phase: 'data' as ScenePhase, message: '讀取機場地圖資料…', cached: false, limited: false };
+  const progress = { phase: 'data' as ScenePhase, message: '讀取機場地圖資料…', cached: false, limited: false };
   let ready = false;
   let failed = false;
 
   function report(state: SceneLoadState = 'loading'): void {
     if (failed && state !== 'error') return;
-    const { phase, message, cached, limited } = current;
+    const { phase, message, cached, limited } = progress;
     const offline = !online();
     body.dataset['sceneLoadState'] = state;
     body.dataset['sceneLoadPhase'] = phase;
@@ -90,7 +90,7 @@ export function createSceneLoadStatus({
 
   async function enterPhase(phase: ScenePhase, message: string): Promise<void> {
     if (failed) return;
-    Object.assign(current, { phase, message });
+    Object.assign(progress, { phase, message });
     report();
     await yieldControl();
   }
@@ -98,33 +98,34 @@ export function createSceneLoadStatus({
   function reportProgress(step: SceneProgress): void {
     if (failed) return;
     if (step.message !== undefined) {
-      current.phase = step.phase ?? current.phase;
-      current.message = step.message;
+      progress.phase = step.phase ?? progress.phase;
+      progress.message = step.message;
     } else {
       if (!step.total) return;
       const label = COUNT_LABELS[step.kind ?? ''] ?? '建立周邊建物';
-      current.message = `${label} ${step.done.toLocaleString()}／${step.total.toLocaleString()}`;
+      progress.message = `${label} ${step.done.toLocaleString()}／${step.total.toLocaleString()}`;
     }
     report();
   }
 
-  function markFlag(flag: 'cached' | 'limited'): void {
+  /** Records that stored data are used (`cached`), or that surroundings are missing (`limited`). */
+  function setProgressFlag(flag: 'cached' | 'limited'): void {
     if (failed) return;
-    current[flag] = true;
+    progress[flag] = true;
     reportCurrentState();
   }
 
   function markReady(): void {
     if (failed) return;
     ready = true;
-    current.message = '場景已準備完成';
+    progress.message = '場景已準備完成';
     report('ready');
   }
 
   function fail(error: unknown): void {
     if (failed) return;
     failed = true;
-    current.message = (error instanceof Error && error.message) || '場景資料無法載入';
+    progress.message = (error instanceof Error && error.message) || '場景資料無法載入';
     report('error');
     statusLine.hidden = true;
     dispose();
@@ -144,13 +145,13 @@ export function createSceneLoadStatus({
   return {
     stage: enterPhase,
     progress: reportProgress,
-    usedCache: () => markFlag('cached'),
-    missingSurroundings: () => markFlag('limited'),
+    usedCache: () => setProgressFlag('cached'),
+    missingSurroundings: () => setProgressFlag('limited'),
     ready: markReady,
     fail,
     dispose,
     get limited() {
-      return current.limited;
+      return progress.limited;
     },
   };
 }

@@ -7,7 +7,9 @@ import type { AirportSceneData } from './scene-data';
 // biome-ignore lint/suspicious/noExplicitAny: providers take any parameters, and the table's type keeps the exact ones
 type Provider = (...args: any[]) => unknown;
 
-/** Returns the function that `table` has under `key`. Throws an error with a text for the page if there is none. */
+/**
+ * Returns the function that `table` has under `key`. If there is none, throws an error that can be shown to the user.
+ */
 export function requireProvider<Table extends object>(
   key: string | null,
   table: Table,
@@ -48,17 +50,17 @@ export type SceneAudioFactories = {
 };
 
 export function selectSceneAudio(
-  { airport, ready }: Pick<SceneCapabilities, 'airport' | 'ready'>,
+  { airport, ready: capabilities }: Pick<SceneCapabilities, 'airport' | 'ready'>,
   factories: SceneAudioFactories,
   data: AirportSceneData,
   { enabled = true, liveEnabled = true }: { enabled?: boolean; liveEnabled?: boolean } = {},
 ): { terminalAmbience?: ReturnType<SceneAudioFactories['ambience']> | undefined; livePOV?: unknown } {
   if (!enabled) return {};
   const { hasAmbience } = AIRPORT_FACTS[airport];
-  const hasLiveSounds = liveEnabled && ready.includes('announcements');
+  const hasLiveAnnouncements = liveEnabled && capabilities.includes('announcements');
   return {
     terminalAmbience: hasAmbience ? factories.ambience({ data }) : undefined,
-    livePOV: hasLiveSounds ? factories.livePOV({ airport }) : undefined,
+    livePOV: hasLiveAnnouncements ? factories.livePOV({ airport }) : undefined,
   };
 }
 

@@ -36,7 +36,7 @@ export type RenderProfile = {
   contextDistance?: number;
   /** Minimum time between two updates of what is hidden by distance, ms. */
   detailInterval?: number;
-  /** Maximum distance of everything around the airport, metres. */
+  /** Maximum distance from the camera's target at which anything around the airport is drawn, metres. */
   surroundingsDistance?: number;
   /** Text that says why the frame rate is limited: the device is hot, or saves power. */
   powerProtection?: string;

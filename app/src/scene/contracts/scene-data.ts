@@ -4,7 +4,10 @@ import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../core/pla
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import type { RoadSegment } from '../blocks/roads/surfaces';
 
-/** The `placement` of stands on which aircraft point along `stand_heading`. On others, a boarding bridge decides. */
+/**
+ * Value of a stand's `placement` if its aircraft park in the direction `stand_heading`. On all other stands, they park
+ * as the boarding bridge requires.
+ */
 export const PLACED_BY_HEADING = 'ins';
 
 /**
@@ -52,8 +55,8 @@ export type SceneFeature = {
   length?: number;
   width?: number;
   /**
-   * Runways: metres between an end of the paving and its displaced threshold. The first value belongs to the second of
-   * `points`, the second value to the first.
+   * Only for runways: metres from each end of the paving to its displaced threshold, in the reverse order of `points`.
+   * `displaced[0]` is measured from `points[1]`, and `displaced[1]` from `points[0]`.
    */
   displaced?: [number, number];
   thresholds?: { ref: string; point: PlanPoint }[];
@@ -72,13 +75,13 @@ export type SceneFeature = {
    * notch's open side, then its tip.
    */
   roof_inset?: Polyline;
-  /** Observation decks: "lower" for the lower one. */
+  /** Only for observation decks: "lower" for the lower one. */
   terrace_level?: string;
-  /** Observation decks: height of the roof on which the deck's substructure stands, metres. */
+  /** Only for observation decks: height of the roof on which the deck's substructure stands, metres. */
   platformBase?: number;
-  /** Stands: the flights that may use it. */
+  /** Only for aircraft stands: the kinds of flights that may use the stand. */
   route_types?: ('domestic' | 'international')[];
-  /** Stands: direction in which aircraft park. */
+  /** Only for aircraft stands: the direction in which aircraft park. */
   stand_heading?: PlanPoint;
   max_span?: number;
   max_length?: number;
@@ -164,10 +167,13 @@ export type T1BusOpening = {
   polygons: PolygonSet;
   local_bounds?: number[];
   floor_y?: number;
-  /** The grass slope as a mesh, or as cross-sections: x, y and z of its foot, then of its top. */
+  /**
+   * The grass slope between the sunken lane and the ground, as a mesh or as cross-sections. Each cross-section has x, y
+   * and z of the slope's foot, then of its top.
+   */
   bank_mesh?: { positions: number[]; indices: number[] };
   bank_sections?: number[][];
-  /** Base lines of the ramps' walls on the side of Terminal 1's waiting hall, with points [x, y, z]. */
+  /** Bottom edges of those ramp walls that face Terminal 1's waiting hall. Each is a line of points [x, y, z]. */
   inner_ramp_walls?: number[][][];
 };
 

@@ -17,7 +17,7 @@ export type SceneLights = {
 export const PREVIEW_ALTITUDE_DEG = { day: 48, night: -18 };
 
 export type SceneLighting = {
-  /** Builders add everything here that shines or changes colour at night. */
+  /** For everything that shines or changes colour at night. The functions that build the scene add it here. */
   lights: SceneLights;
   /** Changes the light. Until the first call it is day. */
   setCityLightingState(input: SceneLightInput): void;
@@ -25,10 +25,10 @@ export type SceneLighting = {
   night(on: boolean): void;
 };
 
-/** Creates the light of a scene, which everything that shines or changes colour at night follows. */
+/** Creates the state of a scene's light. Lamps, windows and materials listen to it and change with it. */
 export function createSceneLights(): SceneLighting {
   const listeners: ((light: SceneLight) => void)[] = [];
-  let currentLight = computeLight(previewInput(false));
+  let currentLight = computeLight(createPreviewInput('day'));
   function addListener(onChange: (light: SceneLight) => void): void {
     listeners.push(onChange);
     onChange(currentLight);
@@ -37,12 +37,12 @@ export function createSceneLights(): SceneLighting {
     currentLight = computeLight(input);
     for (const onChange of listeners) onChange(currentLight);
   }
-  const previewNight = (on: boolean) => setCityLightingState(previewInput(on));
+  const previewNight = (on: boolean) => setCityLightingState(createPreviewInput(on ? 'night' : 'day'));
   return { lights: { add: addListener }, setCityLightingState, night: previewNight };
 }
 
-const previewInput = (night: boolean): SceneLightInput => ({
-  altitude: PREVIEW_ALTITUDE_DEG[night ? 'night' : 'day'],
+const createPreviewInput = (half: keyof typeof PREVIEW_ALTITUDE_DEG): SceneLightInput => ({
+  altitude: PREVIEW_ALTITUDE_DEG[half],
   preview: true,
 });
 

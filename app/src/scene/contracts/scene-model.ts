@@ -74,8 +74,8 @@ export type SceneModel = SceneLighting & {
 };
 
 /**
- * Returns the height of the city's terrain, otherwise of the surroundings' or of the airport's own. Without any, it is
- * 0.
+ * Returns the height of the terrain at a point. Uses the city's terrain if there is one, else that of the surroundings,
+ * else the airport's own. Without any terrain, returns 0.
  */
 export function terrainHeightAt(model: SceneModel, x: number, z: number): number {
   const terrain = model.city?.terrain ?? model.surroundings?.terrain;
@@ -90,7 +90,9 @@ export function featureDisplayName(model: Pick<SceneModel, 'features'>, feature:
   return visualDescription(model, feature.id)?.name || feature.name || '未命名建築';
 }
 
-/** Texts that a builder provides for a feature's object. They replace those of the feature. */
+/**
+ * What the code that builds a feature's 3D model says about it. The page shows this instead of the feature's own data.
+ */
 export type VisualDescription = Pick<SceneFeature, 'name' | 'height' | 'height_status' | 'architecture' | 'accuracy'>;
 
 export function visualDescription(model: Pick<SceneModel, 'features'>, id: string): VisualDescription | undefined {

@@ -42,10 +42,10 @@ const FOG = { usualVisibilityM: 16_000, near: { share: 0.5, min: 200 }, far: { s
 const MIN_SKY_VISIBILITY_M = 5000;
 
 /**
- * Below this angle the dome has only the colour of the fog. The scene's background has the same colour, so the dome can
- * be hidden.
+ * Sine of an angle above the horizon. Below it, the sky's dome has only the colour of the fog, like the scene's
+ * background. So the dome is hidden while the whole view lies below this angle.
  */
-const MIN_SKY_ELEVATION = -0.15; // sine of the angle above the horizon
+const MIN_SKY_ELEVATION_SINE = -0.15;
 
 export type DaylightOptions = {
   scene: Scene;
@@ -66,12 +66,12 @@ export type DaylightView = {
   levels: SceneLightLevels;
   /** Altitude of the sun, degrees. */
   altitude: number;
-  /** Heading of the sun, degrees. */
+  /** Compass direction in which the sun stands, degrees clockwise from north. */
   azimuth: number;
   /** Reported visibility, or null if it is unknown. */
   visibilityM: number | null;
-  /** Whether the user simulates a clear sky. Then `fogRange` is ignored. */
-  isSunnySimulation: boolean;
+  /** Whether the user simulates a clear sky. The airport's `fogRange` is then ignored, so that the view is clear. */
+  isClearSkySimulated: boolean;
 };
 
 /** Creates the sky, the sun with its shadows, and the fog. */
@@ -124,15 +124,15 @@ export function createDaylight({
     background.copy(fog.color);
   }
 
-  function setFog({ visibilityM, isSunnySimulation }: DaylightView): void {
+  function setFog({ visibilityM, isClearSkySimulated }: DaylightView): void {
     const visibility = Math.min(visibilityM ?? FOG.usualVisibilityM, MAX_VISIBILITY_M);
     fog.near = Math.max(FOG.near.min, visibility * FOG.near.share);
     fog.far = Math.max(FOG.far.min, visibility * FOG.far.share);
-    if (fogRange && !isSunnySimulation) {
+    if (fogRange && !isClearSkySimulated) {
       fog.near = MathUtils.clamp(fog.near, ...fogRange.near);
       fog.far = MathUtils.clamp(fog.far, ...fogRange.far);
     }
-    sky.uniforms.veil.value = 1 - MathUtils.smoothstep(fog.far, FOG.far.min, MIN_SKY_VISIBILITY_M);
+    sky.uniforms.fogCover.value = 1 - MathUtils.smoothstep(fog.far, FOG.far.min, MIN_SKY_VISIBILITY_M);
   }
 
   return {
@@ -162,19 +162,19 @@ export function createDaylight({
   };
 }
 
-/** Whether the camera sees anything above `MIN_SKY_ELEVATION`, which it does first in an upper corner of the screen. */
+/**
+ * Whether the view reaches above the angle of `MIN_SKY_ELEVATION_SINE`. The highest visible direction is always in one
+ * of the screen's upper corners.
+ */
 function isSkyVisible(camera: PerspectiveCamera): boolean {
   camera.updateMatrixWorld();
-  const highestVisible = Math.max(sineOfUpperCorner(camera, -1), sineOfUpperCorner(camera, 1));
-  return highestVisible > MIN_SKY_ELEVATION;
+  const highestSine = Math.max(getCornerElevationSine(camera, 'left'), getCornerElevationSine(camera, 'right'));
+  return highestSine > MIN_SKY_ELEVATION_SINE;
 }
 
-/**
- * Returns the sine of the angle between the horizon and the line of sight through an upper corner of the screen. `side`
- * is −1 for the left corner and 1 for the right one.
- */
-function sineOfUpperCorner(camera: PerspectiveCamera, side: -1 | 1): number {
-  const pointInCorner = cornerPoint.set(side, 1, 0.5).unproject(camera);
+/** Returns the sine of the angle between the horizon and the line of sight through an upper corner of the screen. */
+function getCornerElevationSine(camera: PerspectiveCamera, side: 'left' | 'right'): number {
+  const pointInCorner = cornerPoint.set(side === 'left' ? -1 : 1, 1, 0.5).unproject(camera);
   const direction = pointInCorner.sub(camera.position).normalize();
   return direction.y;
 }

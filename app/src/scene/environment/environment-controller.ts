@@ -71,7 +71,7 @@ export function createEnvironmentController({
   /** Resolves when `prepareForPreview` has finished. A preview that starts before that would block the page. */
   let previewPreparation: Promise<void> | undefined;
   let isPreviewDelayed = false;
-  let isSunnySimulation = readStored(sunnyKey) === '1';
+  let isClearSkySimulated = readStored(sunnyKey) === '1';
 
   const daylight = createDaylight({ scene, camera, airport: model, bearing, ...daylightOptions });
   const rain = createRain();
@@ -89,15 +89,15 @@ export function createEnvironmentController({
     const report = weatherNow();
     const sunPosition = sunNow();
     const altitude = preview ? PREVIEW_ALTITUDE_DEG[preview] : sunPosition.altitude;
-    const sceneWeather = isSunnySimulation ? { ...report, ...CLEAR_SKY } : report;
-    const hasReport = isSunnySimulation || report.status !== 'unavailable';
+    const sceneWeather = isClearSkySimulated ? { ...report, ...CLEAR_SKY } : report;
+    const hasReport = isClearSkySimulated || report.status !== 'unavailable';
     const cloud = hasReport ? (sceneWeather.cloud_cover ?? undefined) : undefined;
     const realLevels = sceneLightLevels(sunPosition.altitude, cloud, icao, sceneWeather);
     const shownLevels = preview ? sceneLightLevels(altitude, cloud, icao) : realLevels;
     isNightNow = realLevels.night;
 
     const visibilityM = hasReport ? sceneWeather.visibility_m : null;
-    daylight.show({ levels: shownLevels, altitude, azimuth: sunPosition.azimuth, visibilityM, isSunnySimulation });
+    daylight.show({ levels: shownLevels, altitude, azimuth: sunPosition.azimuth, visibilityM, isClearSkySimulated });
     updatePageTheme(shownLevels.night);
     areLampsOn = shownLevels.night && isLightingEnabled;
     nightLights.visible = areLampsOn;
@@ -123,7 +123,8 @@ export function createEnvironmentController({
     document.getElementById('day-night')?.classList.toggle('active', night);
     root.dataset['sceneLightingPhase'] = night ? 'night' : 'day';
     root.dataset['lighting'] = night && isLightingEnabled ? 'on' : 'off';
-    const isDarkTheme = root.classList.contains('night'); // the app's appearance setting can differ from `night`
+    // In the app, `setNight` follows the user's appearance setting, so the theme can be light at night.
+    const isDarkTheme = root.classList.contains('night');
     const colour = isDarkTheme ? THEME_COLOUR.night : THEME_COLOUR.day;
     document.querySelector('meta[name="theme-color"]')?.setAttribute('content', colour);
   }
@@ -133,11 +134,12 @@ export function createEnvironmentController({
     lastShownAt = clock();
     const report = weatherNow();
     wind = windVector(report, bearing);
-    readout.showWeather({ weather: report, isSunDown: sunNow().altitude < 0, isSunnySimulation });
+    readout.showWeather({ weather: report, isSunDown: sunNow().altitude < 0, isClearSkySimulated });
     applyLight();
   }
 
-  function readReport(response: unknown) {
+  /** Checks that the response belongs to this airport and has a valid time. */
+  function parseWeatherResponse(response: unknown) {
     const payload = asRecord(response);
     const server_time = text(payload['server_time']) ?? '';
     const report = payload['weather'];
@@ -150,12 +152,12 @@ export function createEnvironmentController({
    * Requests weather reports regularly. After a failed request the last report stays, and the panel says that it may be
    * outdated.
    */
-  function startReports() {
+  function startWeatherUpdates() {
     return startFeed({
       url: `/api/environment?airport=${encodeURIComponent(icao)}`,
       errorMessage: 'weather unavailable',
       intervalMs: REFRESH_MS,
-      read: readReport,
+      read: parseWeatherResponse,
       serverTime: ({ server_time }) => Date.parse(server_time) / 1000,
       clock: serverClock,
       isNeeded: () => isAppForeground({ document }),
@@ -172,9 +174,10 @@ export function createEnvironmentController({
     });
   }
 
-  const refresh = async () => reports?.refresh();
+  const refreshWeather = async () => weatherUpdates?.refresh();
 
-  async function waitForPreview(preparation: Promise<void>): Promise<void> {
+  /** Disables the preview button until the preparation has finished, but no longer than `MAX_PREVIEW_WAIT_MS`. */
+  async function waitForPreviewPreparation(preparation: Promise<void>): Promise<void> {
     const button = document.getElementById('night-preview');
     isPreviewDelayed = true;
     button?.setAttribute('aria-disabled', 'true');
@@ -211,11 +214,11 @@ export function createEnvironmentController({
       event.preventDefault(); // otherwise the key would also lead back to the home page
       hidePanel();
     });
-    onButtonClick('weather-refresh', refresh);
+    onButtonClick('weather-refresh', refreshWeather);
     onButtonClick('night-preview', async () => {
       if (isPreviewDelayed) return;
-      if (previewPreparation && !preview) await waitForPreview(previewPreparation);
-      applyLight(); // updates `isNightNow`
+      if (previewPreparation && !preview) await waitForPreviewPreparation(previewPreparation);
+      applyLight(); // updates `isNightNow`, which `getOtherHalf` reads
       preview = preview ? null : getOtherHalf();
       applyLight();
     });
@@ -226,26 +229,26 @@ export function createEnvironmentController({
 
     const sunnySwitch = find('sunny-simulation') as HTMLInputElement | null;
     if (!sunnySwitch) return;
-    sunnySwitch.checked = isSunnySimulation;
+    sunnySwitch.checked = isClearSkySimulated;
     sunnySwitch.addEventListener('change', () => {
-      isSunnySimulation = sunnySwitch.checked;
-      writeStored(sunnyKey, isSunnySimulation ? '1' : '0');
+      isClearSkySimulated = sunnySwitch.checked;
+      writeStored(sunnyKey, isClearSkySimulated ? '1' : '0');
       showWeather();
     });
   }
 
   bindPanel();
-  const lifetime = new AbortController();
+  const abortController = new AbortController();
   const updateWhenVisible = (isVisible: boolean) => {
     if (isVisible) applyLight();
   };
-  onVisibilityChange(updateWhenVisible, lifetime.signal, document);
+  onVisibilityChange(updateWhenVisible, abortController.signal, document);
   if (hasWeather) applyLight();
   else showWeather();
-  const reports = hasWeather ? startReports() : undefined;
+  const weatherUpdates = hasWeather ? startWeatherUpdates() : undefined;
   events.addEventListener('pagehide', (event) => {
-    reports?.dispose();
-    lifetime.abort();
+    weatherUpdates?.dispose();
+    abortController.abort();
     if (!(event as PageTransitionEvent).persisted) daylight.dispose();
   });
 
@@ -257,7 +260,7 @@ export function createEnvironmentController({
     },
     /** The server's time. */
     now,
-    refresh,
+    refresh: refreshWeather,
     setLightingEnabled(on: boolean): void {
       isLightingEnabled = on;
       applyLight();

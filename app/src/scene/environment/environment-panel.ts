@@ -18,7 +18,7 @@ export type WeatherView = {
   /** Whether the sun is below the horizon. */
   isSunDown: boolean;
   /** Whether the user simulates a clear sky. */
-  isSunnySimulation: boolean;
+  isClearSkySimulated: boolean;
 };
 
 const COMPASS = ['北', '東北', '東', '東南', '南', '西南', '西', '西北'];
@@ -60,7 +60,7 @@ export function createEnvironmentReadout(page: Document, airport: string) {
       if (status) status.hidden = !preview;
     },
 
-    showWeather({ weather, isSunDown, isSunnySimulation }: WeatherView): void {
+    showWeather({ weather, isSunDown, isClearSkySimulated }: WeatherView): void {
       const { status, temperature, visibility_m: visibility, observed_at: observedAt } = weather;
       const available = status !== 'unavailable';
       const delayed = weather.connection_status === 'delayed';
@@ -80,7 +80,7 @@ export function createEnvironmentReadout(page: Document, airport: string) {
       setElementText('weather-observed', observedAt ? localTime(new Date(observedAt)) : '尚無資料');
       const statusTexts = [REPORT_STATUS_TEXTS[status](airport)];
       if (delayed) statusTexts.push('更新失敗，保留上次報告並依觀測時間判定有效性');
-      if (isSunnySimulation) statusTexts.push('晴天模擬中，僅改變場景雲霧與雨勢');
+      if (isClearSkySimulated) statusTexts.push('晴天模擬中，僅改變場景雲霧與雨勢');
       setElementText('weather-quality', statusTexts.join(' · '));
       setElementText('weather-metar', weather.raw_metar || '尚未取得 METAR');
     },

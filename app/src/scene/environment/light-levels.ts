@@ -26,8 +26,11 @@ const DEFAULT_CLOUD = 0.45;
 // These values were chosen by eye.
 /** Light from the sky by day, and what a high sun and a cloudy sky add. */
 const SKY_LIGHT = { day: 1.05, highSun: 0.5, clouds: 0.3 };
-/** Share of the light from the sky that is missing while the sun is low, and the part of it that clouds restore. */
-const LOW_SUN_DIMMING = { share: 0.55, restoredByClouds: 0.35 };
+/**
+ * While the sun is low, the light from the sky is reduced by up to `share`. Under a cloudy sky, the reduction is
+ * smaller by up to `lessUnderClouds`.
+ */
+const LOW_SUN_DIMMING = { share: 0.55, lessUnderClouds: 0.35 };
 /** Sunlight at the horizon, and what a high sun adds, as shares of `max`. Clouds absorb up to `absorbedByClouds`. */
 const SUNLIGHT = { max: 3, horizon: 0.3, highSun: 0.7, absorbedByClouds: 0.65 };
 const EXPOSURE = { night: 0.92, day: 0.16, highSun: 0.12 };
@@ -52,7 +55,7 @@ export function sceneLightLevels(
   const nightSky = AIRPORT_FACTS[airport].nightSkyBrightness;
   const daySky =
     day * (SKY_LIGHT.day + SKY_LIGHT.highSun * sineOfAltitude + SKY_LIGHT.clouds * cloudCover) * brightness;
-  const lowSunDimming = LOW_SUN_DIMMING.share * golden * (1 - LOW_SUN_DIMMING.restoredByClouds * cloudCover);
+  const lowSunDimming = LOW_SUN_DIMMING.share * golden * (1 - LOW_SUN_DIMMING.lessUnderClouds * cloudCover);
   return {
     ...lighting,
     day,

@@ -10,7 +10,7 @@ const MIN_HEIGHT_M = 400;
 const BELOW_CAMERA_M = 100;
 const STREAK_M = 14;
 const FALL_M_PER_S = 140;
-const SLANT = 0.14 * 0.08; // metres by which a streak leans for each km/h of wind, chosen by eye
+const SLANT_M_PER_KMH = 0.0112; // how far a streak leans for each km/h of wind, chosen by eye
 const SCATTER = [
   [12.7, 43_758.5],
   [4.1, 13_986.2],
@@ -60,8 +60,8 @@ export function createRain() {
       if (!streaks.visible) return;
       fallenM.value = (fallenM.value + dt * FALL_M_PER_S) % COLUMN_M.height;
       streaks.position.set(camera.x, Math.max(MIN_HEIGHT_M, camera.y - BELOW_CAMERA_M), camera.z);
-      streakVector.value.x = wind.speed * SLANT * wind.x;
-      streakVector.value.z = wind.speed * SLANT * wind.z;
+      streakVector.value.x = wind.speed * SLANT_M_PER_KMH * wind.x;
+      streakVector.value.z = wind.speed * SLANT_M_PER_KMH * wind.z;
     },
   };
 }

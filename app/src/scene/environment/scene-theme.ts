@@ -30,9 +30,10 @@ export type EnvironmentCache = {
   offset: number;
 };
 
-const SWITCH_ALTITUDE_DEG = 6;
+/** In good weather, the lamps are on while the sun is at or below this altitude. */
+const LAMPS_ON_BELOW_DEG = 6;
 /** In bad weather the lamps are switched on earlier. These are the additional degrees of the sun's altitude. */
-const EARLIER_SWITCH_DEG = { overcast: 8, rain: 4, poorVisibility: 3 };
+const EARLIER_IN_BAD_WEATHER_DEG = { overcast: 8, rain: 4, poorVisibility: 3 };
 const MIN_CLOUD_SHARE = 0.6;
 const POOR_VISIBILITY_M = 3000;
 const DIMMING = { cloud: 0.12, rain: 0.14 };
@@ -42,21 +43,22 @@ const cacheKey = (icao: string): string => `airport-environment:${icao}`;
 const getSessionStorage = (): Storage => sessionStorage;
 const toShare = (value: unknown): number => Math.min(1, Math.max(0, Number(value) || 0));
 
-export function lightingState(altitude: number, weather: LightWeather = {}): LightingState {
+/** Returns whether it is dark enough for lamps, and how much daylight the weather absorbs. */
+export function lightingState(sunAltitudeDeg: number, weather: LightWeather = {}): LightingState {
   const { status, cloud_cover, rain: rainfall, visibility_m: visibility } = weather;
   const isReported = status === 'live' || status === 'stale';
   const cloud = isReported ? toShare(cloud_cover) : 0;
   const rain = isReported ? toShare(rainfall) : 0;
   const isPoorVisibility = isReported && Number(visibility) > 0 && Number(visibility) < POOR_VISIBILITY_M;
   const overcast = toShare((cloud - MIN_CLOUD_SHARE) / (1 - MIN_CLOUD_SHARE));
-  const switchAltitude =
-    SWITCH_ALTITUDE_DEG +
-    overcast * EARLIER_SWITCH_DEG.overcast +
-    rain * EARLIER_SWITCH_DEG.rain +
-    (isPoorVisibility ? EARLIER_SWITCH_DEG.poorVisibility : 0);
+  const lampsOnBelowDeg =
+    LAMPS_ON_BELOW_DEG +
+    overcast * EARLIER_IN_BAD_WEATHER_DEG.overcast +
+    rain * EARLIER_IN_BAD_WEATHER_DEG.rain +
+    (isPoorVisibility ? EARLIER_IN_BAD_WEATHER_DEG.poorVisibility : 0);
   return {
-    night: altitude <= switchAltitude,
-    switchAltitude,
+    night: sunAltitudeDeg <= lampsOnBelowDeg,
+    switchAltitude: lampsOnBelowDeg,
     weatherDimming: cloud * DIMMING.cloud + rain * DIMMING.rain,
   };
 }
@@ -64,10 +66,12 @@ export function lightingState(altitude: number, weather: LightWeather = {}): Lig
 /** Switches the page to its dark theme at night. In the app, the user's appearance setting decides instead. */
 export function setNight(isNightOutside: boolean): void {
   if (typeof document === 'undefined') return;
-  const { airportAppAppearance } = globalThis as { airportAppAppearance?: { resolveNight(): boolean } };
-  const isDark = airportAppAppearance ? airportAppAppearance.resolveNight() : isNightOutside;
-  document.documentElement.classList.toggle('night', isDark);
-  document.body?.classList.toggle('night', isDark);
+  const { airportAppAppearance: appearanceSetting } = globalThis as {
+    airportAppAppearance?: { resolveNight(): boolean };
+  };
+  const isDarkTheme = appearanceSetting ? appearanceSetting.resolveNight() : isNightOutside;
+  document.documentElement.classList.toggle('night', isDarkTheme);
+  document.body?.classList.toggle('night', isDarkTheme);
 }
 
 /** Stores the last response for the next page of this session, so that it opens in the right light. */

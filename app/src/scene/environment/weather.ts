@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import { number, text } from '../../core/readers';
 
 /**
- * The latest report of an airport's weather station. This is the format of /api/environment and of `normalizeWeather`.
+ * The latest report of an airport's weather station, as /api/environment sends it and `normalizeWeather` returns it.
  */
 export type WeatherObservation = {
   station: string;
@@ -30,8 +30,9 @@ export type WeatherObservation = {
 };
 
 const MINUTE_MS = 60_000;
-const VALID_AGE_MIN = { earliest: -15, latest: 360 };
-const STALE_AGE_MIN = 90;
+/** Reports outside this range count as unavailable. The age is negative if a report's time lies in the future. */
+const VALID_AGE_MINUTES = { lowest: -15, highest: 360 };
+const STALE_AFTER_MINUTES = 90;
 const MAX_WIND_KMH = 300;
 
 /**
@@ -44,12 +45,12 @@ export function normalizeWeather(weather: unknown, now: Date, station: string): 
   if (report.station !== station) return { ...unknownWeather(station), ...delayedStatus };
 
   const observedAt = typeof report.observed_at === 'string' ? report.observed_at : '';
-  const ageMin = (now.getTime() - Date.parse(observedAt)) / MINUTE_MS;
+  const ageMinutes = (now.getTime() - Date.parse(observedAt)) / MINUTE_MS;
   const isAvailable = report.status === 'live' || report.status === 'stale';
   return {
     station,
-    status: isAvailable ? getStatusByAge(ageMin) : 'unavailable',
-    observed_at: Number.isNaN(ageMin) ? null : observedAt,
+    status: isAvailable ? getStatusByAge(ageMinutes) : 'unavailable',
+    observed_at: Number.isNaN(ageMinutes) ? null : observedAt,
     temperature: numberIn(report.temperature),
     visibility_m: numberIn(report.visibility_m, 0),
     visibility_at_least: report.visibility_at_least === true,
@@ -64,10 +65,11 @@ export function normalizeWeather(weather: unknown, now: Date, station: string): 
   };
 }
 
-function getStatusByAge(ageMin: number): WeatherObservation['status'] {
-  const isValid = ageMin >= VALID_AGE_MIN.earliest && ageMin <= VALID_AGE_MIN.latest; // false if the age is NaN
+function getStatusByAge(ageMinutes: number): WeatherObservation['status'] {
+  const { lowest, highest } = VALID_AGE_MINUTES;
+  const isValid = ageMinutes >= lowest && ageMinutes <= highest; // false if the age is NaN
   if (!isValid) return 'unavailable';
-  return ageMin > STALE_AGE_MIN ? 'stale' : 'live';
+  return ageMinutes > STALE_AFTER_MINUTES ? 'stale' : 'live';
 }
 
 function readDirectionRange(range: unknown): [number, number] | null {
@@ -112,10 +114,13 @@ export function windText(weather: WeatherObservation): string {
 /** Wind in scene axes: x and z point to where it comes from, and `speed` is in km/h. */
 export type WindVector = { x: number; z: number; speed: number };
 
-/** Returns where the wind comes from, and its speed. `sceneBearingDeg` is the heading of the scene's +x. */
+/**
+ * Returns the direction that the wind comes from, and its speed. `sceneBearingDeg` is the heading of the scene's +x.
+ */
 export function windVector(weather: WeatherObservation, sceneBearingDeg: number): WindVector {
   const { status, wind_kmh: speed, wind_direction: comesFromDeg } = weather;
   if (status === 'unavailable' || speed === null || typeof comesFromDeg !== 'number') return { x: 0, z: 0, speed: 0 };
   const upwindAngle = MathUtils.degToRad(comesFromDeg - sceneBearingDeg);
-  return { x: Math.cos(upwindAngle), z: Math.sin(upwindAngle), speed: Math.min(speed, MAX_WIND_KMH) };
+  const upwind = { x: Math.cos(upwindAngle), z: Math.sin(upwindAngle) };
+  return { ...upwind, speed: Math.min(speed, MAX_WIND_KMH) };
 }

@@ -22,11 +22,11 @@ const GATE_HEIGHT_M = { bus: 3.5, bridge: 18 };
 
 /** Adds labels for buildings, gates, runways, car parks and bus stops. */
 export function addFeatureLabels(context: SceneContext): void {
-  const { data, featureIndex, traits, selection } = context;
+  const { data, featureIndex, airportDefinition, selection } = context;
   const addLabel = ({ id, center: [x, z] }: SceneFeature, { markup, type, heightM }: FeatureLabel) =>
     selection.addMapLabel(id, markup, type, new Vector3(x, heightM, z));
 
-  const { labelledBuildings, customLabel } = traits.labels;
+  const { labelledBuildings, customLabel } = airportDefinition.labels;
   for (const id of labelledBuildings(data.features)) {
     const feature = featureIndex.get(id);
     if (feature) addLabel(feature, { ...buildingLabel(context, feature), ...customLabel?.(feature) });

@@ -22,7 +22,7 @@ test('the free area is above sheets and beside panels, and undefined if it would
 test('of overlapping labels, the selected one stays, then the more important one, then the first one', () => {
   const at = (element: string, left: number, priority: number, selected = false) => ({
     element,
-    order: left,
+    documentIndex: left,
     selected,
     priority,
     rect: rect(left, 100, left + 50, 120),

@@ -56,8 +56,8 @@ type Measurement = {
   /** Areas in which labels are hidden. */
   obstacles: ScreenRect[];
   bounds: ScreenRect;
-  /** Area for the view's centre while the detail card is open. */
-  freeArea: ScreenRect | undefined;
+  /** The part of the canvas that the page's panels leave free. Only set while the detail card is open. */
+  areaFreeOfPanels: ScreenRect | undefined;
 };
 
 /** Keeps the centre of the view and the labels clear of the page's panels. */
@@ -97,9 +97,9 @@ export function createLabelLayout({
     mutationObserver.observe(element, { attributeFilter: ['hidden', 'class', 'style'] });
   mutationObserver.observe(root, { attributeFilter: ['style', 'class'] });
   const layoutReader = createAfterLayoutCallback(updateAfterLayout, document, ResizeObserver);
-  const listeners = new AbortController();
+  const abortController = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
-    window.addEventListener(type, invalidate, { signal: listeners.signal });
+    window.addEventListener(type, invalidate, { signal: abortController.signal });
   }
 
   function readSafeTopPx(): number {
@@ -118,13 +118,14 @@ export function createLabelLayout({
         .filter(hasArea);
     const panelRects = rectsOf(panels);
     const isDetailOpen = detail?.hidden === false;
+    const panelSituation = { width, height, top: safeTopPx, obstacles: panelRects };
     return {
       canvas: { left, top },
       width,
       height,
       obstacles: [...panelRects, ...rectsOf(otherObstacles)],
       bounds: { left: EDGE_PX, top: Math.max(EDGE_PX, safeTopPx), right: width - EDGE_PX, bottom: height - EDGE_PX },
-      freeArea: isDetailOpen ? findFreeDetailRect({ width, height, top: safeTopPx, obstacles: panelRects }) : undefined,
+      areaFreeOfPanels: isDetailOpen ? findFreeDetailRect(panelSituation) : undefined,
     };
   }
 
@@ -150,19 +151,22 @@ export function createLabelLayout({
     if (camera.view?.enabled) camera.clearViewOffset();
   }
 
+  /** Shifts the view a little more towards the area that the open detail card leaves free. */
   function makeRoomForDetail(now: number): void {
     if (isDisposed) return;
-    const frames = Math.max(1, (now - lastPreparedAt) / EASING.frameMs); // after a slow frame, the shift catches up
+    // Counted in frames of normal length, so that the view shifts equally fast at a low frame rate.
+    const frames = Math.max(1, (now - lastPreparedAt) / EASING.frameMs);
     lastPreparedAt = now;
     measurement ??= measurePanels();
-    const { width, height, freeArea } = measurement;
+    const { width, height, areaFreeOfPanels: freeArea } = measurement;
     if (width === 0 || height === 0) return;
     offset.x = easeTowards(offset.x, freeArea ? (width - freeArea.left - freeArea.right) / 2 : 0, frames);
     offset.y = easeTowards(offset.y, freeArea ? (height - freeArea.top - freeArea.bottom) / 2 : 0, frames);
     shiftView(measurement);
   }
 
-  function requestLabelCheck(now: number): void {
+  /** Requests the work that is due: measuring changed panels, and the regular check of the labels. */
+  function requestLayoutUpdate(now: number): void {
     if (isDisposed || !measurement) return;
     isLabelCheckDue = now - lastLabelCheckAt >= LABEL_CHECK_INTERVAL_MS;
     if (!isLabelCheckDue && !arePanelsStale) return;
@@ -173,10 +177,11 @@ export function createLabelLayout({
   function updateAfterLayout(): void {
     if (arePanelsStale) measurement = measurePanels();
     arePanelsStale = false;
-    if (isLabelCheckDue) hideObscuredLabels();
+    if (isLabelCheckDue) updateLabelVisibility();
   }
 
-  function hideObscuredLabels(): void {
+  /** Hides labels that are too far away, overlap more important ones or lie under a panel. Shows all others. */
+  function updateLabelVisibility(): void {
     if (!measurement || !labelRoot) return;
     const distance = camera.position.distanceTo(focus);
     const displayed: HTMLElement[] = [];
@@ -187,29 +192,30 @@ export function createLabelLayout({
       if (!hasArea(rect)) continue;
       displayed.push(element);
       const selected = element.classList.contains('selected');
-      if (!selected && distance > (valueForClassOf(element, MAX_DISTANCES_M) ?? Infinity)) continue;
-      const priority = valueForClassOf(element, PRIORITIES) ?? 1;
-      candidates.push({ element, order: displayed.length, selected, priority, rect });
+      const maxDistance = findValueByClass(element, MAX_DISTANCES_M) ?? Infinity;
+      if (!selected && distance > maxDistance) continue;
+      const priority = findValueByClass(element, PRIORITIES) ?? 1;
+      candidates.push({ element, documentIndex: displayed.length, selected, priority, rect });
     }
     const visibleLabels = pickVisibleLabels(candidates, measurement);
     for (const element of displayed) {
-      const isObscured = !visibleLabels.has(element);
-      if (element.hasAttribute('data-map-obscured') !== isObscured) {
-        element.toggleAttribute('data-map-obscured', isObscured);
+      const mustBeHidden = !visibleLabels.has(element);
+      if (element.hasAttribute('data-map-obscured') !== mustBeHidden) {
+        element.toggleAttribute('data-map-obscured', mustBeHidden);
       }
     }
   }
 
   return {
     prepare: makeRoomForDetail,
-    labels: requestLabelCheck,
+    labels: requestLayoutUpdate,
     invalidate,
     dispose() {
       isDisposed = true;
       resizeObserver.disconnect();
       layoutReader.dispose();
       mutationObserver.disconnect();
-      listeners.abort();
+      abortController.abort();
       clearShift();
     },
   };
@@ -227,5 +233,6 @@ function relativeRect(element: Element, origin: { left: number; top: number }): 
 
 const hasArea = ({ left, top, right, bottom }: ScreenRect) => right > left && bottom > top;
 
-const valueForClassOf = (element: Element, table: readonly [classNames: string[], value: number][]) =>
-  table.find(([classNames]) => classNames.some((name) => element.classList.contains(name)))?.[1];
+/** Returns the value of the first row that names one of the element's classes. */
+const findValueByClass = (element: Element, rows: readonly [classNames: string[], value: number][]) =>
+  rows.find(([classNames]) => classNames.some((name) => element.classList.contains(name)))?.[1];

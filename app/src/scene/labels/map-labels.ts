@@ -24,8 +24,8 @@ const CATEGORIES = [...LABEL_CATEGORIES, 'TRA', 'THSR'] as const;
 const SHIFT_PX = { train: -11, station: 18 };
 
 /**
- * `isShown`, `shownX` and `shownY` say what the page shows of a label now. `box` is where the label belongs in this
- * frame, by its centre.
+ * `isShown`, `shownX` and `shownY` are the label's visibility and position that were last written to the page. `box` is
+ * its place in the current frame, and has the centre as x and y.
  */
 type LabelState = { isShown: boolean | undefined; shownX: number; shownY: number; box: LabelBox };
 
@@ -34,14 +34,15 @@ type LabelState = { isShown: boolean | undefined; shownX: number; shownY: number
  * changed.
  */
 export function createMapLabelPass(context: SceneContext): () => void {
-  const { traits, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } = context;
-  const { comparesCentres, maxFacilityDistanceM = Number.POSITIVE_INFINITY } = traits.labels;
+  const { airportDefinition, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } =
+    context;
+  const { hasCrowdedLabels, maxFacilityDistanceM = Number.POSITIVE_INFINITY } = airportDefinition.labels;
   const updateInstruments = createMapInstruments(context);
   const labelStates: LabelState[] = [];
   const placedBoxes: LabelBox[] = [];
   const projected = new Vector3();
   const view: LabelView = { distanceM: 0, selectedId: undefined };
-  const settingsWatch = createNumberWatch(CATEGORIES.length + LABEL_GROUPS.length + 6);
+  const lastInputs = createNumberWatch(CATEGORIES.length + LABEL_GROUPS.length + 6);
   let lastSelected: string | undefined;
   let lastFollowed: string | undefined;
   let hasFlights = false;
@@ -55,19 +56,20 @@ export function createMapLabelPass(context: SceneContext): () => void {
     }
   }
 
-  function checkForChangedSettings(): boolean {
+  /** Returns whether anything that affects the labels, except the camera, differs from the previous call. */
+  function checkForChangedInputs(): boolean {
     const { labelCategories, labelsShown, scenario, selection } = session;
-    settingsWatch.compareWithPrevious(Number(labelsShown));
-    for (const name of CATEGORIES) settingsWatch.compareWithPrevious(Number(labelCategories[name] !== false));
-    for (const name of LABEL_GROUPS) settingsWatch.compareWithPrevious(Number(model.groups[name]?.visible === true));
-    settingsWatch.compareWithPrevious(Number(layers.nationalRail?.root.visible === true));
-    settingsWatch.compareWithPrevious(mapLabels.length);
-    settingsWatch.compareWithPrevious(Number(scenario === 'planned'));
-    settingsWatch.compareWithPrevious(viewport.width);
-    settingsWatch.compareWithPrevious(viewport.height);
+    lastInputs.compareWithPrevious(Number(labelsShown));
+    for (const name of CATEGORIES) lastInputs.compareWithPrevious(Number(labelCategories[name] !== false));
+    for (const name of LABEL_GROUPS) lastInputs.compareWithPrevious(Number(model.groups[name]?.visible === true));
+    lastInputs.compareWithPrevious(Number(layers.nationalRail?.root.visible === true));
+    lastInputs.compareWithPrevious(mapLabels.length);
+    lastInputs.compareWithPrevious(Number(scenario === 'planned'));
+    lastInputs.compareWithPrevious(viewport.width);
+    lastInputs.compareWithPrevious(viewport.height);
     const followed = getFollowedTrainId();
     const hasChanged =
-      settingsWatch.endRoundAndCheckForChange() || selection?.id !== lastSelected || followed !== lastFollowed;
+      lastInputs.endRoundAndCheckForChange() || selection?.id !== lastSelected || followed !== lastFollowed;
     lastSelected = selection?.id;
     lastFollowed = followed;
     return hasChanged;
@@ -92,12 +94,15 @@ export function createMapLabelPass(context: SceneContext): () => void {
     return box.x >= 0 && box.x <= width && box.y >= 0 && box.y <= height;
   }
 
-  /** Returns whether there is room for the label. Moves some labels up or down for that. */
-  function tryFindRoom({ id, train }: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
-    const movesWhenCrowded = comparesCentres && (feature?.kind === 'terminal' || feature?.transport_guide);
-    if (movesWhenCrowded) return tryMoveToFreePlace(box);
+  /**
+   * Returns whether the label can be shown: it has room, or it belongs to the selected train. At an airport with
+   * crowded labels, moves those of terminals and of stops in the transport guide up or down to find room.
+   */
+  function canPlaceLabel({ id, train }: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
+    const canMove = hasCrowdedLabels && (feature?.kind === 'terminal' || feature?.transport_guide);
+    if (canMove) return tryMoveToFreePlace(box);
     const isSelectedTrain = train && id === view.selectedId;
-    return isSelectedTrain || !isCrowded(box);
+    return isSelectedTrain || !isOverlapping(box);
   }
 
   function tryMoveToFreePlace(box: LabelBox): boolean {
@@ -106,10 +111,10 @@ export function createMapLabelPass(context: SceneContext): () => void {
     return freePlace !== undefined;
   }
 
-  function isCrowded(box: LabelBox): boolean {
+  function isOverlapping(box: LabelBox): boolean {
     for (const other of placedBoxes) {
       const minSpacingX = ((other.w + box.w) / 2) * MIN_SPACING.ofMeanWidth;
-      const spacingX = comparesCentres ? other.x - box.x : leftEdgeOf(other) - leftEdgeOf(box);
+      const spacingX = hasCrowdedLabels ? other.x - box.x : leftEdgeOf(other) - leftEdgeOf(box);
       if (Math.abs(spacingX) < minSpacingX && Math.abs(other.y - box.y) < MIN_SPACING.heightPx) return true;
     }
     return false;
@@ -128,7 +133,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
       isLabelAllowed(context, view, label, feature) &&
       !isTooFarAway(label, feature) &&
       projectLabel(label, feature, box) &&
-      tryFindRoom(label, feature, box);
+      canPlaceLabel(label, feature, box);
     if (isShown !== state.isShown) {
       state.isShown = isShown;
       element.style.display = isShown ? 'flex' : 'none';
@@ -144,7 +149,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
   return function layoutMapLabels() {
     addStatesOfNewLabels();
     const hasCameraMoved = context.cameraChange.changed();
-    if (!checkForChangedSettings() && !hasCameraMoved && !hasFlights) return;
+    if (!checkForChangedInputs() && !hasCameraMoved && !hasFlights) return;
     view.distanceM = camera.position.distanceTo(controls.target);
     view.selectedId = session.selection?.id;
     placedBoxes.length = 0;

@@ -1,6 +1,6 @@
 export type OperatorBadge = { phrases: RegExp; code: string; name: string };
 
-/** Railway operators, recognised by the line above the name in the detail card. The first match counts. */
+/** Railway operators, recognised by the small text above the heading of the detail card. The first match counts. */
 export const detailOperatorBadges: readonly OperatorBadge[] = [
   { phrases: /Taoyuan Metro|桃園捷運|桃園機場捷運/i, code: 'TYMC', name: '桃園機場捷運' },
   { phrases: /New Taipei Metro|新北捷運/i, code: 'NTMC', name: '新北捷運' },

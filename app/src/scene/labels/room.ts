@@ -3,15 +3,16 @@ export type ScreenRect = { left: number; top: number; right: number; bottom: num
 
 const EDGE_PX = 12;
 /**
- * Shares of the canvas by which panels are classified: sheets are wide and cover the lower part, other panels cover one
- * side.
+ * A panel that is at least `minWidth` wide or covers the middle, and begins below `minTop`, covers the lower part of
+ * the canvas. All are shares of the canvas.
  */
-const SHEET_SHARES = { width: 0.55, top: 0.2 };
-const SIDE_PANEL_SHARES = { height: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
+const BOTTOM_SHEET = { minWidth: 0.55, minTop: 0.2 };
+/** A narrower panel that is at least `minHeight` high covers the right or the left side of the canvas. */
+const SIDE_PANEL = { minHeight: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
 const MIN_PX = { width: 80, height: 100 };
 const LABEL_MARGIN_PX = 5;
 
-/** Returns the area that the page's panels leave free, or undefined if it is too small. */
+/** Returns the area of the canvas that the page's panels leave free, or undefined if it is too small. */
 export function findFreeDetailRect({
   width,
   height,
@@ -25,12 +26,12 @@ export function findFreeDetailRect({
 }): ScreenRect | undefined {
   const free = { left: EDGE_PX, top: Math.max(EDGE_PX, top), right: width - EDGE_PX, bottom: height - EDGE_PX };
   for (const box of obstacles) {
-    const isWide = box.right - box.left >= width * SHEET_SHARES.width;
+    const isWide = box.right - box.left >= width * BOTTOM_SHEET.minWidth;
     const coversCentre = isWide || (box.left < width / 2 && box.right > width / 2);
-    const isBottomSheet = coversCentre && box.top > height * SHEET_SHARES.top;
-    const isSidePanel = !isWide && box.bottom - box.top >= height * SIDE_PANEL_SHARES.height;
-    const isAtRight = box.left >= width * SIDE_PANEL_SHARES.startsRightOf;
-    const isAtLeft = box.right <= width * SIDE_PANEL_SHARES.endsLeftOf;
+    const isBottomSheet = coversCentre && box.top > height * BOTTOM_SHEET.minTop;
+    const isSidePanel = !isWide && box.bottom - box.top >= height * SIDE_PANEL.minHeight;
+    const isAtRight = box.left >= width * SIDE_PANEL.startsRightOf;
+    const isAtLeft = box.right <= width * SIDE_PANEL.endsLeftOf;
     if (isBottomSheet) free.bottom = Math.min(free.bottom, box.top - EDGE_PX);
     else if (isSidePanel && isAtRight) free.right = Math.min(free.right, box.left - EDGE_PX);
     else if (isSidePanel && isAtLeft) free.left = Math.max(free.left, box.right + EDGE_PX);
@@ -48,19 +49,22 @@ const isInside = (inner: ScreenRect, outer: ScreenRect) =>
 export type LabelCandidate<Label> = {
   element: Label;
   /** Position among all labels in the document. */
-  order: number;
+  documentIndex: number;
   selected: boolean;
   priority: number;
   rect: ScreenRect;
 };
 
-/** Returns the labels that overlap neither panels nor more important labels. */
+/**
+ * Returns the labels that overlap neither panels nor more important labels. The selected label is the most important
+ * one, then `priority` decides, then the order in the document.
+ */
 export function pickVisibleLabels<Label>(
   candidates: readonly LabelCandidate<Label>[],
   { bounds, obstacles }: { bounds: ScreenRect; obstacles: readonly ScreenRect[] },
 ): Set<Label> {
   const ranked = [...candidates].sort(
-    (a, b) => Number(b.selected) - Number(a.selected) || b.priority - a.priority || a.order - b.order,
+    (a, b) => Number(b.selected) - Number(a.selected) || b.priority - a.priority || a.documentIndex - b.documentIndex,
   );
   const occupied = [...obstacles];
   const visible = new Set<Label>();

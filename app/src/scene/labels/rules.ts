@@ -1,15 +1,20 @@
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 
-/** Label categories that the user can switch on and off, except those of the railways. */
+/**
+ * Label categories that the user can switch on and off. Those of the railways, `TRA` and `THSR`, are listed elsewhere.
+ */
 export const LABEL_CATEGORIES = ['bus', 'parking', 'gate', 'flight', 'runway', 'road', 'building', 'river'] as const;
 /** Groups of the model that can be hidden, together with their labels. */
 export const LABEL_GROUPS = ['bus', 'roads', 'gates', 'aircraft', 'airfield', 'buildings', 'terrain'] as const;
 
-/** Limits for the distance between the camera and its target, metres. Selected labels ignore `maxDistanceM`. */
+/** When labels of one type are shown, and how wide they are. */
 type LabelRule = {
+  /** Group of the model that must be visible. */
   group?: (typeof LABEL_GROUPS)[number];
+  /** The label is shown only while the camera is nearer than this to its target. Selected labels ignore this. */
   maxDistanceM?: number;
+  /** The label is shown only while the camera is farther than this from its target. */
   minDistanceM?: number;
   /** Width that is reserved on the screen, whatever the text. */
   widthPx?: number;

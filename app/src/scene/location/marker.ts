@@ -18,7 +18,9 @@ const MARKUP =
   '<i class="user-location-arrow" hidden></i><i class="user-location-dot"></i><span class="user-location-caption">您在這裡</span>';
 const COLOR = 0x2789fa;
 const SEGMENTS = 48;
-const JUMP_FROM = { minM: 150, ofAccuracy: 2, afterS: 2 };
+/** The marker jumps over distances above the larger of `distanceM` and `accuracyFactor` times the accuracy. */
+const MIN_JUMP = { distanceM: 150, accuracyFactor: 2 };
+const JUMP_AFTER_PAUSE_S = 2;
 const SMOOTHING = { perS: 10, maxStepS: 0.1 };
 const ARROW_M = 100;
 
@@ -28,7 +30,7 @@ export type LocationMarkerOptions = {
   camera: PerspectiveCamera;
   viewport(): { width: number; height: number };
   /** Heading of the scene's +x, degrees. */
-  frameBearingDeg: number;
+  sceneBearingDeg: number;
   clock?: () => number;
 };
 
@@ -40,15 +42,15 @@ export function createLocationMarker({
   scene,
   camera,
   viewport,
-  frameBearingDeg,
+  sceneBearingDeg,
   clock = frameMonotonicMs,
 }: LocationMarkerOptions) {
   const element = createMarkerElement(document);
   const arrow = element.querySelector<HTMLElement>('.user-location-arrow')!;
   document.getElementById('labels')!.append(element);
 
-  const disc = createGroundMesh(new CircleGeometry(1, SEGMENTS), 0.12, 2000);
-  const rim = createGroundMesh(new RingGeometry(0.985, 1, SEGMENTS), 0.65, 2001);
+  const disc = createFlatMarkerMesh(new CircleGeometry(1, SEGMENTS), 0.12, 2000);
+  const rim = createFlatMarkerMesh(new RingGeometry(0.985, 1, SEGMENTS), 0.65, 2001);
   const root = new Group();
   root.name = 'Device location accuracy overlay';
   root.visible = false;
@@ -59,7 +61,7 @@ export function createLocationMarker({
   const shownPosition = new Vector3();
   const projected = new Vector3();
   const arrowTip = new Vector3();
-  const lastDrawn = { x: Number.NaN, y: Number.NaN, turn: Number.NaN };
+  const lastDrawn = { x: Number.NaN, y: Number.NaN, arrowAngle: Number.NaN };
   let lastMovedAt: number | undefined;
 
   function jumpToTarget(): void {
@@ -72,7 +74,7 @@ export function createLocationMarker({
     const now = clock();
     const dt = lastMovedAt === undefined ? 0 : (now - lastMovedAt) / 1000;
     lastMovedAt = now;
-    if (dt > JUMP_FROM.afterS) jumpToTarget();
+    if (dt > JUMP_AFTER_PAUSE_S) jumpToTarget();
     else if (dt > 0) {
       shownPosition.lerp(target, 1 - Math.exp(-SMOOTHING.perS * Math.min(SMOOTHING.maxStepS, dt)));
       root.position.copy(shownPosition);
@@ -81,7 +83,9 @@ export function createLocationMarker({
 
   function setPosition([x, y, z]: readonly [number, number, number], accuracyM: number, isFirst: boolean): void {
     target.set(x, y, z);
-    if (isFirst || shownPosition.distanceTo(target) > Math.max(JUMP_FROM.minM, JUMP_FROM.ofAccuracy * accuracyM)) {
+    const minJumpM = Math.max(MIN_JUMP.distanceM, MIN_JUMP.accuracyFactor * accuracyM);
+    const isTooFarToGlide = shownPosition.distanceTo(target) > minJumpM;
+    if (isFirst || isTooFarToGlide) {
       jumpToTarget();
       lastMovedAt = clock();
     }
@@ -111,17 +115,19 @@ export function createLocationMarker({
       element.style.translate = `${x}px ${y}px`;
     }
     setHidden(arrow, !course);
-    if (course) rotateArrow(course.bearing, width, height);
+    if (course) rotateArrow(course.bearing);
   }
 
-  function rotateArrow(bearingDeg: number, width: number, height: number): void {
-    const turn = MathUtils.degToRad(bearingDeg - frameBearingDeg); // angle from the scene's +x towards +z
-    arrowTip
-      .set(shownPosition.x + Math.cos(turn) * ARROW_M, shownPosition.y, shownPosition.z + Math.sin(turn) * ARROW_M)
-      .project(camera);
+  /** Rotates the arrow on the screen, so that it points where the user is moving on the ground. */
+  function rotateArrow(bearingDeg: number): void {
+    const { width, height } = viewport();
+    const groundAngle = MathUtils.degToRad(bearingDeg - sceneBearingDeg); // from the scene's +x towards +z
+    const tipX = shownPosition.x + Math.cos(groundAngle) * ARROW_M;
+    const tipZ = shownPosition.z + Math.sin(groundAngle) * ARROW_M;
+    arrowTip.set(tipX, shownPosition.y, tipZ).project(camera);
     const screenAngle = Math.atan2((arrowTip.x - projected.x) * width, (arrowTip.y - projected.y) * height);
-    if (screenAngle === lastDrawn.turn) return;
-    lastDrawn.turn = screenAngle;
+    if (screenAngle === lastDrawn.arrowAngle) return;
+    lastDrawn.arrowAngle = screenAngle;
     arrow.style.rotate = `${MathUtils.radToDeg(screenAngle)}deg`;
   }
 
@@ -160,7 +166,8 @@ function setHidden(part: HTMLElement, hidden: boolean): void {
   if (part.hidden !== hidden) part.hidden = hidden;
 }
 
-function createGroundMesh(geometry: CircleGeometry | RingGeometry, opacity: number, renderOrder: number) {
+/** Creates a transparent mesh that lies flat and is drawn over everything else. */
+function createFlatMarkerMesh(geometry: CircleGeometry | RingGeometry, opacity: number, renderOrder: number) {
   const material = new MeshBasicMaterial({
     color: COLOR,
     opacity,

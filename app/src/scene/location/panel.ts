@@ -18,7 +18,7 @@ export const STATUS_TEXTS: Record<LocationStatus, string> = {
 
 const COMPASS = ['北', '東北', '東', '東南', '南', '西南', '西', '西北'];
 const MIN_ROUGH_ERROR_M = 100;
-/** With a larger error, the disc of the accuracy would be as large as an airport and only hide the map. */
+/** With a larger error, the circle that shows the accuracy would be as large as an airport and hide the map. */
 export const MAX_SHOWN_ERROR_M = 2000;
 
 const TIME = new Intl.DateTimeFormat('zh-TW', {
@@ -31,10 +31,11 @@ const TIME = new Intl.DateTimeFormat('zh-TW', {
 /** State of the location switch in the app's settings. Undefined in a browser. */
 export type AppLocationState = LocationSwitchState | undefined;
 
-function locationStatusText({ status, waiting }: LocationState, service: AppLocationState): string {
-  if (service?.busy) return '正在確認位置權限…';
-  if (service?.error) return service.error;
-  if (service && status === 'idle') return '定位已關閉';
+function locationStatusText({ status, waiting }: LocationState, appState: AppLocationState): string {
+  const isInApp = appState !== undefined;
+  if (appState?.busy) return '正在確認位置權限…';
+  if (appState?.error) return appState.error;
+  if (isInApp && status === 'idle') return '定位已關閉';
   if (waiting && (status === 'inside' || status === 'outside')) return '等待 GPS 更新，顯示最後位置';
   return STATUS_TEXTS[status];
 }
@@ -56,13 +57,13 @@ function qualityText(status: LocationStatus, accuracy: number): string {
   return '精確度依裝置與收訊環境而定；無法判斷所在樓層。';
 }
 
-/** Binds the map's locate button and the section for locations in the settings dialog. */
+/** Updates the map's locate button and the settings for showing the user's own position. */
 export function createLocationPanel(document: Document) {
   const find = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
   const element = find('location-panel');
-  const locate = find<HTMLButtonElement>('locate-me');
-  const focus = find<HTMLButtonElement>('location-focus');
-  const follow = find<HTMLInputElement>('location-follow');
+  const locateButton = find<HTMLButtonElement>('locate-me');
+  const focusButton = find<HTMLButtonElement>('location-focus');
+  const followSwitch = find<HTMLInputElement>('location-follow');
   const trackingSwitch = find<HTMLButtonElement>('location-retry');
   const fields = find('location-fields');
   const quality = find('location-quality');
@@ -81,28 +82,28 @@ export function createLocationPanel(document: Document) {
     setText(quality, qualityText(status, accuracy));
   }
 
-  function render(state: LocationState, service: AppLocationState): void {
+  function render(state: LocationState, appState: AppLocationState): void {
     const { status, active, fix } = state;
-    setText(find('location-status'), locationStatusText(state, service));
+    setText(find('location-status'), locationStatusText(state, appState));
     setText(find('location-heading'), headingText(state));
     element.dataset['locationState'] = status;
-    locate.classList.toggle('active', active);
-    locate.setAttribute('aria-pressed', String(active));
-    locate.setAttribute('aria-busy', String(status === 'locating'));
+    locateButton.classList.toggle('active', active);
+    locateButton.setAttribute('aria-pressed', String(active));
+    locateButton.setAttribute('aria-busy', String(status === 'locating'));
 
     fields.hidden = quality.hidden = !fix;
-    focus.disabled = status !== 'inside';
-    const isOn = String(service?.enabled ?? active);
+    focusButton.disabled = status !== 'inside';
+    const isOn = String(appState?.enabled ?? active);
     trackingSwitch.setAttribute('aria-checked', isOn);
     trackingSwitch.setAttribute('aria-pressed', isOn);
-    if (service) {
-      trackingSwitch.disabled = service.busy;
-      trackingSwitch.setAttribute('aria-busy', String(service.busy));
-      follow.disabled = !service.enabled;
+    if (appState) {
+      trackingSwitch.disabled = appState.busy;
+      trackingSwitch.setAttribute('aria-busy', String(appState.busy));
+      followSwitch.disabled = !appState.enabled;
     }
     if (fix) showReadings(status, fix);
-    else if (service) for (const reading of [...Object.values(readings), quality]) setText(reading, '');
+    else if (appState) for (const reading of [...Object.values(readings), quality]) setText(reading, '');
   }
 
-  return { element, locate, focus, follow, trackingSwitch, render };
+  return { element, locateButton, focusButton, followSwitch, trackingSwitch, render };
 }

@@ -35,7 +35,10 @@ export type DeviceLocationOptions = {
   /** The app's location switch and its permission dialog. Undefined in a browser. */
   service?: LocationSettings | undefined;
   data: Pick<AirportSceneData, 'meta'>;
-  /** Map data of the airport's surroundings. The user's position is also shown there, not only at the airport. */
+  /**
+   * Map data of the airport's surroundings, whose `meta.bounds` are read. The user's position is shown there as well,
+   * not only at the airport.
+   */
   context: unknown;
   scene: Scene;
   camera: PerspectiveCamera;
@@ -56,13 +59,13 @@ const ABOVE_GROUND_M = 1;
 const FOCUS_DISTANCE_M = { min: 240, max: 3000, ofAccuracy: 3 };
 const CAMERA_SMOOTHING = { perS: 6, maxStepS: 0.1 };
 const FINAL_STATUSES: ReadonlySet<LocationStatus> = new Set(['denied', 'insecure', 'unsupported']);
-/** States in which the marker is hidden although tracking is switched on. A message then tells the user why. */
-const HIDDEN_STATUSES: ReadonlySet<LocationStatus> = new Set(['outside', 'stale', 'timeout', 'unavailable']);
+/** States in which the marker is hidden although tracking is switched on. A toast then tells the user why. */
+const STATUSES_SHOWN_AS_TOAST: ReadonlySet<LocationStatus> = new Set(['outside', 'stale', 'timeout', 'unavailable']);
 
 /** Shows where the user is, and lets the camera follow if the user wants it. */
 export function createDeviceLocationLayer({
   geolocation,
-  service = currentRuntime()?.location,
+  service: appSettings = currentRuntime()?.location,
   data,
   context,
   scene,
@@ -91,39 +94,40 @@ export function createDeviceLocationLayer({
     scene,
     camera,
     viewport,
-    frameBearingDeg: data.meta.bearing,
+    sceneBearingDeg: data.meta.bearing,
     ...(clock && { clock }),
   });
-  const { follow: followSwitch } = panel;
-  const settings = document.getElementById('display-settings') as HTMLDialogElement | null;
-  const listeners = new AbortController();
+  const { followSwitch } = panel;
+  const settingsDialog = document.getElementById('display-settings') as HTMLDialogElement | null;
+  const abortController = new AbortController();
   let isDisposed = false;
   let hasShownFix = false; // since tracking was last started
   let isLocating = false;
   let lastStatus: LocationStatus = 'idle';
-  let startsWhenVisible = service ? service.state.enabled : readStored(TRACKING_KEY, session) === 'true';
+  let mustStartWhenVisible = appSettings ? appSettings.state.enabled : readStored(TRACKING_KEY, session) === 'true';
 
-  const rememberTracking = (on: boolean) => writeStored(TRACKING_KEY, String(on), session);
+  /** Stores whether tracking starts by itself on the next page of this session. */
+  const storeAutomaticStart = (on: boolean) => writeStored(TRACKING_KEY, String(on), session);
   const isUserOnMap = () => tracker.state.status === 'inside';
-  const hasTrackingToStop = ({ active, fix, status }: LocationState) =>
+  const canStopTracking = ({ active, fix, status }: LocationState) =>
     active || fix !== undefined || status === 'paused';
 
-  function forgetTracking(): void {
-    startsWhenVisible = false;
-    rememberTracking(false);
+  function preventAutomaticStart(): void {
+    mustStartWhenVisible = false;
+    storeAutomaticStart(false);
   }
 
-  function showServiceError(): void {
-    if (service?.state.error) toast(service.state.error);
+  function showAppError(): void {
+    if (appSettings?.state.error) toast(appSettings.state.error);
   }
 
   function render(state = tracker.state): void {
     const { status, fix, point } = state;
-    panel.render(state, service?.state);
-    if (FINAL_STATUSES.has(status)) forgetTracking();
+    panel.render(state, appSettings?.state);
+    if (FINAL_STATUSES.has(status)) preventAutomaticStart();
     if (status === 'inside' && fix && point) showPosition(point, fix.accuracy);
     else marker.hide();
-    if (status !== lastStatus && HIDDEN_STATUSES.has(status)) toast(STATUS_TEXTS[status]);
+    if (status !== lastStatus && STATUSES_SHOWN_AS_TOAST.has(status)) toast(STATUS_TEXTS[status]);
     lastStatus = status;
   }
 
@@ -146,31 +150,31 @@ export function createDeviceLocationLayer({
 
   async function startTracking(): Promise<void> {
     if (isDisposed) return;
-    if (service && !service.state.enabled) {
-      const isEnabled = await service.setEnabled(true);
+    if (appSettings && !appSettings.state.enabled) {
+      const isEnabled = await appSettings.setEnabled(true);
       if (isDisposed) return;
       if (!isEnabled) {
         render();
-        showServiceError();
+        showAppError();
         return;
       }
-      const hasSettingStartedTracker = tracker.state.active; // see `onEnabledInApp`
-      if (hasSettingStartedTracker) return;
+      const isAlreadyTracking = tracker.state.active; // `setEnabled` has called `onTrackingEnabledInApp`
+      if (isAlreadyTracking) return;
     }
-    startsWhenVisible = !isPageVisible();
-    if (startsWhenVisible) return; // `onVisibilityChanged` starts it then
-    rememberTracking(true);
+    mustStartWhenVisible = !isPageVisible();
+    if (mustStartWhenVisible) return; // `onVisibilityChanged` starts it then
+    storeAutomaticStart(true);
     hasShownFix = false;
     tracker.start();
   }
 
   async function stopTracking(): Promise<void> {
-    forgetTracking();
-    if (service) {
+    preventAutomaticStart();
+    if (appSettings) {
       followSwitch.checked = false;
-      await service.setEnabled(false);
+      await appSettings.setEnabled(false);
     }
-    if (!isDisposed && hasTrackingToStop(tracker.state)) tracker.stop();
+    if (!isDisposed && canStopTracking(tracker.state)) tracker.stop();
   }
 
   function closeAllPanels(): void {
@@ -178,12 +182,12 @@ export function createDeviceLocationLayer({
     hidePanels();
   }
 
-  async function locateInApp(app: LocationSettings): Promise<void> {
-    if (!app.state.enabled) {
-      const { confirmed, enabled } = await app.requestTracking();
-      if (isDisposed || !confirmed) return;
-      if (!enabled) {
-        showServiceError();
+  async function locateInApp(appSettings: LocationSettings): Promise<void> {
+    if (!appSettings.state.enabled) {
+      const { confirmed: hasUserAgreed, enabled: isTrackingAllowed } = await appSettings.requestTracking();
+      if (isDisposed || !hasUserAgreed) return;
+      if (!isTrackingAllowed) {
+        showAppError();
         return;
       }
     }
@@ -195,18 +199,18 @@ export function createDeviceLocationLayer({
     else if (status !== 'locating') await startTracking();
   }
 
-  async function onLocateClickInApp(app: LocationSettings): Promise<void> {
+  async function onLocateClickInApp(appSettings: LocationSettings): Promise<void> {
     if (isLocating) return;
     isLocating = true;
-    panel.locate.disabled = true;
+    panel.locateButton.disabled = true;
     try {
-      await locateInApp(app);
+      await locateInApp(appSettings);
     } catch (cause) {
       console.warn('The position could not be shown', cause);
       if (!isDisposed) toast('暫時無法啟用定位，請稍後重試。');
     } finally {
       isLocating = false;
-      panel.locate.disabled = false;
+      panel.locateButton.disabled = false;
     }
   }
 
@@ -215,66 +219,69 @@ export function createDeviceLocationLayer({
     closeAllPanels();
     if (isUserOnMap()) {
       moveCameraToUser();
-      settings?.close();
+      settingsDialog?.close();
       return;
     }
-    if (settings && !settings.open) settings.showModal();
+    if (settingsDialog && !settingsDialog.open) settingsDialog.showModal();
     panel.element.scrollIntoView({ block: 'start' });
     if (tracker.state.status !== 'locating') void startTracking();
   }
 
-  /** `busy` means that the app has not finished changing the setting yet. */
-  function onAppSettingChange({ enabled, busy: isStillChanging }: { enabled: boolean; busy: boolean }): void {
-    if (enabled) onEnabledInApp();
-    else onDisabledInApp({ isStillChanging });
+  /** Called when tracking is switched on or off in the app's settings. `busy` is true until the switch has settled. */
+  function onAppSettingChange({ enabled, busy: isStillSwitching }: { enabled: boolean; busy: boolean }): void {
+    if (enabled) onTrackingEnabledInApp();
+    else onTrackingDisabledInApp({ isStillSwitching });
   }
 
-  function onEnabledInApp(): void {
+  function onTrackingEnabledInApp(): void {
     const isVisible = isPageVisible();
-    if (!isVisible) startsWhenVisible = true;
+    if (!isVisible) mustStartWhenVisible = true;
     if (isVisible && !tracker.state.active) void startTracking();
     else render();
   }
 
-  function onDisabledInApp({ isStillChanging }: { isStillChanging: boolean }): void {
-    forgetTracking();
+  function onTrackingDisabledInApp({ isStillSwitching }: { isStillSwitching: boolean }): void {
+    preventAutomaticStart();
     // While the app is still switching tracking on, the camera's follow switch stays as the user has set it.
-    if (!isStillChanging) followSwitch.checked = false;
-    if (hasTrackingToStop(tracker.state)) tracker.stop();
+    if (!isStillSwitching) followSwitch.checked = false;
+    if (canStopTracking(tracker.state)) tracker.stop();
     else render();
   }
 
   function onVisibilityChanged(): void {
     if (!isPageVisible()) tracker.pause();
-    else if (startsWhenVisible) void startTracking();
+    else if (mustStartWhenVisible) void startTracking();
     else tracker.resume();
   }
 
   const listen = (target: EventTarget, name: string, listener: () => void) =>
-    target.addEventListener(name, listener, { signal: listeners.signal });
-  listen(panel.locate, 'click', () => (service ? void onLocateClickInApp(service) : onLocateClickInBrowser()));
-  listen(panel.focus, 'click', () => {
+    target.addEventListener(name, listener, { signal: abortController.signal });
+  listen(panel.locateButton, 'click', () => {
+    if (appSettings) void onLocateClickInApp(appSettings);
+    else onLocateClickInBrowser();
+  });
+  listen(panel.focusButton, 'click', () => {
     followSwitch.checked = true;
     moveCameraToUser();
-    settings?.close();
+    settingsDialog?.close();
   });
   listen(panel.trackingSwitch, 'click', () => {
-    const isOn = service ? service.state.enabled : tracker.state.active;
+    const isOn = appSettings ? appSettings.state.enabled : tracker.state.active;
     void (isOn ? stopTracking() : startTracking());
   });
   listen(followSwitch, 'change', () => {
     if (followSwitch.checked) moveCameraToUser();
   });
-  onVisibilityChange(onVisibilityChanged, listeners.signal);
+  onVisibilityChange(onVisibilityChanged, abortController.signal);
   listen(events, 'pagehide', tracker.pause);
   listen(events, 'pageshow', () => {
     if (isPageVisible()) onVisibilityChanged();
   });
 
-  if (service) followSwitch.checked = false;
+  if (appSettings) followSwitch.checked = false;
   render();
-  const unsubscribe = service?.subscribe(onAppSettingChange);
-  if (startsWhenVisible && isPageVisible() && !tracker.state.active) void startTracking();
+  const unsubscribe = appSettings?.subscribe(onAppSettingChange);
+  if (mustStartWhenVisible && isPageVisible() && !tracker.state.active) void startTracking();
 
   return {
     controller: tracker,
@@ -299,7 +306,7 @@ export function createDeviceLocationLayer({
       isDisposed = true;
       unsubscribe?.();
       tracker.dispose();
-      listeners.abort();
+      abortController.abort();
       marker.dispose();
     },
   };

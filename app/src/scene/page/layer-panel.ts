@@ -2,10 +2,10 @@ import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
 import type { ReadyTag } from '../../core/capabilities';
 import { type CheckRow, checkRow, type PageAirport, panelHeading } from '../../runtime/page/markup';
 
-/** A row of the layer panel. With `needs`, it appears only at airports that have this layer. */
-type AirportRow = CheckRow & { needs?: ReadyTag };
+/** A switch in the layer panel. It appears only at airports that have the required capability, if there is one. */
+type LayerRow = CheckRow & { requiredCapability?: ReadyTag };
 
-const OBJECT_ROWS: AirportRow[] = [
+const OBJECT_ROWS: LayerRow[] = [
   { label: '航廈與建築', attributes: 'data-layer="buildings"' },
   { label: '空橋與停機位', attributes: 'data-layer="gates"' },
   { label: '跑道與滑行道', attributes: 'data-layer="airfield"' },
@@ -16,31 +16,31 @@ const OBJECT_ROWS: AirportRow[] = [
     label: '班表航機與地勤推估',
     attributes: 'id="parking-inferred-toggle"',
     note: '<small id="parking-count"></small>',
-    needs: 'ground',
+    requiredCapability: 'ground',
   },
-  { label: '捷運', attributes: 'id="metro-visible"', needs: 'metro' },
-  { label: '航廈電車 APM', attributes: 'id="apm-visible"', needs: 'apm' },
+  { label: '捷運', attributes: 'id="metro-visible"', requiredCapability: 'metro' },
+  { label: '航廈電車 APM', attributes: 'id="apm-visible"', requiredCapability: 'apm' },
   { label: '臺鐵與高鐵（列車示意）', attributes: 'id="national-rail-visible"', hidden: true },
   { label: '燈光', attributes: 'id="lighting-visible"' },
 ];
 
-const labelRow = (category: string, text: string, needs?: ReadyTag): AirportRow => ({
+const createLabelRow = (category: string, text: string, requiredCapability?: ReadyTag): LayerRow => ({
   label: text,
   attributes: `data-label-category="${category}"`,
-  ...(needs && { needs }),
+  ...(requiredCapability && { requiredCapability }),
 });
-const LABEL_ROWS: AirportRow[] = [
-  labelRow('building', '航廈與建築'),
-  labelRow('gate', '登機門與停機位'),
-  labelRow('runway', '跑道'),
-  labelRow('parking', '停車場'),
-  labelRow('bus', '客運候車區'),
-  labelRow('flight', '航機與班表推估'),
-  labelRow('TRA', '臺鐵車站與班次'),
-  labelRow('THSR', '高鐵車站與班次'),
-  labelRow('metroStation', '捷運車站', 'metro'),
-  labelRow('metroTrain', '捷運列車', 'metro'),
-  labelRow('apm', '航廈電車 APM', 'apm'),
+const LABEL_ROWS: LayerRow[] = [
+  createLabelRow('building', '航廈與建築'),
+  createLabelRow('gate', '登機門與停機位'),
+  createLabelRow('runway', '跑道'),
+  createLabelRow('parking', '停車場'),
+  createLabelRow('bus', '客運候車區'),
+  createLabelRow('flight', '航機與班表推估'),
+  createLabelRow('TRA', '臺鐵車站與班次'),
+  createLabelRow('THSR', '高鐵車站與班次'),
+  createLabelRow('metroStation', '捷運車站', 'metro'),
+  createLabelRow('metroTrain', '捷運列車', 'metro'),
+  createLabelRow('apm', '航廈電車 APM', 'apm'),
 ];
 
 const SCENARIOS = [
@@ -49,10 +49,10 @@ const SCENARIOS = [
 ] as const;
 
 export function renderLayerPanel({ icao }: PageAirport): string {
-  const { ready, scenarios } = SCENE_CAPABILITIES[icao];
-  const renderRows = (list: AirportRow[]) =>
-    list
-      .filter(({ needs }) => !needs || ready.includes(needs))
+  const { ready: capabilities, scenarios } = SCENE_CAPABILITIES[icao];
+  const renderRows = (rows: LayerRow[]) =>
+    rows
+      .filter(({ requiredCapability: required }) => !required || capabilities.includes(required))
       .map(checkRow)
       .join('');
   const choices = SCENARIOS.filter(({ name }) => scenarios.includes(name))

@@ -28,26 +28,27 @@ export function wrapDetailShell({
   const findCardChild = (className: string) => detail.querySelector<HTMLElement>(`:scope > .${className}`);
   dismiss.addEventListener('click', () => findCardChild('detail-close')?.click());
 
-  let lastHeadingMarkup = '';
-  let lastOperator: string | undefined;
+  let copiedMarkup = '';
+  let shownOperatorCode: string | undefined;
 
-  function updateHeading(): void {
-    const heading = findCardChild('detail-heading');
-    shell.classList.toggle('has-heading', heading !== null);
-    header.hidden = heading === null;
-    const markup = heading?.innerHTML ?? '';
-    if (markup === lastHeadingMarkup) return;
-    lastHeadingMarkup = markup;
-    const headingCopy = heading?.cloneNode(true) as HTMLElement | undefined;
+  function copyCardHeading(): void {
+    const cardHeading = findCardChild('detail-heading');
+    shell.classList.toggle('has-heading', cardHeading !== null);
+    header.hidden = cardHeading === null;
+    const markup = cardHeading?.innerHTML ?? '';
+    if (markup === copiedMarkup) return;
+    copiedMarkup = markup;
+    const headingCopy = cardHeading?.cloneNode(true) as HTMLElement | undefined;
     for (const element of headingCopy?.querySelectorAll('[id]') ?? []) element.removeAttribute('id');
     title.replaceChildren(...(headingCopy?.childNodes ?? []));
   }
 
-  function updateOperator(): void {
-    const eyebrow = findCardChild('eyebrow')?.textContent ?? '';
-    const badge = detailOperatorBadges.find(({ phrases }) => phrases.test(eyebrow));
-    if (badge?.code === lastOperator) return;
-    lastOperator = badge?.code;
+  /** Shows the operator of the railway that the card belongs to, if it belongs to one. */
+  function showRailwayOperator(): void {
+    const textAboveHeading = findCardChild('eyebrow')?.textContent ?? '';
+    const badge = detailOperatorBadges.find(({ phrases }) => phrases.test(textAboveHeading));
+    if (badge?.code === shownOperatorCode) return;
+    shownOperatorCode = badge?.code;
     if (badge) {
       shell.dataset['appDetailOperator'] = badge.code;
       shell.setAttribute('aria-description', badge.name);
@@ -57,16 +58,17 @@ export function wrapDetailShell({
     }
   }
 
-  function updateShell(): void {
+  /** Called whenever the card changes. */
+  function updateShellFromCard(): void {
     const isOpening = shell.hidden && !detail!.hidden;
     if (shell.hidden !== detail!.hidden) shell.hidden = detail!.hidden;
-    updateHeading();
-    updateOperator();
+    copyCardHeading();
+    showRailwayOperator();
     if (isOpening) detail!.scrollTop = 0;
   }
 
-  updateShell();
-  const cardObserver = new Observer(updateShell);
+  updateShellFromCard();
+  const cardObserver = new Observer(updateShellFromCard);
   cardObserver.observe(detail, { childList: true, characterData: true, subtree: true, attributeFilter: ['hidden'] });
 
   return {
@@ -80,8 +82,8 @@ export function wrapDetailShell({
 }
 
 /**
- * Adapts the settings to the app: their button moves into the tool bar, and the dialog becomes a page with a back
- * button.
+ * Adapts the settings dialog to the 3D scene: moves its button into the scene's tool bar, and turns the dialog into a
+ * page with a back button.
  */
 export function placeSettingsButton({
   document = globalThis.document,

@@ -21,7 +21,7 @@ export const renderTopBar = ({ name }: { name: string }): string => `<header cla
       <button type="button" id="open-settings" class="settings-trigger glass" title="設定" aria-label="設定">${icon('settings')}</button>
     </header>`;
 
-/** Renders the tool bar. Layers that are created later add their buttons after the one of the flight list. */
+/** Returns the HTML of the tool bar. Layers that load later insert their buttons after the flight list button. */
 export function renderToolBar({ icao }: PageAirport): string {
   const { ready, apm } = SCENE_CAPABILITIES[icao];
   return `<nav class="scene-tools glass" aria-label="場景工具">

@@ -1,5 +1,6 @@
-export const addBuildingCount = (statistics: HTMLElement, additionalCount: number, unit?: string) =>
-  replaceCount(statistics, '棟周邊白模', (currentCount) => currentCount + additionalCount, unit);
+/** Increases the number of buildings in the element's text. */
+export const addBuildingCount = (statistics: HTMLElement, additionalCount: number, newUnit?: string) =>
+  replaceCount(statistics, '棟周邊白模', (currentCount) => currentCount + additionalCount, newUnit);
 
 /** Replaces the number before a unit in the element's text, and with `newUnit` the unit, too. */
 export function replaceCount(

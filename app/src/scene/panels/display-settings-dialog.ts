@@ -48,20 +48,20 @@ export function bindDisplaySettings({
   const opener = document.getElementById('open-settings');
   if (!dialog || !(opener || dialog.hasAttribute('data-inline'))) return undefined;
   const runtime = currentRuntime();
-  const isNative = runtime?.native === true;
+  const isNativeApp = runtime?.native === true;
   const radios = [...dialog.querySelectorAll<HTMLInputElement>('input[type="radio"][name="display-mode"]')];
 
   for (const radio of radios) {
     const label = radio.closest('label');
     if (radio.value === 'saver') label?.remove();
     const description = label?.querySelector('small');
-    if (isNative && description && isMode(radio.value))
+    if (isNativeApp && description && isMode(radio.value))
       description.textContent = DISPLAY_MODES[radio.value].description;
     radio.addEventListener('change', () => {
       if (radio.checked) settings.setMode(radio.value);
     });
   }
-  if (isNative) for (const note of dialog.querySelectorAll('.display-power-note')) note.remove();
+  if (isNativeApp) for (const note of dialog.querySelectorAll('.display-power-note')) note.remove();
 
   const sounds = bindSoundSettingsControls({ document });
   const towerSound = bindATCPreparationSwitch({ document });
@@ -81,13 +81,13 @@ export function bindDisplaySettings({
     }
     const noteElement = document.getElementById('display-storage-status');
     if (noteElement)
-      noteElement.textContent = STORAGE_NOTES[isNative ? 'app' : 'browser'][persistent ? 'kept' : 'lost'];
+      noteElement.textContent = STORAGE_NOTES[isNativeApp ? 'app' : 'browser'][persistent ? 'kept' : 'lost'];
   });
 
   const updateQualityText = (event: Event) => {
     const qualityElement = document.getElementById('display-runtime');
     if (qualityElement)
-      qualityElement.textContent = qualityText((event as CustomEvent<QualityStatus>).detail, isNative);
+      qualityElement.textContent = qualityText((event as CustomEvent<QualityStatus>).detail, isNativeApp);
   };
   events.addEventListener('airport-quality-status', updateQualityText);
 
@@ -111,13 +111,14 @@ export function bindDisplaySettings({
 
 const isMode = (value: string): value is DisplayMode => Object.hasOwn(DISPLAY_MODES, value);
 
-function qualityText({ mode, fps, targetFPS, pixelRatio, powerProtection }: QualityStatus, isNative: boolean): string {
+function qualityText(quality: QualityStatus, isNativeApp: boolean): string {
+  const { mode, fps: maxFps, targetFPS, pixelRatio, powerProtection: powerProtectionText } = quality;
   const { label } = DISPLAY_MODES[mode];
   const resolutionText = `解析度倍率 ${pixelRatio.toFixed(2).replace(/0$/, '')}`;
-  if (isNative) return `${label} · ${resolutionText}`;
+  if (isNativeApp) return `${label} · ${resolutionText}`;
   const uncappedText = mode === 'auto' ? `目標 ${targetFPS} FPS · 不限制幀率` : '最高畫質 · 不限制幀率';
-  const frameRateText = fps === null ? uncappedText : `最高 ${fps} FPS`;
-  return [label, frameRateText, resolutionText, powerProtection].filter(Boolean).join(' · ');
+  const frameRateText = maxFps === null ? uncappedText : `最高 ${maxFps} FPS`;
+  return [label, frameRateText, resolutionText, powerProtectionText].filter(Boolean).join(' · ');
 }
 
-bindDisplaySettings(); // runs on import, because the page already contains its settings by then
+bindDisplaySettings(); // can run on import, because the page already contains the HTML of the settings dialog

@@ -30,10 +30,14 @@ export type SceneLayerSettings = {
 type StoredSettings = Partial<Record<keyof SceneLayerSettings, unknown>>;
 
 const LIGHTING = 'lighting-visible';
-/**
- * Ids of the switches for layers that are not part of the scene model. They also serve as keys in the stored settings.
- */
-const LAYER_SWITCHES = ['parking-inferred-toggle', 'metro-visible', 'apm-visible', 'national-rail-visible', LIGHTING];
+/** Ids of those switches whose layers are not part of the scene model. They are also keys in the stored settings. */
+const OTHER_LAYER_SWITCHES = [
+  'parking-inferred-toggle',
+  'metro-visible',
+  'apm-visible',
+  'national-rail-visible',
+  LIGHTING,
+];
 
 /**
  * Binds the layer panel and restores the airport's stored settings. The switches' `change` events update the scene.
@@ -51,8 +55,8 @@ export function bindLayerSettings({
   onStorageError,
 }: LayerSettingsOptions): LabelState {
   const key = `airport-scene-layers-v1:${airport}`;
-  const objects = collectObjectSwitches();
-  const categories = collectSwitches('labelCategory', '[data-label-category]');
+  const layerSwitches = collectLayerSwitches();
+  const labelSwitches = collectSwitches('labelCategory', '[data-label-category]');
   const allLabelsSwitch = document.getElementById('labels-toggle') as HTMLInputElement | null;
   const tabs = [...document.querySelectorAll<HTMLElement>('[data-layer-tab]')];
   const labels: LabelState = {};
@@ -76,7 +80,7 @@ export function bindLayerSettings({
   }
 
   function saveSettings(): void {
-    const visibility = [...objects].map(([name, { checked }]) => [name, checked]);
+    const visibility = [...layerSwitches].map(([name, { checked }]) => [name, checked]);
     const settings: SceneLayerSettings = {
       version: VERSION,
       objects: Object.fromEntries(visibility),
@@ -92,29 +96,29 @@ export function bindLayerSettings({
     }
   }
 
-  function updateLabels(): void {
-    for (const [category, { checked }] of categories) labels[category] = checked;
-    const visibleCount = [...categories.values()].filter(({ checked }) => checked).length;
+  function applyLabelSwitches(): void {
+    for (const [category, { checked }] of labelSwitches) labels[category] = checked;
+    const visibleCount = [...labelSwitches.values()].filter(({ checked }) => checked).length;
     if (allLabelsSwitch) {
-      allLabelsSwitch.checked = visibleCount === categories.size;
-      allLabelsSwitch.indeterminate = visibleCount > 0 && visibleCount < categories.size;
+      allLabelsSwitch.checked = visibleCount === labelSwitches.size;
+      allLabelsSwitch.indeterminate = visibleCount > 0 && visibleCount < labelSwitches.size;
     }
     onLabels(visibleCount > 0);
   }
 
   const stored = readSettings();
-  const restoredSwitches = restoreSwitches(objects, stored.objects);
-  restoreSwitches(categories, stored.labels);
-  updateLabels();
+  const restoredSwitches = restoreSwitches(layerSwitches, stored.objects);
+  restoreSwitches(labelSwitches, stored.labels);
+  applyLabelSwitches();
 
-  for (const control of categories.values())
+  for (const control of labelSwitches.values())
     control.addEventListener('change', () => {
-      updateLabels();
+      applyLabelSwitches();
       saveSettings();
     });
   allLabelsSwitch?.addEventListener('change', () => {
-    for (const control of categories.values()) control.checked = allLabelsSwitch.checked;
-    updateLabels();
+    for (const control of labelSwitches.values()) control.checked = allLabelsSwitch.checked;
+    applyLabelSwitches();
     saveSettings();
   });
 
@@ -128,12 +132,12 @@ export function bindLayerSettings({
     updateTabAttributes(opened);
   }
 
-  const lighting = objects.get(LIGHTING);
-  lighting?.addEventListener('change', () => onLighting(lighting.checked));
+  const lightingSwitch = layerSwitches.get(LIGHTING);
+  lightingSwitch?.addEventListener('change', () => onLighting(lightingSwitch.checked));
   // Sent before `saveSettings` listens, so that nothing is stored until the user changes a setting.
-  for (const control of new Set([...restoredSwitches, ...(lighting ? [lighting] : [])]))
+  for (const control of new Set([...restoredSwitches, ...(lightingSwitch ? [lightingSwitch] : [])]))
     control.dispatchEvent(new Event('change', { bubbles: true }));
-  for (const control of objects.values()) control.addEventListener('change', saveSettings);
+  for (const control of layerSwitches.values()) control.addEventListener('change', saveSettings);
 
   const isAvailableScenario = (name: unknown): name is ScenarioName => (scenarios as readonly unknown[]).includes(name);
   if (isAvailableScenario(stored.scenario)) {
@@ -160,9 +164,9 @@ function collectSwitches(name: string, selector: string): Switches {
   return new Map([...found].map((control) => [control.dataset[name]!, control]));
 }
 
-function collectObjectSwitches(): Switches {
+function collectLayerSwitches(): Switches {
   const switches = collectSwitches('layer', '[data-layer]');
-  for (const id of LAYER_SWITCHES) {
+  for (const id of OTHER_LAYER_SWITCHES) {
     const control = document.getElementById(id) as HTMLInputElement | null;
     if (control) switches.set(id, control);
   }

@@ -42,17 +42,18 @@ export function createMapInstruments({
   let lastWidth = Number.NaN;
 
   /**
-   * Does nothing while the camera moves by itself. It then passes other angles, and the button already shows how the
-   * movement ends.
+   * Detects when the user tilts the camera into the top view or out of it. During an automatic movement, `topView`
+   * already tells how the movement ends.
    */
-  function updateTopViewButton(distanceM: number): void {
-    if (session.cameraTween || intro.active || overview.transitioning) return;
+  function detectTopView(distanceM: number): void {
+    const movesAutomatically = session.cameraTween || intro.active || overview.transitioning;
+    if (movesAutomatically) return;
     const isFromAbove = camera.position.y - controls.target.y > distanceM * MIN_HEIGHT_FROM_ABOVE;
     if (isFromAbove !== session.topView) setTopView(session, isFromAbove);
   }
 
   return (distanceM) => {
-    updateTopViewButton(distanceM);
+    detectTopView(distanceM);
     const compassDeg = 90 - data.meta.bearing + MathUtils.radToDeg(controls.getAzimuthalAngle());
     if (needle && compassDeg !== lastCompassDeg) needle.style.transform = `rotate(${compassDeg}deg)`;
     lastCompassDeg = compassDeg;

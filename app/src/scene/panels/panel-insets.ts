@@ -20,31 +20,31 @@ export function bindSmallScreenPanelInsets({
 }: PanelInsetOptions = {}): { dispose(): void } {
   const { style } = document.documentElement;
   const smallScreen = matchMedia(SMALL_SCREEN);
-  const panels = Object.entries(PANELS_BY_VARIABLE).map(([name, selectors]) => {
+  const panels = Object.entries(PANELS_BY_VARIABLE).map(([heightVariable, selectors]) => {
     const found = selectors.map((selector) => document.querySelector<HTMLElement>(selector));
-    return { name, panel: found.find((element) => element !== null) };
+    return { heightVariable, panel: found.find((element) => element !== null) };
   });
 
-  function update(): void {
-    for (const { name, panel } of panels) {
+  function updateHeightVariables(): void {
+    for (const { heightVariable, panel } of panels) {
       if (!smallScreen.matches) {
-        style.removeProperty(name);
+        style.removeProperty(heightVariable);
         continue;
       }
-      const height = panel && !panel.hidden ? Math.ceil(panel.getBoundingClientRect().height) : 0;
-      if (style.getPropertyValue(name) !== `${height}px`) style.setProperty(name, `${height}px`);
+      const height = panel && !panel.hidden ? `${Math.ceil(panel.getBoundingClientRect().height)}px` : '0px';
+      if (style.getPropertyValue(heightVariable) !== height) style.setProperty(heightVariable, height);
     }
   }
 
-  const resizeObserver = new ResizeObserver(update);
+  const resizeObserver = new ResizeObserver(updateHeightVariables);
   for (const { panel } of panels) if (panel) resizeObserver.observe(panel);
-  smallScreen.addEventListener('change', update);
-  update();
+  smallScreen.addEventListener('change', updateHeightVariables);
+  updateHeightVariables();
   return {
     dispose() {
       resizeObserver.disconnect();
-      smallScreen.removeEventListener('change', update);
-      for (const { name } of panels) style.removeProperty(name);
+      smallScreen.removeEventListener('change', updateHeightVariables);
+      for (const { heightVariable } of panels) style.removeProperty(heightVariable);
     },
   };
 }

@@ -37,8 +37,8 @@ export function createScenarioSwitch(
     updateScenarioButtons(scenario);
     refreshHighlight();
     const { selection } = session;
-    const isPlanned = selection?.kind === 'feature' && featureIndex.get(selection.id)?.status === 'planned';
-    if (isPlanned) closeDetail();
+    const isPlannedFeature = selection?.kind === 'feature' && featureIndex.get(selection.id)?.status === 'planned';
+    if (isPlannedFeature) closeDetail(); // the scenarios show planned buildings in different states
   };
 }
 

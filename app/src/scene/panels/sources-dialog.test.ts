@@ -7,7 +7,7 @@ import type { AirportCode } from '../../core/capabilities';
 import { renderSourcesDialog } from '../page/dialogs';
 import { openTestScene } from '../start/scene-context.fixture';
 import type { SceneInputs } from '../start/scene-inputs';
-import { bindSourcesDialog, describeSceneInputs } from './sources-dialog';
+import { bindSourcesDialog, fillSourcesDialog } from './sources-dialog';
 
 const statistics = () => document.getElementById('model-stats')!.textContent;
 
@@ -18,14 +18,14 @@ function load(icao: AirportCode, more: Partial<SceneInputs['data']> = {}): Scene
   return {
     ...context,
     capabilities: SCENE_CAPABILITIES[icao],
-    arriving: {},
+    pendingDownloads: {},
   } as unknown as SceneInputs;
 }
 
 test("adds each part of Taoyuan's model to the statistics once, when it has been built", () => {
   const inputs = load('RCTP');
   const context = inputs as unknown as Parameters<typeof bindSourcesDialog>[0];
-  describeSceneInputs(inputs);
+  fillSourcesDialog(inputs);
   const start = '1 個設施 · 0 棟周邊白模 · 2 段滑行道 · 1 座空橋模型。第三航廈南廊廳';
   expect(statistics().slice(0, start.length)).toBe(start);
 
@@ -57,7 +57,7 @@ test('lists each source once, with its first title and without unsafe links', as
     ],
   });
   document.body.dataset['flightProvider'] = 'tdx';
-  describeSceneInputs(inputs);
+  fillSourcesDialog(inputs);
   await Promise.resolve();
   const links = [...document.querySelectorAll<HTMLAnchorElement>('.source-link')];
   expect(links.map((link) => link.firstChild!.textContent)).toEqual([

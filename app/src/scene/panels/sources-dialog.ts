@@ -13,17 +13,17 @@ const findModelTexts = (dialog: HTMLElement): ModelParagraphs => ({
 });
 
 /**
- * Fills the dialog as soon as the data are loaded: with the sources, the first statistics, and the airport's own
- * introduction.
+ * Fills the dialog about the model and its sources as soon as the data are loaded. It then shows the sources, what is
+ * already known about the model's size, and the airport's own introduction.
  */
-export function describeSceneInputs(inputs: SceneInputs): void {
-  const { traits, arriving } = inputs;
+export function fillSourcesDialog(inputs: SceneInputs): void {
+  const { airportDefinition, pendingDownloads } = inputs;
   const { statistics, introduction } = findModelTexts(getDialog());
   statistics.textContent = initialStatistics(inputs);
-  const ownIntroduction = traits.modelTexts?.introduction?.(inputs);
+  const ownIntroduction = airportDefinition.modelTexts?.introduction?.(inputs);
   if (ownIntroduction) introduction.textContent = ownIntroduction;
   // Taoyuan's surroundings are loaded later, and have sources of their own.
-  void Promise.resolve(arriving.taoyuanSurroundings).then((surroundings) => {
+  void Promise.resolve(pendingDownloads.taoyuanSurroundings).then((surroundings) => {
     const list = document.getElementById('source-links');
     const links = sceneSourceLinks(inputs, surroundings, document.body.dataset['flightProvider']);
     if (list) list.innerHTML = sourceLinksMarkup(links);
@@ -38,17 +38,17 @@ export type SourcesDialog = {
 export function bindSourcesDialog(context: SceneContext): SourcesDialog {
   const dialog = getDialog();
   const texts = findModelTexts(dialog);
-  let remainingChanges = MODEL_TEXT_CHANGES;
+  let pendingChanges = MODEL_TEXT_CHANGES;
 
-  function refresh(): void {
-    const dueChanges = remainingChanges.filter(({ isBuilt }) => isBuilt(context));
-    remainingChanges = remainingChanges.filter((change) => !dueChanges.includes(change));
-    for (const { updateTexts } of dueChanges) updateTexts(texts, context);
+  function describeBuiltParts(): void {
+    const readyChanges = pendingChanges.filter(({ isPartBuilt }) => isPartBuilt(context));
+    pendingChanges = pendingChanges.filter((change) => !readyChanges.includes(change));
+    for (const { updateTexts } of readyChanges) updateTexts(texts, context);
   }
 
   document.getElementById('open-sources')?.addEventListener('click', () => dialog.showModal());
   document.getElementById('close-sources')?.addEventListener('click', () => dialog.close());
   closeOnBackdropClick(dialog);
-  refresh();
-  return { refresh };
+  describeBuiltParts();
+  return { refresh: describeBuiltParts };
 }

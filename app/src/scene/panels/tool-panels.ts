@@ -81,7 +81,7 @@ export function layoutToolPanels(): void {
   });
   const additionObserver = new MutationObserver((records) => {
     const changedNodes = records.flatMap(({ addedNodes, removedNodes }) => [...addedNodes, ...removedNodes]);
-    if (!changedNodes.some(containsPanelOrObstacle)) return;
+    if (!changedNodes.some(isOrContainsPanelOrObstacle)) return;
     observeNewElements();
     scheduleLayout();
   });
@@ -175,7 +175,7 @@ function visibleArea(): { left: number; top: number; width: number; height: numb
     : { left: 0, top: 0, width: innerWidth, height: innerHeight };
 }
 
-const containsPanelOrObstacle = (node: Node): boolean =>
+const isOrContainsPanelOrObstacle = (node: Node): boolean =>
   node instanceof Element && (node.matches(PANELS_AND_OBSTACLES) || node.querySelector(PANELS_AND_OBSTACLES) !== null);
 
 const findButton = (tools: HTMLElement, panel: HTMLElement) =>

@@ -35,18 +35,18 @@ function hidePanel(id: string): void {
   if (panel) panel.hidden = true;
 }
 
-function bindLayerSwitches({ model, selection, cameraChange }: SceneContext): void {
+function bindLayerSwitches({ model, selection, requestLabelUpdate }: SceneContext): void {
   for (const checkbox of document.querySelectorAll<HTMLInputElement>('input[data-layer]')) {
     checkbox.addEventListener('change', () => {
       const group = model.groups[checkbox.dataset['layer'] as keyof SceneModel['groups']];
       if (group) group.visible = checkbox.checked;
       selection.refreshSelectionHighlight();
-      cameraChange.invalidate();
+      requestLabelUpdate();
     });
   }
 }
 
-/** The native app always fills the screen, so it has no such button. */
+/** Makes the full-screen button work. Removes it in the native app, which always fills the screen. */
 function bindFullScreen(): void {
   const button = document.getElementById('fullscreen');
   if (currentRuntime()?.native) {

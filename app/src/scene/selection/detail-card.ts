@@ -11,12 +11,12 @@ import './detail-card.css';
 type TextRule = [applies: (feature: SceneFeature) => unknown, text: string];
 
 const isKind = (kind: string) => (feature: SceneFeature) => feature.kind === kind;
-const isRoadContext = ({ road_context }: SceneFeature) => road_context;
+const isStreetscape = ({ road_context }: SceneFeature) => road_context;
 const isCityLandmark = ({ city_landmark }: SceneFeature) => city_landmark;
 const always = () => true;
 
-/** Text above a card's heading that names the kind of feature. The first rule that applies to the feature is used. */
-const EYEBROWS: readonly TextRule[] = [
+/** Texts above a card's heading that name the kind of feature. The first rule that applies to the feature is used. */
+const KIND_TEXTS: readonly TextRule[] = [
   [({ rail_system }) => rail_system === 'THSR', '高鐵'],
   [({ rail_system }) => rail_system, '臺鐵'],
   [isKind('place'), 'PLACE'],
@@ -25,17 +25,18 @@ const EYEBROWS: readonly TextRule[] = [
   [isKind('gate'), 'BOARDING GATE'],
   [isKind('runway'), 'RUNWAY'],
   [isKind('river'), 'RIVER LANDSCAPE'],
-  [isRoadContext, 'STREETSCAPE'],
+  [isStreetscape, 'STREETSCAPE'],
   [isCityLandmark, 'CITY LANDMARK'],
   [always, 'AIRPORT ARCHITECTURE'],
 ];
-const TAGS: readonly TextRule[] = [
+/** Texts in the small tag after a card's heading, chosen in the same way. */
+const TAG_TEXTS: readonly TextRule[] = [
   [({ rail_system }) => rail_system, '車站'],
   [isKind('place'), '地點標示'],
   [({ kind, position_quality }) => kind === 'bus' && position_quality === 'schematic_area', '候車區示意'],
   [isKind('bus'), '官方站點'],
   [isCityLandmark, '城市地標'],
-  [isRoadContext, '道路模型'],
+  [isStreetscape, '道路模型'],
   [({ status }) => status === 'planned', '完工規劃'],
   [({ operational_status }) => operational_status === 'unverified', '外觀模型'],
   [always, '營運設施'],
@@ -56,8 +57,8 @@ export const detailGrid = (facts: readonly Fact[]): string => {
 };
 
 const featureDetailHeader = (feature: SceneFeature, name: string): string =>
-  `<p class="eyebrow">${findText(EYEBROWS, feature)}</p>
-  <h2 class="detail-heading">${escapeHtml(name)} <span class="tag">${findText(TAGS, feature)}</span></h2>`;
+  `<p class="eyebrow">${findText(KIND_TEXTS, feature)}</p>
+  <h2 class="detail-heading">${escapeHtml(name)} <span class="tag">${findText(TAG_TEXTS, feature)}</span></h2>`;
 
 const paragraph = (text: string | undefined) => (text ? `<p>${escapeHtml(text)}</p>` : '');
 const focusButton = (text: string) => locateButton('focus-feature', text, { className: 'primary' });
@@ -74,18 +75,18 @@ export const renderBusStopCard = (feature: SceneFeature, name: string, stopMarku
 export type FeatureCard = {
   feature: SceneFeature;
   name: string;
-  visual: VisualDescription | undefined;
+  modelDescription: VisualDescription | undefined;
   facts: readonly Fact[];
   /** Markup of the control tower's live sound. Empty for all other features. */
   towerMarkup: string;
 };
 
-export function renderFeatureCard({ feature, name, visual, facts, towerMarkup }: FeatureCard): string {
-  const accuracy = visual?.accuracy ?? feature.accuracy;
+export function renderFeatureCard({ feature, name, modelDescription, facts, towerMarkup }: FeatureCard): string {
+  const modelNote = modelDescription?.accuracy ?? feature.accuracy;
   return `${featureDetailHeader(feature, name)}${towerMarkup}
   ${detailGrid(facts)}
-  ${paragraph(visual?.architecture ?? feature.architecture)}
-  ${accuracy ? `<details class="explanation"><summary>模型說明</summary>${paragraph(accuracy)}</details>` : ''}
+  ${paragraph(modelDescription?.architecture ?? feature.architecture)}
+  ${modelNote ? `<details class="explanation"><summary>模型說明</summary>${paragraph(modelNote)}</details>` : ''}
   ${feature.id === 'T3' ? paragraph('現況模式以結構線框呈現施工主體，規劃模式顯示完成後外觀。') : ''}
   <div class="actions">${focusButton('移至此處 ↗')}
   <button type="button" id="detail-source" class="button">資料來源</button></div>`;
@@ -94,7 +95,7 @@ export function renderFeatureCard({ feature, name, visual, facts, towerMarkup }:
 type ButtonOptions = {
   icon?: string;
   className?: string;
-  /** Another attribute that identifies the button. */
+  /** HTML attribute by which other code finds the button, in addition to the id. */
   attribute?: string;
 };
 
@@ -125,34 +126,34 @@ export const locateButton = (
 export type DetailCard = ReturnType<typeof createDetailCard>;
 
 /**
- * Shows the selected entity in the page's detail card. If other code has replaced the card's content, `isIntact` is
+ * Shows the selected entity in the page's detail card. If other code has replaced the card's content, `showsEntity` is
  * false.
  */
 export function createDetailCard() {
   let detail: HTMLElement | null = null;
   let lastMarkup: string | undefined;
-  /** What the buttons show, and whether this is still true after the card's last update. */
+  /** The state that the buttons show. `isCurrent` is false if the card was rendered again since, with new buttons. */
   let buttonState = { isFollowed: false, isVisible: false, isCurrent: false };
 
-  const isIntact = () => detail?.hasAttribute('data-thing') === true;
+  const showsEntity = () => detail?.hasAttribute('data-entity') === true;
 
   return {
     /** Whether the card still has the content of the selected entity. The card may be hidden. */
-    get isIntact() {
-      return isIntact();
+    get showsEntity() {
+      return showsEntity();
     },
     get isOpen() {
-      return detail?.hidden === false && isIntact();
+      return detail?.hidden === false && showsEntity();
     },
-    open(name: string, onButtonClick: (button: HTMLElement) => void): void {
+    open(entityKey: string, onButtonClick: (button: HTMLElement) => void): void {
       detail = resetDetailCard();
       lastMarkup = undefined;
       showDetail();
       if (!detail) return;
-      detail.dataset['thing'] = name;
+      detail.dataset['entity'] = entityKey;
       detail.onclick = ({ target }) => {
         const button = (target as Element).closest('button');
-        if (button && isIntact() && detail?.contains(button)) onButtonClick(button);
+        if (button && showsEntity() && detail?.contains(button)) onButtonClick(button);
       };
     },
     show: showDetail,
@@ -196,7 +197,7 @@ function resetDetailCard(): HTMLElement | null {
   const detail = document.getElementById('detail');
   if (!detail) return null;
   detail.classList.remove('flight-detail', 'is-collapsed'); // only the cards of flights can be collapsed
-  delete detail.dataset['thing'];
+  delete detail.dataset['entity'];
   detail.replaceChildren();
   detail.scrollTop = 0;
   return detail;

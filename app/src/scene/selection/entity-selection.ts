@@ -23,7 +23,7 @@ export type SelectionMotion = {
   /** Writes a name into the page's top bar, by default the airport's. */
   setViewName(name?: string): void;
   returnToAirport(): void;
-  /** Runs an action as a change by the program. Only changes by the user stop the flight tour. */
+  /** Runs an action without stopping the automatic tour. The same change by the user would stop it. */
   asRuntimeChange(action: () => void): void;
 };
 
@@ -86,6 +86,19 @@ export function createEntitySelection({
     updateCard(content);
   }
 
+  /**
+   * Shows the entity's card. Keeps the present card if it belongs to the entity and does not need to be rendered again.
+   */
+  function openOrKeepCard(entity: SceneEntity): void {
+    const hasCardAlready = isSameEntity(selected, entity) && card.showsEntity;
+    if (!hasCardAlready) {
+      openEntity(entity);
+      return;
+    }
+    card.show();
+    if (!selected?.keepsCard?.()) openEntity(entity);
+  }
+
   function updateCard(content: EntityCard): void {
     cardActions = content.actions ?? {};
     card.updateContent(content);
@@ -116,10 +129,7 @@ export function createEntitySelection({
     if (canBeFollowed) motion.beginFollow(entity);
     else motion.stopAllMovements();
 
-    const hasCardAlready = isSameEntity(selected, entity) && card.isIntact;
-    if (hasCardAlready) card.show();
-    const isCardReusable = hasCardAlready && selected?.keepsCard?.();
-    if (!isCardReusable) openEntity(entity);
+    openOrKeepCard(entity);
     // If the entity has no position, the camera and the name of the view stay as they are.
     if (entity.position()) motion.setViewName(entity.title?.() ?? entity.followName());
     moveCameraTo(entity);
@@ -127,9 +137,9 @@ export function createEntitySelection({
   }
 
   /**
-   * Returns the entity that has taken the place of one that is gone. For example, a reported aircraft replaces the one
-   * that the schedule had put at its gate. Ignores the next simulated flight at Taichung, which has the same id but is
-   * another flight.
+   * Returns the entity that has replaced one that is gone. For example, a reported aircraft replaces the one that the
+   * schedule had put at its gate. An entity with the same kind and id does not count: at Taichung, the next simulated
+   * flight reuses the id.
    */
   function findReplacement(gone: SceneEntity): SceneEntity | undefined {
     const replacement = findEntity(sources, gone);

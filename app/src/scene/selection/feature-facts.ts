@@ -8,7 +8,7 @@ export type FactSource = {
   airport: AirportCode;
   /** All features of the airport, for finding the gates that belong to a stand. */
   features: Iterable<SceneFeature>;
-  visual: VisualDescription | undefined;
+  modelDescription: VisualDescription | undefined;
 };
 
 type FactContext = FactSource & { feature: SceneFeature; height: number | undefined };
@@ -33,7 +33,7 @@ const RULES: readonly FactRule[] = [
     facts: ({ feature, features }) => [
       ['實體停機位', feature.ref ?? UNKNOWN],
       ['AIP 最大機型', feature.max_aircraft ?? UNKNOWN],
-      ['候機室空間評估', listGates(feature, features) || '未提供固定對應'],
+      ['候機室空間評估', listGatesOfStand(feature, features) || '未提供固定對應'],
     ],
   },
   {
@@ -97,13 +97,14 @@ const RULES: readonly FactRule[] = [
 
 /** Returns the rows of a feature's card. Estimated heights are marked as estimates. */
 export function featureFacts(feature: SceneFeature, source: FactSource): Fact[] {
-  const { airport, visual } = source;
-  const height = isHeight(visual?.height) ? visual.height : feature.height;
+  const { airport, modelDescription } = source;
+  const { height: mappedHeight } = feature;
+  const height = isHeight(modelDescription?.height) ? modelDescription.height : mappedHeight;
   const rule = RULES.find(({ applies }) => applies(feature))!;
   const facts = rule.facts({ ...source, feature, height });
-  if ((visual?.height_status ?? feature.height_status) === 'visual-estimate') {
+  if ((modelDescription?.height_status ?? feature.height_status) === 'visual-estimate') {
     facts.push(['高度依據', '模型估計']);
-    if (feature.kind === 'parking') facts.push(['重建高度', formatEstimate(feature.height)]);
+    if (feature.kind === 'parking') facts.push(['重建高度', formatEstimate(mappedHeight)]);
   }
   if (feature.kind === 'runway') facts.push(...(AIRPORT_FACTS[airport].runwayFacts ?? []));
   return facts;
@@ -111,10 +112,11 @@ export function featureFacts(feature: SceneFeature, source: FactSource): Fact[] 
 
 const isHeight = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
 
-function listGates({ ref = '' }: SceneFeature, features: Iterable<SceneFeature>): string {
-  const gates: string[] = [];
+/** Returns the names of the gates whose passengers can board at a stand. */
+function listGatesOfStand({ ref: stand = '' }: SceneFeature, features: Iterable<SceneFeature>): string {
+  const gateNames: string[] = [];
   for (const { kind, ref: gate, candidate_stands } of features) {
-    if (kind === 'gate' && candidate_stands?.includes(ref)) gates.push(`登機門 ${gate}`);
+    if (kind === 'gate' && candidate_stands?.includes(stand)) gateNames.push(`登機門 ${gate}`);
   }
-  return gates.join('、');
+  return gateNames.join('、');
 }

@@ -1,10 +1,10 @@
 import type { PlanPoint } from '../../core/plan';
 import type { SceneFeature } from '../contracts/scene-data';
 
-/** Distances for features of these kinds that have no `focus_distance` of their own. */
-const DEFAULT_BY_KIND_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650, landmark: 90 };
-const ROAD_CONTEXT_M = 1800;
-/** Distances for all other features, whose `focus_distance` is ignored. */
+/** Distance of the camera from a feature of these kinds, unless the feature has a `focus_distance` of its own. */
+const ADJUSTABLE_BY_KIND_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650, landmark: 90 };
+const STREETSCAPE_M = 1800;
+/** Distance of the camera from a feature of these kinds. Their `focus_distance` is ignored. */
 const FIXED_BY_KIND_M: Partial<Record<string, number>> = {
   gate: 220,
   stand: 220,
@@ -27,9 +27,10 @@ const DISTANCE_PER_DIAGONAL = { upright: 2.7, wide: 1.65 };
 /** Returns the distance from which the camera looks at a feature, metres. */
 export function focusDistance(feature: SceneFeature, cameraAspect: number): number {
   const { id, kind, focus_distance: ownDistance, road_context, city_landmark } = feature;
-  const defaultDistance = road_context ? ROAD_CONTEXT_M : DEFAULT_BY_KIND_M[kind];
-  if (defaultDistance === undefined) return id === 'T3' ? TERMINAL_3_M : (FIXED_BY_KIND_M[kind] ?? OTHER_KINDS_M);
-  const distance = ownDistance ?? defaultDistance;
+  const adjustableDistance = road_context ? STREETSCAPE_M : ADJUSTABLE_BY_KIND_M[kind];
+  const isFixed = adjustableDistance === undefined;
+  if (isFixed) return id === 'T3' ? TERMINAL_3_M : (FIXED_BY_KIND_M[kind] ?? OTHER_KINDS_M);
+  const distance = ownDistance ?? adjustableDistance;
   const mustBeFullyVisible = kind === 'landmark' && city_landmark;
   return mustBeFullyVisible ? Math.max(distance, distanceForFullView(feature, cameraAspect)) : distance;
 }

@@ -21,10 +21,10 @@ export type SelectionHighlight = {
 
 /** Tints the selected model by drawing a transparent copy over it, so that its own materials need not change. */
 export function createSelectionHighlight(scene: Scene): SelectionHighlight {
-  const group = new Group();
-  group.name = 'Selected facility tint';
-  group.visible = false;
-  scene.add(group);
+  const tintedCopies = new Group();
+  tintedCopies.name = 'Selected facility tint';
+  tintedCopies.visible = false;
+  scene.add(tintedCopies);
   const material = new MeshBasicMaterial({
     ...TINT,
     transparent: true,
@@ -37,7 +37,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     shader.fragmentShader = shader.fragmentShader.replace('#include <logdepthbuf_fragment>', `$&${DEPTH_OFFSET}`);
   });
   let selectedObject: Object3D | undefined;
-  let tintedParts: readonly Mesh[] = [];
+  let copiedParts: readonly Mesh[] = [];
 
   function findVisibleParts(): Mesh[] {
     const parts: Mesh[] = [];
@@ -51,17 +51,17 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   function refreshSelectionHighlight(): void {
     const parts = findVisibleParts();
     const isUnchanged = (part: Mesh, index: number) =>
-      part === tintedParts[index] && part.geometry === (group.children[index] as Mesh).geometry;
-    if (parts.length === tintedParts.length && parts.every(isUnchanged)) return;
-    tintedParts = parts;
-    for (const copy of group.children) {
+      part === copiedParts[index] && part.geometry === (tintedCopies.children[index] as Mesh).geometry;
+    if (parts.length === copiedParts.length && parts.every(isUnchanged)) return;
+    copiedParts = parts;
+    for (const copy of tintedCopies.children) {
       // This frees the instance matrices, but not the geometry, which the original still uses.
       if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose();
     }
-    group.clear();
+    tintedCopies.clear();
     selectedObject?.updateWorldMatrix(true, true);
-    for (const part of parts) group.add(createTintedCopy(part));
-    group.visible = parts.length > 0;
+    for (const part of parts) tintedCopies.add(createTintedCopy(part));
+    tintedCopies.visible = parts.length > 0;
   }
 
   function createTintedCopy(mesh: Mesh): Mesh {

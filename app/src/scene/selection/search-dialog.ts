@@ -21,7 +21,10 @@ const MAX_RESULTS = 100;
 const MAX_SUGGESTIONS = 16;
 const TEXT_FIELDS = 'input, textarea, select, [contenteditable="true"]';
 
-/** Binds the page's search dialog. `items` returns everything that can be found, and is called for each search. */
+/**
+ * Makes the controls of the search dialog work. The dialog opens only when the user asks for it. `items` returns
+ * everything that can be found, and is called for each search.
+ */
 export function openSearchDialog(items: () => SearchItem[], select: (item: SearchItem) => void): SearchDialog {
   const dialog = document.getElementById('search-dialog') as HTMLDialogElement;
   const input = document.getElementById('search') as HTMLInputElement;
@@ -81,7 +84,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   input.addEventListener('keydown', (event) => {
     if (event.isComposing) return; // the input method handles Enter and Escape
     if (event.key === 'Escape') {
-      event.preventDefault(); // otherwise, the browser would only clear the field
+      event.preventDefault(); // keeps the browser from using the key itself, which clears the search field
       event.stopPropagation();
       close();
     }

@@ -12,20 +12,21 @@ const UNLISTED_KINDS = new Set(['river', 'sports', 'metro_exit']);
 /** Ids of landmarks at the airport itself. Those of the city have `city_landmark`. */
 const AIRPORT_LANDMARKS = new Set(['PEGASUS']);
 
-/** Whether the search finds the feature. */
-function isListed(feature: SceneFeature): boolean {
+function isFoundBySearch(feature: SceneFeature): boolean {
   const { id, kind, city_landmark } = feature;
   if (isMinorBuilding(feature) || UNLISTED_KINDS.has(kind)) return false;
   return kind !== 'landmark' || Boolean(city_landmark) || AIRPORT_LANDMARKS.has(id);
 }
 
-/** Returns the search items for the airport's own features. Other code adds places and stations later. */
+/**
+ * Returns the search items for the airport's features and the city's landmarks. Places and stations are added later.
+ */
 export function createFeatureSearchItems({ data, model, capabilities }: SceneContext): SearchItem[] {
-  const cityCode = capabilities.scene_builder === 'songshan' ? '台北地標' : '高雄地標';
-  return [...data.features, ...(model.cityLandmarkFeatures ?? [])].filter(isListed).map((feature) => ({
+  const cityLandmarkText = capabilities.scene_builder === 'songshan' ? '台北地標' : '高雄地標';
+  return [...data.features, ...(model.cityLandmarkFeatures ?? [])].filter(isFoundBySearch).map((feature) => ({
     id: feature.id,
     title: featureDisplayName(model, feature),
-    code: feature.city_landmark ? cityCode : (feature.ref ?? feature.id),
+    code: feature.city_landmark ? cityLandmarkText : (feature.ref ?? feature.id),
     keywords: feature.kind === 'bus' || feature.transport_guide ? busKeywords(feature) : '',
     type: 'feature',
   }));
@@ -34,7 +35,7 @@ export function createFeatureSearchItems({ data, model, capabilities }: SceneCon
 const busKeywords = ({ routes = [] }: SceneFeature) =>
   `公車 客運 巴士 bus coach ${routes.flatMap(({ number, direction, operator }) => [number, direction, operator]).join(' ')}`;
 
-/** Binds the search dialog. It finds features, and whatever the layers contain at the time of the search. */
+/** Makes the search dialog work. It finds features, and what the layers contain at the time of the search. */
 export function bindSceneSearch({ layers, searchItems, entitySelection }: SceneContext): SearchDialog {
   return openSearchDialog(
     () => [

@@ -58,38 +58,38 @@ export function createSelection(
     const board = session.railBoard;
     session.railBoard = null;
     board?.controller.close();
-    board?.container.remove(); // the card may stay open, and gets a new board when the page becomes visible again
+    board?.container.remove(); // a card that stays open gets a new board when the hidden page becomes visible again
   }
 
   function closeDetail(): void {
     closeNationalRailBoard();
     const detail = document.getElementById('detail');
     if (detail) detail.hidden = true;
-    session.towerPlayer?.refresh();
+    session.towerSoundPlayer?.refresh();
   }
 
   function renderCard(feature: SceneFeature): string {
     const name = featureDisplayName(model, feature);
     if (feature.kind === 'place') return renderPlaceCard(feature, name);
     if (feature.kind === 'bus') return renderBusStopCard(feature, name, stopMarkup(feature));
-    const visual = visualDescription(model, feature.id);
+    const modelDescription = visualDescription(model, feature.id);
     return renderFeatureCard({
       feature,
       name,
-      visual,
-      facts: featureFacts(feature, { airport, features: featureIndex.values(), visual }),
+      modelDescription,
+      facts: featureFacts(feature, { airport, features: featureIndex.values(), modelDescription }),
       towerMarkup: atcSectionMarkup(airport, feature),
     });
   }
 
   /** Creates the player for the control tower's live sound. Returns null for all other features. */
   function createTowerPlayer(feature: SceneFeature): ATCLivePlayer | null {
-    const { enabled: isSoundEnabled, prepared } = context.towerPreparation ?? {};
+    const { enabled: isSoundEnabled, prepared: preparedPlayer } = context.towerSoundPreparation ?? {};
     if (!isSoundEnabled) return null;
     return createATCLivePlayer({
       airport,
       feature,
-      prepared,
+      prepared: preparedPlayer,
       audioOnly: true,
       isFollowing: () => follow.isFollowing('feature', feature.id),
       onRestore: () => selectFeature(feature.id),
@@ -114,7 +114,7 @@ export function createSelection(
     /** Adds what works only once the card is on the page: a station's departures, or the control tower's live sound. */
     function addLiveContent(): void {
       if (feature!.rail_system) context.openStationBoard?.(feature!);
-      session.towerPlayer = createTowerPlayer(feature!);
+      session.towerSoundPlayer = createTowerPlayer(feature!);
     }
 
     return {
@@ -132,8 +132,8 @@ export function createSelection(
         return { markup, actions: { 'detail-source': openSources }, ...(isNew && { refresh: addLiveContent }) };
       },
       keepsCard() {
-        session.towerPlayer?.activate();
-        return session.towerPlayer !== null;
+        session.towerSoundPlayer?.activate();
+        return session.towerSoundPlayer !== null;
       },
       refresh: highlight.refreshSelectionHighlight,
       onSelectionChange(isSelected) {
@@ -143,8 +143,8 @@ export function createSelection(
           return;
         }
         closeNationalRailBoard();
-        session.towerPlayer?.dispose();
-        session.towerPlayer = null;
+        session.towerSoundPlayer?.dispose();
+        session.towerSoundPlayer = null;
       },
     };
   }
@@ -168,7 +168,7 @@ export function createSelection(
     element.addEventListener('click', () => selectFeature(id));
     document.getElementById('labels')?.append(element);
     context.mapLabels.push({ id, type, element, position });
-    context.cameraChange.invalidate();
+    context.requestLabelUpdate();
   }
 
   return {

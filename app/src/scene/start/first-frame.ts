@@ -15,8 +15,8 @@ import type { SceneContext } from './scene-context';
 const PREPARATION = { sliceMs: 30, maxMs: 10_000 };
 const COMPILE_TIMEOUT_MS = 15_000;
 /**
- * Limits for what is drawn in one step. Vertices are limited as well, because the draw pools contain more of them than
- * all other objects together.
+ * Limits for what is drawn in one step. Vertices are limited as well, because a single object can have very many: a
+ * draw pool is one mesh with the shapes of many others.
  */
 const MAX_PER_STEP = { objects: 24, vertices: 300_000 };
 
@@ -36,8 +36,8 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   const { terrain, airfield, roads, buildings, gates, bus } = model.groups;
   for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
   drawTransparentInOnePass(scene);
-  await placeParkedAircraft(layers, frameLoop);
-  const batcher = await simplifyAndBatchMeshes(context);
+  await updateUntilAllAircraftAreParked(layers, frameLoop);
+  const batcher = await simplifyAndMergeMeshes(context);
   // Tunnels are drawn over the ground, in a scene of their own that needs the same fog.
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].filter(
     (overlay) => overlay !== undefined,
@@ -69,7 +69,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   if (!isPageVisible()) return;
   intro.start(performance.now());
   camera.updateMatrixWorld();
-  // The intro starts from high up, where more buildings count as far away.
+  // The intro starts from high up, where more buildings are drawn in a simplified form. These must be built now.
   while (layers.distantObjectSimplifier?.buildForFirstFrame() === false) await yieldToMain();
   await drawWholeScene();
   intro.finish();
@@ -77,10 +77,10 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
 }
 
 /**
- * Updates the whole scene as for the first frame. Meanwhile the schedule can arrive and add parked aircraft, which need
- * ground services as well, so this is repeated until there are no new ones.
+ * Runs all updates of a frame without drawing it, so that parked aircraft and their ground vehicles are in place. The
+ * flight schedule may load meanwhile and add more aircraft, so this is repeated until no new ones appear.
  */
-async function placeParkedAircraft(
+async function updateUntilAllAircraftAreParked(
   { traffic }: SceneContext['layers'],
   frameLoop: ComposedScene['frameLoop'],
 ): Promise<void> {
@@ -94,10 +94,10 @@ async function placeParkedAircraft(
 }
 
 /**
- * Simplifies distant buildings and aircraft, and adds meshes to pools. Otherwise this would happen during the first
- * seconds and make them less smooth.
+ * Simplifies distant buildings and aircraft, and merges meshes into draw pools, so that many are drawn at once. This is
+ * done before the scene is visible, because it would make the first seconds of animation jerky.
  */
-async function simplifyAndBatchMeshes({ scene, camera, layers }: SceneContext): Promise<SceneBatcher> {
+async function simplifyAndMergeMeshes({ scene, camera, layers }: SceneContext): Promise<SceneBatcher> {
   const batcher = createSceneBatcher(scene);
   layers.sceneBatcher = batcher;
   const deadline = performance.now() + PREPARATION.maxMs;
@@ -109,8 +109,8 @@ async function simplifyAndBatchMeshes({ scene, camera, layers }: SceneContext): 
   layers.culling?.update(performance.now());
   await repeatUntilDone(() => layers.distantObjectSimplifier?.buildForFirstFrame() ?? true);
   await repeatUntilDone(() => layers.visualLod?.settle(PREPARATION.sliceMs) ?? true);
-  // New walls and roofs get their materials for shadows little by little (see `createArchitectureReceiverBias`).
-  // Advancing the environment by a second does this for many of them before they are added to the pools.
+  // Each update of the environment gives some new walls and roofs the material that corrects their shadows (see
+  // `createArchitectureReceiverBias`). Advancing it by a second does this for many of them before they are merged.
   layers.environment?.update(1);
   await repeatUntilDone(() => batcher.fillBatches(camera, PREPARATION.sliceMs));
   return batcher;
@@ -121,8 +121,8 @@ async function simplifyAndBatchMeshes({ scene, camera, layers }: SceneContext): 
  * uploading all at once would block the main thread.
  */
 async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Promise<void> {
-  // The hook of the draw pools, which leaves in `scene.children` only what three.js must draw.
-  const originalHook = scene.onBeforeRender;
+  // Removes the objects from `scene.children` that draw pools already contain, so that three.js draws only the others.
+  const hookOfDrawPools = scene.onBeforeRender;
   const drawnObjects = new Set<Object3D>();
   let isComplete = false;
 
@@ -140,7 +140,7 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Prom
   }
 
   scene.onBeforeRender = (...hookArguments) => {
-    originalHook.apply(scene, hookArguments);
+    hookOfDrawPools.apply(scene, hookArguments);
     const objects = scene.children.flatMap(ungroup);
     const nextObjects = takeNextObjects(objects);
     isComplete = nextObjects.length === 0;
@@ -155,7 +155,7 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Prom
       await waitUntilDrawn(renderer);
     }
   } finally {
-    scene.onBeforeRender = originalHook;
+    scene.onBeforeRender = hookOfDrawPools;
   }
   sun.shadow.needsUpdate = true; // until now, only some of the objects have cast shadows
 }

@@ -24,7 +24,7 @@ export function bindLoadingBackground(
   const failedIndexes = new Set<number>();
   let currentIndex = Number(screen.dataset['loadingIndex']) || 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let stepId = 0; // incremented to cancel a change of pictures that has begun
+  let latestChangeId = 0; // a change of pictures that has begun ends without effect when this id has become another one
   let isDisposed = false;
 
   const isScreenGone = () =>
@@ -43,8 +43,8 @@ export function bindLoadingBackground(
     const followingIndexes = names.map((_, offset) => (currentIndex + 1 + offset) % names.length);
     const nextIndex = followingIndexes.find((index) => !failedIndexes.has(index));
     if (nextIndex === undefined || nextIndex === currentIndex || !canAdvance()) return;
-    stepId += 1;
-    const thisStepId = stepId;
+    latestChangeId += 1;
+    const thisChangeId = latestChangeId;
     const activeLayer = layers.find((layer) => layer.classList.contains('is-active')) ?? layers[0];
     const nextLayer = layers.find((layer) => layer !== activeLayer)!;
     const image = nextLayer.querySelector('img')!;
@@ -55,7 +55,7 @@ export function bindLoadingBackground(
       () => true,
       () => false,
     );
-    if (thisStepId !== stepId || !canAdvance()) return;
+    if (thisChangeId !== latestChangeId || !canAdvance()) return;
     if (isLoaded) {
       nextLayer.classList.add('is-active');
       activeLayer.classList.remove('is-active');
@@ -67,8 +67,11 @@ export function bindLoadingBackground(
     scheduleNext();
   }
 
-  function restartSlideshow(): void {
-    stepId += 1;
+  const cancelCurrentChange = () => {
+    latestChangeId += 1;
+  };
+  function restartOrDispose(): void {
+    cancelCurrentChange();
     if (isScreenGone()) dispose();
     else scheduleNext();
   }
@@ -80,8 +83,8 @@ export function bindLoadingBackground(
   observer.observe(screen, { attributes: true, attributeFilter: ['class', 'hidden'] });
   if (screen.parentNode) observer.observe(screen.parentNode, { childList: true });
   const abortController = new AbortController();
-  onVisibilityChange(restartSlideshow, abortController.signal);
-  reducedMotion.addEventListener('change', restartSlideshow);
+  onVisibilityChange(restartOrDispose, abortController.signal);
+  reducedMotion.addEventListener('change', restartOrDispose);
   events.addEventListener('pagehide', dispose);
   const stopWaitingForArt = markLoadingArtReady(screen);
   scheduleNext();
@@ -89,12 +92,12 @@ export function bindLoadingBackground(
   function dispose(): void {
     if (isDisposed) return;
     isDisposed = true;
-    stepId += 1;
+    cancelCurrentChange();
     clearTimeout(timer);
     stopWaitingForArt();
     observer.disconnect();
     abortController.abort();
-    reducedMotion.removeEventListener('change', restartSlideshow);
+    reducedMotion.removeEventListener('change', restartOrDispose);
     events.removeEventListener('pagehide', dispose);
   }
   return dispose;
@@ -105,6 +108,6 @@ function readSceneNames(screen: HTMLElement | null): string[] {
     const names: unknown = JSON.parse(screen?.querySelector('[data-loading-scenes]')?.textContent ?? '[]');
     return Array.isArray(names) ? names.filter((name) => typeof name === 'string') : [];
   } catch {
-    return []; // the first picture stays
+    return []; // without names, the screen keeps the picture that its HTML contains
   }
 }

@@ -57,18 +57,19 @@ export async function bootAirportPage({
   void steps.waitForLoadingArt();
 
   let isSceneRequested = false;
-  const finishLoading = (report: (airport: { airport: string }) => Promise<unknown>) => {
+  /** `recordOutcome` tells the app's store of map packages whether the installed version works. */
+  const finishLoading = (recordOutcome: (request: { airport: string }) => Promise<unknown>) => {
     overlay.dispose();
     void steps.signalLaunchFinished();
-    report({ airport }).catch((cause) =>
-      console.warn('Could not report to the map package whether the scene works', cause),
+    recordOutcome({ airport }).catch((cause) =>
+      console.warn('Could not record whether this version of the map works', cause),
     );
   };
   trackSceneReadiness({
     document,
     events,
     onReady: () => finishLoading((request) => maps.markOpened(request)),
-    // An error before the scene was loaded says nothing about the map package, so the package is kept.
+    // An error before the scene was even requested cannot come from the map package, so the package is not rolled back.
     onError: () => finishLoading(async (request) => isSceneRequested && maps.rollback(request)),
   });
 
@@ -198,31 +199,32 @@ function bindEntryLoadingOverlay({ maps, onBack, token = `scene-loading-${Date.n
   dispose(): void;
 } {
   let isActive = true;
-  let listener: ListenerHandle | undefined;
+  let backListener: ListenerHandle | undefined;
   const logError = (cause: unknown) => console.debug('The native loading overlay is not available', cause);
 
-  const show = () => maps.entryLoading({ visible: true, backOnly: true, dark: true, token });
-  const hide = () => maps.entryLoading({ visible: false, token }).catch(logError);
-  const removeListener = () => {
-    listener?.remove().catch(logError);
-    listener = undefined;
+  const showOverlay = () => maps.entryLoading({ visible: true, backOnly: true, dark: true, token });
+  const hideOverlay = () => maps.entryLoading({ visible: false, token }).catch(logError);
+  const removeBackListener = () => {
+    backListener?.remove().catch(logError);
+    backListener = undefined;
   };
   function dispose(): void {
     if (!isActive) return;
     isActive = false;
-    removeListener();
-    void hide();
+    removeBackListener();
+    void hideOverlay();
   }
 
   const ready = (async () => {
-    listener = await maps.addListener('entryLoadingAction', (action) => {
-      if (!isActive || !action.cancelled || action.token !== token) return;
+    backListener = await maps.addListener('entryLoadingAction', (action) => {
+      const isBackPressed = action.cancelled && action.token === token;
+      if (!isActive || !isBackPressed) return;
       dispose();
       onBack();
     });
-    if (!isActive) return removeListener();
-    await show();
-    if (!isActive) await hide(); // the page was ready before the overlay appeared
+    if (!isActive) return removeBackListener();
+    await showOverlay();
+    if (!isActive) await hideOverlay(); // the page was ready before the overlay appeared
   })().catch(logError);
 
   return { ready, dispose };

@@ -41,7 +41,8 @@ export function bindPageLifecycle(
     if (width === viewport.width && height === viewport.height) return;
     Object.assign(viewport, { width, height });
     intro.finish(); // its movement was computed for the previous window size
-    intro.cancel(true); // otherwise an intro that was interrupted earlier could still replace the new limits by old ones
+    const releaseCameraLimits = true; // an interrupted intro would still restore the limits from before the resize
+    intro.cancel(releaseCameraLimits);
     governor.resize();
     renderer.setSize(width, height, false);
     camera.aspect = width / height;

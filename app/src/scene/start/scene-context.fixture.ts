@@ -10,7 +10,7 @@ import { createSceneContext } from '../composition/create-context';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from './scene-context';
 
-const TRAITS = { taoyuan, songshan, kaohsiung, taichung };
+const AIRPORT_DEFINITIONS = { taoyuan, songshan, kaohsiung, taichung };
 const GROUPS = ['terrain', 'airfield', 'roads', 'buildings', 'gates', 'bus'] as const;
 
 const PAGE = `<canvas></canvas><div id="labels"></div><strong id="view-name"></strong>
@@ -40,7 +40,7 @@ export function openTestScene(features: SceneFeature[], airport: AirportCode = '
   const { scene_builder } = SCENE_CAPABILITIES[airport];
   const context = createSceneContext({
     airport,
-    traits: TRAITS[scene_builder],
+    airportDefinition: AIRPORT_DEFINITIONS[scene_builder],
     capabilities: { airport, scenarios: ['current', 'planned'], default_scenario: 'current', scene_builder },
     data: { meta: { icao: airport, name: '測試機場', bearing: 90 }, features },
     metroData: { stations: [], sources: [] },

@@ -109,12 +109,12 @@ export type SceneSession = {
   labelsShown: boolean;
   labelCategories: LabelState;
   /** Player for the live sound in the control tower's detail card. */
-  towerPlayer: ATCLivePlayer | null;
+  towerSoundPlayer: ATCLivePlayer | null;
   /** The departure board in the detail card of a railway station. */
   railBoard: { container: HTMLElement; id: string; controller: NationalRailBoard } | null;
 };
 
-/** An open airport scene, which all its features share. */
+/** Everything that belongs to an open airport scene. All code that adds something to the scene receives it. */
 export type SceneContext = RetainedInputs &
   SceneStage & {
     model: SceneModel;
@@ -134,7 +134,7 @@ export type SceneContext = RetainedInputs &
     mapLabels: MapLabelEntry[];
     /** Mapped buildings around Taoyuan's airport. They are added after the start. */
     contextBuildings?: ContextBuildingGroup;
-    towerPreparation: ATCPreparationSession | null | undefined;
+    towerSoundPreparation: ATCPreparationSession | null | undefined;
 
     gestures: GestureAdapter;
     intro: IntroCamera;
@@ -144,8 +144,10 @@ export type SceneContext = RetainedInputs &
     entitySelection: EntitySelection;
     selection: SelectionOperations;
     labelLayout: LabelLayout;
-    /** Tells the label layout whether the camera has moved. `invalidate()` makes it update all labels in any case. */
+    /** Detects whether the camera has moved since the labels were last updated. */
     cameraChange: CameraChangeDetector;
+    /** Updates all labels in the next frame, even if the camera has not moved. */
+    requestLabelUpdate(): void;
     /**
      * Opens the departure board of a railway station in the detail card. Undefined at airports without national
      * railways.

@@ -32,7 +32,7 @@ export function publishSceneDiagnostics(
   context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'entitySources'>,
 ): void {
   const { layers, renderer } = context;
-  globalThis.airportSceneThings = (kinds, knownEntities) => findPlacedEntities(context, kinds, knownEntities);
+  globalThis.airportSceneThings = (kinds, knownEntities) => findEntitiesWithPosition(context, kinds, knownEntities);
   globalThis.airportSceneDiagnostics = () => {
     // `renderer.info` is replaced when a lost graphics context is restored, so it must be read each time.
     const { render, programs, memory } = renderer.info;
@@ -50,14 +50,16 @@ export function publishSceneDiagnostics(
   };
 }
 
-/** Returns how many parts of an object can belong to different entities: its instances, or its points. */
+/**
+ * Returns the number of an object's instances or points, each of which can belong to a different entity. Otherwise 1.
+ */
 function countParts(object: Object3D): number {
   const { count: instanceCount = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
   return isPoints ? geometry!.getAttribute('position').count : instanceCount;
 }
 
 /** Returns the entities of these kinds that a tap could hit, and all of `knownEntities` that have a position. */
-function findPlacedEntities(
+function findEntitiesWithPosition(
   { scene, entitySources }: Pick<SceneContext, 'scene' | 'entitySources'>,
   kinds: readonly EntityKind[],
   knownEntities: readonly FollowTarget[] = [],
@@ -67,9 +69,9 @@ function findPlacedEntities(
   scene.traverse((object) => {
     const partCount = countParts(object);
     for (let part = 0; part < partCount; part++) {
-      const hit = { instanceId: part, index: part };
+      const hitOnPart = { instanceId: part, index: part }; // as if a tap had hit this part
       for (const { kind, idOf } of sources) {
-        const id = idOf?.(object, hit);
+        const id = idOf?.(object, hitOnPart);
         if (id) targets.set(`${kind}:${id}`, { kind, id });
       }
     }

@@ -60,7 +60,7 @@ test('opens the scene without surroundings and says so, and without buses silent
   expect(noBuses.missingSurroundings).not.toHaveBeenCalled();
 
   const noLand = start('RCTP', { '/static/data/taoyuan-surroundings.json': new Error('gone') });
-  expect(await (await noLand.inputs).arriving.taoyuanSurroundings).toBeUndefined();
+  expect(await (await noLand.inputs).pendingDownloads.taoyuanSurroundings).toBeUndefined();
   expect(noLand.missingSurroundings).toHaveBeenCalledTimes(1);
 });
 

@@ -32,24 +32,24 @@ type AirportInputs = Partial<TaoyuanInputs & SongshanInputs & KaohsiungInputs & 
 
 /** Everything that was loaded for an airport's scene. Members that only other airports need are missing. */
 export type SceneInputs = SharedInputs &
-  Omit<AirportInputs, 'arriving'> & {
+  Omit<AirportInputs, 'pendingDownloads'> & {
     airport: AirportCode;
     capabilities: SceneCapabilities;
-    traits: Airport<AirportInputs>;
+    airportDefinition: Airport<AirportInputs>;
     busNetwork: BusNetwork;
     busStops: BusStopFeature[];
     buildingReview: BuildingReview | undefined;
     towerSound: Awaited<ReturnType<typeof loadTowerSound>>;
     /** Requests that are still running while the airport is built. They never reject. */
-    arriving: TaoyuanInputs['arriving'] & { nationalRail: Promise<NationalRailInputs | undefined> };
+    pendingDownloads: TaoyuanInputs['pendingDownloads'] & { nationalRail: Promise<NationalRailInputs | undefined> };
   };
 /**
- * The inputs that stay in memory. `arriving` is released after its data have been added to the scene, because they are
- * large.
+ * The inputs that stay in memory. `pendingDownloads` is released after its data have been added to the scene, because
+ * they are large.
  */
-export type RetainedInputs = Omit<SceneInputs, 'arriving'>;
+export type RetainedInputs = Omit<SceneInputs, 'pendingDownloads'>;
 export type NationalRailInputs = Awaited<ReturnType<typeof loadNationalRail>>;
-export type TaoyuanSurroundingsInputs = NonNullable<Awaited<TaoyuanInputs['arriving']['taoyuanSurroundings']>>;
+export type TaoyuanSurroundingsInputs = NonNullable<Awaited<TaoyuanInputs['pendingDownloads']['taoyuanSurroundings']>>;
 
 export type SceneInputOptions = {
   capabilities: SceneCapabilities;
@@ -57,7 +57,10 @@ export type SceneInputOptions = {
   status: Pick<SceneLoadStatus, 'missingSurroundings'>;
 };
 
-/** Requests everything at once. Waits only for what the scene cannot do without. */
+/**
+ * Requests all data of the scene at once. Waits for the required data, and no longer than `OPTIONAL_TIMEOUT_MS` for
+ * optional data. The requests in `pendingDownloads` are still running when this resolves.
+ */
 export async function loadSceneInputs({ capabilities, load, status }: SceneInputOptions): Promise<SceneInputs> {
   const { airport } = capabilities;
   const openAirport = requireProvider(capabilities.scene_builder, AIRPORTS, '機場建模器');
@@ -77,15 +80,18 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
     loadTowerSound(airport),
     loadOptional(load(`/static/data/context-facade-tags-${AIRPORT_FACTS[airport].reviewName}.json`)),
     loadBusNetwork(airport, load),
-    openAirport().then(async ({ airport: traits }) => ({
-      traits,
-      airportInputs: await traits.loadInputs({ load, loadOptional }),
+    openAirport().then(async ({ airport: airportDefinition }) => ({
+      airportDefinition,
+      airportInputs: await airportDefinition.loadInputs({ load, loadOptional }),
     })),
   ]);
-  const [{ data, metroData }, towerSound, review, busNetwork, { traits, airportInputs }] = await withTimeout(required, {
-    timeout: REQUIRED_TIMEOUT_MS,
-    message: '必要的機場資料載入逾時，請檢查連線後重試。',
-  });
+  const [{ data, metroData }, towerSound, review, busNetwork, { airportDefinition, airportInputs }] = await withTimeout(
+    required,
+    {
+      timeout: REQUIRED_TIMEOUT_MS,
+      message: '必要的機場資料載入逾時，請檢查連線後重試。',
+    },
+  );
   const buildingReview = review as BuildingReview | undefined;
   setBuildingReview(buildingReview);
   applyBuildingReview(data.features, buildingReview);
@@ -95,16 +101,16 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
     ...airportInputs,
     airport,
     capabilities,
-    traits,
+    airportDefinition,
     data,
     metroData: (metroData ?? { stations: [], sources: [] }) as MetroNetworkData,
     busNetwork,
     busStops: busStopFeatures(busNetwork, data.meta),
     buildingReview,
     towerSound,
-    arriving: { ...airportInputs.arriving, nationalRail },
+    pendingDownloads: { ...airportInputs.pendingDownloads, nationalRail },
   };
-  traits.mergeInputs?.(inputs);
+  airportDefinition.mergeInputs?.(inputs);
   return inputs;
 }
 

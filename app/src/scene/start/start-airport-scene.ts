@@ -13,7 +13,7 @@ import { composeScene } from '../composition/compose-scene';
 import { disposeOnLeave } from '../composition/leaving';
 import { createSceneLoadStatus, type SceneLoadStatus, withTimeout } from '../contracts/load-status';
 import { renderProfileFor } from '../contracts/render-profile';
-import { describeSceneInputs } from '../panels/sources-dialog';
+import { fillSourcesDialog } from '../panels/sources-dialog';
 import { compileForUpcomingLighting, compileWholeScene } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
 import { prepareFirstFrame } from './first-frame';
@@ -26,7 +26,7 @@ import { applyStartView } from './start-view';
 const FONT_TIMEOUT_MS = 5_000;
 
 /** What must be released or informed if the start fails. */
-export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: ATCPreparationSession | null | undefined };
+export type SceneStart = { status?: SceneLoadStatus; towerSoundPreparation?: ATCPreparationSession | null | undefined };
 
 /**
  * Starts the scene and removes the loading screen. Rejects with an error message for the user. Fills `start` on the
@@ -55,7 +55,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   await status.stage('data', '讀取機場地圖資料…');
   const inputs = await loadSceneInputs({ capabilities, load, status });
   let context: SceneContext | undefined;
-  start.towerPreparation = inputs.towerSound?.createATCPreparationSession({
+  start.towerSoundPreparation = inputs.towerSound?.createATCPreparationSession({
     airport,
     onReset: () => removeTowerSound(context),
   });
@@ -64,17 +64,17 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   const featureIndex = indexSceneFeatures(inputs);
   const flightCount = document.getElementById('flight-count');
   if (flightCount) flightCount.textContent = '讀取位置觀測…';
-  describeSceneInputs(inputs);
+  fillSourcesDialog(inputs);
 
   await status.stage('scene', '建立航廈、空橋與跑滑道…');
-  const stage = createStage(inputs);
+  const stage = createEmptyScene(inputs);
   const composed = await composeScene({
     inputs,
     stage,
     featureIndex,
     build: buildAirport,
     status,
-    towerPreparation: start.towerPreparation,
+    towerSoundPreparation: start.towerSoundPreparation,
   });
   context = composed.context;
   const { renderScene, scheduler } = composed;
@@ -119,9 +119,13 @@ async function prepareGroundServices({ layers }: SceneContext): Promise<void> {
   if (build) await finishInSlices(build);
 }
 
-function createStage(inputs: SceneInputs): SceneStage {
+/** Creates the renderer, and a camera that shows the whole airport. */
+function createEmptyScene(inputs: SceneInputs): SceneStage {
   const canvas = document.getElementById('viewport') as HTMLCanvasElement;
-  const framingPoints = [...sceneFramingPoints(inputs.data), ...(inputs.traits.framingPoints?.(inputs) ?? [])];
+  const framingPoints = [
+    ...sceneFramingPoints(inputs.data),
+    ...(inputs.airportDefinition.framingPoints?.(inputs) ?? []),
+  ];
   return createSceneStage({
     canvas,
     framingPoints,
@@ -136,14 +140,14 @@ function createStage(inputs: SceneInputs): SceneStage {
 
 function removeTowerSound(context: SceneContext | undefined): void {
   if (context) {
-    context.session.towerPlayer?.dispose();
-    context.session.towerPlayer = null;
+    context.session.towerSoundPlayer?.dispose();
+    context.session.towerSoundPlayer = null;
   }
   const section = document.getElementById('atc-live');
   if (section) section.hidden = true;
 }
 
-/** Shows a runway when the user has opened the scene from that runway on the home page. */
+/** Moves the camera to a runway when the user has chosen it on the home page. */
 function focusRequestedRunways({ airport, featureIndex, motion, selection }: SceneContext): void {
   window.addEventListener('airport-app-focus-runway', (event) => {
     const request = (event as CustomEvent<{ airport?: string; id?: string } | null>).detail;

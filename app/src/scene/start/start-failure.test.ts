@@ -14,10 +14,10 @@ test.each([
   const failures: unknown[] = [];
   events.addEventListener('airport-scene-error', (event) => failures.push((event as CustomEvent).detail));
   const dispose = vi.fn();
-  const towerPreparation = { prepared: undefined, enabled: true, dispose } as never;
+  const towerSoundPreparation = { prepared: undefined, enabled: true, dispose } as never;
   const status = createSceneLoadStatus({ events, yieldControl: async () => {} });
 
-  showSceneFailure(new Error(reason), { status, towerPreparation }, { events });
+  showSceneFailure(new Error(reason), { status, towerSoundPreparation }, { events });
 
   expect(document.getElementById('error-message')!.textContent).toBe(message);
   expect(document.getElementById('error-panel')!.hidden).toBe(false);

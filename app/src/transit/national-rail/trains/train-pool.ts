@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D } from 'three';
-import { skipMatricesWhileHidden } from '../../../scene/contracts/frozen-matrices';
+import { updateMatricesOnlyWhileVisible } from '../../../scene/contracts/frozen-matrices';
 import { nearestTrackPoint } from '../../kit/track-path';
 import { createTrackOccupancy } from '../../kit/trains/track-occupancy';
 import type { StationRoute } from '../network/station-routes';
@@ -84,7 +84,7 @@ export function createTrainPool({
   function add(type: NationalTrainType, underground: boolean): NationalTrain {
     const model = createNationalTrainModel(type, { splitCutaway: hasPortals && type === '700T' });
     const train = { ...model, serviceKey: '' };
-    skipMatricesWhileHidden(train.root);
+    updateMatricesOnlyWhileVisible(train.root);
     if (train.cutawayRoot) overlay.add(train.cutawayRoot);
     attachToScene(train, underground);
     trains.push(train);
