@@ -4,7 +4,7 @@ import type { TaipeiArrivalEstimate } from '../kit/next-trains';
 import type { TrackPath } from '../kit/track-path';
 import { WENHU_TRAIN_M } from './wenhu-model';
 
-type ArrivalPlace = { distance: number; phase: string };
+type EstimatedPosition = { distance: number; phase: string };
 
 const DEMO = { speed: 16, dwellS: 18, runOutM: 56 };
 
@@ -18,8 +18,8 @@ export function interpolateArrivalEstimate(
   estimate: TaipeiArrivalEstimate | undefined,
   path: TrackPath,
   time: number,
-  into: ArrivalPlace = { distance: 0, phase: '' },
-): ArrivalPlace | null {
+  into: EstimatedPosition = { distance: 0, phase: '' },
+): EstimatedPosition | null {
   if (!estimate) return null;
   const { observed_at, expires_at, stop_seconds, run_seconds } = estimate;
   const isCurrent = time >= observed_at && time < expires_at;
