@@ -1,6 +1,6 @@
-// Two kinds of distances are used here. A line distance is measured along the line's simple path in the timetable file, and
-// a track distance along the smooth track that the scene shows. An alignment converts between them, with every station
-// as a fixed point.
+// Two kinds of distances are used here. A line distance is measured along the line's simple path in the timetable file,
+// and a track distance along the smooth track that the scene shows. An alignment converts between them, with every
+// station as a fixed point.
 import { MathUtils } from 'three';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
@@ -218,13 +218,13 @@ const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
 /**
- * Returns a track parallel to an alignment, `rightM` metres to the right of the direction of travel. If `isReversed`,
+ * Returns a track parallel to an alignment, `toRightM` metres to the right of the direction of travel. If `isReversed`,
  * distances start at the far end.
  */
 export function offsetTrackSampler(
   { length, loop, sample }: KaohsiungAlignment,
   isReversed: boolean,
-  rightM: number,
+  toRightM: number,
 ): OffsetTrackSampler {
   const oneMetreAhead = isReversed ? -1 : 1;
   return {
@@ -235,7 +235,7 @@ export function offsetTrackSampler(
       sample(lineDistance - oneMetreAhead, behind);
       sample(lineDistance + oneMetreAhead, ahead);
       sample(lineDistance, into);
-      const scale = rightM / (planDistance(ahead, behind) || 1);
+      const scale = toRightM / (planDistance(ahead, behind) || 1);
       into[0] -= (ahead[2] - behind[2]) * scale;
       into[2] += (ahead[0] - behind[0]) * scale;
       return into;

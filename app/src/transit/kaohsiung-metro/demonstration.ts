@@ -42,15 +42,15 @@ const RUNS = {
   N: { target: 'R4A', destination: '草衙', atTarget: 'R4A 停站展示' },
 };
 const DWELL_S = 18;
-// On average: the speed rises smoothly to 16 m/s and falls again, and this maximum is 1.5 times the average speed.
+// Average of a run. The speed rises smoothly to 16 m/s and falls again, so its average is 16 / 1.5 m/s.
 const SECONDS_PER_M = 1.5 / 16;
 const MAX_STEP_S = 0.1;
 const AIRPORT_STATION = 'R4';
 const { length: TRAIN_M } = kaohsiungMetroTrainSpec;
 
 /**
- * Part of a run in which the train stands, or runs to the next place. `fromM` and `toM` are distances of its front along
- * the track.
+ * Part of a run in which the train stands, or runs to the next place. `fromM` and `toM` are distances of its front
+ * along the track.
  */
 type RunPhase = { text: string; fromM: number; toM: number; startsAt: number; endsAt: number };
 

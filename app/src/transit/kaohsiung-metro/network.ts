@@ -86,8 +86,8 @@ export function* buildKaohsiungMetroNetworkInSlices(
 }
 
 /**
- * Returns the section near the airport, with tracks along which the timetable's trains run. Distances along these tracks
- * start beyond R4A and increase towards R3.
+ * Returns the section near the airport, with tracks along which the timetable's trains run. Distances along these
+ * tracks start beyond R4A and increase towards R3.
  */
 function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
   const distanceFromR3End = (id: string) => redLine.anchors.find(({ station }) => station === id)!.source;

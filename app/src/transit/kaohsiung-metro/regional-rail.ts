@@ -98,16 +98,17 @@ export function* buildKaohsiungRegionalRail(
     pickables.push(copy);
   }
 
-  /** Turns a station in the direction of the nearest track, and raises it to the track's height. */
+  /** Moves a station onto the nearest track, and turns it in the track's direction. */
   function placeAtTrack(group: Object3D, mappedPosition: TrackPoint, paths: readonly TrackPath[]): void {
     group.position.fromArray(mappedPosition);
     if (paths.length === 0) return;
     const [{ path, at: distanceAlong, point }] = paths
       .map((candidate) => ({ path: candidate, ...nearestTrackPoint(candidate, mappedPosition) }))
       .sort((a, b) => a.distance - b.distance);
-    const isBesideTrack = network.alignments !== null; // only tracks from the map lead through the mapped positions
-    if (isBesideTrack) group.position.fromArray(point);
-    else group.position.setY(point[1]);
+    // The map's own tracks lead through the mapped positions. Those of the timetable file run a little beside them.
+    const areTracksFromMap = network.alignments === null;
+    if (areTracksFromMap) group.position.setY(point[1]);
+    else group.position.fromArray(point);
     group.rotation.y = trackYaw(path, distanceAlong);
   }
 
@@ -192,7 +193,9 @@ function createSectionBeyondAirport({ line, physical: trackPath, anchors }: Kaoh
   };
 }
 
-/** Returns the parts of a line that the map data contain, with ramps up to the viaducts. Used without a timetable file. */
+/**
+ * Returns the parts of a line that the map data contain, with ramps up to the viaducts. Used without a timetable file.
+ */
 function createSectionsFromMap(
   { tracks }: KaohsiungRegionalRecord,
   line: KaohsiungLine,

@@ -59,7 +59,9 @@ type TimetableTrainOptions = TrainOptions & {
 export const ABOVE_TRAIN_M = 8;
 const MODEL_WITHIN_M = 3500;
 const MIN_DEPTH_M = 0.6;
-/** Direction of all trains on their tracks: each direction has its own track, whose distances increase as trains run. */
+/**
+ * Direction of all trains on their tracks: each direction has its own track, whose distances increase as trains run.
+ */
 const ALONG_TRACK: RunningDirection = 'S';
 
 /** Keeps a tram's modules level where the track slopes. */
@@ -109,8 +111,8 @@ export function createKaohsiungTimetableTrains({
   let running: TimetableTrain[] = [];
   let enabled = true;
   /**
-   * Second for which `running` was last computed. Trips begin and end on whole seconds, so the list changes at most once
-   * a second.
+   * Second for which `running` was last computed. Trips begin and end on whole seconds, so the list changes at most
+   * once a second.
    */
   let lastListUpdateS = Number.NaN;
 

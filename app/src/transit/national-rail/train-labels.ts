@@ -179,8 +179,9 @@ export function bindNationalTrainLabels(
     if (frameTimeMs < nextDrawAt) return;
     nextDrawAt = frameTimeMs + DRAW_MS;
     const services = tracker.active(layer.routes, now);
-    // A station's first departures have arrived. Positions that were estimated without them may be wrong by a kilometre,
-    // and a train that is too far ahead would wait for minutes. So all trains are removed first, and placed again.
+    // A station's first departures have arrived. Positions that were estimated without them may be wrong by a
+    // kilometre, and a train that is too far ahead would wait for minutes. So all trains are removed first, and placed
+    // again.
     if (mustPlaceTrainsAgain) removeAllTrains(now);
     mustPlaceTrainsAgain = false;
     layer.drawServices(services, showLabel, now);

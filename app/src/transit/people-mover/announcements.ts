@@ -43,8 +43,8 @@ export function findApmAnnouncement(
 }
 
 /**
- * Whether a clip can be heard at the selection. The `terminal` of a departure clip is the one to which the train goes, so
- * the clip is played at the other terminal.
+ * Whether a clip can be heard at the selection. The `terminal` of a departure clip is the one to which the train goes,
+ * so the clip is played at the other terminal.
  */
 export function isApmClipAudible(clip: ApmClip | undefined, selection: ApmSelection | undefined): boolean {
   if (!clip || !selection) return false;

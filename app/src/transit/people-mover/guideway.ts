@@ -13,8 +13,8 @@ const POST_EVERY_M = 7;
 const STRAIGHT_M = 0.0005;
 
 /**
- * Cross-section of equal beams along a route. `centreOffsets` are the distances of the beams' centreOffsets to the right of the
- * route's centre line, and `bottom` and `top` heights above the running surface.
+ * Cross-section of equal beams along a route. `centreOffsets` are the distances of the beams' middles to the right of
+ * the route's centre line, and `bottom` and `top` heights above the running surface.
  */
 type Beams = { centreOffsets: number[]; width: number; bottom: number; top: number };
 
@@ -26,20 +26,20 @@ const GUIDE_RAILS: Beams = { centreOffsets: onBothGuideways(0), width: 0.16, bot
 const HANDRAILS: Beams = { centreOffsets: [-4.09, 4.09], width: 0.1, bottom: 0.76, top: 0.86 };
 
 /**
- * Returns the point `right` metres to the right of a line, seen towards increasing distance, and `up` metres above it.
+ * Returns the point `toRight` metres to the right of a path, facing increasing distance, and `up` metres above it.
  */
 export function pointBesidePath(
   path: SampledPath,
   distance: number,
-  right: number,
+  toRight: number,
   up: number,
   into?: TrackPoint,
 ): TrackPoint {
   const yaw = trackYaw(path, distance, 0.5);
   const point = path.sample(distance, into);
-  point[0] += right * Math.sin(yaw);
+  point[0] += toRight * Math.sin(yaw);
   point[1] += up;
-  point[2] += right * Math.cos(yaw);
+  point[2] += toRight * Math.cos(yaw);
   return point;
 }
 

@@ -31,7 +31,7 @@ export const STOP_INSET_M = 13;
 const RAIL_Y = { T1: 11, T2: 0.7 };
 const DESCENT = { levelLengthM: 70, lengthM: 220 };
 const STEP_M = 4;
-/** Distance in z of the routes from each terminal's middle, in the terminal's own coordinates. */
+/** Distance of the routes from the middle of each terminal along its z axis. */
 const GUIDEWAY_Z = 161.5;
 /** Where the line ends inside each terminal, and where it passes through the wall, in the terminal's frame. */
 const T1_X = { end: -24, wall: -90 };
@@ -39,7 +39,7 @@ const T2_X = { end: -8, wall: 90 };
 
 const createStop = (id: string, name: string, where: string): ApmStop => ({ id, name, where, isInsideTerminal: true });
 
-/** Adds straight ends to a traced line, which lead into the terminals, and heights. */
+/** Returns a route's centre line with heights: the traced line, and straight ends that lead into the terminals. */
 function buildCentreLine(traced: Polyline, side: -1 | 1): TrackPoint[] {
   const z = side * GUIDEWAY_Z;
   const plan = [

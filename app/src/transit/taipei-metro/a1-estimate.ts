@@ -1,4 +1,5 @@
-// Estimates the positions of airport line trains near their terminus A1, Taipei Main Station. All times are Unix seconds.
+// Estimates the positions of airport line trains near their terminus A1, Taipei Main Station. All times are Unix
+// seconds.
 import { MathUtils } from 'three';
 import {
   isTimetableBased,

@@ -37,8 +37,8 @@ function buildModel({ vehicle_type }: MetroTrainReport): CityTrainModel {
 }
 
 /**
- * Manages the airport line's trains near its terminus A1. They come from the same report as those on the page of Taoyuan
- * airport.
+ * Manages the airport line's trains near its terminus A1. They come from the same report as those on the page of
+ * Taoyuan airport.
  */
 export function createA1Feed({ network, trainEntries, now }: A1FeedOptions) {
   let latestReport: MetroReport | undefined;

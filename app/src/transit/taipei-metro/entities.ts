@@ -38,7 +38,7 @@ export function createTaipeiEntities({
   airportLineTrains,
   players,
 }: TaipeiEntitiesOptions) {
-  /** An undrawn train is listed on the card of station A1, but does not appear in the scene. */
+  /** The kind `undrawnTrain` is a train that is listed on the card of station A1, but not drawn in the scene. */
   let selected: { kind: 'station' | 'exit' | 'train' | 'undrawnTrain'; id: string } | undefined;
 
   function findStationEntity(id: string): SceneEntity | undefined {
@@ -101,8 +101,8 @@ export function createTaipeiEntities({
     }));
 
   /**
-   * Returns an entity for a train that is listed on the card of the terminus A1, but not drawn in the scene. Selecting it
-   * moves the camera to the station.
+   * Returns an entity for a train that is listed on the card of the terminus A1, but not drawn in the scene. Selecting
+   * it moves the camera to the station.
    */
   function findUndrawnTrainEntity(id: string): SceneEntity | undefined {
     const findLatestReport = () => airportLineTrains.feed?.trains.find((train) => train.id === id);
@@ -148,8 +148,8 @@ export function createTaipeiEntities({
     },
     /** Call it once a second. */
     updateEachSecond(visible: boolean): void {
-      if (selected?.kind === 'undrawnTrain' && trains.get(selected.id)?.visible && isCardShown())
-        selectEntity('metro', selected.id); // it has entered the scene
+      const hasEnteredScene = selected?.kind === 'undrawnTrain' && trains.get(selected.id)?.visible === true;
+      if (selected && hasEnteredScene && isCardShown()) selectEntity('metro', selected.id);
       const station = selected?.kind === 'station' ? selected.id : undefined;
       const time = feeds.now();
       players.airportLine.update({

@@ -39,8 +39,8 @@ const MIN_VISIBLE_Y = -8; // anything below is visible only in the underground v
 const NIGHT_GLOW = 0.16;
 
 /**
- * Builds Taipei's lines besides the Wenhu line, and the airport line near its terminus A1. Adds their paths, stations and pickable objects to the
- * given collections.
+ * Builds Taipei's lines besides the Wenhu line, and the airport line near its terminus A1. Adds their paths, stations
+ * and pickable objects to the given collections.
  */
 export function* buildRegionalLinesInSlices(
   { tracks, stations, buildings }: TaipeiRegionalRail,

@@ -64,7 +64,10 @@ const LABEL = { aboveRailsM: 6, offsetY: -11 };
  * The share corresponds to about one pixel of the screen.
  */
 const MAX_UNSEEN_MOVE = 2.5e-4;
-/** Maximum time for which a train may stay unmoved. A train's motion covers no more in one step, so it would fall behind. */
+/**
+ * Maximum time between two moves of a train. One step of its motion covers at most this time, so a train that is moved
+ * less often would fall behind.
+ */
 const MAX_UNMOVED_S = 0.25;
 
 /** Manages the trains of the last report, with their models and labels. */

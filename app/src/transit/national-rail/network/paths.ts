@@ -56,7 +56,7 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
   const meetsSurfaceTrack = (end: PlanPoint, system: RailSystem) =>
     surfaceTracks.some((track) => track.system === system && endsOf(track).some((other) => distance(other, end) === 0));
 
-  /** Returns points along a track in plan, spaced closely enough for its ramps and for the terrain below it. */
+  /** Returns points along a track in plan, close enough together to follow its ramps and the terrain. */
   function resampleTrack(level: TrackLevel, line: Polyline, isSteep: boolean): PlanPoint[] {
     const points = resample(line, isSteep ? STEP_M.ramp : STEP_M.usual);
     return level === 'surface' ? insertRidges(points, terrainHeight) : points;

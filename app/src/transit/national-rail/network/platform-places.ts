@@ -75,8 +75,8 @@ function findBlockedRange([a, b]: Segment, stationLength: number): ZRange | unde
 }
 
 /**
- * Returns the part of a segment on which a coordinate lies between −limit and limit, as shares of the segment. `from` and
- * `to` are the coordinate's values at the segment's ends.
+ * Returns the part of a segment on which a coordinate lies between −limit and limit, as shares of the segment. `from`
+ * and `to` are the coordinate's values at the segment's ends.
  */
 function shareWithinLimit(from: number, to: number, limit: number): { start: number; end: number } | undefined {
   if (from === to) return Math.abs(from) <= limit ? { start: 0, end: 1 } : undefined;

@@ -180,8 +180,8 @@ function trainTypeOf(system: RailSystem, row: NationalDepartureRow): NationalTra
 }
 
 /**
- * Places a train between the previous stop and this one. `stopBefore` is undefined if no departure board lists the train
- * there.
+ * Places a train between the previous stop and this one. `stopBefore` is undefined if no departure board lists the
+ * train there.
  */
 function placeOnWayTo(stop: Stop, stopBefore: Stop | undefined, now: number, into: Placement): boolean {
   const { route, arrivesAt, previousRoute, row } = stop;

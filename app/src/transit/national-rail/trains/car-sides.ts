@@ -8,10 +8,13 @@ type StraightSide = { from: number; to: number; hasCab: boolean };
 
 /** Heights of the stripe, the skirt and the dark line above the stripe on the high-speed train. */
 const HIGH_SPEED = { stripeTop: 1.79, stripeBottom: 1.32, skirtTop: 0.87, darkBandHeight: 0.105 };
-/** Its stripe on the nose. The top rises from the tip until `risesFor`, a share of the nose's length. */
-const HIGH_SPEED_NOSE = { stripeBottom: 0.78, stripeTopAtTip: 1.12, risesFor: 0.64 };
-/** Lengths behind its nose: until the stripe's bottom begins to rise, until it is level, and until the dark line is full. */
-const BEHIND_NOSE_M = { toRise: 1.48, toLevel: 3.47, toFullDarkBand: 1.4 };
+/** The stripe on the nose of the high-speed train. Its top rises along this share of the nose, from the tip on. */
+const HIGH_SPEED_NOSE = { stripeBottom: 0.78, stripeTopAtTip: 1.12, risingShare: 0.64 };
+/**
+ * Behind the nose of the high-speed train, the bottom of the stripe rises, and the dark line becomes higher. Distances
+ * from the end of the nose.
+ */
+const BEHIND_NOSE_M = { stripeRisesFrom: 1.48, stripeRisesTo: 3.47, darkBandGrowsTo: 1.4 };
 const SIDE_LAYOUTS = {
   '700T': { doors: 2, doorM: 0.95, pitchM: 1.35, paneShare: 0.7, paneHeightM: 0.67 },
   EMU900: { doors: 3, doorM: 1.48, pitchM: 1.58, paneShare: 0.8, paneHeightM: 0.76 },
@@ -49,7 +52,7 @@ export function paintHighSpeedLivery(
   { from, to, hasCab }: StraightSide,
 ): void {
   const { stripeTop, stripeBottom, skirtTop, darkBandHeight } = HIGH_SPEED;
-  const levelFrom = hasCab ? from + BEHIND_NOSE_M.toLevel : from;
+  const levelFrom = hasCab ? from + BEHIND_NOSE_M.stripeRisesTo : from;
   const paintLevelBand = (bottom: number, top: number, colour: number) =>
     car.sideBand(levelFrom, to, () => [bottom, top], LAYER_OFFSET_M.livery, colour);
   paintLevelBand(stripeBottom, stripeTop, stripeColour);
@@ -62,9 +65,9 @@ export function paintHighSpeedLivery(
 
 /** Paints the sides of a 700T's nose. The top of the stripe rises from the tip. */
 function paintNoseSides(car: CarPainter, stripeColour: number, noseEnd: number): void {
-  const { stripeBottom, stripeTopAtTip, risesFor } = HIGH_SPEED_NOSE;
+  const { stripeBottom, stripeTopAtTip, risingShare } = HIGH_SPEED_NOSE;
   const stripeTopAt = (x: number) =>
-    MathUtils.lerp(stripeTopAtTip, HIGH_SPEED.stripeTop, Math.min(1, x / (risesFor * noseEnd)));
+    MathUtils.lerp(stripeTopAtTip, HIGH_SPEED.stripeTop, Math.min(1, x / (risingShare * noseEnd)));
   const paintNoseBand = (edgesAt: (x: number) => [bottom: number, top: number], colour: number) =>
     car.sideBand(0, noseEnd, edgesAt, LAYER_OFFSET_M.livery, colour, CURVED_STEPS);
   paintNoseBand(() => [BODY_BOTTOM_M, stripeBottom], TRAIN_COLOURS.skirt);
@@ -74,10 +77,10 @@ function paintNoseSides(car: CarPainter, stripeColour: number, noseEnd: number):
 /** Paints the sides between a 700T's nose and its level stripes. The bottom of the stripe rises there. */
 function paintBehindNose(car: CarPainter, stripeColour: number, noseEnd: number, levelFrom: number): void {
   const { stripeTop, stripeBottom, darkBandHeight } = HIGH_SPEED;
-  const { toRise, toFullDarkBand } = BEHIND_NOSE_M;
+  const { stripeRisesFrom, darkBandGrowsTo } = BEHIND_NOSE_M;
   const stripeBottomAt = (x: number) =>
-    MathUtils.lerp(HIGH_SPEED_NOSE.stripeBottom, stripeBottom, smoothstep(noseEnd + toRise, levelFrom, x));
-  const darkBandTopAt = (x: number) => stripeTop + darkBandHeight * smoothstep(noseEnd, noseEnd + toFullDarkBand, x);
+    MathUtils.lerp(HIGH_SPEED_NOSE.stripeBottom, stripeBottom, smoothstep(noseEnd + stripeRisesFrom, levelFrom, x));
+  const darkBandTopAt = (x: number) => stripeTop + darkBandHeight * smoothstep(noseEnd, noseEnd + darkBandGrowsTo, x);
   const paintRisingBand = (edgesAt: (x: number) => [bottom: number, top: number], colour: number) =>
     car.sideBand(noseEnd, levelFrom, edgesAt, LAYER_OFFSET_M.livery, colour, CURVED_STEPS);
   paintRisingBand((x) => [stripeBottomAt(x), stripeTop], stripeColour);

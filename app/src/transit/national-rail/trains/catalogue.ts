@@ -15,7 +15,7 @@ export type NationalTrainSpec = {
   roof: number;
   body: number;
   stripe: number;
-  /** The windscreen. The share is its half width. */
+  /** The windscreen. The share is half its width. */
   glass?: Span;
   /** Where the dark frame around the windscreen begins, in metres from the tip. */
   frameFrom?: number;

@@ -28,8 +28,8 @@ function placeOnPath(train: NationalTrain, path: RailPath, center: number, rearS
 type TrainPlace = { stationId: string | undefined; path: RailPath; distance: number };
 
 /**
- * Lists the places where a train can stand, the best first: the railway's stations, and then the middle of each track, for
- * trains that fit into no station.
+ * Lists the places where a train can stand, the best first: the railway's stations, and then the middle of each track,
+ * for trains that fit into no station.
  */
 function listTrainPlaces(
   system: RailSystem,

@@ -17,8 +17,8 @@ export type NationalTrainModel = {
   model: NationalTrainType;
   root: Group;
   /**
-   * Contains the cars that are in a tunnel, and is drawn even where the ground covers it. `root` then contains the others.
-   * Undefined for trains that are always drawn as a whole.
+   * Contains the cars that are in a tunnel, and is drawn even where the ground covers it. `root` then contains the
+   * others. Undefined for trains that are always drawn as a whole.
    */
   cutawayRoot: Group | undefined;
   length: number;

@@ -74,8 +74,8 @@ export function createTrainPool({
   let isNight = false;
 
   /**
-   * Moves an underground train to the overlay, which is drawn on top of the ground. A train with a `cutawayRoot` stays in
-   * the scene, because its tunnel copy is in the overlay already.
+   * Moves an underground train to the overlay, which is drawn on top of the ground. A train with a `cutawayRoot` stays
+   * in the scene, because its tunnel copy is in the overlay already.
    */
   function attachToScene(train: NationalTrain, isUnderground: boolean): void {
     const hasTunnelCopy = train.cutawayRoot !== undefined;
@@ -161,7 +161,7 @@ export function createTrainPool({
         placeTrain(train, freeCenter, service);
       }
     }
-    if (!train) return; // it appears when its track is free
+    if (!train) return; // a new train appears only when its track is free
     if (train.serviceRow?.destination !== row.destination) serviceRevision++;
     train.serviceRow = row;
     train.root.visible = true;
