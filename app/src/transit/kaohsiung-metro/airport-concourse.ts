@@ -10,8 +10,13 @@ import type { KaohsiungStation } from './rail-data';
 const EXIT_KEY = 'R4-';
 
 const ESTIMATE = 'visual-estimate';
-const UNDER_ROAD = { fromM: 0.2, toM: 2.9, rayFromM: 50 };
-const CANOPY_PROBES = [
+/** `structureStatus` of an exit without a shelter. */
+const MARKER_ONLY = 'source-marker-only-road-overlap';
+/** Heights between which a road would cut through the shelter of an exit. */
+const SHELTER = { minY: 0.2, maxY: 2.9 };
+const RAY_START_Y = 50;
+/** The middle and the corners of a shelter, as distances in x and z from its exit. */
+const SHELTER_POINTS = [
   [0, 0],
   [-1.7, -1.7],
   [-1.7, 1.7],
@@ -76,7 +81,8 @@ export function buildAirportConcourse(
     const { x: along, z: across } = new Vector3(x, 0, z).sub(origin).applyQuaternion(quaternion.clone().invert());
     addCorridor(toFloorPoint(Math.max(-length / 2, Math.min(length / 2, along)), 0), toFloorPoint(along, 0));
     addCorridor(toFloorPoint(along, 0), toFloorPoint(along, across));
-    const built = buildExit(exit, portal, isUnderLowRoad(exit.position, roadObjects));
+    const hasShelter = !doesRoadCutShelter(exit.position, roadObjects);
+    const built = buildExit(exit, portal, hasShelter);
     group.add(createEstimatedBox('R4 estimated access shaft', [2.8, -floor, 2.8], [x, floor / 2, z], structure), built);
     entrances.set(exit.id, built);
   }
@@ -89,12 +95,12 @@ export function buildAirportConcourse(
   return { group, xrayCopy, entrances };
 }
 
-function buildExit({ id, position, terminal }: MetroEntrance, material: Material, isUnderRoad: boolean): Object3D {
+function buildExit({ id, position, terminal }: MetroEntrance, material: Material, hasShelter: boolean): Object3D {
   const exit = namedGroup(`R4 exit ${id}`, {
     metroEntrance: EXIT_KEY + id,
     accuracy: 'OSM location / estimated structure',
     terminal,
-    structureStatus: isUnderRoad ? 'source-marker-only-road-overlap' : ESTIMATE,
+    structureStatus: hasShelter ? ESTIMATE : MARKER_ONLY,
   });
   exit.position.fromArray(position);
   const shelter = [
@@ -103,18 +109,19 @@ function buildExit({ id, position, terminal }: MetroEntrance, material: Material
       createEstimatedBox('R4 illustrative portal support', [0.18, 2.65, 0.18], [x, 1.4, -1.4], material),
     ),
   ];
-  for (const part of shelter) part.visible = !isUnderRoad;
+  for (const part of shelter) part.visible = hasShelter;
   return exit.add(createEstimatedBox('R4 exit marker', [3, 0.18, 3], [0, 0.09, 0], material), ...shelter);
 }
 
-/** Whether a road runs so low over an exit that it would cut through the exit's canopy. */
-function isUnderLowRoad([x, , z]: TrackPoint, roadObjects: Object3D[]): boolean {
+/** Whether a road runs so low over an exit that it would cut through a shelter there. */
+function doesRoadCutShelter([exitX, , exitZ]: TrackPoint, roadObjects: Object3D[]): boolean {
   const raycaster = new Raycaster();
   raycaster.layers.enableAll(); // Roads can be merged into meshes on other layers.
-  return CANOPY_PROBES.some(([dx, dz]) => {
-    raycaster.set(new Vector3(x + dx, UNDER_ROAD.rayFromM, z + dz), new Vector3(0, -1, 0));
+  const down = new Vector3(0, -1, 0);
+  return SHELTER_POINTS.some(([dx, dz]) => {
+    raycaster.set(new Vector3(exitX + dx, RAY_START_Y, exitZ + dz), down);
     return raycaster
       .intersectObjects(roadObjects)
-      .some(({ point }) => point.y > UNDER_ROAD.fromM && point.y < UNDER_ROAD.toM);
+      .some(({ point }) => point.y > SHELTER.minY && point.y < SHELTER.maxY);
   });
 }

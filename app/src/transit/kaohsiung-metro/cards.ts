@@ -6,7 +6,7 @@ import { externalLink } from '../kit/cards/live-card';
 import { cardHeading, locateButtonsMarkup, metroDetailMarkup, stationTitle } from '../kit/cards/train-card';
 import type { MetroEntrance } from '../kit/network-data';
 import { formatNextTrains } from '../kit/next-trains';
-import { INTERCHANGE, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
+import { INTERCHANGE, type KaohsiungLine, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
 import { type KaohsiungTimetable, nextKaohsiungArrivals } from './timetable';
 import type { KaohsiungTrain } from './timetable-trains';
 
@@ -31,6 +31,11 @@ const stationActions = (text: string) =>
 export const exitCard = (exit: MetroEntrance): string =>
   `${cardHeading(EYEBROW, exitTitle(exit), TERMINAL_TAGS[exit.terminal ?? ''] ?? '車站出口')}<p>${escapeHtml(exit.destination)}</p>${stationActions('移至出口')}`;
 
+function lineText(stationId: string, line: KaohsiungLine): string {
+  if (line === 'C') return kaohsiungLineNames.C;
+  return `捷運${stationId === INTERCHANGE.id ? '紅線／橘線轉乘' : kaohsiungLineNames[line]}`;
+}
+
 export function stationCard(
   station: KaohsiungStation,
   timetable: KaohsiungTimetable | null,
@@ -39,11 +44,10 @@ export function stationCard(
 ): string {
   const { id, name, underground } = station;
   const [line] = linesOf(station);
-  const level = underground ? '地下車站' : '地面車站';
-  const metroLine = `捷運${id === INTERCHANGE.id ? '紅線／橘線轉乘' : kaohsiungLineNames[line]}`;
+  const metroStationKind = underground ? '地下車站' : '地面車站';
   const rows = nextKaohsiungArrivals(timetable, id, now, names).filter((row) => row.line === line);
-  return `${cardHeading(EYEBROW, stationTitle(name), line === 'C' ? '輕軌車站' : level)}
-  <p class="metro-quality">高雄${line === 'C' ? kaohsiungLineNames.C : metroLine}</p>
+  return `${cardHeading(EYEBROW, stationTitle(name), line === 'C' ? '輕軌車站' : metroStationKind)}
+  <p class="metro-quality">高雄${lineText(id, line)}</p>
   ${formatNextTrains(rows, now, kaohsiungLineNames)}${stationActions('移至車站')}`;
 }
 

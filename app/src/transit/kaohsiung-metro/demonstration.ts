@@ -42,13 +42,17 @@ const RUNS = {
   N: { target: 'R4A', destination: '草衙', atTarget: 'R4A 停站展示' },
 };
 const DWELL_S = 18;
-// duration of a run whose speed rises and falls smoothly up to 16 m/s, which is 1.5 times the average
+// Average of a run. The speed rises smoothly to 16 m/s and falls again, so its average is 16 / 1.5 m/s.
 const SECONDS_PER_M = 1.5 / 16;
 const MAX_STEP_S = 0.1;
+const AIRPORT_STATION = 'R4';
 const { length: TRAIN_M } = kaohsiungMetroTrainSpec;
 
-/** Part of a run in which the train stands, or runs to the next place. `from` and `to` are positions of its head. */
-type RunPhase = { text: string; from: number; to: number; startsAt: number; endsAt: number };
+/**
+ * Part of a run in which the train stands, or runs to the next place. `fromM` and `toM` are distances of its front
+ * along the track.
+ */
+type RunPhase = { text: string; fromM: number; toM: number; startsAt: number; endsAt: number };
 
 /**
  * Plans the run of a train that stands at R4, runs to the next station, stops there and then leaves the scene. Empty if
@@ -57,23 +61,23 @@ type RunPhase = { text: string; from: number; to: number; startsAt: number; ends
 function planDemonstrationRun(track: TrackPath, direction: RunningDirection): RunPhase[] {
   const { target, atTarget } = RUNS[direction];
   const sign = distanceSign(direction);
-  const headAt = (station: string) => (track.anchor(station) ?? Number.NaN) + (sign * TRAIN_M) / 2;
-  const startHead = headAt('R4');
-  const stopHead = headAt(target);
-  const isTargetAhead = (stopHead - startHead) * sign > 0;
+  const frontAt = (station: string) => (track.anchor(station) ?? Number.NaN) + (sign * TRAIN_M) / 2;
+  const startM = frontAt(AIRPORT_STATION);
+  const stopM = frontAt(target);
+  const isTargetAhead = (stopM - startM) * sign > 0;
   if (!isTargetAhead) return [];
-  const exitHead = sign > 0 ? track.length + TRAIN_M : -TRAIN_M;
+  const exitM = sign > 0 ? track.length + TRAIN_M : -TRAIN_M;
 
   const phases: RunPhase[] = [];
-  function addPhase(text: string, from: number, to: number): void {
-    const durationS = from === to ? DWELL_S : Math.abs(to - from) * SECONDS_PER_M;
+  function addPhase(text: string, fromM: number, toM: number): void {
+    const durationS = fromM === toM ? DWELL_S : Math.abs(toM - fromM) * SECONDS_PER_M;
     const startsAt = phases.at(-1)?.endsAt ?? 0;
-    phases.push({ text, from, to, startsAt, endsAt: startsAt + durationS });
+    phases.push({ text, fromM, toM, startsAt, endsAt: startsAt + durationS });
   }
-  addPhase('R4 停站展示', startHead, startHead);
-  addPhase('行駛展示', startHead, stopHead);
-  addPhase(atTarget, stopHead, stopHead);
-  addPhase('離開場景展示', stopHead, exitHead);
+  addPhase('R4 停站展示', startM, startM);
+  addPhase('行駛展示', startM, stopM);
+  addPhase(atTarget, stopM, stopM);
+  addPhase('離開場景展示', stopM, exitM);
   return phases;
 }
 
@@ -81,17 +85,17 @@ function planDemonstrationRun(track: TrackPath, direction: RunningDirection): Ru
 function sampleDemonstrationRun(phases: readonly RunPhase[], time: number, state: DemonstrationRunState): void {
   let index = 0;
   while (index < phases.length - 1 && time >= phases[index].endsAt) index++;
-  const { text, from, to, startsAt, endsAt } = phases[index];
+  const { text, fromM, toM, startsAt, endsAt } = phases[index];
   state.total = phases[phases.length - 1].endsAt;
   state.finished = time >= state.total;
-  state.head = from + (to - from) * MathUtils.smoothstep(time, startsAt, endsAt);
+  state.head = fromM + (toM - fromM) * MathUtils.smoothstep(time, startsAt, endsAt);
   state.phase = state.finished ? '展示結束' : text;
 }
 
 /** Controls two demonstration trains that depart from R4 in opposite directions. Ends when both have left the scene. */
-export function createDemonstration({ network, trains, labels, isNight, onSelect }: TrainOptions) {
-  const pair: DemonstrationTrain[] = [];
-  const trainPresence = { inScene: false, underground: false };
+export function createTrainDemonstration({ network, trains, labels, isNight, onSelect }: TrainOptions) {
+  const demonstrationTrains: DemonstrationTrain[] = [];
+  const reusedPresence = { inScene: false, underground: false };
   const point: TrackPoint = [0, 0, 0];
   let isOn = false;
   let time = 0;
@@ -135,33 +139,34 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
     return train;
   }
 
+  const isFinished = ({ state }: DemonstrationTrain) => !state || state.finished;
+
   function placeDemonstrationCars(train: DemonstrationTrain): void {
     const { direction, model, ghost: xrayModel, phases, state } = train;
     const track = network.paths.get(direction)!;
     if (state) sampleDemonstrationRun(phases, time, state);
-    const isRunning = isOn && state?.finished === false;
+    const isRunning = isOn && !isFinished(train);
     const isLineShown = network.visible && network.lineVisible('R');
     let isInScene = false;
     if (state && isRunning && isLineShown) {
       const centre = state.head - (distanceSign(direction) * TRAIN_M) / 2;
-      isInScene = placeTrain(model!, xrayModel, track, centre, direction, trainPresence).inScene;
+      const { inScene, underground } = placeTrain(model!, xrayModel, track, centre, direction, reusedPresence);
+      isInScene = inScene;
       train.position.fromArray(track.sample(centre, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
-      setTrainLights(train, isNight() || trainPresence.underground);
+      setTrainLights(train, isNight() || underground);
     }
     train.visible = isInScene;
     setTrainVisible(train, isInScene, network.xray);
   }
 
-  const isFinished = ({ state }: DemonstrationTrain) => state?.finished !== false;
-
   function update(dt: number): void {
     if (isOn && !Number.isNaN(dt)) time += MathUtils.clamp(dt, 0, MAX_STEP_S);
-    pair.forEach(placeDemonstrationCars);
-    if (pair.every(isFinished)) isOn = false;
+    demonstrationTrains.forEach(placeDemonstrationCars);
+    if (demonstrationTrains.every(isFinished)) isOn = false;
   }
 
   return {
-    pair,
+    trains: demonstrationTrains,
     update,
     get isOn() {
       return isOn;
@@ -169,11 +174,11 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
     setOn(on: boolean): void {
       isOn = on;
       if (on) time = 0;
-      if (on && pair.length === 0) pair.push(createTrain('S'), createTrain('N'));
+      if (on && demonstrationTrains.length === 0) demonstrationTrains.push(createTrain('S'), createTrain('N'));
       update(0);
     },
-    destroy: () => pair.forEach(disposeTrain),
+    destroy: () => demonstrationTrains.forEach(disposeTrain),
   };
 }
 
-export type Demonstration = ReturnType<typeof createDemonstration>;
+export type Demonstration = ReturnType<typeof createTrainDemonstration>;

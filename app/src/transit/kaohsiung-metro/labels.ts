@@ -27,21 +27,21 @@ export const isLabelledStation = ({ id, transfer }: KaohsiungStation): boolean =
 const PRIORITY = { selectedTrain: 4, selectedStation: 3, train: 2, majorStation: 1, other: 0 };
 const ABOVE_PLACE_M = 12;
 const NEAR_M = 1800;
-const INTERCHANGE_GAP_PX = 20;
+const INTERCHANGE_LABEL_SHIFT_PX = 20;
 /** All exits share this id, because their labels are never marked as selected. */
-export const EXIT_LABEL_ID = '';
+export const EXIT_LABEL_ID = 'exit';
 /** Size of a label in pixels, including the gap to the next one. */
 const BOX = { min: 30, perCharacter: 8, max: 306, height: 35 };
 
 /** The interchange has a label for each of its two codes. They stand one above the other. */
-function interchangeOffsetPx(stationId: string): number {
-  if (stationId === INTERCHANGE.id) return -INTERCHANGE_GAP_PX;
-  if (stationId === INTERCHANGE.alias) return INTERCHANGE_GAP_PX;
+function interchangeLabelOffsetY(stationId: string): number {
+  if (stationId === INTERCHANGE.id) return -INTERCHANGE_LABEL_SHIFT_PX;
+  if (stationId === INTERCHANGE.orangeCode) return INTERCHANGE_LABEL_SHIFT_PX;
   return 0;
 }
 
-type Subject = { id: string; line: KaohsiungLine; underground: boolean; position: Vector3; onPress(): void };
-type Entry = Subject & {
+type LabelSubject = { id: string; line: KaohsiungLine; underground: boolean; position: Vector3; onPress(): void };
+type LabelEntry = LabelSubject & {
   label: TransitLabel;
   width: number;
   train: { visible: boolean } | undefined;
@@ -55,10 +55,10 @@ type LabelOptions = { camera: Camera; network: KaohsiungMetroNetwork; isCrowded:
  * overlap.
  */
 export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptions) {
-  const entries: Entry[] = [];
+  const entries: LabelEntry[] = [];
   const labelSpace = createLabelSpace();
 
-  function addLabel(subject: Subject, text: string, train?: Entry['train']) {
+  function addLabel(subject: LabelSubject, text: string, train?: LabelEntry['train']) {
     const label = createTransitLabel({
       className: train ? 'metro-train' : 'metro-train metro-station',
       camera,
@@ -66,7 +66,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
       onPress: subject.onPress,
       fits: (x, y) => !isCrowded || labelSpace.reserve(x, y, entry.width, BOX.height),
     });
-    const entry: Entry = { ...subject, label, width: 0, train, priority: 0 };
+    const entry: LabelEntry = { ...subject, label, width: 0, train, priority: 0 };
     const element = applyRailIdentity(label.element, 'kaohsiung', subject.line);
     function setLabelText(words: string): void {
       element.textContent = words;
@@ -81,28 +81,28 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
     return { element, setLabelText, remove };
   }
 
-  function priorityOf({ id, train }: Entry, selected: string | undefined): number {
+  function priorityOf({ id, train }: LabelEntry, selected: string | undefined): number {
     if (train) return id === selected ? PRIORITY.selectedTrain : PRIORITY.train;
     if (id === selected) return PRIORITY.selectedStation;
     return MAJOR_STATIONS.has(id) ? PRIORITY.majorStation : PRIORITY.other;
   }
 
-  function placeLabel({ id, line, underground, position, train, label }: Entry, isRequested: boolean): void {
+  function placeLabel({ id, line, underground, position, train, label }: LabelEntry, isRequested: boolean): void {
     const isSubjectVisible =
       network.visible && network.lineVisible(line) && (network.xray || !underground) && train?.visible !== false;
     const isStation = !train && id !== EXIT_LABEL_ID;
     const isInRange = underground || isStation || position.distanceTo(camera.position) <= NEAR_M;
     const areBothLinesVisible = network.lineVisible('R') && network.lineVisible('O');
-    label.offsetY = areBothLinesVisible ? interchangeOffsetPx(id) : 0;
+    label.offsetY = areBothLinesVisible ? interchangeLabelOffsetY(id) : 0;
     label.place(position, isRequested && isSubjectVisible && isInRange);
   }
 
   return {
     /** Adds a train's label. The label follows the vector `position`, which is not copied. */
-    addTrain: (subject: Omit<Subject, 'underground'>, text: string, train: { visible: boolean }) =>
+    addTrain: (subject: Omit<LabelSubject, 'underground'>, text: string, train: { visible: boolean }) =>
       addLabel({ ...subject, underground: subject.line !== 'C' }, text, train),
     /** Adds the label of a station or an exit. The `id` of an exit is `EXIT_LABEL_ID`. */
-    addPlace({ position: { x, y, z }, ...subject }: Subject, text: string): void {
+    addPlace({ position: { x, y, z }, ...subject }: LabelSubject, text: string): void {
       addLabel({ ...subject, position: new Vector3(x, Math.max(0, y) + ABOVE_PLACE_M, z) }, text);
     },
     markSelected(selected: string | undefined): void {

@@ -14,7 +14,7 @@ import { createStationAudio, type StationAudio } from '../kit/sound/station-audi
 import { kaohsiungStationClips } from '../kit/sound/station-clips';
 import { createTrainDisplay } from '../kit/trains/train-display';
 import { ENDED_CARD, exitCard, exitTitle, stationCard, trainCard, trainTitle } from './cards';
-import { createDemonstration } from './demonstration';
+import { createTrainDemonstration } from './demonstration';
 import { createKaohsiungLabels, EXIT_LABEL_ID, isLabelledStation } from './labels';
 import { buildKaohsiungMetroNetworkInSlices, WHOLE_NETWORK_NAME } from './network';
 import { bindKaohsiungPanel } from './panel';
@@ -47,7 +47,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   scene.add(network.root);
   const audio = options.audio ?? createStationAudio({ config: kaohsiungStationClips });
   const { timetable } = network;
-  const names = Object.fromEntries(stations.map(({ id, name }) => [id, name]));
+  const stationNames = Object.fromEntries(stations.map(({ id, name }) => [id, name]));
   const trains = new Map<string, KaohsiungTrain>();
   const labels = createKaohsiungLabels({ camera, network, isCrowded: data.regional !== undefined });
   const display = createTrainDisplay({ parent: network.root, xrayParent: network.ghostTrains, camera });
@@ -56,8 +56,8 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const selectTrain = (id: string) => selectEntity('metro', id);
   const trainOptions = { network, trains, labels, isNight, onSelect: selectTrain };
   const timetableTrains = createKaohsiungTimetableTrains({ ...trainOptions, data, timetable, camera, terrainHeight });
-  const demonstration = createDemonstration(trainOptions);
-  const server = syncWithServerClock(fetcher, clock);
+  const demonstration = createTrainDemonstration(trainOptions);
+  const clockSync = syncWithServerClock(fetcher, clock);
   const overviewSwitch = createOverviewSwitch(OVERVIEW_MIN_HEIGHT_M);
   let selectedId: string | undefined;
   let selectedStationId: string | undefined;
@@ -95,7 +95,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     selectEntrance,
     selectTrain,
     onOpen: onClose,
-    onRefresh: server.refresh,
+    onRefresh: clockSync.refresh,
     onHidden() {
       if (selectedId) onClose();
     },
@@ -127,14 +127,14 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     labels.markSelected(selectedId);
   }
 
-  function findStation(id: string): SceneEntity | undefined {
+  function findStationEntity(id: string): SceneEntity | undefined {
     const station = findStationRecord(id);
     if (!station) return undefined;
     const lines = linesOf(station).filter((line) => line !== 'C');
     return createStationEntity(station, stationPosition(station), {
       viewDistanceM: VIEW_M.station,
       title: () => `${id} ${station.name}`,
-      card: () => ({ markup: stationCard(station, timetable, clock.nowS(), names) }),
+      card: () => ({ markup: stationCard(station, timetable, clock.nowS(), stationNames) }),
       onSelectionChange(isSelected) {
         markSelection(id, isSelected);
         selectedStationId = isSelected ? id : undefined;
@@ -144,8 +144,9 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     });
   }
 
-  function findExit(key: string): SceneEntity | undefined {
-    const exit = exits.find(({ id }) => id === key.replace(/^(R4|EXIT)-/, ''));
+  function findExitEntity(key: string): SceneEntity | undefined {
+    const exitId = key.replace(/^(R4|EXIT)-/, ''); // the model's userData and the search results add a prefix
+    const exit = exits.find(({ id }) => id === exitId);
     return (
       exit &&
       createPlaceEntity(exit.position, {
@@ -162,22 +163,22 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   }
 
   /** Finds the entity for an id of the kind `metroStation`. Search results also use this kind for exits. */
-  const findPlace = (id: string): SceneEntity | undefined => findStation(id) ?? findExit(id);
+  const findPlaceEntity = (id: string): SceneEntity | undefined => findStationEntity(id) ?? findExitEntity(id);
 
-  const findTrain = (id: string) =>
+  const findTrainEntity = (id: string) =>
     createTrainEntity(trains, id, (latest) => ({
       viewDistanceM: VIEW_M.train,
       title: () => trainTitle(latest()),
-      card: () => ({ markup: trains.has(id) ? trainCard(latest(), names) : ENDED_CARD }),
+      card: () => ({ markup: trains.has(id) ? trainCard(latest(), stationNames) : ENDED_CARD }),
       onSelectionChange: (isSelected) => markSelection(id, isSelected),
     }));
 
   function updateEachSecond(now: number): void {
-    const rows =
+    const announcedArrivals =
       selectedStationId && timetableTrains?.enabled ? listStationSoundRows(timetable, selectedStationId, now) : [];
     audio.update({
       station: selectedStationId,
-      rows: rows.filter(({ line }) => network.lineVisible(line)),
+      rows: announcedArrivals.filter(({ line }) => network.lineVisible(line)),
       time: now,
       visible: network.visible,
     });
@@ -193,7 +194,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       night = !night;
       network.setNight(night);
     }
-    network.setFar(overviewSwitch.updateVisibility(camera.position.y));
+    network.setOverviewVisible(overviewSwitch.updateVisibility(camera.position.y));
     if (Math.abs(now - lastUpdateAt) < 1) return;
     lastUpdateAt = now;
     updateEachSecond(now);
@@ -222,7 +223,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     if (isDestroyed) return;
     isDestroyed = true;
     audio.dispose();
-    server.dispose();
+    clockSync.dispose();
     timetableTrains?.destroy();
     demonstration.destroy();
     display.dispose();
@@ -241,11 +242,11 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     entitySources: [
       {
         kind: 'metro',
-        find: (id) => (trains.get(id)?.visible ? findTrain(id) : undefined),
+        find: (id) => (trains.get(id)?.visible ? findTrainEntity(id) : undefined),
         idOf: readUserData('metroTrain'),
       },
-      { kind: 'metroEntrance', find: findExit, idOf: readUserData('metroEntrance') },
-      { kind: 'metroStation', find: findPlace, idOf: readUserData('metroStation') },
+      { kind: 'metroEntrance', find: findExitEntity, idOf: readUserData('metroEntrance') },
+      { kind: 'metroStation', find: findPlaceEntity, idOf: readUserData('metroStation') },
     ] satisfies EntitySource[],
     update,
     resume: () => timetableTrains?.resume(),
@@ -255,7 +256,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     },
     updateLabels: (show: boolean, categories = ALL_LABELS) =>
       labels.placeAll(show && categories.stations, show && categories.trains, selectedId),
-    refresh: server.refresh,
+    refresh: clockSync.refresh,
     destroy,
   };
   return layer satisfies MetroLayer;

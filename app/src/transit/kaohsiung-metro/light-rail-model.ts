@@ -16,9 +16,10 @@ type Outline = [z: number, y: number][];
 
 const TRAM = { length: 34.16, width: 2.65, modules: 5 };
 const MODULE_M = TRAM.length / TRAM.modules;
-const HALF_BODY_M = (MODULE_M - 0.18) / 2;
+const HALF_BODY_LENGTH_M = (MODULE_M - 0.18) / 2;
 const SECTION = { width: TRAM.width / 2, roof: 3.26, shoulder: 2.84 };
 const NOSE = { width: 1.16, roof: 3.17, shoulder: 2.84 };
+const LAMP_Z = 1;
 const WHITE = 0xe0e7df;
 const GREEN = 0x236b57;
 const GLASS = 0x203d40;
@@ -84,11 +85,11 @@ function buildModule(index: number, paints: Paints): Object3D {
   const parts = createCarParts(module);
   const front = hasCab
     ? [
-        { x: HALF_BODY_M - 0.65, ...SECTION },
-        { x: HALF_BODY_M, ...NOSE },
+        { x: HALF_BODY_LENGTH_M - 0.65, ...SECTION },
+        { x: HALF_BODY_LENGTH_M, ...NOSE },
       ]
-    : [{ x: HALF_BODY_M, ...SECTION }];
-  const shell = buildCarShell([{ x: -HALF_BODY_M, ...SECTION }, ...front], { bottom: 0.55 });
+    : [{ x: HALF_BODY_LENGTH_M, ...SECTION }];
+  const shell = buildCarShell([{ x: -HALF_BODY_LENGTH_M, ...SECTION }, ...front], { bottom: 0.55 });
   parts.add('body', steel, shell.body);
   parts.add('roof', steel, shell.roof);
   parts.box('roof-unit', dark, [MODULE_M - 0.9, 0.15, 1.9], [0, 3.3, 0]);
@@ -96,7 +97,7 @@ function buildModule(index: number, paints: Paints): Object3D {
   parts.box('green-band', green, [MODULE_M - 0.15 - nose, 0.32, 2.67], [-nose / 2, 1.04, 0]);
   parts.box('underframe', dark, [MODULE_M - 0.8, 0.35, 1.9], [0, 0.4, 0]);
   for (const end of hasCab ? [-1] : BOTH_SIDES)
-    parts.box('bellows', dark, [0.3, 2.4, 2.3], [end * HALF_BODY_M, 1.8, 0]);
+    parts.box('bellows', dark, [0.3, 2.4, 2.3], [end * HALF_BODY_LENGTH_M, 1.8, 0]);
   for (const side of BOTH_SIDES) {
     const z = side * SECTION.width;
     parts.box('window-band', glass, [MODULE_M - (hasCab ? 1.5 : 1), 0.95, 0.04], [0, 2.12, z]);
@@ -109,18 +110,18 @@ function buildModule(index: number, paints: Paints): Object3D {
   return module;
 }
 
-function addCab(parts: CarParts, isFirst: boolean, { green, windscreen, dark, head, tail }: Paints): void {
+function addCab(parts: CarParts, isLeadingCab: boolean, { green, windscreen, dark, head, tail }: Paints): void {
   const buildMirroredPanel = (left: Outline, protrusion: number) =>
     buildCarEndPolygon(
       [...left, ...left.map(([z, y]): [number, number] => [-z, y]).reverse()],
-      () => HALF_BODY_M + protrusion,
+      () => HALF_BODY_LENGTH_M + protrusion,
     );
   parts.add('cab-frame', dark, buildMirroredPanel(FRAME, 0.07));
   parts.add('windscreen', windscreen, buildMirroredPanel(WINDSCREEN, 0.085));
   parts.add('cab-mask', green, buildMirroredPanel(MASK, 0.09));
-  parts.box('cab-pillar', dark, [0.025, 0.57, 0.035], [HALF_BODY_M + 0.1, 1.85, -0.43]);
-  for (const side of BOTH_SIDES) {
-    parts.disc('lamp', isFirst ? head : dark, 0.064, [HALF_BODY_M + 0.12, 1.28, side]);
-    parts.disc('lamp', isFirst ? dark : tail, 0.064, [HALF_BODY_M + 0.12, 1.1, side]);
+  parts.box('cab-pillar', dark, [0.025, 0.57, 0.035], [HALF_BODY_LENGTH_M + 0.1, 1.85, -0.43]);
+  for (const z of [-LAMP_Z, LAMP_Z]) {
+    parts.disc('lamp', isLeadingCab ? head : dark, 0.064, [HALF_BODY_LENGTH_M + 0.12, 1.28, z]);
+    parts.disc('lamp', isLeadingCab ? dark : tail, 0.064, [HALF_BODY_LENGTH_M + 0.12, 1.1, z]);
   }
 }

@@ -68,8 +68,8 @@ export function* buildKaohsiungMetroNetworkInSlices(
     entrances,
     lineVisible: (line: KaohsiungLine) => regional?.lineVisible(line) ?? true,
     setLineVisible: (line: KaohsiungLine, on: boolean) => regional?.setLineVisible(line, on),
-    /** Call it with true while the camera shows the whole network from high above. */
-    setFar: (on: boolean) => regional?.setFar(on),
+    /** Shows or hides the simplified lines, which replace the tracks in views from high above. */
+    setOverviewVisible: (on: boolean) => regional?.setOverviewVisible(on),
     setVisible(on: boolean): void {
       setVisible(on);
       regional?.syncVisibility();
@@ -86,18 +86,17 @@ export function* buildKaohsiungMetroNetworkInSlices(
 }
 
 /**
- * Returns the section near the airport with tracks that follow the timetable's alignment, because the trains run there.
- * Distances along these tracks start beyond R4A and increase towards R3.
+ * Returns the section near the airport, with tracks along which the timetable's trains run. Distances along these
+ * tracks start beyond R4A and increase towards R3.
  */
 function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
-  const timetableDistanceOf = (id: string) => redLine.anchors.find(({ station }) => station === id)!.source;
-  /** Distance of a station along the reversed line, which begins at the northern end and leads to R3. */
-  const reversedDistanceOf = (id: string) => redLine.length - timetableDistanceOf(id);
-  const start = reversedDistanceOf('R4A') - SECTION_OVERRUN_M;
-  const end = reversedDistanceOf('R3') + SECTION_OVERRUN_M;
+  const distanceFromR3End = (id: string) => redLine.anchors.find(({ station }) => station === id)!.source;
+  const distanceFromOtherEnd = (id: string) => redLine.length - distanceFromR3End(id);
+  const start = distanceFromOtherEnd('R4A') - SECTION_OVERRUN_M;
+  const end = distanceFromOtherEnd('R3') + SECTION_OVERRUN_M;
 
   function buildTrack(id: RunningDirection, offsetFromCentreLine: number): MetroTrack {
-    const isReversed = true;
+    const isReversed = true; // distances start at the other end
     const reversedTrack = offsetTrackSampler(redLine, isReversed, offsetFromCentreLine);
     const distances = [...rangeInclusive(start, end - 0.01, STEP_M), end];
     const points = distances.map((distance) => reversedTrack.sample(distance));
@@ -110,7 +109,7 @@ function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readon
   }
   return {
     tracks: [buildTrack('S', TRACK_OFFSET_M.R), buildTrack('N', -TRACK_OFFSET_M.R)],
-    stations: stations.map((station) => ({ ...station, position: redLine.sample(timetableDistanceOf(station.id)) })),
+    stations: stations.map((station) => ({ ...station, position: redLine.sample(distanceFromR3End(station.id)) })),
   };
 }
 

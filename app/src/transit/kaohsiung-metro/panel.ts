@@ -40,7 +40,7 @@ type KaohsiungPanelOptions = MetroPanelControls & {
   onDemonstrationSwitch(on: boolean): void;
 };
 
-const TRANSFER_NOTES = { [INTERCHANGE.id]: '／橘線轉乘', [INTERCHANGE.alias]: '／紅線轉乘' };
+const TRANSFER_NOTES = { [INTERCHANGE.id]: '／橘線轉乘', [INTERCHANGE.orangeCode]: '／紅線轉乘' };
 
 const byId = (id: string) => document.getElementById(id);
 const findInPanel = (selector: string) => document.querySelector<HTMLElement>(`#metro-panel ${selector}`);
@@ -54,9 +54,9 @@ function stationRow(station: KaohsiungStation): string {
 const exitRow = ({ id, destination = '' }: MetroEntrance) =>
   stationRowMarkup({ attribute: 'data-khh-exit', id, code: `出口 ${id}`, name: destination, note: '' });
 
-function setPanelTexts(showsWholeNetwork: boolean): void {
+function adaptPanelToKaohsiung(includesLightRail: boolean): void {
   for (const name of ['title', 'aria-label'])
-    byId('metro-button')?.setAttribute(name, showsWholeNetwork ? '高雄捷運與輕軌' : '高雄捷運');
+    byId('metro-button')?.setAttribute(name, includesLightRail ? '高雄捷運與輕軌' : '高雄捷運');
   byId('metro-panel')?.setAttribute('aria-label', '高雄捷運車站與到站來源');
   findInPanel('.metro-filters')?.toggleAttribute('hidden', true);
   findInPanel('.metro-model-link')?.setAttribute('href', TRANSPORT_PAGES.kaohsiungMetroArrivals);
@@ -81,21 +81,20 @@ function addLineSwitches(list: HTMLElement, { data, network }: KaohsiungPanelOpt
   list.before(group);
 }
 
-function collapseStationList(list: HTMLElement, stations: number): void {
+function collapseStationList(list: HTMLElement, stationCount: number): void {
   const fold = Object.assign(document.createElement('details'), {
     id: 'khh-station-list',
     className: 'metro-station-fold',
   });
-  fold.innerHTML = `<summary>車站與出口 · ${stations} 站</summary>`;
+  fold.innerHTML = `<summary>車站與出口 · ${stationCount} 站</summary>`;
   list.before(fold);
   fold.append(list);
-  setText(findInPanel('.metro-list-heading strong'), '時刻表推估列車');
 }
 
 function trainCountText({ timetableTrains, demonstration }: KaohsiungPanelOptions): string {
   if (timetableTrains) return `${timetableTrains.count} 個時刻推估 · 非實際列車數`;
   if (!demonstration.isOn) return '尚無列車定位';
-  return `${demonstration.pair.filter(({ state }) => !state?.finished).length} 個展示模型 · 非實際列車數`;
+  return `${demonstration.trains.filter(({ state }) => !state?.finished).length} 個展示模型 · 非實際列車數`;
 }
 
 function trainListMarkup({ trains, timetableTrains, demonstration, network }: KaohsiungPanelOptions): string {
@@ -106,7 +105,7 @@ function trainListMarkup({ trains, timetableTrains, demonstration, network }: Ka
       ? rowMarkup(train, `${train.state.phase} · 下一站 ${train.state.next}`)
       : '',
   );
-  const models = demonstration.pair.map((train) =>
+  const models = demonstration.trains.map((train) =>
     rowMarkup(train, `模型展示 · ${train.state?.phase}`, train.state?.finished || !network.visible),
   );
   return [
@@ -122,13 +121,16 @@ export function bindKaohsiungPanel(options: KaohsiungPanelOptions): () => void {
   const { data, timetableTrains } = options;
   const stationList = byId('metro-stations');
   const trainList = byId('metro-trains');
-  setPanelTexts(data.regional !== undefined);
+  adaptPanelToKaohsiung(data.regional !== undefined);
   if (stationList) {
     stationList.innerHTML = [...data.stations.map(stationRow), ...(data.entrances ?? []).map(exitRow)].join('');
     for (const [i, station] of data.stations.entries())
       applyRailIdentity(stationList.children[i] as HTMLElement, 'kaohsiung', linesOf(station)[0]);
     if (data.regional) addLineSwitches(stationList, options);
-    if (timetableTrains) collapseStationList(stationList, data.stations.length);
+    if (timetableTrains) {
+      collapseStationList(stationList, data.stations.length);
+      setText(findInPanel('.metro-list-heading strong'), '時刻表推估列車');
+    }
   }
   onRowPressed(stationList, 'data-khh-station', options.selectStation);
   onRowPressed(stationList, 'data-khh-exit', options.selectEntrance);

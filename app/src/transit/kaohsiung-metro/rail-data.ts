@@ -8,7 +8,7 @@ export type KaohsiungLine = (typeof KAOHSIUNG_LINES)[number];
 export const kaohsiungLineNames: Record<KaohsiungLine, string> = { R: '紅線', O: '橘線', C: '環狀輕軌' };
 
 /** The interchange of the red and orange lines. It is one station, but has the code O5 on the orange line. */
-export const INTERCHANGE = { id: 'R10', alias: 'O5' };
+export const INTERCHANGE = { id: 'R10', orangeCode: 'O5' };
 
 /** Distance between the centre of a line and each of its two tracks. */
 export const TRACK_OFFSET_M: Record<KaohsiungLine, number> = { R: 2.1, O: 2.1, C: 1.6 };
@@ -19,7 +19,7 @@ export type KaohsiungStation = Omit<MetroStation, 'line' | 'structure'> & {
   depth_status?: string;
   structure?: StationStructure & { estimated_concourse_y_m?: number };
   coordinate_correction?: StationCorrection;
-  /** Id of the station for which this one is only another code. */
+  /** Set if this entry is only a second code of a station. Holds the id under which the station itself is listed. */
   label_alias_for?: string;
 };
 
@@ -63,10 +63,10 @@ export function expandKaohsiungMetroData(network: MetroNetworkData, city: Kaohsi
     });
   }
   const interchange = stations.find(({ id }) => id === INTERCHANGE.id);
-  if (interchange && !stations.some(({ id }) => id === INTERCHANGE.alias)) {
+  if (interchange && !stations.some(({ id }) => id === INTERCHANGE.orangeCode)) {
     stations.push({
       ...interchange,
-      id: INTERCHANGE.alias,
+      id: INTERCHANGE.orangeCode,
       line: 'O',
       lines: ['O'],
       transfer: true,

@@ -83,7 +83,7 @@ export function* buildKaohsiungRegionalRail(
     O: createLayer(kaohsiungLineNames.O),
     C: createLayer(kaohsiungLineNames.C),
   };
-  const farViews: Object3D[] = [];
+  const overviews: Object3D[] = [];
 
   function addStation(station: KaohsiungStation, line: KaohsiungLine, paths: TrackPath[]): void {
     const { solid, xray } = station.id === INTERCHANGE.id ? interchange : layers[line];
@@ -98,34 +98,33 @@ export function* buildKaohsiungRegionalRail(
     pickables.push(copy);
   }
 
-  /**
-   * Aligns a station with the nearest track. Tracks that follow the timetable run a little beside the mapped position,
-   * so the station moves onto them.
-   */
+  /** Moves a station onto the nearest track, and turns it in the track's direction. */
   function placeAtTrack(group: Object3D, mappedPosition: TrackPoint, paths: readonly TrackPath[]): void {
     group.position.fromArray(mappedPosition);
     if (paths.length === 0) return;
-    const [{ path, at, point }] = paths
+    const [{ path, at: distanceAlong, point }] = paths
       .map((candidate) => ({ path: candidate, ...nearestTrackPoint(candidate, mappedPosition) }))
       .sort((a, b) => a.distance - b.distance);
-    if (network.alignments) group.position.fromArray(point);
-    else group.position.setY(point[1]);
-    group.rotation.y = trackYaw(path, at);
+    // The map's own tracks lead through the mapped positions. Those of the timetable file run a little beside them.
+    const areTracksFromMap = network.alignments === null;
+    if (areTracksFromMap) group.position.setY(point[1]);
+    else group.position.fromArray(point);
+    group.rotation.y = trackYaw(path, distanceAlong);
   }
 
   for (const line of KAOHSIUNG_LINES) {
     const alignment = network.alignments?.[line];
     const sections = alignment
       ? [createSectionBeyondAirport(alignment)]
-      : createMappedSections(regional, line, terrainHeight);
+      : createSectionsFromMap(regional, line, terrainHeight);
     yield* addTracks(layers[line], line, sections, terrainHeight);
     const paths = alignment ? [alignment.physical] : sections.map(({ path }) => path);
     const lineStations = stations.filter((station) => station.line === line);
     for (const station of lineStations) {
       if (!network.stationObjects.has(station.id) && !station.label_alias_for) yield addStation(station, line, paths);
     }
-    farViews.push(buildFarView(line, paths, lineStations, terrainHeight));
-    layers[line].solid.add(farViews[farViews.length - 1]);
+    overviews.push(buildLineOverview(line, paths, lineStations, terrainHeight));
+    layers[line].solid.add(overviews[overviews.length - 1]);
   }
   for (const { id, label_alias_for: target } of stations)
     if (target) stationObjects.set(id, stationObjects.get(target)!);
@@ -161,8 +160,8 @@ export function* buildKaohsiungRegionalRail(
     night(on: boolean): void {
       platform.emissiveIntensity = on ? NIGHT_GLOW : 0;
     },
-    setFar(on: boolean): void {
-      for (let i = 0; i < farViews.length; i++) farViews[i].visible = on;
+    setOverviewVisible(on: boolean): void {
+      for (let i = 0; i < overviews.length; i++) overviews[i].visible = on;
     },
   };
 }
@@ -177,30 +176,27 @@ function createXrayCopy(station: Object3D): Object3D {
   return copy;
 }
 
-/** Returns the part of a path beyond the distance `start`. */
-const cutPath = ({ points, distances, sample }: TrackPath, start: number): TrackPath =>
+const pathFrom = ({ points, distances, sample }: TrackPath, start: number): TrackPath =>
   createTrackPath({ points: [sample(start), ...points.filter((_, i) => distances[i] > start)] });
 
-/** Returns where on the red line the detailed section near the airport ends. The other lines have no such section. */
-function endOfAirportSection({ line, anchors }: KaohsiungAlignment): number {
-  const lastStation = line === 'R' ? anchors.find(({ station }) => station === 'R4A') : undefined;
-  return lastStation ? lastStation.at + SECTION_OVERRUN_M : 0;
-}
-
-/** Returns a line on the track of the timetable's data, without the detailed section near the airport. */
-function createSectionBeyondAirport(alignment: KaohsiungAlignment): LineSection {
-  const { line, physical: track } = alignment;
+/** Returns a line as the timetable file describes it, without the red line's detailed section near the airport. */
+function createSectionBeyondAirport({ line, physical: trackPath, anchors }: KaohsiungAlignment): LineSection {
+  const isLightRail = line === 'C';
   const offset = TRACK_OFFSET_M[line];
+  const lastDetailedStation = line === 'R' ? anchors.find(({ station }) => station === 'R4A') : undefined;
+  const start = lastDetailedStation ? lastDetailedStation.at + SECTION_OVERRUN_M : 0;
   return {
-    path: createTrackPath({ points: simplifyTrack(cutPath(track, endOfAirportSection(alignment))) }),
+    path: createTrackPath({ points: simplifyTrack(pathFrom(trackPath, start)) }),
     offsets: [-offset, offset],
-    underground: line !== 'C',
-    bridge: line === 'C',
+    underground: !isLightRail,
+    bridge: isLightRail,
   };
 }
 
-/** Returns the mapped parts of a line, with ramps towards the viaducts. Used if there is no timetable. */
-function createMappedSections(
+/**
+ * Returns the parts of a line that the map data contain, with ramps up to the viaducts. Used without a timetable file.
+ */
+function createSectionsFromMap(
   { tracks }: KaohsiungRegionalRecord,
   line: KaohsiungLine,
   terrainHeight: GroundHeight,
@@ -208,7 +204,7 @@ function createMappedSections(
   const viaductEnds = tracks
     .filter(({ bridge }) => bridge)
     .flatMap(({ points }) => [points[0], points[points.length - 1]]);
-  function addHeight([x, y, z]: TrackPoint): TrackPoint {
+  function placeOnTerrainOrRamp([x, y, z]: TrackPoint): TrackPoint {
     const isOnGround = y >= 0 && y < VIADUCT.fromM;
     if (!isOnGround) return [x, y + terrainHeight(x, z), z];
     const rampHeights = viaductEnds.map(
@@ -219,7 +215,7 @@ function createMappedSections(
   return tracks
     .filter((track) => track.line === line)
     .map(({ points, underground, bridge }) => ({
-      path: createTrackPath({ points: points.map(addHeight) }),
+      path: createTrackPath({ points: points.map(placeOnTerrainOrRamp) }),
       offsets: [0],
       underground,
       bridge,
@@ -239,18 +235,20 @@ function* addTracks(
   const supports: PierPart[] = [];
   for (const { path, offsets, underground, bridge } of sections) {
     for (const offset of offsets) {
-      const ribbon = (width: number, lift: number, lateral = 0, skirt = 0) =>
-        buildTrackRibbon(path, width, offset + lateral, lift, false, skirt);
-      solid.add(namedMesh(`Mapped ${line} track beds`, ribbon(line === 'C' ? 2.6 : 3.6, -0.12), bed));
-      for (const side of [-1, 1])
-        solid.add(railMesh(`Mapped ${line} running rails`, ribbon(0.09, 0.07, side * RAIL_OFFSET_M), rail));
-      if (underground)
-        xray.add(namedMesh(`Mapped ${line} underground alignment`, ribbon(4.5, 0.08), tunnel, XRAY_ORDER.track));
+      const buildRibbon = ({ width = 0, lift = 0, toRightM = 0, beamDepth = 0 }) =>
+        buildTrackRibbon(path, width, offset + toRightM, lift, undefined, beamDepth);
+      const bedWidth = line === 'C' ? 2.6 : 3.6;
+      solid.add(namedMesh(`Mapped ${line} track beds`, buildRibbon({ width: bedWidth, lift: -0.12 }), bed));
+      for (const toRightM of [-RAIL_OFFSET_M, RAIL_OFFSET_M])
+        solid.add(railMesh(`Mapped ${line} running rails`, buildRibbon({ width: 0.09, lift: 0.07, toRightM }), rail));
+      if (underground) {
+        const tunnelRibbon = buildRibbon({ width: 4.5, lift: 0.08 });
+        xray.add(namedMesh(`Mapped ${line} underground alignment`, tunnelRibbon, tunnel, XRAY_ORDER.track));
+      }
       yield;
       if (!bridge) continue;
-      solid.add(
-        namedMesh('Estimated light-rail bridge decks', ribbon(3.8, -VIADUCT.deckBelowM, 0, VIADUCT.beamM), deck),
-      );
+      const deckRibbon = buildRibbon({ width: 3.8, lift: -VIADUCT.deckBelowM, beamDepth: VIADUCT.beamM });
+      solid.add(namedMesh('Estimated light-rail bridge decks', deckRibbon, deck));
       supports.push(...buildSupports(path, offset, terrainHeight));
     }
   }
@@ -306,7 +304,7 @@ function buildStation({ id, name }: KaohsiungStation, line: KaohsiungLine, platf
  * Builds a coloured line with dots for the stations. It is shown from high above, where tracks and platforms are
  * thinner than a pixel.
  */
-function buildFarView(
+function buildLineOverview(
   line: KaohsiungLine,
   paths: TrackPath[],
   stations: KaohsiungStation[],

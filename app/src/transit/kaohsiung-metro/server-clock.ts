@@ -16,7 +16,7 @@ export function syncWithServerClock(fetcher: typeof fetch, clock: PageClock) {
     fetcher,
     clock,
     read: serverTimeOf,
-    serverTime: (time) => time,
+    serverTime: (time) => time, // startFeed sets the clock to it
     onChange() {},
   });
 }

@@ -59,7 +59,9 @@ type TimetableTrainOptions = TrainOptions & {
 export const ABOVE_TRAIN_M = 8;
 const MODEL_WITHIN_M = 3500;
 const MIN_DEPTH_M = 0.6;
-/** Each direction has a track of its own, on which distances increase in the direction of travel. */
+/**
+ * Direction of all trains on their tracks: each direction has its own track, whose distances increase as trains run.
+ */
 const ALONG_TRACK: RunningDirection = 'S';
 
 /** Keeps a tram's modules level where the track slopes. */
@@ -72,13 +74,15 @@ function createDirectionTrack(
   direction: number,
   terrainHeight: GroundHeight,
 ): RunningPath {
-  const sampler = offsetTrackSampler(alignment, direction === 1, TRACK_OFFSET_M[alignment.line]);
+  const isReversed = direction === 1;
+  const isLightRail = alignment.line === 'C';
+  const sampler = offsetTrackSampler(alignment, isReversed, TRACK_OFFSET_M[alignment.line]);
   const probe: TrackPoint = [0, 0, 0];
   return {
     ...sampler,
     visible_range: [-Infinity, Infinity], // at a terminus, half of the train stands beyond the end of the track
     isUnderground: (distance) =>
-      alignment.line !== 'C' && sampler.sample(distance, probe)[1] < terrainHeight(probe[0], probe[2]) - MIN_DEPTH_M,
+      !isLightRail && sampler.sample(distance, probe)[1] < terrainHeight(probe[0], probe[2]) - MIN_DEPTH_M,
   };
 }
 
@@ -107,13 +111,13 @@ export function createKaohsiungTimetableTrains({
   let running: TimetableTrain[] = [];
   let enabled = true;
   /**
-   * Second for which `running` was computed. Trips begin and end on whole seconds, so the list changes at most once a
-   * second.
+   * Second for which `running` was last computed. Trips begin and end on whole seconds, so the list changes at most
+   * once a second.
    */
-  let listedSecond = Number.NaN;
+  let lastListUpdateS = Number.NaN;
 
-  function createTrain(state: TimetableTrainEstimate): TimetableTrain {
-    const { id, line, direction, serviceDay } = state;
+  function createTrain(estimate: TimetableTrainEstimate): TimetableTrain {
+    const { id, line, direction, serviceDay } = estimate;
     const train: TimetableTrain = {
       kind: 'timetable',
       id,
@@ -123,7 +127,7 @@ export function createKaohsiungTimetableTrains({
         vehicle_no: `${kaohsiungLineNames[line]} · 時刻表推估`,
         service_date: serviceDay,
       },
-      state,
+      state: estimate,
       destination: '',
       track: paths.get(line + direction)!,
       motion: undefined,
@@ -153,45 +157,46 @@ export function createKaohsiungTimetableTrains({
     }
   }
 
-  const target = { distance: 0, speed: 0, key: '', now: 0, end: 0 };
+  const motionTarget = { distance: 0, speed: 0, key: '', now: 0, end: 0 };
   const point: TrackPoint = [0, 0, 0];
-  const trainPresence = { inScene: false, underground: false };
+  const reusedPresence = { inScene: false, underground: false };
 
   function moveTrain(train: TimetableTrain, now: number, dt: number): void {
     const { id, state, track } = train;
     advanceEstimate(state, now);
-    target.distance = state.distance;
-    target.speed = state.estimatedSpeed;
-    target.key = id;
-    target.now = now;
-    target.end = state.run.end;
+    motionTarget.distance = state.distance;
+    motionTarget.speed = state.estimatedSpeed;
+    motionTarget.key = id;
+    motionTarget.now = now;
+    motionTarget.end = state.run.endDistance;
     const profile = state.line === 'C' ? guidedMotionProfiles.lightRail : guidedMotionProfiles.metro;
-    train.motion = stepTimedRun(train.motion, target, dt, profile, state.run.lengthM, state.run.runS);
+    train.motion = stepTimedRun(train.motion, motionTarget, dt, profile, state.run.lengthM, state.run.durationS);
     if (train.motion.correcting) state.phase = '時刻表推估 · 漸進校正';
     train.position.fromArray(track.sample(train.motion.distance, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
     train.visible = network.visible && network.lineVisible(state.line);
   }
 
-  function placeTrainCars(train: TimetableTrain): void {
+  function showTrain(train: TimetableTrain): void {
     const isTram = train.state.line === 'C';
     if (!train.model)
       addTrainModel(train, train.id, isTram ? buildKaohsiungLightRailModel() : buildKaohsiungMetroTrainModel());
     const model = train.model!;
-    placeTrain(model, train.ghost, train.track, train.motion!.distance, ALONG_TRACK, trainPresence);
+    const { distance } = train.motion!;
+    const { underground } = placeTrain(model, train.ghost, train.track, distance, ALONG_TRACK, reusedPresence);
     if (isTram) levelCars(model.cars);
-    setTrainLights(train, isNight() || trainPresence.underground);
+    setTrainLights(train, isNight() || underground);
     setTrainVisible(train, true, network.xray && !isTram);
   }
 
   function update(now: number, dt = 0): void {
-    if (enabled && Math.floor(now) !== listedSecond) {
-      listedSecond = Math.floor(now);
+    if (enabled && Math.floor(now) !== lastListUpdateS) {
+      lastListUpdateS = Math.floor(now);
       updateTrainList(estimateKaohsiungTrains(timetable, now));
     }
     for (let i = 0; i < running.length; i++) {
       const train = running[i];
       moveTrain(train, now, dt);
-      if (train.visible && train.position.distanceTo(camera.position) <= MODEL_WITHIN_M) placeTrainCars(train);
+      if (train.visible && train.position.distanceTo(camera.position) <= MODEL_WITHIN_M) showTrain(train);
       else setTrainVisible(train, false);
     }
   }
@@ -206,7 +211,7 @@ export function createKaohsiungTimetableTrains({
 
   function setEnabled(on: boolean): void {
     enabled = on;
-    listedSecond = Number.NaN;
+    lastListUpdateS = Number.NaN;
     if (!on) updateTrainList([]);
   }
 

@@ -46,7 +46,7 @@ type Service = {
   offsets: readonly number[];
   /** Departure times of the trips as the schedule lists them, to which the `offsets` are added. */
   listedDepartures: number[];
-  createId(reference: number): string;
+  createId(listedDeparture: number): string;
 };
 
 export type TimetableTrainEstimate = Omit<Service, 'listedDepartures' | 'createId'> & {
@@ -55,10 +55,8 @@ export type TimetableTrainEstimate = Omit<Service, 'listedDepartures' | 'createI
   reference: number;
   distance: number;
   estimatedSpeed: number;
-  /**
-   * The run from `previous` to `next`: the distance at which it ends, its length in metres and its duration in seconds.
-   */
-  run: { end: number; lengthM: number; runS: number };
+  /** The run from `previous` to `next`. `endDistance` is the distance of `next` along the line. */
+  run: { endDistance: number; lengthM: number; durationS: number };
   previous: string;
   next: string;
   estimatedArrivalAt: number;
@@ -105,13 +103,13 @@ function selectScheduleKind({ calendar }: KaohsiungTimetable, dayStart: number, 
   return isOffTomorrow ? 'before_holiday' : 'weekday';
 }
 
-function servicesOn(timetable: KaohsiungTimetable, day: number, line: KaohsiungLine): Service[] {
-  const kind = selectScheduleKind(timetable, day, line);
+function servicesOn(timetable: KaohsiungTimetable, dayStart: number, line: KaohsiungLine): Service[] {
+  const kind = selectScheduleKind(timetable, dayStart, line);
   const schedule = kind && timetable.schedules[line]?.[kind];
   if (!schedule) return [];
   const { stops } = timetable.paths[line];
   const length = stops[stops.length - 1].distance;
-  const serviceDay = serviceDateKey(day);
+  const serviceDay = serviceDateKey(dayStart);
   return ([0, 1] as const).map((direction) => ({
     line,
     direction,
@@ -123,8 +121,8 @@ function servicesOn(timetable: KaohsiungTimetable, day: number, line: KaohsiungL
       ? stops.map(({ station, distance }) => ({ station, distance: length - distance })).reverse()
       : stops,
     offsets: timetable.offsets[line][direction],
-    listedDepartures: (schedule.departures[direction] ?? []).map((minute) => day + 60 * minute),
-    createId: (reference) => `KHH-TT-${line}-${direction}-${serviceDay}-${(reference - day) / 60}`,
+    listedDepartures: (schedule.departures[direction] ?? []).map((minute) => dayStart + 60 * minute),
+    createId: (listedDeparture) => `KHH-TT-${line}-${direction}-${serviceDay}-${(listedDeparture - dayStart) / 60}`,
   }));
 }
 
@@ -138,10 +136,12 @@ function servicesAround(timetable: KaohsiungTimetable | null, now: number): Serv
   if (!timetable || !Number.isFinite(now)) return [];
   const today = serviceDayStart(now);
   if (serviceCache.get(timetable)?.today !== today) {
-    const days = [today - DAY_S, today, today + DAY_S];
+    const dayStarts = [today - DAY_S, today, today + DAY_S];
     serviceCache.set(timetable, {
       today,
-      services: days.flatMap((day) => KAOHSIUNG_LINES.flatMap((line) => servicesOn(timetable, day, line))),
+      services: dayStarts.flatMap((dayStart) =>
+        KAOHSIUNG_LINES.flatMap((line) => servicesOn(timetable, dayStart, line)),
+      ),
     });
   }
   return serviceCache.get(timetable)!.services;
@@ -152,13 +152,13 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
   return servicesAround(timetable, now).flatMap(({ listedDepartures, createId, ...service }) => {
     const firstDepartureS = service.offsets[0];
     const lastDepartureS = service.offsets[service.offsets.length - 1];
-    const isUnderWay = (reference: number) =>
-      now - reference >= firstDepartureS - DWELL_S && now - reference < lastDepartureS;
-    return listedDepartures.filter(isUnderWay).map((reference) => {
+    const isUnderWay = (listedDeparture: number) =>
+      now - listedDeparture >= firstDepartureS - DWELL_S && now - listedDeparture < lastDepartureS;
+    return listedDepartures.filter(isUnderWay).map((listedDeparture) => {
       const initialPosition = {
         distance: 0,
         estimatedSpeed: 0,
-        run: { end: 0, lengthM: 0, runS: 0 },
+        run: { endDistance: 0, lengthM: 0, durationS: 0 },
         previous: '',
         next: '',
         estimatedArrivalAt: 0,
@@ -168,8 +168,8 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
         {
           ...service,
           ...initialPosition,
-          id: createId(reference),
-          reference,
+          id: createId(listedDeparture),
+          reference: listedDeparture,
           estimated: true,
           trainId: null,
           observedAt: null,
@@ -182,26 +182,26 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
 
 /** Updates a trip's estimate for the time `now`, and returns it. */
 export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): TimetableTrainEstimate {
-  const { stops, offsets, reference: tripStartsAt, run } = estimate;
-  const elapsed = now - tripStartsAt;
+  const { stops, offsets: departureOffsets, reference: listedDeparture, run } = estimate;
+  const elapsed = now - listedDeparture;
   let previousIndex = 0;
-  while (previousIndex < stops.length - 2 && elapsed >= offsets[previousIndex + 1]) previousIndex++;
+  while (previousIndex < stops.length - 2 && elapsed >= departureOffsets[previousIndex + 1]) previousIndex++;
   const previous = stops[previousIndex];
   const next = stops[previousIndex + 1];
-  const departure = offsets[previousIndex];
-  const arrival = offsets[previousIndex + 1] - DWELL_S;
+  const departure = departureOffsets[previousIndex];
+  const arrival = departureOffsets[previousIndex + 1] - DWELL_S;
   estimate.previous = previous.station;
   estimate.next = next.station;
-  estimate.estimatedArrivalAt = tripStartsAt + arrival;
-  run.end = next.distance;
+  estimate.estimatedArrivalAt = listedDeparture + arrival;
+  run.endDistance = next.distance;
   run.lengthM = next.distance - previous.distance;
-  run.runS = Math.max(1, arrival - departure);
+  run.durationS = Math.max(1, arrival - departure);
 
   const isStanding = elapsed < departure || elapsed >= arrival;
-  const progress = elapsed >= arrival ? 1 : Math.max(0, (elapsed - departure) / run.runS);
+  const progress = elapsed >= arrival ? 1 : Math.max(0, (elapsed - departure) / run.durationS);
   estimate.phase = isStanding ? '推估停站' : '時刻表推估行駛';
   estimate.distance = previous.distance + run.lengthM * smoothstep(0, 1, progress);
-  estimate.estimatedSpeed = Math.max(0, (run.lengthM * smoothstepSlope(progress)) / run.runS);
+  estimate.estimatedSpeed = Math.max(0, (run.lengthM * smoothstepSlope(progress)) / run.durationS);
   return estimate;
 }
 
@@ -209,7 +209,7 @@ export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): 
 const smoothstepSlope = (progress: number): number => 6 * progress * (1 - progress);
 
 function stopIndex({ stops }: Service, stationId: string): number {
-  const id = stationId === INTERCHANGE.alias ? INTERCHANGE.id : stationId;
+  const id = stationId === INTERCHANGE.orangeCode ? INTERCHANGE.id : stationId;
   return stops.findIndex(({ station }) => station === id);
 }
 
@@ -258,13 +258,15 @@ export function listStationSoundRows(
   for (const service of servicesAround(timetable, now)) {
     const { line, direction, offsets, listedDepartures, createId } = service;
     const index = stopIndex(service, station);
-    if (line === 'C' || index < 0) continue;
-    for (const reference of listedDepartures) {
-      const departure = reference + offsets[index];
+    const hasAnnouncements = line !== 'C';
+    if (!hasAnnouncements || index < 0) continue;
+    for (const listedDeparture of listedDepartures) {
+      const departure = listedDeparture + offsets[index];
       const arrival = departure - DWELL_S;
       const isAudible = arrival <= now + AUDIBLE.aheadS && departure >= now - AUDIBLE.afterS;
-      if (isAudible)
-        rows.push({ station, line, direction, trip_id: createId(reference), arrival, departure, time_basis: MODE });
+      if (!isAudible) continue;
+      const trip_id = createId(listedDeparture);
+      rows.push({ station, line, direction, trip_id, arrival, departure, time_basis: MODE });
     }
   }
   return rows.sort((a, b) => a.arrival - b.arrival);

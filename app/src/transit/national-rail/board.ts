@@ -13,7 +13,7 @@ import {
 } from './services/departures';
 import { trainLabelsOf } from './train-labels';
 
-export type NationalRailBoard = { tick(frameMs: number, dt?: number): void; close(): void };
+export type NationalRailBoard = { tick(frameTimeMs: number, dt?: number): void; close(): void };
 
 const EXPIRED = '班次資料已過期';
 const SOURCES = { THSR: 'TDX 當日時刻表', TRA: 'TDX 車站即時看板' };
@@ -44,9 +44,9 @@ export function openNationalRailBoard(
 
   async function readDepartures(): Promise<NationalRailDepartures | undefined> {
     // The labels of the 3D trains already load departures. The board shows the same ones, so that both agree.
-    const sharedDepartures = trainLabelsOf(layer);
+    const trainLabels = trainLabelsOf(layer);
     try {
-      if (sharedDepartures) return await sharedDepartures.read(id);
+      if (trainLabels) return await trainLabels.read(id);
       return await fetchNationalRailDepartures(airport, id, lifetime.signal);
     } catch (cause) {
       if (!lifetime.signal.aborted) console.warn('No departures', cause);
@@ -61,10 +61,10 @@ export function openNationalRailBoard(
     if (!lifetime.signal.aborted) render(shownDepartures?.departures ?? [], statusText(shownDepartures));
   }
 
-  function tick(frameMs: number): void {
+  function tick(frameTimeMs: number): void {
     if (lifetime.signal.aborted || !isPageVisible()) return;
-    if (!isLoading && frameMs >= nextLoadAt) {
-      nextLoadAt = frameMs + POLL_MS;
+    if (!isLoading && frameTimeMs >= nextLoadAt) {
+      nextLoadAt = frameTimeMs + POLL_MS;
       void load();
     }
     const now = pageClock.nowS();

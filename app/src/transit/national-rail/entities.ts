@@ -20,9 +20,9 @@ const cardMarkup = (name: string) => `<h2 class="detail-heading">${escapeHtml(na
 /** Makes the running trains selectable, by the keys of their services. In a hidden layer, no train can be selected. */
 export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap<string, NationalTrain>) {
   const findTrain = (key: string) => (root.visible ? running.get(key) : undefined);
-  let isAwaitingBoards = false;
+  let isAwaitingDepartures = false;
 
-  function find(id: string): SceneEntity | undefined {
+  function findTrainEntity(id: string): SceneEntity | undefined {
     const train = findTrain(id);
     if (!train) return undefined;
     let name = nationalTrainName(train);
@@ -37,8 +37,8 @@ export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap
       viewDistanceM: VIEW_M,
       followName: latestName,
       position: () => findTrain(id)?.labelPosition ?? null,
-      isGone: () => !isAwaitingBoards && !findTrain(id),
-      card: () => (isAwaitingBoards || findTrain(id) ? { markup: cardMarkup(latestName()) } : null),
+      isGone: () => !isAwaitingDepartures && !findTrain(id),
+      card: () => (isAwaitingDepartures || findTrain(id) ? { markup: cardMarkup(latestName()) } : null),
     };
   }
 
@@ -53,13 +53,15 @@ export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap
   }
 
   return {
-    entitySources: [{ kind: 'nationalTrain', find, idOf: readUserData('nationalTrainKey') }] satisfies EntitySource[],
+    entitySources: [
+      { kind: 'nationalTrain', find: findTrainEntity, idOf: readUserData('nationalTrainKey') },
+    ] satisfies EntitySource[],
     /**
-     * Call it with true while the first departures after the page was hidden are loading. A train that is missing in
-     * the meantime may come back.
+     * Call it with true when the page becomes visible again, and with false when the first departures have loaded.
+     * Meanwhile, a missing train does not count as gone, because it may come back.
      */
-    setAwaitingBoards(isAwaiting: boolean): void {
-      isAwaitingBoards = isAwaiting;
+    setAwaitingDepartures(isAwaiting: boolean): void {
+      isAwaitingDepartures = isAwaiting;
     },
     search: (): SearchItem[] => (root.visible ? Array.from(running, searchItem) : []),
   };

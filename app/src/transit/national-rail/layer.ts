@@ -25,8 +25,8 @@ import { createTrainPool } from './trains/train-pool';
 export type NationalRailModel = ReturnType<typeof buildNationalRail>;
 
 /**
- * Builds the tracks, stations and trains of both railways. The layer requests no data: `drawServices` receives the
- * services.
+ * Builds the tracks, stations and trains of Taiwan's railway and high-speed rail. Requests no departures:
+ * `drawServices` expects the services that are running.
  */
 export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight: GroundHeight = () => 0) {
   /** Visible while the layer is switched on. */
@@ -75,7 +75,7 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
   }
 
   function render(renderer: WebGLRenderer, camera: Camera): void {
-    if (root.visible && overlay.children.some(isShownTrain)) drawOverFrame(renderer, overlay, camera);
+    if (root.visible && overlay.children.some(isVisibleTrain)) drawOverFrame(renderer, overlay, camera);
   }
 
   return {
@@ -101,7 +101,7 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
 
 export const buildNationalRail = withoutPauses(buildNationalRailInSlices);
 
-const isShownTrain = (part: Object3D) => part.visible && part.children.length > 0;
+const isVisibleTrain = (part: Object3D) => part.visible && part instanceof Group;
 
 function* mapInSlices<From, To>(items: readonly From[], convert: (item: From) => To): SlicedBuild<To[]> {
   const results: To[] = [];

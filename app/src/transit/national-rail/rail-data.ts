@@ -33,7 +33,7 @@ export type NationalRailStation = {
 export type NationalRailData = {
   airport: string;
   tracks: NationalTrack[];
-  /** Sidings. They are drawn and keep platforms away, but trains only wait there. */
+  /** Sidings, on which trains only wait. They are drawn, and no platform may overlap them. */
   station_tracks?: NationalTrack[];
   stations: NationalRailStation[];
 };

@@ -17,8 +17,8 @@ import { createNationalTrainTracker } from './services/tracker';
 import type { NationalTrain, OnTrain } from './trains/train-pool';
 
 export type NationalTrainLabels = {
-  tick(frameMs: number): void;
-  /** Returns a station's departures. The regular requests and an open board share one response. */
+  tick(frameTimeMs: number): void;
+  /** Returns a station's departures. The labels and the station's departure board share one response. */
   read(stationId: string): Promise<NationalRailDepartures>;
   /** Whether the scene plays the departure chime. If not, an open board does. */
   sceneAudio: boolean;
@@ -55,7 +55,7 @@ export function bindNationalTrainLabels(
   layer: NationalRailModel,
   createLabel: (train: NationalTrain) => HTMLElement,
   invalidateLabels: () => void,
-  { audibleStation, fetcher, audio: surroundings }: NationalTrainLabelOptions = {},
+  { audibleStation: findAudibleStation, fetcher, audio: surroundings }: NationalTrainLabelOptions = {},
 ): NationalTrainLabels {
   bindings.get(layer)?.dispose();
   for (const train of layer.trains) layer.hideTrain(train);
@@ -64,7 +64,7 @@ export function bindNationalTrainLabels(
   const requests = new Map<string, { at: number; answer: Promise<NationalRailDepartures> }>();
   const lifetime = new AbortController();
   /** Replaced whenever the page becomes hidden or visible. Responses to earlier requests are dropped. */
-  let generation = new AbortController();
+  let requestsController = new AbortController();
   let mustPlaceTrainsAgain = false;
   let isPolling = false;
   let nextPollAt = 0;
@@ -76,14 +76,14 @@ export function bindNationalTrainLabels(
   const hasHighSpeed = [...layer.routes.values()].some(({ stop }) => stop.system === 'THSR');
   const settings = surroundings?.settings ?? getSoundSettings();
   const audio =
-    audibleStation && hasHighSpeed
+    findAudibleStation && hasHighSpeed
       ? createDepartureAudio(settings, lifetime.signal, () => audibleStationId !== null, surroundings)
       : undefined;
   const isActive = () => !lifetime.signal.aborted && isPageVisible() && layer.root.visible;
 
   /** Requests a station's departures, and moves the trains by them from then on. */
   async function requestDepartures(stationId: string): Promise<NationalRailDepartures> {
-    const { signal } = generation;
+    const { signal } = requestsController;
     const payload = await fetchNationalRailDepartures(airport, stationId, signal, fetcher);
     if (signal.aborted) throw createOutdatedError();
     const now = pageClock.nowS();
@@ -93,7 +93,7 @@ export function bindNationalTrainLabels(
     return payload;
   }
 
-  function read(stationId: string): Promise<NationalRailDepartures> {
+  function fetchOrReuseDepartures(stationId: string): Promise<NationalRailDepartures> {
     if (!isActive()) return Promise.reject(createOutdatedError());
     const lastRequest = requests.get(stationId);
     const isReusable = lastRequest !== undefined && deviceClock.now() - lastRequest.at < POLL_MS;
@@ -105,35 +105,39 @@ export function bindNationalTrainLabels(
 
   /** Requests the departures of all stations. `startedAt` is the timestamp of the current frame, in milliseconds. */
   async function poll(startedAt: number): Promise<void> {
-    const { signal } = generation;
+    const { signal } = requestsController;
     isPolling = true;
-    const hasFailed = await requestAllStations(signal);
+    const haveAllSucceeded = await requestAllStations(signal);
     if (signal.aborted) return;
     isPolling = false;
-    if (hasFailed) nextPollAt = startedAt + retryMs;
-    retryMs = hasFailed ? Math.min(2 * retryMs, POLL_MS) : FIRST_RETRY_MS;
+    if (haveAllSucceeded) {
+      retryMs = FIRST_RETRY_MS;
+      return;
+    }
+    nextPollAt = startedAt + retryMs;
+    retryMs = Math.min(2 * retryMs, POLL_MS);
   }
 
-  /** Requests each station's departures, a few at a time. Returns whether a request failed. */
+  /** Requests each station's departures, a few at a time. Returns whether all requests succeeded. */
   async function requestAllStations(signal: AbortSignal): Promise<boolean> {
-    // Forgets the requests that were sent late in the last round. They are younger than the polling interval, so `read`
-    // would return their responses again.
+    // Forgets the requests of the last round. Those that were sent late in it are younger than the polling interval, so
+    // their responses would be returned again.
     for (const [stationId, { at }] of requests) if (deviceClock.now() - at > POLL_MS / 2) requests.delete(stationId);
     const remainingIds = [...layer.stations.keys()];
-    let hasFailed = false;
+    let haveAllSucceeded = true;
     async function requestRemaining(): Promise<void> {
       while (remainingIds.length && isActive() && !signal.aborted) {
         const stationId = remainingIds.shift()!;
-        await read(stationId).catch((cause) => {
+        await fetchOrReuseDepartures(stationId).catch((cause) => {
           if (signal.aborted) return;
           console.warn('No new departures', cause);
           requests.delete(stationId);
-          hasFailed = true;
+          haveAllSucceeded = false;
         });
       }
     }
     await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, requestRemaining));
-    return hasFailed;
+    return haveAllSucceeded;
   }
 
   const showLabel: OnTrain = (train, row) => {
@@ -148,42 +152,43 @@ export function bindNationalTrainLabels(
     invalidateLabels();
   };
 
-  const hasNotChimed = (row: NationalDepartureRow) => !hasChimed(audibleStationId!, row, pageClock.nowS());
+  const isChimeDue = (row: NationalDepartureRow) => !hasChimed(audibleStationId!, row, pageClock.nowS());
 
   function updateChime(now: number): void {
     if (!audio) return;
-    const station = isActive() ? audibleStation!() : null;
+    const station = isActive() ? findAudibleStation!() : null;
     if (station !== audibleStationId) {
       audibleStationId = station;
       audio.stop();
       audio.prepare();
     }
-    const row = audibleStationId && tracker.recentDeparture(audibleStationId, now, hasNotChimed);
+    const row = audibleStationId && tracker.recentDeparture(audibleStationId, now, isChimeDue);
     if (row) chime(audio, audibleStationId!, row, now);
   }
 
-  function tick(frameMs: number): void {
+  function tick(frameTimeMs: number): void {
     const now = pageClock.nowS();
     if (!isActive()) {
       updateChime(now);
       return;
     }
-    if (!isPolling && frameMs >= nextPollAt) {
-      nextPollAt = frameMs + POLL_MS;
-      void poll(frameMs);
+    if (!isPolling && frameTimeMs >= nextPollAt) {
+      nextPollAt = frameTimeMs + POLL_MS;
+      void poll(frameTimeMs);
     }
-    if (frameMs < nextDrawAt) return;
-    nextDrawAt = frameMs + DRAW_MS;
+    if (frameTimeMs < nextDrawAt) return;
+    nextDrawAt = frameTimeMs + DRAW_MS;
     const services = tracker.active(layer.routes, now);
-    // Until now, positions were estimated without this station's departures, and may be wrong by a kilometre. A train
-    // that is too far ahead would wait for minutes. So all trains are removed first, and placed again.
+    // A station's first departures have arrived. Positions that were estimated without them may be wrong by a
+    // kilometre, and a train that is too far ahead would wait for minutes. So all trains are removed first, and placed
+    // again.
     if (mustPlaceTrainsAgain) removeAllTrains(now);
     mustPlaceTrainsAgain = false;
     layer.drawServices(services, showLabel, now);
-    if (!isPolling) layer.setAwaitingBoards(false);
+    if (!isPolling) layer.setAwaitingDepartures(false);
     updateChime(now);
-    if (services.size === 0 || frameMs < nextLayoutAt) return;
-    nextLayoutAt = frameMs + LAYOUT_MS;
+    if (services.size === 0 || frameTimeMs < nextLayoutAt) return;
+    nextLayoutAt = frameTimeMs + LAYOUT_MS;
     invalidateLabels();
   }
 
@@ -192,30 +197,30 @@ export function bindNationalTrainLabels(
     layer.drawServices(noServices, showLabel, now);
   }
 
-  function restart(): void {
+  function reset(): void {
     audibleStationId = null;
     audio?.stop();
-    generation.abort();
-    generation = new AbortController();
+    requestsController.abort();
+    requestsController = new AbortController();
     requests.clear();
     isPolling = false;
     nextPollAt = nextDrawAt = 0;
     retryMs = FIRST_RETRY_MS;
-    layer.setAwaitingBoards(isActive());
+    layer.setAwaitingDepartures(isActive());
     if (isActive()) return;
     removeAllTrains(pageClock.nowS());
     invalidateLabels();
   }
-  onVisibilityChange(restart, lifetime.signal);
+  onVisibilityChange(reset, lifetime.signal);
 
   const binding: NationalTrainLabels = {
     tick,
-    read,
-    sceneAudio: audibleStation !== undefined,
+    read: fetchOrReuseDepartures,
+    sceneAudio: findAudibleStation !== undefined,
     dispose() {
       if (lifetime.signal.aborted) return;
       lifetime.abort();
-      restart();
+      reset();
       bindings.delete(layer);
     },
   };
@@ -231,12 +236,12 @@ export function nearbyHighSpeedStation(
 ): string | null {
   if (!layer.root.visible || cameraPosition.distanceTo(target) > AUDIBLE.cameraM) return null;
   let nearest: string | null = null;
-  let maxDistance = AUDIBLE.stationM;
+  let nearestDistance = AUDIBLE.stationM; // stations farther away are ignored
   for (const { stop } of layer.routes.values()) {
     const distance = Math.hypot(stop.point[0] - target.x, stop.point[1] - target.z);
-    if (stop.system !== 'THSR' || distance > maxDistance) continue;
+    if (stop.system !== 'THSR' || distance > nearestDistance) continue;
     nearest = stop.id;
-    maxDistance = distance;
+    nearestDistance = distance;
   }
   return nearest;
 }

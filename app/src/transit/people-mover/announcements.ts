@@ -1,10 +1,10 @@
 import { type ApmClip, apmClips } from './announcement-clips';
-import { type ApmTiming, CYCLE_S, secondsSinceFirstCycle, taipeiDayNumber } from './movement';
+import { type ApmTiming, CYCLE_S, secondsSinceServiceStart, taipeiDayNumber } from './movement';
 
 /** What the user has selected: a route's train, or a stop in one of the terminals. */
 export type ApmSelection = { kind: 'train'; routeId: string } | { kind: 'station'; routeId: string; terminal: 1 | 2 };
 
-const MAX_DELAY_S = 4;
+const MAX_LATE_START_S = 4;
 
 /** When each clip is played, in seconds from the start of a cycle. */
 const PLAYED_AT_S: Record<string, number> = {
@@ -30,20 +30,21 @@ export const apmAnnouncements: readonly ApmAnnouncement[] = apmClips.map((clip) 
  */
 export function findApmAnnouncement(
   timeMs: number,
-  offsetS = 0,
+  cycleOffsetS = 0,
   { preview = false }: ApmTiming = {},
 ): (ApmAnnouncement & { key: string }) | undefined {
-  const seconds = secondsSinceFirstCycle(timeMs);
-  if (seconds < 0 && !preview) return undefined;
-  const cycle = Math.floor((seconds + offsetS) / CYCLE_S);
-  const phase = seconds + offsetS - cycle * CYCLE_S;
-  const due = apmAnnouncements.find(({ at }) => phase >= at && phase < at + MAX_DELAY_S);
+  const seconds = secondsSinceServiceStart(timeMs);
+  const isInService = seconds >= 0 || preview;
+  if (!isInService) return undefined;
+  const cycle = Math.floor((seconds + cycleOffsetS) / CYCLE_S);
+  const sinceCycleStartS = seconds + cycleOffsetS - cycle * CYCLE_S;
+  const due = apmAnnouncements.find(({ at }) => sinceCycleStartS >= at && sinceCycleStartS < at + MAX_LATE_START_S);
   return due && { ...due, key: `${taipeiDayNumber(timeMs)}/${cycle}/${due.id}` };
 }
 
 /**
- * Whether a clip can be heard at the selection. A departure clip names its destination, so it plays at the other
- * terminal's stop.
+ * Whether a clip can be heard at the selection. The `terminal` of a departure clip is the one to which the train goes,
+ * so the clip is played at the other terminal.
  */
 export function isApmClipAudible(clip: ApmClip | undefined, selection: ApmSelection | undefined): boolean {
   if (!clip || !selection) return false;

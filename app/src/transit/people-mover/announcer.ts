@@ -10,7 +10,9 @@ import {
 type ApmAnnouncerUpdate = {
   now: number;
   routeId: string;
+  /** Seconds by which the route's cycle is ahead. */
   offset?: number;
+  /** Whether trains run outside the service hours, too. */
   preview?: boolean;
   visible?: boolean;
 };
@@ -31,10 +33,10 @@ export function createApmAnnouncer({
     stateAfterFailedLoad: 'blocked',
   });
   let selection: ApmSelection | undefined;
-  let last: ApmAnnouncement | undefined;
+  let lastAnnouncement: ApmAnnouncement | undefined;
 
   function cancel(): void {
-    selection = last = undefined;
+    selection = lastAnnouncement = undefined;
     player.clearSelection();
   }
 
@@ -47,16 +49,22 @@ export function createApmAnnouncer({
   }
 
   /** Call it about once a second for each route. `now` is in milliseconds. Returns whether a clip has started. */
-  function update({ now, routeId, offset = 0, preview = false, visible = true }: ApmAnnouncerUpdate): boolean {
+  function update({
+    now,
+    routeId,
+    offset: cycleOffsetS = 0,
+    preview = false,
+    visible = true,
+  }: ApmAnnouncerUpdate): boolean {
     if (selection?.routeId !== routeId) return false;
     player.updateForView(visible);
     if (!visible || !player.canPlay()) return false;
-    const due = findApmAnnouncement(now, offset, { preview });
+    const due = findApmAnnouncement(now, cycleOffsetS, { preview });
     if (!due || !isApmClipAudible(due, selection)) return false;
     const key = `${routeId}/${due.key}`;
     if (player.hasPlayed(key)) return false;
     const hasStarted = player.play(due, key, `APM 車內廣播 · ${due.chinese}`);
-    if (hasStarted) last = due;
+    if (hasStarted) lastAnnouncement = due;
     return hasStarted;
   }
 
@@ -67,7 +75,7 @@ export function createApmAnnouncer({
 
   function dispose(): void {
     events.removeEventListener('pagehide', onPageHide);
-    selection = last = undefined;
+    selection = lastAnnouncement = undefined;
     player.dispose();
   }
   events.addEventListener('pagehide', onPageHide);
@@ -88,7 +96,7 @@ export function createApmAnnouncer({
       return player.current;
     },
     get last() {
-      return last;
+      return lastAnnouncement;
     },
   };
 }

@@ -80,11 +80,12 @@ export function createApmLayer({
 
   function addLabel(className: string, text: string, { line }: ApmRoute, onPress: () => void) {
     const label = createTransitLabel({ className, camera, margins: NO_MARGINS, onPress });
-    applyRailIdentity(label.element, 'apm', line).textContent = text;
+    applyRailIdentity(label.element, 'apm', line);
+    label.element.textContent = text;
     return label;
   }
 
-  const lines = apmRoutes.map((route) => {
+  const trains = apmRoutes.map((route) => {
     const path = createTrackPath(route);
     structure.add(buildApmGuideway(path));
     const model = buildApmTrain();
@@ -94,7 +95,7 @@ export function createApmLayer({
     model.root.userData = { apmTrain: route.id, label: label.element, estimate };
     return { route, path, model, estimate, label, title: '', cabinLit: false };
   });
-  const stops = lines.flatMap(({ route, path }) =>
+  const stops = trains.flatMap(({ route, path }) =>
     route.stops.map((stop, end) => {
       const point = path.sample(end === 0 ? STOP_INSET_M : path.length - STOP_INSET_M);
       const station: ApmStation = { ...stop, route: route.id, terminal: end === 0 ? 1 : 2, point };
@@ -116,10 +117,10 @@ export function createApmLayer({
     else announcer.cancel();
   }
 
-  function findTrain(id: string): SceneEntity | undefined {
-    const line = lines.find(({ route }) => route.id === id);
-    if (!line || !root.visible) return undefined;
-    const { route, model, estimate, label } = line;
+  function findTrainEntity(id: string): SceneEntity | undefined {
+    const train = trains.find(({ route }) => route.id === id);
+    if (!train || !root.visible) return undefined;
+    const { route, model, estimate, label } = train;
     return {
       kind: 'apm',
       id,
@@ -132,7 +133,7 @@ export function createApmLayer({
     };
   }
 
-  function findStop(id: string): SceneEntity | undefined {
+  function findStopEntity(id: string): SceneEntity | undefined {
     const station = stations.get(id);
     if (!station || !root.visible) return undefined;
     const { route: routeId, terminal, name, point } = station;
@@ -167,10 +168,10 @@ export function createApmLayer({
   });
 
   function updateEachSecond(now: number): void {
-    for (const line of lines) {
-      const { route, estimate, label } = line;
-      line.title = serviceHeadline(destinationOf(estimate));
-      setText(label.element, line.title);
+    for (const train of trains) {
+      const { route, estimate, label } = train;
+      train.title = serviceHeadline(destinationOf(estimate));
+      setText(label.element, train.title);
       announcer.update({
         now,
         routeId: route.id,
@@ -179,7 +180,7 @@ export function createApmLayer({
         visible: root.visible,
       });
     }
-    renderPanel(lines);
+    renderPanel(trains);
   }
 
   function update(): void {
@@ -189,12 +190,12 @@ export function createApmLayer({
     }
     const now = clock();
     timing.preview = stopwatch() < previewEnd;
-    for (let i = 0; i < lines.length; i++) {
-      const line = lines[i];
-      const { fraction } = estimateApmPosition(now, line.route.offset, timing, line.estimate);
-      placeApmTrain(line.model, line.path, STOP_INSET_M + fraction * (line.path.length - 2 * STOP_INSET_M));
-      line.cabinLit = night;
-      display.queueTrain(line);
+    for (let i = 0; i < trains.length; i++) {
+      const train = trains[i];
+      const { fraction } = estimateApmPosition(now, train.route.offset, timing, train.estimate);
+      placeApmTrain(train.model, train.path, STOP_INSET_M + fraction * (train.path.length - 2 * STOP_INSET_M));
+      train.cabinLit = night;
+      display.queueTrain(train);
     }
     display.drawQueuedTrains();
     if (Math.floor(now / 1000) === lastSecond) return;
@@ -205,23 +206,23 @@ export function createApmLayer({
   function updateLabels(isWanted: boolean): void {
     const isShown = isWanted && root.visible && camera.position.distanceTo(LABELS.middle) < LABELS.withinM;
     for (let i = 0; i < stops.length; i++) stops[i].label.place(stops[i].anchor, isShown, LABELS.aboveStopM);
-    for (let i = 0; i < lines.length; i++)
-      lines[i].label.place(lines[i].model.root.position, isShown, LABELS.aboveTrainM);
+    for (let i = 0; i < trains.length; i++)
+      trains[i].label.place(trains[i].model.root.position, isShown, LABELS.aboveTrainM);
   }
 
   update();
   return {
     root,
-    trains: new Map(lines.map(({ route, model }) => [route.id, model.root])),
+    trains: new Map(trains.map(({ route, model }) => [route.id, model.root])),
     stations,
     get pickables() {
-      return [...platforms, ...display.preparePickables(lines, false)];
+      return [...platforms, ...display.preparePickables(trains, false)];
     },
     update,
     updateLabels,
     entitySources: [
-      { kind: 'apm', find: findTrain, idOf: readUserData('apmTrain') },
-      { kind: 'apmStation', find: findStop, idOf: readUserData('apmStation') },
+      { kind: 'apm', find: findTrainEntity, idOf: readUserData('apmTrain') },
+      { kind: 'apmStation', find: findStopEntity, idOf: readUserData('apmStation') },
     ],
     search: () => stops.map(({ station: { id, name } }) => ({ id, title: name, code: id, type: 'apmStation' })),
     destroy: announcer.dispose,

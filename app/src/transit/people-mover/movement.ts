@@ -18,9 +18,9 @@ export const CYCLE_S = 240;
 const DWELL_S = 25;
 const RUN_S = 95;
 const RAMP_SHARE = 0.15;
-const FIRST_CYCLE_S = 5 * 3600;
+const SERVICE_START_S = 5 * 3600; // 05:00
 const DAY_S = 86_400;
-const TAIPEI_S = 8 * 3600;
+const TAIPEI_UTC_OFFSET_S = 8 * 3600;
 
 const statesWithSuffix = (ending: string) => ({
   standing: [`第一航廈停站${ending}`, `第二航廈停站${ending}`],
@@ -30,10 +30,11 @@ const STATES = { estimated: statesWithSuffix('（推估）'), preview: statesWit
 
 const easeApmTravel = (progress: number): number => easeProgress(progress, RAMP_SHARE);
 
-export const taipeiDayNumber = (timeMs: number): number => Math.floor((timeMs / 1000 + TAIPEI_S) / DAY_S);
+export const taipeiDayNumber = (timeMs: number): number => Math.floor((timeMs / 1000 + TAIPEI_UTC_OFFSET_S) / DAY_S);
 
-/** Returns the seconds since 05:00 in Taipei. Negative before, when trains run only on demand. */
-export const secondsSinceFirstCycle = (timeMs: number): number => ((timeMs / 1000 + TAIPEI_S) % DAY_S) - FIRST_CYCLE_S;
+/** Returns the seconds since 05:00 in Taipei. Negative before that, when trains run only on demand. */
+export const secondsSinceServiceStart = (timeMs: number): number =>
+  ((timeMs / 1000 + TAIPEI_UTC_OFFSET_S) % DAY_S) - SERVICE_START_S;
 
 export const createApmEstimate = (): ApmEstimate => ({
   mode: 'estimated',
@@ -49,7 +50,7 @@ export function estimateApmPosition(
   { preview = false }: ApmTiming = {},
   into = createApmEstimate(),
 ): ApmEstimate {
-  const seconds = secondsSinceFirstCycle(timeMs);
+  const seconds = secondsSinceServiceStart(timeMs);
   const isParked = seconds < 0 && !preview;
   const cycleS = MathUtils.euclideanModulo((isParked ? 0 : seconds) + offsetS, CYCLE_S);
   const isTowardsT2 = cycleS < CYCLE_S / 2;

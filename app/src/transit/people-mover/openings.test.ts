@@ -4,7 +4,7 @@ import { readGeneratedFile } from '../../../../data/lib/made-files';
 import { buildTaoyuan } from '../../airports/taoyuan/build-taoyuan';
 import { TAP_LAYER } from '../../scene/blocks/geometry/mesh-batch';
 import { createTrackPath } from '../kit/track-path';
-import { besideLine, GUIDEWAY_OFFSET_M } from './guideway';
+import { GUIDEWAY_OFFSET_M, pointBesidePath } from './guideway';
 import { apmRoutes } from './routes';
 
 const STEP_M = 20;
@@ -23,7 +23,7 @@ test("trains pass through the openings in the terminals' walls at all four ends"
         [1.4, 3.7],
       ]) {
         const [from, to] = [start, start + STEP_M].map(
-          (at) => new Vector3(...besideLine(path, at, GUIDEWAY_OFFSET_M + right, up)),
+          (at) => new Vector3(...pointBesidePath(path, at, GUIDEWAY_OFFSET_M + right, up)),
         );
         ray.set(from, to.sub(from).normalize());
         ray.far = STEP_M;

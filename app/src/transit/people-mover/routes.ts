@@ -9,14 +9,14 @@ export type ApmStop = {
   name: string;
   where: string;
   /** Whether the stop lies inside its terminal, and so needs no roof of its own. */
-  embedded: boolean;
+  isInsideTerminal: boolean;
 };
 
 export type ApmRoute = {
   id: string;
   name: string;
   line: 'N' | 'S';
-  /** Seconds by which this route's cycle is ahead of the first one's. */
+  /** How many seconds earlier this route's cycle starts than that of the first route in the list. */
   offset: number;
   /** Id of the OpenStreetMap way from which the route was traced. */
   osm_way: string;
@@ -29,40 +29,40 @@ export type ApmRoute = {
 /** Distance between an end of the line and the middle of its stop. */
 export const STOP_INSET_M = 13;
 const RAIL_Y = { T1: 11, T2: 0.7 };
-const DESCENT = { levelM: 70, lengthM: 220 };
+const DESCENT = { levelLengthM: 70, lengthM: 220 };
 const STEP_M = 4;
-/** Distance of the guideways from the middle of each terminal, in its frame. */
+/** Distance of the routes from the middle of each terminal along its z axis. */
 const GUIDEWAY_Z = 161.5;
 /** Where the line ends inside each terminal, and where it passes through the wall, in the terminal's frame. */
 const T1_X = { end: -24, wall: -90 };
 const T2_X = { end: -8, wall: 90 };
 
-const stop = (id: string, name: string, where: string): ApmStop => ({ id, name, where, embedded: true });
+const createStop = (id: string, name: string, where: string): ApmStop => ({ id, name, where, isInsideTerminal: true });
 
-/** Returns the traced line between the terminals, with straight ends that lead into them, and with heights. */
+/** Returns a route's centre line with heights: the traced line, and straight ends that lead into the terminals. */
 function buildCentreLine(traced: Polyline, side: -1 | 1): TrackPoint[] {
   const z = side * GUIDEWAY_Z;
-  const betweenTerminals = traced.slice(2, -1);
   const plan = [
     terminalToScene('T1', T1_X.end, z),
     terminalToScene('T1', T1_X.wall, z),
-    ...betweenTerminals,
+    ...traced,
     terminalToScene('T2', T2_X.wall, z),
     terminalToScene('T2', T2_X.end, z),
   ];
   const path = createTrackPath({ points: plan.map(([x, across]): TrackPoint => [x, 0, across]) });
   return Array.from({ length: Math.ceil(path.length / STEP_M) + 1 }, (_, i): TrackPoint => {
     const [x, , across] = path.sample(i * STEP_M);
-    const toT2M = path.length - i * STEP_M;
-    const heightShare = MathUtils.smoothstep(toT2M - DESCENT.levelM, 0, DESCENT.lengthM);
-    return [x, MathUtils.lerp(RAIL_Y.T2, RAIL_Y.T1, heightShare), across];
+    const distanceToT2 = path.length - i * STEP_M;
+    const t1HeightShare = MathUtils.smoothstep(distanceToT2 - DESCENT.levelLengthM, 0, DESCENT.lengthM);
+    return [x, MathUtils.lerp(RAIL_Y.T2, RAIL_Y.T1, t1HeightShare), across];
   });
 }
 
+/** The lines between the terminals, traced from the map. */
 // biome-ignore format: a line for each trace
 const TRACES: Record<'N' | 'S', PlanPoint[]> = {
-  N: [[636.83, -213.08], [601.13, -210.62], [564.44, -208.89], [553.06, -206.96], [541.77, -204.38], [526.55, -202.24], [69.86, -174.33]],
-  S: [[707.42, 101.53], [626, 108.41], [593.98, 110.78], [580.28, 111.22], [563.83, 111.21], [541.36, 111.4], [354.64, 124.37], [166.86, 136.7], [80.53, 141.57]],
+  N: [[564.44, -208.89], [553.06, -206.96], [541.77, -204.38], [526.55, -202.24]],
+  S: [[593.98, 110.78], [580.28, 111.22], [563.83, 111.21], [541.36, 111.4], [354.64, 124.37], [166.86, 136.7]],
 };
 
 export const apmRoutes: readonly ApmRoute[] = [
@@ -73,8 +73,8 @@ export const apmRoutes: readonly ApmRoute[] = [
     offset: 0,
     osm_way: '256726317',
     stops: [
-      stop('APM-A', '第一航廈 A 站', '2F 管制區 · A7 附近'),
-      stop('APM-D', '第二航廈 D 站', '2F 管制區 · D5 附近'),
+      createStop('APM-A', '第一航廈 A 站', '2F 管制區 · A7 附近'),
+      createStop('APM-D', '第二航廈 D 站', '2F 管制區 · D5 附近'),
     ],
     points: buildCentreLine(TRACES.N, -1),
   },
@@ -85,8 +85,8 @@ export const apmRoutes: readonly ApmRoute[] = [
     offset: 120,
     osm_way: '256726319',
     stops: [
-      stop('APM-B', '第一航廈 B 站', '2F 管制區 · B6 附近'),
-      stop('APM-C', '第二航廈 C 站', '2F 管制區 · C6 附近'),
+      createStop('APM-B', '第一航廈 B 站', '2F 管制區 · B6 附近'),
+      createStop('APM-C', '第二航廈 C 站', '2F 管制區 · C6 附近'),
     ],
     points: buildCentreLine(TRACES.S, 1),
   },

@@ -4,7 +4,7 @@ import { createMergedShapes, type MergedShapes } from '../../scene/blocks/geomet
 import type { TrackPoint } from '../kit/network-data';
 import type { SampledPath } from '../kit/track-path';
 import type { TrainModel } from '../kit/trains/train-model';
-import { besideLine, GUIDEWAY_OFFSET_M } from './guideway';
+import { GUIDEWAY_OFFSET_M, pointBesidePath } from './guideway';
 import { apmMaterials } from './materials';
 
 const CAR_M = 10;
@@ -95,15 +95,15 @@ const ahead: TrackPoint = [0, 0, 0];
  * Places a train on the guideway at the right of the route's line. A train uses the same guideway in both directions.
  */
 export function placeApmTrain({ root }: TrainModel, path: SampledPath, distance: number): void {
-  root.position.fromArray(besideLine(path, distance, GUIDEWAY_OFFSET_M, 0, middle));
+  root.position.fromArray(pointBesidePath(path, distance, GUIDEWAY_OFFSET_M, 0, middle));
   for (let i = 0; i < root.children.length; i++) {
     const part = root.children[i];
     // The last part is the gangway in the middle of the train.
     const isCar = i < CAR_COUNT;
     const partDistance = distance + (isCar ? (i - 0.5) * CAR_PITCH_M : 0);
-    part.position.fromArray(besideLine(path, partDistance, GUIDEWAY_OFFSET_M, 0, middle)).sub(root.position);
-    besideLine(path, partDistance - 2, GUIDEWAY_OFFSET_M, 0, behind);
-    besideLine(path, partDistance + 2, GUIDEWAY_OFFSET_M, 0, ahead);
+    part.position.fromArray(pointBesidePath(path, partDistance, GUIDEWAY_OFFSET_M, 0, middle)).sub(root.position);
+    pointBesidePath(path, partDistance - 2, GUIDEWAY_OFFSET_M, 0, behind);
+    pointBesidePath(path, partDistance + 2, GUIDEWAY_OFFSET_M, 0, ahead);
     const dx = ahead[0] - behind[0];
     const dz = ahead[2] - behind[2];
     part.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.sqrt(dx * dx + dz * dz)), 'YXZ');

@@ -1,4 +1,5 @@
-// Estimates where trains of the airport line are near their terminus A1. All times are Unix seconds.
+// Estimates the positions of airport line trains near their terminus A1, Taipei Main Station. All times are Unix
+// seconds.
 import { MathUtils } from 'three';
 import {
   isTimetableBased,
@@ -24,7 +25,7 @@ export type SegmentTiming = {
   stops: Map<string, TimelineEntry>;
 };
 
-/** Times of a segment count only if they lie this many seconds before or after the train was observed on it. */
+/** A segment's times are used only if they are at most this far from the time when the train was observed there. */
 const PLAUSIBLE_DEPARTURE = { beforeS: 600, afterS: 60 };
 const PLAUSIBLE_ARRIVAL = { beforeS: 60, afterS: 600 };
 const USUAL_SEGMENT_S = 300;
@@ -71,8 +72,8 @@ function completeTimes(
   return { departure, arrival: isArrivalPossible ? knownArrival : departure + USUAL_SEGMENT_S };
 }
 
-const scratch: TrainSegment = ['', ''];
-const progress: TrainProgress = { segment: scratch, timeline: [], observed_at: 0, direction: 'S' };
+const reusedSegment: TrainSegment = ['', ''];
+const reusedProgress: TrainProgress = { segment: reusedSegment, timeline: [], observed_at: 0, direction: 'S' };
 const isTerminus = ({ station }: TimelineEntry) => station === TERMINUS_ID;
 
 export function estimateOnPath(
@@ -82,22 +83,22 @@ export function estimateOnPath(
   time: number,
   into: TrainEstimate = { distance: 0, state: '', next: '' },
 ): TrainEstimate | null {
-  const segment = segmentAt(report, time, scratch);
+  const segment = segmentAt(report, time, reusedSegment);
   if (!segment) return null;
   const from = path.anchor(segment[0]);
   const to = path.anchor(segment[1]);
   const isScheduled = isTimetableBased(report);
   if (from === undefined || to === undefined) {
     return isScheduled && segment.includes(TERMINUS_ID)
-      ? estimateBeyondTerminus(report, segment, path, time, into)
+      ? estimateOutsideScene(report, segment, path, time, into)
       : null;
   }
   if (isScheduled || segment[0] === segment[1]) {
-    progress.segment = segment;
-    progress.timeline = report.timeline;
-    progress.observed_at = report.observed_at;
-    progress.direction = report.direction;
-    return estimateTrainPosition(progress, path, time, into);
+    reusedProgress.segment = segment;
+    reusedProgress.timeline = report.timeline;
+    reusedProgress.observed_at = report.observed_at;
+    reusedProgress.direction = report.direction;
+    return estimateTrainPosition(reusedProgress, path, time, into);
   }
   if (!timing || (to - from) * distanceSign(report.direction) <= 0) return null;
   const { departure, arrival } = timing;
@@ -113,7 +114,7 @@ export function estimateOnPath(
  * Estimates the position of a train between A1 and a station outside the scene, from the time until, or since, its stop
  * at A1.
  */
-function estimateBeyondTerminus(
+function estimateOutsideScene(
   { timeline, direction }: MetroTrainReport,
   segment: TrainSegment,
   path: TrackPath,

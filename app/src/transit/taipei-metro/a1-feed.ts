@@ -19,7 +19,7 @@ import type { AirportLineTrain, TrainEntries } from './train-entries';
 
 type A1FeedOptions = {
   network: Pick<TaipeiNetwork, 'paths' | 'visible'>;
-  entries: TrainEntries;
+  trainEntries: TrainEntries;
   /** Returns the server's time, Unix seconds. */
   now(): number;
 };
@@ -27,7 +27,7 @@ type A1FeedOptions = {
 const MAX_OUTSIDE_M = 120;
 
 /** Returns how far a distance lies outside the drawn part of its track, metres. Negative inside. */
-const distanceOutside = ({ visible_range: range, length }: TrackPath, distance: number) =>
+const distanceOutsideVisibleRange = ({ visible_range: range, length }: TrackPath, distance: number) =>
   Math.max((range?.[0] ?? 0) - distance, distance - (range?.[1] ?? length));
 
 function buildModel({ vehicle_type }: MetroTrainReport): CityTrainModel {
@@ -36,11 +36,14 @@ function buildModel({ vehicle_type }: MetroTrainReport): CityTrainModel {
   return { ...model, night: (on) => setTrainCabinLights(model, on) };
 }
 
-/** Manages the trains of the airport line near A1. Uses the same report as the scene of Taoyuan. */
-export function createA1Feed({ network, entries, now }: A1FeedOptions) {
-  let feed: MetroReport | undefined;
-  let feedReceivedAt = Number.NaN;
-  let timings = new Map<string, SegmentTiming>();
+/**
+ * Manages the airport line's trains near its terminus A1. They come from the same report as those on the page of
+ * Taoyuan airport.
+ */
+export function createA1Feed({ network, trainEntries, now }: A1FeedOptions) {
+  let latestReport: MetroReport | undefined;
+  let reportReceivedAt = Number.NaN;
+  let segmentTimings = new Map<string, SegmentTiming>();
   let trains: AirportLineTrain[] = [];
 
   function pathOf({ vehicle_type, direction }: MetroTrainReport): TrackPath | undefined {
@@ -49,12 +52,12 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   }
 
   const isValid = (report: MetroTrainReport, time: number): boolean =>
-    feed !== undefined && isTrainReportValid(report, feed, time, feedReceivedAt);
+    latestReport !== undefined && isTrainReportValid(report, latestReport, time, reportReceivedAt);
   /**
    * Whether the stations' cards list a train. If the last response is old, only trains that are still valid are listed.
    */
   const shouldListTrain = (report: MetroTrainReport): boolean =>
-    isResponseFresh(now(), feedReceivedAt) || isValid(report, now());
+    isResponseFresh(now(), reportReceivedAt) || isValid(report, now());
 
   function estimatePosition(
     report: MetroTrainReport,
@@ -63,7 +66,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     into?: TrainEstimate,
   ): TrainEstimate | null {
     if (!path || !isValid(report, time)) return null;
-    return estimateOnPath(report, path, timings.get(report.id), time, into);
+    return estimateOnPath(report, path, segmentTimings.get(report.id), time, into);
   }
 
   /** Returns the train of a report. Undefined if the train is not near the scene, and so must not be drawn. */
@@ -71,60 +74,65 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     const { id, direction, vehicle_type } = report;
     const previous = trains.find((train) => train.id === id);
     if (previous && previous.report.observed_at > report.observed_at) return previous;
-    timings.set(id, refreshSegmentTiming(report, timings.get(id)));
+    segmentTimings.set(id, refreshSegmentTiming(report, segmentTimings.get(id)));
     const path = pathOf(report);
     const position = estimatePosition(report);
-    const isNearScene = path && position && distanceOutside(path, position.distance) <= MAX_OUTSIDE_M;
+    const isNearScene = path && position && distanceOutsideVisibleRange(path, position.distance) <= MAX_OUTSIDE_M;
     if (!isNearScene) return undefined;
     const canKeepModel = previous?.report.vehicle_type === vehicle_type;
-    const entry = canKeepModel ? previous : entries.createEntry(id, AIRPORT_LINE, direction, () => buildModel(report));
+    const entry = canKeepModel
+      ? previous
+      : trainEntries.createEntry(id, AIRPORT_LINE, direction, () => buildModel(report));
     const motionKey = `${direction}/${report.trip_id}`;
     const train = Object.assign(entry, { kind: 'taoyuan-a1', report, path, direction, motionKey } as const);
     train.label.textContent = trainLabelText({ ...report, service_type: vehicle_type }, now());
     return train;
   }
 
-  /** Applies the last valid report. Trains that are no longer valid in it are removed. */
+  /** Updates the trains from a report. Removes those that it lacks, or whose data in it have expired. */
   function ingest(report: MetroReport | undefined, receivedAt: number): void {
-    feed = report;
-    feedReceivedAt = receivedAt;
-    const reports = new Map(report?.trains.map((train) => [train.id, train]));
+    latestReport = report;
+    reportReceivedAt = receivedAt;
+    const trainReports = new Map(report?.trains.map((train) => [train.id, train]));
     const updatedTrains: AirportLineTrain[] = [];
-    for (const trainReport of reports.values()) {
+    for (const trainReport of trainReports.values()) {
       const train = updateOrCreateTrain(trainReport);
       if (train) updatedTrains.push(train);
     }
-    for (const train of trains) if (!updatedTrains.includes(train)) entries.remove(train);
-    for (const train of updatedTrains) entries.trains.set(train.id, train);
+    for (const train of trains) if (!updatedTrains.includes(train)) trainEntries.remove(train);
+    for (const train of updatedTrains) trainEntries.trains.set(train.id, train);
     trains = updatedTrains;
-    timings = new Map([...timings].filter(([id]) => reports.has(id)));
+    segmentTimings = new Map([...segmentTimings].filter(([id]) => trainReports.has(id)));
   }
 
   const reusedEstimate = { distance: 0, state: '', next: '', speed: 0 };
-  const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
+  const motionTarget = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
   const estimateAt = ({ report, path }: AirportLineTrain, time: number) =>
     estimatePosition(report, time, path, reusedEstimate);
 
-  /** Moves a train. Returns whether it is on the drawn part of its track. */
-  function moveTrain(train: AirportLineTrain, dt: number): boolean {
-    target.sign = distanceSign(train.direction);
-    const position = sampleWithSpeed(estimateAt, train, target.now, target.sign);
-    if (!position) return false;
-    target.distance = position.distance;
-    target.speed = position.speed;
-    target.key = train.motionKey;
-    target.end = target.sign > 0 ? train.path.length : 0;
-    train.motion = stepWithRunningStart(train.motion, target, dt, guidedMotionProfiles.airportRail);
-    return distanceOutside(train.path, train.motion.distance) < 0;
+  /** Moves a train. Returns its distance along its track, or undefined if its position is unknown. */
+  function moveTrain(train: AirportLineTrain, time: number, dt: number): number | undefined {
+    const sign = distanceSign(train.direction);
+    const position = sampleWithSpeed(estimateAt, train, time, sign);
+    if (!position) return undefined;
+    motionTarget.now = time;
+    motionTarget.sign = sign;
+    motionTarget.distance = position.distance;
+    motionTarget.speed = position.speed;
+    motionTarget.key = train.motionKey;
+    motionTarget.end = sign > 0 ? train.path.length : 0;
+    train.motion = stepWithRunningStart(train.motion, motionTarget, dt, guidedMotionProfiles.airportRail);
+    return train.motion.distance;
   }
 
   function update(dt: number): void {
-    target.now = now();
+    const time = now();
     for (let i = 0; i < trains.length; i++) {
       const train = trains[i];
-      const isOnDrawnTrack = moveTrain(train, dt);
-      if (isOnDrawnTrack && network.visible) entries.show(train, train.path, train.motion!.distance);
-      else entries.hide(train);
+      const distance = moveTrain(train, time, dt);
+      const isInScene = distance !== undefined && distanceOutsideVisibleRange(train.path, distance) < 0;
+      if (isInScene && network.visible) trainEntries.show(train, train.path, distance);
+      else trainEntries.hide(train);
     }
   }
 
@@ -135,7 +143,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     shouldListTrain,
     estimate: estimatePosition,
     get feed() {
-      return feed;
+      return latestReport;
     },
     get active() {
       return trains.filter(({ report }) => estimatePosition(report));
@@ -143,4 +151,4 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   };
 }
 
-export type A1Feed = ReturnType<typeof createA1Feed>;
+export type AirportLineTrains = ReturnType<typeof createA1Feed>;

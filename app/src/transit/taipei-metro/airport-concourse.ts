@@ -22,27 +22,27 @@ export function buildAirportConcourse(
   const group = namedGroup('BR13 illustrative B2 concourse and exit corridors', { metroStation: AIRPORT_STATION });
   group.add(namedBox('BR13 estimated B2 concourse', [60, 0.35, 12], [x, FLOOR.B2, z], concrete, yaw));
 
-  function addPassage(alongX: number, alongZ: number, middleX: number, middleZ: number): void {
+  function addPassage(middle: { x: number; z: number }, size: { x: number; z: number }): void {
     group.add(
-      namedBox('BR13 B1 passage', [alongX, 0.25, alongZ], [middleX, FLOOR.B1, middleZ], concrete),
-      namedBox('BR13 B1 passage roof', [alongX, 0.2, alongZ], [middleX, -3.2, middleZ], concrete),
+      namedBox('BR13 B1 passage', [size.x, 0.25, size.z], [middle.x, FLOOR.B1, middle.z], concrete),
+      namedBox('BR13 B1 passage roof', [size.x, 0.2, size.z], [middle.x, -3.2, middle.z], concrete),
     );
   }
-  const exitPosition = (number: string) => exits.find(({ ref }) => ref === number)?.position;
-  const exit1 = exitPosition('1');
-  const exit2 = exitPosition('2');
-  const exit3 = exitPosition('3');
+  const [exit1, exit2, exit3] = ['1', '2', '3'].map((number) => {
+    const exit = exits.find(({ ref }) => ref === number);
+    return exit && { x: exit.position[0], z: exit.position[2] };
+  });
   if (exit1 && exit2 && exit3) {
-    const mainPassageZ = (exit1[2] + exit2[2]) / 2;
-    addPassage(Math.abs(exit1[0] - exit2[0]), PASSAGE_M, (exit1[0] + exit2[0]) / 2, mainPassageZ);
+    const mainPassage = { x: (exit1.x + exit2.x) / 2, z: (exit1.z + exit2.z) / 2 };
+    addPassage(mainPassage, { x: Math.abs(exit1.x - exit2.x), z: PASSAGE_M });
     for (const exit of [exit3, exit1, exit2])
-      addPassage(PASSAGE_M, Math.abs(exit[2] - mainPassageZ), exit[0], (exit[2] + mainPassageZ) / 2);
+      addPassage({ x: exit.x, z: (exit.z + mainPassage.z) / 2 }, { x: PASSAGE_M, z: Math.abs(exit.z - mainPassage.z) });
     group.add(
       namedBox('BR13 B1 hall', [60, 0.3, 12], [x, FLOOR.B1, z], concrete, yaw),
       namedBox(
         'BR13 B2 to B1 connection',
         [PASSAGE_M, FLOOR.B1 - FLOOR.B2, PASSAGE_M],
-        [exit3[0], (FLOOR.B1 + FLOOR.B2) / 2, z],
+        [exit3.x, (FLOOR.B1 + FLOOR.B2) / 2, z],
         concrete,
       ),
     );

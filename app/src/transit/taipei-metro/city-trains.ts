@@ -10,12 +10,12 @@ import { createWenhuDemoLoop, interpolateArrivalEstimate, stationDistance } from
 import { buildWenhuTrain, WENHU_TRAIN_M } from './wenhu-model';
 
 const DEMONSTRATIONS = [
-  { direction: 'S', destination: '南港展覽館', aheadS: 45 },
-  { direction: 'N', destination: '動物園', aheadS: 100 },
+  { direction: 'S', destination: '南港展覽館', startOffsetS: 45 },
+  { direction: 'N', destination: '動物園', startOffsetS: 100 },
 ];
-const HEAD_M = WENHU_TRAIN_M / 2;
+const HALF_TRAIN_M = WENHU_TRAIN_M / 2;
 /** The fields of a train that change with each estimate. */
-type EstimateFacts = Pick<EstimatedTrain, 'entry' | 'path' | 'direction' | 'report' | 'motionKey'>;
+type ChangingFields = Pick<EstimatedTrain, 'entry' | 'path' | 'direction' | 'report' | 'motionKey'>;
 
 export const estimatedTrainId = ({ id }: TaipeiArrivalEstimate): string => `WENHU-ARRIVAL-${id}`;
 
@@ -23,69 +23,76 @@ export const estimatedTrainId = ({ id }: TaipeiArrivalEstimate): string => `WENH
  * Manages the trains of Taipei's own metro: one for each arrival estimate, and two demonstration trains of the Wenhu
  * line.
  */
-export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) {
-  const { trains } = entries;
+export function createCityTrains(network: TaipeiNetwork, trainEntries: TrainEntries) {
+  const { trains } = trainEntries;
   let estimated: EstimatedTrain[] = [];
   let demonstrationClock = 0;
   let listedIds = new Set<string>();
 
-  const demonstrations = createDemonstrations(network, entries);
+  const demonstrations = createDemonstrations(network, trainEntries);
 
-  function updateTrain(estimate: TaipeiArrivalEstimate): void {
+  function addOrUpdateTrain(estimate: TaipeiArrivalEstimate): void {
     const { line = WENHU, direction, destination } = estimate;
     const id = estimatedTrainId(estimate);
     const previous = trains.get(id) as EstimatedTrain | undefined;
     if (previous && previous.entry.observed_at > estimate.observed_at) return;
-    const facts: EstimateFacts = {
+    const changingFields: ChangingFields = {
       entry: estimate,
       path: findPath(line, direction),
       direction,
       report: { line, vehicle_no: destination },
       motionKey: `${line}/${direction}/${estimate.id}`,
     };
-    const train = previous ? Object.assign(previous, facts) : addTrain(id, line, facts);
+    const train = previous ? Object.assign(previous, changingFields) : addTrain(id, line, changingFields);
     train.label.textContent = serviceHeadline(destination);
   }
 
-  /** Returns the track of a line in one direction. Those of the Wenhu line may be listed without the line. */
+  /** Returns the track of a line in one direction. The ids of the Wenhu line's tracks may lack the line: S and N. */
   function findPath(line: string, direction: string): EstimatedTrain['path'] {
     const path = network.paths.get(`${line}-${direction}`);
     if (!path && line === WENHU) return network.paths.get(direction);
     return path;
   }
 
-  function addTrain(id: string, line: string, facts: EstimateFacts): EstimatedTrain {
+  function addTrain(id: string, line: string, changingFields: ChangingFields): EstimatedTrain {
     const buildModel = line === WENHU ? buildWenhuTrain : buildHighCapacityTrain;
-    const entry = entries.createEntry(id, line, facts.direction, buildModel);
-    const train: EstimatedTrain = { ...entry, kind: 'estimate', ...facts };
+    const entry = trainEntries.createEntry(id, line, changingFields.direction, buildModel);
+    const train: EstimatedTrain = { ...entry, kind: 'estimate', ...changingFields };
     trains.set(id, train);
     estimated.push(train);
     return train;
   }
 
-  const sample = { distance: 0, phase: '', speed: 0 };
-  const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
+  const reusedPosition = { distance: 0, phase: '', speed: 0 };
+  const motionTarget = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
   const estimateAt = ({ entry: estimate, path }: EstimatedTrain, time: number) =>
-    path ? interpolateArrivalEstimate(estimate, path, time, sample) : null;
+    path ? interpolateArrivalEstimate(estimate, path, time, reusedPosition) : null;
 
   function advanceTaipeiTrain(train: EstimatedTrain, now: number, dt: number): void {
     const { entry: estimate, path, direction } = train;
-    target.sign = distanceSign(direction);
-    const position = path && sampleWithSpeed(estimateAt, train, now, target.sign);
+    motionTarget.sign = distanceSign(direction);
+    const position = path && sampleWithSpeed(estimateAt, train, now, motionTarget.sign);
     if (!position) {
-      entries.hide(train);
+      trainEntries.hide(train);
       return;
     }
-    target.distance = position.distance;
-    target.speed = position.speed;
-    target.key = train.motionKey;
-    target.now = now;
-    target.end = stationDistance(path, estimate.next_station);
-    const distanceM = Math.abs(target.end - stationDistance(path, estimate.station));
-    train.motion = stepTimedRun(train.motion, target, dt, guidedMotionProfiles.metro, distanceM, estimate.run_seconds);
+    motionTarget.distance = position.distance;
+    motionTarget.speed = position.speed;
+    motionTarget.key = train.motionKey;
+    motionTarget.now = now;
+    motionTarget.end = stationDistance(path, estimate.next_station);
+    const distanceM = Math.abs(motionTarget.end - stationDistance(path, estimate.station));
+    train.motion = stepTimedRun(
+      train.motion,
+      motionTarget,
+      dt,
+      guidedMotionProfiles.metro,
+      distanceM,
+      estimate.run_seconds,
+    );
     const centre = train.motion.distance;
-    if (network.visible) entries.show(train, path, centre, centre + target.sign * HEAD_M);
-    else entries.hide(train);
+    if (network.visible) trainEntries.show(train, path, centre, centre + motionTarget.sign * HALF_TRAIN_M);
+    else trainEntries.hide(train);
   }
 
   const cityTrains = {
@@ -96,14 +103,14 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
     },
     demonstrations: demonstrations.map(({ train }) => train),
     isDemonstrating: false,
-    accept(estimates: readonly TaipeiArrivalEstimate[]): void {
+    applyEstimates(estimates: readonly TaipeiArrivalEstimate[]): void {
       listedIds = new Set(estimates.map(({ id }) => id));
-      estimates.forEach(updateTrain);
+      estimates.forEach(addOrUpdateTrain);
     },
     /** Removes trains whose estimate has expired or is no longer in the feed. Returns their ids. */
     removeExpired(now: number): string[] {
       const expired = estimated.filter(({ entry }) => !(now < entry.expires_at && listedIds.has(entry.id)));
-      expired.forEach(entries.remove);
+      expired.forEach(trainEntries.remove);
       estimated = estimated.filter(({ id }) => trains.has(id));
       return expired.map(({ id }) => id);
     },
@@ -111,12 +118,12 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
       for (let i = 0; i < estimated.length; i++) advanceTaipeiTrain(estimated[i], now, dt);
       if (cityTrains.isDemonstrating) demonstrationClock += dt;
       for (let i = 0; i < demonstrations.length; i++) {
-        const { train, path, aheadS, headAt } = demonstrations[i];
-        const head = headAt(demonstrationClock + aheadS);
-        const centre = head - distanceSign(train.direction) * HEAD_M;
-        const isOnLine = centre > -HEAD_M && centre < path.length + HEAD_M;
-        if (cityTrains.isDemonstrating && network.visible && isOnLine) entries.show(train, path, centre, head);
-        else entries.hide(train);
+        const { train, path, startOffsetS, frontDistanceAt } = demonstrations[i];
+        const front = frontDistanceAt(demonstrationClock + startOffsetS);
+        const centre = front - distanceSign(train.direction) * HALF_TRAIN_M;
+        const isOnLine = centre > -HALF_TRAIN_M && centre < path.length + HALF_TRAIN_M;
+        if (cityTrains.isDemonstrating && network.visible && isOnLine) trainEntries.show(train, path, centre, front);
+        else trainEntries.hide(train);
       }
     },
   };
@@ -125,19 +132,20 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
 
 export type CityTrains = ReturnType<typeof createCityTrains>;
 
-function createDemonstrations(network: TaipeiNetwork, entries: TrainEntries) {
-  return DEMONSTRATIONS.flatMap(({ direction, destination, aheadS }) => {
+function createDemonstrations(network: TaipeiNetwork, trainEntries: TrainEntries) {
+  return DEMONSTRATIONS.flatMap(({ direction, destination, startOffsetS }) => {
     const path = network.paths.get(direction);
     if (!path) return [];
-    const report = { line: WENHU, vehicle_no: identityOf(WENHU, destination).title };
+    const { title } = identityOf(WENHU, destination);
+    const report = { line: WENHU, vehicle_no: title };
     const train: DemonstrationTrain = {
-      ...entries.createEntry(`WENHU-DEMO-${direction}`, WENHU, direction, buildWenhuTrain),
+      ...trainEntries.createEntry(`WENHU-DEMO-${direction}`, WENHU, direction, buildWenhuTrain),
       kind: 'demonstration',
       report,
       destination,
     };
     train.label.textContent = serviceHeadline(destination);
-    entries.trains.set(train.id, train);
-    return [{ train, path, aheadS, headAt: createWenhuDemoLoop(path, direction) }];
+    trainEntries.trains.set(train.id, train);
+    return [{ train, path, startOffsetS, frontDistanceAt: createWenhuDemoLoop(path, direction) }];
   });
 }

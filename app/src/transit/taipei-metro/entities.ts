@@ -4,7 +4,7 @@ import { onRowPressed } from '../kit/cards/live-card';
 import { createPlaceEntity, createStationEntity, createTrainEntity } from '../kit/metro-entities';
 import { buildStationSoundRows } from '../kit/next-trains';
 import type { StationAudio } from '../kit/sound/station-audio';
-import type { A1Feed } from './a1-feed';
+import type { AirportLineTrains } from './a1-feed';
 import { allEstimates } from './arrivals';
 import type { TaipeiFeeds } from './feeds';
 import { exitCard, exitTitle, stationCard } from './place-cards';
@@ -20,7 +20,7 @@ type TaipeiEntitiesOptions = {
   exits: readonly TaipeiEntrance[];
   trains: ReadonlyMap<string, TaipeiTrain>;
   feeds: TaipeiFeeds;
-  a1: A1Feed;
+  airportLineTrains: AirportLineTrains;
   players: StationPlayers;
 };
 
@@ -35,19 +35,13 @@ export function createTaipeiEntities({
   exits,
   trains,
   feeds,
-  a1,
+  airportLineTrains,
   players,
 }: TaipeiEntitiesOptions) {
-  let selectedId: string | undefined;
-  let selectedStationId: string | undefined;
-  /** Id of the selected train if it is listed on A1's card, but not drawn. */
-  let selectedReportId: string | undefined;
+  /** The kind `undrawnTrain` is a train that is listed on the card of station A1, but not drawn in the scene. */
+  let selected: { kind: 'station' | 'exit' | 'train' | 'undrawnTrain'; id: string } | undefined;
 
-  const updateSelection = (id: string) => (isSelected: boolean) => {
-    selectedId = isSelected ? id : undefined;
-  };
-
-  function findStation(id: string): SceneEntity | undefined {
+  function findStationEntity(id: string): SceneEntity | undefined {
     const station = stations.find((one) => one.id === id);
     if (!station) return undefined;
     const isOfAirportLine = station.line === AIRPORT_LINE;
@@ -56,18 +50,24 @@ export function createTaipeiEntities({
       viewDistanceM: VIEW_M.station,
       locateDistanceM: VIEW_M.stationFocus,
       card() {
-        const facts = { exits, arrivals: feeds.arrivals, now: feeds.now(), a1, soundMarkup: player.markup() };
+        const facts = {
+          exits,
+          arrivals: feeds.arrivals,
+          now: feeds.now(),
+          airportLineTrains,
+          soundMarkup: player.markup(),
+        };
         return { markup: stationCard(station, facts) };
       },
       onSelectionChange(isSelected) {
-        selectedId = selectedStationId = isSelected ? id : undefined;
+        selected = isSelected ? { kind: 'station', id } : undefined;
         if (isSelected) player.selectStation(id, isOfAirportLine ? {} : { lines: [station.line ?? WENHU] });
         else player.cancel();
       },
     });
   }
 
-  function findExit(key: string): SceneEntity | undefined {
+  function findExitEntity(key: string): SceneEntity | undefined {
     const exit = exits.find(({ id }) => id === key || EXIT_PREFIX + id === key);
     return (
       exit &&
@@ -77,33 +77,37 @@ export function createTaipeiEntities({
         followName: () => exitTitle(exit),
         viewDistanceM: VIEW_M.exit,
         card: () => ({ markup: exitCard(exit) }),
-        onSelectionChange: updateSelection(exit.id),
+        onSelectionChange(isSelected) {
+          selected = isSelected ? { kind: 'exit', id: exit.id } : undefined;
+        },
       })
     );
   }
 
   function trainCard(train: TaipeiTrain): string {
-    if (train.kind === 'taoyuan-a1') return airportLineTrainCard(train, a1);
+    if (train.kind === 'taoyuan-a1') return airportLineTrainCard(train, airportLineTrains);
     if (train.kind === 'demonstration') return demonstrationCard(train);
     return estimatedTrainCard(train, feeds.now(), feeds.arrivals?.timing_note ?? '');
   }
 
-  const findTrain = (id: string) =>
+  const findTrainEntity = (id: string) =>
     createTrainEntity(trains, id, (latest) => ({
       viewDistanceM: VIEW_M.train,
       card: () => (trains.has(id) ? { markup: trainCard(latest()) } : null),
-      onSelectionChange: updateSelection(id),
+      onSelectionChange(isSelected) {
+        selected = isSelected ? { kind: 'train', id } : undefined;
+      },
       ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_SELECTION }),
     }));
 
   /**
-   * Makes a train selectable that A1's card lists, but the scene does not draw. The camera looks at the station
-   * instead.
+   * Returns an entity for a train that is listed on the card of the terminus A1, but not drawn in the scene. Selecting
+   * it moves the camera to the station.
    */
-  function findUndrawnTrain(id: string): SceneEntity | undefined {
-    const findLatestReport = () => a1.feed?.trains.find((train) => train.id === id);
+  function findUndrawnTrainEntity(id: string): SceneEntity | undefined {
+    const findLatestReport = () => airportLineTrains.feed?.trains.find((train) => train.id === id);
     if (!findLatestReport()) return undefined;
-    const terminusEntity = findStation(TERMINUS_ID);
+    const terminusEntity = findStationEntity(TERMINUS_ID);
     if (!terminusEntity) return undefined;
     return {
       ...TERMINUS_SELECTION,
@@ -113,10 +117,10 @@ export function createTaipeiEntities({
       locateDistanceM: VIEW_M.station,
       card() {
         const report = findLatestReport();
-        return report ? { markup: a1ReportCard(report, a1) } : null;
+        return report ? { markup: a1ReportCard(report, airportLineTrains) } : null;
       },
       onSelectionChange(isSelected) {
-        selectedId = selectedReportId = isSelected ? id : undefined;
+        selected = isSelected ? { kind: 'undrawnTrain', id } : undefined;
       },
       isGone: () => !findLatestReport(),
       successor: TERMINUS_SELECTION,
@@ -124,10 +128,11 @@ export function createTaipeiEntities({
   }
 
   /**
-   * Finds the entity for an id of the kind `metroStation`. Search results also use this kind for exits, and the card of
-   * A1 for trains that are not drawn.
+   * Returns the entity for an id of the kind `metroStation`. Besides stations, these can be exits (from search results)
+   * and trains that are not drawn (from the card of the terminus A1).
    */
-  const findPlace = (id: string): SceneEntity | undefined => findStation(id) ?? findExit(id) ?? findUndrawnTrain(id);
+  const findPlaceEntity = (id: string): SceneEntity | undefined =>
+    findStationEntity(id) ?? findExitEntity(id) ?? findUndrawnTrainEntity(id);
 
   const openA1Report = (id: string) => selectEntity(trains.get(id)?.visible ? 'metro' : 'metroStation', id);
   const detail = document.getElementById('detail');
@@ -135,19 +140,24 @@ export function createTaipeiEntities({
   onRowPressed(detail, 'data-wenhu-exit', (id) => selectEntity('metroEntrance', id));
 
   return {
-    findPlace,
-    findExit,
-    findTrain,
+    findPlaceEntity,
+    findExitEntity,
+    findTrainEntity,
     get selectedId() {
-      return selectedId;
+      return selected?.id;
     },
     /** Call it once a second. */
     updateEachSecond(visible: boolean): void {
-      if (selectedReportId && trains.get(selectedReportId)?.visible && isCardShown())
-        selectEntity('metro', selectedReportId);
-      const station = selectedStationId;
+      const hasEnteredScene = selected?.kind === 'undrawnTrain' && trains.get(selected.id)?.visible === true;
+      if (selected && hasEnteredScene && isCardShown()) selectEntity('metro', selected.id);
+      const station = selected?.kind === 'station' ? selected.id : undefined;
       const time = feeds.now();
-      players.airportLine.update({ station, rows: a1.feed?.arrivals[station ?? ''], time: a1.now(), visible });
+      players.airportLine.update({
+        station,
+        rows: airportLineTrains.feed?.arrivals[station ?? ''],
+        time: airportLineTrains.now(),
+        visible,
+      });
       players.taipei.update({
         station,
         rows: buildStationSoundRows(allEstimates(feeds.arrivals), station, time),

@@ -2,13 +2,13 @@ import { startFeed } from '../../runtime/requests/feed';
 import type { PageClock } from '../../runtime/requests/page-clock';
 import { readMetroReport } from '../kit/airport-line/read-report';
 import type { TaipeiMetroArrivals } from '../kit/next-trains';
-import type { A1Feed } from './a1-feed';
+import type { AirportLineTrains } from './a1-feed';
 import { allEstimates, readTaipeiArrivals } from './arrivals';
 import type { CityTrains } from './city-trains';
 
 type TaipeiFeedOptions = {
   cityTrains: CityTrains;
-  a1: A1Feed;
+  airportLineTrains: AirportLineTrains;
   fetcher: typeof fetch;
   clock: PageClock;
   /** Called after each request, successful or not. */
@@ -20,7 +20,14 @@ type TaipeiFeedOptions = {
 const REQUEST_INTERVAL_MS = 30_000;
 
 /** Requests Taipei's arrivals and the airport line's report regularly, and passes them to the trains. */
-export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onResume }: TaipeiFeedOptions) {
+export function startTaipeiFeeds({
+  cityTrains,
+  airportLineTrains,
+  fetcher,
+  clock,
+  onPolled,
+  onResume,
+}: TaipeiFeedOptions) {
   let arrivals: TaipeiMetroArrivals | undefined;
   const commonOptions = { intervalMs: REQUEST_INTERVAL_MS, fetcher, clock };
   const airportLine = startFeed({
@@ -29,7 +36,7 @@ export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onR
     read: readMetroReport,
     serverTime: ({ server_time }) => server_time,
     onChange({ response, receivedAt, isResuming }) {
-      a1.ingest(response, receivedAt); // also after a failed request, so that expired trains are removed
+      airportLineTrains.ingest(response, receivedAt); // also after a failed request, so that expired trains are removed
       if (isResuming) onResume();
       onPolled();
     },
@@ -43,7 +50,7 @@ export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onR
       if (hasFailed && arrivals) Object.assign(arrivals, { status: 'delayed' });
       else if (response) {
         arrivals = response;
-        cityTrains.accept(allEstimates(response));
+        cityTrains.applyEstimates(allEstimates(response));
       }
       if (isResuming) onResume();
       onPolled();

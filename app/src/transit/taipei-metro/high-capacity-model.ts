@@ -12,7 +12,7 @@ import { buildCarEndStrip, buildCarShell, roofProfileHeight } from '../kit/train
 import { type CityTrainKind, type CityTrainModel, createCityTrain } from '../kit/trains/city-train';
 
 const CAR_M = 22.8;
-const HALF_BODY_M = 11.2;
+const HALF_BODY_LENGTH_M = 11.2;
 /** For each car: +1 if it has a cab at its +x end, −1 if at its −x end, 0 without a cab. */
 const CAB_SIDES = [1, 0, 0, 0, 0, -1];
 const SECTION = { width: 1.55, shoulder: 3.13, roof: 3.64 };
@@ -52,7 +52,7 @@ function buildCar(cabSide: number, paints: Paints): Object3D {
   );
   const parts = createCarParts(car);
   const shell = buildCarShell(
-    BOTH_SIDES.map((end) => ({ x: end * HALF_BODY_M, ...SECTION })),
+    BOTH_SIDES.map((end) => ({ x: end * HALF_BODY_LENGTH_M, ...SECTION })),
     { bottom: 0.65 },
   );
   parts.add('body', silver, shell.body);
@@ -66,7 +66,7 @@ function buildCar(cabSide: number, paints: Paints): Object3D {
       parts.box('door-glass', glass, [2.2, 1.08, 0.04], [x, 2.5, z]);
       for (const edge of [-1.15, 0, 1.15]) parts.box('door-seam', dark, [0.04, 2.1, 0.07], [x + edge, 2.05, z]);
     }
-    if (side !== cabSide) parts.box('gangway', dark, [0.4, 2.3, 1.9], [side * HALF_BODY_M, 2, 0]);
+    if (side !== cabSide) parts.box('gangway', dark, [0.4, 2.3, 1.9], [side * HALF_BODY_LENGTH_M, 2, 0]);
   }
   if (cabSide) addCab(parts, cabSide, paints);
   parts.finish();
@@ -80,25 +80,25 @@ function addCab(parts: CarParts, end: number, { silver, blue, dark, glass, head,
     paint: Material,
     { y, z = 0, width, height }: { y: number; z?: number; width: number; height: number },
     outM: number,
-  ) => parts.box(part, paint, [2 * outM, height, width], [end * HALF_BODY_M, y, z]);
-  const topAt = (z: number) => roofProfileHeight(z, SECTION.width, SECTION.shoulder, SECTION.roof) - 0.04;
-  const panel = buildCarEndStrip({
+  ) => parts.box(part, paint, [2 * outM, height, width], [end * HALF_BODY_LENGTH_M, y, z]);
+  const roofYAt = (z: number) => roofProfileHeight(z, SECTION.width, SECTION.shoulder, SECTION.roof) - 0.04;
+  const endPanel = buildCarEndStrip({
     y0: 0.8,
     y1: SECTION.roof,
     z0: -1.5,
     z1: 1.5,
-    xAt: () => HALF_BODY_M + 0.02,
-    topAt,
+    xAt: () => HALF_BODY_LENGTH_M + 0.02,
+    topAt: roofYAt,
   });
-  parts.add('end-panel', silver, panel.rotateY(end < 0 ? Math.PI : 0));
+  parts.add('end-panel', silver, endPanel.rotateY(end < 0 ? Math.PI : 0));
   onFace('blue-band', blue, { y: 1.39, width: 3.04, height: 0.5 }, 0.04);
   for (const side of BOTH_SIDES) {
     onFace('windscreen-frame', dark, { y: 2.5, z: side * 0.98, width: 0.98, height: 1.26 }, 0.04);
     onFace('windscreen', glass, { y: 2.5, z: side * 0.98, width: 0.84, height: 1.12 }, 0.06);
     onFace('wiper', dark, { y: 2.22, z: side * 0.85, width: 0.03, height: 0.6 }, 0.08);
     onFace('lamp-housing', dark, { y: 1.39, z: side * 1.01, width: 0.68, height: 0.28 }, 0.06);
-    parts.disc('lamp', end > 0 ? head : silver, 0.1, [end * (HALF_BODY_M + 0.08), 1.39, side * 0.83]);
-    parts.disc('lamp', end < 0 ? tail : silver, 0.08, [end * (HALF_BODY_M + 0.08), 1.39, side * 1.19]);
+    parts.disc('lamp', end > 0 ? head : silver, 0.1, [end * (HALF_BODY_LENGTH_M + 0.08), 1.39, side * 0.83]);
+    parts.disc('lamp', end < 0 ? tail : silver, 0.08, [end * (HALF_BODY_LENGTH_M + 0.08), 1.39, side * 1.19]);
     const z = side * SECTION.width;
     parts.box('cab-door-frame', dark, [0.8, 2.06, 0.06], [end * 10.2, 2.05, z]);
     parts.box('cab-door', silver, [0.72, 2, 0.09], [end * 10.2, 2.05, z]);

@@ -8,7 +8,7 @@ type LabelledTrain = { id: string; mapLabel: TransitLabel; position: Vector3; vi
 type Place = { text: string; line: string; position: TrackPoint; underground: boolean; onPress(): void };
 
 const ABOVE_PLACE_M = 12;
-const APART_PX = { x: 75, y: 22 };
+const LABEL_SPACING_PX = { x: 75, y: 22 };
 
 export const isLabelledStation = ({ id, line, transfer }: TaipeiStation): boolean =>
   line === AIRPORT_LINE || id === AIRPORT_STATION || transfer === true;
@@ -19,12 +19,18 @@ export const isLabelledStation = ({ id, line, transfer }: TaipeiStation): boolea
 export function createTaipeiLabels(camera: Camera, network: { readonly visible: boolean; readonly xray: boolean }) {
   const places: { label: TransitLabel; anchor: Vector3; underground: boolean }[] = [];
   const labelSpace = createLabelSpace();
-  const fits = (x: number, y: number) => labelSpace.reserve(x, y, APART_PX.x, APART_PX.y);
+  const reserveLabelSpace = (x: number, y: number) => labelSpace.reserve(x, y, LABEL_SPACING_PX.x, LABEL_SPACING_PX.y);
   let showsTrains = false;
   let priorityTrain: LabelledTrain | undefined;
 
   function createLabel(line: string, onPress: () => void): TransitLabel {
-    const label = createTransitLabel({ className: 'metro-train', camera, margins: CLEAR_OF_TOP_BAR, onPress, fits });
+    const label = createTransitLabel({
+      className: 'metro-train',
+      camera,
+      margins: CLEAR_OF_TOP_BAR,
+      onPress,
+      fits: reserveLabelSpace,
+    });
     applyRailIdentity(label.element, systemOf(line), line);
     return label;
   }

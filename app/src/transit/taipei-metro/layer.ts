@@ -67,18 +67,33 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
   const selectStation = (id: string) => selectEntity('metroStation', id);
   const selectEntrance = (id: string) => selectEntity('metroEntrance', id);
   const selectTrain = (id: string) => selectEntity('metro', id);
-  const entries = createTrainEntries({ camera, labels, onPress: selectTrain });
-  const { trains } = entries;
-  const cityTrains = createCityTrains(network, entries);
-  const a1 = createA1Feed({ network, entries, now: clock.nowS });
+  const trainEntries = createTrainEntries({ camera, labels, onPress: selectTrain });
+  const { trains } = trainEntries;
+  const cityTrains = createCityTrains(network, trainEntries);
+  const airportLineTrains = createA1Feed({ network, trainEntries, now: clock.nowS });
   let night = false;
   /** When the panel and the announcements were last updated. 0 updates them in the next frame. */
   let lastUpdateAt = 0;
-  const onPolled = () => {
+  const updateInNextFrame = () => {
     lastUpdateAt = 0;
   };
-  const feeds = startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onResume: resume });
-  const entitySources = createTaipeiEntities({ selectEntity, stations, exits, trains, feeds, a1, players });
+  const feeds = startTaipeiFeeds({
+    cityTrains,
+    airportLineTrains,
+    fetcher,
+    clock,
+    onPolled: updateInNextFrame,
+    onResume: resume,
+  });
+  const entitySources = createTaipeiEntities({
+    selectEntity,
+    stations,
+    exits,
+    trains,
+    feeds,
+    airportLineTrains,
+    players,
+  });
 
   for (const { id, name, line = WENHU, position, underground = false } of stations.filter(isLabelledStation)) {
     labels.addPlace({ text: `${id} ${name}`, line, position, underground, onPress: () => selectStation(id) });
@@ -107,7 +122,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     stations,
     exits,
     feeds,
-    a1,
+    airportLineTrains,
     cityTrains,
     selectStation,
     selectEntrance,
@@ -130,8 +145,8 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
       network.setNight(night);
     }
     network.overviewLines.visible = overviewSwitch.updateVisibility(camera.position.y);
-    entries.beginFrame(night);
-    a1.update(dt);
+    trainEntries.beginFrame(night);
+    airportLineTrains.update(dt);
     const now = clock.nowS();
     cityTrains.update(now, dt);
     if (Math.abs(now - lastUpdateAt) < 1) return;
@@ -175,9 +190,9 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     },
     search: listSearchItems,
     entitySources: [
-      { kind: 'metro', find: entitySources.findTrain, idOf: readUserData('metroTrain') },
-      { kind: 'metroEntrance', find: entitySources.findExit, idOf: readUserData('metroEntrance') },
-      { kind: 'metroStation', find: entitySources.findPlace, idOf: readUserData('metroStation') },
+      { kind: 'metro', find: entitySources.findTrainEntity, idOf: readUserData('metroTrain') },
+      { kind: 'metroEntrance', find: entitySources.findExitEntity, idOf: readUserData('metroEntrance') },
+      { kind: 'metroStation', find: entitySources.findPlaceEntity, idOf: readUserData('metroStation') },
     ] satisfies EntitySource[],
     update,
     resume,

@@ -35,7 +35,7 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
   const materials = createNetworkMaterials();
   const xrayCopies = createXrayCopies();
   const paths = new Map(tracks.map((track) => [track.id, createTrackPath(track)]));
-  const pair = ['S', 'N'].flatMap((id) => paths.get(id) ?? []);
+  const wenhuTracks = ['S', 'N'].flatMap((id) => paths.get(id) ?? []);
   const stationObjects = new Map<string, Object3D>();
   const pickables: Object3D[] = [];
 
@@ -45,14 +45,16 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
     pickables.push(copy);
   }
 
-  for (const path of pair) {
+  for (const path of wenhuTracks) {
     for (const part of buildGuidewayParts(path, materials)) yield guideways.add(part);
     yield xrayStructure.add(buildXrayGuideway(path));
   }
   for (const portal of buildPortals(portals, materials.concrete)) structure.add(portal);
   const stations = records.map((record) => ({ ...record }));
-  for (const station of stations.filter(({ id }) => pair.length === 2 && pair.every((path) => id in path.stations))) {
-    const group = buildWenhuStation(station, pair, materials);
+  for (const station of stations.filter(
+    ({ id }) => wenhuTracks.length === 2 && wenhuTracks.every((path) => id in path.stations),
+  )) {
+    const group = buildWenhuStation(station, wenhuTracks, materials);
     station.position = group.position.toArray();
     stationObjects.set(station.id, group);
     pickables.push(group);

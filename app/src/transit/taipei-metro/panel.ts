@@ -12,7 +12,7 @@ import {
   trainRowMarkup,
 } from '../kit/cards/metro-panel';
 import type { TaipeiArrivalEstimate } from '../kit/next-trains';
-import type { A1Feed } from './a1-feed';
+import type { AirportLineTrains } from './a1-feed';
 import { allEstimates } from './arrivals';
 import { type CityTrains, estimatedTrainId } from './city-trains';
 import type { TaipeiFeeds } from './feeds';
@@ -33,7 +33,7 @@ type TaipeiPanelOptions = MetroPanelControls & {
   stations: readonly TaipeiStation[];
   exits: readonly TaipeiEntrance[];
   feeds: TaipeiFeeds;
-  a1: A1Feed;
+  airportLineTrains: AirportLineTrains;
   cityTrains: CityTrains;
   selectStation(id: string): void;
   selectEntrance(id: string): void;
@@ -65,7 +65,7 @@ const airportLineRow = ({ id, report: { vehicle_type, destination_name, segment 
     `往${destination_name} · ${segment.join(' → ')} · 位置推估`,
   );
 
-function estimateRow(estimate: TaipeiArrivalEstimate): string {
+function estimatedTrainRow(estimate: TaipeiArrivalEstimate): string {
   const { line, destination, station_name, next_station_name, observed_at } = estimate;
   return rowMarkup(
     estimatedTrainId(estimate),
@@ -83,11 +83,11 @@ function statusText({ arrivals, now }: TaipeiFeeds): string {
 function refreshTaipeiMetroPanel({
   stations,
   feeds,
-  a1,
+  airportLineTrains,
   cityTrains: { isDemonstrating, demonstrations, canDraw },
 }: TaipeiPanelOptions): void {
   const { arrivals } = feeds;
-  const { active } = a1;
+  const { active } = airportLineTrains;
   const estimates = allEstimates(arrivals).filter((estimate) => canDraw(estimate, feeds.now()));
   const fetched =
     arrivals && Number.isFinite(arrivals.fetched_at) ? `擷取 ${clockTextWithSeconds(arrivals.fetched_at)} · ` : '';
@@ -105,7 +105,7 @@ function refreshTaipeiMetroPanel({
   renderTrainList(
     byId('metro-trains'),
     `<div class="a1-position-estimates row-list">${active.map(airportLineRow).join('')}</div>
-    <div class="wenhu-position-estimates row-list">${estimates.map(estimateRow).join('') || NO_ESTIMATES}</div>
+    <div class="wenhu-position-estimates row-list">${estimates.map(estimatedTrainRow).join('') || NO_ESTIMATES}</div>
     <p class="metro-empty">${BASIS}${escapeHtml(arrivals?.timing_note)} ${source} ${timing}</p>
     ${switchRowMarkup('wenhu-animation', '額外模型展示動畫', isDemonstrating)}${models.join('')}`,
   );

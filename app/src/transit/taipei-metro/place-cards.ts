@@ -5,14 +5,14 @@ import { railSystems, SERVICE_NAMES } from '../kit/cards/identity';
 import { externalLink, stationRowMarkup } from '../kit/cards/live-card';
 import { cardHeading, locateButtonsMarkup, stationTitle } from '../kit/cards/train-card';
 import { formatNextTrains, listNextTrains, type TaipeiMetroArrivals } from '../kit/next-trains';
-import type { A1Feed } from './a1-feed';
+import type { AirportLineTrains } from './a1-feed';
 import { AIRPORT_LINE, AIRPORT_STATION, identityOf, type TaipeiEntrance, type TaipeiStation, WENHU } from './rail-data';
 
 type StationCardFacts = {
   exits: readonly TaipeiEntrance[];
   arrivals: TaipeiMetroArrivals | undefined;
   now: number;
-  a1: A1Feed;
+  airportLineTrains: AirportLineTrains;
   soundMarkup: string;
 };
 
@@ -49,7 +49,7 @@ export function exitsBlockMarkup(exits: readonly TaipeiEntrance[]): string {
 }
 
 /** Returns the departures of the airport line at A1, and the trains near it, as HTML. */
-function a1BlockMarkup(station: string, { feed, shouldListTrain, now }: A1Feed): string {
+function a1BlockMarkup(station: string, { feed, shouldListTrain, now }: AirportLineTrains): string {
   const rows = (feed?.trains ?? [])
     .filter((train) => train.segment.includes(station) && shouldListTrain(train))
     .map((train) =>
@@ -80,13 +80,13 @@ function buildingText({ line = WENHU, platform_layout, structure }: TaipeiStatio
 
 export function stationCard(
   station: TaipeiStation,
-  { exits, arrivals, now, a1, soundMarkup }: StationCardFacts,
+  { exits, arrivals, now, airportLineTrains, soundMarkup }: StationCardFacts,
 ): string {
   const { id, name, line, underground, transfer } = station;
   const { english, title } = identityOf(line);
   const service =
     line === AIRPORT_LINE
-      ? a1BlockMarkup(id, a1) + soundMarkup
+      ? a1BlockMarkup(id, airportLineTrains) + soundMarkup
       : formatNextTrains(listNextTrains(arrivals, station, now), now, LINE_NAMES) +
         (id === AIRPORT_STATION ? exitsBlockMarkup(exits) : '') +
         soundMarkup +

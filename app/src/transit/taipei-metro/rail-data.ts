@@ -11,7 +11,7 @@ export const AIRPORT_LINE = 'A';
 export const TERMINUS_ID = 'A1';
 
 export type TaipeiStation = MetroStation & {
-  /** The island platforms of A1, each between two tracks. */
+  /** Only A1 (Taipei Main Station) has these: its island platforms, each with the ids of the two tracks beside it. */
   platform_services?: { name: string; service: string; tracks: string[] }[];
   platform_source?: string;
 };
@@ -40,6 +40,7 @@ export type TaipeiMetroData = {
   regional?: TaipeiRegionalRail;
 };
 
+/** Stations and trains without a line are those of the Wenhu line. */
 export const systemOf = (line = WENHU) => (line === AIRPORT_LINE ? 'taoyuan' : 'taipei');
 export const identityOf = (line = WENHU, destination = ''): RailIdentity =>
   railIdentity(systemOf(line), line, destination);

@@ -31,7 +31,7 @@ const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 };
 const PLATFORM_M: Record<string, number> = { [WENHU]: 65, [AIRPORT_LINE]: 160 };
 const DEFAULT_PLATFORM_M = 145;
 const ISLAND_FROM_M = 7; // minimum distance between the tracks for an island platform
-// Room for trains between the tracks: half a train on each side, and the gaps between trains and platform
+// Part of the distance between two tracks that an island platform cannot fill: half a train and a gap on each side
 const TRAIN_AND_EDGE_M = 3.4;
 const ISLAND = { length: 160, width: 7.8, stepM: 2 };
 const PIER_CAP_BELOW_M = 0.7;
@@ -39,8 +39,8 @@ const MIN_VISIBLE_Y = -8; // anything below is visible only in the underground v
 const NIGHT_GLOW = 0.16;
 
 /**
- * Builds Taipei's other lines and the end of the airport line. Adds their paths, stations and pickable objects to the
- * given collections.
+ * Builds Taipei's lines besides the Wenhu line, and the airport line near its terminus A1. Adds their paths, stations
+ * and pickable objects to the given collections.
  */
 export function* buildRegionalLinesInSlices(
   { tracks, stations, buildings }: TaipeiRegionalRail,
@@ -63,9 +63,9 @@ export function* buildRegionalLinesInSlices(
     const isCommuterTrack = path.id.startsWith(COMMUTER_TRACKS.prefix);
     const endOfCommuterTracks = (path.anchor(TERMINUS_ID) ?? 0) + COMMUTER_TRACKS.beyondTerminusM;
     const end = isCommuterTrack ? Math.min(to, endOfCommuterTracks) : to;
-    const drawn: TrackPath = { ...path, visible_range: [from, end] };
+    const drawnPath: TrackPath = { ...path, visible_range: [from, end] };
     function buildRibbon({ width = 0, offset = 0, lift = 0, beamDepth = 0, minY = -Infinity, maxY = Infinity }) {
-      return buildTrackRibbon(drawn, width, offset, lift, false, beamDepth, (distance) => {
+      return buildTrackRibbon(drawnPath, width, offset, lift, undefined, beamDepth, (distance) => {
         const [, y] = path.sample(distance);
         return y > minY && y < maxY;
       });
@@ -81,18 +81,19 @@ export function* buildRegionalLinesInSlices(
       ...rails.map((rail) => railMesh('Taipei running rails', rail, materials.rail)),
       namedMesh('Taipei elevated rail decks', deck, materials.concrete),
     );
-    piers.push(...buildPiersUnder(drawn, PIER_CAP_BELOW_M));
+    piers.push(...buildPiersUnder(drawnPath, PIER_CAP_BELOW_M));
     xrayRoot.add(namedMesh('Taipei underground rail xray', undergroundTrack, xray, XRAY_ORDER.track));
   }
 
-  function addPickable(group: Object3D, underground = false): void {
+  function addStationPart(group: Object3D, isUnderground: boolean): void {
     root.add(group);
     pickables.push(group);
-    if (!underground) return;
+    if (!isUnderground) return;
     const copy = group.clone();
     copy.traverse((part) => {
       if (!(part instanceof Mesh)) return;
-      part.material = part.userData['keepsColour'] ? markPlainColour(translucent(part.material.color, 0.9)) : xray;
+      const { hasOwnXrayColour } = part.userData;
+      part.material = hasOwnXrayColour ? markPlainColour(translucent(part.material.color, 0.9)) : xray;
       part.renderOrder = XRAY_ORDER.station;
     });
     xrayRoot.add(copy);
@@ -107,11 +108,11 @@ export function* buildRegionalLinesInSlices(
   for (const station of stations.filter(({ id }) => !stationObjects.has(id))) {
     const group = buildStation(station, paths, concrete);
     stationObjects.set(station.id, group);
-    yield addPickable(group, station.underground);
+    yield addStationPart(group, station.underground === true);
   }
   for (const { name, points } of buildings.filter(({ underground }) => underground)) {
     const hall = new Mesh(extrudeOutline(points, 8, -16), concrete);
-    addPickable(namedGroup(name, { metroStation: TERMINUS_ID }).add(hall), true);
+    addStationPart(namedGroup(name, { metroStation: TERMINUS_ID }).add(hall), true);
   }
 
   function regionalNight(on: boolean): void {
@@ -122,7 +123,7 @@ export function* buildRegionalLinesInSlices(
 
 function buildStation(station: TaipeiStation, paths: Paths, concrete: Material): Object3D {
   const { id, name, line = WENHU, underground } = station;
-  const { onTrack, opposite, yaw } = findTracksAtStation(station, paths);
+  const { southboundPoint, northbound, yaw } = findTrackPointsAtStation(station, paths);
   const length = PLATFORM_M[line] ?? DEFAULT_PLATFORM_M;
   const group = namedGroup(`${id} ${name}`, {
     metroStation: id,
@@ -131,15 +132,15 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   });
   if (station.platform_services) {
     addTwinIslands(group, station, paths, concrete);
-    const [x, y, z] = onTrack;
+    const [x, y, z] = southboundPoint;
     return group.add(namedBox('A1雙島式月台層頂板', [length, 0.25, 45], [x, y + 4.7, z], concrete, yaw));
   }
   // If the tracks are far enough apart, one island platform lies between them. Otherwise each track has a side
   // platform.
-  const island = opposite && opposite.distance > ISLAND_FROM_M ? opposite : undefined;
-  const [x, y, z] = island ? lerpPoint(onTrack, island.point, 0.5) : onTrack;
-  const platformWidth = island ? island.distance - TRAIN_AND_EDGE_M : 2.6;
-  const platformZs = island ? [0] : [-5.1, 5.1];
+  const hasIsland = northbound !== undefined && northbound.distance > ISLAND_FROM_M;
+  const [x, y, z] = hasIsland ? lerpPoint(southboundPoint, northbound.point, 0.5) : southboundPoint;
+  const platformWidth = hasIsland ? northbound.distance - TRAIN_AND_EDGE_M : 2.6;
+  const platformZs = hasIsland ? [0] : [-5.1, 5.1];
   group.position.set(x, y, z);
   group.rotation.y = yaw;
   for (const platformZ of platformZs)
@@ -160,15 +161,16 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
  * Returns the point on the southbound track at which trains stop, the direction of the track, and the nearest point of
  * the northbound track if trains stop there, too.
  */
-function findTracksAtStation({ id, line = WENHU, position }: TaipeiStation, paths: Paths) {
-  const southbound = paths.get(`${line}-S`);
-  const northbound = paths.get(`${line}-N`);
-  const distance = southbound?.stations[id]?.distance;
-  const onTrack = southbound && distance !== undefined ? southbound.sample(distance) : position;
+function findTrackPointsAtStation({ id, line = WENHU, position }: TaipeiStation, paths: Paths) {
+  const southboundPath = paths.get(`${line}-S`);
+  const northboundPath = paths.get(`${line}-N`);
+  const distance = southboundPath?.stations[id]?.distance;
+  const southboundPoint = southboundPath && distance !== undefined ? southboundPath.sample(distance) : position;
+  const stopsNorthbound = northboundPath !== undefined && id in northboundPath.stations;
   return {
-    onTrack,
-    yaw: southbound ? trackYaw(southbound, distance ?? 0, 10) : 0,
-    opposite: northbound && id in northbound.stations ? nearestTrackPoint(northbound, onTrack) : undefined,
+    southboundPoint,
+    yaw: southboundPath ? trackYaw(southboundPath, distance ?? 0, 10) : 0,
+    northbound: stopsNorthbound ? nearestTrackPoint(northboundPath, southboundPoint) : undefined,
   };
 }
 
@@ -191,15 +193,14 @@ function addTwinIslands(
     });
     const middle = createTrackPath({ points });
     const platform = namedMesh(name, buildTrackRibbon(middle, ISLAND.width, 0, 0.45), concrete);
-    // `keepsColour` makes the platform stand out from the roof's slab in the underground view, the only view that shows
-    // it.
+    // The platform is visible only in the underground view. There it stands out from the roof slab by its own colour.
     const size = { platformWidth: ISLAND.width, platformLength: ISLAND.length };
-    platform.userData = { service, tracks, ...size, keepsColour: true };
+    platform.userData = { service, tracks, ...size, hasOwnXrayColour: true };
     const paint = matte(service === 'express' ? 0x854795 : 0x2686b6);
     const lines = [-3.65, 3.65].map((offset) =>
       namedMesh(`${name}安全線`, buildTrackRibbon(middle, 0.18, offset, 0.465), paint),
     );
-    for (const line of lines) line.userData['keepsColour'] = true;
+    for (const line of lines) line.userData['hasOwnXrayColour'] = true;
     group.add(platform, ...lines);
     platformCount++;
   }

@@ -2,7 +2,7 @@ import { taipeiClockFormat } from '../../core/taipei-time';
 import { isTimetableBased, type MetroTrainReport, nextStop, timetableSegment } from '../kit/airport-line/report';
 import { clockText, departureText } from '../kit/airport-line/report-texts';
 import { metroDetailMarkup } from '../kit/cards/train-card';
-import type { A1Feed } from './a1-feed';
+import type { AirportLineTrains } from './a1-feed';
 import { taoyuanLink } from './place-cards';
 import { AIRPORT_LINE, TERMINUS_ID, WENHU } from './rail-data';
 import type { AirportLineTrain, DemonstrationTrain, EstimatedTrain } from './train-entries';
@@ -21,30 +21,30 @@ const NOTES = {
 export const clockTextWithSeconds = (seconds: number): string =>
   Number.isFinite(seconds) ? taipeiClockFormat.format(seconds * 1000) : '—';
 
-function airportLineFields(report: MetroTrainReport, { feed, now }: A1Feed) {
-  const current = timetableSegment(report, now()) ?? report;
+function airportLineTrainFields(report: MetroTrainReport, { feed, now }: AirportLineTrains) {
+  const reportWithSegment = timetableSegment(report, now()) ?? report;
   return {
     system: 'taoyuan',
     line: AIRPORT_LINE,
     destination: report.destination_name,
     formation: report.vehicle_type === 'express' ? '5 節 · 直達車型' : '4 節 · 普通車型',
     direction: report.direction === 'N' ? '往台北' : '往機場／中壢',
-    departure: departureText(current, now(), feed?.station_names),
-    segment: current.segment.join(' → '),
+    departure: departureText(reportWithSegment, now(), feed?.station_names),
+    segment: reportWithSegment.segment.join(' → '),
     extra: `<div class="actions">${taoyuanLink()}</div>`,
   } as const;
 }
 
-export function airportLineTrainCard({ report }: AirportLineTrain, a1: A1Feed): string {
-  const estimate = a1.estimate(report);
-  const stop = nextStop(report, estimate, a1.now());
-  const firstStop = report.vehicle_type === 'commuter' ? 'A2' : '';
-  const next = stop?.station ?? estimate?.next ?? (report.direction === 'N' ? TERMINUS_ID : firstStop);
+export function airportLineTrainCard({ report }: AirportLineTrain, airportLineTrains: AirportLineTrains): string {
+  const estimate = airportLineTrains.estimate(report);
+  const stop = nextStop(report, estimate, airportLineTrains.now());
+  const stopAfterTerminus = report.vehicle_type === 'commuter' ? 'A2' : '';
+  const next = stop?.station ?? estimate?.next ?? (report.direction === 'N' ? TERMINUS_ID : stopAfterTerminus);
   const isScheduled = isTimetableBased(report);
   return metroDetailMarkup({
-    ...airportLineFields(report, a1),
+    ...airportLineTrainFields(report, airportLineTrains),
     status: estimate?.state ?? '等候資料更新',
-    next: `${next} ${a1.feed?.station_names[next] ?? ''}`.trim(),
+    next: `${next} ${airportLineTrains.feed?.station_names[next] ?? ''}`.trim(),
     arrival: clockText(stop?.arrival, ''),
     quality: isScheduled ? BY_TIMETABLE : '官方區間與時刻 · 位置推估',
     footnote: isScheduled
@@ -54,12 +54,12 @@ export function airportLineTrainCard({ report }: AirportLineTrain, a1: A1Feed): 
 }
 
 /** Returns the card of a train that was reported, but is not drawn. */
-export function a1ReportCard(report: MetroTrainReport, a1: A1Feed): string {
+export function a1ReportCard(report: MetroTrainReport, airportLineTrains: AirportLineTrains): string {
   const isScheduled = isTimetableBased(report);
   return metroDetailMarkup({
-    ...airportLineFields(report, a1),
+    ...airportLineTrainFields(report, airportLineTrains),
     status: isScheduled ? '班次時刻推定' : '官方區間回報',
-    next: report.timeline.find(({ arrival }) => arrival >= a1.now())?.station,
+    next: report.timeline.find(({ arrival }) => arrival >= airportLineTrains.now())?.station,
     quality: isScheduled ? BY_TIMETABLE : '官方列車區間 · 非GPS定位',
     footnote: `來源 ${clockTextWithSeconds(report.observed_at)}${NOTES.report}`,
     focusText: '移至A1車站',
@@ -67,7 +67,7 @@ export function a1ReportCard(report: MetroTrainReport, a1: A1Feed): string {
   });
 }
 
-const cityFields = (line: string, destination: string) =>
+const taipeiTrainFields = (line: string, destination: string) =>
   ({
     system: 'taipei',
     line,
@@ -84,7 +84,7 @@ export function estimatedTrainCard(
 ): string {
   const arrival = clockText(estimate.estimated_arrival_at, '');
   return metroDetailMarkup({
-    ...cityFields(report.line, estimate.destination),
+    ...taipeiTrainFields(report.line, estimate.destination),
     status: (path && interpolateArrivalEstimate(estimate, path, now)?.phase) ?? '到站紀錄推估',
     next: estimate.next_station_name,
     arrival: arrival && `${arrival}（推估）`,
@@ -96,7 +96,7 @@ export function estimatedTrainCard(
 
 export const demonstrationCard = ({ destination }: DemonstrationTrain): string =>
   metroDetailMarkup({
-    ...cityFields(WENHU, destination),
+    ...taipeiTrainFields(WENHU, destination),
     status: '模型展示',
     quality: '模型展示 · 非實際班次',
     footnote: NOTES.demonstration,

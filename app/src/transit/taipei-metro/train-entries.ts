@@ -44,7 +44,7 @@ export type TaipeiTrain = EstimatedTrain | DemonstrationTrain | AirportLineTrain
 
 const ABOVE_TRAIN_M = 6;
 // A train's cars are drawn up to `withinM` from the camera, if a sphere around its label is in view. The sphere's
-// radius `aroundM` covers a whole train, and how far the camera turns within a frame.
+// radius `aroundM` is the length of a train and a margin, so that no car is missing when the camera turns quickly.
 const VISIBLE = { withinM: 9000, aroundM: 260 };
 const MAX_BUILDS_PER_FRAME = 2;
 

@@ -4,7 +4,7 @@ import type { TaipeiArrivalEstimate } from '../kit/next-trains';
 import type { TrackPath } from '../kit/track-path';
 import { WENHU_TRAIN_M } from './wenhu-model';
 
-type ArrivalPlace = { distance: number; phase: string };
+type EstimatedPosition = { distance: number; phase: string };
 
 const DEMO = { speed: 16, dwellS: 18, runOutM: 56 };
 
@@ -18,8 +18,8 @@ export function interpolateArrivalEstimate(
   estimate: TaipeiArrivalEstimate | undefined,
   path: TrackPath,
   time: number,
-  into: ArrivalPlace = { distance: 0, phase: '' },
-): ArrivalPlace | null {
+  into: EstimatedPosition = { distance: 0, phase: '' },
+): EstimatedPosition | null {
   if (!estimate) return null;
   const { observed_at, expires_at, stop_seconds, run_seconds } = estimate;
   const isCurrent = time >= observed_at && time < expires_at;
@@ -33,18 +33,18 @@ export function interpolateArrivalEstimate(
 }
 
 /**
- * Returns a function that gives the position of a demonstration train's head at any time. The train enters the line,
+ * Returns a function that gives the position of a demonstration train's front at any time. The train enters the line,
  * stops at every station, leaves it and starts again.
  */
 export function createWenhuDemoLoop(path: TrackPath, direction: string): (time: number) => number {
   const sign = distanceSign(direction);
   const stops = Object.values(path.stations ?? {}).map(({ distance }) => distance + (sign * WENHU_TRAIN_M) / 2);
-  const headPositions = [-DEMO.runOutM, ...stops, path.length + DEMO.runOutM].sort((a, b) => (a - b) * sign);
+  const frontDistances = [-DEMO.runOutM, ...stops, path.length + DEMO.runOutM].sort((a, b) => (a - b) * sign);
   const runs: { from: number; to: number; startsAt: number; arrivesAt: number }[] = [];
   let startsAt = 0;
-  for (let i = 1; i < headPositions.length; i++) {
-    const from = headPositions[i - 1];
-    const to = headPositions[i];
+  for (let i = 1; i < frontDistances.length; i++) {
+    const from = frontDistances[i - 1];
+    const to = frontDistances[i];
     const arrivesAt = startsAt + Math.abs(to - from) / DEMO.speed;
     runs.push({ from, to, startsAt, arrivesAt });
     startsAt = arrivesAt + DEMO.dwellS;

@@ -31,15 +31,14 @@ const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
  */
 export function buildPiersUnder(path: TrackPath, belowTrackM = 0.3): PierPart[] {
   const [from, to] = path.visible_range ?? [0, path.length];
-  const isElevated = createElevatedTest(path);
   return (path.piers ?? rangeInclusive(from, to, TAIPEI_PIER_SPACING_M))
-    .filter((distance) => distance >= from && distance <= to && isElevated(distance))
+    .filter((distance) => distance >= from && distance <= to && isElevated(path, distance))
     .flatMap((distance) =>
       buildPierParts(path, distance, () => 0, { width: 1.4, belowTrackM, cap: { size: [4, 0.45, 3.7], belowTrackM } }),
     );
 }
 
-const createElevatedTest = (path: TrackPath) => (distance: number) =>
+const isElevated = (path: TrackPath, distance: number) =>
   path.sample(distance)[1] > ELEVATED_FROM_M && !path.isUnderground(distance);
 
 /**
@@ -54,7 +53,7 @@ export function* buildGuidewayParts(path: TrackPath, materials: NetworkMaterials
     yield namedMesh('Running surface', buildTrackRibbon(path, 0.38, side * TYRE_OFFSET_M, 0.08), runningSurface);
   yield namedMesh(
     'Elevated deck',
-    buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, createElevatedTest(path)),
+    buildTrackRibbon(path, 3.9, 0, -0.05, undefined, 0.37 + DECK_BEAM_M, (distance) => isElevated(path, distance)),
     materials.concrete,
   );
 }
@@ -68,15 +67,17 @@ export const buildXrayGuideway = (path: TrackPath): Object3D =>
     XRAY_ORDER.track,
   );
 
-export function layoutWenhuStation(record: MetroStation, pair: readonly TrackPath<MetroTrack>[]) {
-  const { id, structure } = record;
-  const stops = pair.map((path) => path.stations[id].distance);
-  const [south, north] = pair.map((path, i) => path.sample(stops[i]));
-  const station = { ...record, position: lerpPoint(south, north, 0.5) };
+/** Lays out a station between its southbound and its northbound track. */
+export function layoutWenhuStation(station: MetroStation, tracks: readonly TrackPath<MetroTrack>[]) {
+  const { id, structure } = station;
+  const [southDistance, northDistance] = tracks.map((path) => path.stations[id].distance);
+  const [southTrack, northTrack] = tracks;
+  const position = lerpPoint(southTrack.sample(southDistance), northTrack.sample(northDistance), 0.5);
+  const placedStation = { ...station, position };
   const length = structure?.length ?? PLATFORM.usualLength;
-  const yaw = trackYaw(pair[0], stops[0], 15);
-  const layout = layoutStationPlatforms({ ...station, structure: { ...structure, length } }, pair, yaw);
-  return { station, length, yaw, layout };
+  const yaw = trackYaw(southTrack, southDistance, 15);
+  const layout = layoutStationPlatforms({ ...placedStation, structure: { ...structure, length } }, tracks, yaw);
+  return { station: placedStation, length, yaw, layout };
 }
 
 /**
@@ -84,20 +85,20 @@ export function layoutWenhuStation(record: MetroStation, pair: readonly TrackPat
  * surface.
  */
 export function buildWenhuStation(
-  record: MetroStation,
-  pair: readonly TrackPath<MetroTrack>[],
+  station: MetroStation,
+  tracks: readonly TrackPath<MetroTrack>[],
   materials: NetworkMaterials,
 ): Object3D {
-  const { id, name, underground } = record;
-  const { station, length, yaw, layout } = layoutWenhuStation(record, pair);
+  const { id, name, underground } = station;
+  const { station: placedStation, length, yaw, layout } = layoutWenhuStation(station, tracks);
   const group = namedGroup(`${id} ${name}`, { metroStation: id });
-  group.position.fromArray(station.position);
+  group.position.fromArray(placedStation.position);
   group.rotation.y = yaw;
   for (const platform of layout.platforms) addPlatform(group, platform, length, underground === true, materials);
   group.add(namedBox('station-base', [length + 4, 0.45, layout.width], [0, -0.55, 0], materials.concrete));
   if (underground)
     group.add(namedBox('station-ceiling', [length + 5, 0.35, layout.width + 1], [0, 4.8, 0], materials.glass));
-  else buildStationStructure(group, layout, station, materials);
+  else buildStationStructure(group, layout, placedStation, materials);
   return group;
 }
 

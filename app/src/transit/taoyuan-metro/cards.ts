@@ -18,7 +18,8 @@ const LAYOUT_NAMES = {
   mixed: '混合式月台',
 } satisfies Record<PlatformLayoutKind, string>;
 const STATION_NOTES: Record<string, string> = { A11: '；現況客運使用 2／3 號月台，外側側線不安排旅客列車動畫' };
-const A14_NOTE =
+/** A14 is the only station that is not open yet. */
+const UNOPENED_STATION_NOTE =
   '兩座外側普通車月台、一座中央直達車島式月台，共四股軌道。新增內側軌道與銜接為示意；現況列車不在 A14 上下客。';
 /** Source of the platform layout of station A14, which is under construction together with Terminal 3. */
 const PLATFORM_PLAN_PAGE = OFFICIAL_PAGES.RCTP;
@@ -44,21 +45,21 @@ function nextTrainsMarkup({ id }: MetroStation, { report, now }: MetroFeed, soun
 }
 
 export function stationCard(station: MetroStation, feed: MetroFeed, soundMarkup: string): string {
-  const isServed = station.operational !== false;
+  const isOpen = station.operational !== false;
   const level = station.underground ? '地下車站' : '高架車站';
-  const link = isServed
+  const link = isOpen
     ? externalLink(safeLink(feed.report.source) || EXTERNAL_PAGES.airportMetro, '官方動態', 'button')
     : externalLink(PLATFORM_PLAN_PAGE, '月台規劃來源', 'button');
-  return `${cardHeading('Taoyuan Metro', feed.stationName(station.id), isServed ? level : '尚未開放')}
-  <p class="metro-quality">${escapeHtml(isServed ? feed.statusText() : '站體與未來月台配置示意')} · ${layoutName(station)}</p>
+  return `${cardHeading('Taoyuan Metro', feed.stationName(station.id), isOpen ? level : '尚未開放')}
+  <p class="metro-quality">${escapeHtml(isOpen ? feed.statusText() : '站體與未來月台配置示意')} · ${layoutName(station)}</p>
   ${platformPlanMarkup(station)}${buildingNote(station)}
-  ${isServed ? nextTrainsMarkup(station, feed, soundMarkup) : footnote(A14_NOTE)}
+  ${isOpen ? nextTrainsMarkup(station, feed, soundMarkup) : footnote(UNOPENED_STATION_NOTE)}
   <div class="actions metro-detail-actions">${locateButton('metro-focus', '移至車站', { icon: 'plus', className: 'primary' })}${link}</div>`;
 }
 
 export function trainCard({ report, estimate, model }: AirportMrtTrain, feed: MetroFeed): string {
   const now = feed.now();
-  const current = timetableSegment(report, now) ?? report;
+  const reportWithSegment = timetableSegment(report, now) ?? report;
   const stop = nextStop(report, estimate, now);
   const isScheduled = isTimetableBased(report);
   const source = isScheduled
@@ -74,9 +75,9 @@ export function trainCard({ report, estimate, model }: AirportMrtTrain, feed: Me
     direction: report.direction === 'N' ? '往台北' : '往機場／中壢',
     next: feed.stationName(stop?.station ?? estimate?.next),
     arrival: timeText(stop?.arrival),
-    departure: departureText(current, now, feed.report.station_names),
+    departure: departureText(reportWithSegment, now, feed.report.station_names),
     quality: isScheduled ? '班次時刻推定 · 非即時回報' : feed.statusText(),
-    segment: current.segment.map(feed.stationName).join(' → '),
+    segment: reportWithSegment.segment.map(feed.stationName).join(' → '),
     footnote: `${source}；站間位置與速度為估算。${run}。`,
     extra: report.vehicle_type === report.service_type ? '' : '<p>此班使用不同車型執行服務，停靠依官方班次。</p>',
   });

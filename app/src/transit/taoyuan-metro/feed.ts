@@ -67,8 +67,8 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
     },
     statusText: (): string => (report.status === 'live_estimated' ? '官方區間／發車時刻 · 位置估算' : report.message),
     /**
-     * Changes the status of a live report that is too old. Does nothing while the first response after the page became
-     * visible again is missing.
+     * Marks a live report as outdated when it is too old. After the page has become visible again, this waits for the
+     * first response.
      */
     expire(now: number): void {
       if (feed.isResuming || report.status !== 'live_estimated') return;

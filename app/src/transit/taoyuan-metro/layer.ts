@@ -56,7 +56,7 @@ export async function createTaoyuanMetroLayer({
   let selectedTrainId: string | undefined;
   /** When the panel and the announcements were last updated. 0 updates them in the next frame. */
   let lastUpdateAt = 0;
-  const updateSoon = () => {
+  const updateInNextFrame = () => {
     lastUpdateAt = 0;
   };
 
@@ -85,10 +85,10 @@ export async function createTaoyuanMetroLayer({
     fetcher,
     clock,
     onReport(report, now, isFirstSinceHidden) {
-      trainSet.accept(report, now);
+      trainSet.applyReport(report, now);
       if (isFirstSinceHidden) trainSet.resume();
     },
-    onChange: updateSoon,
+    onChange: updateInNextFrame,
   });
   const frame: TrainFrame = { feed, now: 0, dt: 0, night: false, filter: 'all' };
 
@@ -111,11 +111,11 @@ export async function createTaoyuanMetroLayer({
     },
     onFilter(filter) {
       frame.filter = filter;
-      updateSoon();
+      updateInNextFrame();
     },
   });
 
-  function findStation(id: string): SceneEntity | undefined {
+  function findStationEntity(id: string): SceneEntity | undefined {
     const station = findStationEntry(id);
     if (!station) return undefined;
     const { record, label, position } = station;
@@ -132,7 +132,7 @@ export async function createTaoyuanMetroLayer({
     });
   }
 
-  const findTrain = (id: string) =>
+  const findTrainEntity = (id: string) =>
     createTrainEntity(trains, id, (latest) => ({
       viewDistanceM: VIEW_M.train,
       locateDistanceM: VIEW_M.trainFocus,
@@ -193,10 +193,10 @@ export async function createTaoyuanMetroLayer({
     entitySources: [
       {
         kind: 'metro',
-        find: (id) => (trains.get(id)?.visible ? findTrain(id) : undefined),
+        find: (id) => (trains.get(id)?.visible ? findTrainEntity(id) : undefined),
         idOf: readUserData('metroTrain'),
       },
-      { kind: 'metroStation', find: findStation, idOf: readUserData('metroStation') },
+      { kind: 'metroStation', find: findStationEntity, idOf: readUserData('metroStation') },
     ],
     update,
     resume: trainSet.resume,

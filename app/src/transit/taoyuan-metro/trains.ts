@@ -64,8 +64,11 @@ const LABEL = { aboveRailsM: 6, offsetY: -11 };
  * The share corresponds to about one pixel of the screen.
  */
 const MAX_UNSEEN_MOVE = 2.5e-4;
-/** Maximum time between two moves of a train, because a single step of its motion covers no more. */
-const MAX_SKIPPED_S = 0.25;
+/**
+ * Maximum time between two moves of a train. One step of its motion covers at most this time, so a train that is moved
+ * less often would fall behind.
+ */
+const MAX_UNMOVED_S = 0.25;
 
 /** Manages the trains of the last report, with their models and labels. */
 export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
@@ -105,14 +108,13 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
       underground: false,
       cabinLit: false,
       isValid: false,
-      sinceMovedS: MAX_SKIPPED_S,
+      sinceMovedS: MAX_UNMOVED_S,
     };
   }
 
   function addTrain(report: MetroTrainReport): AirportMrtTrain {
     const train = createTrain(report);
     trains.set(report.id, train);
-    trainList.push(train);
     return train;
   }
 
@@ -134,18 +136,18 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     train.label.classList.add(report.service_type);
   }
 
-  function accept({ trains: reports }: MetroReport, now: number): void {
+  function applyReport({ trains: reports }: MetroReport, now: number): void {
     const types = new Map(reports.map(({ id, vehicle_type }) => [id, vehicle_type]));
     for (const [id, train] of trains) {
       const hasGoneOrChangedType = types.get(id) !== train.report.vehicle_type;
       if (hasGoneOrChangedType) remove(id, train);
     }
-    trainList = [...trains.values()];
     for (const report of reports) updateTrain(report, now);
+    trainList = [...trains.values()];
   }
 
-  const estimateWithSpeed = createEstimator(network.paths);
-  const target = { distance: 0, speed: 0, active: true, sign: 1, key: '', now: 0, end: 0 };
+  const estimateWithSpeed = createPositionEstimator(network.paths);
+  const motionTarget = { distance: 0, speed: 0, active: true, sign: 1, key: '', now: 0, end: 0 };
   const point: TrackPoint = [0, 0, 0];
 
   /** Moves a train. Returns whether a part of it is on the drawn part of the line. */
@@ -157,14 +159,14 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
       train.estimate = null;
       return false;
     }
-    target.distance = sample.distance;
-    target.speed = sample.speed;
-    target.active = train.isValid;
-    target.sign = distanceSign(report.direction);
-    target.key = train.motionKey;
-    target.now = now;
-    target.end = target.sign > 0 ? path.length : 0;
-    train.motion = stepAirportMrtTrain(train.motion, target, train.sinceMovedS, report, path);
+    motionTarget.distance = sample.distance;
+    motionTarget.speed = sample.speed;
+    motionTarget.active = train.isValid;
+    motionTarget.sign = distanceSign(report.direction);
+    motionTarget.key = train.motionKey;
+    motionTarget.now = now;
+    motionTarget.end = motionTarget.sign > 0 ? path.length : 0;
+    train.motion = stepAirportMrtTrain(train.motion, motionTarget, train.sinceMovedS, report, path);
     const { distance, correcting } = train.motion;
     const estimate = (train.estimate ??= { ...sample });
     estimate.distance = sample.distance;
@@ -181,7 +183,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
 
   /** Whether a train can stay where it is in this frame, because its movement would not be visible. */
   function canSkipMove({ inScene, position, sinceMovedS }: AirportMrtTrain, dt: number): boolean {
-    const mustMove = sinceMovedS + dt >= MAX_SKIPPED_S;
+    const mustMove = sinceMovedS + dt >= MAX_UNMOVED_S;
     if (mustMove) return false;
     if (!inScene) return true;
     const maxMoveM = sinceMovedS * guidedMotionProfiles.airportRail.maxSpeed;
@@ -212,7 +214,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   function resume(): void {
     for (const train of trainList) {
       train.motion = undefined;
-      train.sinceMovedS = MAX_SKIPPED_S;
+      train.sinceMovedS = MAX_UNMOVED_S; // so that the next frame moves it
     }
   }
 
@@ -230,7 +232,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
 
   return {
     trains,
-    accept,
+    applyReport,
     update,
     resume,
     draw,
@@ -240,20 +242,20 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
 }
 
 /** Returns a function that estimates a train's position and speed. It returns the same record each time. */
-function createEstimator(paths: ReadonlyMap<string, TrackPath>) {
-  const scratch: TrainSegment = ['', ''];
-  const progress: TrainProgress = { segment: scratch, timeline: [], observed_at: 0, direction: 'S' };
-  const sample = { distance: 0, state: '', next: '', speed: 0 };
+function createPositionEstimator(paths: ReadonlyMap<string, TrackPath>) {
+  const reusedSegment: TrainSegment = ['', ''];
+  const reusedProgress: TrainProgress = { segment: reusedSegment, timeline: [], observed_at: 0, direction: 'S' };
+  const reusedEstimate = { distance: 0, state: '', next: '', speed: 0 };
 
   function estimateAt(report: MetroTrainReport, time: number): TrainEstimate | null {
     const track = paths.get(report.direction);
-    const segment = segmentAt(report, time, scratch);
+    const segment = segmentAt(report, time, reusedSegment);
     if (!track || !segment) return null;
-    progress.segment = segment;
-    progress.timeline = report.timeline;
-    progress.observed_at = report.observed_at;
-    progress.direction = report.direction;
-    return estimateTrainPosition(progress, track, time, sample);
+    reusedProgress.segment = segment;
+    reusedProgress.timeline = report.timeline;
+    reusedProgress.observed_at = report.observed_at;
+    reusedProgress.direction = report.direction;
+    return estimateTrainPosition(reusedProgress, track, time, reusedEstimate);
   }
   return (report: MetroTrainReport, now: number) =>
     sampleWithSpeed(estimateAt, report, now, distanceSign(report.direction));

@@ -15,7 +15,7 @@ export type RailPath = TrackPath<{
 
 const LEVEL_M: Record<TrackLevel, number> = { surface: 0.35, bridge: 9, tunnel: -13 };
 const STEP_M = { usual: 30, ramp: 10 };
-const MAX_HIDDEN_RIDGE_M = 0.3; // not high enough to cover the rails
+const MAX_IGNORED_RIDGE_M = 0.3; // ridges of the terrain that rise less above the track do not cover the rails
 const PORTAL = { nearStationM: 3000, rampM: 570 };
 /**
  * At Nangang, the high-speed tunnel lies above that of the conventional railway. `fromM` and `toM` are distances from
@@ -28,7 +28,7 @@ const levelOf = ({ level }: NationalTrack): TrackLevel =>
 const isHighSpeed = (track: NationalTrack, level: TrackLevel) => track.system === 'THSR' && levelOf(track) === level;
 const endsOf = ({ points }: NationalTrack) => [points[0], points.at(-1)!];
 
-const liftNearNangang = (distanceM: number): number =>
+const extraHeightNearNangang = (distanceM: number): number =>
   NANGANG.liftM * (1 - smoothstep(NANGANG.fromM, NANGANG.toM, distanceM));
 
 /** Adds a point to a line wherever a ridge of the terrain would otherwise cover the rails. */
@@ -37,7 +37,7 @@ const insertRidges = (line: Polyline, terrainHeight: GroundHeight): PlanPoint[] 
     if (index === 0) return [point];
     const previous = line[index - 1];
     const ridgeShares: number[] = [];
-    addRidges(ridgeShares, previous, point, MAX_HIDDEN_RIDGE_M, terrainHeight);
+    addRidges(ridgeShares, previous, point, MAX_IGNORED_RIDGE_M, terrainHeight);
     return [...ridgeShares.map((share) => lerpPlanPoint(previous, point, share)), point];
   });
 
@@ -48,15 +48,15 @@ const insertRidges = (line: Polyline, terrainHeight: GroundHeight): PlanPoint[] 
 export function createPathBuilder({ airport, tracks, stations }: NationalRailData, terrainHeight: GroundHeight) {
   const highSpeedStops = stations.filter(({ system }) => system === 'THSR');
   const surfaceEnds = airport === 'RCTP' ? tracks.filter((track) => isHighSpeed(track, 'surface')).flatMap(endsOf) : [];
-  const raisedStation = airport === 'RCSS' ? highSpeedStops.find(({ name }) => name === NANGANG.name) : undefined;
-  const isPortal = (end: PlanPoint) =>
-    surfaceEnds.some((mouth) => distance(mouth, end) === 0) &&
+  const nangangStation = airport === 'RCSS' ? highSpeedStops.find(({ name }) => name === NANGANG.name) : undefined;
+  const isHighSpeedPortal = (end: PlanPoint) =>
+    surfaceEnds.some((surfaceEnd) => distance(surfaceEnd, end) === 0) &&
     highSpeedStops.some(({ point }) => distance(point, end) <= PORTAL.nearStationM);
   const surfaceTracks = tracks.filter((track) => levelOf(track) === 'surface');
   const meetsSurfaceTrack = (end: PlanPoint, system: RailSystem) =>
     surfaceTracks.some((track) => track.system === system && endsOf(track).some((other) => distance(other, end) === 0));
 
-  /** Returns the points of a track in plan, close enough to each other for its heights. */
+  /** Returns points along a track in plan, close enough together to follow its ramps and the terrain. */
   function resampleTrack(level: TrackLevel, line: Polyline, isSteep: boolean): PlanPoint[] {
     const points = resample(line, isSteep ? STEP_M.ramp : STEP_M.usual);
     return level === 'surface' ? insertRidges(points, terrainHeight) : points;
@@ -64,12 +64,12 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
 
   function buildPath(track: NationalTrack, line = track.points): RailPath {
     const level = levelOf(track);
-    const isFastTunnel = isHighSpeed(track, 'tunnel');
+    const isHighSpeedTunnel = isHighSpeed(track, 'tunnel');
     // Where a viaduct or a tunnel meets a surface track, it has a ramp. Otherwise trains would jump up or down there.
     const [hasRampAtStart, hasRampAtEnd] = endsOf(track).map(
       (end) => level !== 'surface' && meetsSurfaceTrack(end, track.system),
     );
-    const isSteep = isFastTunnel && (hasRampAtStart || hasRampAtEnd);
+    const isSteep = isHighSpeedTunnel && (hasRampAtStart || hasRampAtEnd);
     const points = resampleTrack(level, line, isSteep).map(([x, z]): TrackPoint => [x, 0, z]);
     const path = createTrackPath({ points, system: track.system, level, piers: track.piers });
 
@@ -78,7 +78,9 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
       const toEndM = hasRampAtEnd ? path.length - along : Infinity;
       const rampShare = 1 - smoothstep(0, PORTAL.rampM, Math.min(fromStartM, toEndM));
       const height = MathUtils.lerp(LEVEL_M[level], LEVEL_M.surface, rampShare);
-      return isFastTunnel && raisedStation ? height + liftNearNangang(distance(raisedStation.point, place)) : height;
+      return isHighSpeedTunnel && nangangStation
+        ? height + extraHeightNearNangang(distance(nangangStation.point, place))
+        : height;
     }
     for (const [index, point] of points.entries()) {
       const [x, , z] = point;
@@ -89,11 +91,14 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
 
   return {
     buildPath,
-    hasPortals: tracks.some((track) => isHighSpeed(track, 'tunnel') && endsOf(track).some(isPortal)),
+    hasPortals: tracks.some((track) => isHighSpeed(track, 'tunnel') && endsOf(track).some(isHighSpeedPortal)),
   };
 }
 
-/** Returns the unit vector in plan from one distance along a path to another. */
+/**
+ * Returns the horizontal direction from one point of a path to another, as a unit vector. `from` and `to` are distances
+ * along the path.
+ */
 export function headingOf(path: TrackPath, from: number, to: number): PlanPoint {
   const [fromX, , fromZ] = path.sample(from);
   const [toX, , toZ] = path.sample(to);

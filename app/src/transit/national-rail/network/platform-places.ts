@@ -4,9 +4,13 @@ import type { PlanPoint, Polyline } from '../../../core/plan';
 // All positions are in the station's frame: x along the track, z across it, y up from the rails.
 
 export type Segment = readonly [Vector3, Vector3];
-/** Outline of a platform. If `boardingSegments` is set, only that many of its first edges face a track. */
+/**
+ * Outline of a platform. Only its first `boardingSegments` edges face a track. If that is undefined, all edges parallel
+ * to the tracks do.
+ */
 export type PlatformRing = { ring: Polyline; boardingSegments?: number; source?: number; ref?: string };
-export type PlatformSlot = { from: number; to: number };
+/** A range across the station, such as the room for a platform. */
+export type ZRange = { from: number; to: number };
 
 const TRACK_CLEARANCE_M = 2.05;
 const MAX_HEIGHT_DIFFERENCE_M = 4.5;
@@ -21,7 +25,7 @@ type CrossSection = { x: number; trackZs: number[] };
  * whole length.
  */
 export function deriveSidePlatforms(segments: readonly Segment[], length: number): PlatformRing[] {
-  const sections = cutAcrossTracks(segments, length);
+  const sections = listCrossSections(segments, length);
   if (sections.some(({ trackZs }) => trackZs.length < 2)) return [];
   return [-1, 1].map((side) => buildSidePlatform(sections, side));
 }
@@ -34,7 +38,7 @@ function runsAlongStation([a, b]: Segment): boolean {
 }
 
 /** Returns cross-sections of a station at regular distances, with the tracks that run along it. */
-function cutAcrossTracks(segments: readonly Segment[], length: number): CrossSection[] {
+function listCrossSections(segments: readonly Segment[], length: number): CrossSection[] {
   const tracksAlongStation = segments.filter(runsAlongStation);
   const count = Math.ceil(length / SIDE_PLATFORM.stepM);
   return Array.from({ length: count + 1 }, (_, index) => {
@@ -54,33 +58,36 @@ function buildSidePlatform(sections: readonly CrossSection[], side: number): Pla
 }
 
 /**
- * Returns the range across the station that platforms must leave free for a track segment. Empty if the segment is
+ * Returns the range across the station that platforms must leave free for a track segment. Undefined if the segment is
  * beyond the ends of the station, or well above or below it.
  */
-function findZRangeBlockedByTrack([a, b]: Segment, stationLength: number): PlatformSlot[] {
-  const besideStation = partWithinLimit(a.x, b.x, stationLength / 2 + 1);
-  const atStationHeight = partWithinLimit(a.y, b.y, MAX_HEIGHT_DIFFERENCE_M);
+function findBlockedRange([a, b]: Segment, stationLength: number): ZRange | undefined {
+  const besideStation = shareWithinLimit(a.x, b.x, stationLength / 2 + 1);
+  const atStationHeight = shareWithinLimit(a.y, b.y, MAX_HEIGHT_DIFFERENCE_M);
+  if (!besideStation || !atStationHeight) return undefined;
   const startShare = Math.max(besideStation.start, atStationHeight.start);
   const endShare = Math.min(besideStation.end, atStationHeight.end);
-  if (startShare > endShare) return [];
+  if (startShare > endShare) return undefined;
   const zs = [startShare, endShare].map((share) => MathUtils.lerp(a.z, b.z, share));
   const from = Math.max(-SLOT.reachM, Math.min(...zs) - TRACK_CLEARANCE_M);
   const to = Math.min(SLOT.reachM, Math.max(...zs) + TRACK_CLEARANCE_M);
-  return from < to ? [{ from, to }] : [];
+  return from < to ? { from, to } : undefined;
 }
 
 /**
- * Returns the part of a segment on which a coordinate lies between −limit and limit, as shares of the segment. If there
- * is no such part, `start` is greater than `end`.
+ * Returns the part of a segment on which a coordinate lies between −limit and limit, as shares of the segment. `from`
+ * and `to` are the coordinate's values at the segment's ends.
  */
-function partWithinLimit(from: number, to: number, limit: number): { start: number; end: number } {
-  if (from === to) return Math.abs(from) <= limit ? { start: 0, end: 1 } : { start: 1, end: 0 };
+function shareWithinLimit(from: number, to: number, limit: number): { start: number; end: number } | undefined {
+  if (from === to) return Math.abs(from) <= limit ? { start: 0, end: 1 } : undefined;
   const limitShares = [-limit, limit].map((coordinate) => (coordinate - from) / (to - from));
-  return { start: Math.max(0, Math.min(...limitShares)), end: Math.min(1, Math.max(...limitShares)) };
+  const start = Math.max(0, Math.min(...limitShares));
+  const end = Math.min(1, Math.max(...limitShares));
+  return start <= end ? { start, end } : undefined;
 }
 
 /** Returns the room for a platform in a gap between tracks, as near to the station's own track as possible. */
-function placeSlotInGap(gapFrom: number, gapTo: number): PlatformSlot {
+function placeSlotInGap(gapFrom: number, gapTo: number): ZRange {
   const width = Math.min(SLOT.widthM, gapTo - gapFrom);
   const centredFrom = -width / 2;
   const from = MathUtils.clamp(centredFrom, gapFrom, gapTo - width);
@@ -88,19 +95,19 @@ function placeSlotInGap(gapFrom: number, gapTo: number): PlatformSlot {
 }
 
 /** Finds room for platforms in the gaps between tracks. The slot nearest to the station's own track comes first. */
-export function findPlatformSlots(segments: readonly Segment[], length: number): PlatformSlot[] {
+export function findPlatformSlots(segments: readonly Segment[], length: number): ZRange[] {
   const blocked = segments
-    .flatMap((segment) => findZRangeBlockedByTrack(segment, length))
+    .flatMap((segment) => findBlockedRange(segment, length) ?? [])
     .sort((a, b) => a.from - b.from);
-  const slots: PlatformSlot[] = [];
+  const slots: ZRange[] = [];
   let freeFrom = -SLOT.reachM;
   for (const next of [...blocked, { from: SLOT.reachM, to: SLOT.reachM }]) {
     if (next.from - freeFrom >= SLOT.minM) slots.push(placeSlotInGap(freeFrom, next.from));
     freeFrom = Math.max(freeFrom, next.to);
   }
-  const distanceOf = ({ from, to }: PlatformSlot) => Math.abs(from + to) / 2;
-  const widthOf = ({ from, to }: PlatformSlot) => to - from;
+  const distanceFromCentre = ({ from, to }: ZRange) => Math.abs(from + to) / 2;
+  const widthOf = ({ from, to }: ZRange) => to - from;
   return slots
-    .filter((slot) => distanceOf(slot) < SLOT.maxDistanceM)
-    .sort((a, b) => distanceOf(a) - distanceOf(b) || widthOf(b) - widthOf(a));
+    .filter((slot) => distanceFromCentre(slot) < SLOT.maxDistanceM)
+    .sort((a, b) => distanceFromCentre(a) - distanceFromCentre(b) || widthOf(b) - widthOf(a));
 }

@@ -9,16 +9,19 @@ const SIDING = { maxOffsetM: 10, minLengthM: 350, maxDetour: 0.05 };
  */
 const TURNOUT_RATIO = 9;
 
-/** The points of a siding in the route's direction, and where it leaves the route and joins it again. */
+/**
+ * The points of a siding in the route's direction, and where it leaves the route and joins it again. `gapsM` is the sum
+ * of the gaps between the siding's ends and the route.
+ */
 type SidingFit = {
   points: RailPath['points'];
   diverging: ReturnType<typeof nearestTrackPoint>;
   rejoining: ReturnType<typeof nearestTrackPoint>;
-  besideM: number;
+  gapsM: number;
 };
 
-/** Returns how a track fits as a siding of a route's station. Undefined if it is none, or one of the opposite route. */
-function fitSiding(track: RailPath, route: StationRoute, opposite: StationRoute): SidingFit | undefined {
+/** Returns how a track fits as a siding of a route. Undefined if it is no siding, or belongs to the opposite route. */
+function fitTrackAsSiding(track: RailPath, route: StationRoute, opposite: StationRoute): SidingFit | undefined {
   const { path, center, stop } = route;
   if (track.system !== stop.system || track.length < SIDING.minLengthM) return undefined;
   const [stationX, , stationZ] = path.sample(center);
@@ -33,24 +36,24 @@ function fitSiding(track: RailPath, route: StationRoute, opposite: StationRoute)
   const rejoining = isReversed ? first : last;
   const passesStation = diverging.at < center && rejoining.at > center;
   const detour = Math.abs(track.length / (rejoining.at - diverging.at) - 1);
-  const besideM = diverging.distance + rejoining.distance;
-  const besideOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
-  if (!passesStation || detour > SIDING.maxDetour || besideOppositeM < besideM) return undefined;
-  return { points: isReversed ? track.points.toReversed() : track.points, diverging, rejoining, besideM };
+  const gapsM = diverging.distance + rejoining.distance;
+  const gapsToOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
+  if (!passesStation || detour > SIDING.maxDetour || gapsToOppositeM < gapsM) return undefined;
+  return { points: isReversed ? track.points.toReversed() : track.points, diverging, rejoining, gapsM };
 }
 
 /**
  * Returns the route with the siding in place of the main track through the station. The siding leaves the line before
  * the station and joins it again behind.
  */
-export function findSiding(
+export function findRouteThroughSiding(
   route: StationRoute,
   opposite: StationRoute,
   tracks: readonly RailPath[],
 ): StationRoute | undefined {
   const { path, center } = route;
-  const sidings = tracks.flatMap((track) => fitSiding(track, route, opposite) ?? []);
-  const [nearest] = sidings.sort((a, b) => a.besideM - b.besideM);
+  const sidings = tracks.flatMap((track) => fitTrackAsSiding(track, route, opposite) ?? []);
+  const [nearest] = sidings.sort((a, b) => a.gapsM - b.gapsM);
   if (!nearest) return undefined;
   const { points, diverging, rejoining } = nearest;
   const before = path.points.filter((_, i) => path.distances[i] < diverging.at - TURNOUT_RATIO * diverging.distance);

@@ -3,7 +3,7 @@ import type { TrackPoint } from '../../kit/network-data';
 import { createTrackPath, nearestTrackPoint, type TrackPath } from '../../kit/track-path';
 import type { NationalRailData, NationalRailStation, TrackLevel } from '../rail-data';
 import { headingOf, type RailPath } from './paths';
-import { findSiding } from './sidings';
+import { findRouteThroughSiding } from './sidings';
 import { createTrackChains, dot, type TrackLink } from './track-chains';
 
 /** The part of a route that lies on one track. `start` and `end` are distances along the route. */
@@ -53,7 +53,8 @@ function directionAlongKaohsiungLine(
 ): PlanPoint | undefined {
   const index = KAOHSIUNG_LINE.indexOf(name);
   if (index < 0) return undefined;
-  const findPoint = (other: string) => (other === name ? point : stations.find((one) => one.name === other)?.point);
+  const findPoint = (stationName: string) =>
+    stationName === name ? point : stations.find((station) => station.name === stationName)?.point;
   const southIndex = Math.min(index, KAOHSIUNG_LINE.length - 2);
   const south = findPoint(KAOHSIUNG_LINE[southIndex]);
   const north = findPoint(KAOHSIUNG_LINE[southIndex + 1]);
@@ -105,35 +106,26 @@ function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], s
   const stationPoint = stationTrack.sample(stop.distance);
   const northwardStepM = northboundSign(data, stop, stationTrack, stop.distance) * PARALLEL.headingM;
   const north = headingOf(stationTrack, stop.distance - northwardStepM, stop.distance + northwardStepM);
-  const candidates = paths.flatMap((path, track) => {
+  const neighbours = paths.flatMap((path, trackIndex) => {
     if (path === stationTrack || path.system !== stationTrack.system || path.level !== stationTrack.level) return [];
-    const nearestPoint = nearestTrackPoint(path, stationPoint);
-    if (!isParallelBeside(stationPoint, north, path, nearestPoint)) return [];
-    const { at, distance: gapM, point } = nearestPoint;
-    return [{ track, at, gapM, point }];
+    const { at: distanceAlong, distance: gapM, point } = nearestTrackPoint(path, stationPoint);
+    const isBeside = gapM >= PARALLEL.minGapM && gapM <= PARALLEL.maxGapM;
+    const isLevel = Math.abs(point[1] - stationPoint[1]) <= PARALLEL.heightM;
+    const isParallel = isParallelAt(path, distanceAlong, north);
+    return isBeside && isLevel && isParallel ? [{ trackIndex, distanceAlong, gapM, point }] : [];
   });
-  const [nearest] = candidates.sort((a, b) => a.gapM - b.gapM);
+  const [nearest] = neighbours.sort((a, b) => a.gapM - b.gapM);
   if (!nearest) return undefined;
-  const { track, at, point } = nearest;
+  const { trackIndex, distanceAlong, point } = nearest;
   const isLeft = north[0] * (point[2] - stationPoint[2]) - north[1] * (point[0] - stationPoint[0]) < 0;
-  return { track, distance: at, isLeft };
+  return { trackIndex, distanceAlong, isLeft };
 }
 
-/**
- * Whether a path passes a station beside its track and in the same direction. The last parameter is its nearest point.
- */
-function isParallelBeside(
-  stationPoint: TrackPoint,
-  direction: PlanPoint,
-  path: RailPath,
-  { at, distance: gapM, point }: ReturnType<typeof nearestTrackPoint>,
-): boolean {
-  const heading = headingOf(path, at - PARALLEL.headingM, at + PARALLEL.headingM);
-  const isParallel = Math.abs(dot(heading, direction)) >= PARALLEL.minCosine;
-  const isBeside = gapM >= PARALLEL.minGapM && gapM <= PARALLEL.maxGapM;
-  const isLevel = Math.abs(point[1] - stationPoint[1]) <= PARALLEL.heightM;
-  const endsNearby = Math.min(at, path.length - at) <= PARALLEL.minToEndM;
-  return isParallel && isBeside && isLevel && !endsNearby;
+/** Whether a path is parallel to a direction at a distance along it, and does not end near there. */
+function isParallelAt(path: RailPath, distanceAlong: number, direction: PlanPoint): boolean {
+  const heading = headingOf(path, distanceAlong - PARALLEL.headingM, distanceAlong + PARALLEL.headingM);
+  const endsNearby = Math.min(distanceAlong, path.length - distanceAlong) <= PARALLEL.minToEndM;
+  return Math.abs(dot(heading, direction)) >= PARALLEL.minCosine && !endsNearby;
 }
 
 /**
@@ -149,7 +141,7 @@ export function createStationRoutes(
   const platforms = data.stations.map((stop) => {
     const parallel = findParallelTrack(data, paths, stop);
     if (!parallel) return { stop };
-    const otherStop = { ...stop, track: parallel.track, distance: parallel.distance };
+    const otherStop = { ...stop, track: parallel.trackIndex, distance: parallel.distanceAlong };
     return { stop, pair: parallel.isLeft ? { north: otherStop, south: stop } : { north: stop, south: otherStop } };
   });
   const pairs = platforms.flatMap(({ pair }) => pair ?? []);
@@ -163,7 +155,7 @@ export function createStationRoutes(
   ) => buildRoute(data, paths, stop, chainThrough(stop.track, { sameDirection, oppositeDirection }));
 
   function addSiding(route: StationRoute, opposite: StationRoute): void {
-    const siding = findSiding(route, opposite, waitingTracks);
+    const siding = findRouteThroughSiding(route, opposite, waitingTracks);
     if (siding) route.siding = siding;
   }
 

@@ -10,8 +10,8 @@ import {
   deriveSidePlatforms,
   findPlatformSlots,
   type PlatformRing,
-  type PlatformSlot,
   type Segment,
+  type ZRange,
 } from './platform-places';
 import type { RailMeshFactory } from './tracks';
 
@@ -22,7 +22,7 @@ const RING = { baseM: 0.12, heightM: 0.9 };
 const EDGE = { widthM: 0.23, insetM: 0.23, heightM: 1.036, minM: 4, alongShare: 0.89 };
 const TRACK_SEARCH_M = 60; // tracks farther than this from a platform's ends and sides cannot overlap it
 
-/** Creates the group of a station, which lies along its track and rises with it. */
+/** Creates a station's group, turned to the heading and the slope of its track. */
 function createStationGroup({ id, system, name, distance }: NationalRailStation, path: RailPath): Group {
   const group = new Group();
   group.name = `${RAIL_SYSTEMS[system].name} ${name}站`;
@@ -74,7 +74,7 @@ export function buildNationalStation(
     );
   }
 
-  function addPlatformInSlot({ from, to }: PlatformSlot): void {
+  function addPlatformInSlot({ from, to }: ZRange): void {
     addMesh(new BoxGeometry(length, 1.05, to - from).translate(0, 0.5, (from + to) / 2), 'platform');
     addMesh(new BoxGeometry(length, 0.06, 0.28).translate(0, 1.05, from >= 0 ? from + 0.18 : to - 0.18), 'edge');
   }
@@ -105,13 +105,13 @@ export function buildNationalStation(
   return group;
 }
 
-function buildBoardingEdges({ ring, boardingSegments }: PlatformRing): BufferGeometry[] {
+function buildBoardingEdges({ ring, boardingSegments: boardingEdgeCount }: PlatformRing): BufferGeometry[] {
   const inward = Math.sign(signedArea(ring));
   return ring.flatMap(([fromX, fromZ], index) => {
     const [toX, toZ] = ring[(index + 1) % ring.length];
     const length = Math.hypot(toX - fromX, toZ - fromZ);
     const runsAlongTrack = length >= EDGE.minM && Math.abs(toX - fromX) / length >= EDGE.alongShare;
-    const isBoardingEdge = boardingSegments === undefined ? runsAlongTrack : index < boardingSegments;
+    const isBoardingEdge = boardingEdgeCount === undefined ? runsAlongTrack : index < boardingEdgeCount;
     if (!isBoardingEdge) return [];
     const insetX = ((fromZ - toZ) / length) * inward * EDGE.insetM;
     const insetZ = ((toX - fromX) / length) * inward * EDGE.insetM;

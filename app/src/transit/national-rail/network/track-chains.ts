@@ -4,7 +4,9 @@ import { headingOf, type RailPath } from './paths';
 
 /** One track of a chain. `reverse` means that trains run from its last point to its first. */
 export type TrackLink = { index: number; reverse: boolean };
-/** Tracks at stations, by index: those used in the direction of travel, and those of the opposite direction. */
+/**
+ * Indices of the station tracks on which trains run in the direction of a chain, and of those for the other direction.
+ */
 export type DirectionTracks = { sameDirection: ReadonlySet<number>; oppositeDirection: ReadonlySet<number> };
 
 /** `inwards` is the direction from the end into the track. */

@@ -62,13 +62,13 @@ function trackRibbons({ system, level }: RailPath): Ribbon[] {
   const { colour, gaugeM } = RAIL_SYSTEMS[system];
   const isTunnel = level === 'tunnel';
   const isBridge = level === 'bridge';
-  const pair = (ribbon: Ribbon) => [ribbon, { ...ribbon, offset: -ribbon.offset }];
-  return [
-    { colour: isTunnel ? colour : 0x555b60, width: isBridge ? 3.8 : 3.45, offset: 0, lift: 0 },
-    ...pair({ colour: RAIL.colour, width: 0.1, offset: gaugeM / 2, lift: 0.12 }),
-    ...(level === 'surface' ? [] : [{ colour: isTunnel ? 0x8c9394 : CONCRETE, width: 2.48, offset: 0, lift: 0.018 }]),
-    ...(isBridge ? pair({ colour: 0xb8bfbd, width: 0.28, offset: 1.76, lift: 0.44 }) : []),
-  ];
+  const onBothSides = (ribbon: Ribbon) => [ribbon, { ...ribbon, offset: -ribbon.offset }];
+  const bed = { colour: isTunnel ? colour : 0x555b60, width: isBridge ? 3.8 : 3.45, offset: 0, lift: 0 };
+  const rails = onBothSides({ colour: RAIL.colour, width: 0.1, offset: gaugeM / 2, lift: 0.12 });
+  const slab = { colour: isTunnel ? 0x8c9394 : CONCRETE, width: 2.48, offset: 0, lift: 0.018 };
+  const parapets = onBothSides({ colour: 0xb8bfbd, width: 0.28, offset: 1.76, lift: 0.44 });
+  if (isBridge) return [bed, ...rails, slab, ...parapets];
+  return isTunnel ? [bed, ...rails, slab] : [bed, ...rails];
 }
 
 /** Adds track beds, rails, bridge decks and parapets, as one mesh for each material. */

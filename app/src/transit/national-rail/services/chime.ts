@@ -6,7 +6,7 @@ import type { NationalDepartureRow } from './departures';
 
 const CHIME = { url: '/static/audio/hsr-departure.mp3' };
 const GAIN = 0.35;
-const REMEMBERED_S = 180;
+const CHIME_BLOCKED_S = 180;
 
 type DepartureAudio = ReturnType<typeof createDepartureAudio>;
 
@@ -74,14 +74,14 @@ export function createDepartureAudio(
  * Until when each departure's chime must not be played again, in Unix seconds. Shared by the scene and all boards, so
  * that each departure chimes once.
  */
-const chimedUntil = new Map<string, number>();
+const chimeBlockedUntil = new Map<string, number>();
 const keyOf = (stationId: string, { train, scheduled }: NationalDepartureRow) => `${stationId}/${train}/${scheduled}`;
 
 export const hasChimed = (stationId: string, row: NationalDepartureRow, now: number): boolean =>
-  now <= (chimedUntil.get(keyOf(stationId, row)) ?? 0);
+  now <= (chimeBlockedUntil.get(keyOf(stationId, row)) ?? 0);
 
 export function chime(audio: DepartureAudio, stationId: string, row: NationalDepartureRow, now: number): void {
   if (!audio.play()) return;
-  for (const [key, until] of chimedUntil) if (until < now) chimedUntil.delete(key);
-  chimedUntil.set(keyOf(stationId, row), now + REMEMBERED_S);
+  for (const [key, until] of chimeBlockedUntil) if (until < now) chimeBlockedUntil.delete(key);
+  chimeBlockedUntil.set(keyOf(stationId, row), now + CHIME_BLOCKED_S);
 }

@@ -16,10 +16,11 @@ export type StationStop = {
 export const SHOWN_AFTER_S = 150;
 const SHOWN_BEFORE_S = 180;
 const ACCELERATION = 0.7; // m/s²
-const RUN = { maxDurationS: 3600, minLengthM: 80, maxOffsetM: 55, rampShare: 0.15, rampS: 25 };
+const MAX_STATION_OFFSET_M = 55;
+const RUN = { maxDurationS: 3600, minLengthM: 80, rampShare: 0.15, rampS: 25 };
 
-/** Returns the distance covered in the first seconds after a standstill. */
-function rampDistance(seconds: number, cruiseMps: number): number {
+/** Returns the distance that a train covers from a standstill until it has run for `seconds`. */
+function distanceFromStandstill(seconds: number, cruiseMps: number): number {
   const acceleratingS = Math.min(seconds, cruiseMps / ACCELERATION);
   return (ACCELERATION / 2) * acceleratingS ** 2 + cruiseMps * (seconds - acceleratingS);
 }
@@ -36,7 +37,9 @@ export function placeNearStation(
   if (now < arrivesAt - (isOrigin ? 0 : SHOWN_BEFORE_S) || now > departsAt + SHOWN_AFTER_S) return false;
   const { cruiseMps } = RAIL_SYSTEMS[route.stop.system];
   const offset =
-    now > departsAt ? rampDistance(now - departsAt, cruiseMps) : -rampDistance(Math.max(0, arrivesAt - now), cruiseMps);
+    now > departsAt
+      ? distanceFromStandstill(now - departsAt, cruiseMps)
+      : -distanceFromStandstill(Math.max(0, arrivesAt - now), cruiseMps);
   const center = route.center + sign * offset;
   if (center < 0 || center > route.path.length) return false;
   into.route = route;
@@ -45,12 +48,13 @@ export function placeNearStation(
   return true;
 }
 
-function projectStation(route: StationRoute, other: StationRoute): number | null {
-  if (!route.projections.has(other)) {
-    const { at, distance } = nearestTrackPoint(route.path, other.path.sample(other.center));
-    route.projections.set(other, distance <= RUN.maxOffsetM ? at : null);
+/** Returns the distance along `route` of another route's station. Null if the route does not pass it. */
+function findStationOnRoute(route: StationRoute, stationRoute: StationRoute): number | null {
+  if (!route.projections.has(stationRoute)) {
+    const { at, distance } = nearestTrackPoint(route.path, stationRoute.path.sample(stationRoute.center));
+    route.projections.set(stationRoute, distance <= MAX_STATION_OFFSET_M ? at : null);
   }
-  return route.projections.get(other)!;
+  return route.projections.get(stationRoute)!;
 }
 
 /**
@@ -71,8 +75,8 @@ export function moveBetweenStations(
   if (!isUnderWay || !isDurationPlausible) return false;
   const rampShare = Math.min(RUN.rampShare, RUN.rampS / durationS);
   const progress = easeProgress((now - departsAt) / durationS, rampShare);
-  const destinationOnStartRoute = projectStation(startRoute, destinationRoute);
-  const startOnDestinationRoute = projectStation(destinationRoute, startRoute);
+  const destinationOnStartRoute = findStationOnRoute(startRoute, destinationRoute);
+  const startOnDestinationRoute = findStationOnRoute(destinationRoute, startRoute);
   const canUseStartRoute = destinationOnStartRoute !== null;
   const canUseDestinationRoute = startOnDestinationRoute !== null;
   // The two routes may use different tracks at each station. So if both are possible, the train changes from one to the

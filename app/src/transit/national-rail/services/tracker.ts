@@ -21,8 +21,8 @@ type Routes = ReadonlyMap<string, StationRoute>;
 type Stop = StationStop & {
   row: NationalDepartureRow;
   type: NationalTrainType;
-  previous: StationRoute | undefined;
-  next: StationRoute | undefined;
+  previousRoute: StationRoute | undefined;
+  nextRoute: StationRoute | undefined;
 };
 
 const DWELL_S = 18;
@@ -39,38 +39,41 @@ const rowKey = ({ train, scheduled }: NationalDepartureRow) => `${train}/${sched
 export function createNationalTrainTracker() {
   const rowsByStation = new Map<string, NationalDepartureRow[]>();
   let routesByName: Map<string, StationRoute> | undefined;
-  let services: { stops: Stop[]; service: ActiveNationalService }[] | undefined;
+  /** The services with their stops. Undefined if a new board has arrived since they were last collected. */
+  let cachedServices: { stops: Stop[]; service: ActiveNationalService }[] | undefined;
   /** Reused by each call of `updateRunningServices`, so that frames allocate no memory. */
   const running = new Map<string, ActiveNationalService>();
 
-  /** Whether a station has departures that are still valid. At night, its board may be empty. */
+  /** Whether a station has departures that are still valid. At night, there may be none. */
   const hasValidRows = (stationId: string, now: number): boolean =>
     rowsByStation.get(stationId)?.some(({ expiresAt }) => now <= expiresAt) ?? false;
 
   /** Stores a station's board. */
   function ingest(stationId: string, payload: NationalRailDepartures, now: number): void {
     const previousRows = rowsByStation.get(stationId) ?? [];
-    const isValid = payload.status === 'available' && now <= payload.expiresAt;
-    const isDeparting = ({ expected, expiresAt }: NationalDepartureRow) =>
+    const isPayloadValid = payload.status === 'available' && now <= payload.expiresAt;
+    const isShownAfterDeparture = ({ expected, expiresAt }: NationalDepartureRow) =>
       expected <= now && now - expected <= SHOWN_AFTER_S && now <= expiresAt;
-    const rows = [...previousRows.filter(isDeparting), ...payload.recent_departures, ...payload.departures];
+    const rows = isPayloadValid
+      ? [...previousRows.filter(isShownAfterDeparture), ...payload.recent_departures, ...payload.departures]
+      : [];
     const usableRows = rows.filter(
-      ({ train, destination, scheduled }) => isValid && train && destination && !Number.isNaN(scheduled),
+      ({ train, destination, scheduled }) => train && destination && !Number.isNaN(scheduled),
     );
     const latestOfEachTrain = new Map(usableRows.map((row) => [rowKey(row), row]));
     rowsByStation.set(stationId, [...latestOfEachTrain.values()]);
-    services = undefined;
+    cachedServices = undefined;
   }
 
   function createStop(station: StationRoute, row: NationalDepartureRow): Stop {
     const { system } = station.stop;
     const northbound = isNorthbound(system, row);
-    const inDirection = (route: StationRoute) => route.directional?.[northbound ? 'north' : 'south'] ?? route;
-    const findRoute = (call: { name: string } | undefined) => {
-      const route = call && routesByName!.get(nameKey(system, call.name));
-      return route && inDirection(route);
+    const variantForDirection = (route: StationRoute) => route.directional?.[northbound ? 'north' : 'south'] ?? route;
+    const findNeighbourRoute = (neighbour: { name: string } | undefined) => {
+      const route = neighbour && routesByName!.get(nameKey(system, neighbour.name));
+      return route && variantForDirection(route);
     };
-    const mainRoute = inDirection(station);
+    const mainRoute = variantForDirection(station);
     const arrivesAt = row.arrival <= row.expected ? row.arrival : row.expected - DWELL_S;
     const isOvertaken = row.expected - arrivesAt > MIN_OVERTAKEN_DWELL_S;
     const route = isOvertaken && mainRoute.siding ? mainRoute.siding : mainRoute;
@@ -82,12 +85,12 @@ export function createNationalTrainTracker() {
       sign: northbound ? route.north : -route.north,
       isOrigin: isOriginOf(row, station),
       type: trainTypeOf(system, row),
-      previous: findRoute(row.previous_stop),
-      next: findRoute(row.next_stop),
+      previousRoute: findNeighbourRoute(row.previous_stop),
+      nextRoute: findNeighbourRoute(row.next_stop),
     };
   }
 
-  function groupByService(routes: Routes): NonNullable<typeof services> {
+  function groupStopsByService(routes: Routes): NonNullable<typeof cachedServices> {
     routesByName ??= new Map([...routes.values()].map((route) => [nameKey(route.stop.system, route.stop.name), route]));
     const stopsOf = new Map<string, Stop[]>();
     for (const [stationId, station] of routes) {
@@ -96,10 +99,10 @@ export function createNationalTrainTracker() {
         stopsOf.set(key, [...(stopsOf.get(key) ?? []), createStop(station, row)]);
       }
     }
-    running.clear();
     return [...stopsOf].map(([key, stops]) => {
       const [{ row, type, route }] = stops.sort((a, b) => a.departsAt - b.departsAt);
-      return { stops, service: { key, row, type, route, center: 0, sign: 1 } };
+      const unplaced = { route, center: 0, sign: 1 };
+      return { stops, service: { key, row, type, ...unplaced } };
     });
   }
 
@@ -108,22 +111,22 @@ export function createNationalTrainTracker() {
    * decides its position, because only the next station's entry tells on which track the train arrives there.
    */
   function placeBetweenStops(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
-    let before: Stop | undefined;
+    let stopBefore: Stop | undefined;
     for (let i = 0; i < stops.length; i++) {
       const stop = stops[i];
       if (now > stop.row.expiresAt) continue;
       const isNextStopKnown = i + 1 < stops.length && now <= stops[i + 1].row.expiresAt;
-      if (placeOnWayTo(stop, before, now, into) || (!isNextStopKnown && placeOnWayFrom(stop, now, into))) {
+      if (placeOnWayTo(stop, stopBefore, now, into) || (!isNextStopKnown && placeOnWayFrom(stop, now, into))) {
         into.row = stop.row;
         into.type = stop.type;
         return true;
       }
-      before = stop;
+      stopBefore = stop;
     }
     return false;
   }
 
-  /** Places a train at the stop that is nearest in time, or on the tracks near it. */
+  /** Places a train at the stop that is nearest in time, or on the track just before or after it. */
   function placeAtNearestStop(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
     let nearestStopS = Infinity;
     for (let i = 0; i < stops.length; i++) {
@@ -143,8 +146,11 @@ export function createNationalTrainTracker() {
    * be the same map.
    */
   function updateRunningServices(routes: Routes, now: number): ReadonlyMap<string, ActiveNationalService> {
-    services ??= groupByService(routes);
-    for (const { stops, service } of services) {
+    if (!cachedServices) {
+      cachedServices = groupStopsByService(routes);
+      running.clear();
+    }
+    for (const { stops, service } of cachedServices) {
       const isShown = placeBetweenStops(stops, now, service) || placeAtNearestStop(stops, now, service);
       if (isShown) running.set(service.key, service);
       else running.delete(service.key);
@@ -173,15 +179,19 @@ function trainTypeOf(system: RailSystem, row: NationalDepartureRow): NationalTra
   return isLocalService(row) ? 'EMU900' : 'EMU3000';
 }
 
-/** Places a train between the stop before this one and this stop. `before` is missing if no board lists that call. */
-function placeOnWayTo(stop: Stop, before: Stop | undefined, now: number, into: Placement): boolean {
-  const { route, arrivesAt, previous, row } = stop;
-  if (before && moveBetweenStations(before.route, route, before.departsAt, arrivesAt, now, into)) return true;
-  if (!previous) return false;
-  return moveBetweenStations(previous, route, row.previous_stop!.at, arrivesAt, now, into);
+/**
+ * Places a train between the previous stop and this one. `stopBefore` is undefined if no departure board lists the
+ * train there.
+ */
+function placeOnWayTo(stop: Stop, stopBefore: Stop | undefined, now: number, into: Placement): boolean {
+  const { route, arrivesAt, previousRoute, row } = stop;
+  if (stopBefore && moveBetweenStations(stopBefore.route, route, stopBefore.departsAt, arrivesAt, now, into))
+    return true;
+  if (!previousRoute) return false;
+  return moveBetweenStations(previousRoute, route, row.previous_stop!.at, arrivesAt, now, into);
 }
 
-function placeOnWayFrom({ route, departsAt, next, row }: Stop, now: number, into: Placement): boolean {
-  if (!next) return false;
-  return moveBetweenStations(route, next, departsAt, row.next_stop!.at, now, into);
+function placeOnWayFrom({ route, departsAt, nextRoute, row }: Stop, now: number, into: Placement): boolean {
+  if (!nextRoute) return false;
+  return moveBetweenStations(route, nextRoute, departsAt, row.next_stop!.at, now, into);
 }

@@ -12,6 +12,7 @@ export const BOTH_SIDES: readonly Side[] = [-1, 1];
 const CORNER_STEPS = 3;
 const DISC_STEPS = 14;
 const ROOF_STEPS = 12;
+const ROWS_OF_CURVED_BAND = 4;
 
 /** Places coloured parts on a car's curved body. x runs from the car's front end, y up from the rail, z across. */
 export function createCarPainter(sections: readonly CarSection[]) {
@@ -62,16 +63,16 @@ export function createCarPainter(sections: readonly CarSection[]) {
     add(shape, colour, layer);
   }
 
-  function onRoof(x: number, z: number, lift: number): Triple {
+  function pointOnRoof(x: number, z: number, offsetM: number): Triple {
     const { width, shoulder, roof } = sectionAt(x);
-    return [x, roofProfileHeight(z, width, shoulder, roof) + lift, z];
+    return [x, roofProfileHeight(z, width, shoulder, roof) + offsetM, z];
   }
 
   /** Returns a point on the car's side. Above the shoulder, the side curves inwards with the roof. */
-  function onSide(x: number, y: number, side: Side, lift: number): Triple {
+  function pointOnSide(x: number, y: number, side: Side, offsetM: number): Triple {
     const { width, shoulder, roof } = sectionAt(x);
     const rise = MathUtils.clamp((y - shoulder) / (roof - shoulder), 0, 1);
-    return [x, Math.min(y, roof), side * (width * Math.sqrt(1 - rise * rise) + lift)];
+    return [x, Math.min(y, roof), side * (width * Math.sqrt(1 - rise * rise) + offsetM)];
   }
 
   return {
@@ -82,40 +83,54 @@ export function createCarPainter(sections: readonly CarSection[]) {
     },
 
     /**
-     * Paints a band across the nose. `shareAt` returns its width as a share of the body's, for positions from 0 to 1
-     * along the band.
+     * Paints an area on top of the nose, from `from` to `to` along the car. `widthShareAt` returns its width as a share
+     * of the body's, for positions from 0 (at `from`) to 1 (at `to`).
      */
-    roofBand(from: number, to: number, shareAt: (u: number) => number, lift: number, colour: number): void {
-      const at = (u: number, v: number) => {
-        const x = MathUtils.lerp(from, to, u);
-        return onRoof(x, -Math.cos(Math.PI * v) * Math.min(1, shareAt(u)) * sectionAt(x).width, lift);
+    roofBand(from: number, to: number, widthShareAt: (along: number) => number, offsetM: number, colour: number): void {
+      const pointAt = (along: number, across: number) => {
+        const x = MathUtils.lerp(from, to, along);
+        const widthShare = Math.min(1, widthShareAt(along));
+        return pointOnRoof(x, -Math.cos(Math.PI * across) * widthShare * sectionAt(x).width, offsetM);
       };
-      addSurface(ROOF_STEPS, ROOF_STEPS, at, colour);
+      addSurface(ROOF_STEPS, ROOF_STEPS, pointAt, colour);
     },
-    roofPanel(x: number, z: number, length: number, width: number, lift: number, colour: number): void {
-      addSurface(3, 3, (u, v) => onRoof(x + (u - 0.5) * length, z + (v - 0.5) * width, lift), colour);
+    roofPanel(x: number, z: number, length: number, width: number, offsetM: number, colour: number): void {
+      addSurface(3, 3, (u, v) => pointOnRoof(x + (u - 0.5) * length, z + (v - 0.5) * width, offsetM), colour);
     },
-    roofDisc(x: number, z: number, radii: readonly [number, number], lift: number, colour: number, layer?: CarLayer) {
-      const at = (u: number, v: number) =>
-        onRoof(x + v * radii[0] * Math.cos(2 * Math.PI * u), z + v * radii[1] * Math.sin(2 * Math.PI * u), lift);
-      addSurface(DISC_STEPS, 1, at, colour, layer);
+    roofDisc(
+      x: number,
+      z: number,
+      radii: readonly [number, number],
+      offsetM: number,
+      colour: number,
+      layer?: CarLayer,
+    ) {
+      const pointAt = (turn: number, radiusShare: number) => {
+        const angle = 2 * Math.PI * turn;
+        const dx = radiusShare * radii[0] * Math.cos(angle);
+        const dz = radiusShare * radii[1] * Math.sin(angle);
+        return pointOnRoof(x + dx, z + dz, offsetM);
+      };
+      addSurface(DISC_STEPS, 1, pointAt, colour, layer);
     },
 
-    /** Paints a band on both sides. `edges` returns its lower and upper edge at each x. */
+    /** Paints a band on both sides. `edgesAt` returns the heights of its lower and upper edge at each x. */
     sideBand(
       from: number,
       to: number,
-      edges: (x: number) => readonly [number, number],
-      lift: number,
+      edgesAt: (x: number) => readonly [bottom: number, top: number],
+      offsetM: number,
       colour: number,
       steps = 1,
     ) {
+      const rows = steps > 1 ? ROWS_OF_CURVED_BAND : 1;
       for (const side of BOTH_SIDES) {
-        const at = (u: number, v: number) => {
-          const x = MathUtils.lerp(from, to, u);
-          return onSide(x, MathUtils.lerp(...edges(x), v), side, lift);
+        const pointAt = (along: number, upwards: number) => {
+          const x = MathUtils.lerp(from, to, along);
+          const [bottom, top] = edgesAt(x);
+          return pointOnSide(x, MathUtils.lerp(bottom, top, upwards), side, offsetM);
         };
-        addSurface(steps, steps > 1 ? 4 : 1, at, colour);
+        addSurface(steps, rows, pointAt, colour);
       }
     },
 
@@ -123,14 +138,15 @@ export function createCarPainter(sections: readonly CarSection[]) {
     sidePanel(
       { x, y, width, height, radius = 0 }: { x: number; y: number; width: number; height: number; radius?: number },
       side: Side,
-      lift: number,
+      offsetM: number,
       colour: number,
       layer?: CarLayer,
     ): void {
-      const z = side * (sectionAt(x).width + lift);
+      const z = side * (sectionAt(x).width + offsetM);
       const cornerAngles = radius > 0 ? evenlySpaced(0, Math.PI / 2, CORNER_STEPS) : [0];
       /**
-       * Vertical lines through one end of the panel, from its edge inwards. They become longer along a rounded corner.
+       * The panel's outline at one end, as vertical lines from the outer edge inwards. With rounded corners, the
+       * outermost line is the shortest.
        */
       const linesAtEnd = cornerAngles.map((angle) => ({
         fromMiddle: width / 2 - radius + radius * Math.cos(angle),

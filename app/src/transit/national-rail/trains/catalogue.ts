@@ -1,6 +1,7 @@
 export type NationalTrainType = '700T' | 'EMU900' | 'EMU3000';
 
-export type Span = readonly [start: number, end: number, share: number];
+/** A part of the nose: where it starts and ends, in metres from the tip, and a share of the body's half width there. */
+export type Span = readonly [start: number, end: number, shareOfHalfWidth: number];
 export type NationalTrainSpec = {
   cars: number;
   /**
@@ -14,11 +15,11 @@ export type NationalTrainSpec = {
   roof: number;
   body: number;
   stripe: number;
-  /** Start and end of the windscreen in metres from the tip of the nose, and its width as a share of the body's. */
+  /** The windscreen. The share is half its width. */
   glass?: Span;
   /** Where the dark frame around the windscreen begins, in metres from the tip. */
   frameFrom?: number;
-  /** The same as `glass` for the headlights. Their share is the distance from the middle. */
+  /** The headlights. The share is their distance from the car's middle. */
   lamps?: Span;
   /** A second pair of headlights. */
   upperLamps?: Span;

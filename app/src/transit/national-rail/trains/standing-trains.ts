@@ -17,22 +17,25 @@ const SPARE_TRACK_M = 2;
 const MIN_GAP_M = 30;
 const DEMONSTRATION = { acceleration: 0.65, maxStepS: 0.1 };
 
-const clampToTrack = (path: RailPath, distance: number, length: number) =>
-  MathUtils.clamp(distance, length / 2, path.length - length / 2);
+const clampToTrack = (path: RailPath, distance: number, trainLength: number) =>
+  MathUtils.clamp(distance, trainLength / 2, path.length - trainLength / 2);
 
-function placeOnPath(train: NationalTrain, path: RailPath, center: number, towardsRear: number): void {
-  train.place(path, center, towardsRear, () => path.level === 'tunnel');
+function placeOnPath(train: NationalTrain, path: RailPath, center: number, rearSign: number): void {
+  train.place(path, center, rearSign, () => path.level === 'tunnel');
 }
 
 /** Where a train could stand. Without `stationId`, it is the middle of a track. */
-type Site = { stationId: string | undefined; path: RailPath; distance: number };
+type TrainPlace = { stationId: string | undefined; path: RailPath; distance: number };
 
-/** Lists the stations of a railway, and then its tracks, for trains that are too long for all stations. */
-function listSites(
+/**
+ * Lists the places where a train can stand, the best first: the railway's stations, and then the middle of each track,
+ * for trains that fit into no station.
+ */
+function listTrainPlaces(
   system: RailSystem,
   stations: readonly NationalRailStation[],
   paths: readonly RailPath[],
-): readonly Site[] {
+): readonly TrainPlace[] {
   const ownStations = stations.filter((station) => station.system === system);
   const ownPaths = paths.filter((path) => path.system === system);
   return [
@@ -41,7 +44,7 @@ function listSites(
   ];
 }
 
-function hasRoom({ path, distance }: Site, trainLength: number, takenPositions: readonly TrackPoint[]): boolean {
+function hasRoom({ path, distance }: TrainPlace, trainLength: number, takenPositions: readonly TrackPoint[]): boolean {
   if (path.length < trainLength + SPARE_TRACK_M) return false;
   const [x, , z] = path.sample(clampToTrack(path, distance, trainLength));
   return takenPositions.every((other) => Math.hypot(other[0] - x, other[2] - z) >= trainLength + MIN_GAP_M);
@@ -55,24 +58,25 @@ export function* addStandingTrainsInSlices(
 ): SlicedBuild<void> {
   for (const system of ['TRA', 'THSR'] as const) {
     const takenPositions: TrackPoint[] = [];
-    const sites = listSites(system, stations, paths);
+    const places = listTrainPlaces(system, stations, paths);
     for (const type of TYPES[system]) {
       const length = nationalTrainLength(type);
-      const site = sites.find((candidate) => hasRoom(candidate, length, takenPositions));
-      if (!site) continue;
-      const center = clampToTrack(site.path, site.distance, length);
-      const train = pool.add(type, site.path.level === 'tunnel');
-      const towardsRear = 1; // any direction will do
-      placeOnPath(train, site.path, center, towardsRear);
-      if (Math.abs(center - site.distance) <= length / 2) train.stationId = site.stationId;
-      takenPositions.push(site.path.sample(center));
+      const place = places.find((candidate) => hasRoom(candidate, length, takenPositions));
+      if (!place) continue;
+      const center = clampToTrack(place.path, place.distance, length);
+      const train = pool.add(type, place.path.level === 'tunnel');
+      const anyDirection = 1;
+      placeOnPath(train, place.path, center, anyDirection);
+      if (Math.abs(center - place.distance) <= length / 2) train.stationId = place.stationId;
+      takenPositions.push(place.path.sample(center));
       yield;
     }
   }
 }
 
 /**
- * Controls a demonstration in which the high-speed train departs from a station. `paths` are those that trains follow.
+ * Controls a demonstration in which the high-speed train departs from a station. `paths` are the lines along which
+ * trains run. They can differ from the drawn tracks.
  */
 export function createDepartureDemonstration(
   train: NationalTrain | undefined,
@@ -142,7 +146,7 @@ export function nationalTrainService(
   }
   const isBoardValid = now <= expiresAt;
   if (!isBoardValid) return null;
-  const isUpcoming = (row: NationalDepartureRow) =>
+  const isUpcomingOrJustDeparted = (row: NationalDepartureRow) =>
     row.train && row.destination && row.expected >= now - MAX_SINCE_DEPARTURE_S;
-  return departures.find((row) => isUpcoming(row) && IS_SUITABLE_DEPARTURE[model](row)) ?? null;
+  return departures.find((row) => isUpcomingOrJustDeparted(row) && IS_SUITABLE_DEPARTURE[model](row)) ?? null;
 }

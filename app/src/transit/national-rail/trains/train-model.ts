@@ -17,15 +17,15 @@ export type NationalTrainModel = {
   model: NationalTrainType;
   root: Group;
   /**
-   * Shows the cars that are in a tunnel through the ground, while `root` shows the others. Undefined for trains that
-   * are always drawn as a whole.
+   * Contains the cars that are in a tunnel, and is drawn even where the ground covers it. `root` then contains the
+   * others. Undefined for trains that are always drawn as a whole.
    */
   cutawayRoot: Group | undefined;
   length: number;
   /** Position of the train's label in the scene. Updated by `place`. */
   labelPosition: Vector3;
-  /** Places all cars on a path. `towardsRear` is 1 if distances increase from the train's head to its rear, else −1. */
-  place(path: SampledPath, center: number, towardsRear?: number, inTunnel?: (distance: number) => boolean): void;
+  /** Places all cars on a path. `rearSign` is 1 if distances increase from the train's head to its rear, else −1. */
+  place(path: SampledPath, center: number, rearSign?: number, inTunnel?: (distance: number) => boolean): void;
   night(on: boolean): void;
 };
 
@@ -46,22 +46,23 @@ const here: TrackPoint = [0, 0, 0];
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
-export function createNationalTrainModel(type: NationalTrainType, { splitCutaway = false } = {}): NationalTrainModel {
+export function createNationalTrainModel(type: NationalTrainType, { hasTunnelCopy = false } = {}): NationalTrainModel {
   const { cars, cab, car } = nationalTrainCatalogue[type];
   const length = nationalTrainLength(type);
   const root = Object.assign(new Group(), { name: `${type} 列車外觀示意`, userData: { model: type, cars } });
-  const cutawayRoot = splitCutaway
+  const cutawayRoot = hasTunnelCopy
     ? Object.assign(new Group(), { name: `${type} 隧道車廂`, visible: false })
     : undefined;
   const labelPosition = new Vector3();
 
-  function addGroup(offsets: number[], isCab: boolean, isFrontCab: boolean) {
-    const shapes = buildNationalCarGeometry(type, isCab, isFrontCab);
-    function addSet(parent: Group, bodyLook: Material, glassLook: Material): InstancedMesh[] {
-      const windows = Object.assign(new InstancedMesh(shapes.windows, glassLook, offsets.length), {
+  /** Creates the cars of one kind. `offsets` are the distances of their middles from the train's middle. */
+  function createCarGroup(offsets: number[], hasCab: boolean, isLeadingCab: boolean) {
+    const shapes = buildNationalCarGeometry(type, hasCab, isLeadingCab);
+    function addCarMeshes(parent: Group, bodyMaterial: Material, glassMaterial: Material): InstancedMesh[] {
+      const windows = Object.assign(new InstancedMesh(shapes.windows, glassMaterial, offsets.length), {
         name: 'passenger-windows',
       });
-      const meshes = [windows, new InstancedMesh(shapes.body, bodyLook, offsets.length)];
+      const meshes = [windows, new InstancedMesh(shapes.body, bodyMaterial, offsets.length)];
       if (shapes.lights) meshes.push(new InstancedMesh(shapes.lights, MATERIALS.lamps, offsets.length));
       for (const mesh of meshes) {
         mesh.renderOrder = mesh.geometry === shapes.lights ? ORDER.lamps : ORDER.body;
@@ -72,16 +73,16 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
     }
     return {
       offsets,
-      facing: isCab && !isFrontCab ? -1 : 1,
-      meshes: addSet(root, MATERIALS.body, MATERIALS.glass),
-      cutawayMeshes: cutawayRoot ? addSet(cutawayRoot, MATERIALS.unlitBody, MATERIALS.litGlass) : [],
+      facing: hasCab && !isLeadingCab ? -1 : 1,
+      meshes: addCarMeshes(root, MATERIALS.body, MATERIALS.glass),
+      cutawayMeshes: cutawayRoot ? addCarMeshes(cutawayRoot, MATERIALS.unlitBody, MATERIALS.litGlass) : [],
     };
   }
-  const middle = Array.from({ length: cars - 2 }, (_, index) => -length / 2 + cab + (index + 0.5) * car);
-  const groups = [
-    addGroup([-length / 2 + cab / 2], true, true),
-    addGroup(middle, false, false),
-    addGroup([length / 2 - cab / 2], true, false),
+  const middleCarOffsets = Array.from({ length: cars - 2 }, (_, index) => -length / 2 + cab + (index + 0.5) * car);
+  const carGroups = [
+    createCarGroup([-length / 2 + cab / 2], true, true),
+    createCarGroup(middleCarOffsets, false, false),
+    createCarGroup([length / 2 - cab / 2], true, false),
   ];
 
   function writeInstance(meshes: readonly InstancedMesh[], index: number, isShown: boolean): void {
@@ -98,16 +99,15 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
     }
   }
 
-  const place: NationalTrainModel['place'] = (path, center, towardsRear = 1, inTunnel) => {
-    labelPosition.fromArray(path.sample(center - towardsRear * (length / 2 - LABEL.behindHeadM), here)).y +=
-      LABEL.aboveM;
+  const place: NationalTrainModel['place'] = (path, center, rearSign = 1, inTunnel) => {
+    labelPosition.fromArray(path.sample(center - rearSign * (length / 2 - LABEL.behindHeadM), here)).y += LABEL.aboveM;
     let isAnyInTunnel = false;
-    for (const { offsets, facing, meshes, cutawayMeshes } of groups) {
+    for (const { offsets, facing, meshes, cutawayMeshes } of carGroups) {
       for (let index = 0; index < offsets.length; index++) {
-        const distance = center + towardsRear * offsets[index];
+        const distance = center + rearSign * offsets[index];
         pose.position.fromArray(path.sample(distance, here));
-        path.sample(distance - towardsRear * facing, behind);
-        path.sample(distance + towardsRear * facing, ahead);
+        path.sample(distance - rearSign * facing, behind);
+        path.sample(distance + rearSign * facing, ahead);
         const dx = ahead[0] - behind[0];
         const dz = ahead[2] - behind[2];
         pose.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.hypot(dx, dz)));
@@ -124,7 +124,7 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
   };
 
   function night(on: boolean): void {
-    for (const { meshes } of groups) meshes[0].material = on ? MATERIALS.litGlass : MATERIALS.glass;
+    for (const { meshes } of carGroups) meshes[0].material = on ? MATERIALS.litGlass : MATERIALS.glass;
   }
 
   return { model: type, root, cutawayRoot, length, labelPosition, place, night };

@@ -20,17 +20,17 @@ export type NationalTrain = NationalTrainModel & {
   lastDrawnAt?: number;
   /** The station at which the train stands when it runs no service. */
   stationId?: string;
-  /** The departure that the demonstration shows. */
+  /** The departure that this train represents in the departure demonstration. Otherwise null or undefined. */
   departureService?: NationalDepartureRow | null;
 };
 export type OnTrain = (train: NationalTrain, row: NationalDepartureRow | null) => void;
 export type TrainPool = ReturnType<typeof createTrainPool>;
 
-/** Maximum distance between two routes on the same line. */
+/** Two routes that are at most this far apart count as the same railway line. */
 const SAME_LINE_M = 55;
 
 /** Returns a train's last position as a distance along its new route. Undefined if it was elsewhere or turns round. */
-function findLastCenter(train: NationalTrain, { route, sign }: ActiveNationalService): number | undefined {
+function findLastCenterOnRoute(train: NationalTrain, { route, sign }: ActiveNationalService): number | undefined {
   const { lastRoute, lastCenter, lastSign } = train;
   if (!lastRoute || lastCenter === undefined) return undefined;
   const hasTurnedRound = lastRoute === route && lastSign !== sign;
@@ -44,9 +44,9 @@ function findLastCenter(train: NationalTrain, { route, sign }: ActiveNationalSer
  * Returns the position along its route that a train's middle can have reached since the last frame. So a train that had
  * to wait for another one catches up at limited speed, and no train reverses.
  */
-function findReachableCenter(train: NationalTrain, service: ActiveNationalService, now: number): number {
+function limitToReachableCenter(train: NationalTrain, service: ActiveNationalService, now: number): number {
   const { route, center, sign } = service;
-  const lastCenter = findLastCenter(train, service);
+  const lastCenter = findLastCenterOnRoute(train, service);
   if (lastCenter === undefined || train.lastDrawnAt === undefined) return center;
   const maxM = RAIL_SYSTEMS[route.stop.system].maxMps * Math.max(0, now - train.lastDrawnAt);
   return lastCenter + sign * MathUtils.clamp((center - lastCenter) * sign, 0, maxM);
@@ -73,16 +73,21 @@ export function createTrainPool({
   let serviceRevision = 0;
   let isNight = false;
 
-  /** Underground trains are drawn over the ground, in the overlay. Those with a `cutawayRoot` have a copy there. */
+  /**
+   * Moves an underground train to the overlay, which is drawn on top of the ground. A train with a `cutawayRoot` stays
+   * in the scene, because its tunnel copy is in the overlay already.
+   */
   function attachToScene(train: NationalTrain, isUnderground: boolean): void {
-    const hasCopyInOverlay = train.cutawayRoot !== undefined;
-    const parent = isUnderground && !hasCopyInOverlay ? overlay : root;
+    const hasTunnelCopy = train.cutawayRoot !== undefined;
+    const isInOverlay = isUnderground && !hasTunnelCopy;
+    const parent = isInOverlay ? overlay : root;
     if (train.root.parent !== parent) parent.add(train.root);
-    train.night(isNight || parent === overlay);
+    const areLightsOn = isNight || isInOverlay;
+    train.night(areLightsOn);
   }
 
   function add(type: NationalTrainType, underground: boolean): NationalTrain {
-    const model = createNationalTrainModel(type, { splitCutaway: hasPortals && type === '700T' });
+    const model = createNationalTrainModel(type, { hasTunnelCopy: hasPortals && type === '700T' });
     const train = { ...model, serviceKey: '' };
     updateMatricesOnlyWhileVisible(train.root);
     if (train.cutawayRoot) overlay.add(train.cutawayRoot);
@@ -128,10 +133,11 @@ export function createTrainPool({
   /** Reserves the track to which a train moves. Returns its position there, or undefined if other trains block it. */
   function reserveNextCenter(reachableCenter: number, service: ActiveNationalService): number | undefined {
     if (reserveTrackAt(reachableCenter, service)) return reachableCenter;
-    // The estimated position may be beyond the train that blocks the track. The real train did not have to wait for it,
-    // because real stations have more tracks than the scene.
-    const canJump = reachableCenter !== service.center && reserveTrackAt(service.center, service);
-    return canJump ? service.center : undefined;
+    // The estimated position may already be past the blocking train, because the real train overtook it on a track that
+    // the scene lacks. Then this train jumps there.
+    const { center: estimatedCenter } = service;
+    const canJump = reachableCenter !== estimatedCenter && reserveTrackAt(estimatedCenter, service);
+    return canJump ? estimatedCenter : undefined;
   }
 
   function placeTrain(train: NationalTrain, center: number, { route, sign }: ActiveNationalService): void {
@@ -139,14 +145,14 @@ export function createTrainPool({
     train.lastCenter = center;
     train.lastSign = sign;
     attachToScene(train, route.isTunnelAt(center));
-    const towardsRear = -sign;
-    train.place(route.path, center, towardsRear, route.isTunnelAt);
+    const rearSign = -sign;
+    train.place(route.path, center, rearSign, route.isTunnelAt);
   }
 
-  function draw(service: ActiveNationalService, onTrain: OnTrain, now: number): void {
+  function updateTrain(service: ActiveNationalService, onTrainUpdate: OnTrain, now: number): void {
     const { key, row } = service;
     let train = activeTrains.get(key);
-    const reachableCenter = train ? findReachableCenter(train, service, now) : service.center;
+    const reachableCenter = train ? limitToReachableCenter(train, service, now) : service.center;
     const isStanding = train !== undefined && isPlacedAt(train, reachableCenter, service);
     if (!isStanding) {
       const freeCenter = reserveNextCenter(reachableCenter, service);
@@ -155,12 +161,12 @@ export function createTrainPool({
         placeTrain(train, freeCenter, service);
       }
     }
-    if (!train) return; // it appears when its track is free
+    if (!train) return; // a new train appears only when its track is free
     if (train.serviceRow?.destination !== row.destination) serviceRevision++;
     train.serviceRow = row;
     train.root.visible = true;
     train.lastDrawnAt = now;
-    onTrain(train, row);
+    onTrainUpdate(train, row);
   }
 
   return {
@@ -170,13 +176,13 @@ export function createTrainPool({
     hide,
     revision: () => serviceRevision,
     /** `now` is in Unix seconds. */
-    drawServices(services: ReadonlyMap<string, ActiveNationalService>, onTrain: OnTrain, now: number): void {
+    drawServices(services: ReadonlyMap<string, ActiveNationalService>, onTrainUpdate: OnTrain, now: number): void {
       for (const train of trains) {
         if (!train.serviceKey || services.get(train.serviceKey)?.type === train.model) continue;
         releaseTrain(train);
-        onTrain(train, null);
+        onTrainUpdate(train, null);
       }
-      for (const service of services.values()) draw(service, onTrain, now);
+      for (const service of services.values()) updateTrain(service, onTrainUpdate, now);
     },
     setNight(on: boolean): void {
       if (on === isNight) return;
