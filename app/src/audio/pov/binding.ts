@@ -87,20 +87,20 @@ function createNativeLiveStream(
   let state: State = 'loading';
   let isAvailable = false;
   /** True from a start until a stop or a failure, also during a pause. */
-  let isActive = false;
+  let isStarted = false;
   /** True after the player was paused, has failed or has stopped by itself, until the stream starts again. */
-  let isHalted = false;
+  let isInterrupted = false;
   /**
    * Number of the current attempt to play. Each start, pause and stop increases it, so that late results of earlier
    * attempts are ignored.
    */
   let attempt = 0;
   let currentUrl = '';
-  let wasBackgroundOn = settings.state.background;
+  let wasSwitchedOn = settings.state.background;
   let restartTimer: ReturnType<typeof setTimeout> | undefined;
-  let listener: ListenerHandle | undefined;
+  let playbackListener: ListenerHandle | undefined;
 
-  const isEnabled = () => isAvailable && settings.state.background;
+  const isStreamEnabled = () => isAvailable && settings.state.background;
   const streamUrl = () =>
     serverUrl + streamPath({ ...settings.state, ...WITHOUT_MUSIC, airport, listeningPlace: getListeningPlace() });
 
@@ -109,8 +109,8 @@ function createNativeLiveStream(
     showState();
   }
   function showState(): void {
-    const canRetry = isEnabled() && state !== 'starting' && state !== 'playing';
-    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: isHalted });
+    const canRetry = isStreamEnabled() && state !== 'starting' && state !== 'playing';
+    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: isInterrupted });
   }
   function setStateAndReportPlaying(nextState: State): void {
     reportPlaying(nextState === 'playing');
@@ -122,19 +122,19 @@ function createNativeLiveStream(
   }
 
   function start(): void {
-    if (signal.aborted || !isEnabled() || !isPageVisible(page) || !isOnline()) return;
+    if (signal.aborted || !isStreamEnabled() || !isPageVisible(page) || !isOnline()) return;
     cancelPendingStart();
     const ownAttempt = attempt;
     clearTimeout(restartTimer);
     currentUrl = streamUrl();
-    isActive = true;
-    isHalted = false;
+    isStarted = true;
+    isInterrupted = false;
     setStateAndReportPlaying('starting');
     const title = streamTitle(getListeningPlace(), TITLE_NAMES);
     nativePlayer.play({ owner, url: currentUrl, title }).catch((cause) => {
       if (ownAttempt !== attempt || signal.aborted) return;
       logFailure(cause);
-      isActive = false;
+      isStarted = false;
       setStateAndReportPlaying('error');
     });
   }
@@ -142,8 +142,8 @@ function createNativeLiveStream(
   function stop(nextState: State = 'off'): void {
     cancelPendingStart();
     clearTimeout(restartTimer);
-    isActive = false;
-    isHalted = false;
+    isStarted = false;
+    isInterrupted = false;
     currentUrl = '';
     setStateAndReportPlaying(nextState);
     nativePlayer.stop({ owner }).catch(logFailure);
@@ -152,12 +152,12 @@ function createNativeLiveStream(
   /** With "soundSample", the stream is paused while the user tries out another sound. */
   function pause(reason: 'user' | 'soundSample'): void {
     cancelPendingStart();
-    isHalted = true;
+    isInterrupted = true;
     setStateAndReportPlaying('paused');
     nativePlayer.pause({ owner, preview: reason === 'soundSample' }).catch(logFailure);
   }
 
-  const playsOldUrl = () => isActive && !isHalted && settings.state.background && streamUrl() !== currentUrl;
+  const playsOldUrl = () => isStarted && !isInterrupted && settings.state.background && streamUrl() !== currentUrl;
 
   function restartIfUrlChanged(): void {
     if (signal.aborted || !isPageVisible(page) || !playsOldUrl()) return;
@@ -169,7 +169,7 @@ function createNativeLiveStream(
 
   /** Returns a function that resumes the stream once, unless it was started, stopped or paused in the meantime. */
   function pauseForSoundSample(): () => void {
-    if (!isActive || isHalted) return () => {};
+    if (!isStarted || isInterrupted) return () => {};
     pause('soundSample');
     const attemptAtPause = attempt;
     let hasSampleEnded = false;
@@ -187,51 +187,51 @@ function createNativeLiveStream(
         setStateAndReportPlaying('starting');
         break;
       case 'playing':
-        isActive = true;
-        isHalted = false;
+        isStarted = true;
+        isInterrupted = false;
         setStateAndReportPlaying('playing');
         break;
       case 'error':
-        isHalted = true;
+        isInterrupted = true;
         setStateAndReportPlaying('error');
         break;
       case 'paused':
         if (event.reason !== 'preview') cancelPendingStart(); // paused by the user, so no sound sample may resume it
-        isHalted = true;
+        isInterrupted = true;
         setStateAndReportPlaying('paused');
         break;
       case 'stopped': // shown as paused, because the user can resume the stream
-        isHalted = true;
+        isInterrupted = true;
         setStateAndReportPlaying('paused');
     }
   }
 
   function onSettings({ background }: SoundState): void {
-    const hasTurnedOn = background && !wasBackgroundOn;
-    wasBackgroundOn = background;
+    const hasTurnedOn = background && !wasSwitchedOn;
+    wasSwitchedOn = background;
     if (!background) stop();
     else if (hasTurnedOn && isAvailable) {
-      isHalted = false;
+      isInterrupted = false;
       setState('ready');
       start();
     } else restartIfUrlChanged();
   }
 
   function onGesture({ isTrusted }: Event): void {
-    if (isTrusted !== false && !isHalted && state === 'ready') start();
+    if (isTrusted !== false && !isInterrupted && state === 'ready') start();
   }
 
-  const onConnectivity = () => (isOnline() ? restartIfUrlChanged() : stop('error'));
+  const onConnectionOrVisibilityChange = () => (isOnline() ? restartIfUrlChanged() : stop('error'));
 
   function retry(): void {
-    isHalted = false;
+    isInterrupted = false;
     start();
   }
 
   async function initialize(): Promise<void> {
     try {
-      listener = await nativePlayer.addListener('playback', onPlayback);
-      if (signal.aborted) return await listener.remove();
+      playbackListener = await nativePlayer.addListener('playback', onPlayback);
+      if (signal.aborted) return await playbackListener.remove();
     } catch (cause) {
       console.warn('The native stream player is not available', cause);
       if (!signal.aborted) setState('unavailable');
@@ -258,17 +258,17 @@ function createNativeLiveStream(
     listeners.abort();
     stop();
     unsubscribe();
-    listener?.remove().catch(logFailure);
+    playbackListener?.remove().catch(logFailure);
   }
 
   const ready = initialize();
   const unsubscribe = settings.subscribe(onSettings);
   findRetryButton(page)?.addEventListener('click', retry, { signal });
   for (const type of ['pointerup', 'keydown']) events.addEventListener(type, onGesture, { passive: true, signal });
-  onVisibilityChange(onConnectivity, signal, page);
-  events.addEventListener('offline', onConnectivity, { signal });
+  onVisibilityChange(onConnectionOrVisibilityChange, signal, page);
+  events.addEventListener('offline', onConnectionOrVisibilityChange, { signal });
   const onStorage = (event: Event) => {
-    if ((event as StorageEvent).key === 'airport-app-online') onConnectivity();
+    if ((event as StorageEvent).key === 'airport-app-online') onConnectionOrVisibilityChange();
   };
   events.addEventListener('storage', onStorage, { signal });
   // The page is disposed even if the browser keeps it for the back button, because it reloads when the user returns.

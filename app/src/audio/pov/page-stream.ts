@@ -83,7 +83,7 @@ export function createPageStream({
   let hasPlaybackProgressed = false;
   let startPositionS = 0;
   let attempt = 0;
-  let wasBackgroundOn = settings.state.background;
+  let wasSwitchedOn = settings.state.background;
   let startTimeout: ReturnType<typeof setTimeout> | undefined;
   let restartTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -99,7 +99,7 @@ export function createPageStream({
     live: true,
     priority: PRIORITY,
     onPause: pause,
-    onPlay: resumeFromControl,
+    onPlay: resumeStream,
   });
   const captions = createPovCaptionPoller({
     read: readCaptions,
@@ -108,8 +108,8 @@ export function createPageStream({
     onCaption: (detail) => page.dispatchEvent(new CustomEvent('airport:pov-caption', { detail })),
   });
 
-  const isEnabled = () => !signal.aborted && isAvailable && settings.state.background;
-  const shouldPlay = () => isEnabled() && !isPaused;
+  const isStreamEnabled = () => !signal.aborted && isAvailable && settings.state.background;
+  const shouldPlay = () => isStreamEnabled() && !isPaused;
   const showPausedControls = () => media.update(false);
 
   function idleState(): State {
@@ -132,7 +132,7 @@ export function createPageStream({
     showState();
   }
   function showState(): void {
-    const canRetry = isEnabled() && !ACTIVE_STATES.includes(state);
+    const canRetry = isStreamEnabled() && !ACTIVE_STATES.includes(state);
     showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
 
@@ -173,7 +173,7 @@ export function createPageStream({
    */
   function start({ force = false, mayResume = false } = {}): void {
     const mayStart = force || isStarted;
-    if (!isEnabled() || isPaused || !mayStart) return;
+    if (!isStreamEnabled() || isPaused || !mayStart) return;
     const url = streamUrl();
     const isPlayingAlready = isStarted && url === stream.url && state === 'playing' && !audio.paused;
     if (isPlayingAlready) {
@@ -227,8 +227,8 @@ export function createPageStream({
       start({ force: true, mayResume: true });
   }
 
-  function resumeFromControl(): boolean {
-    if (!isEnabled()) return false;
+  function resumeStream(): boolean {
+    if (!isStreamEnabled()) return false;
     isPaused = false;
     start({ force: true, mayResume: true });
     return true;
@@ -292,14 +292,14 @@ export function createPageStream({
   }
 
   function restoreAfterSoundSample(wasPausedByUser: boolean): void {
-    if (!isEnabled() || !isStarted) return;
+    if (!isStreamEnabled() || !isStarted) return;
     isPaused = wasPausedByUser;
     if (wasPausedByUser) {
       setOtherSoundsMuted(true);
       showPausedControls();
       showState(); // the text of the retry button depends on `isPaused`
     } else {
-      stream.invalidate();
+      stream.reloadAtNextStart();
       start();
     }
   }
@@ -358,7 +358,7 @@ export function createPageStream({
       // ignored.
       const isStoppedAlready = !stream.url;
       if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || isStoppedAlready) return;
-      if (!isPageVisible(page)) resumeFromControl();
+      if (!isPageVisible(page)) resumeStream();
       else stopWith('error');
     },
     error: onError,
@@ -366,8 +366,8 @@ export function createPageStream({
   };
 
   function onSettings({ background }: SoundState): void {
-    const hasTurnedOn = background && !wasBackgroundOn;
-    wasBackgroundOn = background;
+    const hasTurnedOn = background && !wasSwitchedOn;
+    wasSwitchedOn = background;
     if (!background) {
       if (isStarted) switchOff();
       else setState('off');
@@ -412,7 +412,7 @@ export function createPageStream({
 
   const controller = { changed: restartIfUrlChanged, preview: pauseForSoundSample, audio };
   const cleanups = [
-    setMediaPlayInterceptor(resumeFromControl),
+    setMediaPlayInterceptor(resumeStream),
     onPovLivePlaying(updateCaptions),
     settings.subscribe(onSettings),
     setLiveStreamControls(controller),
@@ -420,7 +420,7 @@ export function createPageStream({
   for (const [type, handler] of Object.entries(elementHandlers)) audio.addEventListener(type, handler, { signal });
   for (const type of GESTURES) events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
   onVisibilityChange(updateForVisibility, signal, page);
-  findRetryButton(page)?.addEventListener('click', resumeFromControl, { signal });
+  findRetryButton(page)?.addEventListener('click', resumeStream, { signal });
   events.addEventListener('pagehide', onPageHide, { signal });
   showState();
 

@@ -55,7 +55,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
   }
 
   return {
-    /** URL of the attached stream. Empty if no stream is attached, and after `invalidate`. */
+    /** URL of the attached stream. Empty if no stream is attached, and after `reloadAtNextStart`. */
     get url() {
       return attachedUrl;
     },
@@ -79,7 +79,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
       else throw new Error('Live audio unsupported');
     },
     /** Makes the next start attach its stream again, even with the same URL. */
-    invalidate(): void {
+    reloadAtNextStart(): void {
       attachedUrl = '';
     },
     detach(): void {

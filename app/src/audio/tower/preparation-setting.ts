@@ -88,11 +88,11 @@ export function bindATCPreparationSwitch({
 } = {}): { dispose(): void } | undefined {
   const preparationSwitch = page.getElementById('atc-preparation');
   if (!preparationSwitch) return undefined;
-  const preparation = settings ?? getATCPreparationSettings();
+  const playerPreparation = settings ?? getATCPreparationSettings();
   const statusLine = page.getElementById('atc-preparation-status');
-  const togglePreparation = () => preparation.setEnabled(!preparation.state.enabled);
-  preparationSwitch.addEventListener('click', togglePreparation);
-  const unsubscribe = preparation.subscribe(({ enabled, phase, persistent }) => {
+  const togglePlayerPreparation = () => playerPreparation.setEnabled(!playerPreparation.state.enabled);
+  preparationSwitch.addEventListener('click', togglePlayerPreparation);
+  const unsubscribe = playerPreparation.subscribe(({ enabled, phase, persistent }) => {
     for (const name of ['aria-checked', 'aria-pressed']) preparationSwitch.setAttribute(name, String(enabled));
     if (!statusLine) return;
     statusLine.textContent = PHASE_TEXTS[enabled ? phase : 'off'] + (persistent ? '' : NOT_SAVED);
@@ -100,7 +100,7 @@ export function bindATCPreparationSwitch({
   return {
     dispose() {
       unsubscribe();
-      preparationSwitch.removeEventListener('click', togglePreparation);
+      preparationSwitch.removeEventListener('click', togglePlayerPreparation);
     },
   };
 }

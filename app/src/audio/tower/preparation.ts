@@ -26,16 +26,16 @@ export function createATCPreparationSession({
   onReset,
 }: SessionOptions): ATCPreparationSession | null {
   if (!ATC_STREAMS[airport]) return null;
-  let prepared: PreparedATCPlayer | null = null;
+  let preparedPlayer: PreparedATCPlayer | null = null;
   let enabled: boolean | undefined;
   let generation = 0;
   let isDisposed = false;
 
-  function reset(): void {
+  function discardPreparedPlayer(): void {
     generation++;
     onReset?.();
-    prepared?.dispose();
-    prepared = null;
+    preparedPlayer?.dispose();
+    preparedPlayer = null;
   }
 
   async function preparePlayer(): Promise<void> {
@@ -43,8 +43,8 @@ export function createATCPreparationSession({
     let isReady = false;
     settings.report('loading');
     try {
-      prepared = prepare({ airport });
-      if (prepared) isReady = await prepared.ready;
+      preparedPlayer = prepare({ airport });
+      if (preparedPlayer) isReady = await preparedPlayer.ready;
     } catch (cause) {
       console.warn("The tower's player could not be prepared", cause);
     }
@@ -54,14 +54,14 @@ export function createATCPreparationSession({
   const unsubscribe = settings.subscribe((state) => {
     if (state.enabled === enabled) return;
     enabled = state.enabled;
-    reset();
+    discardPreparedPlayer();
     if (enabled) void preparePlayer();
     else settings.report('off');
   });
 
   return {
     get prepared() {
-      return prepared;
+      return preparedPlayer;
     },
     get enabled() {
       return enabled === true && !isDisposed;
@@ -70,7 +70,7 @@ export function createATCPreparationSession({
       if (isDisposed) return;
       isDisposed = true;
       unsubscribe();
-      reset();
+      discardPreparedPlayer();
     },
   };
 }

@@ -36,8 +36,8 @@ export function prepareATCEntry({
   const stream = ATC_STREAMS[airport];
   if (!stream) return null;
 
-  const surface = createATCPlayerSurface({ document: page, events, id: 'atc-prepared-player' });
-  const { root } = surface;
+  const playerSurface = createATCPlayerSurface({ document: page, events, id: 'atc-prepared-player' });
+  const { root } = playerSurface;
   const iframe = createPlayerIframe(page, stream, { prepared: true });
   Object.assign(root.dataset, { atcPrepared: 'loading', atcZero: 'true' });
   root.append(iframe);
@@ -60,7 +60,7 @@ export function prepareATCEntry({
     handlers = undefined;
     if (isReady) callPlayer(player, 'pauseVideo');
     callPlayer(player, 'destroy');
-    surface.remove();
+    playerSurface.remove();
     resolveReady(false);
   }
 
@@ -77,7 +77,7 @@ export function prepareATCEntry({
 
   function pauseIfUnused(): void {
     if (handlers) return;
-    surface.hide();
+    playerSurface.hide();
     if (isReady) callPlayer(player, 'pauseVideo');
   }
 
@@ -126,9 +126,9 @@ export function prepareATCEntry({
     ready,
     frame: iframe,
     root,
-    surface,
-    place: surface.place,
-    hide: surface.hide,
+    surface: playerSurface,
+    place: playerSurface.place,
+    hide: playerSurface.hide,
     dispose,
     get player() {
       return player;

@@ -11,9 +11,9 @@ import {
   createEstimateLabel,
   estimatedAircraftUserData,
   placeAircraft,
-  removeEstimate,
+  removeEstimatedAircraft,
 } from '../estimate-aircraft';
-import { cardWithButtons, parkedCard } from './context-cards';
+import { flightCardWithFollowButton, parkedCard } from './context-cards';
 import { type PlacedCandidate, pickContextDepartures, placeContextAircraft } from './context-choice';
 import type { ApronScene, ObservedFlight } from './context-options';
 
@@ -27,7 +27,7 @@ export const parkedName = ({ row, model }: PlacedCandidate): string => row?.code
 export const parkedLabel = (entry: PlacedCandidate): string =>
   `${parkedName(entry)} · ${entry.row ? '情境推估' : '機坪示意'}`;
 
-function isSameService(one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean {
+function isSameFlight(one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean {
   if (!one || !other) return false;
   const hasSameId = Boolean(one.service_id) && one.service_id === other.service_id;
   const hasSameCode = Boolean(one.code) && one.code === other.code;
@@ -46,19 +46,19 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
   }
 
   function remove(entry: ContextAircraftEntry): void {
-    removeEstimate(entry);
+    removeEstimatedAircraft(entry);
     entries.delete(entry.key);
   }
 
   function parkedAircraftEntity(id: string): SceneEntity | undefined {
-    const found = entries.get(id);
-    if (!found?.object.visible || !root.visible) return undefined;
+    const selectedEntry = entries.get(id);
+    if (!selectedEntry?.object.visible || !root.visible) return undefined;
     const currentEntry = () => entries.get(id); // `refresh` replaces and removes entries
     return {
       kind: 'context-aircraft',
       id,
-      viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * found.object.userData.profile.length),
-      followName: () => `${parkedName(currentEntry() ?? found)} · 推估模型`,
+      viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * selectedEntry.object.userData.profile.length),
+      followName: () => `${parkedName(currentEntry() ?? selectedEntry)} · 推估模型`,
       position() {
         const object = currentEntry()?.object;
         return object?.visible && scene.group.visible ? object.position : null;
@@ -68,7 +68,7 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
       card() {
         const entry = currentEntry();
         const isScheduleStale = getSchedule()?.status === 'stale';
-        return entry ? cardWithButtons(parkedCard(entry, isScheduleStale)) : null;
+        return entry ? flightCardWithFollowButton(parkedCard(entry, isScheduleStale)) : null;
       },
     };
   }
@@ -99,7 +99,7 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
       const observed = getObserved().filter(({ object }) => object.visible);
       const departures = pickContextDepartures(getSchedule(), scene.now(), observed);
       const placed = placeContextAircraft({
-        departures: departures.filter(({ row }) => !isSameService(row, flightOnRunway)),
+        departures: departures.filter(({ row }) => !isSameFlight(row, flightOnRunway)),
         layout,
         bridges: data.bridges,
         occupied: [...getOccupied(), ...reserved],

@@ -83,8 +83,11 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
  * Adds the buttons to a card's text. With `isWaitingForNext`, the button to follow the aircraft is disabled, because
  * the next aircraft has not appeared yet.
  */
-export function cardWithButtons(markup: string, { isWaitingForNext = false } = {}): EntityCard {
-  const button = isWaitingForNext
+export function flightCardWithFollowButton(
+  markup: string,
+  { isWaitingForNext: isWaitingForNextAircraft = false } = {},
+): EntityCard {
+  const button = isWaitingForNextAircraft
     ? `<button type="button" id="${FOLLOW_BUTTON}" class="primary" disabled>等待下一架</button>`
     : followButton(FOLLOW_BUTTON, '跟隨航機');
   return {

@@ -23,7 +23,7 @@ export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: 
 /** Aircraft are parked for departures that were due at most 15 minutes ago, or are due in at most 100 minutes. */
 const MAX_MINUTES = { afterDeparture: 15, beforeDeparture: 100 };
 const DAY_MINUTES = 1440;
-const MAX = { placed: 8, domestic: 3, international: 5 };
+const MAX_PARKED = { scheduled: 8, domestic: 3, international: 5 };
 const BRIDGE_REACH_M = 45;
 
 /** Aircraft without a flight. */
@@ -116,7 +116,7 @@ function mayAddToParked({ key, row, domestic }: ContextCandidate, placed: readon
   if (isAlreadyParked) return false;
   if (!row) return true;
   const countOfItsKind = placed.filter((other) => other.domestic === domestic).length;
-  return countOfItsKind < (domestic ? MAX.domestic : MAX.international);
+  return countOfItsKind < (domestic ? MAX_PARKED.domestic : MAX_PARKED.international);
 }
 
 /** Finds stands for the departures first, and then for aircraft that only fill the stands. */
@@ -155,7 +155,7 @@ export function placeContextAircraft({
   }
 
   for (const candidate of [...departures, ...ILLUSTRATIONS]) {
-    const maxPlaced = candidate.row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands;
+    const maxPlaced = candidate.row ? MAX_PARKED.scheduled : ILLUSTRATIONS.length - observedAtStands;
     if (placed.length >= maxPlaced) break;
     const parkedAircraft = mayAddToParked(candidate, placed) ? placeAtFreeStand(candidate) : null;
     if (!parkedAircraft) continue;

@@ -7,7 +7,7 @@ import {
   TURNAROUND_DEMO,
   type KaohsiungGroundWorkflow as TurnaroundDemo,
 } from '../cycle/ground-workflow';
-import { cardWithButtons, turnaroundCard } from './context-cards';
+import { flightCardWithFollowButton, turnaroundCard } from './context-cards';
 import type { ApronScene } from './context-options';
 import type { SimulationPanel } from './context-section';
 
@@ -28,7 +28,7 @@ export function addTurnaroundDemo(
   getOtherFootprints: () => readonly Footprint[],
 ) {
   const { controls, checkbox: demoCheckbox, speedSelect, showButton, status } = panel.turnaround;
-  const select = () => scene.selectEntity('context-aircraft', TURNAROUND_DEMO);
+  const selectAircraft = () => scene.selectEntity('context-aircraft', TURNAROUND_DEMO);
   const showStatus = (text: string) => setText(status, text);
   const demo = createKaohsiungGroundWorkflow({
     data: scene.data,
@@ -38,7 +38,7 @@ export function addTurnaroundDemo(
     cycle: scene.groundCycle,
     group: root,
     getOccupied: getOtherFootprints,
-    onSelect: select,
+    onSelect: selectAircraft,
     onPhase: showStatus,
     isNight: scene.isNight,
     isLightingEnabled: scene.isLightingEnabled,
@@ -56,7 +56,7 @@ export function addTurnaroundDemo(
   controls.hidden = !demo;
   demoCheckbox.addEventListener('change', applyDemoSettings);
   speedSelect.addEventListener('change', () => demo?.setSpeed(speedSelect.value));
-  showButton.addEventListener('click', select);
+  showButton.addEventListener('click', selectAircraft);
 
   return {
     demo,
@@ -72,7 +72,7 @@ export function addTurnaroundDemo(
         position: () => (isTurnaroundVisible(demo) && scene.group.visible ? object.position : null),
         isGone: () => !demo.enabled,
         aircraft: () => object,
-        card: () => (demo.enabled ? cardWithButtons(turnaroundCard(demo)) : null),
+        card: () => (demo.enabled ? flightCardWithFollowButton(turnaroundCard(demo)) : null),
       };
     },
     /** Must be called when all simulated aircraft are switched on or off. */

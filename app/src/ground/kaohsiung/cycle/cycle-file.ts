@@ -72,7 +72,7 @@ function isDepartureRoute(value: unknown): boolean {
 const isServiceLane = (value: unknown) => hasNumbers(value, 'start', 'stop', 'end', 'lateral', 'yaw');
 
 /** Returns null if the file is missing, belongs to another airport, or is broken. */
-export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
+export function readTurnaroundFile(file: unknown): KaohsiungGroundCycle | null {
   const { airport, model, stand, arrival, departure, services, tugArrival, tugRelease } = asRecord(file);
   const { fuel, baggage } = asRecord(services);
   const isComplete =

@@ -23,7 +23,7 @@ import {
   observedGroundModels,
   STANDING_KMH,
 } from './observed-ground';
-import { isModelEstimate } from './preparation-queue';
+import { isMarkedAsEstimate } from './preparation-queue';
 
 /** Limits for the curves on which aircraft join a planned pushback, in metres and radians. */
 const pushbackJoinPolicy = Object.freeze({
@@ -49,7 +49,7 @@ const pushbackJoinPolicy = Object.freeze({
 
 type DepartureGeometry = Pick<KaohsiungDepartureRoutes, 'locate' | 'clear' | 'serviceClear'>;
 
-type PushbackJoin = Pick<
+type JoinedDeparture = Pick<
   KaohsiungDeparturePlan,
   'model' | 'standRef' | 'gate' | 'positionKind' | 'atcClearance' | 'officialHold'
 > & {
@@ -100,7 +100,7 @@ const canBePushed = ({ ground, position, yaw, speed }: GroundState): boolean =>
 /** Whether an aircraft can join this plan in the middle of the planned pushback. */
 const canBeJoinedDuringPushback = (plan: KaohsiungDeparturePlan): boolean =>
   observedGroundModels.includes(plan.model) &&
-  isModelEstimate(plan) &&
+  isMarkedAsEstimate(plan) &&
   plan.segments[0].kind === 'pushback' &&
   plan.segments[1].kind === 'taxi';
 
@@ -184,12 +184,12 @@ function isPushClear(
 /**
  * Returns the departure of an aircraft that joins a plan `startM` metres along the pushback, at a speed of `speedMps`.
  */
-function startPlanPartway(
+function createJoinedDeparture(
   plan: KaohsiungDeparturePlan,
   geometry: DepartureGeometry,
   startM: number,
   speedMps: number,
-): PushbackJoin {
+): JoinedDeparture {
   return {
     mode: 'departure',
     model: plan.model,
@@ -215,7 +215,7 @@ export function joinPushbackInPlace(
     standRef: string;
     occupied?: readonly Footprint[];
   },
-): PushbackJoin | null {
+): JoinedDeparture | null {
   if (!movement.eligible || movement.mode !== 'departure') return null;
   const { model, sourceState: reported, modelStartState: start = reported } = movement;
   const wasPushed =
@@ -233,7 +233,7 @@ export function joinPushbackInPlace(
   const stoppingDistanceM = speedMps ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
   if (!isPushClear(plan, { fromM: startM, toM: startM + stoppingDistanceM }, departures, occupied)) return null;
   return {
-    ...startPlanPartway(plan, departures, startM, speedMps),
+    ...createJoinedDeparture(plan, departures, startM, speedMps),
     initialDistance: startM,
     initialSpeed: speedMps,
   };
@@ -271,11 +271,11 @@ function buildPushbackConnector(
   handleRatio: number,
 ): RouteStation[] | null {
   const start = pointOf(state);
-  const chord = distance(start, target.point);
-  if (chord < MIN_CHORD_M || chord > pushbackJoinPolicy.maxChord) return null;
-  const handleM = MathUtils.clamp(chord * handleRatio, HANDLE_M.min, HANDLE_M.max);
-  const behindStart = offsetPose({ point: start, yaw: state.yaw }, -handleM).point;
-  const aheadOfTarget = offsetPose(target, handleM).point;
+  const straightDistanceM = distance(start, target.point);
+  if (straightDistanceM < MIN_CHORD_M || straightDistanceM > pushbackJoinPolicy.maxChord) return null;
+  const controlPointDistanceM = MathUtils.clamp(straightDistanceM * handleRatio, HANDLE_M.min, HANDLE_M.max);
+  const behindStart = offsetPose({ point: start, yaw: state.yaw }, -controlPointDistanceM).point;
+  const aheadOfTarget = offsetPose(target, controlPointDistanceM).point;
   return stationsOnCurve([start, behindStart, aheadOfTarget, target.point], state.yaw, target.yaw);
 }
 
@@ -364,7 +364,7 @@ export function joinPushbackByCurve({
   state: GroundState;
   geometry: DepartureGeometry;
   occupied?: readonly Footprint[];
-}): PushbackJoin | null {
+}): JoinedDeparture | null {
   if (!canBeJoinedDuringPushback(plan) || !canBePushed(state)) return null;
   const policy = pushbackJoinPolicy;
   const [pushback] = plan.segments;
@@ -391,7 +391,7 @@ export function joinPushbackByCurve({
     const { distance: curveLength } = curve[curve.length - 1];
     if (!isPushClear(joinedPlan, { fromM: 0, toM: curveLength + TESTED_BEYOND_CURVE_M }, geometry, occupied)) continue;
     return {
-      ...startPlanPartway({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
+      ...createJoinedDeparture({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
       connection: { length: curveLength, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
     };
   }

@@ -26,7 +26,7 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
   let boxCount = 0;
   for (const group of groups) {
     group.updateWorldMatrix(true, true);
-    for (const mesh of structureMeshes(group)) {
+    for (const mesh of collectStructureMeshes(group)) {
       const { geometry, isInstancedMesh } = mesh;
       if (!geometry.boundingBox) geometry.computeBoundingBox();
       for (let instance = 0; instance < (isInstancedMesh ? mesh.count : 1); instance++) {
@@ -67,10 +67,10 @@ function meetsPart(structure: StructureBox, parts: readonly FootprintPart[]): bo
 /**
  * Returns the meshes of an object and its children. Leaves out the city, and merged meshes, which only repeat others.
  */
-function structureMeshes(object: Object3D, found: InstancedMesh[] = []): InstancedMesh[] {
+function collectStructureMeshes(object: Object3D, found: InstancedMesh[] = []): InstancedMesh[] {
   const { cityContext: isOutsideAirport, drawnTogether: isMergedCopy } = object.userData;
   if (isOutsideAirport || isMergedCopy) return found;
   if ((object as Mesh).isMesh) found.push(object as InstancedMesh);
-  for (const child of object.children) structureMeshes(child, found);
+  for (const child of object.children) collectStructureMeshes(child, found);
   return found;
 }

@@ -122,13 +122,13 @@ export function addTurbopropEnvelope(footprint: AircraftFootprint): AircraftFoot
  * has only one footprint. That of a turboprop includes its wing, tailplane, engines and propellers.
  */
 export function createFootprintPlacer() {
-  const placeFootprintByModel = new Map<string, ReturnType<typeof createMovingFootprint>>();
+  const placersByModel = new Map<string, ReturnType<typeof createMovingFootprint>>();
   return (model: string, x: number, z: number, forwardX: number, forwardZ: number): AircraftFootprint => {
-    let placeFootprint = placeFootprintByModel.get(model);
+    let placeFootprint = placersByModel.get(model);
     if (!placeFootprint) {
       const { parts, wheels } = footprintTemplate(model);
       placeFootprint = createMovingFootprint(model, { wheels, parts: [...parts, ...(turbopropPartsOf(model) ?? [])] });
-      placeFootprintByModel.set(model, placeFootprint);
+      placersByModel.set(model, placeFootprint);
     }
     const reusedFootprint: AircraftFootprint = placeFootprint(x, z, forwardX, forwardZ);
     reusedFootprint.includesAllParts = true;
@@ -140,7 +140,7 @@ export function createFootprintPlacer() {
  * Creates a function that does the same as `addTurbopropEnvelope` without allocating memory: each call overwrites the
  * last footprint that it has returned for this aircraft type.
  */
-export function createFootprintCompleter(): (footprint: AircraftFootprint) => Footprint {
+export function createTurbopropPartAdder(): (footprint: AircraftFootprint) => Footprint {
   const completeFootprintAt = createFootprintPlacer();
   return (footprint) => {
     const { model, center, u: direction, includesAllParts } = footprint;

@@ -117,12 +117,12 @@ export const kaohsiungStandJoins: readonly StandJoin[] = [
   ]),
 ];
 
-const pairsOf = (model: string, ...stands: string[]) => stands.map((stand) => ({ model, stand }));
+const departuresOf = (model: string, ...stands: string[]) => stands.map((stand) => ({ model, stand }));
 
 /** The aircraft types and stands for which a pushback and a taxi to a holding point exist. */
 export const kaohsiungDepartureStands: readonly Pick<StandJoin, 'model' | 'stand'>[] = [
-  ...pairsOf('AT76', '12', '13', '23', '29', '34'),
-  ...pairsOf('A320', '12', '13', '34', '516'),
-  ...pairsOf('B738', '34', '35', '516'),
-  ...pairsOf('B77W', '516', '522'),
+  ...departuresOf('AT76', '12', '13', '23', '29', '34'),
+  ...departuresOf('A320', '12', '13', '34', '516'),
+  ...departuresOf('B738', '34', '35', '516'),
+  ...departuresOf('B77W', '516', '522'),
 ];

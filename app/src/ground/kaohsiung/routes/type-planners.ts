@@ -34,12 +34,12 @@ function withoutNarrowSection(pierLane: Taxiway): Taxiway[] {
  */
 export function createPlannersByAircraftType(
   data: AirportSceneData,
-  clear: KaohsiungPoseClearance['clear'],
+  isPoseClear: KaohsiungPoseClearance['clear'],
   { staticPreparation = false } = {},
 ): (model: string) => GroundPlanner {
   function createPlanner(model: string): GroundPlanner {
     const standLayout: StandPlacer = {
-      clear: ({ center, u: direction }) => clear(model, center, yawOfDirection(direction)),
+      clear: ({ center, u: direction }) => isPoseClear(model, center, yawOfDirection(direction)),
       place: () => null, // a route planner never asks for a parking position
     };
     return createGroundPlanner({
