@@ -59,9 +59,10 @@ function chooseOwner(): void {
 }
 
 function onSystemPause(): void {
-  pausedBySystem = new Set([...clients].filter((client) => client.isPlaying));
-  if (pausedBySystem.size === 0) controlsOwner?.pauseFromControl();
-  for (const client of [...pausedBySystem]) client.pauseFromControl();
+  const playingClients = [...clients].filter((client) => client.isPlaying);
+  pausedBySystem = new Set(playingClients);
+  if (playingClients.length === 0) controlsOwner?.pauseFromControl(); // it may be about to play
+  for (const client of playingClients) client.pauseFromControl();
 }
 
 function onSystemPlay(): void {
@@ -82,7 +83,10 @@ function tryTo(step: () => void): boolean {
   }
 }
 
-/** One source of sound for the system's media controls, registered by its first `update`. */
+/**
+ * Creates a client through which one of the page's sounds uses the system's media controls. The first call of `update`
+ * registers the client.
+ */
 export function createMediaSessionClient({
   navigator: platform = navigator as MediaNavigator,
   Metadata = globalThis.MediaMetadata,
@@ -122,7 +126,7 @@ export function createMediaSessionClient({
     },
     playFromControl: () => onPlay?.(),
     pauseFromControl: () => onPause?.(),
-    /** Takes over the system's media controls. Only `chooseOwner` calls this method and `deactivate`. */
+    /** Takes over the system's media controls. Only `chooseOwner` may call `activate` and `deactivate`. */
     activate(): void {
       tryTo(() => {
         if (!audioSession) return;

@@ -41,7 +41,10 @@ export type AmbienceOptions = Pick<MediaSessionOptions, 'navigator' | 'Metadata'
   now?: () => number;
 };
 
-/** Plays music near Taoyuan's corridor links, louder the closer the camera's target is. */
+/**
+ * Plays music near the connecting corridors of Taoyuan's Terminal 1. The closer the point at which the camera looks is
+ * to a corridor, the louder the music.
+ */
 export function createTerminalAmbience({
   data,
   track = AMBIENCE_TRACK,
@@ -132,7 +135,7 @@ export function createTerminalAmbience({
   }
 
   /**
-   * Seeks to a position that depends only on the time of day, so that all devices play the same bar at the same moment.
+   * Seeks to a position that depends only on the current time, so that all devices play the same bar at the same moment.
    */
   function seekToPositionForCurrentTime(): void {
     const { duration } = audio;

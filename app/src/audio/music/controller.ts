@@ -161,7 +161,7 @@ export function createAirportMusicController({
     Object.assign(music, { track: tracks[0], position: 0, duration: 0 });
     isPlaylistLoaded = true;
     await plugin.play({ owner, airport, tracks, volume: music.volume });
-    // If the user has paused and pressed play again in the meantime, the music must continue, too.
+    // The user may have paused, and pressed play again, while the player was starting. Only the last choice counts.
     const mustContinue = !isDisposed && music.wantsPlayback && !music.muted;
     if (mustContinue) return;
     isPlaylistLoaded = false;
@@ -206,7 +206,7 @@ export function createAirportMusicController({
     const volume = Math.min(value, 1);
     music.volume = volume;
     writeStored(volumeKey, JSON.stringify({ volume }), storage);
-    if (music.muted) return play();
+    if (music.muted) return setMuted(false);
     void logFailure(plugin.configure({ owner, volume }));
     updateState();
   }

@@ -84,7 +84,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
     clearInterval(poll);
     controller.dispose();
   }
-  // The page is disposed even if the browser keeps it for the back button, because it reloads when the user returns.
+  // Also if the browser puts the page into its back/forward cache, because the page reloads when the user returns.
   window.addEventListener('pagehide', dispose, { signal });
   return { controller, dispose };
 }

@@ -16,14 +16,14 @@ const TEXTS = {
   error: 'POV 連線中斷，已恢復場景音效',
   unavailable: '目前使用一般場景音效',
 };
-const TITLE_NAMES = { airport: '目前機場 POV', station: '車站 ' };
+const TITLE_NAMES = { airport: '目前機場 POV', stationPrefix: '車站 ' };
 type State = keyof typeof TEXTS;
 
 export type NativePlaybackEvent = {
   owner: string;
   url: string;
   state: 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-  /** "preview" if the stream was paused because the user tries out another sound. */
+  /** "preview" if the stream was paused so that the user can try out another sound. */
   reason?: string;
 };
 
@@ -40,11 +40,9 @@ export type NativeStreamOptions = {
   document: Document;
   events: EventTarget;
   getScope(): string;
-  /**
-   * Part of the interface of `bindNativePOV`. Not used here, because this stream has no music whose level could change.
-   */
+  /** Not used. It returns the loudness of the terminal's music in the stream, but the native stream has no music. */
   getLevel?(): number;
-  /** Called with whether the stream plays now. The page's other sounds must be silent while it does. */
+  /** Called when the stream starts or stops playing. While it plays, the page must silence its other sounds. */
   onClaim(isPlaying: boolean): void;
 };
 
@@ -65,14 +63,16 @@ const WITHOUT_MUSIC = { musicLevel: 0, ambience: false };
 
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
-/** Returns a function that creates an airport's live stream ("POV" in names), which the native player plays. */
-export function createNativePovBinding(
+/** Returns a function that creates the live stream of an airport's sounds, played by the app's native player. */
+function createNativeLiveStreamFactory(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
   nativePlayer = registerPlugin<NativeStreamPlayer>('POVAudio'),
 ): NativeLiveStreamFactory {
   const serverUrl = apiBaseUrl.replace(/\/$/, '');
   return (options) => createNativeLiveStream(serverUrl, nativePlayer, options);
 }
+
+export { createNativeLiveStreamFactory as createNativePovBinding };
 
 function createNativeLiveStream(
   serverUrl: string,
@@ -96,25 +96,23 @@ function createNativeLiveStream(
    */
   let attempt = 0;
   let currentUrl = '';
-  let wasSwitchedOn = settings.state.background;
+  const isSwitchedOn = () => settings.state.background; // the switch for this stream
+  let wasSwitchedOn = isSwitchedOn();
   let restartTimer: ReturnType<typeof setTimeout> | undefined;
   let playbackListener: ListenerHandle | undefined;
 
-  const isStreamEnabled = () => isAvailable && settings.state.background;
+  const isStreamEnabled = () => isAvailable && isSwitchedOn();
   const streamUrl = () =>
     serverUrl + streamPath({ ...settings.state, ...WITHOUT_MUSIC, airport, listeningPlace: getListeningPlace() });
 
   function setState(next: State): void {
+    reportPlaying(next === 'playing');
     state = next;
     showState();
   }
   function showState(): void {
     const canRetry = isStreamEnabled() && state !== 'starting' && state !== 'playing';
     showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: isInterrupted });
-  }
-  function setStateAndReportPlaying(nextState: State): void {
-    reportPlaying(nextState === 'playing');
-    setState(nextState);
   }
 
   function cancelPendingStart(): void {
@@ -129,13 +127,13 @@ function createNativeLiveStream(
     currentUrl = streamUrl();
     isStarted = true;
     isInterrupted = false;
-    setStateAndReportPlaying('starting');
+    setState('starting');
     const title = streamTitle(getListeningPlace(), TITLE_NAMES);
     nativePlayer.play({ owner, url: currentUrl, title }).catch((cause) => {
       if (ownAttempt !== attempt || signal.aborted) return;
       logFailure(cause);
       isStarted = false;
-      setStateAndReportPlaying('error');
+      setState('error');
     });
   }
 
@@ -145,19 +143,19 @@ function createNativeLiveStream(
     isStarted = false;
     isInterrupted = false;
     currentUrl = '';
-    setStateAndReportPlaying(nextState);
+    setState(nextState);
     nativePlayer.stop({ owner }).catch(logFailure);
   }
 
-  /** With "soundSample", the stream is paused while the user tries out another sound. */
-  function pause(reason: 'user' | 'soundSample'): void {
+  /** Pauses the stream for the user or, with `forSoundSample`, while the user tries out another sound. */
+  function pause({ forSoundSample = false } = {}): void {
     cancelPendingStart();
     isInterrupted = true;
-    setStateAndReportPlaying('paused');
-    nativePlayer.pause({ owner, preview: reason === 'soundSample' }).catch(logFailure);
+    setState('paused');
+    nativePlayer.pause({ owner, preview: forSoundSample }).catch(logFailure);
   }
 
-  const playsOldUrl = () => isStarted && !isInterrupted && settings.state.background && streamUrl() !== currentUrl;
+  const playsOldUrl = () => isStarted && !isInterrupted && isSwitchedOn() && streamUrl() !== currentUrl;
 
   function restartIfUrlChanged(): void {
     if (signal.aborted || !isPageVisible(page) || !playsOldUrl()) return;
@@ -170,7 +168,7 @@ function createNativeLiveStream(
   /** Returns a function that resumes the stream once, unless it was started, stopped or paused in the meantime. */
   function pauseForSoundSample(): () => void {
     if (!isStarted || isInterrupted) return () => {};
-    pause('soundSample');
+    pause({ forSoundSample: true });
     const attemptAtPause = attempt;
     let hasSampleEnded = false;
     return function resumeAfterSoundSample() {
@@ -184,33 +182,35 @@ function createNativeLiveStream(
     if (signal.aborted || event.owner !== owner || event.url !== currentUrl) return;
     switch (event.state) {
       case 'starting':
-        setStateAndReportPlaying('starting');
+        setState('starting');
         break;
       case 'playing':
         isStarted = true;
         isInterrupted = false;
-        setStateAndReportPlaying('playing');
+        setState('playing');
         break;
       case 'error':
         isInterrupted = true;
-        setStateAndReportPlaying('error');
+        setState('error');
         break;
-      case 'paused':
-        if (event.reason !== 'preview') cancelPendingStart(); // paused by the user, so no sound sample may resume it
+      case 'paused': {
+        const isPausedByUser = event.reason !== 'preview';
+        if (isPausedByUser) cancelPendingStart(); // so that the end of a sound sample does not resume the stream
         isInterrupted = true;
-        setStateAndReportPlaying('paused');
+        setState('paused');
         break;
+      }
       case 'stopped': // shown as paused, because the user can resume the stream
         isInterrupted = true;
-        setStateAndReportPlaying('paused');
+        setState('paused');
     }
   }
 
-  function onSettings({ background }: SoundState): void {
-    const hasTurnedOn = background && !wasSwitchedOn;
-    wasSwitchedOn = background;
-    if (!background) stop();
-    else if (hasTurnedOn && isAvailable) {
+  function onSettings({ background: isOn }: SoundState): void {
+    const hasBeenSwitchedOn = isOn && !wasSwitchedOn;
+    wasSwitchedOn = isOn;
+    if (!isOn) stop();
+    else if (hasBeenSwitchedOn && isAvailable) {
       isInterrupted = false;
       setState('ready');
       start();
@@ -221,7 +221,11 @@ function createNativeLiveStream(
     if (isTrusted !== false && !isInterrupted && state === 'ready') start();
   }
 
-  const onConnectionOrVisibilityChange = () => (isOnline() ? restartIfUrlChanged() : stop('error'));
+  function onConnectionOrVisibilityChange(): void {
+    if (isOnline())
+      restartIfUrlChanged(); // it does not restart while the page is hidden
+    else stop('error');
+  }
 
   function retry(): void {
     isInterrupted = false;
@@ -248,8 +252,11 @@ function createNativeLiveStream(
 
   function onAvailability(available = false): void {
     isAvailable = available;
-    const availableState = settings.state.background ? 'ready' : 'off';
-    setState(isAvailable ? availableState : 'unavailable');
+    if (!isAvailable) {
+      setState('unavailable');
+      return;
+    }
+    setState(isSwitchedOn() ? 'ready' : 'off');
     start();
   }
 
@@ -271,7 +278,7 @@ function createNativeLiveStream(
     if ((event as StorageEvent).key === 'airport-app-online') onConnectionOrVisibilityChange();
   };
   events.addEventListener('storage', onStorage, { signal });
-  // The page is disposed even if the browser keeps it for the back button, because it reloads when the user returns.
+  // Also if the browser puts the page into its back/forward cache, because the page reloads when the user returns.
   events.addEventListener('pagehide', dispose, { signal });
   showState();
 
@@ -280,7 +287,7 @@ function createNativeLiveStream(
     changed: restartIfUrlChanged,
     preview: pauseForSoundSample,
     start,
-    pause: () => pause('user'),
+    pause: () => pause(),
     dispose,
     get state() {
       return state;

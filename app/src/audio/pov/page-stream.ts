@@ -28,7 +28,8 @@ const TEXTS = {
 };
 type State = keyof typeof TEXTS;
 
-const TITLE_NAMES = { airport: '目前 POV', station: '' };
+const TITLE_NAMES = { airport: '目前 POV', stationPrefix: '' };
+const LISTENING_PLACE_ATTRIBUTE = 'data-pov-scope';
 const ACTIVE_STATES: readonly State[] = ['starting', 'verifying', 'playing'];
 const PRIORITY = 4;
 /** A start succeeds when the stream has advanced by `advanceS`, and fails if that takes longer than `withinMs`. */
@@ -83,7 +84,8 @@ export function createPageStream({
   let hasPlaybackProgressed = false;
   let startPositionS = 0;
   let attempt = 0;
-  let wasSwitchedOn = settings.state.background;
+  const isSwitchedOn = () => settings.state.background; // the switch for this stream
+  let wasSwitchedOn = isSwitchedOn();
   let startTimeout: ReturnType<typeof setTimeout> | undefined;
   let restartTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -108,13 +110,13 @@ export function createPageStream({
     onCaption: (detail) => page.dispatchEvent(new CustomEvent('airport:pov-caption', { detail })),
   });
 
-  const isStreamEnabled = () => !signal.aborted && isAvailable && settings.state.background;
+  const isStreamEnabled = () => !signal.aborted && isAvailable && isSwitchedOn();
   const shouldPlay = () => isStreamEnabled() && !isPaused;
   const showPausedControls = () => media.update(false);
 
   function idleState(): State {
     if (!isAvailable) return 'unavailable';
-    return settings.state.background ? 'ready' : 'off';
+    return isSwitchedOn() ? 'ready' : 'off';
   }
 
   function streamUrl(): string {
@@ -160,19 +162,19 @@ export function createPageStream({
     }, ms);
   }
 
-  function chooseStartMode(url: string, mayResume: boolean): StartMode {
+  function chooseStartMode(url: string, reusesLoadedStream: boolean): StartMode {
     const isAttached = url === stream.url;
     const hasSource = Boolean(audio.currentSrc || audio.src);
-    if (mayResume && isAttached && hasSource && !audio.error) return 'continue at live edge';
+    if (reusesLoadedStream && isAttached && hasSource && !audio.error) return 'continue at live edge';
     return isAttached && state !== 'error' ? 'play loaded stream' : 'load stream';
   }
 
   /**
-   * Starts the stream, or restarts it if its URL has changed. Before the first start, does nothing unless `force` is
-   * true. With `mayResume`, a paused stream continues without being loaded again.
+   * Starts the stream, or restarts it if its URL has changed. Does nothing while the stream is paused, nor before its
+   * first start, unless `mayBeFirstStart` is true. With `reusesLoadedStream`, a loaded stream is not loaded again.
    */
-  function start({ force = false, mayResume = false } = {}): void {
-    const mayStart = force || isStarted;
+  function start({ mayBeFirstStart = false, reusesLoadedStream = false } = {}): void {
+    const mayStart = mayBeFirstStart || isStarted;
     if (!isStreamEnabled() || isPaused || !mayStart) return;
     const url = streamUrl();
     const isPlayingAlready = isStarted && url === stream.url && state === 'playing' && !audio.paused;
@@ -181,7 +183,7 @@ export function createPageStream({
       return;
     }
 
-    const mode = chooseStartMode(url, mayResume);
+    const mode = chooseStartMode(url, reusesLoadedStream);
     cancelAttempt();
     const ownAttempt = attempt;
     ignoresPauseEvents = true;
@@ -210,7 +212,7 @@ export function createPageStream({
     try {
       if (mode === 'continue at live edge') stream.catchUp();
       if (mode === 'load stream') {
-        audio.dataset['povScope'] = getListeningPlace();
+        audio.setAttribute(LISTENING_PLACE_ATTRIBUTE, getListeningPlace());
         stream.attach(url);
       }
       audio.play().catch((cause: Error) => {
@@ -224,13 +226,14 @@ export function createPageStream({
 
   function tryAutoStart(byGesture = false): void {
     if (autoStart && (byGesture || isPageVisible(page)) && !ACTIVE_STATES.includes(state))
-      start({ force: true, mayResume: true });
+      start({ mayBeFirstStart: true, reusesLoadedStream: true });
   }
 
+  /** Starts or continues the stream, also after a pause by the user. Returns false if it is off or not available. */
   function resumeStream(): boolean {
     if (!isStreamEnabled()) return false;
     isPaused = false;
-    start({ force: true, mayResume: true });
+    start({ mayBeFirstStart: true, reusesLoadedStream: true });
     return true;
   }
 
@@ -278,7 +281,8 @@ export function createPageStream({
 
   /** Pauses the stream while the user tries out another sound. Returns a function that restores the previous state. */
   function pauseForSoundSample(): () => void {
-    if (!areOtherSoundsMuted()) return () => {};
+    const canSampleBeHeard = !areOtherSoundsMuted();
+    if (canSampleBeHeard) return () => {};
     const wasPausedByUser = isPaused;
     pauseStream();
     media.release();
@@ -295,7 +299,7 @@ export function createPageStream({
     if (!isStreamEnabled() || !isStarted) return;
     isPaused = wasPausedByUser;
     if (wasPausedByUser) {
-      setOtherSoundsMuted(true);
+      setOtherSoundsMuted(true); // as in `pause`
       showPausedControls();
       showState(); // the text of the retry button depends on `isPaused`
     } else {
@@ -365,16 +369,16 @@ export function createPageStream({
     ended: onError,
   };
 
-  function onSettings({ background }: SoundState): void {
-    const hasTurnedOn = background && !wasSwitchedOn;
-    wasSwitchedOn = background;
-    if (!background) {
+  function onSettings({ background: isOn }: SoundState): void {
+    const hasBeenSwitchedOn = isOn && !wasSwitchedOn;
+    wasSwitchedOn = isOn;
+    if (!isOn) {
       if (isStarted) switchOff();
       else setState('off');
       return;
     }
     if (!isAvailable) return;
-    if (hasTurnedOn) {
+    if (hasBeenSwitchedOn) {
       setState('ready');
       tryAutoStart();
     } else if (isStarted) restartIfUrlChanged();

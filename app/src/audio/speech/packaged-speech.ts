@@ -114,7 +114,7 @@ async function readCatalog(mapPackages: PackageAudioOptions['maps'], airport: st
   }
 }
 
-/** Adds a cache to `read`, which drops the least recently used clips. */
+/** Returns a function that reads clips with `read`, and keeps the most recently used ones in memory. */
 function createCachedClipReader(read: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>) {
   const clips = new Map<string, Uint8Array<ArrayBuffer>>(); // from the least to the most recently used
   let cachedBytes = 0;
@@ -126,7 +126,7 @@ function createCachedClipReader(read: (file: AudioFile) => Promise<Uint8Array<Ar
 
   return async (file: AudioFile): Promise<Uint8Array<ArrayBuffer>> => {
     const bytes = clips.get(file.id) ?? (await read(file));
-    removeFromCache(file.id);
+    removeFromCache(file.id); // and adds the clip again, as the most recently used one
     clips.set(file.id, bytes);
     cachedBytes += bytes.length;
     for (const id of clips.keys()) if (cachedBytes > MAX_CACHE_BYTES && clips.size > 1) removeFromCache(id);

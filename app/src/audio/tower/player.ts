@@ -61,13 +61,14 @@ let currentPlayer: ATCLivePlayer | undefined;
 type Placement = 'card' | 'window' | 'soundOnly';
 
 /**
- * Plays the tower's radio while the camera follows the tower: in its detail card or, when that is closed, in a small
- * window or without a picture.
+ * Plays the tower's radio while the camera follows the tower. The player is shown in the tower's detail card. While the
+ * card is closed, the player is in a small window, or only its sound goes on. Replaces the page's previous player.
  */
 export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer | null {
-  const stream = ATC_STREAMS[options.airport];
+  const { airport, feature: selectedFeature } = options;
+  const stream = ATC_STREAMS[airport];
   const section = (options.document ?? document).getElementById(SECTION_ID);
-  if (stream?.featureId !== options.feature.id || !section) return null;
+  if (stream?.featureId !== selectedFeature.id || !section) return null;
   currentPlayer?.dispose();
   currentPlayer = createPlayer(stream, section, options);
   currentPlayer.activate();
@@ -75,8 +76,9 @@ export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer |
 }
 
 function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayerOptions): ATCLivePlayer {
-  const { events: pageWindow = window, loadAPI = loadYouTubeAPI, isFollowing, audioOnly = false } = options;
-  const { zeroWhenFolded: hidesPictureWithCard = true } = options;
+  const { events: pageWindow = window, loadAPI = loadYouTubeAPI } = options;
+  const { isFollowing: isCameraFollowingTower, audioOnly: neverShowsVideo = false, zeroWhenFolded = true } = options;
+  const hidesVideoWithCard = zeroWhenFolded || neverShowsVideo;
   const { onRestore = () => {}, onStopFollow = () => {} } = options;
   const page = section.ownerDocument;
   const card = section.closest<HTMLElement>('#detail');
@@ -119,7 +121,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   // ── Layout and visibility ──
 
   function mayStartOrContinue(): boolean {
-    const isTowerFollowed = isFollowing?.() ?? true;
+    const isTowerFollowed = isCameraFollowingTower?.() ?? true;
     if (!isTowerFollowed || !isPageVisible(page) || page.querySelector('dialog[open]')) return false;
     switch (placement) {
       case 'card':
@@ -127,17 +129,17 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       case 'window':
         return isInView;
       case 'soundOnly':
-        return state === 'playing'; // a stream that plays may go on, but none is started
+        return state === 'playing'; // it may continue, but not start
     }
   }
 
   const hidePlayerButNotSound = () => playerSurface?.zero();
 
   function choosePlacement(): Placement {
+    const isCardClosed = Boolean(card?.hidden);
     const isPlayerLoaded = iframe !== undefined;
-    if (!card?.hidden || !isPlayerLoaded || !isFollowing?.()) return 'card';
-    const hidesPicture = hidesPictureWithCard || audioOnly;
-    return hidesPicture ? 'soundOnly' : 'window';
+    if (!isCardClosed || !isPlayerLoaded || !isCameraFollowingTower?.()) return 'card';
+    return hidesVideoWithCard ? 'soundOnly' : 'window';
   }
 
   function updateLayout(): void {
@@ -150,7 +152,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   }
 
   function placePlayer(): void {
-    if (audioOnly || placement === 'soundOnly') hidePlayerButNotSound();
+    if (neverShowsVideo || placement === 'soundOnly') hidePlayerButNotSound();
     else playerSurface?.place(playerArea);
   }
 
@@ -158,30 +160,31 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     if (options.measureVisibility) return options.measureVisibility();
     if (placement === 'soundOnly') return false;
     if (placement === 'card' && pageWindow.getComputedStyle(section).visibility === 'hidden') return false;
-    return isMostlyInView(audioOnly ? section : playerArea, pageWindow);
+    return isMostlyInView(neverShowsVideo ? section : playerArea, pageWindow);
   }
 
-  /** Returns the state of a stream that was hidden and can be shown again. */
+  /** Returns the state that the stream gets when its player is shown again. */
   function stateWhenShownAgain(): State {
     if (isPausedByUser) return 'paused';
     return hasEndedOrFailed ? 'error' : 'ready';
   }
 
-  const updatePlayback = () => updatePlacementAndPlayback({ measuresView: false });
-  const refresh = () => updatePlacementAndPlayback({ measuresView: true });
-
-  /** Places the player, and starts or pauses it. In the card, watchVisibility() reports whether it is in view. */
-  function updatePlacementAndPlayback({ measuresView }: { measuresView: boolean }): void {
+  /**
+   * Places the player, and starts or pauses it. `checksIfInView`: whether to check if the player is in view. In the card,
+   * this is only needed after scrolling and the like, because watchVisibility() reports other changes.
+   */
+  function update({ checksIfInView = false } = {}): void {
     if (signal.aborted) return;
     if (!section.isConnected) {
       dispose();
       return;
     }
     updateLayout();
-    if (measuresView || placement !== 'card') isInView = isPlayerInView();
+    if (checksIfInView || placement !== 'card') isInView = isPlayerInView();
     if (mayStartOrContinue()) showAndStart();
     else pauseAndHide();
   }
+  const refresh = () => update({ checksIfInView: true });
 
   function showAndStart(): void {
     placePlayer();
@@ -213,7 +216,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     const ownGeneration = ++generation;
     iframe = createPlayerIframe(page, stream);
     playerSurface ??= createATCPlayerSurface({ document: page, events: pageWindow });
-    if (audioOnly) playerSurface.root.dataset['atcAudioOnly'] = 'true';
+    if (neverShowsVideo) playerSurface.root.dataset['atcAudioOnly'] = 'true';
     playerSurface.root.replaceChildren(iframe);
     placePlayer();
     try {
@@ -375,23 +378,23 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
 
   function onInViewChange(isVisible: boolean): void {
     isInView = isVisible;
-    updatePlayback();
+    update();
   }
 
   section.querySelector('[data-atc-source]')?.setAttribute('href', watchUrl(stream));
-  if (audioOnly)
+  if (neverShowsVideo)
     for (const element of [section, playerSurface?.root]) element?.setAttribute('data-atc-audio-only', 'true');
   section.hidden = false;
-  onVisibilityChange(updatePlayback, signal, page);
+  onVisibilityChange(() => update(), signal, page);
   for (const type of ['pointerup', 'touchend', 'keydown'])
     page.addEventListener(type, onGesture, { capture: true, passive: true, signal });
   page.addEventListener('scroll', refresh, { capture: true, passive: true, signal });
   pageWindow.addEventListener('resize', refresh, { signal });
-  pageWindow.addEventListener('pageshow', updatePlayback, { signal });
+  pageWindow.addEventListener('pageshow', () => update(), { signal });
   pageWindow.addEventListener('pagehide', ({ persisted }) => (persisted ? pauseAndHide() : dispose()), { signal });
   const stopObserving =
     options.observeVisibility?.(onInViewChange) ??
-    watchVisibility(audioOnly ? section : areaInCard, card, onInViewChange, updatePlayback);
+    watchVisibility(neverShowsVideo ? section : areaInCard, card, onInViewChange, () => update());
   const disconnect = preparedPlayer?.connect(createPlayerEvents(generation));
   setState('loading');
 
@@ -406,8 +409,8 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
 }
 
 /**
- * Watches whether more than half of `area` is in view. Calls `onCardOrDialogChange` when the card changes, and when any dialog
- * opens or closes.
+ * Watches whether more than half of `area` is in view. Calls `onCardOrDialogChange` when the card changes, and when any
+ * dialog opens or closes.
  */
 function watchVisibility(
   area: Element,

@@ -13,7 +13,7 @@ const NOT_SAVED = ' 本次設定無法儲存。';
 export type ATCPreparationState = { enabled: boolean; phase: keyof typeof PHASE_TEXTS; persistent: boolean };
 export type ATCPreparationSettings = ReturnType<typeof createATCPreparationSettings>;
 
-/** Holds the setting of the switch for the tower's radio, and how far its player has been prepared. */
+/** Stores whether the tower's radio is switched on, and whether its player is loading, is ready or has failed. */
 export function createATCPreparationSettings({
   storage = deviceStorage(),
   events = window,
@@ -76,8 +76,8 @@ export function getATCPreparationSettings(): ATCPreparationSettings {
 }
 
 /**
- * Binds the switch for the tower's radio. While it is on, the player is loaded in advance, so that the tower is heard
- * as soon as the user selects it. Returns undefined on a page without the switch.
+ * Binds the switch that lets the page load the player for the tower's radio in advance, so that the radio is heard as
+ * soon as the user selects the tower. Returns undefined on a page without the switch.
  */
 export function bindATCPreparationSwitch({
   document: page = document,

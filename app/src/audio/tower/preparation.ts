@@ -28,18 +28,19 @@ export function createATCPreparationSession({
   if (!ATC_STREAMS[airport]) return null;
   let preparedPlayer: PreparedATCPlayer | null = null;
   let enabled: boolean | undefined;
-  let generation = 0;
+  /** Number of the current prepared player. A result for an earlier one is ignored. */
+  let playerNumber = 0;
   let isDisposed = false;
 
   function discardPreparedPlayer(): void {
-    generation++;
+    playerNumber++;
     onReset?.();
     preparedPlayer?.dispose();
     preparedPlayer = null;
   }
 
   async function preparePlayer(): Promise<void> {
-    const ownGeneration = generation;
+    const ownNumber = playerNumber;
     let isReady = false;
     settings.report('loading');
     try {
@@ -48,7 +49,7 @@ export function createATCPreparationSession({
     } catch (cause) {
       console.warn("The tower's player could not be prepared", cause);
     }
-    if (ownGeneration === generation) settings.report(isReady ? 'ready' : 'failed');
+    if (ownNumber === playerNumber) settings.report(isReady ? 'ready' : 'failed');
   }
 
   const unsubscribe = settings.subscribe((state) => {
@@ -75,7 +76,10 @@ export function createATCPreparationSession({
   };
 }
 
-/** Makes all but the loading screen inert until the tower's player is ready or has failed. */
+/**
+ * Blocks input to everything but the loading screen until the player for the tower's radio is ready or has failed.
+ * Resolves with whether it is ready.
+ */
 export async function waitForATCPreparation(
   prepared: Pick<PreparedATCPlayer, 'root' | 'ready'>,
   page: Document = document,

@@ -59,11 +59,11 @@ export const loadYouTubeAPI: LoadApi = ({ window: view = window, document: page 
   return pendingLoad;
 };
 
-/** Creates the iframe of a player. With `prepared`, the player starts muted and paused, otherwise it plays at once. */
+/** Creates the iframe of a player. The player starts to play at once, unless `startsMutedAndPaused` is true. */
 export function createPlayerIframe(
   page: Document,
   stream: ATCStream,
-  { prepared: startsMutedAndPaused = false } = {},
+  { startsMutedAndPaused = false } = {},
 ): HTMLIFrameElement {
   const query = new URLSearchParams({
     enablejsapi: '1',
