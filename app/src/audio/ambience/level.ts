@@ -18,8 +18,8 @@ const UNDERGROUND_Y = -2;
 const STATION_HALL = { halfLengthM: 14.5, halfWidthM: 4.25, axisSampleM: 3 };
 
 /**
- * A corridor of the terminal. The music in it is loudest at `origin`, and fades along `axis`, a unit vector, over `span`
- * metres. Without `sound`, it is equally loud in the whole corridor.
+ * A corridor of the terminal. The music in it is loudest at `origin`, and fades along `axis`, a unit vector, over
+ * `span` metres. Without `sound`, it is equally loud in the whole corridor.
  */
 export type Corridor = { points: Polyline; sound?: { origin: PlanPoint; axis: PlanPoint; span: number } };
 /** A stop of the people mover, where no music is heard. `axis` is the direction of the track. */

@@ -135,7 +135,8 @@ export function createTerminalAmbience({
   }
 
   /**
-   * Seeks to a position that depends only on the current time, so that all devices play the same bar at the same moment.
+   * Seeks to a position that depends only on the current time, so that all devices play the same bar at the same
+   * moment.
    */
   function seekToPositionForCurrentTime(): void {
     const { duration } = audio;

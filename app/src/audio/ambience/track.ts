@@ -1,7 +1,8 @@
 export type AmbienceTrack = { playbackEnabled: boolean; url: string; title: string; source: string };
 
 /**
- * Background music for the connecting corridors of Terminal 1. It is off, because we have no recording that we may ship.
+ * Background music for the connecting corridors of Terminal 1. It is off, because we have no recording that we may
+ * ship.
  */
 export const AMBIENCE_TRACK: Readonly<AmbienceTrack> = {
   playbackEnabled: false,

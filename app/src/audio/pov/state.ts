@@ -1,8 +1,8 @@
 import { clamp } from '../../core/clamp';
 
 /**
- * The state of the live stream. The server mixes this stream from the sounds of one listening place: the whole airport, a
- * station or a train. All modules that play sounds share the state, because they are muted while the stream plays.
+ * The state of the live stream. The server mixes this stream from the sounds of one listening place: the whole airport,
+ * a station or a train. All modules that play sounds share the state, because they are muted while the stream plays.
  */
 
 export type LiveStreamControls = {
@@ -70,7 +70,9 @@ export function setLiveStreamControls(next: LiveStreamControls): () => void {
 
 const isLiveStreamPlaying = (): boolean => isPlaying;
 
-/** Call when the live stream starts or stops playing. Notifies the page's other sounds, which are muted while it plays. */
+/**
+ * Call when the live stream starts or stops playing. Notifies the page's other sounds, which are muted while it plays.
+ */
 function setLiveStreamPlaying(playing: boolean): void {
   if (playing === isPlaying) return;
   isPlaying = playing;
@@ -78,8 +80,8 @@ function setLiveStreamPlaying(playing: boolean): void {
 }
 
 /**
- * Calls `callback` each time the live stream starts or stops playing, but not at once on subscribing. Returns a function
- * that ends the subscription.
+ * Calls `callback` each time the live stream starts or stops playing, but not at once on subscribing. Returns a
+ * function that ends the subscription.
  */
 function onLiveStreamPlaying(callback: (playing: boolean) => void): () => void {
   playingSubscribers.add(callback);

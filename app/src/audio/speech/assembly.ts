@@ -5,8 +5,8 @@ import { createWavHeader, FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT } from './wa
 export const PLAN_CONTRACT = 'airport-announcement-plan-v1';
 
 /**
- * A sound file of an installed airport package. If `resource` is set, the file is played instead of the server's file at
- * this path.
+ * A sound file of an installed airport package. If `resource` is set, the file is played instead of the server's file
+ * at this path.
  */
 export type AudioFile = { id: string; resource?: string; bytes: number; sha256: string; mime: string };
 export type PackageAudioCatalog = { airport: string; version: string; files: readonly AudioFile[] };
@@ -25,8 +25,8 @@ const MAX_ANNOUNCEMENT_FRAMES = 300 * SPEECH_FORMAT.sampleRate;
 const WAV_MIME_TYPES = ['audio/wav', 'audio/x-wav'];
 
 /**
- * Joins the clips that an announcement's plan lists into one WAV file. Rejects if a clip is not among the sound files of
- * the installed airport package.
+ * Joins the clips that an announcement's plan lists into one WAV file. Rejects if a clip is not among the sound files
+ * of the installed airport package.
  */
 export async function assembleAnnouncementWav(
   plan: unknown,

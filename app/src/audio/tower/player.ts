@@ -170,8 +170,8 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   }
 
   /**
-   * Places the player, and starts or pauses it. `checksIfInView`: whether to check if the player is in view. In the card,
-   * this is only needed after scrolling and the like, because watchVisibility() reports other changes.
+   * Places the player, and starts or pauses it. `checksIfInView`: whether to check if the player is in view. In the
+   * card, this is only needed after scrolling and the like, because watchVisibility() reports other changes.
    */
   function update({ checksIfInView = false } = {}): void {
     if (signal.aborted) return;

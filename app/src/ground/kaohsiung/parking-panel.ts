@@ -6,7 +6,10 @@ import { observedGroundModels } from './hand-over/observed-ground';
 /** To roll the last metres into a stand, to taxi there, or to be pushed back from it. */
 export type ParkingMovement = 'play' | 'taxi' | 'depart';
 export type ParkingAction = ParkingMovement | 'focus' | 'clear';
-/** What an aircraft of the chosen type can do at a stand. */
+/**
+ * Which routes a stand has for the chosen aircraft type: the last straight metres into the stand (the run-in), the
+ * whole taxi route to it, and a departure.
+ */
 export type StandRoutes = { ref: string; hasRunIn: boolean; hasTaxiRoute: boolean; hasDepartureRoute: boolean };
 
 const FIRST_TYPE = 'A320';
@@ -77,7 +80,7 @@ export function bindParkingPanel(
       standSelect.value = selectedRef ?? '';
     },
     /**
-     * Enables the buttons for the movements that the selected stand offers. Tells how many stands offer each movement.
+     * Enables the buttons for the routes that the selected stand has. Shows how many stands have each kind of route.
      */
     showAvailableRoutes(standRoutes: readonly StandRoutes[]): void {
       const selectedStand = standRoutes.find(({ ref }) => ref === standSelect.value);

@@ -51,7 +51,7 @@ type Sample = Omit<GroundMotionSample, 'blocked' | 'remaining'> & { remaining?: 
 type Movement = {
   start: GroundPose;
   sampler: { sample(dt: number, occupied: readonly Footprint[]): Sample };
-  /** `stationsInCameraView` is the part of the route that the camera shows at the start. */
+  /** The camera shows all of `stationsInCameraView` when the movement starts. */
   route?: { name: string; stations: readonly RouteStation[]; stationsInCameraView: readonly RouteStation[] };
   /**
    * Footprints of the aircraft along the straight line into its stand. The aircraft only moves while all of them are
@@ -118,10 +118,11 @@ function bindParkingPreview(
     const parking = layout.docking(model, stand, occupied);
     if (!parking) return null;
     const { approach: runIn, pose: parkedPose } = parking;
+    const { yaw, u: direction } = parkedPose;
     return {
-      start: { point: runIn.start, yaw: parkedPose.yaw },
+      start: { point: runIn.start, yaw },
       sampler: createRunInMotion(runIn),
-      footprintsAhead: runInPoints(runIn).map((point) => aircraftFootprint(model, point, parkedPose.u)),
+      footprintsAhead: runInPoints(runIn).map((point) => aircraftFootprint(model, point, direction)),
     };
   }
 

@@ -73,7 +73,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
   const parkedAircraft = createParkedAircraft(scene, root);
   const getFootprintsOutsideTurnaround = () => [
     ...scene.getOccupied(),
-    ...parkedAircraft.shown().map(({ pose }) => pose),
+    ...parkedAircraft.shown().map(({ pose: footprint }) => footprint),
   ];
   const turnaroundControls = addTurnaroundDemo(scene, root, panel, getFootprintsOutsideTurnaround);
   const turnaroundDemo = turnaroundControls.demo;
@@ -188,12 +188,12 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
 
 // ── For the operations bar and the flight carousel ──
 
-const operationsBarEntryOfTurnaround = ({ blocked, stage, speed, cycle }: TurnaroundDemo): OperationsEntry => ({
+const operationsBarEntryOfTurnaround = ({ blocked, stage, speed, cycle: plan }: TurnaroundDemo): OperationsEntry => ({
   key: TURNAROUND_DEMO,
   code: 'A320',
   model: 'A320',
   state: `${blocked ? '占用等待 · ' : ''}${stageName(stage)} · ${speed}×`,
-  location: `模型機位 ${cycle.stand}`,
+  location: `模型機位 ${plan.stand}`,
 });
 
 const operationsBarEntryOfParkedAircraft = (entry: ContextAircraftEntry): OperationsEntry => ({
@@ -215,8 +215,8 @@ const operationsBarEntryOfRunwayDemo = (demo: RunwayDemo): OperationsEntry => ({
 });
 
 /**
- * Returns the fields that are the same for all simulated aircraft that the camera can follow. Because of `order`, the
- * automatic tour begins with the aircraft that is nearest to the airport's centre.
+ * Returns the fields that every simulated aircraft needs so that the camera can follow it. `order` makes the automatic
+ * tour begin with the aircraft that is nearest to the airport's centre.
  */
 const sharedCameraCandidateFields = ({ visible, position }: Object3D) => {
   const metresFromCentre = Math.hypot(position.x, position.z);

@@ -24,8 +24,10 @@ const CAMERA = { nearestM: 180, ofLength: 3 };
 const PARKED_ENGINES = { ground: true, onApron: true, inferredParked: true, speed: 0, dt: 0.1 };
 
 export const parkedName = ({ row, model }: PlacedCandidate): string => row?.code || model;
-export const parkedLabel = (entry: PlacedCandidate): string =>
-  `${parkedName(entry)} · ${entry.row ? '情境推估' : '機坪示意'}`;
+export function parkedLabel(entry: PlacedCandidate): string {
+  const isScheduledFlight = entry.row !== undefined;
+  return `${parkedName(entry)} · ${isScheduledFlight ? '情境推估' : '機坪示意'}`;
+}
 
 function isSameFlight(one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean {
   if (!one || !other) return false;
@@ -34,7 +36,10 @@ function isSameFlight(one: ScheduleRow | undefined, other: ScheduleRow | null | 
   return hasSameId || hasSameCode;
 }
 
-/** Parks model aircraft on the apron. Some of them represent the next departures. The others only fill the stands. */
+/**
+ * Shows simulated aircraft that are parked on the apron. Some of them stand for the next departures. The others are
+ * there so that the stands do not look empty.
+ */
 export function createParkedAircraft(scene: ApronScene, root: Object3D) {
   const { data, layout, getSchedule, getObserved, getOccupied } = scene;
   const entries = new Map<string, ContextAircraftEntry>();
@@ -94,7 +99,7 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
     entries,
     find: parkedAircraftEntity,
     shown: () => [...entries.values()].filter(({ object }) => object.visible),
-    /** Parks the aircraft again, for the current schedule. Leaves out the flight that is shown on the runway. */
+    /** Chooses again which aircraft are shown, by the current schedule. Leaves out the flight on the runway. */
     refresh(reserved: readonly Footprint[], flightOnRunway: ScheduleRow | null | undefined): void {
       const observed = getObserved().filter(({ object }) => object.visible);
       const departures = pickContextDepartures(getSchedule(), scene.now(), observed);
@@ -112,7 +117,7 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
       for (const candidate of placed) show(candidate);
     },
     /**
-     * Hides every parked model that another aircraft or a vehicle touches. The next `refresh` parks it at another
+     * Hides every parked aircraft that another aircraft or a vehicle touches. The next `refresh` parks it at another
      * stand.
      */
     giveWay(): void {

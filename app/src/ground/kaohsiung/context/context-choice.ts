@@ -1,4 +1,4 @@
-// Chooses which model aircraft are parked on the apron, and at which stands.
+// Chooses which simulated aircraft are shown parked on the apron, and at which stands.
 
 import { isStillToFly } from '../../../aircraft/motion/runway/demonstration';
 import type { Footprint } from '../../../aircraft/placement/footprints';
@@ -13,8 +13,8 @@ import { isStandFor } from '../estimate-aircraft';
 import type { KaohsiungStand, KaohsiungStandFit, KaohsiungStandLayout } from '../layout/stand-layout';
 
 /**
- * An aircraft that may be parked. `delta` is the number of minutes until the departure in `row`. An aircraft without a
- * `row` only fills a stand.
+ * An aircraft that may be parked. `row` is its departure in the schedule, if it has one, and `delta` the number of
+ * minutes until then.
  */
 type ContextCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
 type DepartureCandidate = ContextCandidate & { row: ScheduleRow; delta: number };
@@ -26,7 +26,7 @@ const DAY_MINUTES = 1440;
 const MAX_PARKED = { scheduled: 8, domestic: 3, international: 5 };
 const BRIDGE_REACH_M = 45;
 
-/** Aircraft without a flight. */
+/** Aircraft that belong to no scheduled flight. They are shown at stands that would otherwise be empty. */
 const ILLUSTRATIONS: readonly ContextCandidate[] = ['AT76', 'AT76', 'A320', 'B738', 'A320', 'B77W'].map(
   (model, index) => ({ key: `ILLUSTRATION-${index}`, model, domestic: model === 'AT76' }),
 );
@@ -38,7 +38,8 @@ function minutesUntilDeparture(row: ScheduleRow, clock: string, nowS: number): n
 }
 
 /**
- * A time such as 00:10 was or will be yesterday, today or tomorrow. Returns the minutes to the nearest of the three.
+ * Returns the minutes from now to the nearest occurrence of a time of day, which may be yesterday, today or tomorrow.
+ * Negative if it has passed.
  */
 function minutesToNearestOccurrence(clock: string, nowS: number): number {
   const clockTimeTodayS = parseTaipeiTime(`${taipeiDate(nowS * 1000)}T${clock}:00`);
@@ -77,10 +78,10 @@ const minutesFromDeparture = ({ delta: minutesLeft }: DepartureCandidate): numbe
 export function pickContextDepartures(
   schedule: SchedulePayload | null | undefined,
   now: number,
-  observed: readonly ObservedCodes[] = [],
+  observedFlights: readonly ObservedCodes[] = [],
 ): ContextCandidate[] {
   if (schedule?.airport !== 'RCKH' || !Number.isFinite(now) || schedule.status === 'unavailable') return [];
-  const isObserved = createFlightMatcher(observed);
+  const isObserved = createFlightMatcher(observedFlights);
   return (schedule.services ?? schedule.flights ?? [])
     .filter((row) => isDepartureToday(row, now) && isStillToFly(row))
     .flatMap((row) => createCandidate(row, now) ?? [])
@@ -114,12 +115,13 @@ function orderStandsForContext(
 function mayAddToParked({ key, row, domestic }: ContextCandidate, placed: readonly PlacedCandidate[]): boolean {
   const isAlreadyParked = placed.some((other) => other.key === key);
   if (isAlreadyParked) return false;
-  if (!row) return true;
+  const isScheduledFlight = row !== undefined;
+  if (!isScheduledFlight) return true;
   const countOfItsKind = placed.filter((other) => other.domestic === domestic).length;
   return countOfItsKind < (domestic ? MAX_PARKED.domestic : MAX_PARKED.international);
 }
 
-/** Finds stands for the departures first, and then for aircraft that only fill the stands. */
+/** Finds stands for the departures first, and then for aircraft without a flight, so that few stands look empty. */
 export function placeContextAircraft({
   departures,
   layout,

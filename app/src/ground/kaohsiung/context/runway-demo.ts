@@ -6,7 +6,7 @@ import type { MovementKind } from '../../../aircraft/motion/aircraft-pose';
 import { clampTimeStep } from '../../../aircraft/motion/motion-units';
 import {
   demoRunwayMovement,
-  pickLiveDemoService,
+  pickLiveDemoService as pickScheduledFlight,
   type RunwayDemoPose,
 } from '../../../aircraft/motion/runway/demonstration';
 import { runwaysOf } from '../../../aircraft/motion/runway/runways';
@@ -34,7 +34,7 @@ export type RunwayDemo = {
   label: HTMLElement;
   kind: MovementKind;
   model: string;
-  /** The scheduled flight whose code the model shows. */
+  /** The scheduled flight that the model represents. Null if it represents none. */
   row: ScheduleRow | null;
   /** Seconds since the start, without the time in which the model was hidden. */
   elapsed: number;
@@ -86,7 +86,7 @@ export function createRunwayDemo(
    * Builds the model for a scheduled flight that is due now. If there is none, builds an A320 without a flight code.
    */
   function buildDemo(kind: MovementKind): RunwayDemo {
-    const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
+    const row = pickScheduledFlight(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
     const object = buildEstimatedAircraft(model, estimatedAircraftUserData(RUNWAY_DEMO));
     root.add(object);
@@ -132,7 +132,7 @@ export function createRunwayDemo(
     const { object, kind, model, row } = runningDemo;
     const isFlightObserved = row !== null && flightSeenInObservations(row, getObserved());
     if (isFlightObserved) {
-      startDemo(kind, { focus: false }); // shows another flight, because the map now has the real aircraft of this one
+      replaceObservedFlight(kind);
       return;
     }
     moveModel(runningDemo);
@@ -149,6 +149,9 @@ export function createRunwayDemo(
       remainingPauseS = PAUSE_BETWEEN_DEMOS_S;
     }
   }
+
+  /** Shows another flight, because the scene now has the real aircraft of this one. */
+  const replaceObservedFlight = (kind: MovementKind) => startDemo(kind, { focus: false });
 
   /** Moves the model to its pose at this moment of the demonstration. Hides it while that place is blocked. */
   function moveModel(running: RunwayDemo): void {
@@ -188,7 +191,7 @@ export function createRunwayDemo(
         const state = currentState();
         if (state === 'ended') return null;
         return flightCardWithFollowButton(demoCard(latestDemo!), {
-          isWaitingForNext: state === 'waiting for the next',
+          isWaitingForNextAircraft: state === 'waiting for the next',
         });
       },
     };

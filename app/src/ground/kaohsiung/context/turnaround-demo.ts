@@ -3,7 +3,7 @@ import type { Footprint } from '../../../aircraft/placement/footprints';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { SceneEntity } from '../../../scene/contracts/entity';
 import {
-  createKaohsiungGroundWorkflow,
+  createKaohsiungGroundWorkflow as createTurnaroundDemo,
   TURNAROUND_DEMO,
   type KaohsiungGroundWorkflow as TurnaroundDemo,
 } from '../cycle/ground-workflow';
@@ -30,7 +30,7 @@ export function addTurnaroundDemo(
   const { controls, checkbox: demoCheckbox, speedSelect, showButton, status } = panel.turnaround;
   const selectAircraft = () => scene.selectEntity('context-aircraft', TURNAROUND_DEMO);
   const showStatus = (text: string) => setText(status, text);
-  const demo = createKaohsiungGroundWorkflow({
+  const demo = createTurnaroundDemo({
     data: scene.data,
     layout: scene.layout,
     approaches: scene.approaches,
@@ -75,7 +75,7 @@ export function addTurnaroundDemo(
         card: () => (demo.enabled ? flightCardWithFollowButton(turnaroundCard(demo)) : null),
       };
     },
-    /** Must be called when all simulated aircraft are switched on or off. */
+    /** Call when the user switches all simulated aircraft on or off. The turnaround is then switched, too. */
     setSimulationOn(on: boolean): void {
       isSimulationOn = on;
       applyDemoSettings();

@@ -44,8 +44,8 @@ const MARSHAL = { aheadOfNoseM: 9, guidesFromM: 85 };
 const HALF_TURN = Math.PI;
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
- * A vehicle that leaves the aircraft follows a fixed path for at least `minFixedPathS` seconds. It would stop at the end of this
- * path, so a route search takes over `handOverBeforeEndS` seconds earlier and leads it away.
+ * A vehicle leaves the aircraft on a fixed path, for at least `minFixedPathS` seconds. A route search takes over
+ * `handOverBeforeEndS` seconds before the end of this path, so that the vehicle does not stop there.
  */
 const EXIT_TIMING = { minFixedPathS: 5, handOverBeforeEndS: 3 };
 
@@ -113,13 +113,13 @@ export function createTurnaround(options: TurnaroundOptions) {
     return actors.canStandAt('tug', tugPose, [...occupied, pushedAircraft]);
   }
 
-  /** Starts the next turnaround as soon as all vehicles of the last one have left. */
+  /** Starts the next turnaround, or waits in the stage "recycle" until all vehicles of the last one have left. */
   function startNextRound(): void {
     state.sample = null;
     if (actors.isAnyLeaving()) {
       aircraft.visible = false;
       actors.hide();
-      enterStage('recycle'); // in this stage, `step` calls `start` again when the last vehicle has left
+      enterStage('recycle'); // `step` calls this function again when the last vehicle has left
       return;
     }
     state.round++;
@@ -134,7 +134,7 @@ export function createTurnaround(options: TurnaroundOptions) {
     departureMotion = createDepartureMotion({ ...cycle.departure, model } as DeparturePlan, {
       locate: departures.locate,
       clear: isDepartureClear,
-      // The other two are for the tug and the crew, which leave the aircraft after the pushback.
+      // `serviceClear` and `dispatchOptions` are for the tug and the crew, which leave the aircraft after the pushback.
       serviceClear: (actor, occupied) => layout.clear(serviceActorFootprint(actor), occupied),
       dispatchOptions: () => ({ ...TOWING, tugStart: groundPoseOf(models.tug) }),
     });
@@ -188,7 +188,10 @@ export function createTurnaround(options: TurnaroundOptions) {
     if (stageClockS >= tripDurationS(path)) enterNextStage();
   }
 
-  /** Moves a vehicle by one step along its fixed path. Sends it away near the end of the path. */
+  /**
+   * Moves a vehicle by one step along its fixed path away from the aircraft. Shortly before the end of this path, the
+   * vehicle starts to search for a route of its own.
+   */
   function driveFromAircraft(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     moveVehicle(kind, path, dt);
     const { minFixedPathS, handOverBeforeEndS } = EXIT_TIMING;
@@ -261,7 +264,7 @@ export function createTurnaround(options: TurnaroundOptions) {
     },
   };
 
-  /** Whether no aircraft or vehicle from outside the turnaround touches a footprint. */
+  /** Whether a footprint is free of all aircraft and vehicles that are not part of the turnaround. */
   const isPlaceFree = (footprint: Footprint) => layout.clear(footprint, getObstacles());
 
   /** Moves everything by one step. Hides the aircraft, or the vehicle at work, while its place is taken. */
@@ -276,7 +279,7 @@ export function createTurnaround(options: TurnaroundOptions) {
       return;
     }
     const vehicleKind = STAGE_VEHICLE[stage];
-    const hasStageBegun = stageClockS > 0; // before that, the vehicle may still be hidden, and must stay so
+    const hasStageBegun = stageClockS > 0; // until then, the vehicle is not shown, even if its place is free
     if (vehicleKind && hasStageBegun) {
       const isVehicleFree = isPlaceFree(actors.footprintOf(vehicleKind));
       models[vehicleKind].visible = isVehicleFree;

@@ -80,7 +80,7 @@ type LastReportEvaluation = {
   observedAt: number;
   /** What the report says about the type of the aircraft. */
   reportedType: ReportedType;
-  /** The departure that the simulation would continue. Null if the aircraft is not departing. */
+  /** The departure that the simulation continues if no newer report comes. Null if the aircraft is not departing. */
   simulatableDeparture: SimulatableMovement | null;
 };
 
@@ -127,18 +127,13 @@ export function createDeparturePlanning(
   }
 
   /**
-   * Checks in advance whether the simulation could continue the movement of an aircraft if no newer report comes. The
-   * simulation would then start when the report is `gapSeconds` old, so the report is evaluated for that moment.
+   * Returns the departure that the simulation would continue if no newer report comes. Null if there is none. The
+   * simulation would start when the report is `gapSeconds` old, so the report is evaluated for that moment.
    */
-  function evaluateForSimulationStart(flight: GroundObservation, now: number): LastReportEvaluation {
+  function findSimulatableDeparture(flight: GroundObservation, now: number): SimulatableMovement | null {
     const simulationStartsAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
-    const evaluation = evaluateObservedGround({ flight, now: simulationStartsAt, bearing });
-    const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
-    return {
-      observedAt: flight.observed_at,
-      reportedType: copyReportedType(flight),
-      simulatableDeparture: isDeparture ? evaluation : null,
-    };
+    const movement = evaluateObservedGround({ flight, now: simulationStartsAt, bearing });
+    return movement.eligible && movement.mode === 'departure' ? movement : null;
   }
 
   /** Returns the stored evaluation of a report, or evaluates the report if it is new. */
@@ -147,7 +142,11 @@ export function createDeparturePlanning(
     const isSameReport = stored?.observedAt === flight.observed_at && isSameReportedType(stored.reportedType, flight);
     if (stored && isSameReport) return stored;
     forget(aircraftId);
-    const evaluation = evaluateForSimulationStart(flight, now);
+    const evaluation: LastReportEvaluation = {
+      observedAt: flight.observed_at,
+      reportedType: copyReportedType(flight),
+      simulatableDeparture: findSimulatableDeparture(flight, now),
+    };
     evaluations.set(aircraftId, evaluation);
     return evaluation;
   }

@@ -65,7 +65,7 @@ export type GroundContinuationState = {
   mode?: MovementKind;
   standRef?: string | null;
   gate?: null;
-  /** The estimated pose. The next call of `update` overwrites it. */
+  /** The pose at which the simulation shows the aircraft now. The next call of `update` overwrites it. */
   pose?: AircraftPose;
 };
 
@@ -77,7 +77,7 @@ type AircraftFrame = {
   dt?: number;
   /** The other aircraft on the ground. */
   occupied?: readonly Footprint[];
-  /** How the aircraft is drawn now. */
+  /** The pose at which the aircraft is drawn now. A simulation starts there. */
   renderStart?: AircraftPose | null;
 };
 
@@ -90,7 +90,7 @@ type ContinuationEntry = {
   source: GroundObservationSnapshot;
   /** Time of the last update. */
   lastNow: number;
-  /** How often the page has looked for a plan since the last report. */
+  /** Number of attempts to find a plan since the aircraft's last position report. */
   attempts: number;
   /** Earliest time of the next attempt. */
   nextAttempt: number;
@@ -101,7 +101,7 @@ type ContinuationEntry = {
   lastFailure: ReasonNotSimulated | null;
   /** A copy of the last sample of the plan, because each step overwrites the original. */
   lastSample: { point: WritablePoint; speed: number; reverse: boolean };
-  /** The estimated pose. */
+  /** The pose at which the simulation shows the aircraft now. */
   pose: AircraftPose;
 };
 
@@ -162,8 +162,9 @@ function compareWithLastReport(
 }
 
 /**
- * Moves aircraft at Kaohsiung whose reports have ended on the ground: arrivals taxi to a stand, and departures finish
- * their pushback and taxi to a holding point. Returns null on pages that do not allow it.
+ * Simulates how aircraft at Kaohsiung move on when their position reports stop while they are on the ground: arrivals
+ * taxi to a stand, and departures finish their pushback and taxi to a holding point. Returns null on pages without this
+ * simulation.
  */
 export function createGroundContinuation({
   data,
@@ -194,16 +195,16 @@ export function createGroundContinuation({
       : departurePlanning?.plan(movement, occupied);
 
   /**
-   * Whether a plan is marked as an estimate, and is for the same aircraft type and the same kind of movement (arrival
-   * or departure). If it leads to or from a stand, Kaohsiung must have that stand.
+   * Whether a plan can be used for a movement: it has the movement's aircraft type and kind (arrival or departure), and
+   * is marked as an estimate. If it leads to or from a stand, Kaohsiung must have that stand.
    */
-  function isValidPlanFor({ model, mode }: MovementToContinue, plan: ContinuationPlan): boolean {
-    const isForMovement = plan.model === model && plan.mode === mode;
+  function isValidPlanFor(movement: MovementToContinue, plan: ContinuationPlan): boolean {
+    const isForMovement = plan.model === movement.model && plan.mode === movement.mode;
     const isStandKnown = plan.standRef === null || stands.some(({ ref }) => ref === plan.standRef);
     return isForMovement && isStandKnown && isMarkedAsEstimate(plan);
   }
 
-  /** Whether the aircraft of a plan can move as a sample says, and touches nothing there. */
+  /** Whether `sample`, the next step of a plan, is plausible, and the aircraft would touch nothing there. */
   const isPlausibleAndClear = (plan: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) =>
     isPlausibleSample(plan.mode, sample) && isKnownToBeClear(isClear, plan.model, sample.point, sample.yaw, occupied);
 
@@ -236,8 +237,8 @@ export function createGroundContinuation({
   }
 
   /**
-   * Starts to simulate an aircraft where it is drawn now, if it has a plan. Each call counts as an attempt, except
-   * while departure plans are still being prepared.
+   * Starts to simulate an aircraft where it is drawn now, if a plan for it can be found. Each search for a plan counts
+   * as an attempt, except while departure plans are still being prepared.
    */
   function tryToSimulate(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
@@ -277,7 +278,7 @@ export function createGroundContinuation({
     return moveToSample(entry, now, plan, firstSample);
   }
 
-  /** Moves a simulated aircraft by one step. Gives up the simulation if the step is not possible. */
+  /** Moves a simulated aircraft by one step. Ends the simulation if the step is not possible. */
   function followPlan(
     entry: ContinuationEntry,
     plan: ContinuationPlan,
@@ -296,7 +297,7 @@ export function createGroundContinuation({
     }
   }
 
-  /** Stores the last report of an aircraft. Forgets everything that was planned after older reports. */
+  /** Stores the newest report of an aircraft. Discards all plans that were based on older reports. */
   function createEntryForReport(lastReport: GroundObservationSnapshot, now: number): ContinuationEntry {
     const entry: ContinuationEntry = {
       source: lastReport,
@@ -463,7 +464,7 @@ const invalidState = (flight: GroundObservation, fault: ReasonNotSimulated): Gro
   override: false,
 });
 
-/** Stops simulating an aircraft, so that it is drawn at its reported position again. Returns its new state. */
+/** Lets an aircraft be drawn at its reported position again. Returns its new state. */
 function fallBackToReportedPose(
   entry: ContinuationEntry,
   now: number,

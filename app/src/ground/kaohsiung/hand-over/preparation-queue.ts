@@ -70,9 +70,9 @@ export function createPreparationQueue({
     }
   }
 
-  function cancelPreparation(model: string, ref: string): void {
-    const job = jobs.get(pairKey(model, ref));
-    jobs.delete(pairKey(model, ref));
+  function cancelPreparation(model: string, standRef: string): void {
+    const job = jobs.get(pairKey(model, standRef));
+    jobs.delete(pairKey(model, standRef));
     if (!job?.steps) return;
     job.steps.return({ plan: null, reason: null, detail: null });
     pending.splice(pending.indexOf(job), 1);

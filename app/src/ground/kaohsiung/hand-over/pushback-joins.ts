@@ -1,5 +1,5 @@
-// Planned departures begin at a stand. This file lets an aircraft join such a plan in the middle of its pushback, when
-// its reports end there.
+// Planned departures begin at a stand. If the position reports of an aircraft stop during its pushback, this file lets
+// the aircraft continue on such a plan from where it is.
 
 import { MathUtils } from 'three';
 import { createDepartureMotion, type DepartureMotion } from '../../../aircraft/motion/ground/departure-motion';
@@ -72,14 +72,14 @@ const MIN_CHORD_M = 6;
 /** Limits for the distance of a curve's control points from its ends. */
 const HANDLE_M = { min: 4, max: 12 };
 /**
- * Minimum length of the rest of the pushback path, measured from the point beside the aircraft, and from the point
- * where the curve joins the path.
+ * An aircraft that stands beside the pushback path joins it on a curve. At least this much of the path must remain:
+ * `besideAircraft` after the path's nearest point to the aircraft, and `afterCurve` after the end of the curve.
  */
 const MIN_REMAINING_M = { besideAircraft: 12, afterCurve: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
 const STOPPING = { brakeMps2: 0.8, marginM: 3 };
 const ON_PATH = { offsetM: 1e-6, yaw: 1e-6, distanceM: 1e-5 };
-/** Stations that are nearer to each other are the same point. */
+/** Two stations of a route that are nearer to each other than this count as the same point. */
 const SAME_POINT_M = 1e-8;
 const SPEED_TOLERANCE_MPS = 1e-8;
 const STEP_TOLERANCE_M = 1e-6;
@@ -279,12 +279,16 @@ function buildPushbackConnector(
   return stationsOnCurve([start, behindStart, aheadOfTarget, target.point], state.yaw, target.yaw);
 }
 
-/** Returns the stations of an aircraft that reverses along a curve. Null if the curve is too tight or too long. */
+/**
+ * Returns closely spaced poses of an aircraft that reverses along a curve, as stations of a route. Null if the curve is
+ * too tight or too long.
+ */
 function stationsOnCurve(curve: BezierCurve, startYaw: number, endYaw: number): RouteStation[] | null {
   const [start, afterStart, beforeEnd, end] = curve;
   const longestSide = Math.max(distance(start, afterStart), distance(afterStart, beforeEnd), distance(beforeEnd, end));
+  // The derivative of a cubic Bézier curve is at most three times as long as the longest side of its control polygon.
+  // With this many steps, stations are thus at most `curveStep` apart.
   const maxDerivative = 3 * longestSide;
-  // No derivative is longer than `maxDerivative`. With this many steps, stations are thus at most `curveStep` apart.
   const steps = Math.ceil(maxDerivative / pushbackJoinPolicy.curveStep);
   if (steps > pushbackJoinPolicy.maxSamples) return null;
 
@@ -336,13 +340,13 @@ function replacePushbackStart(
     }
   };
 
-  // Where two parts meet, their common station gets the speed limit of the second part.
+  // The new start and the rest of the pushback share the station where they meet. It gets the lower speed limit.
   lastStation().limit = Math.min(MAX_SPEED_MPS.pushback, speedLimitWhereTheyMeet);
   const restOfPushback = pushback.stations.filter(({ distance }) => distance > replacedM + SAME_POINT_M);
   appendStations(restOfPushback);
   const pushLength = lastStation().distance;
 
-  lastStation().limit = taxi.stations[0].limit;
+  lastStation().limit = taxi.stations[0].limit; // the pushback and the taxi route share this station
   appendStations(taxi.stations.slice(1));
   const length = lastStation().distance;
 

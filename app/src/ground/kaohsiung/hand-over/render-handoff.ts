@@ -24,7 +24,7 @@ const MAX_FROM_CENTRE_LINE_M = 12;
 
 export const isSameYaw = (one: number, other: number): boolean => Math.abs(wrapAngle(one - other)) <= SAME_POSE.yaw;
 
-/** Like `clear`, but returns false if the test throws an error. */
+/** Like `isClear`, but returns false if the test throws an error. */
 export function isKnownToBeClear(isClear: ClearTest, ...pose: Parameters<ClearTest>): boolean {
   try {
     return isClear(...pose);
@@ -57,14 +57,17 @@ export function resolveRenderHandoff(
 }
 
 /** Whether an aircraft stands where its last report places it. */
-const isStandingAtLastReport = ({ lastObserved, time: drawnTime, speed }: AircraftPose, observedAt: number): boolean =>
-  Boolean(lastObserved) && drawnTime === observedAt && speed === 0;
+function isStandingAtLastReport(drawn: AircraftPose, observedAt: number): boolean {
+  const isReportedPose = Boolean(drawn.lastObserved) && drawn.time === observedAt;
+  return isReportedPose && drawn.speed === 0;
+}
 
 /** Whether an aircraft is drawn at the reported pose, or near it on the centre line of a taxiway. */
 function isNearReport(pose: GroundState, reported: GroundState, wasMovedToCentreLine: boolean): boolean {
   const metresFromReport = planDistance(reported.position, pose.position);
   if (wasMovedToCentreLine) {
-    // The page may also have moved the aircraft on along the centre line, which can have another direction.
+    // The aircraft may also have been moved ahead along the centre line, to its predicted place. Its yaw is not
+    // compared, because the centre line can lead in another direction than the reported one.
     const maxMetresFromReport = MAX_FROM_CENTRE_LINE_M + maxPredictedMetres(reported);
     return metresFromReport <= maxMetresFromReport;
   }

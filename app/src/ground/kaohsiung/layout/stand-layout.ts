@@ -53,15 +53,16 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 export const normalizeMaxAircraft = (typeName = ''): string => DESIGNATORS[typeName] ?? typeName;
 
 /**
- * A way to park at a stand. The attempts for a stand are tried in turn. `shiftedStand` is a copy of the stand that was
- * moved back by `shiftBackM` metres and has only one heading.
+ * One way to park at a stand. An aircraft may face in several directions there, and stand farther back. `shiftedStand`
+ * is a copy of the stand that was moved back by `shiftBackM` metres, with only the heading to try. `hasPierHeading`
+ * tells whether aircraft at this pier usually face that way.
  */
 type ParkingAttempt = { shiftedStand: SceneFeature; shiftBackM: number; hasPierHeading: boolean };
 
 type ParkingOptions = {
   occupied: readonly Footprint[];
   usesPierHeading: boolean;
-  /** A further test, for which a parking position must return true. */
+  /** A further test. Only parking positions for which it returns true are used. */
   isAllowedByCaller(parkingPosition: StandFit): boolean;
 };
 
@@ -88,14 +89,14 @@ export function* createKaohsiungStandLayoutInSlices(
   const addTurbopropParts = createTurbopropPartAdder();
   const addTurbopropPartsToOther = createTurbopropPartAdder();
 
-  function overlapsAny(complete: Footprint, others: readonly Footprint[]): boolean {
-    for (const other of others) if (footprintsOverlap(complete, addTurbopropPartsToOther(other))) return true;
+  function overlapsAny(withAllParts: Footprint, others: readonly Footprint[]): boolean {
+    for (const other of others) if (footprintsOverlap(withAllParts, addTurbopropPartsToOther(other))) return true;
     return false;
   }
 
   function isClear(footprint: Footprint, others = NO_FOOTPRINTS): boolean {
-    const complete = addTurbopropParts(footprint);
-    return !overlapsAny(complete, others) && !meetsStructure(complete);
+    const withAllParts = addTurbopropParts(footprint);
+    return !overlapsAny(withAllParts, others) && !meetsStructure(withAllParts);
   }
 
   /**

@@ -6,7 +6,7 @@ import { createPlanCells } from '../../routing/plan-cells';
 
 type StructureBox = PlanBox & HeightBand;
 
-/** Whether a footprint meets the box of a drawn mesh. Allocates nothing. */
+/** Returns whether a footprint overlaps the box around a building or another structure. Allocates nothing. */
 type StructureTest = (footprint: Footprint) => boolean;
 
 export const CELL_M = 64;
@@ -44,7 +44,7 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
   }
 
   return (footprint) => {
-    // `parts` is only read if a structure is near, because a moving footprint must compute its parts for that.
+    // `parts` is only read if a structure is near, because many footprints compute their parts at that moment.
     const { bounds } = footprint;
     for (const cell of cells.existingCellsIn(bounds.minX, bounds.maxX, bounds.minZ, bounds.maxZ)) {
       for (const structure of cell) {

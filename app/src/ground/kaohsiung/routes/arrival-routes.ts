@@ -110,8 +110,8 @@ export function createKaohsiungArrivalRoutes({
 const isSamePoint = ([x, z]: PlanPoint, other: PlanPoint): boolean => x === other[0] && z === other[1];
 
 /**
- * Returns the pose at which the taxi route of a `StandJoin` begins. Null if the taxiway's nodes have moved on the map
- * since the `StandJoin` was written.
+ * Returns the pose on the taxiway at which the route to a stand begins. Null if the taxiway has changed in the map data
+ * since `routeStart` was written.
  */
 export function startPoseOnTaxiway(
   { taxiways }: Pick<AirportSceneData, 'taxiways'>,

@@ -77,7 +77,7 @@ const refuse = (
 const isLongEnough = ({ pushLength, length }: DepartureRoute): boolean =>
   pushLength > MIN_LENGTH_M.push && length > pushLength + MIN_LENGTH_M.taxi;
 
-/** The stations of both segments, with distances from the stand. */
+/** Joins the stations of the pushback and of the taxi route into one list, with distances from the stand. */
 const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[] => [
   ...pushback.stations,
   ...taxi.stations.map((station) => ({ ...station, distance: pushback.length + station.distance })),
@@ -169,14 +169,14 @@ export function createKaohsiungDepartureRoutes({
 
   return {
     /**
-     * Plans a departure without pauses, also if `kaohsiungDepartureStands` does not list this aircraft type and stand.
-     * Returns the plan, or why there is none.
+     * Plans a departure in one go, not in time slices, even if `kaohsiungDepartureStands` does not list this aircraft
+     * type and stand. Returns the plan, or why there is none.
      */
     candidate: (model: string, standRef: string, occupied = NO_FOOTPRINTS): DeparturePlanResult =>
       runToEnd(planInSlices(model, standRef, occupied)),
     /**
-     * Plans a departure without pauses. Returns null if there is no plan, or if `kaohsiungDepartureStands` does not
-     * list this aircraft type and stand.
+     * Plans a departure in one go, not in time slices. Returns null if there is no plan, or if
+     * `kaohsiungDepartureStands` does not list this aircraft type and stand.
      */
     route: (model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungDeparturePlan | null =>
       available(model, standRef) ? runToEnd(planInSlices(model, standRef, occupied)).plan : null,

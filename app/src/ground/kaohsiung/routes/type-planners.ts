@@ -30,7 +30,7 @@ function withoutNarrowSection(pierLane: Taxiway): Taxiway[] {
 
 /**
  * Returns a function that returns the route planner of an aircraft type. A planner uses only the taxiways on which its
- * type fits. With `staticPreparation`, planners store their results for later searches.
+ * type fits. With `staticPreparation`, it keeps the results of its collision tests on the taxiways for later searches.
  */
 export function createPlannersByAircraftType(
   data: AirportSceneData,
