@@ -168,7 +168,7 @@ export function createAirportMusicController({
     await logFailure(plugin.pause({ owner }));
   }
 
-  async function play(): Promise<void> {
+  async function unmuteAndPlay(): Promise<void> {
     if (isDisposed || !canStart()) return;
     cancelStart();
     const ownGeneration = generation;
@@ -195,7 +195,7 @@ export function createAirportMusicController({
   }
 
   async function setMuted(muted: boolean): Promise<void> {
-    if (!muted) return play();
+    if (!muted) return unmuteAndPlay();
     music.muted = true;
     pause();
   }
@@ -206,7 +206,7 @@ export function createAirportMusicController({
     const volume = Math.min(value, 1);
     music.volume = volume;
     writeStored(volumeKey, JSON.stringify({ volume }), storage);
-    if (music.muted) return setMuted(false);
+    if (music.muted) return unmuteAndPlay();
     void logFailure(plugin.configure({ owner, volume }));
     updateState();
   }
@@ -227,11 +227,11 @@ export function createAirportMusicController({
   updateState();
   return {
     state,
-    play,
+    play: unmuteAndPlay,
     pause,
     setMuted,
     setVolume,
-    toggle: async () => (music.wantsPlayback && !music.muted ? pause() : play()),
+    toggle: async () => (music.wantsPlayback && !music.muted ? pause() : unmuteAndPlay()),
     next: () => skipTrack('next'),
     previous: () => skipTrack('previous'),
     tick: setDucked,

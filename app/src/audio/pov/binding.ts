@@ -221,9 +221,9 @@ function createNativeLiveStream(
     if (isTrusted !== false && !isInterrupted && state === 'ready') start();
   }
 
+  /** Stops the stream if the device is offline. Otherwise, makes up for changes while the page was hidden. */
   function onConnectionOrVisibilityChange(): void {
-    if (isOnline())
-      restartIfUrlChanged(); // it does not restart while the page is hidden
+    if (isOnline()) restartIfUrlChanged();
     else stop('error');
   }
 

@@ -256,7 +256,7 @@ export function createPageStream({
     if (signal.aborted || isPaused) return;
     detachStream();
     if (isPageVisible(page)) media.release();
-    else showPausedControls(); // the play button on the lock screen
+    else showPausedControls(); // so that the lock screen has a play button
     setOtherSoundsMuted(false);
     setState(next);
   }

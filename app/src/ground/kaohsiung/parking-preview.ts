@@ -76,8 +76,8 @@ const PREFERRED_STANDS = new Map(kaohsiungExtraStandJoins.map(({ model, stand })
 const MOVEMENT_NAMES: Record<ParkingMovement, string> = { play: '進位', taxi: '滑行', depart: '推出' };
 
 /**
- * Tool for preview pages. Shows one model aircraft that rolls the last metres into a stand, taxies to the stand, or is
- * pushed back from it.
+ * Tool for preview pages. Shows one simulated aircraft that rolls the last metres into a stand, taxies to the stand, or
+ * is pushed back from it.
  */
 export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOptions): KaohsiungParkingPreview {
   const { data, layout, container } = options;

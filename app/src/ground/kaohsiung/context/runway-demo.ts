@@ -60,7 +60,7 @@ const PAUSE_BETWEEN_DEMOS_S = 3;
 const CAMERA_DISTANCE_M = 350;
 
 /**
- * Shows model aircraft on the runway, one at a time: a take-off, a landing, and so on. The model is hidden while an
+ * Shows simulated aircraft on the runway, one at a time: a take-off, a landing, and so on. The model is hidden while an
  * observed aircraft is near.
  */
 export function createRunwayDemo(

@@ -106,7 +106,7 @@ export function createTurnaroundActors({
     withdrawals.retire(model, aircraft, aircraft.userData.profile, {
       kind,
       person: kind === 'marshal',
-      reuseSource: true, // moves the model itself, and no copy
+      reuseSource: true, // moves the model itself, not a copy
       onComplete() {
         model.visible = false;
         root.add(model); // while it was leaving, it belonged to the group of `withdrawals`

@@ -1,8 +1,8 @@
 import type { PlanPoint } from '../../../core/plan';
 
 /**
- * The place where an arriving model aircraft begins its taxi to a stand. It stands at node `index` of a taxiway, and
- * faces node `next`.
+ * The place where an arriving simulated aircraft begins its taxi to a stand. It stands at node `index` of a taxiway,
+ * and faces node `next`.
  */
 export type StandJoin = {
   model: string;
