@@ -278,7 +278,7 @@ function createNativeLiveStream(
     if ((event as StorageEvent).key === 'airport-app-online') onConnectionOrVisibilityChange();
   };
   events.addEventListener('storage', onStorage, { signal });
-  // Also if the browser puts the page into its back/forward cache, because the page reloads when the user returns.
+  // Dispose even if the page goes into the browser's back/forward cache, because it reloads when the user returns.
   events.addEventListener('pagehide', dispose, { signal });
   showState();
 

@@ -299,7 +299,7 @@ export function createPageStream({
     if (!isStreamEnabled() || !isStarted) return;
     isPaused = wasPausedByUser;
     if (wasPausedByUser) {
-      setOtherSoundsMuted(true); // as in `pause`
+      setOtherSoundsMuted(true); // the user wants silence, as in `pause`
       showPausedControls();
       showState(); // the text of the retry button depends on `isPaused`
     } else {

@@ -126,7 +126,7 @@ function createCachedClipReader(read: (file: AudioFile) => Promise<Uint8Array<Ar
 
   return async (file: AudioFile): Promise<Uint8Array<ArrayBuffer>> => {
     const bytes = clips.get(file.id) ?? (await read(file));
-    removeFromCache(file.id); // and adds the clip again, as the most recently used one
+    removeFromCache(file.id); // so that it is added again as the most recently used clip
     clips.set(file.id, bytes);
     cachedBytes += bytes.length;
     for (const id of clips.keys()) if (cachedBytes > MAX_CACHE_BYTES && clips.size > 1) removeFromCache(id);

@@ -14,7 +14,7 @@ import {
   removeEstimatedAircraft,
 } from '../estimate-aircraft';
 import { flightCardWithFollowButton, parkedCard } from './context-cards';
-import { type PlacedCandidate, pickContextDepartures, placeContextAircraft } from './context-choice';
+import { assignStands, type PlacedCandidate, pickContextDepartures } from './context-choice';
 import type { ApronScene, ObservedFlight } from './context-options';
 
 export type ContextAircraftEntry = PlacedCandidate & { object: AircraftModel; label: HTMLElement };
@@ -103,7 +103,7 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
     refresh(reserved: readonly Footprint[], flightOnRunway: ScheduleRow | null | undefined): void {
       const observed = getObserved().filter(({ object }) => object.visible);
       const departures = pickContextDepartures(getSchedule(), scene.now(), observed);
-      const placed = placeContextAircraft({
+      const placed = assignStands({
         departures: departures.filter(({ row }) => !isSameFlight(row, flightOnRunway)),
         layout,
         bridges: data.bridges,

@@ -16,9 +16,9 @@ import type { KaohsiungStand, KaohsiungStandFit, KaohsiungStandLayout } from '..
  * An aircraft that may be parked. `row` is its departure in the schedule, if it has one, and `delta` the number of
  * minutes until then.
  */
-type ContextCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
-type DepartureCandidate = ContextCandidate & { row: ScheduleRow; delta: number };
-export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
+type ParkingCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
+type DepartureCandidate = ParkingCandidate & { row: ScheduleRow; delta: number };
+export type PlacedCandidate = ParkingCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
 
 /** Aircraft are parked for departures that were due at most 15 minutes ago, or are due in at most 100 minutes. */
 const MAX_MINUTES = { afterDeparture: 15, beforeDeparture: 100 };
@@ -27,7 +27,7 @@ const MAX_PARKED = { scheduled: 8, domestic: 3, international: 5 };
 const BRIDGE_REACH_M = 45;
 
 /** Aircraft that belong to no scheduled flight. They are shown at stands that would otherwise be empty. */
-const ILLUSTRATIONS: readonly ContextCandidate[] = ['AT76', 'AT76', 'A320', 'B738', 'A320', 'B77W'].map(
+const ILLUSTRATIONS: readonly ParkingCandidate[] = ['AT76', 'AT76', 'A320', 'B738', 'A320', 'B77W'].map(
   (model, index) => ({ key: `ILLUSTRATION-${index}`, model, domestic: model === 'AT76' }),
 );
 
@@ -79,7 +79,7 @@ export function pickContextDepartures(
   schedule: SchedulePayload | null | undefined,
   now: number,
   observedFlights: readonly ObservedCodes[] = [],
-): ContextCandidate[] {
+): ParkingCandidate[] {
   if (schedule?.airport !== 'RCKH' || !Number.isFinite(now) || schedule.status === 'unavailable') return [];
   const isObserved = createFlightMatcher(observedFlights);
   return (schedule.services ?? schedule.flights ?? [])
@@ -112,7 +112,7 @@ function orderStandsForContext(
  * Whether an aircraft may be added to the parked ones: it is not among them yet, and the limit for domestic or
  * international departures is not reached. Aircraft without a flight have no such limit.
  */
-function mayAddToParked({ key, row, domestic }: ContextCandidate, placed: readonly PlacedCandidate[]): boolean {
+function mayAddToParked({ key, row, domestic }: ParkingCandidate, placed: readonly PlacedCandidate[]): boolean {
   const isAlreadyParked = placed.some((other) => other.key === key);
   if (isAlreadyParked) return false;
   const isScheduledFlight = row !== undefined;
@@ -122,7 +122,7 @@ function mayAddToParked({ key, row, domestic }: ContextCandidate, placed: readon
 }
 
 /** Finds stands for the departures first, and then for aircraft without a flight, so that few stands look empty. */
-export function placeContextAircraft({
+export function assignStands({
   departures,
   layout,
   bridges,
@@ -130,7 +130,7 @@ export function placeContextAircraft({
   observedAtStands,
   standOf,
 }: {
-  departures: readonly ContextCandidate[];
+  departures: readonly ParkingCandidate[];
   layout: Pick<KaohsiungStandLayout, 'stands' | 'place' | 'clear'>;
   bridges: readonly Pick<BridgeLine, 'points'>[];
   occupied: readonly Footprint[];
@@ -141,7 +141,7 @@ export function placeContextAircraft({
   const placed: PlacedCandidate[] = [];
   const taken = [...occupied];
 
-  function placeAtFreeStand(candidate: ContextCandidate): PlacedCandidate | null {
+  function placeAtFreeStand(candidate: ParkingCandidate): PlacedCandidate | null {
     const { key, model, domestic } = candidate;
     const freeStands = layout.stands.filter(
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),

@@ -74,7 +74,7 @@ export function createRunwayDemo(
   const demoPosition = new Vector3();
   /** The running demonstration. Null while none is running. */
   let runningDemo: RunwayDemo | null = null;
-  /** The running demonstration, or else the previous one. */
+  /** The running demonstration or, while none is running, the previous one. */
   let latestDemo: RunwayDemo | null = null;
   let nextKind: MovementKind = 'departure';
   let remainingPauseS = 0;
@@ -154,11 +154,11 @@ export function createRunwayDemo(
   const replaceObservedFlight = (kind: MovementKind) => startDemo(kind, { focus: false });
 
   /** Moves the model to its pose at this moment of the demonstration. Hides it while that place is blocked. */
-  function moveModel(running: RunwayDemo): void {
-    const { object, kind, model, elapsed } = running;
-    running.pose = demoRunwayMovement(runway, kind, elapsed);
-    placeAtRunwayPose(object, running.pose);
-    object.visible = !isBlocked(model, running.pose);
+  function moveModel(demo: RunwayDemo): void {
+    const { object, kind, model, elapsed } = demo;
+    demo.pose = demoRunwayMovement(runway, kind, elapsed);
+    placeAtRunwayPose(object, demo.pose);
+    object.visible = !isBlocked(model, demo.pose);
   }
 
   /** Turns the engines and switches the lights. */

@@ -14,7 +14,7 @@ import type { SimulationPanel } from './context-section';
 export const TURNAROUND_NAME = 'A320 · 地面作業模擬';
 const CAMERA_DISTANCE_M = 180;
 
-/** Whether the turnaround's aircraft is shown. It is hidden between turnarounds, and while others need its place. */
+/** Whether the turnaround's aircraft is shown. It is hidden between turnarounds, and while its place is taken. */
 export const isTurnaroundVisible = ({ root, object }: TurnaroundDemo): boolean => root.visible && object.visible;
 
 /**
