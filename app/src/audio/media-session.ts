@@ -25,12 +25,12 @@ export type MediaSessionClient = ReturnType<typeof createMediaSessionClient>;
 
 /** Clients that have called `update` and not yet `release`. One of them owns the system's media controls. */
 const clients = new Set<MediaSessionClient>();
-let owner: MediaSessionClient | undefined;
+let controlsOwner: MediaSessionClient | undefined;
 let registrationCount = 0;
 let pausedBySystem = new Set<MediaSessionClient>();
 let interceptPlay: (() => boolean) | undefined;
 
-export const hasMediaSessionOwner = (): boolean => owner !== undefined;
+export const hasMediaSessionOwner = (): boolean => controlsOwner !== undefined;
 
 /** `intercept` runs when the user presses play in the media controls. If it returns true, no client resumes. */
 export function setMediaPlayInterceptor(intercept: () => boolean): () => void {
@@ -49,26 +49,27 @@ function hasPrecedence(client: MediaSessionClient, other: MediaSessionClient): b
 function chooseOwner(): void {
   let nextOwner: MediaSessionClient | undefined;
   for (const client of clients) if (!nextOwner || hasPrecedence(client, nextOwner)) nextOwner = client;
-  if (nextOwner !== owner) {
-    const previousOwner = owner;
-    owner = nextOwner;
+  if (nextOwner !== controlsOwner) {
+    const previousOwner = controlsOwner;
+    controlsOwner = nextOwner;
     previousOwner?.deactivate();
     nextOwner?.activate();
   }
-  owner?.refresh();
+  controlsOwner?.refresh();
 }
 
 function onSystemPause(): void {
-  pausedBySystem = new Set([...clients].filter((client) => client.isPlaying));
-  if (pausedBySystem.size === 0) owner?.pauseFromControl();
-  for (const client of [...pausedBySystem]) client.pauseFromControl();
+  const playingClients = [...clients].filter((client) => client.isPlaying);
+  pausedBySystem = new Set(playingClients);
+  if (playingClients.length === 0) controlsOwner?.pauseFromControl(); // it may be about to play
+  for (const client of playingClients) client.pauseFromControl();
 }
 
 function onSystemPlay(): void {
   const clientsToResume = pausedBySystem;
   pausedBySystem = new Set();
   if (interceptPlay?.()) return;
-  if (clientsToResume.size === 0) owner?.playFromControl();
+  if (clientsToResume.size === 0) controlsOwner?.playFromControl();
   for (const client of clientsToResume) if (clients.has(client)) client.playFromControl();
 }
 
@@ -82,7 +83,10 @@ function tryTo(step: () => void): boolean {
   }
 }
 
-/** One source of sound for the system's media controls, registered by its first `update`. */
+/**
+ * Creates a client through which one of the page's sounds uses the system's media controls. The first call of `update`
+ * registers the client.
+ */
 export function createMediaSessionClient({
   navigator: platform = navigator as MediaNavigator,
   Metadata = globalThis.MediaMetadata,
@@ -122,7 +126,7 @@ export function createMediaSessionClient({
     },
     playFromControl: () => onPlay?.(),
     pauseFromControl: () => onPause?.(),
-    /** Takes over the system's media controls. Only `chooseOwner` calls this method and `deactivate`. */
+    /** Takes over the system's media controls. Only `chooseOwner` may call `activate` and `deactivate`. */
     activate(): void {
       tryTo(() => {
         if (!audioSession) return;
@@ -153,14 +157,14 @@ export function createMediaSessionClient({
     },
     /** Shows "playing" in the media controls while any client plays, not only the owner. */
     refresh(): void {
-      if (owner !== client) return;
+      if (controlsOwner !== client) return;
       const state = [...clients].some((other) => other.isPlaying) ? 'playing' : 'paused';
       tryTo(() => {
         if (mediaSession && mediaSession.playbackState !== state) mediaSession.playbackState = state;
       });
     },
     resync(): void {
-      if (owner !== client) return;
+      if (controlsOwner !== client) return;
       writeMetadata();
       writePosition();
       client.refresh();
@@ -170,7 +174,7 @@ export function createMediaSessionClient({
       texts.title = newTitle ?? texts.title;
       texts.artist = newArtist ?? texts.artist;
       texts.album = newAlbum ?? texts.album;
-      if (owner === client) writeMetadata();
+      if (controlsOwner === client) writeMetadata();
     },
     update(isPlaying: boolean): void {
       playing = isPlaying;

@@ -30,8 +30,8 @@ export function bindSoundSettingsControls({
   const metroRetry = page.getElementById('metro-sound-retry');
   const ambienceRetry = page.getElementById('ambience-sound-retry');
   const storageNote = page.getElementById('sound-storage-status');
-  const isMusicForbidden = currentRuntime()?.licensedMusicEnabled === false;
-  const isForbidden = (key: SoundKey) => key === 'ambience' && isMusicForbidden;
+  const isAmbienceForbidden = currentRuntime()?.licensedMusicEnabled === false;
+  const isForbidden = (key: SoundKey) => key === 'ambience' && isAmbienceForbidden;
 
   for (const { key, control } of switches) {
     if (isForbidden(key)) {
@@ -52,7 +52,7 @@ export function bindSoundSettingsControls({
     }
     if (ambienceRetry) {
       const canResume = state.ambience && (state.ambienceBlocked || state.ambiencePaused);
-      ambienceRetry.hidden = isMusicForbidden || !canResume;
+      ambienceRetry.hidden = isAmbienceForbidden || !canResume;
       ambienceRetry.textContent = state.ambiencePaused ? '繼續播放背景音樂' : '允許背景音樂播放';
     }
     if (metroRetry) metroRetry.hidden = !(state.metro && state.metroBlocked);
@@ -65,7 +65,7 @@ export function bindSoundSettingsControls({
 export function adaptSceneSoundSettings(container: Element | null): void {
   if (!container) return;
   container.classList.add('app-scene-preferences');
-  removeTowerRadio(container);
+  removeAtcSettingAndMentions(container);
   hideExplanations(container);
   addAppNote(container);
 }
@@ -73,7 +73,7 @@ export function adaptSceneSoundSettings(container: Element | null): void {
 const findSettingRow = (container: Element, switchId: string) =>
   container.querySelector(switchId)?.closest('.sound-setting-row');
 
-function removeTowerRadio(container: Element): void {
+function removeAtcSettingAndMentions(container: Element): void {
   findSettingRow(container, '#atc-preparation')?.remove();
   for (const paragraph of container.querySelectorAll('#airport-sound-availability p')) {
     if (!paragraph.textContent.includes('環境音與 ATC')) continue;

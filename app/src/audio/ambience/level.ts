@@ -18,7 +18,8 @@ const UNDERGROUND_Y = -2;
 const STATION_HALL = { halfLengthM: 14.5, halfWidthM: 4.25, axisSampleM: 3 };
 
 /**
- * A corridor with music. The music is loudest at `origin`, and fades along `axis`, a unit vector, over `span` metres.
+ * A corridor of the terminal. The music in it is loudest at `origin`, and fades along `axis`, a unit vector, over
+ * `span` metres. Without `sound`, it is equally loud in the whole corridor.
  */
 export type Corridor = { points: Polyline; sound?: { origin: PlanPoint; axis: PlanPoint; span: number } };
 /** A stop of the people mover, where no music is heard. `axis` is the direction of the track. */
@@ -39,7 +40,8 @@ export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features
   return features.flatMap((feature) => {
     const { id, points, center } = feature;
     if (!MUSIC_CORRIDOR_IDS.includes(id) || !points || points.length < 2) return [];
-    const loudEnd = midpoint(points[0], points[1]); // the outline begins with the two corners of this end
+    const [corner, nextCorner] = points; // the outline begins at the end where the music is loudest
+    const loudEnd = midpoint(corner, nextCorner);
     const directionToFarEnd = directionBetween(loudEnd, center);
     const distancesFromLoudEnd = points.map((point) => toLocal(loudEnd, directionToFarEnd, point)[0]);
     const lengthM = Math.max(...distancesFromLoudEnd);

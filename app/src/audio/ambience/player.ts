@@ -41,7 +41,10 @@ export type AmbienceOptions = Pick<MediaSessionOptions, 'navigator' | 'Metadata'
   now?: () => number;
 };
 
-/** Plays music near Taoyuan's corridor links, louder the closer the camera's target is. */
+/**
+ * Plays music near the connecting corridors of Taoyuan's Terminal 1. The closer the point at which the camera looks is
+ * to a corridor, the louder the music.
+ */
 export function createTerminalAmbience({
   data,
   track = AMBIENCE_TRACK,
@@ -81,16 +84,16 @@ export function createTerminalAmbience({
   let level = 0;
   let updatedAt = -Infinity;
   let silentSince: number | undefined;
-  let playsInBackground = false;
+  let continuesWhenHidden = false;
   let isPausedByUser = false;
   /** True until the first successful start: until then, browsers allow sound only while they handle a gesture. */
   let needsGesture = true;
   let pendingStart: Promise<void> | undefined;
 
   const isAudible = () => level > MIN_AUDIBLE_LEVEL;
-  const mayPlayNow = () => isMusicOn && (isPageVisible(page) || playsInBackground);
+  const isPlaybackAllowed = () => isMusicOn && (isPageVisible(page) || continuesWhenHidden);
   /** Whether the music may go on while the page is hidden. Only such music has media controls. */
-  const canPlayInBackground = () => isBackgroundSoundOn && isMusicOn && !needsGesture && isAudible();
+  const canContinueWhenHidden = () => isBackgroundSoundOn && isMusicOn && !needsGesture && isAudible();
 
   const media = createMediaSessionClient({
     ...platform,
@@ -100,7 +103,7 @@ export function createTerminalAmbience({
     priority: 1,
     onPlay() {
       setPaused(false);
-      playsInBackground = !isPageVisible(page) && canPlayInBackground();
+      continuesWhenHidden = !isPageVisible(page) && canContinueWhenHidden();
       start({ isUserAction: true });
     },
     onPause: pause,
@@ -108,7 +111,7 @@ export function createTerminalAmbience({
 
   function updateMediaControls(): void {
     const isPlayingOrPaused = state === 'playing' || isPausedByUser;
-    if (canPlayInBackground() && isPlayingOrPaused) media.update(!isPausedByUser && !audio.paused);
+    if (canContinueWhenHidden() && isPlayingOrPaused) media.update(!isPausedByUser && !audio.paused);
     else media.release();
   }
 
@@ -124,7 +127,7 @@ export function createTerminalAmbience({
 
   function stop({ keepsControls = false } = {}): void {
     if (state === 'playing' || state === 'starting') state = 'ready';
-    playsInBackground = false;
+    continuesWhenHidden = false;
     audio.pause();
     gain?.suspend();
     if (keepsControls) updateMediaControls();
@@ -132,18 +135,19 @@ export function createTerminalAmbience({
   }
 
   /**
-   * Seeks to a position that depends only on the time of day, so that all devices play the same bar at the same moment.
+   * Seeks to a position that depends only on the current time, so that all devices play the same bar at the same
+   * moment.
    */
-  function seekToClock(): void {
+  function seekToPositionForCurrentTime(): void {
     const { duration } = audio;
     if (Number.isFinite(duration) && duration > 0)
       audio.currentTime = MathUtils.euclideanModulo(now() / 1000, duration);
   }
 
-  const updateVolume = () => gain?.fadeTo(mayPlayNow() ? level : 0);
+  const updateVolume = () => gain?.fadeTo(isPlaybackAllowed() ? level : 0);
 
   function canStart(isUserAction: boolean): boolean {
-    if (signal.aborted || pendingStart || isPausedByUser || !mayPlayNow()) return false;
+    if (signal.aborted || pendingStart || isPausedByUser || !isPlaybackAllowed()) return false;
     if (isLiveStreamPlaying()) return false; // while the stream plays, the page's other sounds are silent
     const needsUserAction = needsGesture || state === 'error';
     return isUserAction || !needsUserAction;
@@ -170,7 +174,7 @@ export function createTerminalAmbience({
     setAudioSource();
     gain ??= createGain(audio, makeContext());
     updateVolume();
-    if (!playsInBackground) seekToClock();
+    if (!continuesWhenHidden) seekToPositionForCurrentTime();
     state = 'starting';
     await Promise.all([gain.resume(), audio.play()]);
   }
@@ -180,7 +184,7 @@ export function createTerminalAmbience({
     needsGesture = false;
     settings.reportAmbienceBlocked(false);
     state = 'playing';
-    if (!mayPlayNow() || !isAudible()) stop();
+    if (!isPlaybackAllowed() || !isAudible()) stop();
     else updateMediaControls();
   }
 
@@ -194,7 +198,7 @@ export function createTerminalAmbience({
 
   function update(target: Vector3Like, camera: Vector3Like, enclosed: boolean): void {
     if (!isPageVisible(page)) {
-      if (!playsInBackground && !isPausedByUser) stop();
+      if (!continuesWhenHidden && !isPausedByUser) stop();
       return;
     }
     const time = now();
@@ -227,15 +231,15 @@ export function createTerminalAmbience({
 
   function onPageHidden(): void {
     const isPlaying = state === 'playing' && !audio.paused && !isPausedByUser;
-    playsInBackground = isPlaying && canPlayInBackground();
-    if (playsInBackground) {
+    continuesWhenHidden = isPlaying && canContinueWhenHidden();
+    if (continuesWhenHidden) {
       updateVolume();
       updateMediaControls();
     } else stop({ keepsControls: isPausedByUser });
   }
 
   function onPageShown(): void {
-    playsInBackground = false;
+    continuesWhenHidden = false;
     updateVolume();
     if (isAudible() && !needsGesture && !isPausedByUser) start();
     else updateMediaControls();
@@ -258,7 +262,7 @@ export function createTerminalAmbience({
   }
 
   function onMetadata(): void {
-    seekToClock();
+    seekToPositionForCurrentTime();
     if (state === 'preloading') state = 'ready';
   }
 

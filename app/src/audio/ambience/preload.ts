@@ -96,9 +96,10 @@ function createPreload(
   };
 }
 
-/** Starts the download while the page loads. Only Taoyuan's page has the element. */
+/** Starts to download the background music while the page loads. Only Taoyuan's page has the audio element for it. */
 export function preloadPageAmbience(): void {
   const audio = document.getElementById(AMBIENCE_ELEMENT_ID) as HTMLAudioElement | null;
-  if (audio && currentRuntime()?.licensedMusicEnabled !== false)
-    createAmbiencePreload(audio, { start: getSoundSettings().state.ambience });
+  const isMusicAllowed = currentRuntime()?.licensedMusicEnabled !== false;
+  const shouldDownload = getSoundSettings().state.ambience;
+  if (audio && isMusicAllowed) createAmbiencePreload(audio, { start: shouldDownload });
 }

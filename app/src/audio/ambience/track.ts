@@ -1,6 +1,9 @@
 export type AmbienceTrack = { playbackEnabled: boolean; url: string; title: string; source: string };
 
-/** Music of Terminal 1's corridor links. It is off, because we have no recording that we may ship. */
+/**
+ * Background music for the connecting corridors of Terminal 1. It is off, because we have no recording that we may
+ * ship.
+ */
 export const AMBIENCE_TRACK: Readonly<AmbienceTrack> = {
   playbackEnabled: false,
   url: '/static/audio/ambience/taoyuan-ab-corridor.mp3?v=2.11.35',

@@ -58,7 +58,7 @@ export function createAirportMusicController({
   const owner = crypto.randomUUID();
   const volumeKey = `airport-music-v1:${airport}:${context}`;
   const stored = asRecord(readStoredJson(volumeKey, storage))['volume'];
-  const current: AirportMusicState = {
+  const music: AirportMusicState = {
     track: null,
     playlistName: '',
     position: 0,
@@ -77,21 +77,21 @@ export function createAirportMusicController({
   let generation = 0;
   let catalogRequest: AbortController | undefined;
 
-  const state = (): AirportMusicState => ({ ...current, volume: current.muted ? 0 : current.volume });
+  const state = (): AirportMusicState => ({ ...music, volume: music.muted ? 0 : music.volume });
 
   function updateState(changes: Partial<AirportMusicState> = {}): void {
-    Object.assign(current, changes);
+    Object.assign(music, changes);
     onState?.(state());
   }
 
   function onPlayback(event: AirportMusicPlayback): void {
     if (isDisposed || event.owner !== owner) return;
     const { index, position, duration, volume, state: playerState, reason } = event;
-    if (Number.isInteger(index)) current.track = tracks[index!] ?? current.track;
-    if (isFiniteNumber(position)) current.position = position;
-    if (isFiniteNumber(duration)) current.duration = duration;
-    if (isFiniteNumber(volume) && volume > 0) current.volume = volume;
-    current.playing = playerState === 'playing';
+    if (Number.isInteger(index)) music.track = tracks[index!] ?? music.track;
+    if (isFiniteNumber(position)) music.position = position;
+    if (isFiniteNumber(duration)) music.duration = duration;
+    if (isFiniteNumber(volume) && volume > 0) music.volume = volume;
+    music.playing = playerState === 'playing';
     switch (playerState) {
       case 'playing':
         updateState({ muted: false, wantsPlayback: true, message: '' });
@@ -101,7 +101,7 @@ export function createAirportMusicController({
         break;
       case 'paused':
         // After an interruption by the system, such as a phone call, the music is still wanted.
-        updateState({ wantsPlayback: current.wantsPlayback && reason === 'interruption', message: '' });
+        updateState({ wantsPlayback: music.wantsPlayback && reason === 'interruption', message: '' });
         break;
       case 'error':
         isPlaylistLoaded = false;
@@ -116,8 +116,8 @@ export function createAirportMusicController({
     }
   }
 
-  const playbackListener = plugin.addListener('playback', onPlayback);
-  const listenerAdded = logFailure(playbackListener);
+  const listenerRegistration = plugin.addListener('playback', onPlayback);
+  const registrationSettled = logFailure(listenerRegistration);
 
   function cancelStart(): void {
     generation++;
@@ -137,10 +137,10 @@ export function createAirportMusicController({
     }
   }
 
-  async function startPlayback(isCurrent: () => boolean): Promise<void> {
-    const shouldStillStart = () => isCurrent() && !current.muted && current.wantsPlayback && canStart();
-    await playbackListener;
-    if (!isCurrent()) return;
+  async function startPlayback(isLatestStart: () => boolean): Promise<void> {
+    const shouldStillStart = () => isLatestStart() && !music.muted && music.wantsPlayback && canStart();
+    await listenerRegistration;
+    if (!isLatestStart()) return;
     if (isPlaylistLoaded) {
       const status = await plugin.status({ owner });
       if (!shouldStillStart()) return;
@@ -155,29 +155,29 @@ export function createAirportMusicController({
     if (!shouldStillStart()) return;
     const [playlist] = catalog.playlists;
     tracks = playlist?.track_ids.flatMap((id) => catalog.tracks.find((track) => track.id === id) ?? []) ?? [];
-    current.playlistName = playlist?.name ?? '';
+    music.playlistName = playlist?.name ?? '';
     if (tracks.length === 0) return updateState({ wantsPlayback: false, muted: true, message: MESSAGES.empty });
 
-    Object.assign(current, { track: tracks[0], position: 0, duration: 0 });
+    Object.assign(music, { track: tracks[0], position: 0, duration: 0 });
     isPlaylistLoaded = true;
-    await plugin.play({ owner, airport, tracks, volume: current.volume });
-    // If the user has paused and pressed play again in the meantime, the music must continue, too.
-    const mustContinue = !isDisposed && current.wantsPlayback && !current.muted;
+    await plugin.play({ owner, airport, tracks, volume: music.volume });
+    // The user may have paused, and pressed play again, while the player was starting. Only the last choice counts.
+    const mustContinue = !isDisposed && music.wantsPlayback && !music.muted;
     if (mustContinue) return;
     isPlaylistLoaded = false;
     await logFailure(plugin.pause({ owner }));
   }
 
-  async function play(): Promise<void> {
+  async function unmuteAndPlay(): Promise<void> {
     if (isDisposed || !canStart()) return;
     cancelStart();
     const ownGeneration = generation;
-    const isCurrent = () => !isDisposed && ownGeneration === generation;
+    const isLatestStart = () => !isDisposed && ownGeneration === generation;
     updateState({ muted: false, wantsPlayback: true, message: isPlaylistLoaded ? '' : MESSAGES.reading });
     try {
-      await startPlayback(isCurrent);
+      await startPlayback(isLatestStart);
     } catch (cause) {
-      if (!isCurrent()) return;
+      if (!isLatestStart()) return;
       console.warn('The music did not start', cause);
       isPlaylistLoaded = false;
       updateState({
@@ -195,8 +195,8 @@ export function createAirportMusicController({
   }
 
   async function setMuted(muted: boolean): Promise<void> {
-    if (!muted) return play();
-    current.muted = true;
+    if (!muted) return unmuteAndPlay();
+    music.muted = true;
     pause();
   }
 
@@ -204,16 +204,16 @@ export function createAirportMusicController({
     if (!isFiniteNumber(value)) return;
     if (value <= 0) return setMuted(true);
     const volume = Math.min(value, 1);
-    current.volume = volume;
+    music.volume = volume;
     writeStored(volumeKey, JSON.stringify({ volume }), storage);
-    if (current.muted) return play();
+    if (music.muted) return unmuteAndPlay();
     void logFailure(plugin.configure({ owner, volume }));
     updateState();
   }
 
   async function skipTrack(direction: 'next' | 'previous'): Promise<void> {
-    if (current.muted || isDisposed || !isPlaylistLoaded || !canStart()) return;
-    current.wantsPlayback = true;
+    if (music.muted || isDisposed || !isPlaylistLoaded || !canStart()) return;
+    music.wantsPlayback = true;
     await logFailure(plugin[direction]({ owner }));
   }
 
@@ -227,11 +227,11 @@ export function createAirportMusicController({
   updateState();
   return {
     state,
-    play,
+    play: unmuteAndPlay,
     pause,
     setMuted,
     setVolume,
-    toggle: async () => (current.wantsPlayback && !current.muted ? pause() : play()),
+    toggle: async () => (music.wantsPlayback && !music.muted ? pause() : unmuteAndPlay()),
     next: () => skipTrack('next'),
     previous: () => skipTrack('previous'),
     tick: setDucked,
@@ -243,7 +243,7 @@ export function createAirportMusicController({
       updateState({ wantsPlayback: false, message: '' });
     },
     async resume(): Promise<void> {
-      await listenerAdded;
+      await registrationSettled;
       if (isDisposed) return;
       const generationBefore = generation;
       const applyStatus = (status: AirportMusicPlayback) => {
@@ -256,7 +256,7 @@ export function createAirportMusicController({
       if (isDisposed) return;
       cancelStart();
       isDisposed = true;
-      void logFailure(playbackListener.then((listener) => listener.remove()));
+      void logFailure(listenerRegistration.then((listener) => listener.remove()));
       void logFailure(plugin.stop({ owner }));
     },
   };

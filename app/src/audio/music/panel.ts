@@ -84,7 +84,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
     clearInterval(poll);
     controller.dispose();
   }
-  // The page is disposed even if the browser keeps it for the back button, because it reloads when the user returns.
+  // Dispose even if the page goes into the browser's back/forward cache, because it reloads when the user returns.
   window.addEventListener('pagehide', dispose, { signal });
   return { controller, dispose };
 }

@@ -16,14 +16,14 @@ const TEXTS = {
   error: 'POV 連線中斷，已恢復場景音效',
   unavailable: '目前使用一般場景音效',
 };
-const TITLE_NAMES = { airport: '目前機場 POV', station: '車站 ' };
+const TITLE_NAMES = { airport: '目前機場 POV', stationPrefix: '車站 ' };
 type State = keyof typeof TEXTS;
 
 export type NativePlaybackEvent = {
   owner: string;
   url: string;
   state: 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-  /** "preview" if the stream was paused because the user tries out another sound. */
+  /** "preview" if the stream was paused so that the user can try out another sound. */
   reason?: string;
 };
 
@@ -40,11 +40,9 @@ export type NativeStreamOptions = {
   document: Document;
   events: EventTarget;
   getScope(): string;
-  /**
-   * Part of the interface of `bindNativePOV`. Not used here, because this stream has no music whose level could change.
-   */
+  /** Not used. It returns the loudness of the terminal's music in the stream, but the native stream has no music. */
   getLevel?(): number;
-  /** Called with whether the stream plays now. The page's other sounds must be silent while it does. */
+  /** Called when the stream starts or stops playing. While it plays, the page must silence its other sounds. */
   onClaim(isPlaying: boolean): void;
 };
 
@@ -65,14 +63,16 @@ const WITHOUT_MUSIC = { musicLevel: 0, ambience: false };
 
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
-/** Returns a function that creates an airport's live stream ("POV" in names), which the native player plays. */
-export function createNativePovBinding(
+/** Returns a function that creates the live stream of an airport's sounds, played by the app's native player. */
+function createNativeLiveStreamFactory(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
   nativePlayer = registerPlugin<NativeStreamPlayer>('POVAudio'),
 ): NativeLiveStreamFactory {
   const serverUrl = apiBaseUrl.replace(/\/$/, '');
   return (options) => createNativeLiveStream(serverUrl, nativePlayer, options);
 }
+
+export { createNativeLiveStreamFactory as createNativePovBinding };
 
 function createNativeLiveStream(
   serverUrl: string,
@@ -87,34 +87,32 @@ function createNativeLiveStream(
   let state: State = 'loading';
   let isAvailable = false;
   /** True from a start until a stop or a failure, also during a pause. */
-  let isActive = false;
+  let isStarted = false;
   /** True after the player was paused, has failed or has stopped by itself, until the stream starts again. */
-  let isHalted = false;
+  let isInterrupted = false;
   /**
    * Number of the current attempt to play. Each start, pause and stop increases it, so that late results of earlier
    * attempts are ignored.
    */
   let attempt = 0;
   let currentUrl = '';
-  let wasBackgroundOn = settings.state.background;
+  const isSwitchedOn = () => settings.state.background; // the switch for this stream
+  let wasSwitchedOn = isSwitchedOn();
   let restartTimer: ReturnType<typeof setTimeout> | undefined;
-  let listener: ListenerHandle | undefined;
+  let playbackListener: ListenerHandle | undefined;
 
-  const isEnabled = () => isAvailable && settings.state.background;
+  const isStreamEnabled = () => isAvailable && isSwitchedOn();
   const streamUrl = () =>
     serverUrl + streamPath({ ...settings.state, ...WITHOUT_MUSIC, airport, listeningPlace: getListeningPlace() });
 
   function setState(next: State): void {
+    reportPlaying(next === 'playing');
     state = next;
     showState();
   }
   function showState(): void {
-    const canRetry = isEnabled() && state !== 'starting' && state !== 'playing';
-    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: isHalted });
-  }
-  function setStateAndReportPlaying(nextState: State): void {
-    reportPlaying(nextState === 'playing');
-    setState(nextState);
+    const canRetry = isStreamEnabled() && state !== 'starting' && state !== 'playing';
+    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: isInterrupted });
   }
 
   function cancelPendingStart(): void {
@@ -122,42 +120,42 @@ function createNativeLiveStream(
   }
 
   function start(): void {
-    if (signal.aborted || !isEnabled() || !isPageVisible(page) || !isOnline()) return;
+    if (signal.aborted || !isStreamEnabled() || !isPageVisible(page) || !isOnline()) return;
     cancelPendingStart();
     const ownAttempt = attempt;
     clearTimeout(restartTimer);
     currentUrl = streamUrl();
-    isActive = true;
-    isHalted = false;
-    setStateAndReportPlaying('starting');
+    isStarted = true;
+    isInterrupted = false;
+    setState('starting');
     const title = streamTitle(getListeningPlace(), TITLE_NAMES);
     nativePlayer.play({ owner, url: currentUrl, title }).catch((cause) => {
       if (ownAttempt !== attempt || signal.aborted) return;
       logFailure(cause);
-      isActive = false;
-      setStateAndReportPlaying('error');
+      isStarted = false;
+      setState('error');
     });
   }
 
   function stop(nextState: State = 'off'): void {
     cancelPendingStart();
     clearTimeout(restartTimer);
-    isActive = false;
-    isHalted = false;
+    isStarted = false;
+    isInterrupted = false;
     currentUrl = '';
-    setStateAndReportPlaying(nextState);
+    setState(nextState);
     nativePlayer.stop({ owner }).catch(logFailure);
   }
 
-  /** With "soundSample", the stream is paused while the user tries out another sound. */
-  function pause(reason: 'user' | 'soundSample'): void {
+  /** Pauses the stream for the user or, with `forSoundSample`, while the user tries out another sound. */
+  function pause({ forSoundSample = false } = {}): void {
     cancelPendingStart();
-    isHalted = true;
-    setStateAndReportPlaying('paused');
-    nativePlayer.pause({ owner, preview: reason === 'soundSample' }).catch(logFailure);
+    isInterrupted = true;
+    setState('paused');
+    nativePlayer.pause({ owner, preview: forSoundSample }).catch(logFailure);
   }
 
-  const playsOldUrl = () => isActive && !isHalted && settings.state.background && streamUrl() !== currentUrl;
+  const playsOldUrl = () => isStarted && !isInterrupted && isSwitchedOn() && streamUrl() !== currentUrl;
 
   function restartIfUrlChanged(): void {
     if (signal.aborted || !isPageVisible(page) || !playsOldUrl()) return;
@@ -169,8 +167,8 @@ function createNativeLiveStream(
 
   /** Returns a function that resumes the stream once, unless it was started, stopped or paused in the meantime. */
   function pauseForSoundSample(): () => void {
-    if (!isActive || isHalted) return () => {};
-    pause('soundSample');
+    if (!isStarted || isInterrupted) return () => {};
+    pause({ forSoundSample: true });
     const attemptAtPause = attempt;
     let hasSampleEnded = false;
     return function resumeAfterSoundSample() {
@@ -184,54 +182,60 @@ function createNativeLiveStream(
     if (signal.aborted || event.owner !== owner || event.url !== currentUrl) return;
     switch (event.state) {
       case 'starting':
-        setStateAndReportPlaying('starting');
+        setState('starting');
         break;
       case 'playing':
-        isActive = true;
-        isHalted = false;
-        setStateAndReportPlaying('playing');
+        isStarted = true;
+        isInterrupted = false;
+        setState('playing');
         break;
       case 'error':
-        isHalted = true;
-        setStateAndReportPlaying('error');
+        isInterrupted = true;
+        setState('error');
         break;
-      case 'paused':
-        if (event.reason !== 'preview') cancelPendingStart(); // paused by the user, so no sound sample may resume it
-        isHalted = true;
-        setStateAndReportPlaying('paused');
+      case 'paused': {
+        const isPausedByUser = event.reason !== 'preview';
+        if (isPausedByUser) cancelPendingStart(); // so that the end of a sound sample does not resume the stream
+        isInterrupted = true;
+        setState('paused');
         break;
+      }
       case 'stopped': // shown as paused, because the user can resume the stream
-        isHalted = true;
-        setStateAndReportPlaying('paused');
+        isInterrupted = true;
+        setState('paused');
     }
   }
 
-  function onSettings({ background }: SoundState): void {
-    const hasTurnedOn = background && !wasBackgroundOn;
-    wasBackgroundOn = background;
-    if (!background) stop();
-    else if (hasTurnedOn && isAvailable) {
-      isHalted = false;
+  function onSettings({ background: isOn }: SoundState): void {
+    const hasBeenSwitchedOn = isOn && !wasSwitchedOn;
+    wasSwitchedOn = isOn;
+    if (!isOn) stop();
+    else if (hasBeenSwitchedOn && isAvailable) {
+      isInterrupted = false;
       setState('ready');
       start();
     } else restartIfUrlChanged();
   }
 
   function onGesture({ isTrusted }: Event): void {
-    if (isTrusted !== false && !isHalted && state === 'ready') start();
+    if (isTrusted !== false && !isInterrupted && state === 'ready') start();
   }
 
-  const onConnectivity = () => (isOnline() ? restartIfUrlChanged() : stop('error'));
+  /** Stops the stream if the device is offline. Otherwise, makes up for changes while the page was hidden. */
+  function onConnectionOrVisibilityChange(): void {
+    if (isOnline()) restartIfUrlChanged();
+    else stop('error');
+  }
 
   function retry(): void {
-    isHalted = false;
+    isInterrupted = false;
     start();
   }
 
   async function initialize(): Promise<void> {
     try {
-      listener = await nativePlayer.addListener('playback', onPlayback);
-      if (signal.aborted) return await listener.remove();
+      playbackListener = await nativePlayer.addListener('playback', onPlayback);
+      if (signal.aborted) return await playbackListener.remove();
     } catch (cause) {
       console.warn('The native stream player is not available', cause);
       if (!signal.aborted) setState('unavailable');
@@ -248,8 +252,11 @@ function createNativeLiveStream(
 
   function onAvailability(available = false): void {
     isAvailable = available;
-    const availableState = settings.state.background ? 'ready' : 'off';
-    setState(isAvailable ? availableState : 'unavailable');
+    if (!isAvailable) {
+      setState('unavailable');
+      return;
+    }
+    setState(isSwitchedOn() ? 'ready' : 'off');
     start();
   }
 
@@ -258,20 +265,20 @@ function createNativeLiveStream(
     listeners.abort();
     stop();
     unsubscribe();
-    listener?.remove().catch(logFailure);
+    playbackListener?.remove().catch(logFailure);
   }
 
   const ready = initialize();
   const unsubscribe = settings.subscribe(onSettings);
   findRetryButton(page)?.addEventListener('click', retry, { signal });
   for (const type of ['pointerup', 'keydown']) events.addEventListener(type, onGesture, { passive: true, signal });
-  onVisibilityChange(onConnectivity, signal, page);
-  events.addEventListener('offline', onConnectivity, { signal });
+  onVisibilityChange(onConnectionOrVisibilityChange, signal, page);
+  events.addEventListener('offline', onConnectionOrVisibilityChange, { signal });
   const onStorage = (event: Event) => {
-    if ((event as StorageEvent).key === 'airport-app-online') onConnectivity();
+    if ((event as StorageEvent).key === 'airport-app-online') onConnectionOrVisibilityChange();
   };
   events.addEventListener('storage', onStorage, { signal });
-  // The page is disposed even if the browser keeps it for the back button, because it reloads when the user returns.
+  // Dispose even if the page goes into the browser's back/forward cache, because it reloads when the user returns.
   events.addEventListener('pagehide', dispose, { signal });
   showState();
 
@@ -280,7 +287,7 @@ function createNativeLiveStream(
     changed: restartIfUrlChanged,
     preview: pauseForSoundSample,
     start,
-    pause: () => pause('user'),
+    pause: () => pause(),
     dispose,
     get state() {
       return state;

@@ -2,10 +2,15 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import type { NativeLiveStream } from './binding';
 import { createPageStream, type PageStreamOptions, type PovLiveAudio } from './page-stream';
-import { getListeningPlace, getMusicLevel, setLiveStreamControls, setPovLivePlaying } from './state';
+import {
+  getListeningPlace,
+  getMusicLevel,
+  setLiveStreamControls,
+  setPovLivePlaying as setLiveStreamPlaying,
+} from './state';
 
 /** Plays the live stream of the scene's sounds: in the app with the native player, otherwise in the page. */
-export function createPovLiveAudio({
+function createLiveStream({
   airport = '',
   settings = getSoundSettings(),
   document: page = document,
@@ -17,11 +22,12 @@ export function createPovLiveAudio({
   if (!createNativeStream) return createPageStream({ ...shared, ...otherOptions });
   const nativeStream = createNativeStream({
     ...shared,
-    // In the native stream's options, the listening place is the scope, and `onClaim` reports whether the stream plays.
     getScope: getListeningPlace,
     getLevel: getMusicLevel,
-    onClaim: setPovLivePlaying,
+    onClaim: setLiveStreamPlaying,
   });
   setLiveStreamControls(nativeStream);
   return nativeStream;
 }
+
+export { createLiveStream as createPovLiveAudio };

@@ -28,7 +28,8 @@ const TEXTS = {
 };
 type State = keyof typeof TEXTS;
 
-const TITLE_NAMES = { airport: '目前 POV', station: '' };
+const TITLE_NAMES = { airport: '目前 POV', stationPrefix: '' };
+const LISTENING_PLACE_ATTRIBUTE = 'data-pov-scope';
 const ACTIVE_STATES: readonly State[] = ['starting', 'verifying', 'playing'];
 const PRIORITY = 4;
 /** A start succeeds when the stream has advanced by `advanceS`, and fails if that takes longer than `withinMs`. */
@@ -83,7 +84,8 @@ export function createPageStream({
   let hasPlaybackProgressed = false;
   let startPositionS = 0;
   let attempt = 0;
-  let wasBackgroundOn = settings.state.background;
+  const isSwitchedOn = () => settings.state.background; // the switch for this stream
+  let wasSwitchedOn = isSwitchedOn();
   let startTimeout: ReturnType<typeof setTimeout> | undefined;
   let restartTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -99,7 +101,7 @@ export function createPageStream({
     live: true,
     priority: PRIORITY,
     onPause: pause,
-    onPlay: resumeFromControl,
+    onPlay: resumeStream,
   });
   const captions = createPovCaptionPoller({
     read: readCaptions,
@@ -108,13 +110,13 @@ export function createPageStream({
     onCaption: (detail) => page.dispatchEvent(new CustomEvent('airport:pov-caption', { detail })),
   });
 
-  const isEnabled = () => !signal.aborted && isAvailable && settings.state.background;
-  const shouldPlay = () => isEnabled() && !isPaused;
+  const isStreamEnabled = () => !signal.aborted && isAvailable && isSwitchedOn();
+  const shouldPlay = () => isStreamEnabled() && !isPaused;
   const showPausedControls = () => media.update(false);
 
   function idleState(): State {
     if (!isAvailable) return 'unavailable';
-    return settings.state.background ? 'ready' : 'off';
+    return isSwitchedOn() ? 'ready' : 'off';
   }
 
   function streamUrl(): string {
@@ -132,7 +134,7 @@ export function createPageStream({
     showState();
   }
   function showState(): void {
-    const canRetry = isEnabled() && !ACTIVE_STATES.includes(state);
+    const canRetry = isStreamEnabled() && !ACTIVE_STATES.includes(state);
     showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
 
@@ -160,20 +162,20 @@ export function createPageStream({
     }, ms);
   }
 
-  function chooseStartMode(url: string, mayResume: boolean): StartMode {
+  function chooseStartMode(url: string, reusesLoadedStream: boolean): StartMode {
     const isAttached = url === stream.url;
     const hasSource = Boolean(audio.currentSrc || audio.src);
-    if (mayResume && isAttached && hasSource && !audio.error) return 'continue at live edge';
+    if (reusesLoadedStream && isAttached && hasSource && !audio.error) return 'continue at live edge';
     return isAttached && state !== 'error' ? 'play loaded stream' : 'load stream';
   }
 
   /**
-   * Starts the stream, or restarts it if its URL has changed. Before the first start, does nothing unless `force` is
-   * true. With `mayResume`, a paused stream continues without being loaded again.
+   * Starts the stream, or restarts it if its URL has changed. Does nothing while the stream is paused, nor before its
+   * first start, unless `mayBeFirstStart` is true. With `reusesLoadedStream`, a loaded stream is not loaded again.
    */
-  function start({ force = false, mayResume = false } = {}): void {
-    const mayStart = force || isStarted;
-    if (!isEnabled() || isPaused || !mayStart) return;
+  function start({ mayBeFirstStart = false, reusesLoadedStream = false } = {}): void {
+    const mayStart = mayBeFirstStart || isStarted;
+    if (!isStreamEnabled() || isPaused || !mayStart) return;
     const url = streamUrl();
     const isPlayingAlready = isStarted && url === stream.url && state === 'playing' && !audio.paused;
     if (isPlayingAlready) {
@@ -181,7 +183,7 @@ export function createPageStream({
       return;
     }
 
-    const mode = chooseStartMode(url, mayResume);
+    const mode = chooseStartMode(url, reusesLoadedStream);
     cancelAttempt();
     const ownAttempt = attempt;
     ignoresPauseEvents = true;
@@ -210,7 +212,7 @@ export function createPageStream({
     try {
       if (mode === 'continue at live edge') stream.catchUp();
       if (mode === 'load stream') {
-        audio.dataset['povScope'] = getListeningPlace();
+        audio.setAttribute(LISTENING_PLACE_ATTRIBUTE, getListeningPlace());
         stream.attach(url);
       }
       audio.play().catch((cause: Error) => {
@@ -224,13 +226,14 @@ export function createPageStream({
 
   function tryAutoStart(byGesture = false): void {
     if (autoStart && (byGesture || isPageVisible(page)) && !ACTIVE_STATES.includes(state))
-      start({ force: true, mayResume: true });
+      start({ mayBeFirstStart: true, reusesLoadedStream: true });
   }
 
-  function resumeFromControl(): boolean {
-    if (!isEnabled()) return false;
+  /** Starts or continues the stream, also after a pause by the user. Returns false if it is off or not available. */
+  function resumeStream(): boolean {
+    if (!isStreamEnabled()) return false;
     isPaused = false;
-    start({ force: true, mayResume: true });
+    start({ mayBeFirstStart: true, reusesLoadedStream: true });
     return true;
   }
 
@@ -253,7 +256,7 @@ export function createPageStream({
     if (signal.aborted || isPaused) return;
     detachStream();
     if (isPageVisible(page)) media.release();
-    else showPausedControls(); // the play button on the lock screen
+    else showPausedControls(); // so that the lock screen has a play button
     setOtherSoundsMuted(false);
     setState(next);
   }
@@ -278,7 +281,8 @@ export function createPageStream({
 
   /** Pauses the stream while the user tries out another sound. Returns a function that restores the previous state. */
   function pauseForSoundSample(): () => void {
-    if (!areOtherSoundsMuted()) return () => {};
+    const canSampleBeHeard = !areOtherSoundsMuted();
+    if (canSampleBeHeard) return () => {};
     const wasPausedByUser = isPaused;
     pauseStream();
     media.release();
@@ -292,14 +296,14 @@ export function createPageStream({
   }
 
   function restoreAfterSoundSample(wasPausedByUser: boolean): void {
-    if (!isEnabled() || !isStarted) return;
+    if (!isStreamEnabled() || !isStarted) return;
     isPaused = wasPausedByUser;
     if (wasPausedByUser) {
-      setOtherSoundsMuted(true);
+      setOtherSoundsMuted(true); // the user wants silence, as in `pause`
       showPausedControls();
       showState(); // the text of the retry button depends on `isPaused`
     } else {
-      stream.invalidate();
+      stream.reloadAtNextStart();
       start();
     }
   }
@@ -358,23 +362,23 @@ export function createPageStream({
       // ignored.
       const isStoppedAlready = !stream.url;
       if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || isStoppedAlready) return;
-      if (!isPageVisible(page)) resumeFromControl();
+      if (!isPageVisible(page)) resumeStream();
       else stopWith('error');
     },
     error: onError,
     ended: onError,
   };
 
-  function onSettings({ background }: SoundState): void {
-    const hasTurnedOn = background && !wasBackgroundOn;
-    wasBackgroundOn = background;
-    if (!background) {
+  function onSettings({ background: isOn }: SoundState): void {
+    const hasBeenSwitchedOn = isOn && !wasSwitchedOn;
+    wasSwitchedOn = isOn;
+    if (!isOn) {
       if (isStarted) switchOff();
       else setState('off');
       return;
     }
     if (!isAvailable) return;
-    if (hasTurnedOn) {
+    if (hasBeenSwitchedOn) {
       setState('ready');
       tryAutoStart();
     } else if (isStarted) restartIfUrlChanged();
@@ -412,7 +416,7 @@ export function createPageStream({
 
   const controller = { changed: restartIfUrlChanged, preview: pauseForSoundSample, audio };
   const cleanups = [
-    setMediaPlayInterceptor(resumeFromControl),
+    setMediaPlayInterceptor(resumeStream),
     onPovLivePlaying(updateCaptions),
     settings.subscribe(onSettings),
     setLiveStreamControls(controller),
@@ -420,7 +424,7 @@ export function createPageStream({
   for (const [type, handler] of Object.entries(elementHandlers)) audio.addEventListener(type, handler, { signal });
   for (const type of GESTURES) events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
   onVisibilityChange(updateForVisibility, signal, page);
-  findRetryButton(page)?.addEventListener('click', resumeFromControl, { signal });
+  findRetryButton(page)?.addEventListener('click', resumeStream, { signal });
   events.addEventListener('pagehide', onPageHide, { signal });
   showState();
 

@@ -1,15 +1,14 @@
 import { clamp } from '../../core/clamp';
 
 /**
- * State of the live stream, which all sounds of the page share. In names, "POV" (point of view) stands for this stream.
- * The server mixes it for one listening place, in names also "scope": the whole airport, a station or a train. While
- * the stream plays, the page's other sounds are muted.
+ * The state of the live stream. The server mixes this stream from the sounds of one listening place: the whole airport,
+ * a station or a train. All modules that play sounds share the state, because they are muted while the stream plays.
  */
 
 export type LiveStreamControls = {
-  /** Called after each change of the listening place or of the music's level. Then another stream must be played. */
+  /** Call after a change of the listening place or of the music's level. Switches to the stream for the new values. */
   changed(): void;
-  /** Pauses the stream while another sound is tried out. Returns a function that resumes it. */
+  /** Pauses the stream while the user tries out another sound. Returns a function that resumes it. */
   preview(): () => void;
 };
 
@@ -22,41 +21,41 @@ let listeningPlace = WHOLE_AIRPORT;
 let placeOwner: object | undefined;
 /** Loudness of the terminal's music in the stream, from 0 to 4. */
 let musicLevel = 0;
-let isLivePlaying = false;
+let isPlaying = false;
 let liveStream: LiveStreamControls | undefined;
-const subscribers = new Set<(playing: boolean) => void>();
+const playingSubscribers = new Set<(playing: boolean) => void>();
 
-const notifyLiveStream = () => liveStream?.changed();
+const updateLiveStream = () => liveStream?.changed();
 
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
-/** Chooses the listening place. `owner` is any object: `releasePovScope` needs the same one. */
-export function setPovScope(place: string, owner: object): void {
+/** Chooses the listening place. `owner` is any object: `releaseListeningPlace` needs the same one. */
+function setListeningPlace(place: string, owner: object): void {
   if (place === listeningPlace && owner === placeOwner) return;
   listeningPlace = place;
   placeOwner = owner;
-  notifyLiveStream();
+  updateLiveStream();
 }
 
 /** Resets the listening place to the whole airport, unless another owner has chosen it since. */
-export function releasePovScope(owner: object): void {
+function releaseListeningPlace(owner: object): void {
   if (owner !== placeOwner) return;
   listeningPlace = WHOLE_AIRPORT;
   placeOwner = undefined;
-  notifyLiveStream();
+  updateLiveStream();
 }
 
 /** Chooses how loud the terminal's music is in the live stream. `musicVolume` is from 0 to 0.22. */
-export function setPovLevel(musicVolume: number): void {
+function setLiveStreamMusicVolume(musicVolume: number): void {
   const level = clamp(Math.round((musicVolume * MAX_MUSIC_LEVEL) / MAX_MUSIC_VOLUME), 0, MAX_MUSIC_LEVEL);
   if (level === musicLevel) return;
   musicLevel = level;
-  notifyLiveStream();
+  updateLiveStream();
 }
 
-/** Pauses the live stream while another sound is tried out. Returns a function that resumes it. */
-export function previewPausePov(): () => void {
+/** Pauses the live stream while the user tries out another sound. Returns a function that resumes it. */
+function pauseLiveStreamForSoundSample(): () => void {
   const resumeLiveStream = liveStream?.preview();
   return resumeLiveStream ?? (() => undefined);
 }
@@ -69,19 +68,33 @@ export function setLiveStreamControls(next: LiveStreamControls): () => void {
   };
 }
 
-export const isPovLivePlaying = (): boolean => isLivePlaying;
+const isLiveStreamPlaying = (): boolean => isPlaying;
 
-/** Call when the live stream starts or stops playing. Notifies the page's other sounds, which are muted meanwhile. */
-export function setPovLivePlaying(playing: boolean): void {
-  if (playing === isLivePlaying) return;
-  isLivePlaying = playing;
-  for (const subscriber of subscribers) subscriber(playing);
+/**
+ * Call when the live stream starts or stops playing. Notifies the page's other sounds, which are muted while it plays.
+ */
+function setLiveStreamPlaying(playing: boolean): void {
+  if (playing === isPlaying) return;
+  isPlaying = playing;
+  for (const subscriber of playingSubscribers) subscriber(playing);
 }
 
 /**
- * Calls `callback` after each change, but not at once on subscribing. Returns a function that ends the subscription.
+ * Calls `callback` each time the live stream starts or stops playing, but not at once on subscribing. Returns a
+ * function that ends the subscription.
  */
-export function onPovLivePlaying(callback: (playing: boolean) => void): () => void {
-  subscribers.add(callback);
-  return () => subscribers.delete(callback);
+function onLiveStreamPlaying(callback: (playing: boolean) => void): () => void {
+  playingSubscribers.add(callback);
+  return () => playingSubscribers.delete(callback);
 }
+
+// Other modules know the live stream as "POV" (point of view), and the listening place as its scope.
+export {
+  isLiveStreamPlaying as isPovLivePlaying,
+  onLiveStreamPlaying as onPovLivePlaying,
+  pauseLiveStreamForSoundSample as previewPausePov,
+  releaseListeningPlace as releasePovScope,
+  setListeningPlace as setPovScope,
+  setLiveStreamMusicVolume as setPovLevel,
+  setLiveStreamPlaying as setPovLivePlaying,
+};

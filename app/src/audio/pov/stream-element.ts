@@ -15,7 +15,10 @@ export type StreamPlayer = Pick<Hls, 'destroy' | 'startLoad' | 'stopLoad' | 'pla
 /** Loads a live stream into an audio element. */
 export type OpenStream = (url: string, audio: HTMLAudioElement, onFatal: () => void) => StreamPlayer;
 
-/** Loads hls.js only for the first stream, because it is large. Undefined if the browser cannot run it. */
+/**
+ * Loads hls.js. This happens only when the first stream is opened, because hls.js is large. Resolves with undefined if
+ * the browser cannot run it.
+ */
 export async function loadStreamPlayer(): Promise<OpenStream | undefined> {
   const [{ default: Player }, { default: workerPath }] = await Promise.all([
     import('hls.js'),
@@ -55,7 +58,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
   }
 
   return {
-    /** URL of the attached stream. Empty if no stream is attached, and after `invalidate`. */
+    /** URL of the attached stream. Empty if no stream is attached, and after `reloadAtNextStart`. */
     get url() {
       return attachedUrl;
     },
@@ -79,7 +82,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
       else throw new Error('Live audio unsupported');
     },
     /** Makes the next start attach its stream again, even with the same URL. */
-    invalidate(): void {
+    reloadAtNextStart(): void {
       attachedUrl = '';
     },
     detach(): void {

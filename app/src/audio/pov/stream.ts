@@ -18,13 +18,11 @@ export function streamPath({ airport, listeningPlace, musicLevel, boarding, metr
   return `${STREAM_PATH}?${new URLSearchParams({ airport, scope: listeningPlace, level: String(musicLevel), ...parts })}`;
 }
 
-/**
- * Returns the stream's title for the system's media controls. `names.station` is the text before the id of a station.
- */
-export function streamTitle(listeningPlace: string, names: { airport: string; station: string }): string {
+/** Returns the stream's title for the system's media controls. */
+export function streamTitle(listeningPlace: string, names: { airport: string; stationPrefix: string }): string {
   if (listeningPlace === 'airport') return names.airport + TITLE_SUFFIX;
   const placeName = listeningPlace
-    .replace(/^metro:/, names.station)
+    .replace(/^metro:/, names.stationPrefix)
     .replace(/^apm:/, '航廈電車 ')
     .replace(':train', '');
   return placeName + TITLE_SUFFIX;

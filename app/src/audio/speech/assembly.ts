@@ -4,7 +4,10 @@ import { createWavHeader, FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT } from './wa
 
 export const PLAN_CONTRACT = 'airport-announcement-plan-v1';
 
-/** `resource` is the path under /static/audio/ that this installed file replaces. */
+/**
+ * A sound file of an installed airport package. If `resource` is set, the file is played instead of the server's file
+ * at this path.
+ */
 export type AudioFile = { id: string; resource?: string; bytes: number; sha256: string; mime: string };
 export type PackageAudioCatalog = { airport: string; version: string; files: readonly AudioFile[] };
 
@@ -21,7 +24,10 @@ const MAX_SILENCE_FRAMES = 10 * SPEECH_FORMAT.sampleRate;
 const MAX_ANNOUNCEMENT_FRAMES = 300 * SPEECH_FORMAT.sampleRate;
 const WAV_MIME_TYPES = ['audio/wav', 'audio/x-wav'];
 
-/** Joins the clips of the plan into one WAV file. Rejects if they are not in the package. */
+/**
+ * Joins the clips that an announcement's plan lists into one WAV file. Rejects if a clip is not among the sound files
+ * of the installed airport package.
+ */
 export async function assembleAnnouncementWav(
   plan: unknown,
   catalog: PackageAudioCatalog,

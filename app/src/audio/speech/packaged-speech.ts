@@ -42,7 +42,7 @@ export async function createPackageAudio({
     return url;
   }
 
-  const readClip = cacheClips(async (file) => {
+  const readClip = createCachedClipReader(async (file) => {
     const response = await fetcher(await localUrl(file));
     if (!response.ok) throw new Error('Cached speech unavailable');
     const bytes = new Uint8Array(await response.arrayBuffer());
@@ -114,22 +114,22 @@ async function readCatalog(mapPackages: PackageAudioOptions['maps'], airport: st
   }
 }
 
-/** Adds a cache to `read`, which drops the least recently used clips. */
-function cacheClips(read: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>) {
+/** Returns a function that reads clips with `read`, and keeps the most recently used ones in memory. */
+function createCachedClipReader(read: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>) {
   const clips = new Map<string, Uint8Array<ArrayBuffer>>(); // from the least to the most recently used
   let cachedBytes = 0;
 
-  function evict(id: string): void {
+  function removeFromCache(id: string): void {
     cachedBytes -= clips.get(id)?.length ?? 0;
     clips.delete(id);
   }
 
   return async (file: AudioFile): Promise<Uint8Array<ArrayBuffer>> => {
     const bytes = clips.get(file.id) ?? (await read(file));
-    evict(file.id);
+    removeFromCache(file.id); // so that it is added again as the most recently used clip
     clips.set(file.id, bytes);
     cachedBytes += bytes.length;
-    for (const id of clips.keys()) if (cachedBytes > MAX_CACHE_BYTES && clips.size > 1) evict(id);
+    for (const id of clips.keys()) if (cachedBytes > MAX_CACHE_BYTES && clips.size > 1) removeFromCache(id);
     return bytes;
   };
 }

@@ -46,10 +46,10 @@ function* readChunks(bytes: Bytes): Generator<{ tag: string; body: Bytes }> {
   }
 }
 
-function isSpeechFormat(body: Bytes): boolean {
-  const view = viewOf(body);
+function isSpeechFormat(formatChunk: Bytes): boolean {
+  const view = viewOf(formatChunk);
   return (
-    body.length >= FORMAT_BYTES &&
+    formatChunk.length >= FORMAT_BYTES &&
     view.getUint16(0, true) === PCM &&
     view.getUint16(2, true) === SPEECH_FORMAT.channels &&
     view.getUint32(4, true) === SPEECH_FORMAT.sampleRate &&

@@ -28,20 +28,21 @@ export type TowerStatus = keyof typeof STATUS_TEXTS;
 const atcCreditMarkup = (isInDetailCard: boolean): string =>
   `<a class="atc-credit"${isInDetailCard ? ' data-atc-source' : ''} target="_blank" rel="noopener noreferrer" aria-label="授權：Ferrowind（另開視窗）"><span>授權：</span><img class="atc-credit-logo" src="/static/brand/ferrowind-logo.svg?v=1" width="1280" height="302" alt="Ferrowind" loading="lazy" /></a>`;
 
-const footerMarkup = (isInDetailCard: boolean) =>
+const footerMarkup = ({ isInDetailCard }: { isInDetailCard: boolean }) =>
   `<footer>${atcCreditMarkup(isInDetailCard)}<span data-atc-status role="status" aria-live="polite">${NOT_PLAYING}</span></footer>`;
 
 /**
- * Returns the radio's section in the tower's detail card, hidden until a player is created. Empty if the feature has no
- * stream.
+ * Returns the radio's section in the tower's detail card, hidden until a player is created. Returns an empty text for
+ * map features that are not a tower with a stream.
  */
-export function atcSectionMarkup(airport: AirportCode, feature: { id: string }): string {
-  if (ATC_STREAMS[airport]?.featureId !== feature.id) return '';
-  return `<section id="${SECTION_ID}" class="atc-live" aria-label="塔台即時 ATC" hidden><div data-atc-body></div>${footerMarkup(true)}</section>`;
+export function atcSectionMarkup(airport: AirportCode, mapFeature: { id: string }): string {
+  if (ATC_STREAMS[airport]?.featureId !== mapFeature.id) return '';
+  return `<section id="${SECTION_ID}" class="atc-live" aria-label="塔台即時 ATC" hidden><div data-atc-body></div>${footerMarkup({ isInDetailCard: true })}</section>`;
 }
 
-export const dockMarkup = (): string =>
-  `<header><span>塔台 ATC</span><button type="button" class="text-button" data-atc-restore>開啟資訊</button><button type="button" class="text-button" data-atc-stop>停止跟隨</button></header><div data-atc-dock-body></div>${footerMarkup(false)}`;
+/** Returns the content of the small window that shows the player while the detail card is closed. */
+export const smallWindowMarkup = (): string =>
+  `<header><span>塔台 ATC</span><button type="button" class="text-button" data-atc-restore>開啟資訊</button><button type="button" class="text-button" data-atc-stop>停止跟隨</button></header><div data-atc-dock-body></div>${footerMarkup({ isInDetailCard: false })}`;
 
 /** Updates the status lines in the detail card and in the small window that replaces it. */
 export function showTowerStatus(section: HTMLElement, status: TowerStatus): void {

@@ -61,13 +61,14 @@ let currentPlayer: ATCLivePlayer | undefined;
 type Placement = 'card' | 'window' | 'soundOnly';
 
 /**
- * Plays the tower's radio while the camera follows the tower: in its detail card or, when that is closed, in a small
- * window or without a picture.
+ * Plays the tower's radio while the camera follows the tower. The player is shown in the tower's detail card. While the
+ * card is closed, the player is in a small window, or only its sound goes on. Replaces the page's previous player.
  */
 export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer | null {
-  const stream = ATC_STREAMS[options.airport];
+  const { airport, feature: selectedFeature } = options;
+  const stream = ATC_STREAMS[airport];
   const section = (options.document ?? document).getElementById(SECTION_ID);
-  if (stream?.featureId !== options.feature.id || !section) return null;
+  if (stream?.featureId !== selectedFeature.id || !section) return null;
   currentPlayer?.dispose();
   currentPlayer = createPlayer(stream, section, options);
   currentPlayer.activate();
@@ -75,21 +76,22 @@ export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer |
 }
 
 function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayerOptions): ATCLivePlayer {
-  const { events = window, loadAPI = loadYouTubeAPI, isFollowing, audioOnly = false } = options;
-  const { zeroWhenFolded: hidesPictureWithCard = true } = options;
+  const { events: pageWindow = window, loadAPI = loadYouTubeAPI } = options;
+  const { isFollowing: isCameraFollowingTower, audioOnly: neverShowsVideo = false, zeroWhenFolded = true } = options;
+  const hidesVideoWithCard = zeroWhenFolded || neverShowsVideo;
   const { onRestore = () => {}, onStopFollow = () => {} } = options;
   const page = section.ownerDocument;
   const card = section.closest<HTMLElement>('#detail');
-  const body = section.querySelector<HTMLElement>('[data-atc-body]')!;
-  const prepared =
+  const areaInCard = section.querySelector<HTMLElement>('[data-atc-body]')!;
+  const preparedPlayer =
     options.prepared?.airport === options.airport && options.prepared.isReady ? options.prepared : undefined;
   const listeners = new AbortController();
   const { signal } = listeners;
 
-  let surface = prepared?.surface;
-  let player = prepared?.player;
-  let iframe = prepared?.frame;
-  let isReady = prepared !== undefined;
+  let playerSurface = preparedPlayer?.surface;
+  let player = preparedPlayer?.player;
+  let iframe = preparedPlayer?.frame;
+  let isReady = preparedPlayer !== undefined;
   /** Number of the current embedded player. Events of earlier players may arrive late, and are ignored. */
   let generation = 0;
   let state: State = 'loading';
@@ -97,10 +99,10 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   let isInView = false;
   let placement: Placement = 'card';
   /** Element over which the player is laid. */
-  let playerArea = body;
+  let playerArea = areaInCard;
   let isPausedByUser = false;
   /** The stream has ended or failed. */
-  let hasEnded = false;
+  let hasEndedOrFailed = false;
   let ignoresNextPause = false;
   let startTimeout: ReturnType<typeof setTimeout> | undefined;
   let readyTimeout: ReturnType<typeof setTimeout> | undefined;
@@ -118,8 +120,8 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
 
   // ── Layout and visibility ──
 
-  function canPlay(): boolean {
-    const isTowerFollowed = isFollowing?.() ?? true;
+  function mayStartOrContinue(): boolean {
+    const isTowerFollowed = isCameraFollowingTower?.() ?? true;
     if (!isTowerFollowed || !isPageVisible(page) || page.querySelector('dialog[open]')) return false;
     switch (placement) {
       case 'card':
@@ -127,61 +129,62 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       case 'window':
         return isInView;
       case 'soundOnly':
-        return state === 'playing'; // a stream that plays may go on, but none is started
+        return state === 'playing'; // it may continue, but not start
     }
   }
 
-  const hidePlayerButNotSound = () => surface?.zero();
+  const hidePlayerButNotSound = () => playerSurface?.zero();
 
   function choosePlacement(): Placement {
+    const isCardClosed = Boolean(card?.hidden);
     const isPlayerLoaded = iframe !== undefined;
-    if (!card?.hidden || !isPlayerLoaded || !isFollowing?.()) return 'card';
-    const hidesPicture = hidesPictureWithCard || audioOnly;
-    return hidesPicture ? 'soundOnly' : 'window';
+    if (!isCardClosed || !isPlayerLoaded || !isCameraFollowingTower?.()) return 'card';
+    return hidesVideoWithCard ? 'soundOnly' : 'window';
   }
 
   function updateLayout(): void {
     placement = choosePlacement();
-    playerArea = body;
-    if (placement === 'window') playerArea = surface!.dock(stream, onRestore, onStopFollow);
+    playerArea = areaInCard;
+    if (placement === 'window') playerArea = playerSurface!.dock(stream, onRestore, onStopFollow);
     else if (placement === 'soundOnly') hidePlayerButNotSound();
-    else surface?.hideDock();
+    else playerSurface?.hideDock();
     showStatus(status);
   }
 
   function placePlayer(): void {
-    if (audioOnly || placement === 'soundOnly') hidePlayerButNotSound();
-    else surface?.place(playerArea);
+    if (neverShowsVideo || placement === 'soundOnly') hidePlayerButNotSound();
+    else playerSurface?.place(playerArea);
   }
 
   function isPlayerInView(): boolean {
     if (options.measureVisibility) return options.measureVisibility();
     if (placement === 'soundOnly') return false;
-    if (placement === 'card' && events.getComputedStyle(section).visibility === 'hidden') return false;
-    return isMostlyInView(audioOnly ? section : playerArea, events);
+    if (placement === 'card' && pageWindow.getComputedStyle(section).visibility === 'hidden') return false;
+    return isMostlyInView(neverShowsVideo ? section : playerArea, pageWindow);
   }
 
-  /** Returns the state of a stream that was hidden and can be shown again. */
+  /** Returns the state that the stream gets when its player is shown again. */
   function stateWhenShownAgain(): State {
     if (isPausedByUser) return 'paused';
-    return hasEnded ? 'error' : 'ready';
+    return hasEndedOrFailed ? 'error' : 'ready';
   }
 
-  const updatePlayback = () => updatePlacementAndPlayback({ measuresView: false });
-  const refresh = () => updatePlacementAndPlayback({ measuresView: true });
-
-  /** Places the player, and starts or pauses it. In the card, watchVisibility() reports whether it is in view. */
-  function updatePlacementAndPlayback({ measuresView }: { measuresView: boolean }): void {
+  /**
+   * Places the player, and starts or pauses it. `checksIfInView`: whether to check if the player is in view. In the
+   * card, this is only needed after scrolling and the like, because watchVisibility() reports other changes.
+   */
+  function update({ checksIfInView = false } = {}): void {
     if (signal.aborted) return;
     if (!section.isConnected) {
       dispose();
       return;
     }
     updateLayout();
-    if (measuresView || placement !== 'card') isInView = isPlayerInView();
-    if (canPlay()) showAndStart();
+    if (checksIfInView || placement !== 'card') isInView = isPlayerInView();
+    if (mayStartOrContinue()) showAndStart();
     else pauseAndHide();
   }
+  const refresh = () => update({ checksIfInView: true });
 
   function showAndStart(): void {
     placePlayer();
@@ -190,15 +193,15 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     start();
   }
 
-  function activate(): void {
+  function playOnUserRequest(): void {
     if (signal.aborted) return;
     updateLayout();
     isInView = isPlayerInView();
-    if (!canPlay()) return;
+    if (!mayStartOrContinue()) return;
     const hasLoadingFailed = state === 'error' && !isReady;
     if (hasLoadingFailed) {
       removePlayer(); // loadPlayer() then tries again: the network may be back
-      hasEnded = false;
+      hasEndedOrFailed = false;
     }
     void loadPlayer();
     if (state === 'playing') placePlayer();
@@ -212,19 +215,19 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     setState('loading');
     const ownGeneration = ++generation;
     iframe = createPlayerIframe(page, stream);
-    surface ??= createATCPlayerSurface({ document: page, events });
-    if (audioOnly) surface.root.dataset['atcAudioOnly'] = 'true';
-    surface.root.replaceChildren(iframe);
+    playerSurface ??= createATCPlayerSurface({ document: page, events: pageWindow });
+    if (neverShowsVideo) playerSurface.root.dataset['atcAudioOnly'] = 'true';
+    playerSurface.root.replaceChildren(iframe);
     placePlayer();
     try {
-      const { Player } = await loadAPI({ window: events, document: page });
+      const { Player } = await loadAPI({ window: pageWindow, document: page });
       if (ownGeneration !== generation) return;
       player = new Player(iframe, { events: createPlayerEvents(ownGeneration) });
       if (!isReady) readyTimeout = setTimeout(() => setState('error'), READY_TIMEOUT_MS);
     } catch (cause) {
       console.warn("The tower's player could not be loaded", cause);
       if (ownGeneration !== generation) return;
-      hasEnded = true;
+      hasEndedOrFailed = true;
       setState('error');
     }
   }
@@ -238,17 +241,17 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     iframe = undefined;
   }
 
-  function forgetPauseAndEnd(): void {
+  function resetPlaybackFlags(): void {
     isPausedByUser = false;
-    hasEnded = false;
+    hasEndedOrFailed = false;
     ignoresNextPause = false;
   }
 
   function start({ isUserAction = false } = {}): void {
-    if (signal.aborted || !isReady || !player || !canPlay()) return;
-    const canAutostart = !isPausedByUser && !hasEnded && !NOT_AUTOSTARTED.includes(state);
+    if (signal.aborted || !isReady || !player || !mayStartOrContinue()) return;
+    const canAutostart = !isPausedByUser && !hasEndedOrFailed && !NOT_AUTOSTARTED.includes(state);
     if (!canAutostart && !isUserAction) return;
-    forgetPauseAndEnd();
+    resetPlaybackFlags();
     setState('starting');
     try {
       placePlayer();
@@ -271,13 +274,13 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     clearTimeout(startTimeout);
     if (isReady) pausePlayer();
     else removePlayer(); // it is still loading, and loadPlayer() creates another one when it is shown again
-    surface?.hide();
+    playerSurface?.hide();
     setState('hidden');
   }
 
   function pausePlayer(): void {
     ignoresNextPause = true; // this pause is not the user's
-    if (!prepared?.disposed) callPlayer(player, 'pauseVideo');
+    if (!preparedPlayer?.disposed) callPlayer(player, 'pauseVideo');
   }
 
   function onPlayerState(code: number): void {
@@ -290,21 +293,21 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
         break;
       case PLAYER_STATE.ended:
         clearTimeout(startTimeout);
-        hasEnded = true;
+        hasEndedOrFailed = true;
         setState('ended');
         break;
       case PLAYER_STATE.buffering:
-        if (canPlay()) showStatus('buffering');
+        if (mayStartOrContinue()) showStatus('buffering');
     }
   }
 
   function onPlaying(): void {
     clearTimeout(startTimeout);
-    if (!canPlay()) {
+    if (!mayStartOrContinue()) {
       pauseAndHide();
       return;
     }
-    forgetPauseAndEnd();
+    resetPlaybackFlags();
     setState('playing');
   }
 
@@ -329,21 +332,21 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
         player = target;
         isReady = true;
         setState('ready');
-        if (canPlay()) start();
+        if (mayStartOrContinue()) start();
         else pauseAndHide();
       },
       onStateChange({ data }) {
         if (ownGeneration === generation) onPlayerState(data);
       },
       onAutoplayBlocked() {
-        if (ownGeneration !== generation || !canPlay()) return;
+        if (ownGeneration !== generation || !mayStartOrContinue()) return;
         clearTimeout(startTimeout);
         isPausedByUser = false;
         setState('blocked');
       },
       onError() {
         if (ownGeneration !== generation) return;
-        hasEnded = true;
+        hasEndedOrFailed = true;
         clearTimeout(startTimeout);
         clearTimeout(readyTimeout);
         setState('error');
@@ -356,46 +359,47 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     listeners.abort();
     clearTimeout(startTimeout);
     stopObserving();
-    if (prepared) {
+    if (preparedPlayer) {
       generation++;
       pausePlayer();
-      prepared.hide();
-      surface?.hideDock();
+      preparedPlayer.hide();
+      playerSurface?.hideDock();
       disconnect?.();
     } else {
       removePlayer();
-      surface?.remove();
+      playerSurface?.remove();
     }
     currentPlayer = undefined;
   }
 
   function onGesture({ isTrusted }: Event): void {
-    if (isTrusted && state === 'blocked' && !isPausedByUser && !hasEnded) start({ isUserAction: true });
+    if (isTrusted && state === 'blocked' && !isPausedByUser && !hasEndedOrFailed) start({ isUserAction: true });
   }
 
-  function onVisibility(isVisible: boolean): void {
+  function onInViewChange(isVisible: boolean): void {
     isInView = isVisible;
-    updatePlayback();
+    update();
   }
 
   section.querySelector('[data-atc-source]')?.setAttribute('href', watchUrl(stream));
-  if (audioOnly) for (const element of [section, surface?.root]) element?.setAttribute('data-atc-audio-only', 'true');
+  if (neverShowsVideo)
+    for (const element of [section, playerSurface?.root]) element?.setAttribute('data-atc-audio-only', 'true');
   section.hidden = false;
-  onVisibilityChange(updatePlayback, signal, page);
+  onVisibilityChange(() => update(), signal, page);
   for (const type of ['pointerup', 'touchend', 'keydown'])
     page.addEventListener(type, onGesture, { capture: true, passive: true, signal });
   page.addEventListener('scroll', refresh, { capture: true, passive: true, signal });
-  events.addEventListener('resize', refresh, { signal });
-  events.addEventListener('pageshow', updatePlayback, { signal });
-  events.addEventListener('pagehide', ({ persisted }) => (persisted ? pauseAndHide() : dispose()), { signal });
+  pageWindow.addEventListener('resize', refresh, { signal });
+  pageWindow.addEventListener('pageshow', () => update(), { signal });
+  pageWindow.addEventListener('pagehide', ({ persisted }) => (persisted ? pauseAndHide() : dispose()), { signal });
   const stopObserving =
-    options.observeVisibility?.(onVisibility) ??
-    watchVisibility(audioOnly ? section : body, card, onVisibility, updatePlayback);
-  const disconnect = prepared?.connect(createPlayerEvents(generation));
+    options.observeVisibility?.(onInViewChange) ??
+    watchVisibility(neverShowsVideo ? section : areaInCard, card, onInViewChange, () => update());
+  const disconnect = preparedPlayer?.connect(createPlayerEvents(generation));
   setState('loading');
 
   return {
-    activate,
+    activate: playOnUserRequest,
     refresh,
     dispose,
     get state() {
@@ -405,19 +409,19 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
 }
 
 /**
- * Watches whether more than half of `area` is in view. Calls `onChange` when the card changes, and when any dialog
- * opens or closes.
+ * Watches whether more than half of `area` is in view. Calls `onCardOrDialogChange` when the card changes, and when any
+ * dialog opens or closes.
  */
 function watchVisibility(
   area: Element,
   card: Element | null,
-  onVisibility: (isVisible: boolean) => void,
-  onChange: () => void,
+  onInViewChange: (isVisible: boolean) => void,
+  onCardOrDialogChange: () => void,
 ) {
-  const viewObserver = new IntersectionObserver((entries) => onVisibility(entries.at(-1)!.intersectionRatio > 0.5), {
+  const viewObserver = new IntersectionObserver((entries) => onInViewChange(entries.at(-1)!.intersectionRatio > 0.5), {
     threshold: [0, 0.5, 0.51, 1],
   });
-  const changeObserver = new MutationObserver(onChange);
+  const changeObserver = new MutationObserver(onCardOrDialogChange);
   viewObserver.observe(area);
   if (card) changeObserver.observe(card, { childList: true, attributeFilter: ['hidden'] });
   changeObserver.observe(area.ownerDocument.body, { subtree: true, attributeFilter: ['open'] });

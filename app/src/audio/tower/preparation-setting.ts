@@ -13,7 +13,7 @@ const NOT_SAVED = ' 本次設定無法儲存。';
 export type ATCPreparationState = { enabled: boolean; phase: keyof typeof PHASE_TEXTS; persistent: boolean };
 export type ATCPreparationSettings = ReturnType<typeof createATCPreparationSettings>;
 
-/** Holds the setting of the switch for the tower's radio, and how far its player has been prepared. */
+/** Stores whether the tower's radio is switched on, and whether its player is loading, is ready or has failed. */
 export function createATCPreparationSettings({
   storage = deviceStorage(),
   events = window,
@@ -76,8 +76,8 @@ export function getATCPreparationSettings(): ATCPreparationSettings {
 }
 
 /**
- * Binds the switch for the tower's radio. While it is on, the player is loaded in advance, so that the tower is heard
- * as soon as the user selects it. Returns undefined on a page without the switch.
+ * Binds the switch that lets the page load the player for the tower's radio in advance, so that the radio is heard as
+ * soon as the user selects the tower. Returns undefined on a page without the switch.
  */
 export function bindATCPreparationSwitch({
   document: page = document,
@@ -88,11 +88,11 @@ export function bindATCPreparationSwitch({
 } = {}): { dispose(): void } | undefined {
   const preparationSwitch = page.getElementById('atc-preparation');
   if (!preparationSwitch) return undefined;
-  const preparation = settings ?? getATCPreparationSettings();
+  const playerPreparation = settings ?? getATCPreparationSettings();
   const statusLine = page.getElementById('atc-preparation-status');
-  const togglePreparation = () => preparation.setEnabled(!preparation.state.enabled);
-  preparationSwitch.addEventListener('click', togglePreparation);
-  const unsubscribe = preparation.subscribe(({ enabled, phase, persistent }) => {
+  const togglePlayerPreparation = () => playerPreparation.setEnabled(!playerPreparation.state.enabled);
+  preparationSwitch.addEventListener('click', togglePlayerPreparation);
+  const unsubscribe = playerPreparation.subscribe(({ enabled, phase, persistent }) => {
     for (const name of ['aria-checked', 'aria-pressed']) preparationSwitch.setAttribute(name, String(enabled));
     if (!statusLine) return;
     statusLine.textContent = PHASE_TEXTS[enabled ? phase : 'off'] + (persistent ? '' : NOT_SAVED);
@@ -100,7 +100,7 @@ export function bindATCPreparationSwitch({
   return {
     dispose() {
       unsubscribe();
-      preparationSwitch.removeEventListener('click', togglePreparation);
+      preparationSwitch.removeEventListener('click', togglePlayerPreparation);
     },
   };
 }

@@ -26,42 +26,43 @@ export function createATCPreparationSession({
   onReset,
 }: SessionOptions): ATCPreparationSession | null {
   if (!ATC_STREAMS[airport]) return null;
-  let prepared: PreparedATCPlayer | null = null;
+  let preparedPlayer: PreparedATCPlayer | null = null;
   let enabled: boolean | undefined;
-  let generation = 0;
+  /** Number of the current prepared player. A result for an earlier one is ignored. */
+  let playerNumber = 0;
   let isDisposed = false;
 
-  function reset(): void {
-    generation++;
+  function discardPreparedPlayer(): void {
+    playerNumber++;
     onReset?.();
-    prepared?.dispose();
-    prepared = null;
+    preparedPlayer?.dispose();
+    preparedPlayer = null;
   }
 
   async function preparePlayer(): Promise<void> {
-    const ownGeneration = generation;
+    const ownNumber = playerNumber;
     let isReady = false;
     settings.report('loading');
     try {
-      prepared = prepare({ airport });
-      if (prepared) isReady = await prepared.ready;
+      preparedPlayer = prepare({ airport });
+      if (preparedPlayer) isReady = await preparedPlayer.ready;
     } catch (cause) {
       console.warn("The tower's player could not be prepared", cause);
     }
-    if (ownGeneration === generation) settings.report(isReady ? 'ready' : 'failed');
+    if (ownNumber === playerNumber) settings.report(isReady ? 'ready' : 'failed');
   }
 
   const unsubscribe = settings.subscribe((state) => {
     if (state.enabled === enabled) return;
     enabled = state.enabled;
-    reset();
+    discardPreparedPlayer();
     if (enabled) void preparePlayer();
     else settings.report('off');
   });
 
   return {
     get prepared() {
-      return prepared;
+      return preparedPlayer;
     },
     get enabled() {
       return enabled === true && !isDisposed;
@@ -70,12 +71,15 @@ export function createATCPreparationSession({
       if (isDisposed) return;
       isDisposed = true;
       unsubscribe();
-      reset();
+      discardPreparedPlayer();
     },
   };
 }
 
-/** Makes all but the loading screen inert until the tower's player is ready or has failed. */
+/**
+ * Blocks input to everything but the loading screen until the player for the tower's radio is ready or has failed.
+ * Resolves with whether it is ready.
+ */
 export async function waitForATCPreparation(
   prepared: Pick<PreparedATCPlayer, 'root' | 'ready'>,
   page: Document = document,

@@ -21,7 +21,7 @@ export type PrepareOptions = {
   document?: Document;
   events?: Window;
   loadAPI?: LoadApi;
-  /** Maximum time to get ready, including the download of the service's script. */
+  /** Maximum time until the player is ready, including the download of the video service's script. */
   timeoutMs?: number;
 };
 
@@ -36,16 +36,18 @@ export function prepareATCEntry({
   const stream = ATC_STREAMS[airport];
   if (!stream) return null;
 
-  const surface = createATCPlayerSurface({ document: page, events, id: 'atc-prepared-player' });
-  const { root } = surface;
-  const iframe = createPlayerIframe(page, stream, { prepared: true });
+  const playerSurface = createATCPlayerSurface({ document: page, events, id: 'atc-prepared-player' });
+  const { root } = playerSurface;
+  const iframe = createPlayerIframe(page, stream, { startsMutedAndPaused: true });
   Object.assign(root.dataset, { atcPrepared: 'loading', atcZero: 'true' });
   root.append(iframe);
 
   const listeners = new AbortController();
   const { signal } = listeners;
   let player: EmbeddedPlayer | undefined;
+  /** The event handlers of the live player that uses this player now. */
   let handlers: PlayerHandlers | undefined;
+  const isInUse = () => handlers !== undefined;
   let isReady = false;
   let resolveReady: (isReady: boolean) => void;
   const ready = new Promise<boolean>((resolve) => {
@@ -60,7 +62,7 @@ export function prepareATCEntry({
     handlers = undefined;
     if (isReady) callPlayer(player, 'pauseVideo');
     callPlayer(player, 'destroy');
-    surface.remove();
+    playerSurface.remove();
     resolveReady(false);
   }
 
@@ -76,8 +78,8 @@ export function prepareATCEntry({
   }
 
   function pauseIfUnused(): void {
-    if (handlers) return;
-    surface.hide();
+    if (isInUse()) return;
+    playerSurface.hide();
     if (isReady) callPlayer(player, 'pauseVideo');
   }
 
@@ -100,7 +102,7 @@ export function prepareATCEntry({
     onStateChange(event) {
       root.dataset['youtubeState'] = String(event.data);
       updateMutedAttribute();
-      const mayPlay = handlers !== undefined && !root.hidden && isPageVisible(page);
+      const mayPlay = isInUse() && !root.hidden && isPageVisible(page);
       if (event.data === PLAYER_STATE.playing && !mayPlay) callPlayer(player, 'pauseVideo');
       else handlers?.onStateChange(event);
     },
@@ -126,9 +128,9 @@ export function prepareATCEntry({
     ready,
     frame: iframe,
     root,
-    surface,
-    place: surface.place,
-    hide: surface.hide,
+    surface: playerSurface,
+    place: playerSurface.place,
+    hide: playerSurface.hide,
     dispose,
     get player() {
       return player;

@@ -59,11 +59,15 @@ export const loadYouTubeAPI: LoadApi = ({ window: view = window, document: page 
   return pendingLoad;
 };
 
-/** Creates the iframe of a player. With `prepared`, the player starts muted and paused, otherwise it plays at once. */
-export function createPlayerIframe(page: Document, stream: ATCStream, { prepared = false } = {}): HTMLIFrameElement {
+/** Creates the iframe of a player. The player starts to play at once, unless `startsMutedAndPaused` is true. */
+export function createPlayerIframe(
+  page: Document,
+  stream: ATCStream,
+  { startsMutedAndPaused = false } = {},
+): HTMLIFrameElement {
   const query = new URLSearchParams({
     enablejsapi: '1',
-    ...(prepared ? { autoplay: '0', mute: '1' } : { autoplay: '1' }),
+    ...(startsMutedAndPaused ? { autoplay: '0', mute: '1' } : { autoplay: '1' }),
     playsinline: '1',
     controls: '1',
     origin: page.location.origin,

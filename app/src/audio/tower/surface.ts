@@ -1,4 +1,4 @@
-import { DOCK_ID, dockMarkup } from './markup';
+import { DOCK_ID, smallWindowMarkup } from './markup';
 import { type ATCStream, watchUrl } from './streams';
 import './tower.css';
 
@@ -33,7 +33,7 @@ export function isMostlyInView(element: Element, view: View): boolean {
 /** Lays the player over its target instead of moving it there, because a moved iframe reloads. */
 export function createATCPlayerSurface({
   document: page = document,
-  events = window,
+  events: pageWindow = window,
   id = 'atc-live-player',
 }: {
   document?: Document;
@@ -52,7 +52,7 @@ export function createATCPlayerSurface({
     const element = Object.assign(page.createElement('aside'), {
       id: DOCK_ID,
       className: DOCK_ID,
-      innerHTML: dockMarkup(),
+      innerHTML: smallWindowMarkup(),
     });
     element.setAttribute('aria-label', '跟隨中的塔台 ATC');
     return page.body.appendChild(element);
@@ -86,10 +86,10 @@ export function createATCPlayerSurface({
     },
     /** Shows the player over `target`. */
     place(target: Element): void {
-      delete root.dataset['atcZero']; // undoes zero()
+      delete root.dataset['atcZero']; // gives the player its size back, which `zero` has reduced to nothing
       // Both are measured before any style is written. Otherwise the browser would have to lay out the page in between.
       const box = target.getBoundingClientRect();
-      const card = cardBounds(target, events);
+      const card = cardBounds(target, pageWindow);
       for (const side of ['left', 'top', 'width', 'height'] as const) root.style[side] = `${box[side]}px`;
       // The card hides the parts of the target that are scrolled out of it. The same parts of the player are cut off.
       const cutOffPx = {

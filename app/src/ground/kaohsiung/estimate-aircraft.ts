@@ -45,7 +45,7 @@ export function createEstimateLabel(text: string, onPress: () => void): HTMLButt
   return label;
 }
 
-export function removeEstimate({ object, label }: { object: Object3D; label?: HTMLElement }): void {
+export function removeEstimatedAircraft({ object, label }: { object: Object3D; label?: HTMLElement }): void {
   label?.remove();
   object.removeFromParent();
   disposeAircraftModel(object);

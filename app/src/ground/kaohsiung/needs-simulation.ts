@@ -1,14 +1,15 @@
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 /**
- * Whether a page needs the simulated traffic of this folder: it shows Kaohsiung, but has no ground services, and is not
- * limited to reported aircraft.
+ * Whether a page needs the simulated traffic of this folder: it shows Kaohsiung, but without the ground services that
+ * other pages have, and it is not limited to reported aircraft.
  */
 export function needsSimulatedTraffic({
   meta,
   capabilities,
 }: Pick<AirportSceneData, 'meta' | 'capabilities'>): boolean {
-  const hasGroundServices = capabilities.ready.includes('ground');
+  const isKaohsiung = meta.icao === 'RCKH'; // this folder has no traffic for other airports
+  const hasUsualGroundTraffic = capabilities.ready.includes('ground');
   const showsOnlyReportedAircraft = capabilities.observed_only;
-  return meta.icao === 'RCKH' && !hasGroundServices && !showsOnlyReportedAircraft;
+  return isKaohsiung && !hasUsualGroundTraffic && !showsOnlyReportedAircraft;
 }

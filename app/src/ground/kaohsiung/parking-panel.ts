@@ -6,8 +6,11 @@ import { observedGroundModels } from './hand-over/observed-ground';
 /** To roll the last metres into a stand, to taxi there, or to be pushed back from it. */
 export type ParkingMovement = 'play' | 'taxi' | 'depart';
 export type ParkingAction = ParkingMovement | 'focus' | 'clear';
-/** What an aircraft of the chosen type can do at a stand. */
-export type StandOffer = { ref: string; canRollIn: boolean; canTaxiIn: boolean; canDepart: boolean };
+/**
+ * Which routes a stand has for the chosen aircraft type: the last straight metres into the stand (the run-in), the
+ * whole taxi route to it, and a departure.
+ */
+export type StandRoutes = { ref: string; hasRunIn: boolean; hasTaxiRoute: boolean; hasDepartureRoute: boolean };
 
 const FIRST_TYPE = 'A320';
 const BUTTONS: Record<ParkingAction, string> = {
@@ -30,16 +33,16 @@ const MARKUP = `<h3>地面移動示意（模型估算）</h3>
   <p class="note" data-role="approach-note">藍線為模型估算路徑；可用組合依目前模型空間檢查提供。</p>
   <p class="note" data-role="status" role="status" aria-live="polite"></p>`;
 
-function arrivalText({ canRollIn, canTaxiIn }: StandOffer): string {
-  if (!canRollIn) return '空間待調整';
-  return canTaxiIn ? '完整滑行' : '最後進位';
+function arrivalText({ hasRunIn, hasTaxiRoute }: StandRoutes): string {
+  if (!hasRunIn) return '空間待調整';
+  return hasTaxiRoute ? '完整滑行' : '最後進位';
 }
 
-function optionMarkup(offer: StandOffer): string {
-  const { ref, canRollIn, canDepart } = offer;
-  const departureText = canDepart ? ' · 可推出' : '';
-  const text = `${ref} · ${arrivalText(offer)}${departureText}`;
-  return `<option value="${escapeHtml(ref)}"${canRollIn ? '' : ' disabled'}>${escapeHtml(text)}</option>`;
+function optionMarkup(routes: StandRoutes): string {
+  const { ref, hasRunIn, hasDepartureRoute } = routes;
+  const departureText = hasDepartureRoute ? ' · 可推出' : '';
+  const text = `${ref} · ${arrivalText(routes)}${departureText}`;
+  return `<option value="${escapeHtml(ref)}"${hasRunIn ? '' : ' disabled'}>${escapeHtml(text)}</option>`;
 }
 
 type ParkingPanelOptions = { onTypeChange(): void; onStandChange(): void; onAction(action: ParkingAction): void };
@@ -58,7 +61,7 @@ export function bindParkingPanel(
   const buttonFor = (action: ParkingAction) => section.querySelector<HTMLButtonElement>(`[data-action="${action}"]`)!;
   const typeSelect = findByRole<HTMLSelectElement>('model');
   const standSelect = findByRole<HTMLSelectElement>('stand');
-  const offerNote = findByRole('approach-note');
+  const routeNote = findByRole('approach-note');
   const status = findByRole('status');
   typeSelect.value = FIRST_TYPE;
   typeSelect.addEventListener('change', onTypeChange);
@@ -72,25 +75,25 @@ export function bindParkingPanel(
     model: () => typeSelect.value,
     standRef: () => standSelect.value,
     showStatus: (text: string) => setText(status, text),
-    listStands(offers: readonly StandOffer[], selectedRef: string | undefined): void {
-      standSelect.innerHTML = offers.map(optionMarkup).join('');
+    listStands(standRoutes: readonly StandRoutes[], selectedRef: string | undefined): void {
+      standSelect.innerHTML = standRoutes.map(optionMarkup).join('');
       standSelect.value = selectedRef ?? '';
     },
     /**
-     * Enables the buttons for the movements that the selected stand offers. Tells how many stands offer each movement.
+     * Enables the buttons for the routes that the selected stand has. Shows how many stands have each kind of route.
      */
-    showOffers(offers: readonly StandOffer[]): void {
-      const selectedOffer = offers.find(({ ref }) => ref === standSelect.value);
-      buttonFor('play').disabled = !selectedOffer?.canRollIn;
-      buttonFor('taxi').disabled = !selectedOffer?.canTaxiIn;
-      buttonFor('depart').disabled = !selectedOffer?.canDepart;
-      const taxiInCount = offers.filter(({ canTaxiIn }) => canTaxiIn).length;
-      const departureCount = offers.filter(({ canDepart }) => canDepart).length;
-      const hasNoTaxiRoute = selectedOffer !== undefined && !selectedOffer.canTaxiIn;
+    showAvailableRoutes(standRoutes: readonly StandRoutes[]): void {
+      const selectedStand = standRoutes.find(({ ref }) => ref === standSelect.value);
+      buttonFor('play').disabled = !selectedStand?.hasRunIn;
+      buttonFor('taxi').disabled = !selectedStand?.hasTaxiRoute;
+      buttonFor('depart').disabled = !selectedStand?.hasDepartureRoute;
+      const taxiInCount = standRoutes.filter(({ hasTaxiRoute }) => hasTaxiRoute).length;
+      const departureCount = standRoutes.filter(({ hasDepartureRoute }) => hasDepartureRoute).length;
+      const hasNoTaxiRoute = selectedStand !== undefined && !selectedStand.hasTaxiRoute;
       const noTaxiRouteNote = hasNoTaxiRoute ? ' 此機位目前僅提供最後進位，完整路徑保留空間限制。' : '';
       setText(
-        offerNote,
-        `此模型有 ${taxiInCount}／${offers.length} 個機位可播放完整滑行。藍線為模型估算路徑。${noTaxiRouteNote} 推出示意目前 ${departureCount} 個機位；等待點為模型估算。`,
+        routeNote,
+        `此模型有 ${taxiInCount}／${standRoutes.length} 個機位可播放完整滑行。藍線為模型估算路徑。${noTaxiRouteNote} 推出示意目前 ${departureCount} 個機位；等待點為模型估算。`,
       );
     },
   };

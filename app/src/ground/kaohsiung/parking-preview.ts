@@ -18,11 +18,11 @@ import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import { buildEstimatedAircraft, placeAircraft, removeEstimate } from './estimate-aircraft';
+import { buildEstimatedAircraft, placeAircraft, removeEstimatedAircraft } from './estimate-aircraft';
 import type { GroundMotionSample } from './hand-over/continuation-planning';
 import { createDockingMotion as createRunInMotion, runInPoints } from './layout/docking-motion';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './layout/stand-layout';
-import { bindParkingPanel, type ParkingAction, type ParkingMovement, type StandOffer } from './parking-panel';
+import { bindParkingPanel, type ParkingAction, type ParkingMovement, type StandRoutes } from './parking-panel';
 import type { KaohsiungArrivalRoutes } from './routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from './routes/departure-routes';
 import { kaohsiungExtraStandJoins } from './routes/stand-joins';
@@ -51,15 +51,15 @@ type Sample = Omit<GroundMotionSample, 'blocked' | 'remaining'> & { remaining?: 
 type Movement = {
   start: GroundPose;
   sampler: { sample(dt: number, occupied: readonly Footprint[]): Sample };
-  /** `stationsInView` is the part of the route that the camera shows at the start. */
-  route?: { name: string; stations: readonly RouteStation[]; stationsInView: readonly RouteStation[] };
+  /** The camera shows all of `stationsInCameraView` when the movement starts. */
+  route?: { name: string; stations: readonly RouteStation[]; stationsInCameraView: readonly RouteStation[] };
   /**
    * Footprints of the aircraft along the straight line into its stand. The aircraft only moves while all of them are
    * free.
    */
   footprintsAhead?: readonly Footprint[];
 };
-type Playing = Movement & {
+type Preview = Movement & {
   object: AircraftModel;
   standRef: string;
   line: RouteLine | null;
@@ -76,8 +76,8 @@ const PREFERRED_STANDS = new Map(kaohsiungExtraStandJoins.map(({ model, stand })
 const MOVEMENT_NAMES: Record<ParkingMovement, string> = { play: '進位', taxi: '滑行', depart: '推出' };
 
 /**
- * Tool for preview pages. Shows one model aircraft that rolls the last metres into a stand, taxies to the stand, or is
- * pushed back from it.
+ * Tool for preview pages. Shows one simulated aircraft that rolls the last metres into a stand, taxies to the stand, or
+ * is pushed back from it.
  */
 export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOptions): KaohsiungParkingPreview {
   const { data, layout, container } = options;
@@ -89,8 +89,8 @@ export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOp
 
 function bindParkingPreview(
   {
-    approaches,
-    departures,
+    approaches: arrivalRoutes,
+    departures: departureRoutes,
     group,
     camera,
     moveCamera,
@@ -108,8 +108,8 @@ function bindParkingPreview(
     onStandChange: handleStandChange,
     onAction: handleAction,
   });
-  let offers: StandOffer[] = [];
-  let playing: Playing | null = null;
+  let standRoutes: StandRoutes[] = [];
+  let currentPreview: Preview | null = null;
 
   /** Plans the last straight metres into a stand. */
   function planRunIn(model: string, standRef: string, occupied: readonly Footprint[]): Movement | null {
@@ -118,33 +118,34 @@ function bindParkingPreview(
     const parking = layout.docking(model, stand, occupied);
     if (!parking) return null;
     const { approach: runIn, pose: parkedPose } = parking;
+    const { yaw, u: direction } = parkedPose;
     return {
-      start: { point: runIn.start, yaw: parkedPose.yaw },
+      start: { point: runIn.start, yaw },
       sampler: createRunInMotion(runIn),
-      footprintsAhead: runInPoints(runIn).map((point) => aircraftFootprint(model, point, parkedPose.u)),
+      footprintsAhead: runInPoints(runIn).map((point) => aircraftFootprint(model, point, direction)),
     };
   }
 
   function planTaxiIn(model: string, standRef: string, occupied: readonly Footprint[]): Movement | null {
-    const route = approaches?.demonstration(model, standRef, occupied);
-    if (!approaches || !route) return null;
+    const route = arrivalRoutes?.demonstration(model, standRef, occupied);
+    if (!arrivalRoutes || !route) return null;
     const { stations } = route;
     return {
-      start: approaches.locate(route, 0),
-      sampler: createTaxiMotion(route, approaches),
-      route: { name: 'Model estimated approach overlay', stations, stationsInView: stations },
+      start: arrivalRoutes.locate(route, 0),
+      sampler: createTaxiMotion(route, arrivalRoutes),
+      route: { name: 'Model estimated approach overlay', stations, stationsInCameraView: stations },
     };
   }
 
   function planDeparture(model: string, standRef: string, occupied: readonly Footprint[]): Movement | null {
-    const plan = departures?.route(model, standRef, occupied);
-    if (!departures || !plan) return null;
+    const plan = departureRoutes?.route(model, standRef, occupied);
+    if (!departureRoutes || !plan) return null;
     const { stations, segments } = plan;
     const [pushback] = segments;
     return {
-      start: departures.locate(plan, 0),
-      sampler: createDepartureMotion(plan, departures),
-      route: { name: 'Model estimated departure overlay', stations, stationsInView: pushback.stations },
+      start: departureRoutes.locate(plan, 0),
+      sampler: createDepartureMotion(plan, departureRoutes),
+      route: { name: 'Model estimated departure overlay', stations, stationsInCameraView: pushback.stations },
     };
   }
 
@@ -153,42 +154,42 @@ function bindParkingPreview(
     unknown
   >;
 
-  function removePreviewedAircraft(): void {
-    if (!playing) return;
-    const { line } = playing;
-    removeEstimate(playing);
+  function removePreview(): void {
+    if (!currentPreview) return;
+    const { line } = currentPreview;
+    removeEstimatedAircraft(currentPreview);
     line?.removeFromParent();
     line?.geometry.dispose();
     line?.material.dispose();
-    playing = null;
+    currentPreview = null;
   }
 
   /** Returns the stand that is selected first for an aircraft type. `usableRefs` are the stands where it can park. */
   function pickInitialStand(model: string, usableRefs: readonly string[]): string | undefined {
-    const preferredRef = PREFERRED_STANDS.get(model) ?? approaches?.availableRefs(model)[0];
+    const preferredRef = PREFERRED_STANDS.get(model) ?? arrivalRoutes?.availableRefs(model)[0];
     const currentRef = panel.standRef();
     const firstChoice = [preferredRef, currentRef].find((ref) => ref !== undefined && usableRefs.includes(ref));
     return firstChoice ?? usableRefs[0];
   }
 
   function handleTypeChange(): void {
-    removePreviewedAircraft();
+    removePreview();
     const model = panel.model();
-    offers = layout.stands.map((stand) => ({
+    standRoutes = layout.stands.map((stand) => ({
       ref: stand.ref,
-      canRollIn: layout.docking(model, stand) !== null,
-      canTaxiIn: approaches?.available(model, stand.ref) ?? false,
-      canDepart: departures?.available(model, stand.ref) ?? false,
+      hasRunIn: layout.docking(model, stand) !== null,
+      hasTaxiRoute: arrivalRoutes?.available(model, stand.ref) ?? false,
+      hasDepartureRoute: departureRoutes?.available(model, stand.ref) ?? false,
     }));
-    const usableRefs = offers.filter(({ canRollIn }) => canRollIn).map(({ ref }) => ref);
-    panel.listStands(offers, pickInitialStand(model, usableRefs));
-    panel.showOffers(offers);
-    panel.showStatus(`${usableRefs.length}／${offers.length} 個機位可播放最後進位；其餘保留空間限制。`);
+    const usableRefs = standRoutes.filter(({ hasRunIn }) => hasRunIn).map(({ ref }) => ref);
+    panel.listStands(standRoutes, pickInitialStand(model, usableRefs));
+    panel.showAvailableRoutes(standRoutes);
+    panel.showStatus(`${usableRefs.length}／${standRoutes.length} 個機位可播放最後進位；其餘保留空間限制。`);
   }
 
   function handleStandChange(): void {
-    removePreviewedAircraft();
-    panel.showOffers(offers);
+    removePreview();
+    panel.showAvailableRoutes(standRoutes);
     panel.showStatus(`${panel.standRef()} · 模型停點已選取，按播放進位查看。`);
   }
 
@@ -198,7 +199,7 @@ function bindParkingPreview(
         moveCameraToFit();
         break;
       case 'clear':
-        removePreviewedAircraft();
+        removePreview();
         panel.showStatus('已移除停妥示意。');
         break;
       default:
@@ -207,7 +208,7 @@ function bindParkingPreview(
   }
 
   function startMovement(kind: ParkingMovement): void {
-    removePreviewedAircraft();
+    removePreview();
     const model = panel.model();
     const standRef = panel.standRef();
     const movement = PLANNERS[kind](model, standRef, getOccupied());
@@ -221,19 +222,19 @@ function bindParkingPreview(
     root.add(object);
     const line = movement.route ? buildRouteLine(movement.route.name, movement.route.stations) : null;
     if (line) root.add(line);
-    playing = { ...movement, object, standRef, line, hasReachedEnd: false };
+    currentPreview = { ...movement, object, standRef, line, hasReachedEnd: false };
     panel.showStatus(`${standRef} · ${MOVEMENT_NAMES[kind]}（模型估算）`);
     moveCameraToFit();
   }
 
   /** Moves the camera so that it shows the route, or only the aircraft if it has no route or has reached the end. */
   function moveCameraToFit(): void {
-    if (!playing) return;
-    const { object, route, hasReachedEnd } = playing;
+    if (!currentPreview) return;
+    const { object, route, hasReachedEnd } = currentPreview;
     const target = object.position.clone();
     let sizeM = Math.hypot(object.userData.profile.length, object.userData.profile.span);
     if (route && !hasReachedEnd) {
-      const box = new Box3().setFromPoints(linePoints(route.stationsInView));
+      const box = new Box3().setFromPoints(linePoints(route.stationsInCameraView));
       box.getCenter(target);
       sizeM += box.min.distanceTo(box.max);
     }
@@ -241,8 +242,8 @@ function bindParkingPreview(
   }
 
   function update(dt: number): void {
-    if (!playing) return;
-    const { object, sampler, route, footprintsAhead, standRef } = playing;
+    if (!currentPreview) return;
+    const { object, sampler, route, footprintsAhead, standRef } = currentPreview;
     const occupied = getOccupied();
     // The planned movement already keeps clear of buildings, so only other aircraft can be in its way.
     const hasOtherAircraft = occupied.length > 0;
@@ -260,8 +261,8 @@ function bindParkingPreview(
     const { point, yaw, speed, parked, finished, pushStopped, phase, remaining = 0 } = sampler.sample(dt, occupied);
     placeAircraft(object, point, yaw);
     const hasEnded = Boolean(parked || finished);
-    if (route && hasEnded && !playing.hasReachedEnd) {
-      playing.hasReachedEnd = true;
+    if (route && hasEnded && !currentPreview.hasReachedEnd) {
+      currentPreview.hasReachedEnd = true;
       moveCameraToFit();
     }
     const isStandingStill = hasEnded || Boolean(pushStopped);
@@ -278,7 +279,7 @@ function bindParkingPreview(
   }
 
   handleTypeChange();
-  return { root, section: panel.section, update, clear: removePreviewedAircraft };
+  return { root, section: panel.section, update, clear: removePreview };
 }
 
 /** Returns the distance from which the camera shows something of this size completely, also on a narrow screen. */

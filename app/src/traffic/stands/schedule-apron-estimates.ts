@@ -10,7 +10,7 @@ import {
   createEstimateLabel,
   isStandFor,
   placeAircraft,
-  removeEstimate,
+  removeEstimatedAircraft,
 } from '../../ground/kaohsiung/estimate-aircraft';
 import { frameNowS } from '../../runtime/page/frame-time';
 import { setText } from '../../runtime/page/page-utilities';
@@ -136,7 +136,7 @@ export function createScheduleApronEstimates({
   }
 
   function removeAircraft(estimate: ApronEstimate): void {
-    removeEstimate(estimate);
+    removeEstimatedAircraft(estimate);
     aircraft.delete(estimate.key);
   }
 

@@ -70,10 +70,13 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
   const selectAircraft = (key: string) => selectEntity('context-aircraft', key);
   const panel = bindSimulationPanel(scene.container, selectAircraft);
   const runway = createRunwayDemo(scene, { root, panel, enableSimulation: () => setEnabled(true) });
-  const parked = createParkedAircraft(scene, root);
-  const getFootprintsOutsideTurnaround = () => [...scene.getOccupied(), ...parked.shown().map(({ pose }) => pose)];
-  const turnaround = addTurnaroundDemo(scene, root, panel, getFootprintsOutsideTurnaround);
-  const turnaroundDemo = turnaround.demo;
+  const parkedAircraft = createParkedAircraft(scene, root);
+  const getFootprintsOutsideTurnaround = () => [
+    ...scene.getOccupied(),
+    ...parkedAircraft.shown().map(({ pose: footprint }) => footprint),
+  ];
+  const turnaroundControls = addTurnaroundDemo(scene, root, panel, getFootprintsOutsideTurnaround);
+  const turnaroundDemo = turnaroundControls.demo;
   const labels = createFlightLabels({ camera, group });
   let enabled = true;
   let destroyed = false;
@@ -82,14 +85,14 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
   function refreshParkedAircraft(): void {
     refreshedAt = now();
     const flightOnRunway = runway.demo?.row; // this flight must not also be parked on the apron
-    parked.refresh(turnaroundDemo?.reservations ?? [], flightOnRunway);
-    panel.listParked(parked.shown());
+    parkedAircraft.refresh(turnaroundDemo?.reservations ?? [], flightOnRunway);
+    panel.listParked(parkedAircraft.shown());
   }
 
   function aircraftEntity(key: string): SceneEntity | undefined {
-    if (key === TURNAROUND_DEMO) return turnaround.find();
+    if (key === TURNAROUND_DEMO) return turnaroundControls.find();
     if (key === RUNWAY_DEMO) return runway.find();
-    return parked.find(key);
+    return parkedAircraft.find(key);
   }
 
   function setEnabled(on: boolean): void {
@@ -97,13 +100,13 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
     enabled = on;
     root.visible = on;
     panel.simulationCheckbox.checked = on;
-    turnaround.setSimulationOn(on);
+    turnaroundControls.setSimulationOn(on);
     if (on) {
       refreshParkedAircraft();
       return;
     }
     runway.stop();
-    parked.clear();
+    parkedAircraft.clear();
     panel.showThatSimulationIsOff();
   }
 
@@ -117,25 +120,25 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
   function operationsSnapshot(): OperationsSnapshot {
     const snapshot: OperationsSnapshot = { departure: [], arrival: [], ground: [], message: operationsMessage() };
     if (!enabled || !group.visible) return snapshot;
-    if (runway.demo?.object.visible) snapshot[runway.demo.kind].push(operationsEntryOfRunwayDemo(runway.demo));
+    if (runway.demo?.object.visible) snapshot[runway.demo.kind].push(operationsBarEntryOfRunwayDemo(runway.demo));
     if (turnaroundDemo && isTurnaroundVisible(turnaroundDemo)) {
-      snapshot.ground.push(operationsEntryOfTurnaround(turnaroundDemo));
+      snapshot.ground.push(operationsBarEntryOfTurnaround(turnaroundDemo));
     }
-    snapshot.ground.push(...parked.shown().map(operationsEntryOfParkedAircraft));
+    snapshot.ground.push(...parkedAircraft.shown().map(operationsBarEntryOfParkedAircraft));
     return snapshot;
   }
 
   function listFollowableAircraft(): FollowCandidate[] {
     if (!enabled || !group.visible) return [];
-    const candidates = [...parked.entries.values()].map(followCandidateOfParkedAircraft);
-    if (runway.demo) candidates.push(followCandidateOfRunwayDemo(runway.demo));
-    if (turnaroundDemo?.root.visible) candidates.push(followCandidateOfTurnaround(turnaroundDemo));
+    const candidates = [...parkedAircraft.entries.values()].map(cameraCandidateOfParkedAircraft);
+    if (runway.demo) candidates.push(cameraCandidateOfRunwayDemo(runway.demo));
+    if (turnaroundDemo?.root.visible) candidates.push(cameraCandidateOfTurnaround(turnaroundDemo));
     return candidates;
   }
 
   panel.simulationCheckbox.addEventListener('change', () => setEnabled(panel.simulationCheckbox.checked));
   panel.showParkedButton.addEventListener('click', () => {
-    const firstAircraft = parked.shown().at(0);
+    const firstAircraft = parkedAircraft.shown().at(0);
     if (firstAircraft) selectAircraft(firstAircraft.key);
   });
   refreshParkedAircraft();
@@ -143,7 +146,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
 
   return {
     root,
-    aircraft: parked.entries,
+    aircraft: parkedAircraft.entries,
     section: panel.element,
     ground: turnaroundDemo,
     operationsSnapshot,
@@ -158,12 +161,12 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
       if (!enabled || destroyed) return;
       runway.update(dt);
       turnaroundDemo?.update(dt);
-      parked.giveWay();
+      parkedAircraft.giveWay();
       if (Math.abs(now() - refreshedAt) >= REFRESH_S) refreshParkedAircraft();
-      parked.light();
+      parkedAircraft.light();
     },
     updateLabels(show) {
-      labels.update(parked.entries.values(), show && enabled);
+      labels.update(parkedAircraft.entries.values(), show && enabled);
       if (runway.demo) labels.update([runway.demo], show && enabled);
       if (turnaroundDemo) labels.update([turnaroundDemo], show && turnaroundDemo.root.visible);
     },
@@ -176,7 +179,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
       destroyed = true;
       runway.stop();
       turnaroundDemo?.destroy();
-      parked.clear();
+      parkedAircraft.clear();
       root.removeFromParent();
       panel.element.remove();
     },
@@ -185,15 +188,15 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
 
 // ── For the operations bar and the flight carousel ──
 
-const operationsEntryOfTurnaround = ({ blocked, stage, speed, cycle }: TurnaroundDemo): OperationsEntry => ({
+const operationsBarEntryOfTurnaround = ({ blocked, stage, speed, cycle: plan }: TurnaroundDemo): OperationsEntry => ({
   key: TURNAROUND_DEMO,
   code: 'A320',
   model: 'A320',
   state: `${blocked ? '占用等待 · ' : ''}${stageName(stage)} · ${speed}×`,
-  location: `模型機位 ${cycle.stand}`,
+  location: `模型機位 ${plan.stand}`,
 });
 
-const operationsEntryOfParkedAircraft = (entry: ContextAircraftEntry): OperationsEntry => ({
+const operationsBarEntryOfParkedAircraft = (entry: ContextAircraftEntry): OperationsEntry => ({
   key: entry.key,
   code: parkedName(entry),
   model: entry.model,
@@ -202,7 +205,7 @@ const operationsEntryOfParkedAircraft = (entry: ContextAircraftEntry): Operation
   location: `模型位置 ${entry.stand.ref}`,
 });
 
-const operationsEntryOfRunwayDemo = (demo: RunwayDemo): OperationsEntry => ({
+const operationsBarEntryOfRunwayDemo = (demo: RunwayDemo): OperationsEntry => ({
   key: RUNWAY_DEMO,
   code: runwayDemoName(demo),
   model: demo.model,
@@ -212,32 +215,32 @@ const operationsEntryOfRunwayDemo = (demo: RunwayDemo): OperationsEntry => ({
 });
 
 /**
- * Returns the fields that are the same for all simulated aircraft that the camera can follow. Because of `order`, the
- * automatic tour begins with the aircraft that is nearest to the airport's centre.
+ * Returns the fields that every simulated aircraft needs so that the camera can follow it. `order` makes the automatic
+ * tour begin with the aircraft that is nearest to the airport's centre.
  */
-const followFieldsOf = ({ visible, position }: Object3D) => {
+const sharedCameraCandidateFields = ({ visible, position }: Object3D) => {
   const metresFromCentre = Math.hypot(position.x, position.z);
   return { kind: 'context-aircraft', available: visible, ground: true, order: metresFromCentre };
 };
 
-const followCandidateOfParkedAircraft = (entry: ContextAircraftEntry): FollowCandidate => ({
-  ...followFieldsOf(entry.object),
+const cameraCandidateOfParkedAircraft = (entry: ContextAircraftEntry): FollowCandidate => ({
+  ...sharedCameraCandidateFields(entry.object),
   id: entry.key,
   label: parkedLabel(entry),
   state: 'parked',
   speed: 0,
 });
 
-const followCandidateOfTurnaround = ({ object, stage }: TurnaroundDemo): FollowCandidate => ({
-  ...followFieldsOf(object),
+const cameraCandidateOfTurnaround = ({ object, stage }: TurnaroundDemo): FollowCandidate => ({
+  ...sharedCameraCandidateFields(object),
   id: TURNAROUND_DEMO,
   label: TURNAROUND_NAME,
   state: TURNAROUND_STATES[stage] ?? 'holding',
   phase: stageName(stage),
 });
 
-const followCandidateOfRunwayDemo = (demo: RunwayDemo): FollowCandidate => ({
-  ...followFieldsOf(demo.object),
+const cameraCandidateOfRunwayDemo = (demo: RunwayDemo): FollowCandidate => ({
+  ...sharedCameraCandidateFields(demo.object),
   kind: 'runway-demo',
   id: RUNWAY_DEMO,
   label: `${runwayDemoName(demo)} · 起降模擬`,

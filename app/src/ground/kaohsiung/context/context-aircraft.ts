@@ -11,10 +11,10 @@ import {
   createEstimateLabel,
   estimatedAircraftUserData,
   placeAircraft,
-  removeEstimate,
+  removeEstimatedAircraft,
 } from '../estimate-aircraft';
-import { cardWithButtons, parkedCard } from './context-cards';
-import { type PlacedCandidate, pickContextDepartures, placeContextAircraft } from './context-choice';
+import { flightCardWithFollowButton, parkedCard } from './context-cards';
+import { assignStands, type PlacedCandidate, pickContextDepartures } from './context-choice';
 import type { ApronScene, ObservedFlight } from './context-options';
 
 export type ContextAircraftEntry = PlacedCandidate & { object: AircraftModel; label: HTMLElement };
@@ -24,17 +24,22 @@ const CAMERA = { nearestM: 180, ofLength: 3 };
 const PARKED_ENGINES = { ground: true, onApron: true, inferredParked: true, speed: 0, dt: 0.1 };
 
 export const parkedName = ({ row, model }: PlacedCandidate): string => row?.code || model;
-export const parkedLabel = (entry: PlacedCandidate): string =>
-  `${parkedName(entry)} · ${entry.row ? '情境推估' : '機坪示意'}`;
+export function parkedLabel(entry: PlacedCandidate): string {
+  const isScheduledFlight = entry.row !== undefined;
+  return `${parkedName(entry)} · ${isScheduledFlight ? '情境推估' : '機坪示意'}`;
+}
 
-function isSameService(one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean {
+function isSameFlight(one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean {
   if (!one || !other) return false;
   const hasSameId = Boolean(one.service_id) && one.service_id === other.service_id;
   const hasSameCode = Boolean(one.code) && one.code === other.code;
   return hasSameId || hasSameCode;
 }
 
-/** Parks model aircraft on the apron. Some of them represent the next departures. The others only fill the stands. */
+/**
+ * Shows simulated aircraft that are parked on the apron. Some of them stand for the next departures. The others are
+ * there so that the stands do not look empty.
+ */
 export function createParkedAircraft(scene: ApronScene, root: Object3D) {
   const { data, layout, getSchedule, getObserved, getOccupied } = scene;
   const entries = new Map<string, ContextAircraftEntry>();
@@ -46,19 +51,19 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
   }
 
   function remove(entry: ContextAircraftEntry): void {
-    removeEstimate(entry);
+    removeEstimatedAircraft(entry);
     entries.delete(entry.key);
   }
 
   function parkedAircraftEntity(id: string): SceneEntity | undefined {
-    const found = entries.get(id);
-    if (!found?.object.visible || !root.visible) return undefined;
+    const selectedEntry = entries.get(id);
+    if (!selectedEntry?.object.visible || !root.visible) return undefined;
     const currentEntry = () => entries.get(id); // `refresh` replaces and removes entries
     return {
       kind: 'context-aircraft',
       id,
-      viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * found.object.userData.profile.length),
-      followName: () => `${parkedName(currentEntry() ?? found)} · 推估模型`,
+      viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * selectedEntry.object.userData.profile.length),
+      followName: () => `${parkedName(currentEntry() ?? selectedEntry)} · 推估模型`,
       position() {
         const object = currentEntry()?.object;
         return object?.visible && scene.group.visible ? object.position : null;
@@ -68,7 +73,7 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
       card() {
         const entry = currentEntry();
         const isScheduleStale = getSchedule()?.status === 'stale';
-        return entry ? cardWithButtons(parkedCard(entry, isScheduleStale)) : null;
+        return entry ? flightCardWithFollowButton(parkedCard(entry, isScheduleStale)) : null;
       },
     };
   }
@@ -94,12 +99,12 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
     entries,
     find: parkedAircraftEntity,
     shown: () => [...entries.values()].filter(({ object }) => object.visible),
-    /** Parks the aircraft again, for the current schedule. Leaves out the flight that is shown on the runway. */
+    /** Chooses again which aircraft are shown, by the current schedule. Leaves out the flight on the runway. */
     refresh(reserved: readonly Footprint[], flightOnRunway: ScheduleRow | null | undefined): void {
       const observed = getObserved().filter(({ object }) => object.visible);
       const departures = pickContextDepartures(getSchedule(), scene.now(), observed);
-      const placed = placeContextAircraft({
-        departures: departures.filter(({ row }) => !isSameService(row, flightOnRunway)),
+      const placed = assignStands({
+        departures: departures.filter(({ row }) => !isSameFlight(row, flightOnRunway)),
         layout,
         bridges: data.bridges,
         occupied: [...getOccupied(), ...reserved],
@@ -112,7 +117,7 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
       for (const candidate of placed) show(candidate);
     },
     /**
-     * Hides every parked model that another aircraft or a vehicle touches. The next `refresh` parks it at another
+     * Hides every parked aircraft that another aircraft or a vehicle touches. The next `refresh` parks it at another
      * stand.
      */
     giveWay(): void {

@@ -80,11 +80,11 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
 }
 
 /**
- * Adds the buttons to a card's text. With `isWaitingForNext`, the button to follow the aircraft is disabled, because
- * the next aircraft has not appeared yet.
+ * Returns a flight card with this text, a button to follow the aircraft, and a link to the schedule. The button is
+ * disabled while the next aircraft has not appeared yet.
  */
-export function cardWithButtons(markup: string, { isWaitingForNext = false } = {}): EntityCard {
-  const button = isWaitingForNext
+export function flightCardWithFollowButton(markup: string, { isWaitingForNextAircraft = false } = {}): EntityCard {
+  const button = isWaitingForNextAircraft
     ? `<button type="button" id="${FOLLOW_BUTTON}" class="primary" disabled>等待下一架</button>`
     : followButton(FOLLOW_BUTTON, '跟隨航機');
   return {

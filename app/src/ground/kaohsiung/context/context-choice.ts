@@ -1,4 +1,4 @@
-// Chooses which model aircraft are parked on the apron, and at which stands.
+// Chooses which simulated aircraft are shown parked on the apron, and at which stands.
 
 import { isStillToFly } from '../../../aircraft/motion/runway/demonstration';
 import type { Footprint } from '../../../aircraft/placement/footprints';
@@ -13,21 +13,21 @@ import { isStandFor } from '../estimate-aircraft';
 import type { KaohsiungStand, KaohsiungStandFit, KaohsiungStandLayout } from '../layout/stand-layout';
 
 /**
- * An aircraft that may be parked. `delta` is the number of minutes until the departure in `row`. An aircraft without a
- * `row` only fills a stand.
+ * An aircraft that may be parked. `row` is its departure in the schedule, if it has one, and `delta` the number of
+ * minutes until then.
  */
-type ContextCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
-type DepartureCandidate = ContextCandidate & { row: ScheduleRow; delta: number };
-export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
+type ParkingCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
+type DepartureCandidate = ParkingCandidate & { row: ScheduleRow; delta: number };
+export type PlacedCandidate = ParkingCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
 
 /** Aircraft are parked for departures that were due at most 15 minutes ago, or are due in at most 100 minutes. */
 const MAX_MINUTES = { afterDeparture: 15, beforeDeparture: 100 };
 const DAY_MINUTES = 1440;
-const MAX = { placed: 8, domestic: 3, international: 5 };
+const MAX_PARKED = { scheduled: 8, domestic: 3, international: 5 };
 const BRIDGE_REACH_M = 45;
 
-/** Aircraft without a flight. */
-const ILLUSTRATIONS: readonly ContextCandidate[] = ['AT76', 'AT76', 'A320', 'B738', 'A320', 'B77W'].map(
+/** Aircraft that belong to no scheduled flight. They are shown at stands that would otherwise be empty. */
+const ILLUSTRATIONS: readonly ParkingCandidate[] = ['AT76', 'AT76', 'A320', 'B738', 'A320', 'B77W'].map(
   (model, index) => ({ key: `ILLUSTRATION-${index}`, model, domestic: model === 'AT76' }),
 );
 
@@ -38,7 +38,8 @@ function minutesUntilDeparture(row: ScheduleRow, clock: string, nowS: number): n
 }
 
 /**
- * A time such as 00:10 was or will be yesterday, today or tomorrow. Returns the minutes to the nearest of the three.
+ * Returns the minutes from now to the nearest occurrence of a time of day, which may be yesterday, today or tomorrow.
+ * Negative if it has passed.
  */
 function minutesToNearestOccurrence(clock: string, nowS: number): number {
   const clockTimeTodayS = parseTaipeiTime(`${taipeiDate(nowS * 1000)}T${clock}:00`);
@@ -77,10 +78,10 @@ const minutesFromDeparture = ({ delta: minutesLeft }: DepartureCandidate): numbe
 export function pickContextDepartures(
   schedule: SchedulePayload | null | undefined,
   now: number,
-  observed: readonly ObservedCodes[] = [],
-): ContextCandidate[] {
+  observedFlights: readonly ObservedCodes[] = [],
+): ParkingCandidate[] {
   if (schedule?.airport !== 'RCKH' || !Number.isFinite(now) || schedule.status === 'unavailable') return [];
-  const isObserved = createFlightMatcher(observed);
+  const isObserved = createFlightMatcher(observedFlights);
   return (schedule.services ?? schedule.flights ?? [])
     .filter((row) => isDepartureToday(row, now) && isStillToFly(row))
     .flatMap((row) => createCandidate(row, now) ?? [])
@@ -111,16 +112,17 @@ function orderStandsForContext(
  * Whether an aircraft may be added to the parked ones: it is not among them yet, and the limit for domestic or
  * international departures is not reached. Aircraft without a flight have no such limit.
  */
-function mayAddToParked({ key, row, domestic }: ContextCandidate, placed: readonly PlacedCandidate[]): boolean {
+function mayAddToParked({ key, row, domestic }: ParkingCandidate, placed: readonly PlacedCandidate[]): boolean {
   const isAlreadyParked = placed.some((other) => other.key === key);
   if (isAlreadyParked) return false;
-  if (!row) return true;
+  const isScheduledFlight = row !== undefined;
+  if (!isScheduledFlight) return true;
   const countOfItsKind = placed.filter((other) => other.domestic === domestic).length;
-  return countOfItsKind < (domestic ? MAX.domestic : MAX.international);
+  return countOfItsKind < (domestic ? MAX_PARKED.domestic : MAX_PARKED.international);
 }
 
-/** Finds stands for the departures first, and then for aircraft that only fill the stands. */
-export function placeContextAircraft({
+/** Finds stands for the departures first, and then for aircraft without a flight, so that few stands look empty. */
+export function assignStands({
   departures,
   layout,
   bridges,
@@ -128,7 +130,7 @@ export function placeContextAircraft({
   observedAtStands,
   standOf,
 }: {
-  departures: readonly ContextCandidate[];
+  departures: readonly ParkingCandidate[];
   layout: Pick<KaohsiungStandLayout, 'stands' | 'place' | 'clear'>;
   bridges: readonly Pick<BridgeLine, 'points'>[];
   occupied: readonly Footprint[];
@@ -139,7 +141,7 @@ export function placeContextAircraft({
   const placed: PlacedCandidate[] = [];
   const taken = [...occupied];
 
-  function placeAtFreeStand(candidate: ContextCandidate): PlacedCandidate | null {
+  function placeAtFreeStand(candidate: ParkingCandidate): PlacedCandidate | null {
     const { key, model, domestic } = candidate;
     const freeStands = layout.stands.filter(
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
@@ -155,7 +157,7 @@ export function placeContextAircraft({
   }
 
   for (const candidate of [...departures, ...ILLUSTRATIONS]) {
-    const maxPlaced = candidate.row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands;
+    const maxPlaced = candidate.row ? MAX_PARKED.scheduled : ILLUSTRATIONS.length - observedAtStands;
     if (placed.length >= maxPlaced) break;
     const parkedAircraft = mayAddToParked(candidate, placed) ? placeAtFreeStand(candidate) : null;
     if (!parkedAircraft) continue;

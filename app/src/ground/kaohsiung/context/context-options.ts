@@ -27,7 +27,10 @@ export type KaohsiungApronContextOptions = {
   container: HTMLElement | null;
   getSchedule(): SchedulePayload | undefined;
   getObserved(): readonly ObservedFlight[];
-  /** Returns the footprints of all other aircraft on the ground. The simulated ones keep clear of them. */
+  /**
+   * Returns the footprints of the aircraft on the ground that are not simulated here. The simulated aircraft keep clear
+   * of them.
+   */
   getOccupied(): readonly Footprint[];
   selectEntity: SelectEntity;
   isNight(): boolean;
@@ -38,7 +41,7 @@ export type KaohsiungApronContextOptions = {
   clock?: Clock;
 };
 
-/** The options of a page that shows the simulated apron. */
+/** The same options with all defaults filled in, on a page that has a layout and a container. */
 export type ApronScene = Required<KaohsiungApronContextOptions> & {
   layout: KaohsiungStandLayout;
   container: HTMLElement;

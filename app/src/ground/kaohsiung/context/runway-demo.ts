@@ -6,7 +6,7 @@ import type { MovementKind } from '../../../aircraft/motion/aircraft-pose';
 import { clampTimeStep } from '../../../aircraft/motion/motion-units';
 import {
   demoRunwayMovement,
-  pickLiveDemoService,
+  pickLiveDemoService as pickScheduledFlight,
   type RunwayDemoPose,
 } from '../../../aircraft/motion/runway/demonstration';
 import { runwaysOf } from '../../../aircraft/motion/runway/runways';
@@ -20,10 +20,10 @@ import {
   createEstimateLabel,
   estimatedAircraftUserData,
   placeAircraft,
-  removeEstimate,
+  removeEstimatedAircraft,
 } from '../estimate-aircraft';
 import { createFootprintPlacer } from '../layout/turboprop-envelope';
-import { cardWithButtons, demoCard } from './context-cards';
+import { demoCard, flightCardWithFollowButton } from './context-cards';
 import type { ApronScene, ObservedFlight } from './context-options';
 import type { SimulationPanel } from './context-section';
 
@@ -34,7 +34,7 @@ export type RunwayDemo = {
   label: HTMLElement;
   kind: MovementKind;
   model: string;
-  /** The scheduled flight whose code the model shows. */
+  /** The scheduled flight that the model represents. Null if it represents none. */
   row: ScheduleRow | null;
   /** Seconds since the start, without the time in which the model was hidden. */
   elapsed: number;
@@ -60,7 +60,7 @@ const PAUSE_BETWEEN_DEMOS_S = 3;
 const CAMERA_DISTANCE_M = 350;
 
 /**
- * Shows model aircraft on the runway, one at a time: a take-off, a landing, and so on. The model is hidden while an
+ * Shows simulated aircraft on the runway, one at a time: a take-off, a landing, and so on. The model is hidden while an
  * observed aircraft is near.
  */
 export function createRunwayDemo(
@@ -73,43 +73,46 @@ export function createRunwayDemo(
   const footprintAt = createFootprintPlacer();
   const demoPosition = new Vector3();
   /** The running demonstration. Null while none is running. */
-  let demo: RunwayDemo | null = null;
-  /** The running demonstration, or else the previous one. */
+  let runningDemo: RunwayDemo | null = null;
+  /** The running demonstration or, while none is running, the previous one. */
   let latestDemo: RunwayDemo | null = null;
   let nextKind: MovementKind = 'departure';
   let remainingPauseS = 0;
   stopButton.hidden = true;
 
-  const select = () => selectEntity('runway-demo', RUNWAY_DEMO);
+  const selectDemo = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
   /**
    * Builds the model for a scheduled flight that is due now. If there is none, builds an A320 without a flight code.
    */
   function buildDemo(kind: MovementKind): RunwayDemo {
-    const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
+    const row = pickScheduledFlight(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
     const object = buildEstimatedAircraft(model, estimatedAircraftUserData(RUNWAY_DEMO));
     root.add(object);
-    const label = createEstimateLabel(`${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`, select);
+    const label = createEstimateLabel(
+      `${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`,
+      selectDemo,
+    );
     return { object, label, kind, model, row, elapsed: 0, pose: demoRunwayMovement(runway, kind, 0) };
   }
 
   function startDemo(kind: MovementKind, { focus = true } = {}): void {
     stopDemo();
     if (!runway) return;
-    demo = buildDemo(kind);
-    latestDemo = demo;
+    runningDemo = buildDemo(kind);
+    latestDemo = runningDemo;
     nextKind = kind === 'arrival' ? 'departure' : 'arrival';
     stopButton.hidden = false;
     enableSimulation();
     advanceDemo(0);
-    if (focus) select();
+    if (focus) selectDemo();
   }
 
   function stopDemo(): void {
-    if (!demo) return;
-    removeEstimate(demo);
-    demo = null;
+    if (!runningDemo) return;
+    removeEstimatedAircraft(runningDemo);
+    runningDemo = null;
     stopButton.hidden = true;
   }
 
@@ -125,34 +128,37 @@ export function createRunwayDemo(
   }
 
   function advanceDemo(dt: number): void {
-    if (!demo) return;
-    const { object, kind, model, row } = demo;
+    if (!runningDemo) return;
+    const { object, kind, model, row } = runningDemo;
     const isFlightObserved = row !== null && flightSeenInObservations(row, getObserved());
     if (isFlightObserved) {
-      startDemo(kind, { focus: false }); // shows another flight, because the map now has the real aircraft of this one
+      replaceObservedFlight(kind);
       return;
     }
-    moveModel(demo);
+    moveModel(runningDemo);
     if (!object.visible) {
       setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
       return;
     }
-    animateModel(demo, dt);
-    const phase = demo.pose.phase.replace(ILLUSTRATION_WORD, '模擬');
+    animateModel(runningDemo, dt);
+    const phase = runningDemo.pose.phase.replace(ILLUSTRATION_WORD, '模擬');
     setText(status, `${row?.code || `中性 ${model}`} · ${phase}（非即時位置）`);
-    demo.elapsed += clampTimeStep(dt);
-    if (demo.pose.finished) {
+    runningDemo.elapsed += clampTimeStep(dt);
+    if (runningDemo.pose.finished) {
       stopDemo();
       remainingPauseS = PAUSE_BETWEEN_DEMOS_S;
     }
   }
 
+  /** Shows another flight, because the scene now has the real aircraft of this one. */
+  const replaceObservedFlight = (kind: MovementKind) => startDemo(kind, { focus: false });
+
   /** Moves the model to its pose at this moment of the demonstration. Hides it while that place is blocked. */
-  function moveModel(running: RunwayDemo): void {
-    const { object, kind, model, elapsed } = running;
-    running.pose = demoRunwayMovement(runway, kind, elapsed);
-    placeAtRunwayPose(object, running.pose);
-    object.visible = !isBlocked(model, running.pose);
+  function moveModel(demo: RunwayDemo): void {
+    const { object, kind, model, elapsed } = demo;
+    demo.pose = demoRunwayMovement(runway, kind, elapsed);
+    placeAtRunwayPose(object, demo.pose);
+    object.visible = !isBlocked(model, demo.pose);
   }
 
   /** Turns the engines and switches the lights. */
@@ -163,7 +169,7 @@ export function createRunwayDemo(
   }
 
   function currentState(): 'running' | 'waiting for the next' | 'ended' {
-    if (demo) return 'running';
+    if (runningDemo) return 'running';
     return automaticCheckbox.checked && root.visible ? 'waiting for the next' : 'ended';
   }
 
@@ -172,25 +178,27 @@ export function createRunwayDemo(
    * demonstrations. The selection is kept in between, and the info card goes on showing the previous aircraft.
    */
   function runwayDemoEntity(): SceneEntity | undefined {
-    if (!demo) return undefined;
+    if (!runningDemo) return undefined;
     return {
       kind: 'runway-demo',
       id: RUNWAY_DEMO,
       viewDistanceM: CAMERA_DISTANCE_M,
       followName: () => `${runwayDemoName(latestDemo!)} · 起降模擬`,
-      position: () => (demo?.object.visible && scene.group.visible ? demo.object.position : null),
+      position: () => (runningDemo?.object.visible && scene.group.visible ? runningDemo.object.position : null),
       isGone: () => currentState() === 'ended',
-      aircraft: () => demo?.object ?? null,
+      aircraft: () => runningDemo?.object ?? null,
       card() {
         const state = currentState();
         if (state === 'ended') return null;
-        return cardWithButtons(demoCard(latestDemo!), { isWaitingForNext: state === 'waiting for the next' });
+        return flightCardWithFollowButton(demoCard(latestDemo!), {
+          isWaitingForNextAircraft: state === 'waiting for the next',
+        });
       },
     };
   }
 
   function startNextDemo(): void {
-    if (!demo) startDemo(nextKind, { focus: false });
+    if (!runningDemo) startDemo(nextKind, { focus: false });
   }
 
   function stopAutomaticDemos(): void {
@@ -205,7 +213,7 @@ export function createRunwayDemo(
   });
   showButton.addEventListener('click', () => {
     startNextDemo();
-    select();
+    selectDemo();
   });
   landButton.addEventListener('click', () => startDemo('arrival'));
   takeOffButton.addEventListener('click', () => startDemo('departure'));
@@ -216,10 +224,10 @@ export function createRunwayDemo(
     stop: stopDemo,
     find: runwayDemoEntity,
     get demo() {
-      return demo;
+      return runningDemo;
     },
     get isPaused() {
-      return !automaticCheckbox.checked && !demo;
+      return !automaticCheckbox.checked && !runningDemo;
     },
     update(dt: number): void {
       remainingPauseS = Math.max(0, remainingPauseS - clampTimeStep(dt));

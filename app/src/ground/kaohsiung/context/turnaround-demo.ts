@@ -3,18 +3,18 @@ import type { Footprint } from '../../../aircraft/placement/footprints';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { SceneEntity } from '../../../scene/contracts/entity';
 import {
-  createKaohsiungGroundWorkflow,
+  createKaohsiungGroundWorkflow as createTurnaroundDemo,
   TURNAROUND_DEMO,
   type KaohsiungGroundWorkflow as TurnaroundDemo,
 } from '../cycle/ground-workflow';
-import { cardWithButtons, turnaroundCard } from './context-cards';
+import { flightCardWithFollowButton, turnaroundCard } from './context-cards';
 import type { ApronScene } from './context-options';
 import type { SimulationPanel } from './context-section';
 
 export const TURNAROUND_NAME = 'A320 · 地面作業模擬';
 const CAMERA_DISTANCE_M = 180;
 
-/** Whether the turnaround's aircraft is shown. It is hidden between turnarounds, and while others need its place. */
+/** Whether the turnaround's aircraft is shown. It is hidden between turnarounds, and while its place is taken. */
 export const isTurnaroundVisible = ({ root, object }: TurnaroundDemo): boolean => root.visible && object.visible;
 
 /**
@@ -28,9 +28,9 @@ export function addTurnaroundDemo(
   getOtherFootprints: () => readonly Footprint[],
 ) {
   const { controls, checkbox: demoCheckbox, speedSelect, showButton, status } = panel.turnaround;
-  const select = () => scene.selectEntity('context-aircraft', TURNAROUND_DEMO);
+  const selectAircraft = () => scene.selectEntity('context-aircraft', TURNAROUND_DEMO);
   const showStatus = (text: string) => setText(status, text);
-  const demo = createKaohsiungGroundWorkflow({
+  const demo = createTurnaroundDemo({
     data: scene.data,
     layout: scene.layout,
     approaches: scene.approaches,
@@ -38,7 +38,7 @@ export function addTurnaroundDemo(
     cycle: scene.groundCycle,
     group: root,
     getOccupied: getOtherFootprints,
-    onSelect: select,
+    onSelect: selectAircraft,
     onPhase: showStatus,
     isNight: scene.isNight,
     isLightingEnabled: scene.isLightingEnabled,
@@ -56,7 +56,7 @@ export function addTurnaroundDemo(
   controls.hidden = !demo;
   demoCheckbox.addEventListener('change', applyDemoSettings);
   speedSelect.addEventListener('change', () => demo?.setSpeed(speedSelect.value));
-  showButton.addEventListener('click', select);
+  showButton.addEventListener('click', selectAircraft);
 
   return {
     demo,
@@ -72,10 +72,10 @@ export function addTurnaroundDemo(
         position: () => (isTurnaroundVisible(demo) && scene.group.visible ? object.position : null),
         isGone: () => !demo.enabled,
         aircraft: () => object,
-        card: () => (demo.enabled ? cardWithButtons(turnaroundCard(demo)) : null),
+        card: () => (demo.enabled ? flightCardWithFollowButton(turnaroundCard(demo)) : null),
       };
     },
-    /** Must be called when all simulated aircraft are switched on or off. */
+    /** Call when the user switches all simulated aircraft on or off. The turnaround is then switched, too. */
     setSimulationOn(on: boolean): void {
       isSimulationOn = on;
       applyDemoSettings();

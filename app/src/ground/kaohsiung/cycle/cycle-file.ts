@@ -49,14 +49,15 @@ export function standFramePoint(parkedAircraft: ParkedPose, metresAhead: number,
 const isPoint = (value: unknown) => Array.isArray(value) && value.length === 2 && value.every(isNumber);
 const hasNumbers = (value: unknown, ...fields: string[]) => fields.every((field) => isNumber(asRecord(value)[field]));
 
-/** Whether a value is a path. `numericFields` are fields of its stations, besides their point and yaw. */
-function isPath(value: unknown, ...numericFields: string[]): boolean {
+/** Whether a value is a path, and each of its stations has a point, a yaw and the numbers in `stationFields`. */
+function isPath(value: unknown, { stationFields = [] }: { stationFields?: string[] } = {}): boolean {
   const { stations } = asRecord(value);
   const isStation = (station: unknown) =>
-    isPoint(asRecord(station)['point']) && hasNumbers(station, 'yaw', ...numericFields);
+    isPoint(asRecord(station)['point']) && hasNumbers(station, 'yaw', ...stationFields);
   return Array.isArray(stations) && stations.length >= 2 && stations.every(isStation);
 }
-const isRoute = (value: unknown) => isPath(value, 'distance', 'limit') && hasNumbers(value, 'length');
+const isRoute = (value: unknown) =>
+  isPath(value, { stationFields: ['distance', 'limit'] }) && hasNumbers(value, 'length');
 
 function isArrivalRoute(value: unknown): boolean {
   const { layout: parkedPose } = asRecord(value);
@@ -72,7 +73,7 @@ function isDepartureRoute(value: unknown): boolean {
 const isServiceLane = (value: unknown) => hasNumbers(value, 'start', 'stop', 'end', 'lateral', 'yaw');
 
 /** Returns null if the file is missing, belongs to another airport, or is broken. */
-export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
+export function readTurnaroundFile(file: unknown): KaohsiungGroundCycle | null {
   const { airport, model, stand, arrival, departure, services, tugArrival, tugRelease } = asRecord(file);
   const { fuel, baggage } = asRecord(services);
   const isComplete =
@@ -89,8 +90,8 @@ export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
 }
 
 /**
- * Other aircraft must keep out of squares around every twelfth station of a route. The squares reach `squareHalfM`
- * metres to each side.
+ * Squares around every twelfth station of the simulated turnaround's routes are kept free of all other aircraft.
+ * `squareHalfM` is half the side of a square.
  */
 const RESERVED = { stationInterval: 12, squareHalfM: 55, heights: { minY: 0, maxY: 25 } };
 

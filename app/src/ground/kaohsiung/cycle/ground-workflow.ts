@@ -14,10 +14,10 @@ import {
   buildEstimatedAircraft,
   createEstimateLabel,
   estimatedAircraftUserData,
-  removeEstimate,
+  removeEstimatedAircraft,
 } from '../estimate-aircraft';
 import { NO_FOOTPRINTS } from '../layout/stand-layout';
-import { groundCycleReservations as findAreaOfTurnaround, readGroundCycle } from './cycle-file';
+import { groundCycleReservations as findAreaOfTurnaround, readTurnaroundFile } from './cycle-file';
 import { ENGINE_STAGES, MOVING_STAGES, stageName } from './stages';
 import { createTurnaround, type TurnaroundRoutes } from './turnaround';
 import { createTurnaroundActors } from './turnaround-actors';
@@ -61,7 +61,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     onPhase,
     clock,
   } = options;
-  const cycle = readGroundCycle(options.cycle);
+  const cycle = readTurnaroundFile(options.cycle);
   if (!cycle || data.meta.icao !== 'RCKH' || !layout || !approaches || !departures) return null;
 
   const root = new Group();
@@ -183,7 +183,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       if (destroyed) return;
       destroyed = true;
       actors.dispose();
-      removeEstimate({ object, label });
+      removeEstimatedAircraft({ object, label });
       root.removeFromParent();
     },
   };

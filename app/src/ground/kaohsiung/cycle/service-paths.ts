@@ -14,7 +14,7 @@ export type ServicePath = { stations: (GroundPose & { distance: number })[]; len
  */
 const BENT_PATH_M = 12;
 
-function measurePath(poses: readonly GroundPose[]): ServicePath {
+function createServicePath(poses: readonly GroundPose[]): ServicePath {
   const distances = distancesAlong(poses.map(({ point }) => point));
   const stations = poses.map(({ point, yaw }, index) => ({ point, yaw, distance: distances[index] }));
   return { stations, length: distances[distances.length - 1] };
@@ -22,16 +22,16 @@ function measurePath(poses: readonly GroundPose[]): ServicePath {
 
 function tugExitPath({ tugRelease }: KaohsiungGroundCycle): ServicePath {
   const stationsFromAircraft = [...tugRelease.stations].reverse();
-  return measurePath(stationsFromAircraft);
+  return createServicePath(stationsFromAircraft);
 }
 
-export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
+export function turnaroundPathsOf(cycle: KaohsiungGroundCycle) {
   const { arrival, services, tugArrival } = cycle;
-  const { layout: parkedAircraft } = arrival;
+  const { layout: parkedPose } = arrival;
   const laneBetween = ({ lateral, yaw }: ServiceLane, from: number, to: number) =>
-    measurePath([
-      { point: standFramePoint(parkedAircraft, from, lateral), yaw },
-      { point: standFramePoint(parkedAircraft, to, lateral), yaw },
+    createServicePath([
+      { point: standFramePoint(parkedPose, from, lateral), yaw },
+      { point: standFramePoint(parkedPose, to, lateral), yaw },
     ]);
   const { fuel, baggage } = services;
   return {
@@ -39,7 +39,7 @@ export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
     fuelOut: laneBetween(fuel, fuel.stop, fuel.end),
     baggageIn: laneBetween(baggage, baggage.start, baggage.stop),
     baggageOut: laneBetween(baggage, baggage.stop, baggage.end),
-    tugIn: measurePath(tugArrival.stations),
+    tugIn: createServicePath(tugArrival.stations),
     tugOut: tugExitPath(cycle),
   };
 }
@@ -72,5 +72,5 @@ export function bendTugExitPath(cycle: KaohsiungGroundCycle, tug: GroundPose): S
     const shareOfOffset = 1 - MathUtils.smoothstep(distance, 0, BENT_PATH_M); // 1 at the tug, 0 from `BENT_PATH_M` on
     return { point: [x + offsetX * shareOfOffset, z + offsetZ * shareOfOffset], yaw: yaw + offsetYaw * shareOfOffset };
   });
-  return measurePath(bentPath);
+  return createServicePath(bentPath);
 }

@@ -63,7 +63,7 @@ export const ENGINE_STAGES: readonly GroundCycleStage[] = [...MOVING_STAGES, 'tu
 
 /** Texts that explain why a stage waits. */
 export const WAIT_REASONS = {
-  stillLeaving: '地勤返場待命',
+  actorsStillLeaving: '地勤返場待命',
   vehiclePlaceTaken: '觀測航機優先 · 地勤車等待',
   aircraftPlaceTaken: '觀測航機優先 · 地面流程暫停',
   arrival: '滑行占用等待',

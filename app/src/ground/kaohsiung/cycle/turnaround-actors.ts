@@ -67,7 +67,7 @@ export function createTurnaroundActors({
   const canStandAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
     isServicePoseClear({ data, layout, point, yaw, kind, occupied });
 
-  /** Drives or walks vehicles and the marshaller away from the aircraft, and fades them out. */
+  /** Moves vehicles and the marshaller away from the aircraft, and fades them out. */
   const withdrawals = createWithdrawalManager(root, {
     clock,
     reroute: true, // a vehicle whose path is blocked searches for another one
@@ -93,7 +93,7 @@ export function createTurnaroundActors({
 
   function placeAt(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
     const model = models[kind];
-    withdrawals.resume(model); // allows `sendAway` to be called again
+    withdrawals.resume(model); // so that `sendAway` can be called for it again
     applyGroundPose(model, pose);
     if (kind === 'baggage') resetBaggageTrain(model);
     model.visible = visible;
@@ -106,7 +106,7 @@ export function createTurnaroundActors({
     withdrawals.retire(model, aircraft, aircraft.userData.profile, {
       kind,
       person: kind === 'marshal',
-      reuseSource: true, // moves the model itself, and no copy
+      reuseSource: true, // moves the model itself, not a copy
       onComplete() {
         model.visible = false;
         root.add(model); // while it was leaving, it belonged to the group of `withdrawals`

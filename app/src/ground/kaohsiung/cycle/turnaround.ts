@@ -15,7 +15,7 @@ import type { KaohsiungStandLayout } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import { type KaohsiungGroundCycle, TOWING } from './cycle-file';
-import { bendTugExitPath, cyclePathsOf, type ServicePath, sampleServicePath } from './service-paths';
+import { bendTugExitPath, type ServicePath, sampleServicePath, turnaroundPathsOf } from './service-paths';
 import { type GroundCycleStage, STAGE_DURATION_S, STAGE_VEHICLE, stageAfter, WAIT_REASONS } from './stages';
 import type { createTurnaroundActors } from './turnaround-actors';
 
@@ -44,10 +44,10 @@ const MARSHAL = { aheadOfNoseM: 9, guidesFromM: 85 };
 const HALF_TURN = Math.PI;
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
- * A vehicle that leaves the aircraft follows a fixed path for at least `minS` seconds. It would stop at the end of this
- * path, so a route search takes over `leftBeforeEndS` seconds earlier and leads it away.
+ * A vehicle leaves the aircraft on a fixed path, for at least `minFixedPathS` seconds. A route search takes over
+ * `handOverBeforeEndS` seconds before the end of this path, so that the vehicle does not stop there.
  */
-const FIXED_EXIT_PATH = { minS: 5, leftBeforeEndS: 3 };
+const EXIT_TIMING = { minFixedPathS: 5, handOverBeforeEndS: 3 };
 
 const tripDurationS = ({ length }: ServicePath): number => Math.max(TRIP.minDurationS, length / TRIP.speedMps);
 
@@ -60,7 +60,7 @@ export function createTurnaround(options: TurnaroundOptions) {
   const { model } = cycle;
   const { length } = aircraft.userData.profile;
   const { models, towBar } = actors;
-  const paths = cyclePathsOf(cycle);
+  const paths = turnaroundPathsOf(cycle);
   const parkedPose: GroundPose = {
     point: [cycle.arrival.layout.center[0], cycle.arrival.layout.center[1]],
     yaw: cycle.arrival.layout.yaw,
@@ -113,13 +113,13 @@ export function createTurnaround(options: TurnaroundOptions) {
     return actors.canStandAt('tug', tugPose, [...occupied, pushedAircraft]);
   }
 
-  /** Starts the next turnaround as soon as all vehicles of the last one have left. */
-  function start(): void {
+  /** Starts the next turnaround, or waits in the stage "recycle" until all vehicles of the last one have left. */
+  function startNextRound(): void {
     state.sample = null;
     if (actors.isAnyLeaving()) {
       aircraft.visible = false;
       actors.hide();
-      enterStage('recycle'); // in this stage, `step` calls `start` again when the last vehicle has left
+      enterStage('recycle'); // `step` calls this function again when the last vehicle has left
       return;
     }
     state.round++;
@@ -134,7 +134,7 @@ export function createTurnaround(options: TurnaroundOptions) {
     departureMotion = createDepartureMotion({ ...cycle.departure, model } as DeparturePlan, {
       locate: departures.locate,
       clear: isDepartureClear,
-      // The other two are for the tug and the crew, which leave the aircraft after the pushback.
+      // `serviceClear` and `dispatchOptions` are for the tug and the crew, which leave the aircraft after the pushback.
       serviceClear: (actor, occupied) => layout.clear(serviceActorFootprint(actor), occupied),
       dispatchOptions: () => ({ ...TOWING, tugStart: groundPoseOf(models.tug) }),
     });
@@ -165,7 +165,7 @@ export function createTurnaround(options: TurnaroundOptions) {
   /** Moves a vehicle by one step along its path. The vehicle waits while something is in its way. */
   function moveVehicle(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     if (actors.isLeaving(kind)) {
-      setWaitReason(WAIT_REASONS.stillLeaving);
+      setWaitReason(WAIT_REASONS.actorsStillLeaving);
       return;
     }
     const pose = sampleServicePath(path, (stageClockS + dt) / tripDurationS(path));
@@ -188,11 +188,14 @@ export function createTurnaround(options: TurnaroundOptions) {
     if (stageClockS >= tripDurationS(path)) enterNextStage();
   }
 
-  /** Moves a vehicle by one step along its fixed path. Sends it away near the end of the path. */
+  /**
+   * Moves a vehicle by one step along its fixed path away from the aircraft. Shortly before the end of this path, the
+   * vehicle starts to search for a route of its own.
+   */
   function driveFromAircraft(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     moveVehicle(kind, path, dt);
-    const { minS, leftBeforeEndS } = FIXED_EXIT_PATH;
-    const routeSearchTakesOverAtS = Math.max(minS, tripDurationS(path) - leftBeforeEndS);
+    const { minFixedPathS, handOverBeforeEndS } = EXIT_TIMING;
+    const routeSearchTakesOverAtS = Math.max(minFixedPathS, tripDurationS(path) - handOverBeforeEndS);
     if (stageClockS < routeSearchTakesOverAtS) return;
     actors.sendAway(kind);
     enterNextStage();
@@ -205,7 +208,7 @@ export function createTurnaround(options: TurnaroundOptions) {
 
   const isStageOver = (stage: keyof typeof STAGE_DURATION_S) => stageClockS >= STAGE_DURATION_S[stage];
 
-  function workBesideAircraft(stage: 'fuelWork' | 'baggageWork' | 'hook', dt: number): void {
+  function waitForEndOfStage(stage: 'fuelWork' | 'baggageWork' | 'hook', dt: number): void {
     passTime(dt);
     if (isStageOver(stage)) enterNextStage();
   }
@@ -222,15 +225,15 @@ export function createTurnaround(options: TurnaroundOptions) {
       enterNextStage();
     },
     fuelIn: (dt) => driveToAircraft('fuel', paths.fuelIn, dt),
-    fuelWork: (dt) => workBesideAircraft('fuelWork', dt),
+    fuelWork: (dt) => waitForEndOfStage('fuelWork', dt),
     fuelOut: (dt) => driveFromAircraft('fuel', paths.fuelOut, dt),
     baggageIn: (dt) => driveToAircraft('baggage', paths.baggageIn, dt),
-    baggageWork: (dt) => workBesideAircraft('baggageWork', dt),
+    baggageWork: (dt) => waitForEndOfStage('baggageWork', dt),
     baggageOut: (dt) => driveFromAircraft('baggage', paths.baggageOut, dt),
     tugIn: (dt) => driveToAircraft('tug', paths.tugIn, dt),
     hook(dt) {
       towBar.visible = true;
-      workBesideAircraft('hook', dt);
+      waitForEndOfStage('hook', dt);
     },
     pushback(dt) {
       const { pushStopped } = moveAircraft(departureMotion, dt, WAIT_REASONS.departure);
@@ -261,13 +264,13 @@ export function createTurnaround(options: TurnaroundOptions) {
     },
   };
 
-  /** Whether no aircraft or vehicle from outside the turnaround touches a footprint. */
+  /** Whether a footprint is free of all aircraft and vehicles that are not part of the turnaround. */
   const isPlaceFree = (footprint: Footprint) => layout.clear(footprint, getObstacles());
 
   /** Moves everything by one step. Hides the aircraft, or the vehicle at work, while its place is taken. */
-  function advanceStage(stage: TurnaroundStage, dt: number): void {
+  function moveWithinStage(stage: TurnaroundStage, dt: number): void {
     if (stage === 'pushback' && actors.isLeaving('marshal')) {
-      setWaitReason(WAIT_REASONS.stillLeaving);
+      setWaitReason(WAIT_REASONS.actorsStillLeaving);
       return;
     }
     root.visible = isPlaceFree(aircraftFootprintOf(aircraft));
@@ -276,7 +279,7 @@ export function createTurnaround(options: TurnaroundOptions) {
       return;
     }
     const vehicleKind = STAGE_VEHICLE[stage];
-    const hasStageBegun = stageClockS > 0; // before that, the vehicle may still be hidden, and must stay so
+    const hasStageBegun = stageClockS > 0; // until then, the vehicle is not shown, even if its place is free
     if (vehicleKind && hasStageBegun) {
       const isVehicleFree = isPlaceFree(actors.footprintOf(vehicleKind));
       models[vehicleKind].visible = isVehicleFree;
@@ -293,20 +296,20 @@ export function createTurnaround(options: TurnaroundOptions) {
     switch (state.stage) {
       case 'gap': // a short pause
         passTime(dt);
-        if (isStageOver('gap')) start();
+        if (isStageOver('gap')) startNextRound();
         break;
       case 'recycle': // the vehicles of the last turnaround are still leaving
-        if (!actors.isAnyLeaving()) start();
+        if (!actors.isAnyLeaving()) startNextRound();
         break;
       default:
-        advanceStage(state.stage, dt);
+        moveWithinStage(state.stage, dt);
     }
   }
 
   return {
     state,
     paths,
-    start,
+    start: startNextRound,
     step,
     noseGear: () => noseGearOf(groundPoseOf(aircraft)),
     /** Returns the signal that the marshaller gives after the pushback. */

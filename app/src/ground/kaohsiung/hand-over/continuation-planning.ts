@@ -35,7 +35,7 @@ type PlanInPreparation = Estimate & { pending: true };
 /** A reported movement with the pose from which the simulation continues it. */
 export type MovementToContinue = SimulatableMovement & { modelStartState: GroundState };
 
-const ESTIMATE = { gate: null, positionKind: 'model_estimated', atcClearance: false } as const;
+const MARKED_AS_ESTIMATE = { gate: null, positionKind: 'model_estimated', atcClearance: false } as const;
 
 type Stands = Pick<KaohsiungStandLayout, 'stands'>;
 
@@ -51,14 +51,20 @@ function nearestStands({ stands }: Stands, refs: readonly string[], aircraft: Gr
 /** Plans a taxi to the nearest free stand. The route must begin in the direction in which the aircraft faces. */
 export function planArrival(
   layout: Stands,
-  approaches: KaohsiungArrivalRoutes,
+  arrivalRoutes: KaohsiungArrivalRoutes,
   { model, modelStartState: start }: MovementToContinue,
   occupied: readonly Footprint[],
 ): ContinuationPlan | null {
-  for (const stand of nearestStands(layout, approaches.availableRefs(model), start)) {
-    const route = approaches.route(model, stand, start, occupied);
-    if (!route || !isSameYaw(approaches.locate(route, 0).yaw, start.yaw)) continue;
-    return { ...ESTIMATE, mode: 'arrival', model, standRef: stand.ref, sampler: createTaxiMotion(route, approaches) };
+  for (const stand of nearestStands(layout, arrivalRoutes.availableRefs(model), start)) {
+    const route = arrivalRoutes.route(model, stand, start, occupied);
+    if (!route || !isSameYaw(arrivalRoutes.locate(route, 0).yaw, start.yaw)) continue;
+    return {
+      ...MARKED_AS_ESTIMATE,
+      mode: 'arrival',
+      model,
+      standRef: stand.ref,
+      sampler: createTaxiMotion(route, arrivalRoutes),
+    };
   }
   return null;
 }
@@ -74,7 +80,7 @@ type LastReportEvaluation = {
   observedAt: number;
   /** What the report says about the type of the aircraft. */
   reportedType: ReportedType;
-  /** The departure that the simulation would continue. Null if the aircraft is not departing. */
+  /** The departure that the simulation continues if no newer report comes. Null if the aircraft is not departing. */
   simulatableDeparture: SimulatableMovement | null;
 };
 
@@ -100,10 +106,10 @@ export function createDeparturePlanning(
 
   /** Requests plans for departures from the stands near an aircraft. Returns these stands. */
   function requestDeparturePlans(aircraftId: string, model: string, from: GroundState): readonly string[] {
-    const nearest = nearestStands(layout, departures.availableRefs(model), from).map(({ ref }) => ref);
-    const refs = queue.request(model, nearest);
-    requestsByAircraft.set(aircraftId, { model, refs });
-    return refs;
+    const nearestRefs = nearestStands(layout, departures.availableRefs(model), from).map(({ ref }) => ref);
+    const requestedRefs = queue.request(model, nearestRefs);
+    requestsByAircraft.set(aircraftId, { model, refs: requestedRefs });
+    return requestedRefs;
   }
 
   const isRequestedByAnyAircraft = (model: string, ref: string) =>
@@ -121,27 +127,26 @@ export function createDeparturePlanning(
   }
 
   /**
-   * Checks in advance whether the simulation could continue the movement of an aircraft if no newer report comes. The
-   * simulation would then start when the report is `gapSeconds` old, so the report is evaluated for that moment.
+   * Returns the departure that the simulation would continue if no newer report comes. Null if there is none. The
+   * simulation would start when the report is `gapSeconds` old, so the report is evaluated for that moment.
    */
-  function evaluateForSimulationStart(flight: GroundObservation, now: number): LastReportEvaluation {
+  function findSimulatableDeparture(flight: GroundObservation, now: number): SimulatableMovement | null {
     const simulationStartsAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
-    const evaluation = evaluateObservedGround({ flight, now: simulationStartsAt, bearing });
-    const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
-    return {
-      observedAt: flight.observed_at,
-      reportedType: copyReportedType(flight),
-      simulatableDeparture: isDeparture ? evaluation : null,
-    };
+    const movement = evaluateObservedGround({ flight, now: simulationStartsAt, bearing });
+    return movement.eligible && movement.mode === 'departure' ? movement : null;
   }
 
   /** Returns the stored evaluation of a report, or evaluates the report if it is new. */
-  function findEvaluation(aircraftId: string, flight: GroundObservation, now: number): LastReportEvaluation {
+  function findOrCreateEvaluation(aircraftId: string, flight: GroundObservation, now: number): LastReportEvaluation {
     const stored = evaluations.get(aircraftId);
     const isSameReport = stored?.observedAt === flight.observed_at && isSameReportedType(stored.reportedType, flight);
     if (stored && isSameReport) return stored;
     forget(aircraftId);
-    const evaluation = evaluateForSimulationStart(flight, now);
+    const evaluation: LastReportEvaluation = {
+      observedAt: flight.observed_at,
+      reportedType: copyReportedType(flight),
+      simulatableDeparture: findSimulatableDeparture(flight, now),
+    };
     evaluations.set(aircraftId, evaluation);
     return evaluation;
   }
@@ -169,7 +174,7 @@ export function createDeparturePlanning(
       const isOlderReport = flight.observed_at < latestObservedAt;
       if (isOlderReport) return;
 
-      const { simulatableDeparture: departure, observedAt } = findEvaluation(aircraftId, flight, now);
+      const { simulatableDeparture: departure, observedAt } = findOrCreateEvaluation(aircraftId, flight, now);
       const isTooOld = now - observedAt > observedGroundLimits.startMaxAge;
       const needsPlans = departure !== null && !isTooOld && !suspended && !simulatedAircraft.has(aircraftId);
       if (!needsPlans) {
@@ -197,7 +202,7 @@ export function createDeparturePlanning(
       const { id, model, modelStartState: state } = movement;
       const refs = requestDeparturePlans(id, model, state);
       const isStillPreparing = refs.some((ref) => isPending(model, ref));
-      if (isStillPreparing) return { ...ESTIMATE, mode: 'departure', model, pending: true };
+      if (isStillPreparing) return { ...MARKED_AS_ESTIMATE, mode: 'departure', model, pending: true };
 
       for (const standRef of refs) {
         const join = joinPushbackInPlace(movement, { departures: prepared, standRef, occupied });

@@ -30,11 +30,11 @@ import {
   STANDING_KMH,
   validateGroundObservation,
 } from './observed-ground';
-import { isModelEstimate } from './preparation-queue';
+import { isMarkedAsEstimate } from './preparation-queue';
 import { pointOf } from './pushback-joins';
 import { resolveRenderHandoff as findStartAtDrawnPose, isKnownToBeClear, isSameYaw, SAME_POSE } from './render-handoff';
 
-type ContinuationReason =
+type ReasonNotSimulated =
   | GroundRefusal
   | 'preparation-suspended'
   | 'route-unavailable'
@@ -57,7 +57,7 @@ export type GroundContinuationState = {
   id: string;
   status: 'observed' | 'last-observed' | 'invalid' | 'preparing' | 'estimated' | 'blocked' | 'holding' | 'parked';
   /** Why the aircraft is not simulated. Null if it is. */
-  reason: ContinuationReason | null;
+  reason: ReasonNotSimulated | null;
   /** Whether the aircraft must be drawn at the estimated `pose` instead of its reported position. */
   override: boolean;
   positionKind?: 'observed' | 'last_observed' | 'model_estimated';
@@ -65,7 +65,7 @@ export type GroundContinuationState = {
   mode?: MovementKind;
   standRef?: string | null;
   gate?: null;
-  /** The estimated pose. The next call of `update` overwrites it. */
+  /** The pose at which the simulation shows the aircraft now. The next call of `update` overwrites it. */
   pose?: AircraftPose;
 };
 
@@ -77,7 +77,7 @@ type AircraftFrame = {
   dt?: number;
   /** The other aircraft on the ground. */
   occupied?: readonly Footprint[];
-  /** How the aircraft is drawn now. */
+  /** The pose at which the aircraft is drawn now. A simulation starts there. */
   renderStart?: AircraftPose | null;
 };
 
@@ -90,7 +90,7 @@ type ContinuationEntry = {
   source: GroundObservationSnapshot;
   /** Time of the last update. */
   lastNow: number;
-  /** How often the page has looked for a plan since the last report. */
+  /** Number of attempts to find a plan since the aircraft's last position report. */
   attempts: number;
   /** Earliest time of the next attempt. */
   nextAttempt: number;
@@ -98,10 +98,10 @@ type ContinuationEntry = {
   active: ContinuationPlan | null;
   /** Where the aircraft waits while its departure plan is being prepared. Null if it does not wait. */
   pending: GroundState | null;
-  lastFailure: ContinuationReason | null;
+  lastFailure: ReasonNotSimulated | null;
   /** A copy of the last sample of the plan, because each step overwrites the original. */
   lastSample: { point: WritablePoint; speed: number; reverse: boolean };
-  /** The estimated pose. */
+  /** The pose at which the simulation shows the aircraft now. */
   pose: AircraftPose;
 };
 
@@ -162,8 +162,9 @@ function compareWithLastReport(
 }
 
 /**
- * Moves aircraft at Kaohsiung whose reports have ended on the ground: arrivals taxi to a stand, and departures finish
- * their pushback and taxi to a holding point. Returns null on pages that do not allow it.
+ * Simulates how aircraft at Kaohsiung move on when their position reports stop while they are on the ground: arrivals
+ * taxi to a stand, and departures finish their pushback and taxi to a holding point. Returns null on pages without this
+ * simulation.
  */
 export function createGroundContinuation({
   data,
@@ -183,10 +184,10 @@ export function createGroundContinuation({
   if (!isSimulationAllowed(data, preview) || !layout || !approaches) return null;
   const { bearing } = data.meta;
   const { stands } = layout;
-  const { clear } = approaches;
+  const { clear: isClear } = approaches;
   const departurePlanning = departures && createDeparturePlanning(layout, departures, bearing, clock);
   const entries = new Map<string, ContinuationEntry>();
-  let suspended = false;
+  let isPreparationSuspended = false;
 
   const planMovement = (movement: MovementToContinue, occupied: readonly Footprint[]) =>
     movement.mode === 'arrival'
@@ -194,22 +195,22 @@ export function createGroundContinuation({
       : departurePlanning?.plan(movement, occupied);
 
   /**
-   * Whether a plan is marked as an estimate, and is for the same aircraft type and the same kind of movement (arrival
-   * or departure). If it leads to or from a stand, Kaohsiung must have that stand.
+   * Whether a plan can be used for a movement: it has the movement's aircraft type and kind (arrival or departure), and
+   * is marked as an estimate. If it leads to or from a stand, Kaohsiung must have that stand.
    */
-  function isPlanFor({ model, mode }: MovementToContinue, plan: ContinuationPlan): boolean {
-    const isForMovement = plan.model === model && plan.mode === mode;
+  function isValidPlanFor(movement: MovementToContinue, plan: ContinuationPlan): boolean {
+    const isForMovement = plan.model === movement.model && plan.mode === movement.mode;
     const isStandKnown = plan.standRef === null || stands.some(({ ref }) => ref === plan.standRef);
-    return isForMovement && isStandKnown && isModelEstimate(plan);
+    return isForMovement && isStandKnown && isMarkedAsEstimate(plan);
   }
 
-  /** Whether the aircraft of a plan can move as a sample says, and touches nothing there. */
+  /** Whether `sample`, the next step of a plan, is plausible, and the aircraft would touch nothing there. */
   const isPlausibleAndClear = (plan: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) =>
-    isPlausibleSample(plan.mode, sample) && isKnownToBeClear(clear, plan.model, sample.point, sample.yaw, occupied);
+    isPlausibleSample(plan.mode, sample) && isKnownToBeClear(isClear, plan.model, sample.point, sample.yaw, occupied);
 
   /** Returns why the page may not look for a plan now. Null if it may. */
-  function findReasonToWait(entry: ContinuationEntry, now: number): ContinuationReason | null {
-    if (suspended) return 'preparation-suspended';
+  function findReasonToWait(entry: ContinuationEntry, now: number): ReasonNotSimulated | null {
+    if (isPreparationSuspended) return 'preparation-suspended';
     const mayTryNow = entry.attempts < limits.maxAttempts && now >= entry.nextAttempt;
     return mayTryNow ? null : (entry.lastFailure ?? 'route-unavailable');
   }
@@ -220,25 +221,31 @@ export function createGroundContinuation({
    */
   function findPlanStart(
     movement: SimulatableMovement,
-    waitingPose: GroundState | null,
+    poseDuringPreparation: GroundState | null,
     drawnPose: AircraftPose | null | undefined,
     occupied: readonly Footprint[],
   ): GroundState | null {
-    if (!waitingPose) return findStartAtDrawnPose(movement, drawnPose, clear, occupied);
-    const isStillClear = isKnownToBeClear(clear, movement.model, pointOf(waitingPose), waitingPose.yaw, occupied);
-    return isStillClear ? waitingPose : null;
+    if (!poseDuringPreparation) return findStartAtDrawnPose(movement, drawnPose, isClear, occupied);
+    const isStillClear = isKnownToBeClear(
+      isClear,
+      movement.model,
+      pointOf(poseDuringPreparation),
+      poseDuringPreparation.yaw,
+      occupied,
+    );
+    return isStillClear ? poseDuringPreparation : null;
   }
 
   /**
-   * Starts to simulate an aircraft where it is drawn now, if it has a plan. Each call counts as an attempt, except
-   * while departure plans are still being prepared.
+   * Starts to simulate an aircraft where it is drawn now, if a plan for it can be found. Each search for a plan counts
+   * as an attempt, except while departure plans are still being prepared.
    */
   function tryToSimulate(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
     const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
-    if (!movement.eligible) return returnToReportedPose(entry, now, movement.reason);
+    if (!movement.eligible) return fallBackToReportedPose(entry, now, movement.reason);
     const reasonToWait = findReasonToWait(entry, now);
-    if (reasonToWait) return returnToReportedPose(entry, now, reasonToWait);
+    if (reasonToWait) return fallBackToReportedPose(entry, now, reasonToWait);
     const start = findPlanStart(movement, entry.pending, drawnPose, occupied);
     if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
     try {
@@ -259,8 +266,8 @@ export function createGroundContinuation({
     const plan = planMovement(movement, occupied);
     if (!plan) return failAttempt(entry, now, 'route-unavailable');
     const isStillPreparing = 'pending' in plan;
-    if (isStillPreparing) return holdPosition(entry, now, start);
-    if (!isPlanFor(movement, plan)) return failAttempt(entry, now, 'invalid-model-plan');
+    if (isStillPreparing) return holdUntilDepartureIsPlanned(entry, now, start);
+    if (!isValidPlanFor(movement, plan)) return failAttempt(entry, now, 'invalid-model-plan');
 
     const firstSample = plan.sampler.sample(0, occupied);
     const canStart = isPlausibleAndClear(plan, firstSample, occupied) && beginsAt(firstSample, start);
@@ -271,7 +278,7 @@ export function createGroundContinuation({
     return moveToSample(entry, now, plan, firstSample);
   }
 
-  /** Moves a simulated aircraft by one step. Gives up the simulation if the step is not possible. */
+  /** Moves a simulated aircraft by one step. Ends the simulation if the step is not possible. */
   function followPlan(
     entry: ContinuationEntry,
     plan: ContinuationPlan,
@@ -283,15 +290,15 @@ export function createGroundContinuation({
       const isPossible =
         isPlausibleAndClear(plan, sample, occupied) &&
         isPlausibleNextSample(entry.lastSample, sample, plan.mode, stepS);
-      return isPossible ? moveToSample(entry, now, plan, sample) : giveUp(entry, now, 'invalid-sampled-motion');
+      return isPossible ? moveToSample(entry, now, plan, sample) : stopSimulating(entry, now, 'invalid-sampled-motion');
     } catch (cause) {
       console.warn('A movement over the ground failed', cause);
-      return giveUp(entry, now, 'sampler-error');
+      return stopSimulating(entry, now, 'sampler-error');
     }
   }
 
-  /** Stores the last report of an aircraft. Forgets everything that was planned after older reports. */
-  function storeLastReport(lastReport: GroundObservationSnapshot, now: number): ContinuationEntry {
+  /** Stores the newest report of an aircraft. Discards all plans that were based on older reports. */
+  function createEntryForReport(lastReport: GroundObservationSnapshot, now: number): ContinuationEntry {
     const entry: ContinuationEntry = {
       source: lastReport,
       lastNow: now,
@@ -311,18 +318,18 @@ export function createGroundContinuation({
     const { flight, now } = frame;
     const knownEntry = entries.get(aircraftId);
     const fault = validateGroundObservation(flight, now);
-    if (fault) return knownEntry ? giveUp(knownEntry, now, fault) : invalidState(flight, fault);
+    if (fault) return knownEntry ? stopSimulating(knownEntry, now, fault) : invalidState(flight, fault);
 
-    departurePlanning?.prepareDeparture(aircraftId, flight, now, suspended);
-    const entry = knownEntry ?? storeLastReport(snapshotGroundObservation(flight), now);
+    departurePlanning?.prepareDeparture(aircraftId, flight, now, isPreparationSuspended);
+    const entry = knownEntry ?? createEntryForReport(snapshotGroundObservation(flight), now);
     switch (compareWithLastReport(flight, entry.source)) {
       case 'newer report': {
-        const newEntry = storeLastReport(snapshotGroundObservation(flight), now);
-        return returnToReportedPose(newEntry, now, 'new-observation');
+        const newEntry = createEntryForReport(snapshotGroundObservation(flight), now);
+        return fallBackToReportedPose(newEntry, now, 'new-observation');
       }
       case 'same report with another aircraft type': {
-        const newEntry = storeLastReport({ ...entry.source, ...copyReportedType(flight) }, now);
-        return giveUp(newEntry, now, 'model-provenance-changed');
+        const newEntry = createEntryForReport({ ...entry.source, ...copyReportedType(flight) }, now);
+        return stopSimulating(newEntry, now, 'model-provenance-changed');
       }
       case 'nothing new':
         return advanceSimulation(entry, frame);
@@ -334,8 +341,8 @@ export function createGroundContinuation({
     const { source: lastReport, active: plan } = entry;
     const elapsedS = now - entry.lastNow;
     entry.lastNow = now;
-    if (elapsedS < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
-    if (now - lastReport.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
+    if (elapsedS < -CLOCK_BACK_S) return stopSimulating(entry, now, 'clock-rollback');
+    if (now - lastReport.observed_at >= limits.estimateMaxAge) return stopSimulating(entry, now, 'estimate-expired');
     if (!plan) return tryToSimulate(entry, frame);
     const stepS = clampTimeStep(Math.min(isNumber(dt) ? dt : 0, elapsedS));
     return followPlan(entry, plan, stepS, frame);
@@ -344,8 +351,8 @@ export function createGroundContinuation({
   return {
     /** Must be called in each frame before `update`. While the page is hidden, no plans are prepared. */
     beginFrame({ visible = true }: { visible?: boolean } = {}): void {
-      suspended = departurePlanning !== null && !visible;
-      departurePlanning?.beginFrame(suspended);
+      isPreparationSuspended = departurePlanning !== null && !visible;
+      departurePlanning?.beginFrame(isPreparationSuspended);
     },
     update(frame: AircraftFrame): GroundContinuationState {
       const aircraftId = typeof frame.flight?.id === 'string' ? frame.flight.id.toLowerCase() : '';
@@ -424,21 +431,25 @@ function countAttempt(entry: ContinuationEntry, now: number): void {
   entry.nextAttempt = now + limits.retrySeconds;
 }
 
-function failAttempt(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
+function failAttempt(entry: ContinuationEntry, now: number, reason: ReasonNotSimulated): GroundContinuationState {
   countAttempt(entry, now);
   entry.lastFailure = reason;
-  return returnToReportedPose(entry, now, reason);
+  return fallBackToReportedPose(entry, now, reason);
 }
 
 /** Stops simulating an aircraft. The simulation can only start again after a new position report. */
-function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
+function stopSimulating(entry: ContinuationEntry, now: number, reason: ReasonNotSimulated): GroundContinuationState {
   entry.active = null;
   entry.attempts = limits.maxAttempts;
-  return returnToReportedPose(entry, now, reason);
+  return fallBackToReportedPose(entry, now, reason);
 }
 
 /** Lets an aircraft stand at a pose while its departure plan is being prepared. */
-function holdPosition(entry: ContinuationEntry, now: number, pose: GroundState): GroundContinuationState {
+function holdUntilDepartureIsPlanned(
+  entry: ContinuationEntry,
+  now: number,
+  pose: GroundState,
+): GroundContinuationState {
   entry.pending = pose;
   updatePose(entry, { point: pointOf(pose), yaw: pose.yaw, speed: 0, phase: WAITING }, now);
   return estimatedState(entry, 'preparing', { mode: 'departure', standRef: null });
@@ -446,18 +457,18 @@ function holdPosition(entry: ContinuationEntry, now: number, pose: GroundState):
 
 // ── Results ──
 
-const invalidState = (flight: GroundObservation, fault: ContinuationReason): GroundContinuationState => ({
+const invalidState = (flight: GroundObservation, fault: ReasonNotSimulated): GroundContinuationState => ({
   id: flight?.id,
   status: 'invalid',
   reason: fault,
   override: false,
 });
 
-/** Stops simulating an aircraft, so that it is drawn at its reported position again. Returns its new state. */
-function returnToReportedPose(
+/** Lets an aircraft be drawn at its reported position again. Returns its new state. */
+function fallBackToReportedPose(
   entry: ContinuationEntry,
   now: number,
-  reason: ContinuationReason,
+  reason: ReasonNotSimulated,
 ): GroundContinuationState {
   entry.pending = null;
   const { id, observed_at: observedAt, on_ground, speed_kmh } = entry.source;

@@ -78,7 +78,10 @@ export type ObservedGroundEligibility = SimulatableMovement | { eligible: false;
 
 export const MAX_SPEED_MPS = { arrival: 8.3, pushback: 1.8, taxiOut: 7 } as const;
 
-/** Limits in seconds, except for speeds and attempts. */
+/**
+ * Limits for simulating an aircraft on the ground after its position reports have stopped. Ages and times are in
+ * seconds.
+ */
 export const observedGroundLimits = Object.freeze({
   /**
    * Age of the last report at which the simulation takes over. Until then, the aircraft is drawn from its reports.
@@ -105,8 +108,8 @@ const LAST_MOVE = { maxDurationS: 60, minM: 1, errorM: 6 };
 const JUST_LANDED_S = 180;
 const STOOD_RECENTLY_S = 120;
 /**
- * An aircraft must move about where its nose points, or its tail during a pushback. This is the minimum cosine of the
- * angle in between.
+ * An aircraft must move roughly in the direction of its nose, or of its tail during a pushback. This is the minimum
+ * cosine of the angle between that direction and its movement.
  */
 const MIN_ALIGNMENT = 0.75;
 const ICAO_ADDRESS = /^[\da-f]{6}$/i;
@@ -116,7 +119,7 @@ export function isKaohsiungObservedGroundEnabled(
   data: Pick<AirportSceneData, 'meta' | 'capabilities'>,
   isPreviewPage = false,
 ): boolean {
-  if (!needsSimulatedTraffic(data)) return false; // other pages move such aircraft in another way, or not at all
+  if (!needsSimulatedTraffic(data)) return false;
   if (isPreviewPage) return true;
   const { airport, scene_builder, preview, ready } = data.capabilities;
   const isReleasedPage = airport === 'RCKH' && scene_builder === 'kaohsiung' && preview === false;
@@ -205,8 +208,8 @@ export function evaluateObservedGround({
 }
 
 /**
- * Returns the aircraft type. Null if the simulation does not support it, or if it does not come from the aircraft
- * database.
+ * Returns the aircraft type. Null if the simulation does not support it, if it does not come from the aircraft
+ * database, or if the aircraft is drawn as another type than the received one.
  */
 function findSupportedType(reportedType: ReportedType): string | null {
   const { model: drawnType, source_model: receivedType, model_source: typeSource } = reportedType;
@@ -297,7 +300,10 @@ function hasStoodRecently({ observed_at: observedAt }: GroundObservation, histor
   return observedAt - lastStoodAt <= STOOD_RECENTLY_S;
 }
 
-/** Returns 1 if an aircraft has moved straight ahead from `previousPosition`, and −1 if it has moved straight back. */
+/**
+ * Returns the cosine of the angle between an aircraft's nose and its movement since `previousPosition`: 1 for straight
+ * ahead, 0 for sideways, −1 for straight back.
+ */
 function alignmentWithNose(previousPosition: ScenePoint, { position, yaw }: GroundState): number {
   const dx = position[0] - previousPosition[0];
   const dz = position[2] - previousPosition[2];

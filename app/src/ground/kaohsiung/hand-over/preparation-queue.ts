@@ -26,7 +26,7 @@ export const LARGEST_BUDGET = { steps: 128, millis: 16 };
 const pairKey = (model: string, ref: string): string => `${model}:${ref}`;
 
 /** Whether a plan is marked as an estimate: it has no announced gate and no clearance by air traffic control. */
-export const isModelEstimate = (plan: { gate: unknown; atcClearance: unknown; positionKind: unknown }): boolean =>
+export const isMarkedAsEstimate = (plan: { gate: unknown; atcClearance: unknown; positionKind: unknown }): boolean =>
   plan.gate === null && plan.atcClearance === false && plan.positionKind === 'model_estimated';
 
 /** Computes departure plans, a little in every frame. Keeps finished plans for later aircraft. */
@@ -57,7 +57,7 @@ export function createPreparationQueue({
       const next = job.steps!.next();
       if (!next.done) return;
       const { plan, reason } = next.value;
-      const isForThisJob = plan?.model === job.model && plan.standRef === job.ref && isModelEstimate(plan);
+      const isForThisJob = plan?.model === job.model && plan.standRef === job.ref && isMarkedAsEstimate(plan);
       if (!isForThisJob) {
         endJob(job, 'rejected', reason ?? 'invalid-prepared-plan');
         return;
@@ -70,9 +70,9 @@ export function createPreparationQueue({
     }
   }
 
-  function cancel(model: string, ref: string): void {
-    const job = jobs.get(pairKey(model, ref));
-    jobs.delete(pairKey(model, ref));
+  function cancelPreparation(model: string, standRef: string): void {
+    const job = jobs.get(pairKey(model, standRef));
+    jobs.delete(pairKey(model, standRef));
     if (!job?.steps) return;
     job.steps.return({ plan: null, reason: null, detail: null });
     pending.splice(pending.indexOf(job), 1);
@@ -110,17 +110,17 @@ export function createPreparationQueue({
       return job ? { status: job.status, reason: job.reason } : null;
     },
     take: (model: string, ref: string) => jobs.get(pairKey(model, ref))?.plan ?? null,
-    cancel,
+    cancel: cancelPreparation,
     /** Cancels all unfinished plans, except those for which `isNeeded` returns true. */
     cancelAllExcept(isNeeded: (model: string, ref: string) => boolean): void {
       if (!pending.length) return;
-      for (const { model, ref } of [...pending]) if (!isNeeded(model, ref)) cancel(model, ref);
+      for (const { model, ref } of [...pending]) if (!isNeeded(model, ref)) cancelPreparation(model, ref);
     },
     get pendingCount() {
       return pending.length;
     },
     clear(): void {
-      for (const { model, ref } of [...jobs.values()]) cancel(model, ref);
+      for (const { model, ref } of [...jobs.values()]) cancelPreparation(model, ref);
       nextJobIndex = 0;
     },
     get size() {

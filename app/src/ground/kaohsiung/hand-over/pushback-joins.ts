@@ -1,5 +1,5 @@
-// Planned departures begin at a stand. This file lets an aircraft join such a plan in the middle of its pushback, when
-// its reports end there.
+// Planned departures begin at a stand. If the position reports of an aircraft stop during its pushback, this file lets
+// the aircraft continue on such a plan from where it is.
 
 import { MathUtils } from 'three';
 import { createDepartureMotion, type DepartureMotion } from '../../../aircraft/motion/ground/departure-motion';
@@ -23,7 +23,7 @@ import {
   observedGroundModels,
   STANDING_KMH,
 } from './observed-ground';
-import { isModelEstimate } from './preparation-queue';
+import { isMarkedAsEstimate } from './preparation-queue';
 
 /** Limits for the curves on which aircraft join a planned pushback, in metres and radians. */
 const pushbackJoinPolicy = Object.freeze({
@@ -49,7 +49,7 @@ const pushbackJoinPolicy = Object.freeze({
 
 type DepartureGeometry = Pick<KaohsiungDepartureRoutes, 'locate' | 'clear' | 'serviceClear'>;
 
-type PushbackJoin = Pick<
+type JoinedDeparture = Pick<
   KaohsiungDeparturePlan,
   'model' | 'standRef' | 'gate' | 'positionKind' | 'atcClearance' | 'officialHold'
 > & {
@@ -72,14 +72,14 @@ const MIN_CHORD_M = 6;
 /** Limits for the distance of a curve's control points from its ends. */
 const HANDLE_M = { min: 4, max: 12 };
 /**
- * Minimum length of the rest of the pushback path, measured from the point beside the aircraft, and from the point
- * where the curve joins the path.
+ * An aircraft that stands beside the pushback path joins it on a curve. At least this much of the path must remain:
+ * `besideAircraft` after the path's nearest point to the aircraft, and `afterCurve` after the end of the curve.
  */
 const MIN_REMAINING_M = { besideAircraft: 12, afterCurve: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
 const STOPPING = { brakeMps2: 0.8, marginM: 3 };
 const ON_PATH = { offsetM: 1e-6, yaw: 1e-6, distanceM: 1e-5 };
-/** Stations that are nearer to each other are the same point. */
+/** Two stations of a route that are nearer to each other than this count as the same point. */
 const SAME_POINT_M = 1e-8;
 const SPEED_TOLERANCE_MPS = 1e-8;
 const STEP_TOLERANCE_M = 1e-6;
@@ -100,7 +100,7 @@ const canBePushed = ({ ground, position, yaw, speed }: GroundState): boolean =>
 /** Whether an aircraft can join this plan in the middle of the planned pushback. */
 const canBeJoinedDuringPushback = (plan: KaohsiungDeparturePlan): boolean =>
   observedGroundModels.includes(plan.model) &&
-  isModelEstimate(plan) &&
+  isMarkedAsEstimate(plan) &&
   plan.segments[0].kind === 'pushback' &&
   plan.segments[1].kind === 'taxi';
 
@@ -184,12 +184,12 @@ function isPushClear(
 /**
  * Returns the departure of an aircraft that joins a plan `startM` metres along the pushback, at a speed of `speedMps`.
  */
-function startPlanPartway(
+function createJoinedDeparture(
   plan: KaohsiungDeparturePlan,
   geometry: DepartureGeometry,
   startM: number,
   speedMps: number,
-): PushbackJoin {
+): JoinedDeparture {
   return {
     mode: 'departure',
     model: plan.model,
@@ -215,7 +215,7 @@ export function joinPushbackInPlace(
     standRef: string;
     occupied?: readonly Footprint[];
   },
-): PushbackJoin | null {
+): JoinedDeparture | null {
   if (!movement.eligible || movement.mode !== 'departure') return null;
   const { model, sourceState: reported, modelStartState: start = reported } = movement;
   const wasPushed =
@@ -233,7 +233,7 @@ export function joinPushbackInPlace(
   const stoppingDistanceM = speedMps ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
   if (!isPushClear(plan, { fromM: startM, toM: startM + stoppingDistanceM }, departures, occupied)) return null;
   return {
-    ...startPlanPartway(plan, departures, startM, speedMps),
+    ...createJoinedDeparture(plan, departures, startM, speedMps),
     initialDistance: startM,
     initialSpeed: speedMps,
   };
@@ -271,20 +271,24 @@ function buildPushbackConnector(
   handleRatio: number,
 ): RouteStation[] | null {
   const start = pointOf(state);
-  const chord = distance(start, target.point);
-  if (chord < MIN_CHORD_M || chord > pushbackJoinPolicy.maxChord) return null;
-  const handleM = MathUtils.clamp(chord * handleRatio, HANDLE_M.min, HANDLE_M.max);
-  const behindStart = offsetPose({ point: start, yaw: state.yaw }, -handleM).point;
-  const aheadOfTarget = offsetPose(target, handleM).point;
+  const straightDistanceM = distance(start, target.point);
+  if (straightDistanceM < MIN_CHORD_M || straightDistanceM > pushbackJoinPolicy.maxChord) return null;
+  const controlPointDistanceM = MathUtils.clamp(straightDistanceM * handleRatio, HANDLE_M.min, HANDLE_M.max);
+  const behindStart = offsetPose({ point: start, yaw: state.yaw }, -controlPointDistanceM).point;
+  const aheadOfTarget = offsetPose(target, controlPointDistanceM).point;
   return stationsOnCurve([start, behindStart, aheadOfTarget, target.point], state.yaw, target.yaw);
 }
 
-/** Returns the stations of an aircraft that reverses along a curve. Null if the curve is too tight or too long. */
+/**
+ * Returns closely spaced poses of an aircraft that reverses along a curve, as stations of a route. Null if the curve is
+ * too tight or too long.
+ */
 function stationsOnCurve(curve: BezierCurve, startYaw: number, endYaw: number): RouteStation[] | null {
   const [start, afterStart, beforeEnd, end] = curve;
   const longestSide = Math.max(distance(start, afterStart), distance(afterStart, beforeEnd), distance(beforeEnd, end));
+  // The derivative of a cubic Bézier curve is at most three times as long as the longest side of its control polygon.
+  // With this many steps, stations are thus at most `curveStep` apart.
   const maxDerivative = 3 * longestSide;
-  // No derivative is longer than `maxDerivative`. With this many steps, stations are thus at most `curveStep` apart.
   const steps = Math.ceil(maxDerivative / pushbackJoinPolicy.curveStep);
   if (steps > pushbackJoinPolicy.maxSamples) return null;
 
@@ -336,13 +340,13 @@ function replacePushbackStart(
     }
   };
 
-  // Where two parts meet, their common station gets the speed limit of the second part.
+  // The new start and the rest of the pushback share the station where they meet. It gets the lower speed limit.
   lastStation().limit = Math.min(MAX_SPEED_MPS.pushback, speedLimitWhereTheyMeet);
   const restOfPushback = pushback.stations.filter(({ distance }) => distance > replacedM + SAME_POINT_M);
   appendStations(restOfPushback);
   const pushLength = lastStation().distance;
 
-  lastStation().limit = taxi.stations[0].limit;
+  lastStation().limit = taxi.stations[0].limit; // the pushback and the taxi route share this station
   appendStations(taxi.stations.slice(1));
   const length = lastStation().distance;
 
@@ -364,7 +368,7 @@ export function joinPushbackByCurve({
   state: GroundState;
   geometry: DepartureGeometry;
   occupied?: readonly Footprint[];
-}): PushbackJoin | null {
+}): JoinedDeparture | null {
   if (!canBeJoinedDuringPushback(plan) || !canBePushed(state)) return null;
   const policy = pushbackJoinPolicy;
   const [pushback] = plan.segments;
@@ -391,7 +395,7 @@ export function joinPushbackByCurve({
     const { distance: curveLength } = curve[curve.length - 1];
     if (!isPushClear(joinedPlan, { fromM: 0, toM: curveLength + TESTED_BEYOND_CURVE_M }, geometry, occupied)) continue;
     return {
-      ...startPlanPartway({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
+      ...createJoinedDeparture({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
       connection: { length: curveLength, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
     };
   }

@@ -8,7 +8,7 @@ import { CLEARANCE_STEP_M } from '../routes/type-planners';
 import { type GroundState, isScenePoint, type SimulatableMovement } from './observed-ground';
 import { pointOf } from './pushback-joins';
 
-type Clear = KaohsiungPoseClearance['clear'];
+type ClearTest = KaohsiungPoseClearance['clear'];
 
 export const SAME_POSE = { placeM: 0.01, yaw: 0.01 };
 /** Time for which the page predicts the position of an aircraft after its last report. */
@@ -24,10 +24,10 @@ const MAX_FROM_CENTRE_LINE_M = 12;
 
 export const isSameYaw = (one: number, other: number): boolean => Math.abs(wrapAngle(one - other)) <= SAME_POSE.yaw;
 
-/** Like `clear`, but returns false if the test throws an error. */
-export function isKnownToBeClear(clear: Clear, ...pose: Parameters<Clear>): boolean {
+/** Like `isClear`, but returns false if the test throws an error. */
+export function isKnownToBeClear(isClear: ClearTest, ...pose: Parameters<ClearTest>): boolean {
   try {
-    return clear(...pose);
+    return isClear(...pose);
   } catch (cause) {
     console.warn('A place on the ground could not be tested', cause);
     return false;
@@ -41,7 +41,7 @@ export function isKnownToBeClear(clear: Clear, ...pose: Parameters<Clear>): bool
 export function resolveRenderHandoff(
   movement: SimulatableMovement,
   drawn: AircraftPose | null | undefined,
-  clear: Clear,
+  isClear: ClearTest,
   occupied: readonly Footprint[],
 ): GroundState | null {
   const { model, observedAt, sourceState: reported } = movement;
@@ -50,21 +50,24 @@ export function resolveRenderHandoff(
 
   const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
   const isAtReport =
-    isDrawnFromLastReport(drawn, observedAt) && isNearReport(start, reported, Boolean(drawn.groundGuided));
-  const isAtPrediction = isDrawnFromPrediction(drawn) && canHaveMovedStraightTo(start, movement, clear, occupied);
+    isStandingAtLastReport(drawn, observedAt) && isNearReport(start, reported, Boolean(drawn.groundGuided));
+  const isAtPrediction = isDrawnFromPrediction(drawn) && canHaveMovedStraightTo(start, movement, isClear, occupied);
   if (!isAtReport && !isAtPrediction) return null;
-  return isKnownToBeClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
+  return isKnownToBeClear(isClear, model, pointOf(start), start.yaw, occupied) ? start : null;
 }
 
 /** Whether an aircraft stands where its last report places it. */
-const isDrawnFromLastReport = ({ lastObserved, time: drawnTime, speed }: AircraftPose, observedAt: number): boolean =>
-  Boolean(lastObserved) && drawnTime === observedAt && speed === 0;
+function isStandingAtLastReport(drawn: AircraftPose, observedAt: number): boolean {
+  const isReportedPose = Boolean(drawn.lastObserved) && drawn.time === observedAt;
+  return isReportedPose && drawn.speed === 0;
+}
 
 /** Whether an aircraft is drawn at the reported pose, or near it on the centre line of a taxiway. */
 function isNearReport(pose: GroundState, reported: GroundState, wasMovedToCentreLine: boolean): boolean {
   const metresFromReport = planDistance(reported.position, pose.position);
   if (wasMovedToCentreLine) {
-    // The page may also have moved the aircraft on along the centre line, which can have another direction.
+    // The aircraft may also have been moved ahead along the centre line, to its predicted place. Its yaw is not
+    // compared, because the centre line can lead in another direction than the reported one.
     const maxMetresFromReport = MAX_FROM_CENTRE_LINE_M + maxPredictedMetres(reported);
     return metresFromReport <= maxMetresFromReport;
   }
@@ -87,7 +90,7 @@ const maxPredictedMetres = (reported: GroundState): number => (reported.speed / 
 function canHaveMovedStraightTo(
   pose: GroundState,
   { model, mode, sourceState: reported }: SimulatableMovement,
-  clear: Clear,
+  isClear: ClearTest,
   occupied: readonly Footprint[],
 ): boolean {
   const from: GroundPose = { point: pointOf(reported), yaw: reported.yaw };
@@ -101,7 +104,7 @@ function canHaveMovedStraightTo(
 
   for (let metres = 0; metres < metresMoved; metres += CLEARANCE_STEP_M) {
     const { point } = offsetPose(from, isReversing ? -metres : metres);
-    if (!isKnownToBeClear(clear, model, point, reported.yaw, occupied)) return false;
+    if (!isKnownToBeClear(isClear, model, point, reported.yaw, occupied)) return false;
   }
   return true;
 }

@@ -103,7 +103,7 @@ const scratchBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
 
 /** Whether a footprint touches the runway area. */
 function reachesRunway(footprint: Footprint): boolean {
-  // A quick test comes first. It may find too much, because the bounds of a reusable footprint are a little too large.
+  // A quick test comes first. It can wrongly find an overlap, because the stored bounds may be a little too large.
   const { bounds: roughBounds } = footprint;
   if (!overlapsRunwayArea(roughBounds)) return false;
   const exactBounds = boundsOfParts(footprint.parts, scratchBounds);
@@ -157,8 +157,8 @@ function collectPavedTriangles(airfield: Object3D) {
 
   airfield.updateWorldMatrix(true, true);
   for (const object of airfield.children) {
-    const isMergedCopy = object.userData['drawnTogether']; // of other children, which are tested themselves
-    if (!isMergedCopy) forEachTriangle(object, addIfPaving);
+    const repeatsOtherMeshes = object.userData['drawnTogether']; // the other meshes are children of `airfield`, too
+    if (!repeatsOtherMeshes) forEachTriangle(object, addIfPaving);
   }
   return cells;
 }
@@ -197,7 +197,10 @@ const TOUCHING_M = 0.01;
 /** The contact points of each aircraft type, kept while the page is open. */
 const contactPoints = new Map<string, Polyline>();
 
-/** Returns where the tyres of an aircraft type touch the ground: [ahead, to the right]. */
+/**
+ * Returns the points where the tyres of an aircraft type touch the ground, as metres ahead of the aircraft's middle and
+ * metres to its right.
+ */
 function gearContactPoints(model: string): Polyline {
   const knownPoints = contactPoints.get(model);
   if (knownPoints) return knownPoints;

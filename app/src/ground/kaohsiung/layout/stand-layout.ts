@@ -12,7 +12,7 @@ import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { type RunIn, runInPoints } from './docking-motion';
 import { headingCandidates, parkedDirectionAtPier } from './stand-headings';
 import { boxStructuresInSlices } from './structure-boxes';
-import { createFootprintCompleter } from './turboprop-envelope';
+import { createTurbopropPartAdder } from './turboprop-envelope';
 
 /** An estimated parking position. No chart gives the real positions. */
 export type KaohsiungStandFit = StandFit & {
@@ -53,16 +53,17 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 export const normalizeMaxAircraft = (typeName = ''): string => DESIGNATORS[typeName] ?? typeName;
 
 /**
- * A way to park at a stand. The attempts for a stand are tried in turn. `shiftedStand` is a copy of the stand that was
- * moved back by `shiftBackM` metres and has only one heading.
+ * One way to park at a stand. An aircraft may face in several directions there, and stand farther back. `shiftedStand`
+ * is a copy of the stand that was moved back by `shiftBackM` metres, with only the heading to try. `hasPierHeading`
+ * tells whether aircraft at this pier usually face that way.
  */
 type ParkingAttempt = { shiftedStand: SceneFeature; shiftBackM: number; hasPierHeading: boolean };
 
 type ParkingOptions = {
   occupied: readonly Footprint[];
-  prefersPierHeading: boolean;
-  /** A further test, for which a parking position must return true. */
-  extraTest(fit: StandFit): boolean;
+  usesPierHeading: boolean;
+  /** A further test. Only parking positions for which it returns true are used. */
+  isAllowedByCaller(parkingPosition: StandFit): boolean;
 };
 
 /** Whether an aircraft that was parked by this layout occupies a stand. */
@@ -85,28 +86,28 @@ export function* createKaohsiungStandLayoutInSlices(
   const stands = source.features.filter((feature): feature is KaohsiungStand => feature.kind === 'stand');
   const placer = createStandPlacer({ meta: data.meta, aprons: data.aprons, features: stands, bridges: [] });
   // Each of these functions overwrites its last result, so the two aircraft that are compared need one function each.
-  const completeFootprint = createFootprintCompleter();
-  const completeOtherFootprint = createFootprintCompleter();
+  const addTurbopropParts = createTurbopropPartAdder();
+  const addTurbopropPartsToOther = createTurbopropPartAdder();
 
-  function overlapsAny(complete: Footprint, others: readonly Footprint[]): boolean {
-    for (const other of others) if (footprintsOverlap(complete, completeOtherFootprint(other))) return true;
+  function overlapsAny(withAllParts: Footprint, others: readonly Footprint[]): boolean {
+    for (const other of others) if (footprintsOverlap(withAllParts, addTurbopropPartsToOther(other))) return true;
     return false;
   }
 
   function isClear(footprint: Footprint, others = NO_FOOTPRINTS): boolean {
-    const complete = completeFootprint(footprint);
-    return !overlapsAny(complete, others) && !meetsStructure(complete);
+    const withAllParts = addTurbopropParts(footprint);
+    return !overlapsAny(withAllParts, others) && !meetsStructure(withAllParts);
   }
 
   /**
-   * Returns the ways to park at a stand, best first. With `prefersPierHeading`, an aircraft at a pier is only tried in
+   * Returns the ways to park at a stand, best first. With `usesPierHeading`, an aircraft at a pier is only tried in
    * the heading of that pier.
    */
-  function createAttempts(stand: SceneFeature, prefersPierHeading: boolean): ParkingAttempt[] {
+  function createAttempts(stand: SceneFeature, usesPierHeading: boolean): ParkingAttempt[] {
     const largestType = normalizeMaxAircraft(stand.max_aircraft);
     if (aircraftFamilyOf(largestType) === 'Unknown') return [];
     const largestAircraft = aircraftProfileFor(largestType);
-    const pierHeading = prefersPierHeading ? parkedDirectionAtPier(data, stand) : null;
+    const pierHeading = usesPierHeading ? parkedDirectionAtPier(data, stand) : null;
     const headings = pierHeading ? [pierHeading] : headingCandidates(data, stand);
     const attempts: ParkingAttempt[] = [];
     for (const heading of headings) {
@@ -122,11 +123,11 @@ export function* createKaohsiungStandLayoutInSlices(
   const attemptsWithPierHeading = new Map<SceneFeature, ParkingAttempt[]>();
   const attemptsWithAllHeadings = new Map<SceneFeature, ParkingAttempt[]>();
 
-  function attemptsFor(stand: SceneFeature, prefersPierHeading: boolean): ParkingAttempt[] {
-    const cache = prefersPierHeading ? attemptsWithPierHeading : attemptsWithAllHeadings;
+  function attemptsFor(stand: SceneFeature, usesPierHeading: boolean): ParkingAttempt[] {
+    const cache = usesPierHeading ? attemptsWithPierHeading : attemptsWithAllHeadings;
     const cachedAttempts = cache.get(stand);
     if (cachedAttempts) return cachedAttempts;
-    const attempts = createAttempts(stand, prefersPierHeading);
+    const attempts = createAttempts(stand, usesPierHeading);
     cache.set(stand, attempts);
     return attempts;
   }
@@ -136,34 +137,36 @@ export function* createKaohsiungStandLayoutInSlices(
     return stands.every((other) => distance(center, other.center) >= minDistanceM);
   }
 
-  const allowedByFit = new WeakMap<StandFit, boolean>();
+  const allowedByPosition = new WeakMap<StandFit, boolean>();
 
   /**
    * Whether a parking position is nearer to its own stand than to any other, and touches no building. The result is
-   * cached by `fit`, because each parking position belongs to only one stand.
+   * cached by `parkingPosition`, because each parking position belongs to only one stand.
    */
-  function isAllowedAtStand(fit: StandFit, stand: SceneFeature): boolean {
-    const cachedResult = allowedByFit.get(fit);
+  function isAllowedAtStand(parkingPosition: StandFit, stand: SceneFeature): boolean {
+    const cachedResult = allowedByPosition.get(parkingPosition);
     if (cachedResult !== undefined) return cachedResult;
-    const isAllowed = isNearestStand(fit, stand) && isClear(fit);
-    allowedByFit.set(fit, isAllowed);
+    const isAllowed = isNearestStand(parkingPosition, stand) && isClear(parkingPosition);
+    allowedByPosition.set(parkingPosition, isAllowed);
     return isAllowed;
   }
 
   function findParkingPosition(
     model: string,
     { id: standId }: SceneFeature,
-    { occupied, prefersPierHeading, extraTest }: ParkingOptions,
+    { occupied, usesPierHeading, isAllowedByCaller }: ParkingOptions,
   ): KaohsiungStandFit | null {
     const stand = stands.find(({ id }) => id === standId);
     if (!stand || aircraftFamilyOf(model) === 'Unknown' || isStandTaken(standId, occupied)) return null;
-    const canParkAt = (fit: StandFit) =>
-      isAllowedAtStand(fit, stand) && !overlapsAny(completeFootprint(fit), occupied) && extraTest(fit);
-    for (const attempt of attemptsFor(stand, prefersPierHeading)) {
+    const canParkAt = (parkingPosition: StandFit) =>
+      isAllowedAtStand(parkingPosition, stand) &&
+      !overlapsAny(addTurbopropParts(parkingPosition), occupied) &&
+      isAllowedByCaller(parkingPosition);
+    for (const attempt of attemptsFor(stand, usesPierHeading)) {
       // The placer gets no other aircraft to avoid, because it does not know the wings and engines of turboprops.
       // `canParkAt` tests whether the aircraft touches another one.
-      const fit = placer.place(model, attempt.shiftedStand, NO_FOOTPRINTS, canParkAt);
-      if (fit) return toKaohsiungFit(fit, stand, attempt);
+      const parkingPosition = placer.place(model, attempt.shiftedStand, NO_FOOTPRINTS, canParkAt);
+      if (parkingPosition) return toKaohsiungParkingPosition(parkingPosition, stand, attempt);
     }
     return null;
   }
@@ -171,7 +174,7 @@ export function* createKaohsiungStandLayoutInSlices(
   /**
    * Returns the longest straight line on which an aircraft can roll to a parking position without touching anything.
    */
-  function findRunIn({ model, center, u: direction, yaw }: StandFit, occupied: readonly Footprint[]): RunIn | null {
+  function findRunInPath({ model, center, u: direction, yaw }: StandFit, occupied: readonly Footprint[]): RunIn | null {
     const isFree = (point: PlanPoint) => {
       const footprint = aircraftFootprint(model, point, direction);
       return footprint.wheels.every((wheel) => isOnApron(data, wheel)) && isClear(footprint, occupied);
@@ -186,12 +189,12 @@ export function* createKaohsiungStandLayoutInSlices(
 
   return {
     place: (model, stand, occupied = NO_FOOTPRINTS, accept = () => true) =>
-      findParkingPosition(model, stand, { occupied, prefersPierHeading: true, extraTest: accept }),
+      findParkingPosition(model, stand, { occupied, usesPierHeading: true, isAllowedByCaller: accept }),
     docking(model, stand, occupied = NO_FOOTPRINTS) {
-      const hasFreeRunIn = (fit: StandFit) => findRunIn(fit, occupied) !== null;
-      const options = { occupied, prefersPierHeading: false, extraTest: hasFreeRunIn };
+      const hasFreeRunIn = (parkingPosition: StandFit) => findRunInPath(parkingPosition, occupied) !== null;
+      const options = { occupied, usesPierHeading: false, isAllowedByCaller: hasFreeRunIn };
       const position = findParkingPosition(model, stand, options);
-      const runIn = position && findRunIn(position, occupied);
+      const runIn = position && findRunInPath(position, occupied);
       return runIn ? { pose: position, approach: runIn } : null;
     },
     clear: isClear,
@@ -202,13 +205,13 @@ export function* createKaohsiungStandLayoutInSlices(
 }
 
 /** Adds to a parking position what is known about it: which stand it belongs to, and how it was estimated. */
-function toKaohsiungFit(
-  fit: StandFit,
+function toKaohsiungParkingPosition(
+  parkingPosition: StandFit,
   stand: KaohsiungStand,
   { shiftBackM, hasPierHeading }: ParkingAttempt,
 ): KaohsiungStandFit {
   const kaohsiungFit: KaohsiungStandFit = {
-    ...fit,
+    ...parkingPosition,
     stand_id: stand.id,
     stand_ref: stand.ref,
     reference_point: [...stand.center],

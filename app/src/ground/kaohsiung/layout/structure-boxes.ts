@@ -6,7 +6,7 @@ import { createPlanCells } from '../../routing/plan-cells';
 
 type StructureBox = PlanBox & HeightBand;
 
-/** Whether a footprint meets the box of a drawn mesh. Allocates nothing. */
+/** Returns whether a footprint overlaps the box around a building or another structure. Allocates nothing. */
 type StructureTest = (footprint: Footprint) => boolean;
 
 export const CELL_M = 64;
@@ -26,7 +26,7 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
   let boxCount = 0;
   for (const group of groups) {
     group.updateWorldMatrix(true, true);
-    for (const mesh of structureMeshes(group)) {
+    for (const mesh of collectStructureMeshes(group)) {
       const { geometry, isInstancedMesh } = mesh;
       if (!geometry.boundingBox) geometry.computeBoundingBox();
       for (let instance = 0; instance < (isInstancedMesh ? mesh.count : 1); instance++) {
@@ -44,7 +44,7 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
   }
 
   return (footprint) => {
-    // `parts` is only read if a structure is near, because a moving footprint must compute its parts for that.
+    // `parts` is only read if a structure is near, because many footprints compute their parts at that moment.
     const { bounds } = footprint;
     for (const cell of cells.existingCellsIn(bounds.minX, bounds.maxX, bounds.minZ, bounds.maxZ)) {
       for (const structure of cell) {
@@ -67,10 +67,10 @@ function meetsPart(structure: StructureBox, parts: readonly FootprintPart[]): bo
 /**
  * Returns the meshes of an object and its children. Leaves out the city, and merged meshes, which only repeat others.
  */
-function structureMeshes(object: Object3D, found: InstancedMesh[] = []): InstancedMesh[] {
+function collectStructureMeshes(object: Object3D, found: InstancedMesh[] = []): InstancedMesh[] {
   const { cityContext: isOutsideAirport, drawnTogether: isMergedCopy } = object.userData;
   if (isOutsideAirport || isMergedCopy) return found;
   if ((object as Mesh).isMesh) found.push(object as InstancedMesh);
-  for (const child of object.children) structureMeshes(child, found);
+  for (const child of object.children) collectStructureMeshes(child, found);
   return found;
 }

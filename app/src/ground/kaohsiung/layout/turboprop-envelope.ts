@@ -1,5 +1,5 @@
-// Aircraft footprints have the shape of a jet. A turboprop has its wing and tailplane higher up, and its engines, with
-// propellers, under the wing. This file adds these parts to the footprints of turboprops.
+// Footprints have parts with heights, so that vehicles can drive under a wing. The usual parts fit jets. On a
+// turboprop, the wing and the tailplane are higher up, and there are propellers. This file adds these parts.
 
 import {
   boundsOfParts,
@@ -118,29 +118,31 @@ export function addTurbopropEnvelope(footprint: AircraftFootprint): AircraftFoot
 }
 
 /**
- * Creates a function that moves the footprint of an aircraft type to a pose, and returns it. To save memory, each type
- * has only one footprint. That of a turboprop includes its wing, tailplane, engines and propellers.
+ * Creates a function that moves the footprint of an aircraft type to a pose, and returns it. Each call for the same
+ * type changes and returns the same object, to save memory. Turboprops have all their parts, as from
+ * `addTurbopropEnvelope`.
  */
 export function createFootprintPlacer() {
-  const placeFootprintByModel = new Map<string, ReturnType<typeof createMovingFootprint>>();
+  const placersByModel = new Map<string, ReturnType<typeof createMovingFootprint>>();
   return (model: string, x: number, z: number, forwardX: number, forwardZ: number): AircraftFootprint => {
-    let placeFootprint = placeFootprintByModel.get(model);
-    if (!placeFootprint) {
+    let moveFootprintTo = placersByModel.get(model);
+    if (!moveFootprintTo) {
       const { parts, wheels } = footprintTemplate(model);
-      placeFootprint = createMovingFootprint(model, { wheels, parts: [...parts, ...(turbopropPartsOf(model) ?? [])] });
-      placeFootprintByModel.set(model, placeFootprint);
+      moveFootprintTo = createMovingFootprint(model, { wheels, parts: [...parts, ...(turbopropPartsOf(model) ?? [])] });
+      placersByModel.set(model, moveFootprintTo);
     }
-    const reusedFootprint: AircraftFootprint = placeFootprint(x, z, forwardX, forwardZ);
+    const reusedFootprint: AircraftFootprint = moveFootprintTo(x, z, forwardX, forwardZ);
     reusedFootprint.includesAllParts = true;
     return reusedFootprint;
   };
 }
 
 /**
- * Creates a function that does the same as `addTurbopropEnvelope` without allocating memory: each call overwrites the
- * last footprint that it has returned for this aircraft type.
+ * Creates a function that adds the wing, tailplane, engines and propellers to a turboprop's footprint. Unlike
+ * `addTurbopropEnvelope`, it allocates no memory: each call overwrites the last footprint that it has returned for this
+ * aircraft type.
  */
-export function createFootprintCompleter(): (footprint: AircraftFootprint) => Footprint {
+export function createTurbopropPartAdder(): (footprint: AircraftFootprint) => Footprint {
   const completeFootprintAt = createFootprintPlacer();
   return (footprint) => {
     const { model, center, u: direction, includesAllParts } = footprint;

@@ -50,8 +50,8 @@ export function createKaohsiungArrivalRoutes({
   layout: KaohsiungStandLayout;
   model: Pick<SceneModel, 'groups'>;
 }) {
-  const { paved, clear } = createKaohsiungPoseClearance({ layout, model: sceneModel });
-  const plannerFor = createPlannersByAircraftType(data, clear);
+  const { paved, clear: isClear } = createKaohsiungPoseClearance({ layout, model: sceneModel });
+  const plannerFor = createPlannersByAircraftType(data, isClear);
 
   /** Whether an aircraft touches nothing on its whole route, and in its parking position. */
   function isRouteClear(
@@ -62,9 +62,9 @@ export function createKaohsiungArrivalRoutes({
   ) {
     for (let distance = 0; distance < route.length; distance += CLEARANCE_STEP_M) {
       const { point, yaw } = locateOnRoute(route, distance);
-      if (!clear(model, point, yaw, occupied)) return false;
+      if (!isClear(model, point, yaw, occupied)) return false;
     }
-    return clear(model, parkedPose.center, parkedPose.yaw, occupied);
+    return isClear(model, parkedPose.center, parkedPose.yaw, occupied);
   }
 
   function planArrival(
@@ -99,7 +99,7 @@ export function createKaohsiungArrivalRoutes({
 
   return {
     paved,
-    clear,
+    clear: isClear,
     route: planArrival,
     demonstration: planDemoArrival,
     locate: locateOnRoute,
@@ -110,8 +110,8 @@ export function createKaohsiungArrivalRoutes({
 const isSamePoint = ([x, z]: PlanPoint, other: PlanPoint): boolean => x === other[0] && z === other[1];
 
 /**
- * Returns the pose at which the taxi route of a `StandJoin` begins. Null if the taxiway's nodes have moved on the map
- * since the `StandJoin` was written.
+ * Returns the pose on the taxiway at which the route to a stand begins. Null if the taxiway has changed in the map data
+ * since `routeStart` was written.
  */
 export function startPoseOnTaxiway(
   { taxiways }: Pick<AirportSceneData, 'taxiways'>,

@@ -77,7 +77,7 @@ const refuse = (
 const isLongEnough = ({ pushLength, length }: DepartureRoute): boolean =>
   pushLength > MIN_LENGTH_M.push && length > pushLength + MIN_LENGTH_M.taxi;
 
-/** The stations of both segments, with distances from the stand. */
+/** Joins the stations of the pushback and of the taxi route into one list, with distances from the stand. */
 const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[] => [
   ...pushback.stations,
   ...taxi.stations.map((station) => ({ ...station, distance: pushback.length + station.distance })),
@@ -87,13 +87,13 @@ const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[]
 export function createKaohsiungDepartureRoutes({
   data,
   layout,
-  approaches: { clear },
+  approaches: { clear: isClear },
 }: {
   data: AirportSceneData;
   layout: KaohsiungStandLayout;
   approaches: Pick<KaohsiungArrivalRoutes, 'clear'>;
 }) {
-  const plannerFor = createPlannersByAircraftType(data, clear, { staticPreparation: true });
+  const plannerFor = createPlannersByAircraftType(data, isClear, { staticPreparation: true });
   const { available, availableRefs } = createStandLookup(kaohsiungDepartureStands);
 
   function* planInSlices(model: string, standRef: string, occupied = NO_FOOTPRINTS): SlicedDeparturePlan {
@@ -104,7 +104,7 @@ export function createKaohsiungDepartureRoutes({
     yield { phase: 'docking' };
     const pose = layout.docking(model, stand)?.pose;
     if (!pose) return refuse('no-estimated-model-stop');
-    if (!clear(model, pose.center, pose.yaw, occupied)) return refuse('initial-physical-clearance-or-occupancy');
+    if (!isClear(model, pose.center, pose.yaw, occupied)) return refuse('initial-physical-clearance-or-occupancy');
 
     yield { phase: 'shared-planner' };
     const route = yield* plannerFor(model).departureRouteSteps(pose, model);
@@ -150,13 +150,13 @@ export function createKaohsiungDepartureRoutes({
     const { kind, stations } = segment;
     for (let distance = 0; distance < segment.length; distance += CLEARANCE_STEP_M) {
       const { point, yaw } = locateOnRoute(segment, distance);
-      if (!clear(model, point, yaw, occupied)) {
+      if (!isClear(model, point, yaw, occupied)) {
         return refuse('dense-physical-clearance', { segment: kind, distance, point });
       }
       yield { phase: 'dense-clearance', segment: kind, distance };
     }
     const { point, yaw } = stations.at(-1)!;
-    const isEndClear = clear(model, point, yaw, occupied);
+    const isEndClear = isClear(model, point, yaw, occupied);
     return isEndClear ? null : refuse('endpoint-physical-clearance', { segment: kind, point });
   }
 
@@ -169,14 +169,14 @@ export function createKaohsiungDepartureRoutes({
 
   return {
     /**
-     * Plans a departure without pauses, also if `kaohsiungDepartureStands` does not list this aircraft type and stand.
-     * Returns the plan, or why there is none.
+     * Plans a departure in one go, not in time slices, even if `kaohsiungDepartureStands` does not list this aircraft
+     * type and stand. Returns the plan, or why there is none.
      */
     candidate: (model: string, standRef: string, occupied = NO_FOOTPRINTS): DeparturePlanResult =>
       runToEnd(planInSlices(model, standRef, occupied)),
     /**
-     * Plans a departure without pauses. Returns null if there is no plan, or if `kaohsiungDepartureStands` does not
-     * list this aircraft type and stand.
+     * Plans a departure in one go, not in time slices. Returns null if there is no plan, or if
+     * `kaohsiungDepartureStands` does not list this aircraft type and stand.
      */
     route: (model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungDeparturePlan | null =>
       available(model, standRef) ? runToEnd(planInSlices(model, standRef, occupied)).plan : null,
@@ -188,7 +188,7 @@ export function createKaohsiungDepartureRoutes({
       available(model, standRef) ? planInSlices(model, standRef) : null,
     available,
     availableRefs,
-    clear,
+    clear: isClear,
     /** Whether a vehicle or person of the pushback crew touches nothing. */
     serviceClear: (actor: DispatchActorState, occupied: readonly Footprint[]) =>
       layout.clear(serviceActorFootprint(actor), occupied),

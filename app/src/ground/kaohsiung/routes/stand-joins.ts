@@ -1,7 +1,8 @@
 import type { PlanPoint } from '../../../core/plan';
+
 /**
- * The place where an arriving model aircraft begins its taxi to a stand. It stands at node `index` of a taxiway, and
- * faces node `next`.
+ * The place where an arriving simulated aircraft begins its taxi to a stand. It stands at node `index` of a taxiway,
+ * and faces node `next`.
  */
 export type StandJoin = {
   model: string;
@@ -9,14 +10,20 @@ export type StandJoin = {
   taxiway: string;
   index: number;
   next: number;
-  /** Whether the aircraft faces away from `next` instead. */
+  /** Whether the aircraft faces away from the node `next`. Otherwise it faces that node. */
   reverse: boolean;
-  /** Expected positions of the two nodes. If the map has changed, no aircraft begins here. */
+  /**
+   * Expected positions of the node `index` and of `next`. If the map has other positions for them, no route begins
+   * here.
+   */
   point: PlanPoint;
   nextPoint?: PlanPoint;
 };
 
-/** These take precedence over `kaohsiungStandJoins`. The parking preview offers their stands first. */
+/**
+ * For the same aircraft type and stand, a row of this table replaces the one in `kaohsiungStandJoins`. The parking
+ * preview offers the stands of this table first.
+ */
 // biome-ignore format: a table
 export const kaohsiungExtraStandJoins: readonly StandJoin[] = [
   { model: 'A320', stand: '22', taxiway: 'TWY-OSM-1491029879', index: 9, next: 10, reverse: false, point: [-707.72, 305.6] },
@@ -117,12 +124,12 @@ export const kaohsiungStandJoins: readonly StandJoin[] = [
   ]),
 ];
 
-const pairsOf = (model: string, ...stands: string[]) => stands.map((stand) => ({ model, stand }));
+const departuresOf = (model: string, ...stands: string[]) => stands.map((stand) => ({ model, stand }));
 
-/** The aircraft types and stands for which a pushback and a taxi to a holding point exist. */
+/** The pairs of aircraft type and stand for which a pushback and a taxi route to a holding point can be planned. */
 export const kaohsiungDepartureStands: readonly Pick<StandJoin, 'model' | 'stand'>[] = [
-  ...pairsOf('AT76', '12', '13', '23', '29', '34'),
-  ...pairsOf('A320', '12', '13', '34', '516'),
-  ...pairsOf('B738', '34', '35', '516'),
-  ...pairsOf('B77W', '516', '522'),
+  ...departuresOf('AT76', '12', '13', '23', '29', '34'),
+  ...departuresOf('A320', '12', '13', '34', '516'),
+  ...departuresOf('B738', '34', '35', '516'),
+  ...departuresOf('B77W', '516', '522'),
 ];

@@ -30,16 +30,16 @@ function withoutNarrowSection(pierLane: Taxiway): Taxiway[] {
 
 /**
  * Returns a function that returns the route planner of an aircraft type. A planner uses only the taxiways on which its
- * type fits. With `staticPreparation`, planners store their results for later searches.
+ * type fits. With `staticPreparation`, it keeps the results of its collision tests on the taxiways for later searches.
  */
 export function createPlannersByAircraftType(
   data: AirportSceneData,
-  clear: KaohsiungPoseClearance['clear'],
+  isPoseClear: KaohsiungPoseClearance['clear'],
   { staticPreparation = false } = {},
 ): (model: string) => GroundPlanner {
   function createPlanner(model: string): GroundPlanner {
     const standLayout: StandPlacer = {
-      clear: ({ center, u: direction }) => clear(model, center, yawOfDirection(direction)),
+      clear: ({ center, u: direction }) => isPoseClear(model, center, yawOfDirection(direction)),
       place: () => null, // a route planner never asks for a parking position
     };
     return createGroundPlanner({
