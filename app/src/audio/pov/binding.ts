@@ -64,15 +64,13 @@ const WITHOUT_MUSIC = { musicLevel: 0, ambience: false };
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
 /** Returns a function that creates the live stream of an airport's sounds, played by the app's native player. */
-function createNativeLiveStreamFactory(
+export function createNativePovBinding(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
   nativePlayer = registerPlugin<NativeStreamPlayer>('POVAudio'),
 ): NativeLiveStreamFactory {
   const serverUrl = apiBaseUrl.replace(/\/$/, '');
   return (options) => createNativeLiveStream(serverUrl, nativePlayer, options);
 }
-
-export { createNativeLiveStreamFactory as createNativePovBinding };
 
 function createNativeLiveStream(
   serverUrl: string,

@@ -2,15 +2,10 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import type { NativeLiveStream } from './binding';
 import { createPageStream, type PageStreamOptions, type PovLiveAudio } from './page-stream';
-import {
-  getListeningPlace,
-  getMusicLevel,
-  setLiveStreamControls,
-  setPovLivePlaying as setLiveStreamPlaying,
-} from './state';
+import { getListeningPlace, getMusicLevel, setLiveStreamControls, setPovLivePlaying } from './state';
 
 /** Plays the live stream of the scene's sounds: in the app with the native player, otherwise in the page. */
-function createLiveStream({
+export function createPovLiveAudio({
   airport = '',
   settings = getSoundSettings(),
   document: page = document,
@@ -24,10 +19,8 @@ function createLiveStream({
     ...shared,
     getScope: getListeningPlace,
     getLevel: getMusicLevel,
-    onClaim: setLiveStreamPlaying,
+    onClaim: setPovLivePlaying,
   });
   setLiveStreamControls(nativeStream);
   return nativeStream;
 }
-
-export { createLiveStream as createPovLiveAudio };

@@ -4,12 +4,12 @@ import { createMediaSessionClient, setMediaPlayInterceptor } from '../media-sess
 import { checkAvailability } from './availability';
 import { type CaptionPollerOptions, createPovCaptionPoller } from './captions';
 import {
-  isPovLivePlaying as areOtherSoundsMuted,
   getListeningPlace,
   getMusicLevel,
+  isPovLivePlaying,
   onPovLivePlaying,
   setLiveStreamControls,
-  setPovLivePlaying as setOtherSoundsMuted,
+  setPovLivePlaying,
 } from './state';
 import { findRetryButton, RESTART_DELAY_MS, showStreamStatus, streamPath, streamTitle } from './stream';
 import { createStreamElement, loadStreamPlayer, type StreamElementOptions } from './stream-element';
@@ -141,7 +141,7 @@ export function createPageStream({
   function updateCaptions(): void {
     const hasData = audio.readyState >= HAVE_FUTURE_DATA;
     const isElementPlaying = hasData && !audio.paused && !audio.seeking;
-    const isHeard = isElementPlaying && hasPlaybackProgressed && areOtherSoundsMuted() && !isPaused;
+    const isHeard = isElementPlaying && hasPlaybackProgressed && isPovLivePlaying() && !isPaused;
     const areAnnouncementsOn = settings.state.boarding;
     captions.setActive(isHeard && areAnnouncementsOn && isPageVisible(page) && !signal.aborted);
     captions.update();
@@ -188,7 +188,7 @@ export function createPageStream({
     const ownAttempt = attempt;
     ignoresPauseEvents = true;
     if (mode !== 'continue at live edge') audio.pause();
-    setOtherSoundsMuted(false);
+    setPovLivePlaying(false);
     hasPlaybackProgressed = false;
     startPositionS = audio.currentTime || 0;
     isStarted = true;
@@ -257,7 +257,7 @@ export function createPageStream({
     detachStream();
     if (isPageVisible(page)) media.release();
     else showPausedControls(); // so that the lock screen has a play button
-    setOtherSoundsMuted(false);
+    setPovLivePlaying(false);
     setState(next);
   }
 
@@ -281,12 +281,12 @@ export function createPageStream({
 
   /** Pauses the stream while the user tries out another sound. Returns a function that restores the previous state. */
   function pauseForSoundSample(): () => void {
-    const canSampleBeHeard = !areOtherSoundsMuted();
+    const canSampleBeHeard = !isPovLivePlaying();
     if (canSampleBeHeard) return () => {};
     const wasPausedByUser = isPaused;
     pauseStream();
     media.release();
-    setOtherSoundsMuted(false);
+    setPovLivePlaying(false);
     let hasSampleEnded = false;
     return () => {
       if (hasSampleEnded) return;
@@ -299,7 +299,7 @@ export function createPageStream({
     if (!isStreamEnabled() || !isStarted) return;
     isPaused = wasPausedByUser;
     if (wasPausedByUser) {
-      setOtherSoundsMuted(true); // the user wants silence, as in `pause`
+      setPovLivePlaying(true); // keeps the other sounds muted, because the user wants silence, as in `pause`
       showPausedControls();
       showState(); // the text of the retry button depends on `isPaused`
     } else {
@@ -312,7 +312,7 @@ export function createPageStream({
     clearTimeout(restartTimer);
     detachStream();
     media.release();
-    setOtherSoundsMuted(false);
+    setPovLivePlaying(false);
     isStarted = false;
     isPaused = false;
     setState('off');
@@ -344,7 +344,7 @@ export function createPageStream({
         hasPlaybackProgressed = true;
         clearTimeout(startTimeout);
         setState('playing');
-        setOtherSoundsMuted(true);
+        setPovLivePlaying(true);
         media.update(true);
         media.resync();
       }

@@ -1,8 +1,9 @@
 import { clamp } from '../../core/clamp';
 
 /**
- * The state of the live stream. The server mixes this stream from the sounds of one listening place: the whole airport,
- * a station or a train. All modules that play sounds share the state, because they are muted while the stream plays.
+ * The state of the live stream, called "POV" (point of view) in names. The server mixes this stream from the sounds of
+ * one listening place, its "scope": the whole airport, a station or a train. All modules that play sounds share the
+ * state, because they are muted while the stream plays.
  */
 
 export type LiveStreamControls = {
@@ -30,8 +31,8 @@ const updateLiveStream = () => liveStream?.changed();
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
-/** Chooses the listening place. `owner` is any object: `releaseListeningPlace` needs the same one. */
-function setListeningPlace(place: string, owner: object): void {
+/** Chooses the listening place. `owner` is any object: `releasePovScope` needs the same one. */
+export function setPovScope(place: string, owner: object): void {
   if (place === listeningPlace && owner === placeOwner) return;
   listeningPlace = place;
   placeOwner = owner;
@@ -39,7 +40,7 @@ function setListeningPlace(place: string, owner: object): void {
 }
 
 /** Resets the listening place to the whole airport, unless another owner has chosen it since. */
-function releaseListeningPlace(owner: object): void {
+export function releasePovScope(owner: object): void {
   if (owner !== placeOwner) return;
   listeningPlace = WHOLE_AIRPORT;
   placeOwner = undefined;
@@ -47,7 +48,7 @@ function releaseListeningPlace(owner: object): void {
 }
 
 /** Chooses how loud the terminal's music is in the live stream. `musicVolume` is from 0 to 0.22. */
-function setLiveStreamMusicVolume(musicVolume: number): void {
+export function setPovLevel(musicVolume: number): void {
   const level = clamp(Math.round((musicVolume * MAX_MUSIC_LEVEL) / MAX_MUSIC_VOLUME), 0, MAX_MUSIC_LEVEL);
   if (level === musicLevel) return;
   musicLevel = level;
@@ -55,7 +56,7 @@ function setLiveStreamMusicVolume(musicVolume: number): void {
 }
 
 /** Pauses the live stream while the user tries out another sound. Returns a function that resumes it. */
-function pauseLiveStreamForSoundSample(): () => void {
+export function previewPausePov(): () => void {
   const resumeLiveStream = liveStream?.preview();
   return resumeLiveStream ?? (() => undefined);
 }
@@ -68,12 +69,12 @@ export function setLiveStreamControls(next: LiveStreamControls): () => void {
   };
 }
 
-const isLiveStreamPlaying = (): boolean => isPlaying;
+export const isPovLivePlaying = (): boolean => isPlaying;
 
 /**
  * Call when the live stream starts or stops playing. Notifies the page's other sounds, which are muted while it plays.
  */
-function setLiveStreamPlaying(playing: boolean): void {
+export function setPovLivePlaying(playing: boolean): void {
   if (playing === isPlaying) return;
   isPlaying = playing;
   for (const subscriber of playingSubscribers) subscriber(playing);
@@ -83,18 +84,7 @@ function setLiveStreamPlaying(playing: boolean): void {
  * Calls `callback` each time the live stream starts or stops playing, but not at once on subscribing. Returns a
  * function that ends the subscription.
  */
-function onLiveStreamPlaying(callback: (playing: boolean) => void): () => void {
+export function onPovLivePlaying(callback: (playing: boolean) => void): () => void {
   playingSubscribers.add(callback);
   return () => playingSubscribers.delete(callback);
 }
-
-// Other modules know the live stream as "POV" (point of view), and the listening place as its scope.
-export {
-  isLiveStreamPlaying as isPovLivePlaying,
-  onLiveStreamPlaying as onPovLivePlaying,
-  pauseLiveStreamForSoundSample as previewPausePov,
-  releaseListeningPlace as releasePovScope,
-  setListeningPlace as setPovScope,
-  setLiveStreamMusicVolume as setPovLevel,
-  setLiveStreamPlaying as setPovLivePlaying,
-};

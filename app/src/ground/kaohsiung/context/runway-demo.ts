@@ -6,7 +6,7 @@ import type { MovementKind } from '../../../aircraft/motion/aircraft-pose';
 import { clampTimeStep } from '../../../aircraft/motion/motion-units';
 import {
   demoRunwayMovement,
-  pickLiveDemoService as pickScheduledFlight,
+  pickLiveDemoService,
   type RunwayDemoPose,
 } from '../../../aircraft/motion/runway/demonstration';
 import { runwaysOf } from '../../../aircraft/motion/runway/runways';
@@ -86,7 +86,7 @@ export function createRunwayDemo(
    * Builds the model for a scheduled flight that is due now. If there is none, builds an A320 without a flight code.
    */
   function buildDemo(kind: MovementKind): RunwayDemo {
-    const row = pickScheduledFlight(getSchedule(), kind, now(), getObserved());
+    const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
     const object = buildEstimatedAircraft(model, estimatedAircraftUserData(RUNWAY_DEMO));
     root.add(object);

@@ -2,11 +2,7 @@ import type { Object3D } from 'three';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { SceneEntity } from '../../../scene/contracts/entity';
-import {
-  createKaohsiungGroundWorkflow as createTurnaroundDemo,
-  TURNAROUND_DEMO,
-  type KaohsiungGroundWorkflow as TurnaroundDemo,
-} from '../cycle/ground-workflow';
+import { createKaohsiungGroundWorkflow, type KaohsiungGroundWorkflow, TURNAROUND_DEMO } from '../cycle/ground-workflow';
 import { flightCardWithFollowButton, turnaroundCard } from './context-cards';
 import type { ApronScene } from './context-options';
 import type { SimulationPanel } from './context-section';
@@ -15,7 +11,8 @@ export const TURNAROUND_NAME = 'A320 · 地面作業模擬';
 const CAMERA_DISTANCE_M = 180;
 
 /** Whether the turnaround's aircraft is shown. It is hidden between turnarounds, and while its place is taken. */
-export const isTurnaroundVisible = ({ root, object }: TurnaroundDemo): boolean => root.visible && object.visible;
+export const isTurnaroundVisible = ({ root, object }: KaohsiungGroundWorkflow): boolean =>
+  root.visible && object.visible;
 
 /**
  * Adds the demonstration of a turnaround, which runs in a loop, and connects its controls. In the result, `demo` is
@@ -30,7 +27,7 @@ export function addTurnaroundDemo(
   const { controls, checkbox: demoCheckbox, speedSelect, showButton, status } = panel.turnaround;
   const selectAircraft = () => scene.selectEntity('context-aircraft', TURNAROUND_DEMO);
   const showStatus = (text: string) => setText(status, text);
-  const demo = createTurnaroundDemo({
+  const demo = createKaohsiungGroundWorkflow({
     data: scene.data,
     layout: scene.layout,
     approaches: scene.approaches,

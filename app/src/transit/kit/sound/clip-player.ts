@@ -1,10 +1,5 @@
 import { createMediaSessionClient, type MediaSessionClient } from '../../../audio/media-session';
-import {
-  isPovLivePlaying as isLiveStreamPlaying,
-  onPovLivePlaying as onLiveStreamChange,
-  releasePovScope,
-  setPovScope,
-} from '../../../audio/pov/state';
+import { isPovLivePlaying, onPovLivePlaying, releasePovScope, setPovScope } from '../../../audio/pov/state';
 import { isPageVisible, onVisibilityChange } from '../../../runtime/page/page-visibility';
 import { currentRuntime } from '../../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings } from '../../../runtime/settings/sound-settings-store';
@@ -206,7 +201,7 @@ export function createClipPlayer<Clip extends { url: string }>({
    * and the live stream returns to the whole airport.
    */
   function updateForView(isInView: boolean): void {
-    if (isLiveStreamPlaying()) {
+    if (isPovLivePlaying()) {
       setListeningPlace(isInView ? selection?.listeningPlace : undefined);
       return;
     }
@@ -221,7 +216,7 @@ export function createClipPlayer<Clip extends { url: string }>({
   /** Whether a clip may start now. It would replace one that is already playing. */
   function canPlay(): boolean {
     const isLoaded = state === 'ready' || state === 'playing';
-    return isLoaded && !isLiveStreamPlaying() && !isHidden() && !pausedBySystem;
+    return isLoaded && !isPovLivePlaying() && !isHidden() && !pausedBySystem;
   }
 
   function offerMediaControls(title: string): void {
@@ -300,7 +295,7 @@ export function createClipPlayer<Clip extends { url: string }>({
   const subscriptions = [
     settings.subscribe(applySettings),
     settings.onMetroResume(retry),
-    onLiveStreamChange((isPlaying) => {
+    onPovLivePlaying((isPlaying) => {
       if (isPlaying) stop();
     }),
   ];
