@@ -2,7 +2,7 @@ import { MathUtils, Vector3 } from 'three';
 import { serviceHeadline } from '../kit/cards/identity';
 import { distanceSign, type RunningDirection, type TrackPoint } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
-import { placeTrain } from '../kit/trains/car-poses';
+import { placeTrainCars } from '../kit/trains/car-poses';
 import {
   addTrainModel,
   disposeTrain,
@@ -150,7 +150,7 @@ export function createTrainDemonstration({ network, trains, labels, isNight, onS
     let isInScene = false;
     if (state && isRunning && isLineShown) {
       const centre = state.head - (distanceSign(direction) * TRAIN_M) / 2;
-      const { inScene, underground } = placeTrain(model!, xrayModel, track, centre, direction, reusedPresence);
+      const { inScene, underground } = placeTrainCars(model!, xrayModel, track, centre, direction, reusedPresence);
       isInScene = inScene;
       train.position.fromArray(track.sample(centre, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
       setTrainLights(train, isNight() || underground);

@@ -3,7 +3,7 @@ import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { kaohsiungTerminusName, serviceHeadline } from '../kit/cards/identity';
 import { type GuidedMotionState, guidedMotionProfiles, stepTimedRun } from '../kit/guided-motion';
 import type { RunningDirection, TrackPoint } from '../kit/network-data';
-import { placeTrain, type RunningPath } from '../kit/trains/car-poses';
+import { placeTrainCars, type RunningPath } from '../kit/trains/car-poses';
 import {
   addTrainModel,
   disposeTrain,
@@ -182,7 +182,7 @@ export function createKaohsiungTimetableTrains({
       addTrainModel(train, train.id, isTram ? buildKaohsiungLightRailModel() : buildKaohsiungMetroTrainModel());
     const model = train.model!;
     const { distance } = train.motion!;
-    const { underground } = placeTrain(model, train.ghost, train.track, distance, ALONG_TRACK, reusedPresence);
+    const { underground } = placeTrainCars(model, train.ghost, train.track, distance, ALONG_TRACK, reusedPresence);
     if (isTram) levelCars(model.cars);
     setTrainLights(train, isNight() || underground);
     setTrainVisible(train, true, network.xray && !isTram);

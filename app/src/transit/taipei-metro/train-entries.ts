@@ -5,7 +5,7 @@ import type { GuidedMotionState } from '../kit/guided-motion';
 import type { TrackPoint } from '../kit/network-data';
 import type { TaipeiArrivalEstimate } from '../kit/next-trains';
 import type { TrackPath } from '../kit/track-path';
-import { placeTrain } from '../kit/trains/car-poses';
+import { placeTrainCars } from '../kit/trains/car-poses';
 import {
   addTrainModel,
   type CityTrainModel,
@@ -103,7 +103,7 @@ export function createTrainEntries({ camera, labels, onPress }: TrainEntryOption
       }
       if (isTrainInView && train.model) {
         const { model, ghost, direction } = train;
-        train.underground = placeTrain(model, ghost, path, centre, direction, trainPresence).underground;
+        train.underground = placeTrainCars(model, ghost, path, centre, direction, trainPresence).underground;
         setTrainLights(train, night || train.underground);
       }
       setTrainVisible(train, isTrainInView, train.underground);

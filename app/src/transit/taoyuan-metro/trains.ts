@@ -21,7 +21,7 @@ import { type GuidedMotionState, guidedMotionProfiles, sampleWithSpeed } from '.
 import type { BuiltMetroNetwork } from '../kit/network/metro-network';
 import { distanceSign, type TrackPoint } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
-import { placeTrain } from '../kit/trains/car-poses';
+import { placeTrainCars } from '../kit/trains/car-poses';
 import { createTrainDisplay } from '../kit/trains/train-display';
 import { cloneOpaqueGhost, type GhostMaterials, setTrainCabinLights } from '../kit/trains/train-model';
 import type { MetroFeed } from './feed';
@@ -173,7 +173,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     estimate.next = sample.next;
     estimate.state = correcting ? '位置推估 · 漸進校正' : sample.state;
 
-    placeTrain(model, train.ghost, path, distance, report.direction, train);
+    placeTrainCars(model, train.ghost, path, distance, report.direction, train);
     const isLit = night || train.underground;
     if (isLit !== train.cabinLit) setTrainCabinLights(model, isLit);
     train.cabinLit = isLit;

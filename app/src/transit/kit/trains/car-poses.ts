@@ -122,7 +122,7 @@ const centres: number[] = [];
 const pose = createCarPose();
 
 /** Places all cars of a train whose middle is at `centre`. The underground view shows only those below the ground. */
-export function placeTrain(
+export function placeTrainCars(
   model: TrainModel,
   xrayModel: Object3D | undefined,
   path: RunningPath,

@@ -12,7 +12,7 @@ import { createAirportMrtTrain } from '../airport-line/train-models';
 import type { TrackPoint } from '../network-data';
 import { createTrackPath } from '../track-path';
 import { createTrainOverlapCuller } from '../train-overlaps';
-import { placeTrain } from './car-poses';
+import { placeTrainCars } from './car-poses';
 import { buildCarEndPolygon } from './car-shell';
 import { createTrackOccupancy } from './track-occupancy';
 import { createTrainDisplay } from './train-display';
@@ -29,7 +29,7 @@ const straight = (y = 0, z = 0) =>
 function standing(path: ReturnType<typeof straight>, centre: number, direction = 'S') {
   const model = createAirportMrtTrain('express');
   const ghost = cloneOpaqueGhost(model.root);
-  placeTrain(model, ghost, path, centre, direction, { inScene: false, underground: false });
+  placeTrainCars(model, ghost, path, centre, direction, { inScene: false, underground: false });
   return { model, ghost, visible: true, position: new Vector3() };
 }
 
