@@ -197,7 +197,7 @@ function findPositionsInWalkingDistance({ latest, earlier }: Movement): readonly
  * Returns how far the traveller is behind an imaginary vehicle that has driven at `SLOWEST_VEHICLE_MPS` since the
  * position `from`. `progressM` is how far they have come themselves since then. It is negative if they went back.
  */
-function lagBehindSlowestVehicleM(from: Position, latest: Position, progressM: number): number {
+function distanceBehindSlowestVehicleM(from: Position, latest: Position, progressM: number): number {
   const startedAt = from.estimatedArrivalAt ?? from.at;
   const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - startedAt);
   // GPS errors can make it look as if the traveller had gone far back. So backward movement is limited to the distance
@@ -215,6 +215,6 @@ export function isTooSlowForVehicle(movement: Movement, progressSinceM: (from: P
   const { latest } = movement;
   const maxLagM = MAX_LAG_M + latest.accuracyM;
   return findPositionsInWalkingDistance(movement).some(
-    (from) => lagBehindSlowestVehicleM(from, latest, progressSinceM(from)) > maxLagM,
+    (from) => distanceBehindSlowestVehicleM(from, latest, progressSinceM(from)) > maxLagM,
   );
 }

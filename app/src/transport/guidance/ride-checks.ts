@@ -77,8 +77,8 @@ function mayHaveChangedToRide(ride: MappedRide, boardingPosition: Position, late
  * another vehicle, only their movement from that stop counts.
  */
 export function hasMovedAlongLaterRide(laterRide: MappedRide, boardingPosition: Position, latest: Position): boolean {
-  const hasChangedVehicle = mayHaveChangedToRide(laterRide, boardingPosition, latest);
-  const startPoint = hasChangedVehicle ? laterRide.boardingStop : boardingPosition.point;
+  const mayHaveChangedVehicle = mayHaveChangedToRide(laterRide, boardingPosition, latest);
+  const startPoint = mayHaveChangedVehicle ? laterRide.boardingStop : boardingPosition.point;
   return hasMovedAlongRide(laterRide, startPoint, latest);
 }
 
@@ -112,7 +112,7 @@ function hasStayedAtBoardingStop({ boardingStop }: MappedRide, movement: Movemen
 }
 
 /** Whether the traveller has been away from the vehicle's route for so long that it can't be due to GPS errors. */
-function isAwayFromRoute(ride: MappedRide, { latest, earlier }: Movement): boolean {
+function hasBeenAwayFromRoute(ride: MappedRide, { latest, earlier }: Movement): boolean {
   const positions = [...earlier, latest];
   const lastOnRoute = positions.findLast((position) => isOnRoute(ride, position));
   const awaySince = lastOnRoute ? lastOnRoute.at : positions[0]!.at;
@@ -121,7 +121,7 @@ function isAwayFromRoute(ride: MappedRide, { latest, earlier }: Movement): boole
 
 /** Whether the traveller is so far from the vehicle's route, and for so long, that they can't be in the vehicle. */
 function hasLeftRoute(ride: MappedRide, movement: Movement): boolean {
-  if (!ride.isRouteKnown || !isAwayFromRoute(ride, movement)) return false;
+  if (!ride.isRouteKnown || !hasBeenAwayFromRoute(ride, movement)) return false;
   const isBeforeBoardingStop = ride.distanceAlongRouteM(movement.latest.point) < 0;
   if (isBeforeBoardingStop) return true;
   const noProgress = () => 0; // away from the route, no movement brings the traveller forward

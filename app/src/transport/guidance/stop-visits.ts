@@ -34,8 +34,9 @@ export const isNearBoardingStop = ({ boardingStop }: MappedRide, { point }: Posi
 function earliestArrivalAtExitStop(ride: MappedRide, previous: Position, latest: Position): number {
   const remainingRideM = Math.max(0, distanceBetweenM(previous.point, ride.exitStop) - AT_STOP_RADIUS_M);
   const minRemainingMs = MIN_DURATION_RATIO * ride.plannedMsFor(remainingRideM);
+  const estimatedArrivalAt = previous.at + minRemainingMs;
   // The vehicle may have been faster than estimated, so that it has already arrived at the time of the latest position.
-  return Math.min(previous.at + minRemainingMs, latest.at);
+  return Math.min(estimatedArrivalAt, latest.at);
 }
 
 /**

@@ -11,7 +11,7 @@ import type { NativeTransportMapState } from './records';
 export type RequestedMapState = {
   route: RouteMapState;
   /** The route of a bus, a drive or a walk that the map shows instead of the planned trip. */
-  preview: RouteMapPreview | null;
+  previewedRoute: RouteMapPreview | null;
   /** Identifies the trip that the page shows. */
   tripKey: string;
   /** Whether the user is asked to choose a point on the map. */
@@ -87,11 +87,11 @@ function journeyMapState(
  */
 export function createNativeMapState(
   page: HTMLElement,
-  { route, preview, tripKey, isPickingPoint }: RequestedMapState,
+  { route, previewedRoute, tripKey, isPickingPoint }: RequestedMapState,
 ): NativeTransportMapState {
   const { airport, mixed: journey } = route;
   const stateWithoutTrip = { following: false, phase: '', context: tripKey, selectingPoint: isPickingPoint };
-  if (preview) return { airport, sections: preview.sections, ...stateWithoutTrip };
+  if (previewedRoute) return { airport, sections: previewedRoute.sections, ...stateWithoutTrip };
   if (mustEnterFlight(page)) return { airport: '', sections: [], target: null, origin: null, ...stateWithoutTrip };
   if (journey) return journeyMapState(page, airport, journey, tripKey);
   return railMapState(page, route, tripKey);

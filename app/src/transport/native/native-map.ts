@@ -96,7 +96,7 @@ export function createNativeTransportMap(
   const { signal } = listeners;
   let route: RouteMapState = { airport: '' };
   let tripKey = ''; // identifies the trip that the page shows
-  let preview: RouteMapPreview | null = null;
+  let previewedRoute: RouteMapPreview | null = null;
   let onPointPicked: ((point: GeoPoint) => void) | null = null;
   let notice = '';
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
@@ -119,7 +119,7 @@ export function createNativeTransportMap(
       theme: readTheme(page),
       rows: sheetRows(page, reader, { hasAirport: Boolean(route.airport), notice }),
       modal: readOpenDialog(reader),
-      map: createNativeMapState(page, { route, preview, tripKey, isPickingPoint: onPointPicked !== null }),
+      map: createNativeMapState(page, { route, previewedRoute, tripKey, isPickingPoint: onPointPicked !== null }),
       immersive: true, // the native page always fills the screen
       stage,
       foreground: isPageVisible(),
@@ -233,19 +233,19 @@ export function createNativeTransportMap(
       sendPageSoon();
     },
     preview(next) {
-      preview = next;
+      previewedRoute = next;
       sendPageSoon();
     },
     clear(airport = '') {
       route = { airport };
-      preview = null;
+      previewedRoute = null;
       onPointPicked = null;
       sendPageSoon();
     },
     context(key) {
       if (key === tripKey) return;
       tripKey = key;
-      preview = null;
+      previewedRoute = null;
       onPointPicked = null;
       saveRoadSummary(null);
       sendPageSoon();

@@ -91,10 +91,10 @@ const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
  */
 function findSectionToObserve(trip: RailTrip): ProgressTarget | null {
   const { phase } = trip.state;
-  const mode = DETECTOR_MODES[phase];
+  const detectorMode = DETECTOR_MODES[phase];
   const ends = currentWalkOf(trip) ?? legEndsOf(trip);
-  if (mode === null || ends === null) return null;
-  return { key: `${trip.legIndex}:${phase}`, mode, from: ends.from, to: ends.to };
+  if (detectorMode === null || ends === null) return null;
+  return { key: `${trip.legIndex}:${phase}`, mode: detectorMode, from: ends.from, to: ends.to };
 }
 
 /** Returns why the traveller can't be tracked with this position, or undefined if they can. */

@@ -162,7 +162,8 @@ export const boardingStop = (leg: TransitLeg): Stop | null => findStop([leg], le
 /** Searches the stops of the leg `legIndex` first, and then those of all legs, because a walk may have no stops. */
 function findStopOfTrip(trip: RailTrip, legIndex: number, id: string): Stop | null {
   const legs = legsOf(trip);
-  return findStop([legs[legIndex]!, ...legs], id);
+  const legsInSearchOrder = [legs[legIndex]!, ...legs];
+  return findStop(legsInSearchOrder, id);
 }
 
 const findBoardingStop = (trip: RailTrip, legIndex = trip.legIndex): Stop | null =>
