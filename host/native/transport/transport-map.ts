@@ -1,5 +1,9 @@
 import type { RoutePreviewResponse } from '../../../app/src/journeys/routes/road-responses';
-import type { MessageId, NativeTransportPage, TransportMapPosition } from '../../../app/src/transport/native/records';
+import type {
+  DocumentStamp,
+  NativeTransportPage,
+  TransportMapPosition,
+} from '../../../app/src/transport/native/records';
 import { createPluginEvents, type NativePlugin } from '../plugin';
 import { createTransportScreen, type ScreenAction, type TravellerPosition } from './screen';
 
@@ -16,7 +20,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
   /** The content that the web page has sent last, until it closes the native page. */
   let shownPage: NativeTransportPage | undefined;
   let screen: ReturnType<typeof createTransportScreen> | undefined;
-  let latestMessageId: MessageId | undefined;
+  let latestMessageId: DocumentStamp | undefined;
 
   const emit = (action: ScreenAction) => events.emit('transportAction', { ...action, session: shownPage?.session });
 
@@ -58,7 +62,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
    * Returns false for a message that arrives after a newer one of the same web page. Otherwise remembers the message as
    * the latest.
    */
-  function acceptUnlessOutdated({ document: webPageId, sequence }: MessageId): boolean {
+  function acceptUnlessOutdated({ document: webPageId, sequence }: DocumentStamp): boolean {
     const isFromSamePage = latestMessageId?.document === webPageId;
     if (isFromSamePage && sequence <= latestMessageId!.sequence) return false;
     latestMessageId = { document: webPageId, sequence };
@@ -78,7 +82,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
         return { presented: shownPage !== undefined };
       },
       closeTransportPage(options) {
-        if (!acceptUnlessOutdated(options as MessageId)) return;
+        if (!acceptUnlessOutdated(options as DocumentStamp)) return;
         shownPage = undefined;
         traveller = UNKNOWN_POSITION;
         screen?.hide();

@@ -39,7 +39,7 @@ export const withPageClockTime = (fix: PositionFix): PositionFix => ({
 });
 
 export const announceGuidanceChange = (): void => void document.dispatchEvent(new Event('airport-guidance-change'));
-export const announceReliableFix = (): void => void document.dispatchEvent(new Event('airport-guidance-location'));
+export const announceReliablePosition = (): void => void document.dispatchEvent(new Event('airport-guidance-location'));
 
 /** Markup, or a falsy value from `condition && markup`. */
 type OptionalMarkup = string | false | null | undefined;
@@ -65,10 +65,10 @@ export const stopLabel = ({ id, name }: { id: string; name?: string }): string =
 export type DialogOption = { action: string; label: string; index?: number };
 
 /** `actionAttribute` is the name of the data attribute that holds a button's action. */
-type OptionsDialogOptions = { id: string; titleId: string; actionAttribute: string; closeAction: string };
+type CorrectionDialogOptions = { id: string; titleId: string; actionAttribute: string; closeAction: string };
 
 /** Creates the dialog in which the user corrects the guidance, for example by choosing the current station. */
-export function createOptionsDialog({ id, titleId, actionAttribute, closeAction }: OptionsDialogOptions) {
+export function createCorrectionDialog({ id, titleId, actionAttribute, closeAction }: CorrectionDialogOptions) {
   const panelDialog = createPanelDialog({ id, className: 'app-guidance-dialog' });
   const { dialog, panel } = panelDialog;
   dialog.setAttribute('aria-labelledby', titleId);

@@ -1,14 +1,14 @@
 import { FIX_AGE_MS } from '../../core/geo-frame';
 import { distanceBetweenM, type MappedRide } from './planned-way';
 import { maxWalkM, type Position } from './recent-movement';
-import { isNearBoardingStop, STATION_RADIUS_M, type StopVisits } from './stop-visits';
+import { isNearBoardingStop, NEAR_STOP_RADIUS_M, type StopVisits } from './stop-visits';
 
 /**
  * Estimates whether the traveller may be on a vehicle that has already departed, while there are too few positions to
  * be sure.
  */
 
-// If the traveller is in a vehicle, positions show it within this time after they have left the boarding stop.
+// Longest time after the departure for which positions may not yet show that the traveller is in a vehicle.
 const MAX_UNDETECTED_RIDE_MS = 240_000;
 // Maximum delay of a vehicle at the stop where the traveller gets off. After that, they can't be on board any more.
 const MAX_DELAY_MS = 600_000;
@@ -17,20 +17,20 @@ const MAX_DELAY_MS = 600_000;
 function mayHaveBoardedWithoutSignal(
   ride: MappedRide,
   last: Position,
-  { atBoardingStopUntil }: StopVisits,
+  { mayBeAtBoardingStopUntil }: StopVisits,
   now: number,
 ): boolean {
   const hasSignal = now - last.at <= FIX_AGE_MS.max;
   if (hasSignal) return false;
   const distanceToStopM = distanceBetweenM(ride.boardingStop, last.point);
-  const wasSeenAtStop = atBoardingStopUntil !== undefined;
+  const wasSeenAtStop = mayBeAtBoardingStopUntil !== undefined;
   if (wasSeenAtStop) {
-    // If they had gone farther away than they can walk, their positions would already show a ride.
-    const isStillNearStop = distanceToStopM < STATION_RADIUS_M + maxWalkM(now - atBoardingStopUntil);
-    return isStillNearStop;
+    // If the last position is too far away to have walked there, the traveller was already in a vehicle. That ride is
+    // detected from the positions.
+    return distanceToStopM < NEAR_STOP_RADIUS_M + maxWalkM(now - mayBeAtBoardingStopUntil);
   }
   const isGpsAvailableAtStop = ride.isBus; // bus stops are outdoors, so the traveller would have been seen there
-  const canHaveWalkedToStop = distanceToStopM < STATION_RADIUS_M + maxWalkM(now - last.at);
+  const canHaveWalkedToStop = distanceToStopM < NEAR_STOP_RADIUS_M + maxWalkM(now - last.at);
   return !isGpsAvailableAtStop && canHaveWalkedToStop;
 }
 
@@ -38,22 +38,22 @@ function mayHaveBoardedWithoutSignal(
 function hasJustLeftBoardingStop(
   ride: MappedRide,
   last: Position,
-  { atBoardingStopUntil }: StopVisits,
+  { mayBeAtBoardingStopUntil }: StopVisits,
   now: number,
 ): boolean {
-  if (atBoardingStopUntil === undefined || isNearBoardingStop(ride, last)) return false;
-  return now - atBoardingStopUntil < MAX_UNDETECTED_RIDE_MS;
+  if (mayBeAtBoardingStopUntil === undefined || isNearBoardingStop(ride, last)) return false;
+  return now - mayBeAtBoardingStopUntil < MAX_UNDETECTED_RIDE_MS;
 }
 
-/** Whether the traveller may be on board the vehicle that left the boarding stop at `departedAt`. */
+/** Whether the traveller may be on board the vehicle that left the boarding stop at `vehicleDepartedAt`. */
 export function mayBeOnDepartedVehicle(
   ride: MappedRide,
   last: Position,
   visits: StopVisits,
-  departedAt: number,
+  vehicleDepartedAt: number,
   now: number,
 ): boolean {
   if (mayHaveBoardedWithoutSignal(ride, last, visits, now)) return true;
-  const isRideOver = now - departedAt > ride.durationMs + MAX_DELAY_MS;
+  const isRideOver = now - vehicleDepartedAt > ride.durationMs + MAX_DELAY_MS;
   return !isRideOver && hasJustLeftBoardingStop(ride, last, visits, now);
 }

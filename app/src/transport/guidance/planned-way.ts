@@ -6,9 +6,9 @@ export type PlannedRide = {
   /** Index of the ride among the journey's legs. */
   legIndex: number;
   /** Points on the vehicle's route: the stops or, if it is known, the exact track. */
-  line: readonly GeoPoint[];
+  routePoints: readonly GeoPoint[];
   /** The vehicle's route between two neighbouring points is at most this many times as long as the straight line. */
-  detourRatio: number;
+  maxDetourRatio: number;
   durationS: number;
   isBus?: boolean;
 };
@@ -19,7 +19,7 @@ export type FlatPoint = [eastM: number, northM: number];
 /** A planned ride with its route as `FlatPoint`s. */
 export type MappedRide = ReturnType<typeof createMappedRide>;
 
-/** The straight line between two neighbouring points of a ride's `line`. */
+/** The straight line between two neighbouring `routePoints` of a ride. */
 type Segment = {
   start: FlatPoint;
   end: FlatPoint;
@@ -28,9 +28,10 @@ type Segment = {
   endAlongRouteM: number;
 };
 
-export const STOP_RADIUS_M = 100; // a traveller within this distance counts as being at the stop
+export const AT_STOP_RADIUS_M = 100; // a traveller within this distance counts as being at the stop
 const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors in the map data
-// If only the two ends of a route are known, its course counts as unknown when the detour may be longer than this.
+// If only the two ends of a route are known, the straight line between them stands for the route. If the real route may
+// be longer than that line by more than this, its course counts as unknown.
 const MAX_KNOWN_DETOUR_M = 400;
 
 export const distanceBetweenM = ([east, north]: FlatPoint, [otherEast, otherNorth]: FlatPoint): number =>
@@ -61,38 +62,30 @@ function findNearestSegment(segments: readonly Segment[], point: FlatPoint): Seg
   return nearest;
 }
 
-/**
- * Returns how far a point is at least from a vehicle's track between `start` and `end`. Only the maximum length of the
- * track is known, not its exact course. 0 if the track may lead through the point.
- */
-function minDistanceToTrackM(point: FlatPoint, { start, end }: Segment, maxTrackM: number): number {
-  const trackThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
-  const excessM = trackThroughPointM - maxTrackM;
-  // A detour to a point that is d metres away from the track adds at most 2 d metres: d on the way there, and d back.
-  return Math.max(0, excessM / 2);
-}
-
 export function createMappedRide(
-  { legIndex, line, detourRatio, durationS, isBus = false }: PlannedRide,
+  { legIndex, routePoints, maxDetourRatio, durationS, isBus = false }: PlannedRide,
   origin: GeoPoint,
 ) {
-  const points = line.map((point) => flatOffset(point, origin));
+  const points = routePoints.map((point) => flatOffset(point, origin));
   const segments = createSegments(points);
   const boardingStop = points[0]!;
   const exitStop = points.at(-1)!;
   const lengthM = segments.at(-1)!.endAlongRouteM;
   const averageMps = lengthM / durationS;
-  const maxDetourM = (detourRatio - 1) * lengthM;
+  const maxDetourM = (maxDetourRatio - 1) * lengthM;
   const isRouteKnown = points.length > 2 || maxDetourM <= MAX_KNOWN_DETOUR_M;
 
   /**
-   * Returns how far a point is at least from the vehicle's route, whose exact course may be unknown. 0 if the vehicle
-   * may pass the point.
+   * Returns the minimum distance between a point and the vehicle's route. The real distance may be larger, because the
+   * exact course of the route may be unknown. 0 if the vehicle may pass the point.
    */
   function minDistanceFromRouteM(point: FlatPoint): number {
-    const segment = findNearestSegment(segments, point);
-    const maxTrackM = detourRatio * segment.lengthM;
-    return Math.max(0, minDistanceToTrackM(point, segment, maxTrackM) - MAP_TOLERANCE_M);
+    const { start, end, lengthM: straightM } = findNearestSegment(segments, point);
+    const maxRouteM = maxDetourRatio * straightM;
+    const routeThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
+    // A detour to a point that is d metres away from the route makes the way at most 2 d longer: d there, and d back.
+    const minDistanceM = (routeThroughPointM - maxRouteM) / 2;
+    return Math.max(0, minDistanceM - MAP_TOLERANCE_M);
   }
 
   /** Returns how far along the route a point is, counted from the boarding stop. Negative before it. */
@@ -102,10 +95,10 @@ export function createMappedRide(
   }
 
   /**
-   * Whether the vehicle may pass a point in any direction. If its route is unknown, this is true near the boarding
-   * stop, because the vehicle may first drive away from the exit stop.
+   * Whether it is unknown in which direction the vehicle drives at a point. This is so near the boarding stop if the
+   * route is unknown, because the vehicle may first drive away from the exit stop.
    */
-  function isDirectionUnknownAt(point: FlatPoint): boolean {
+  function isRouteDirectionUnknownAt(point: FlatPoint): boolean {
     return !isRouteKnown && distanceBetweenM(boardingStop, point) < maxDetourM / 2;
   }
 
@@ -121,7 +114,7 @@ export function createMappedRide(
     isRouteKnown,
     minDistanceFromRouteM,
     distanceAlongRouteM,
-    isDirectionUnknownAt,
+    isRouteDirectionUnknownAt,
     plannedMsFor,
     durationMs: plannedMsFor(lengthM),
   };

@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { flatOffset } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
-import { distanceBetweenM, type FlatPoint, STOP_RADIUS_M } from './planned-way';
+import { AT_STOP_RADIUS_M, distanceBetweenM, type FlatPoint } from './planned-way';
 
 /**
  * How the traveller has moved lately, as the positions of their phone show it: on foot, or so fast that they must have
@@ -16,10 +16,10 @@ export type Position = {
   /** Undefined if the phone reports no speed. */
   speedMps?: number;
   /**
-   * When the traveller is assumed to have reached `point`, if they may have got off a vehicle there while the phone
-   * sent no positions. Otherwise undefined: they reached it at the time `at`.
+   * Estimated time at which the traveller arrived at `point`. Only set if they may have got off a vehicle there while
+   * the phone sent no positions. If undefined, they arrived at the time `at`.
    */
-  pointReachedAt?: number;
+  estimatedArrivalAt?: number;
 };
 
 export type Movement = {
@@ -42,8 +42,9 @@ const MAX_WALK_MPS = 2.5;
  */
 const SLOWEST_VEHICLE_MPS = 1;
 /**
- * The traveller counts as not on board once they are this far behind a vehicle that drives at `SLOWEST_VEHICLE_MPS`. At
- * that speed, 35 m correspond to a halt of 35 s. Most buses wait at a stop for less than that.
+ * The traveller is compared with an imaginary vehicle that drives at `SLOWEST_VEHICLE_MPS` without stopping. Once they
+ * are this far behind it, they count as not on board. 35 m allow for a halt of 35 s, and most buses wait at a stop for
+ * less than that.
  */
 const MAX_LAG_M = 35;
 /**
@@ -51,7 +52,7 @@ const MAX_LAG_M = 35;
  * reacts. When no more positions arrive, for example in a tunnel, the guidance can't wait for more evidence. Then a
  * shorter time is enough.
  */
-export const MIN_EVIDENCE_MS = { usual: 16_000, afterLastFix: 5000 };
+export const MIN_EVIDENCE_MS = { usual: 16_000, whenPositionsStop: 5000 };
 /**
  * If no position arrives for longer than this, the traveller may have taken a ride in the meantime, for example through
  * a tunnel.
@@ -108,7 +109,8 @@ const wasTooFastToWalk = (from: Position, to: Position): boolean =>
  * have covered in the time between the two positions. 0 if it is within the accuracy that the phone reports.
  */
 function estimateGpsJumpM(previous: Position, next: Position): number {
-  // Without a reported speed, the way in a fast vehicle looks like a jump, too. `MAX_GPS_ERROR_M` limits the mistake.
+  // If no speed is reported, a ride in a fast vehicle looks like a jump, too. So the result is at most
+  // `MAX_GPS_ERROR_M`.
   const maxMpsWithoutJump = Math.max(MAX_BICYCLE_MPS, next.speedMps ?? 0);
   const maxDistanceM = distanceAtSpeedM(maxMpsWithoutJump, next.at - previous.at);
   const impossibleM = distanceBetweenM(previous.point, next.point) - maxDistanceM;
@@ -121,27 +123,27 @@ function estimateGpsJumpM(previous: Position, next: Position): number {
  * speed is enough if they started at the stop where they await a bus.
  */
 function hasUsedVehicle(from: Position, latest: Position, maxGpsJumpM: number, awaitedBusStop?: FlatPoint): boolean {
-  const wasAtBusStop = awaitedBusStop !== undefined && distanceBetweenM(awaitedBusStop, from.point) < STOP_RADIUS_M;
+  const wasAtBusStop = awaitedBusStop !== undefined && distanceBetweenM(awaitedBusStop, from.point) < AT_STOP_RADIUS_M;
   const minVehicleMps = wasAtBusStop ? DEPARTING_BUS_MPS : MAX_BICYCLE_MPS;
   const errorM = maxGpsJumpM + Math.max(from.accuracyM, latest.accuracyM);
   return wasFasterThan(minVehicleMps, from, latest, errorM);
 }
 
 /**
- * Finds where the fast movement began: the latest position from which the traveller has been too fast for a bicycle for
- * at least `minEvidenceMs`. There must be no gap between the positions.
+ * Returns the latest position that is at least `minFastMovementMs` old, and since which the traveller has moved too
+ * fast for a bicycle. Undefined if there is none. `positions` must have no gaps.
  */
-function findStartOfFastMovement(
+function findLastPositionBeforeFastMovement(
   positions: readonly Position[],
   latest: Position,
-  minEvidenceMs: number,
+  minFastMovementMs: number,
   awaitedBusStop?: FlatPoint,
 ): Position | undefined {
   let next = latest;
   let maxGpsJumpM = 0;
   for (const from of positions.toReversed()) {
     maxGpsJumpM = Math.max(maxGpsJumpM, estimateGpsJumpM(from, next));
-    const isLongEnough = latest.at - from.at >= minEvidenceMs;
+    const isLongEnough = latest.at - from.at >= minFastMovementMs;
     if (isLongEnough && hasUsedVehicle(from, latest, maxGpsJumpM, awaitedBusStop)) return from;
     next = from;
   }
@@ -156,17 +158,22 @@ function splitAtLastGap({ latest, earlier }: Movement) {
 
 /**
  * Returns the traveller's last position before they boarded a vehicle. Undefined if they may have walked or cycled all
- * the time, or if they have moved faster for less than `minEvidenceMs`.
+ * the time, or if they have moved faster for less than `minFastMovementMs`.
  */
 export function findLastPositionBeforeVehicle(
   movement: Movement,
-  minEvidenceMs: number,
+  minFastMovementMs: number,
   awaitedBusStop?: FlatPoint,
 ): Position | undefined {
   const { latest } = movement;
   const { lastBeforeGap, positionsSinceGap } = splitAtLastGap(movement);
-  const startOfRide = findStartOfFastMovement(positionsSinceGap, latest, minEvidenceMs, awaitedBusStop);
-  if (startOfRide) return startOfRide;
+  const lastBeforeRide = findLastPositionBeforeFastMovement(
+    positionsSinceGap,
+    latest,
+    minFastMovementMs,
+    awaitedBusStop,
+  );
+  if (lastBeforeRide) return lastBeforeRide;
 
   if (!lastBeforeGap) return undefined;
   const firstAfterGap = positionsSinceGap[0] ?? latest;
@@ -179,7 +186,7 @@ export function findLastPositionBeforeVehicle(
  * Returns the most recent positions that are all near enough for the traveller to have walked from there to the latest
  * one. Empty if they are too fast for that now.
  */
-function findPositionsOnFoot({ latest, earlier }: Movement): readonly Position[] {
+function findPositionsInWalkingDistance({ latest, earlier }: Movement): readonly Position[] {
   const isTooFastNow = latest.speedMps !== undefined && latest.speedMps > MAX_WALK_MPS;
   if (isTooFastNow) return [];
   const lastTooFarIndex = earlier.findLastIndex((from) => wasFasterThan(MAX_WALK_MPS, from, latest, latest.accuracyM));
@@ -187,27 +194,27 @@ function findPositionsOnFoot({ latest, earlier }: Movement): readonly Position[]
 }
 
 /**
- * Returns how far the traveller is behind a vehicle that has driven at `SLOWEST_VEHICLE_MPS` since the position `from`.
- * `progressM` is how far they have come themselves since then. It is negative if they went back.
+ * Returns how far the traveller is behind an imaginary vehicle that has driven at `SLOWEST_VEHICLE_MPS` since the
+ * position `from`. `progressM` is how far they have come themselves since then. It is negative if they went back.
  */
-function lagBehindSlowestVehicleM(from: Position, latest: Position, progressM: number): number {
-  const startedAt = from.pointReachedAt ?? from.at;
+function distanceBehindSlowestVehicleM(from: Position, latest: Position, progressM: number): number {
+  const startedAt = from.estimatedArrivalAt ?? from.at;
   const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - startedAt);
-  // GPS errors can make it look as if the traveller had gone far back. So a way back counts at most as much as the
-  // vehicle's way forward.
-  const countedProgressM = Math.max(progressM, -vehicleProgressM);
-  return vehicleProgressM - countedProgressM;
+  // GPS errors can make it look as if the traveller had gone far back. So backward movement is limited to the distance
+  // that the vehicle has covered in the same time.
+  const limitedProgressM = Math.max(progressM, -vehicleProgressM);
+  return vehicleProgressM - limitedProgressM;
 }
 
 /**
- * Whether the traveller is on foot and has fallen behind even the slowest vehicle. `progressSinceM` returns how many
- * metres they have come forward on the vehicle's route since an earlier position. The result is negative if they went
- * back.
+ * Whether the traveller moves so slowly that they can't be in a vehicle, not even in a slow one. `progressSinceM`
+ * returns how many metres they have come forward on the vehicle's route since an earlier position, or a negative number
+ * if they went back.
  */
-export function hasFallenBehindVehicle(movement: Movement, progressSinceM: (from: Position) => number): boolean {
+export function isTooSlowForVehicle(movement: Movement, progressSinceM: (from: Position) => number): boolean {
   const { latest } = movement;
   const maxLagM = MAX_LAG_M + latest.accuracyM;
-  return findPositionsOnFoot(movement).some(
-    (from) => lagBehindSlowestVehicleM(from, latest, progressSinceM(from)) > maxLagM,
+  return findPositionsInWalkingDistance(movement).some(
+    (from) => distanceBehindSlowestVehicleM(from, latest, progressSinceM(from)) > maxLagM,
   );
 }

@@ -1,4 +1,4 @@
-import { distanceBetweenM, type MappedRide, STOP_RADIUS_M } from './planned-way';
+import { AT_STOP_RADIUS_M, distanceBetweenM, type MappedRide } from './planned-way';
 import { maxWalkM, type Position } from './recent-movement';
 
 /**
@@ -9,33 +9,34 @@ export type StopVisits = {
   /**
    * Latest time at which the traveller may have been at the boarding stop. Undefined if they were never seen near it.
    */
-  atBoardingStopUntil?: number;
+  mayBeAtBoardingStopUntil?: number;
   /**
    * Earliest time at which the traveller may have got off at the exit stop. Undefined if they can't have got there yet.
    */
-  mayHaveGotOffSince?: number;
+  earliestExitAt?: number;
 };
 
-export const STATION_RADIUS_M = 250; // distance between the platforms of a big station and its entrances
+export const NEAR_STOP_RADIUS_M = 250; // distance between the platforms of a big station and its entrances
 const MIN_DURATION_RATIO = 0.8; // shortest assumed duration of a ride, as a share of the planned one
 /**
- * If the phone sent no positions for a while, the traveller may have reached the exit stop long before the latest
- * position. They are assumed to have got there at most this long before it.
+ * Longest time that the traveller is assumed to have been at the exit stop before the phone sent its latest position.
+ * After a gap between the positions, the real time is unknown.
  */
 const MAX_UNOBSERVED_STAY_MS = 25_000;
 
 export const isNearBoardingStop = ({ boardingStop }: MappedRide, { point }: Position): boolean =>
-  distanceBetweenM(boardingStop, point) < STATION_RADIUS_M;
+  distanceBetweenM(boardingStop, point) < NEAR_STOP_RADIUS_M;
 
 /**
  * Returns the earliest time at which the vehicle can have brought the traveller to the exit stop, if they were on board
  * at the previous position.
  */
 function earliestArrivalAtExitStop(ride: MappedRide, previous: Position, latest: Position): number {
-  const remainingRideM = Math.max(0, distanceBetweenM(previous.point, ride.exitStop) - STOP_RADIUS_M);
+  const remainingRideM = Math.max(0, distanceBetweenM(previous.point, ride.exitStop) - AT_STOP_RADIUS_M);
   const minRemainingMs = MIN_DURATION_RATIO * ride.plannedMsFor(remainingRideM);
+  const estimatedArrivalAt = previous.at + minRemainingMs;
   // The vehicle may have been faster than estimated, so that it has already arrived at the time of the latest position.
-  return Math.min(previous.at + minRemainingMs, latest.at);
+  return Math.min(estimatedArrivalAt, latest.at);
 }
 
 /**
@@ -44,10 +45,13 @@ function earliestArrivalAtExitStop(ride: MappedRide, previous: Position, latest:
  */
 function mayHaveGotOffBetween(ride: MappedRide, previous: Position, latest: Position): boolean {
   const maxWalkFromStopM = maxWalkM(latest.at - earliestArrivalAtExitStop(ride, previous, latest));
-  return distanceBetweenM(latest.point, ride.exitStop) <= STOP_RADIUS_M + maxWalkFromStopM;
+  return distanceBetweenM(latest.point, ride.exitStop) <= AT_STOP_RADIUS_M + maxWalkFromStopM;
 }
 
-/** Updates the visits with the traveller's movement from the previous to the latest position. */
+/**
+ * Updates until when the traveller may have been at the boarding stop, and since when they may have got off at the exit
+ * stop, after they have moved from the previous to the latest position.
+ */
 export function updateStopVisits(
   visits: StopVisits,
   ride: MappedRide,
@@ -58,17 +62,17 @@ export function updateStopVisits(
   const mayHaveGotOff = mayHaveGotOffBetween(ride, previous, latest);
   return {
     // The traveller may have left the boarding stop only just before the latest position.
-    atBoardingStopUntil: wasNearBoardingStop ? latest.at : visits.atBoardingStopUntil,
+    mayBeAtBoardingStopUntil: wasNearBoardingStop ? latest.at : visits.mayBeAtBoardingStopUntil,
     // The traveller may have got off right after the previous position.
-    mayHaveGotOffSince: mayHaveGotOff ? previous.at : visits.mayHaveGotOffSince,
+    earliestExitAt: mayHaveGotOff ? previous.at : visits.earliestExitAt,
   };
 }
 
 /**
- * Estimates when the traveller reached the latest position, if they have got off the ride near it. Undefined if they
- * can't have got off there.
+ * Assumes that the traveller has got off near the latest position, and estimates when they arrived there. Undefined if
+ * they can't have got off there.
  */
-export function estimatePointReachedAt(ride: MappedRide, previous: Position, latest: Position): number | undefined {
+export function estimateArrivalAtPoint(ride: MappedRide, previous: Position, latest: Position): number | undefined {
   if (!mayHaveGotOffBetween(ride, previous, latest)) return undefined;
   return Math.max(earliestArrivalAtExitStop(ride, previous, latest), latest.at - MAX_UNOBSERVED_STAY_MS);
 }

@@ -3,12 +3,12 @@ import { isGuidanceFix } from '../../journeys/guidance/progress-detector';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { mayBeOnDepartedVehicle } from './missed-ride';
 import {
+  AT_STOP_RADIUS_M,
   createMappedRide,
   distanceBetweenM,
   type FlatPoint,
   type MappedRide,
   type PlannedRide,
-  STOP_RADIUS_M,
 } from './planned-way';
 import {
   addPosition,
@@ -23,10 +23,10 @@ import {
   hasGotOff,
   hasMovedAlongLaterRide,
   hasMovedAlongRide,
+  hasNotBoarded,
   isOnWayToExitStop,
-  isWronglyShownOnBoard,
 } from './ride-checks';
-import { estimatePointReachedAt, type StopVisits, updateStopVisits } from './stop-visits';
+import { estimateArrivalAtPoint, type StopVisits, updateStopVisits } from './stop-visits';
 
 /**
  * Estimates from the phone's positions where on the planned journey the traveller is:
@@ -38,8 +38,8 @@ import { estimatePointReachedAt, type StopVisits, updateStopVisits } from './sto
 
 /** The journey that the guidance displays, and the leg that it shows as the current one. */
 export type DisplayedJourney = {
-  /** Only compared with the previous one: another object means that there is a new plan. */
-  plan: object;
+  /** An object that stays the same as long as the plan does. Its content is not read. */
+  planIdentity: object;
   /** Returns the rides whose stops have known coordinates. Only called for a new plan. */
   createPlannedRides(): PlannedRide[];
   /** Index of the current leg. */
@@ -48,8 +48,9 @@ export type DisplayedJourney = {
 };
 
 /**
- * Where the traveller is: before the ride `legIndex`, on its vehicle, or at its end. They may also be in a vehicle that
- * belongs to none of the planned rides, although the guidance displays them on this ride.
+ * Where the traveller is in relation to the ride `legIndex`: before it, on board, or at its end. With
+ * "inUnplannedVehicle", they are in a vehicle that is not part of the plan, and the guidance wrongly displays this
+ * ride.
  */
 export type Whereabouts = {
   legIndex: number;
@@ -70,21 +71,21 @@ type JourneyStep = {
 
 /** The planned rides, and what is known about the traveller. */
 type State = {
-  plan?: object;
+  planIdentity?: object;
   /** All `FlatPoint`s are measured from here. Undefined until a plan has rides. */
-  origin?: GeoPoint;
+  projectionOrigin?: GeoPoint;
   rides: readonly MappedRide[];
   displayedStep: JourneyStep;
   /**
-   * The step that the estimator suggested last. If the guidance then displays a different one, the user must have
-   * chosen that step by hand.
+   * The step to which the guidance should change, because of the whereabouts that were returned last. If it then
+   * displays a different one, the user must have chosen that step by hand.
    */
   suggestedStep?: JourneyStep;
   /**
-   * Where the traveller was when they last chose a step by hand. Until they are 100 m away from there, the estimator
-   * does not suggest another step.
+   * Where the traveller was when they last chose a step by hand. Until they are 100 m away from there, their choice is
+   * not changed.
    */
-  correctedAtPoint?: FlatPoint;
+  userChoicePoint?: FlatPoint;
   /** When the traveller was at the stops of the displayed ride. */
   stopVisits: StopVisits;
   /** The traveller's movement since the displayed step last changed. Undefined before the first position. */
@@ -95,11 +96,13 @@ const INITIAL_STATE: State = { rides: [], displayedStep: { isOnBoard: false, lat
 
 // ── Following the displayed journey ──
 
+type DisplayedLeg = Pick<DisplayedJourney, 'legIndex' | 'isRiding'>;
+
 /**
- * Returns the step that belongs to the leg `legIndex`. Rides without known coordinates are missing in `rides`, so
- * they count as a part of the way to the next ride.
+ * Returns the ride that the traveller is on or heads for during a leg, with the rides before and after it. Rides
+ * without known coordinates are missing in `rides`, so they count as a part of the way to the next ride.
  */
-function findStep(rides: readonly MappedRide[], legIndex: number, isRiding: boolean): JourneyStep {
+function findStep(rides: readonly MappedRide[], { legIndex, isRiding }: DisplayedLeg): JourneyStep {
   const [ride, ...laterRides] = rides.filter((candidate) => candidate.legIndex >= legIndex);
   const previousRide = rides.findLast((candidate) => candidate.legIndex < legIndex);
   return { ride, isOnBoard: isRiding && ride?.legIndex === legIndex, previousRide, laterRides };
@@ -113,30 +116,29 @@ const isSameStep = (one: JourneyStep, other: JourneyStep): boolean =>
  * detected at once.
  */
 function adoptPlan(
-  { origin: previousOrigin, movement }: State,
-  { plan, createPlannedRides }: Pick<DisplayedJourney, 'plan' | 'createPlannedRides'>,
+  { projectionOrigin: previousOrigin, movement }: State,
+  { planIdentity, createPlannedRides }: Pick<DisplayedJourney, 'planIdentity' | 'createPlannedRides'>,
 ): State {
   const plannedRides = createPlannedRides();
-  const origin = previousOrigin ?? plannedRides[0]?.line[0];
-  if (!origin) return { ...INITIAL_STATE, plan };
-  const rides = plannedRides.map((ride) => createMappedRide(ride, origin));
+  const projectionOrigin = previousOrigin ?? plannedRides[0]?.routePoints[0];
+  if (!projectionOrigin) return { ...INITIAL_STATE, planIdentity };
+  const rides = plannedRides.map((ride) => createMappedRide(ride, projectionOrigin));
   // Start with the plan's first step. If the guidance displays another step, `adoptDisplayedJourney` changes to it
   // next.
-  const firstStep = findStep(rides, 0, false);
-  return { ...INITIAL_STATE, plan, origin, rides, displayedStep: firstStep, movement };
+  const firstStep = findStep(rides, { legIndex: 0, isRiding: false });
+  return { ...INITIAL_STATE, planIdentity, projectionOrigin, rides, displayedStep: firstStep, movement };
 }
 
 /** Adopts the step that the guidance displays now, and discards what is known about the previous one. */
 function changeStep(state: State, newStep: JourneyStep): State {
   const { displayedStep: previousStep, suggestedStep, movement } = state;
   const isSuggestedStep = suggestedStep !== undefined && isSameStep(newStep, suggestedStep);
-  const isCorrectionByUser = !isSuggestedStep;
   const isSameRide = newStep.ride === previousStep.ride;
   return {
     ...state,
     displayedStep: newStep,
     suggestedStep: undefined,
-    correctedAtPoint: isCorrectionByUser ? movement?.latest.point : state.correctedAtPoint,
+    userChoicePoint: isSuggestedStep ? state.userChoicePoint : movement?.latest.point,
     stopVisits: isSameRide ? state.stopVisits : {},
     movement: movement ? { latest: movement.latest, earlier: [] } : undefined,
   };
@@ -144,20 +146,20 @@ function changeStep(state: State, newStep: JourneyStep): State {
 
 /** Updates the state with the plan and the step that the guidance displays. */
 function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney): State {
-  const isNewPlan = journey.plan !== previousState.plan;
+  const isNewPlan = journey.planIdentity !== previousState.planIdentity;
   const state = isNewPlan ? adoptPlan(previousState, journey) : previousState;
-  const displayedStep = findStep(state.rides, journey.legIndex, journey.isRiding);
+  const displayedStep = findStep(state.rides, journey);
   return isSameStep(displayedStep, state.displayedStep) ? state : changeStep(state, displayedStep);
 }
 
 // ── Adding positions ──
 
-/** Allows new suggestions once the traveller has moved away from the place where they last chose a step by hand. */
-function forgetCorrectionOnceMoved(state: State, { point }: Position): State {
-  const { correctedAtPoint } = state;
-  if (!correctedAtPoint) return state;
-  const hasMovedAway = distanceBetweenM(correctedAtPoint, point) >= STOP_RADIUS_M;
-  return hasMovedAway ? { ...state, correctedAtPoint: undefined } : state;
+/** Forgets that the user has chosen the step by hand, once they have moved away from the place where they did. */
+function forgetUserChoiceOnceMoved(state: State, { point }: Position): State {
+  const { userChoicePoint } = state;
+  if (!userChoicePoint) return state;
+  const hasMovedAway = distanceBetweenM(userChoicePoint, point) >= AT_STOP_RADIUS_M;
+  return hasMovedAway ? { ...state, userChoicePoint: undefined } : state;
 }
 
 /**
@@ -168,59 +170,66 @@ function recordPosition(state: State, position: Position): State {
   const { ride } = displayedStep;
   if (!ride) return { ...state, movement: addPosition(movement, position) };
   const previous = movement?.latest ?? position;
-  const pointReachedAt = estimatePointReachedAt(ride, previous, position);
+  const estimatedArrivalAt = estimateArrivalAtPoint(ride, previous, position);
   return {
     ...state,
     stopVisits: updateStopVisits(stopVisits, ride, previous, position),
-    movement: addPosition(movement, { ...position, pointReachedAt }),
+    movement: addPosition(movement, { ...position, estimatedArrivalAt }),
   };
 }
 
 // ── Estimating the whereabouts ──
 
-/** Returns the stop where the traveller awaits a bus, or undefined. */
+/**
+ * Returns the stop where the traveller awaits a bus, or undefined. Rides with an unknown route count as bus rides,
+ * because trains have known tracks.
+ */
 function findAwaitedBusStop({ ride, isOnBoard }: JourneyStep): FlatPoint | undefined {
-  if (!ride || isOnBoard) return undefined;
-  const isProbablyBus = !ride.isRouteKnown; // trains have known tracks
-  return isProbablyBus ? ride.boardingStop : undefined;
+  const isAwaitingBus = ride !== undefined && !isOnBoard && !ride.isRouteKnown;
+  return isAwaitingBus ? ride.boardingStop : undefined;
 }
 
 /** Returns the traveller's last position before they boarded a vehicle. Undefined if they have not boarded one. */
-const findBoardingPosition = (displayedStep: JourneyStep, movement: Movement, minEvidenceMs: number) =>
-  findLastPositionBeforeVehicle(movement, minEvidenceMs, findAwaitedBusStop(displayedStep));
+const findBoardingPosition = (displayedStep: JourneyStep, movement: Movement, minFastMovementMs: number) =>
+  findLastPositionBeforeVehicle(movement, minFastMovementMs, findAwaitedBusStop(displayedStep));
 
-const findLaterRideOfPlan = ({ laterRides }: JourneyStep, from: Position, latest: Position): MappedRide | undefined =>
-  laterRides.find((laterRide) => hasMovedAlongLaterRide(laterRide, from, latest));
+const findLaterRide = (
+  { laterRides }: JourneyStep,
+  boardingPosition: Position,
+  latest: Position,
+): MappedRide | undefined => laterRides.find((ride) => hasMovedAlongLaterRide(ride, boardingPosition, latest));
 
 /**
- * Finds the ride that the traveller is on while the guidance shows them on board. It is the displayed ride or, if they
- * have changed to another vehicle, a later one.
+ * Finds the ride that the traveller is really on. Call this if the guidance shows them on board. The result is the
+ * displayed ride or, if they have changed vehicles, a later one.
  */
-function findRideOnBoard({ displayedStep, stopVisits }: State, from: Position, latest: Position) {
+function findDisplayedOrLaterRide({ displayedStep, stopVisits }: State, boardingPosition: Position, latest: Position) {
   const ride = displayedStep.ride!;
-  if (hasMovedAlongRide(ride, from.point, latest)) return ride;
+  if (hasMovedAlongRide(ride, boardingPosition.point, latest)) return ride;
   const mayHaveChangedVehicle = !isOnWayToExitStop(ride, latest, stopVisits);
-  return mayHaveChangedVehicle ? findLaterRideOfPlan(displayedStep, from, latest) : undefined;
+  return mayHaveChangedVehicle ? findLaterRide(displayedStep, boardingPosition, latest) : undefined;
 }
 
 /**
- * Finds the ride that the traveller is on while the guidance shows that they have not boarded yet. It may be the next
- * ride or a later one. It may also be the previous ride, if they have not got off yet.
+ * Finds the ride that the traveller is really on. Call this if the guidance shows that they have not boarded yet. The
+ * result is the next ride, a later one or, if they have not got off yet, the previous one.
  */
-function findRideBeforeBoarding({ displayedStep }: State, from: Position, latest: Position) {
-  const { ride, previousRide } = displayedStep;
-  if (ride && hasDepartedOnRide(ride, from.point, latest)) return ride;
-  const laterRide = findLaterRideOfPlan(displayedStep, from, latest);
+function findNextOrPreviousRide({ displayedStep }: State, boardingPosition: Position, latest: Position) {
+  const { ride: nextRide, previousRide } = displayedStep;
+  if (nextRide && hasDepartedOnRide(nextRide, boardingPosition.point, latest)) return nextRide;
+  const laterRide = findLaterRide(displayedStep, boardingPosition, latest);
   if (laterRide) return laterRide;
-  const isOnPreviousRide = previousRide !== undefined && hasMovedAlongRide(previousRide, from.point, latest);
+  const isOnPreviousRide = previousRide && hasMovedAlongRide(previousRide, boardingPosition.point, latest);
   return isOnPreviousRide ? previousRide : undefined;
 }
 
 /**
- * Returns the planned ride along which the traveller has moved since the position `from`. Undefined if there is none.
+ * Returns the planned ride along which the traveller has moved since they boarded a vehicle. Undefined if none fits.
  */
-const findCurrentRide = (state: State, from: Position, latest: Position): MappedRide | undefined =>
-  state.displayedStep.isOnBoard ? findRideOnBoard(state, from, latest) : findRideBeforeBoarding(state, from, latest);
+const findBoardedRide = (state: State, boardingPosition: Position, latest: Position): MappedRide | undefined =>
+  state.displayedStep.isOnBoard
+    ? findDisplayedOrLaterRide(state, boardingPosition, latest)
+    : findNextOrPreviousRide(state, boardingPosition, latest);
 
 /** Estimates the boarding time from the part of the ride that the traveller has covered. */
 function estimateBoardedAt(ride: MappedRide, latest: Position): number {
@@ -234,43 +243,38 @@ const createWhereabouts = (ride: MappedRide, stage: Whereabouts['stage'], latest
   boardedAt: stage === 'gotOff' ? latest.at - ride.durationMs : estimateBoardedAt(ride, latest),
 });
 
-/** Returns where the traveller is, or null if their positions don't show it clearly. */
-function estimateWhereabouts(state: State, movement: Movement): Whereabouts | null {
-  const { displayedStep, stopVisits } = state;
-  const { ride, isOnBoard } = displayedStep;
+/**
+ * Returns the traveller's whereabouts if the guidance displays the wrong ones. Null if it displays the right ones, or
+ * if the positions are not clear.
+ */
+function findNewWhereabouts(state: State): Whereabouts | null {
+  const { displayedStep, stopVisits, userChoicePoint, movement } = state;
+  const hasUserChosenStep = userChoicePoint !== undefined;
+  if (!movement || hasUserChosenStep) return null;
+  const { ride, isOnBoard: isShownOnBoard } = displayedStep;
   const { latest } = movement;
   if (ride && hasGotOff(ride, movement, stopVisits)) return createWhereabouts(ride, 'gotOff', latest);
 
   const boardingPosition = findBoardingPosition(displayedStep, movement, MIN_EVIDENCE_MS.usual);
-  const isInVehicle = boardingPosition !== undefined;
-  const plannedRide = isInVehicle ? findCurrentRide(state, boardingPosition, latest) : undefined;
-  if (plannedRide) return createWhereabouts(plannedRide, 'onBoard', latest);
+  const boardedRide = boardingPosition && findBoardedRide(state, boardingPosition, latest);
+  if (boardedRide) {
+    const isAlreadyShown = isShownOnBoard && boardedRide === ride;
+    return isAlreadyShown ? null : createWhereabouts(boardedRide, 'onBoard', latest);
+  }
 
-  const isShownRideWrong = ride && isOnBoard && isWronglyShownOnBoard(ride, movement, stopVisits);
-  if (!isShownRideWrong) return null;
-  return createWhereabouts(ride, isInVehicle ? 'inUnplannedVehicle' : 'beforeBoarding', latest);
-}
-
-/** Returns the traveller's whereabouts if the guidance displays the wrong ones, otherwise null. */
-function detectNewWhereabouts(state: State): Whereabouts | null {
-  const { displayedStep, correctedAtPoint, movement } = state;
-  if (!movement || correctedAtPoint) return null;
-  const whereabouts = estimateWhereabouts(state, movement);
-  const isOnDisplayedRide =
-    displayedStep.isOnBoard &&
-    whereabouts?.stage === 'onBoard' &&
-    whereabouts.legIndex === displayedStep.ride?.legIndex;
-  return isOnDisplayedRide ? null : whereabouts;
+  const isWronglyShownOnBoard = ride && isShownOnBoard && hasNotBoarded(ride, movement, stopVisits);
+  if (!isWronglyShownOnBoard) return null;
+  return createWhereabouts(ride, boardingPosition ? 'inUnplannedVehicle' : 'beforeBoarding', latest);
 }
 
 /**
- * If the traveller was leaving the boarding stop in a vehicle when the phone lost its signal, for example in a tunnel,
- * returns that they are on board. Otherwise returns null.
+ * Returns that the traveller is on board if they were leaving the boarding stop in a vehicle when the phone sent its
+ * last positions, for example before a tunnel. Otherwise returns null.
  */
-function detectDepartureBeforeSignalLoss({ displayedStep, movement }: State): Whereabouts | null {
+function findDepartureInLastPositions({ displayedStep, movement }: State): Whereabouts | null {
   const { ride, isOnBoard } = displayedStep;
   if (!ride || isOnBoard || !movement) return null;
-  const boardingPosition = findBoardingPosition(displayedStep, movement, MIN_EVIDENCE_MS.afterLastFix);
+  const boardingPosition = findBoardingPosition(displayedStep, movement, MIN_EVIDENCE_MS.whenPositionsStop);
   if (!boardingPosition) return null;
   const hasDeparted = hasDepartedOnRide(ride, boardingPosition.point, movement.latest);
   return hasDeparted ? createWhereabouts(ride, 'onBoard', movement.latest) : null;
@@ -282,73 +286,69 @@ export function createWhereaboutsEstimator() {
   const hasRecentPosition = (now: number): boolean =>
     state.movement !== undefined && now - state.movement.latest.at <= FIX_AGE_MS.max;
 
-  /** Remembers the step to which the guidance should now change. */
-  function rememberSuggestedStep({ legIndex, stage }: Whereabouts): void {
-    const suggestedLegIndex = stage === 'gotOff' ? legIndex + 1 : legIndex;
-    state = { ...state, suggestedStep: findStep(state.rides, suggestedLegIndex, stage === 'onBoard') };
-  }
-
-  function detectWhereabouts(
-    { isRiding }: DisplayedJourney,
-    detect: (state: State) => Whereabouts | null,
-  ): Whereabouts | null {
-    // On a ride without known coordinates, `displayedStep` is the way to the next ride, so any result would be wrong.
-    const isOnUnmappedRide = isRiding && !state.displayedStep.isOnBoard;
-    if (isOnUnmappedRide) return null;
-    const whereabouts = detect(state);
-    if (whereabouts) rememberSuggestedStep(whereabouts);
-    return whereabouts;
+  /**
+   * Prepares new whereabouts for the guidance: remembers the step to which it should now change. Returns null if the
+   * traveller is on a ride without known coordinates. `displayedStep` is then the way to the next ride, so the
+   * whereabouts are wrong.
+   */
+  function suggestWhereabouts(journey: DisplayedJourney, newWhereabouts: Whereabouts | null): Whereabouts | null {
+    const isOnUnmappedRide = journey.isRiding && state.displayedStep.ride?.legIndex !== journey.legIndex;
+    if (!newWhereabouts || isOnUnmappedRide) return null;
+    const { legIndex, stage } = newWhereabouts;
+    const suggestedLeg = { legIndex: stage === 'gotOff' ? legIndex + 1 : legIndex, isRiding: stage === 'onBoard' };
+    state = { ...state, suggestedStep: findStep(state.rides, suggestedLeg) };
+    return newWhereabouts;
   }
 
   /**
    * Call this when no more positions arrive. Returns the traveller's new whereabouts if they were just leaving the stop
    * in a vehicle, otherwise null.
    */
-  function estimateAfterLastFix(journey: DisplayedJourney): Whereabouts | null {
+  function detectDepartureFromLastPositions(journey: DisplayedJourney): Whereabouts | null {
     state = adoptDisplayedJourney(state, journey);
-    return detectWhereabouts(journey, detectDepartureBeforeSignalLoss);
+    return suggestWhereabouts(journey, findDepartureInLastPositions(state));
   }
 
-  function estimateFromFix(journey: DisplayedJourney, fix: PositionFix): Whereabouts | null {
+  function detectChangeFromGoodFix(journey: DisplayedJourney, fix: PositionFix): Whereabouts | null {
     state = adoptDisplayedJourney(state, journey);
-    const { origin, rides, movement } = state;
+    const { projectionOrigin, rides, movement } = state;
     const isOldFix = movement !== undefined && fix.timestamp <= movement.latest.at;
-    if (!origin || !rides.length || isOldFix) return null;
-    const position = createPosition(fix, origin);
-    state = recordPosition(forgetCorrectionOnceMoved(state, position), position);
-    return detectWhereabouts(journey, detectNewWhereabouts);
+    if (!projectionOrigin || !rides.length || isOldFix) return null;
+    const position = createPosition(fix, projectionOrigin);
+    state = recordPosition(forgetUserChoiceOnceMoved(state, position), position);
+    return suggestWhereabouts(journey, findNewWhereabouts(state));
   }
 
   /**
    * Adds a new position. Returns the traveller's new whereabouts if the guidance displays the wrong ones, otherwise
    * null.
    */
-  function observe(journey: DisplayedJourney, fix: PositionFix, now = fix.timestamp): Whereabouts | null {
+  function detectChange(journey: DisplayedJourney, fix: PositionFix, now = fix.timestamp): Whereabouts | null {
     const wasClockSetBack = state.movement !== undefined && isFixInFuture(state.movement.latest.at, now);
-    if (wasClockSetBack) forget();
+    if (wasClockSetBack) forgetMovement();
     const isPreciseAndRecent = isGuidanceFix(fix, now);
-    if (isPreciseAndRecent) return estimateFromFix(journey, fix);
+    if (isPreciseAndRecent) return detectChangeFromGoodFix(journey, fix);
     // A single bad position is ignored. Several of them in a row mean that the phone has lost its signal.
-    return hasRecentPosition(now) ? null : estimateAfterLastFix(journey);
+    return hasRecentPosition(now) ? null : detectDepartureFromLastPositions(journey);
   }
 
   /**
-   * Whether the traveller may be on board the vehicle of the current or next ride. `departedAt` is the time at which
-   * that vehicle left the boarding stop.
+   * Whether the traveller may be on board the vehicle of the current or next ride, which left the boarding stop at
+   * `vehicleDepartedAt`.
    */
-  function mayBeOnBoard(journey: DisplayedJourney, departedAt: number, now: number): boolean {
+  function mayBeOnBoard(journey: DisplayedJourney, vehicleDepartedAt: number, now: number): boolean {
     state = adoptDisplayedJourney(state, journey);
     const { displayedStep, stopVisits, movement } = state;
     const { ride, isOnBoard } = displayedStep;
     if (isOnBoard) return true;
     if (!ride || !movement) return false; // nothing suggests that the traveller has boarded
-    return mayBeOnDepartedVehicle(ride, movement.latest, stopVisits, departedAt, now);
+    return mayBeOnDepartedVehicle(ride, movement.latest, stopVisits, vehicleDepartedAt, now);
   }
 
   /** Deletes all data about the traveller's movement. Call this before another journey begins. */
-  function forget(): void {
+  function forgetMovement(): void {
     state = INITIAL_STATE;
   }
 
-  return { observe, estimateAfterLastFix, mayBeOnBoard, forget };
+  return { detectChange, detectDepartureFromLastPositions, mayBeOnBoard, forgetMovement };
 }

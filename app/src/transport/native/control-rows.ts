@@ -1,6 +1,6 @@
 import { isDisabled, isSubmitButton } from './controls';
 import { svgShapePaths } from './pictures';
-import { ariaLabelOf, jsonIn, type RowReader, type StyleFallbacks, textIn, textOf } from './reading';
+import { ariaLabelOf, jsonIn, type NativeRowReader, type StyleFallbacks, textIn, textOf } from './reading';
 import type { NativeRowStyle, NativeTransportRow } from './records';
 
 /**
@@ -29,9 +29,9 @@ function trailingIconOf(icons: Element[]): string {
 }
 
 /** Whether the plan button is disabled and counts down the seconds until the server accepts the next request. */
-export const isWaitingToRetry = (button: Element): boolean => button.matches('[data-journey-waiting="true"]');
+export const isInCooldown = (button: Element): boolean => button.matches('[data-journey-waiting="true"]');
 
-export function choiceRowOf(element: Element, { idOf, styleOf }: RowReader): NativeTransportRow {
+export function choiceRowOf(element: Element, { idOf, styleOf }: NativeRowReader): NativeTransportRow {
   const titleElement = element.querySelector('strong');
   const subtitleElement = element.querySelector('small');
   return {
@@ -49,14 +49,14 @@ export function choiceRowOf(element: Element, { idOf, styleOf }: RowReader): Nat
   };
 }
 
-export function buttonRowOf(element: Element, { idOf, styleOf }: RowReader): NativeTransportRow {
+export function buttonRowOf(element: Element, { idOf, styleOf }: NativeRowReader): NativeTransportRow {
   const group = Object.keys(GROUP_STYLES).find((selector) => element.closest(selector));
   const styledParts = element.matches('.app-transport-map-route-option') ? [...element.children] : [];
   return {
     type: 'button',
     routeCard: jsonIn(element, 'data-route-card'),
     roadCard: jsonIn(element, 'data-road-card'),
-    cooldown: isWaitingToRetry(element),
+    cooldown: isInCooldown(element),
     id: idOf(element),
     text: textOf(element) || ariaLabelOf(element) || '開啟',
     icon: svgShapePaths(element),
@@ -79,7 +79,7 @@ export function buttonRowOf(element: Element, { idOf, styleOf }: RowReader): Nat
   };
 }
 
-export function departureRowOf(element: Element, { styleOf }: RowReader): NativeTransportRow {
+export function departureRowOf(element: Element, { styleOf }: NativeRowReader): NativeTransportRow {
   const service = element.querySelector('.app-rail-service');
   return {
     type: 'departure',
@@ -114,7 +114,7 @@ function findTriggerButton(control: Element): Element | null {
 }
 
 /** Returns the style of the control or, if the web page shows a button in its place, the style of that button. */
-function controlStyleOf(control: Element, { styleOf }: RowReader): NativeRowStyle {
+function controlStyleOf(control: Element, { styleOf }: NativeRowReader): NativeRowStyle {
   const visibleControl = findTriggerButton(control) ?? control;
   const style = styleOf(visibleControl, { fontSize: control.matches('input[type="search"]') ? 16 : 14 });
   const timeField = control.closest('.app-transport-time-field');
@@ -124,7 +124,7 @@ function controlStyleOf(control: Element, { styleOf }: RowReader): NativeRowStyl
   return { ...style, radius, borderWidth, borderColor, background, height: TIME_FIELD_HEIGHT };
 }
 
-function toNativeOption(option: HTMLOptionElement) {
+function describeOption(option: HTMLOptionElement) {
   const group = option.closest('optgroup');
   return {
     value: option.value,
@@ -134,7 +134,7 @@ function toNativeOption(option: HTMLOptionElement) {
   };
 }
 
-export function fieldRowOf(element: Element | null, reader: RowReader): NativeTransportRow | null {
+export function fieldRowOf(element: Element | null, reader: NativeRowReader): NativeTransportRow | null {
   if (!element) return null;
   const control = element as HTMLInputElement;
   const pickerType = pickerTypeOf(control);
@@ -153,7 +153,7 @@ export function fieldRowOf(element: Element | null, reader: RowReader): NativeTr
   };
   if (element instanceof HTMLSelectElement) {
     const searchable = element.hasAttribute('data-station-search');
-    return { ...common, type: 'select', searchable, options: [...element.options].map(toNativeOption) };
+    return { ...common, type: 'select', searchable, options: [...element.options].map(describeOption) };
   }
   return {
     ...common,

@@ -54,8 +54,8 @@ export function createControlRegistry(page: Element) {
       return id;
     },
     elementOf: (id: string) => elements.get(id),
-    /** Call this before all controls of the page are registered again. Their ids stay the same. */
-    restartRegistration: () => elements.clear(),
+    /** Call this before `idOf` is called again for all controls of the page. Their ids stay the same. */
+    forgetElements: () => elements.clear(),
   };
 }
 
@@ -87,18 +87,18 @@ function clickOrSubmit(control: HTMLButtonElement): void {
   else form.dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
 }
 
-/** Whether an action from the native page may be replayed on this control of the web page. */
-function canReplayActionOn(control: Element): boolean {
+/** Whether the user can use this control of the web page through the native page. */
+function canApplyNativeActionTo(control: Element): boolean {
   if (!control.isConnected || isDisabled(control)) return false;
   // Date and time pickers store their values in hidden inputs. The native page changes these directly.
-  const isValueOfPicker = control.matches('input[type="hidden"]');
+  const isHiddenPickerInput = control.matches('input[type="hidden"]');
   const isInHiddenPart = control.closest('[hidden]') !== null;
-  return isValueOfPicker || !isInHiddenPart;
+  return isHiddenPickerInput || !isInHiddenPart;
 }
 
-/** Replays a user's action from the native page on the control of the web page. */
-export function replayAction(control: Element | undefined, action: TransportAction): void {
-  if (!control || !canReplayActionOn(control)) return;
+/** Carries out on a control of the web page what the user has done with it in the native page. */
+export function applyNativeAction(control: Element | undefined, action: TransportAction): void {
+  if (!control || !canApplyNativeActionTo(control)) return;
   switch (action.kind) {
     case 'value':
       enterValue(control as HTMLInputElement, action);

@@ -10,8 +10,8 @@ import type { NativeTransportMapState } from './records';
 /** What the transport page wants the native map to show. */
 export type RequestedMapState = {
   route: RouteMapState;
-  /** A bus or road route that the map shows instead of the planned trip. */
-  preview: RouteMapPreview | null;
+  /** The route of a bus, a drive or a walk that the map shows instead of the planned trip. */
+  previewedRoute: RouteMapPreview | null;
   /** Identifies the trip that the page shows. */
   tripKey: string;
   /** Whether the user is asked to choose a point on the map. */
@@ -19,8 +19,8 @@ export type RequestedMapState = {
 };
 
 /**
- * Returns the streets of the walk that the guidance shows now. Empty if the guidance shows no walk, or if the walk has
- * no known route.
+ * Returns the sections of the walking route that the guidance shows now. Empty if it shows none, or if the route is not
+ * known.
  */
 function findWalkingSections(): readonly RouteSection[] {
   const { transportGuidance, guidanceWalkingRoute: walk } = currentRuntime() ?? {};
@@ -87,14 +87,12 @@ function journeyMapState(
  */
 export function createNativeMapState(
   page: HTMLElement,
-  { route, preview, tripKey, isPickingPoint }: RequestedMapState,
+  { route, previewedRoute, tripKey, isPickingPoint }: RequestedMapState,
 ): NativeTransportMapState {
   const { airport, mixed: journey } = route;
-  const noGuidance = { following: false, phase: '' };
-  const pageState = { context: tripKey, selectingPoint: isPickingPoint };
-  if (preview) return { airport, sections: preview.sections, ...noGuidance, ...pageState };
-  if (mustEnterFlight(page))
-    return { airport: '', sections: [], target: null, origin: null, ...noGuidance, ...pageState };
+  const stateWithoutTrip = { following: false, phase: '', context: tripKey, selectingPoint: isPickingPoint };
+  if (previewedRoute) return { airport, sections: previewedRoute.sections, ...stateWithoutTrip };
+  if (mustEnterFlight(page)) return { airport: '', sections: [], target: null, origin: null, ...stateWithoutTrip };
   if (journey) return journeyMapState(page, airport, journey, tripKey);
   return railMapState(page, route, tripKey);
 }

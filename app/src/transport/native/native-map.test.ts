@@ -7,7 +7,7 @@ import { createControlRegistry } from './controls';
 import { createNativeTransportMap } from './native-map';
 import { svgShapePaths } from './pictures';
 import type { NativeTransportMapPlugin, NativeTransportPage, TransportAction } from './records';
-import { createRowReader } from './sheet-rows';
+import { createNativeRowReader } from './sheet-rows';
 
 let map: TransportRouteMap | undefined;
 afterEach(() => {
@@ -133,7 +133,7 @@ test.each([
   ],
 ])('converts %s to %j', (markup, rows) => {
   const page = elementFromMarkup(`<div>${markup}</div>`);
-  expect(createRowReader(createControlRegistry(page)).childRows(page)).toMatchObject(rows);
+  expect(createNativeRowReader(createControlRegistry(page)).childRows(page)).toMatchObject(rows);
 });
 
 test('converts only valid shapes to paths', () => {

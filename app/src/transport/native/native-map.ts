@@ -9,11 +9,11 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { pageGeolocation, pageLocationSettings } from '../guidance/common';
 import type { RouteMapPreview, RouteMapState, TransportRouteMap } from '../map/map-types';
 import { PAGE_NAME } from '../page/session';
-import { createControlRegistry, replayAction } from './controls';
+import { applyNativeAction, createControlRegistry } from './controls';
 import { createNativeMapState } from './map-state';
 import { createPositionForwarding } from './position-forwarding';
-import type { MessageId, NativeTransportMapPlugin, NativeTransportPage, TransportAction } from './records';
-import { createRowReader, readOpenDialog, sheetRows } from './sheet-rows';
+import type { DocumentStamp, NativeTransportMapPlugin, NativeTransportPage, TransportAction } from './records';
+import { createNativeRowReader, readOpenDialog, sheetRows } from './sheet-rows';
 import './native.css';
 
 const NOTICE_DURATION_MS = 15_000;
@@ -57,8 +57,8 @@ const pageLoadId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.r
 let sequence = 0;
 let nativePageCount = 0;
 
-/** Returns the id of the next message: the id of this page load, and a number that increases with each message. */
-const nextDocumentStamp = (): MessageId => ({ document: pageLoadId, sequence: ++sequence });
+/** Identifies the next message by the id of this page load and a number that increases with each message. */
+const nextDocumentStamp = (): DocumentStamp => ({ document: pageLoadId, sequence: ++sequence });
 const ignoreError = () => undefined;
 
 export type NativeTransportMapOptions = {
@@ -96,22 +96,22 @@ export function createNativeTransportMap(
   const { signal } = listeners;
   let route: RouteMapState = { airport: '' };
   let tripKey = ''; // identifies the trip that the page shows
-  let preview: RouteMapPreview | null = null;
+  let previewedRoute: RouteMapPreview | null = null;
   let onPointPicked: ((point: GeoPoint) => void) | null = null;
   let notice = '';
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
   let lastSentJson: string | undefined; // the last page that was sent; undefined if it must be sent again
   let isNativePageOpen = false; // the native app has received a page, and was not told to close it
-  let isSyncQueued = false;
+  let isSendingQueued = false;
 
   const isActive = () => !signal.aborted && !page.hidden && !page.inert && root.dataset.contextPage === PAGE_NAME;
   const positionForwarding = createPositionForwarding({ api, session, settings, geolocation, isActive });
 
   /** Returns what the native page must show: the current content of the web page. */
-  function readPageContent(): Omit<NativeTransportPage, keyof MessageId> {
-    controls.restartRegistration(); // the reader below registers the page's current controls again
-    const reader = createRowReader(controls);
-    const viewKey = [tripKey, ...VIEW_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|');
+  function readPageContent(): Omit<NativeTransportPage, keyof DocumentStamp> {
+    controls.forgetElements(); // the reader below adds the page's current controls again
+    const reader = createNativeRowReader(controls);
+    const stage = [tripKey, ...VIEW_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|');
     return {
       session,
       headerTitle: getTitle(),
@@ -119,9 +119,9 @@ export function createNativeTransportMap(
       theme: readTheme(page),
       rows: sheetRows(page, reader, { hasAirport: Boolean(route.airport), notice }),
       modal: readOpenDialog(reader),
-      map: createNativeMapState(page, { route, preview, tripKey, isPickingPoint: onPointPicked !== null }),
+      map: createNativeMapState(page, { route, previewedRoute, tripKey, isPickingPoint: onPointPicked !== null }),
       immersive: true, // the native page always fills the screen
-      stage: viewKey,
+      stage,
       foreground: isPageVisible(),
     };
   }
@@ -134,14 +134,13 @@ export function createNativeTransportMap(
     lastSentJson = contentJson;
     isNativePageOpen = true;
     try {
-      const messageId = nextDocumentStamp();
-      const answer = await api.renderTransportPage({ ...content, ...messageId });
+      const answer = await api.renderTransportPage({ ...content, ...nextDocumentStamp() });
       const wasRefused = answer?.presented === false;
       if (wasRefused && isActive()) {
         // The native app does not show the page yet, so send the page again until it does. Wait for the next frame each
         // time, because an endless series of messages without a pause would block the web page.
         lastSentJson = undefined;
-        requestAnimationFrame(sync);
+        requestAnimationFrame(sendPageSoon);
       }
     } catch (error) {
       lastSentJson = undefined;
@@ -149,15 +148,14 @@ export function createNativeTransportMap(
     }
   }
 
-  function close(): void {
+  function closeNativePage(): void {
     isNativePageOpen = false;
     lastSentJson = undefined;
-    const messageId = nextDocumentStamp();
-    api.closeTransportPage({ session, ...messageId }).catch(ignoreError);
+    api.closeTransportPage({ session, ...nextDocumentStamp() }).catch(ignoreError);
   }
 
-  function syncNow(): void {
-    isSyncQueued = false;
+  function sendOrClosePage(): void {
+    isSendingQueued = false;
     if (signal.aborted) return;
     if (isActive()) {
       positionForwarding.startOrStopWatch();
@@ -165,14 +163,14 @@ export function createNativeTransportMap(
       return;
     }
     positionForwarding.stop();
-    if (isNativePageOpen) close();
+    if (isNativePageOpen) closeNativePage();
   }
 
   /** Sends the page's content to the native app. Waits a moment, so that several changes are sent together. */
-  function sync(): void {
-    if (isSyncQueued || signal.aborted) return;
-    isSyncQueued = true;
-    setTimeout(syncNow);
+  function sendPageSoon(): void {
+    if (isSendingQueued || signal.aborted) return;
+    isSendingQueued = true;
+    setTimeout(sendOrClosePage);
   }
 
   function saveRoadSummary(summary: RoadRouteSummary | null): void {
@@ -180,7 +178,7 @@ export function createNativeTransportMap(
     if (runtime) runtime.transportRoadSummary = summary;
   }
 
-  function onAction(action: TransportAction): void {
+  function onNativeAction(action: TransportAction): void {
     if (action.session !== session || !isActive()) return;
     const { kind, id, point, summary = null } = action;
     switch (kind) {
@@ -188,7 +186,7 @@ export function createNativeTransportMap(
         onBack?.();
         break;
       case 'location':
-        void positionForwarding.request().then(sync);
+        void positionForwarding.request().then(sendPageSoon);
         break;
       case 'map-point':
         if (isValidCoordinate(point)) onPointPicked?.(point);
@@ -198,59 +196,59 @@ export function createNativeTransportMap(
         document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail: summary }));
         break;
       default:
-        if (id) replayAction(controls.elementOf(id), action);
+        if (id) applyNativeAction(controls.elementOf(id), action);
     }
-    sync();
+    sendPageSoon();
   }
 
   function showNotice(text: string): void {
     notice = text;
     clearTimeout(noticeTimer);
     if (text) noticeTimer = setTimeout(showNotice, NOTICE_DURATION_MS, '');
-    sync();
+    sendPageSoon();
   }
 
   root.dataset.nativeTransport = 'android';
-  const listening = api.addListener('transportAction', onAction).catch(ignoreError);
-  const observer = new MutationObserver(sync);
+  const listening = api.addListener('transportAction', onNativeAction).catch(ignoreError);
+  const observer = new MutationObserver(sendPageSoon);
   observer.observe(page, { subtree: true, childList: true, characterData: true, attributeFilter: PAGE_ATTRIBUTES });
   observer.observe(root, { attributeFilter: ['class', 'data-context-page'] });
   observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ['open'] });
-  for (const name of ['load', 'error']) page.addEventListener(name, sync, { signal, capture: true });
-  for (const name of PAGE_EVENTS) document.addEventListener(name, sync, { signal });
-  onVisibilityChange(sync, signal);
+  for (const name of ['load', 'error']) page.addEventListener(name, sendPageSoon, { signal, capture: true });
+  for (const name of PAGE_EVENTS) document.addEventListener(name, sendPageSoon, { signal });
+  onVisibilityChange(sendPageSoon, signal);
   const onNotice = (event: Event) => showNotice(String(asRecord((event as CustomEvent).detail).body ?? ''));
   document.addEventListener('airport-guidance-notice', onNotice, { signal });
-  const unsubscribe = settings.subscribe(sync);
+  const unsubscribe = settings.subscribe(sendPageSoon);
 
   return {
-    sync,
+    sync: sendPageSoon,
     currentPosition: positionForwarding.currentPosition,
     pickPoint(callback) {
       onPointPicked = callback;
-      sync();
+      sendPageSoon();
     },
     update(next) {
       route = next;
-      sync();
+      sendPageSoon();
     },
     preview(next) {
-      preview = next;
-      sync();
+      previewedRoute = next;
+      sendPageSoon();
     },
     clear(airport = '') {
       route = { airport };
-      preview = null;
+      previewedRoute = null;
       onPointPicked = null;
-      sync();
+      sendPageSoon();
     },
     context(key) {
       if (key === tripKey) return;
       tripKey = key;
-      preview = null;
+      previewedRoute = null;
       onPointPicked = null;
       saveRoadSummary(null);
-      sync();
+      sendPageSoon();
     },
     dispose() {
       listeners.abort();
@@ -259,7 +257,7 @@ export function createNativeTransportMap(
       observer.disconnect();
       unsubscribe();
       listening.then((handle) => handle?.remove()).catch(ignoreError);
-      close();
+      closeNativePage();
     },
   };
 }

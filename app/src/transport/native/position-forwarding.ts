@@ -29,21 +29,20 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
 
   const isInUse = () => isActive() && isPageVisible();
   const currentPosition = () => (isPositionFixUsable(lastFix) ? lastFix : null);
-  const sendToMap = (message: Omit<TransportMapPosition, 'session'>) =>
+  const sendPositionToMap = (message: Omit<TransportMapPosition, 'session'>) =>
     void api.positionTransportMap({ session, ...message }).catch(ignoreError);
-  const compass = createHeadingFollower({
-    isActive: isInUse,
-    onHeading: (heading) => void api.headingTransportMap({ session, heading }).catch(ignoreError),
-  });
+  const sendHeadingToMap = (heading: number | null) =>
+    void api.headingTransportMap({ session, heading }).catch(ignoreError);
+  const compass = createHeadingFollower({ isActive: isInUse, onHeading: sendHeadingToMap });
 
   function showPosition({ coords, timestamp }: PositionFix): void {
-    sendToMap({ status: '', position: { ...coords, timestamp } });
+    sendPositionToMap({ status: '', position: { ...coords, timestamp } });
   }
 
   /** Removes the position from the map, which shows the reason instead. */
   function showNoPosition(reason: string): void {
     lastFix = null;
-    sendToMap({ clear: true, status: reason });
+    sendPositionToMap({ clear: true, status: reason });
   }
 
   function onFix(fix: PositionFix): void {
@@ -67,7 +66,8 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
     watch = undefined;
   }
 
-  function whyNotWatching(): string {
+  /** Returns the text that the map shows while the position is not watched. */
+  function describeMissingPosition(): string {
     if (!isPageVisible()) return '';
     const { busy, error } = settings.state;
     if (error) return error;
@@ -81,7 +81,7 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
       return;
     }
     stop();
-    showNoPosition(whyNotWatching());
+    showNoPosition(describeMissingPosition());
   }
 
   /**
@@ -89,10 +89,10 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
    * to switch it on, and then the device asks for its permission.
    */
   async function requestPosition(): Promise<void> {
-    sendToMap({ status: LOCATING_TEXT });
+    sendPositionToMap({ status: LOCATING_TEXT });
     const { enabled, confirmed: hasUserAgreed } = await settings.requestTracking();
     if (!isInUse()) return;
-    const isLocationOn = enabled && settings.state.enabled;
+    const isLocationOn = enabled && settings.state.enabled; // it may be off again by now
     if (!isLocationOn) {
       const reason = hasUserAgreed ? DEVICE_PERMISSION_TEXT : LOCATION_OFF_TEXT;
       showNoPosition(settings.state.error || reason);

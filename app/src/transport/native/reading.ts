@@ -3,10 +3,10 @@ import type { NativeRowStyle, NativeTransportRow } from './records';
 export type StyleFallbacks = Partial<Omit<NativeRowStyle, 'color' | 'background' | 'borderColor' | 'textAlign'>>;
 
 /**
- * Converts the elements of the page to rows of the native page. Create a new reader for each update of the native page,
- * because a reader keeps the styles that it has read.
+ * Converts elements of the web page to the rows of which the native page consists. Create a new reader for each update
+ * of the native page, because a reader caches the styles that it has read.
  */
-export type RowReader = {
+export type NativeRowReader = {
   rowsOf(element: Element | null | undefined): NativeTransportRow[];
   childRows(element: Element | null | undefined): NativeTransportRow[];
   styleOf(element: Element | null, fallbacks?: StyleFallbacks): NativeRowStyle;

@@ -48,9 +48,9 @@ export type NativeTransportMapState = {
  * Identifies a message. The native app ignores a message if it has already received one with a higher `sequence` from
  * the same `document`.
  */
-export type MessageId = { document: string; sequence: number };
+export type DocumentStamp = { document: string; sequence: number };
 
-export type NativeTransportPage = MessageId & {
+export type NativeTransportPage = DocumentStamp & {
   session: string;
   headerTitle: string;
   dark: boolean;
@@ -89,5 +89,5 @@ export type NativeTransportMapPlugin = PluginEvents<{ transportAction: Transport
   renderTransportPage(page: NativeTransportPage): Promise<{ presented?: boolean } | undefined>;
   positionTransportMap(position: TransportMapPosition): Promise<unknown>;
   headingTransportMap(heading: { session: string; heading: number | null }): Promise<unknown>;
-  closeTransportPage(message: MessageId & { session: string }): Promise<unknown>;
+  closeTransportPage(message: DocumentStamp & { session: string }): Promise<unknown>;
 };

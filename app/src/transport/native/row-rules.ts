@@ -1,7 +1,7 @@
 import { buttonRowOf, choiceRowOf, departureRowOf, fieldRowOf } from './control-rows';
 import { isDisabled } from './controls';
 import { encodeFlightImage } from './pictures';
-import { ariaLabelOf, jsonIn, type RowReader, textIn, textOf } from './reading';
+import { ariaLabelOf, jsonIn, type NativeRowReader, textIn, textOf } from './reading';
 import type { NativeTransportRow } from './records';
 
 /**
@@ -14,7 +14,10 @@ export const FLIGHT_SUBMIT = '#app-transport-flight-input [type="submit"]';
 export const PLAN_OR_START_BUTTONS =
   '[data-rail-action="plan"], [data-rail-action="start"], [data-rail-action="start-journey"], [data-transport-action="road-navigate"]';
 
-/** Elements that are not converted to rows, because the native page does not show them or shows them elsewhere. */
+/**
+ * Elements that get no row in the native page, because it does not show them or shows them elsewhere. The native page
+ * is a list of rows, which are created from the elements of this web page.
+ */
 export const EXCLUDED_SELECTOR = [
   '[hidden], [aria-hidden="true"], svg, img, script, style, option, optgroup',
   '.app-select-trigger, .app-date-trigger, .app-dropdown-dismiss, .app-transport-basemap-credit',
@@ -30,7 +33,7 @@ const EDIT_CONTROL = '[data-rail-action="edit-stations"], [data-transport-action
 const LOOKUP_HINT = /^(輸入班號與日期|已帶入航班|請搜尋您輸入的班號)/;
 
 /** Creates one row, several rows or, with null, no row for the element. */
-type CreateRow = (element: Element, reader: RowReader) => NativeTransportRow | NativeTransportRow[] | null;
+type CreateRow = (element: Element, reader: NativeRowReader) => NativeTransportRow | NativeTransportRow[] | null;
 
 /** Converts the elements that match `selector` and, if there is one, meet the `condition`. */
 type Rule = { selector: string; toRows: CreateRow; condition?: (element: Element) => boolean };
@@ -43,13 +46,16 @@ const createTimedRow =
   (type: string, text: string, time: string): CreateRow =>
   (element) => ({ type, text: textIn(element, text), time: textIn(element, time) });
 const createRowFromJson =
-  (attribute: string, make: (record: object, element: Element, reader: RowReader) => NativeTransportRow): CreateRow =>
+  (
+    attribute: string,
+    make: (record: object, element: Element, reader: NativeRowReader) => NativeTransportRow,
+  ): CreateRow =>
   (element, reader) => {
     const record = jsonIn(element, attribute);
     return record ? make(record, element, reader) : null;
   };
 const createRowFromText =
-  (make: (text: string, element: Element, reader: RowReader) => NativeTransportRow): CreateRow =>
+  (make: (text: string, element: Element, reader: NativeRowReader) => NativeTransportRow): CreateRow =>
   (element, reader) => {
     const text = textOf(element);
     return text ? make(text, element, reader) : null;

@@ -1,7 +1,7 @@
-import { isWaitingToRetry } from './control-rows';
+import { isInCooldown } from './control-rows';
 import { type ControlRegistry, isDisabled } from './controls';
 import { mustEnterFlight, shownViewOf } from './page-state';
-import { type RowReader, rowStyleOf, textIn, textOf } from './reading';
+import { type NativeRowReader, rowStyleOf, textIn, textOf } from './reading';
 import type { NativeTransportModal, NativeTransportRow } from './records';
 import {
   containerRowOf,
@@ -27,10 +27,10 @@ const HIDDEN_PARTS = '[hidden], .app-rail-planner[data-rail-view="routes"] .app-
 const CHOICE_GROUP_TYPES = ['tabs', 'chips', 'routes', 'parkingPills'];
 
 /**
- * Creates a reader, which converts elements of the page to rows. Create a new one for each update of the native page,
- * because a reader keeps the styles that it has read.
+ * Creates a reader, which converts elements of the web page to rows of the native page. Create a new one for each
+ * update, because a reader caches the styles that it has read.
  */
-export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowReader {
+export function createNativeRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): NativeRowReader {
   const styles = new Map<Element, CSSStyleDeclaration>();
 
   function getCachedStyle(element: Element): CSSStyleDeclaration {
@@ -38,7 +38,7 @@ export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowRea
     return styles.get(element)!;
   }
 
-  function needsRow(element: Element): boolean {
+  function needsNativeRow(element: Element): boolean {
     if (element.matches(EXCLUDED_SELECTOR)) return false;
     // The web page hides some fields by a style, and shows a button instead that opens the field's menu or calendar.
     // The native page shows the field itself.
@@ -46,10 +46,10 @@ export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowRea
     return getCachedStyle(element).display !== 'none';
   }
 
-  const reader: RowReader = {
+  const reader: NativeRowReader = {
     idOf,
     rowsOf(element) {
-      if (!element || !needsRow(element)) return [];
+      if (!element || !needsNativeRow(element)) return [];
       const rule = ROW_RULES.find(
         ({ selector, condition = () => true }) => element.matches(selector) && condition(element),
       );
@@ -64,14 +64,14 @@ export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowRea
   return reader;
 }
 
-const footerRowOf = (button: Element, { idOf, styleOf }: RowReader): NativeTransportRow => ({
+const footerRowOf = (button: Element, { idOf, styleOf }: NativeRowReader): NativeTransportRow => ({
   type: 'button',
   stickyFooter: true,
   primary: true,
   id: idOf(button),
   text: textOf(button),
   disabled: isDisabled(button),
-  cooldown: isWaitingToRetry(button),
+  cooldown: isInCooldown(button),
   style: styleOf(button),
 });
 
@@ -88,16 +88,16 @@ function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
   }
 }
 
-function tabRows(page: HTMLElement, { rowsOf }: RowReader): NativeTransportRow[] {
+function nativeTabRows(page: HTMLElement, { rowsOf }: NativeRowReader): NativeTransportRow[] {
   if (shownViewOf(page) !== 'inputs') return [];
   const tabBars = ['.app-transport-input-tabs', '.app-transport-airport-tabs'];
   return tabBars.flatMap((selector) => rowsOf(page.querySelector(selector)));
 }
 
 /** Returns the button for the page's next step: it looks up the flight, plans the trip or starts it. */
-function findMainButton(page: HTMLElement, isBodyShown: boolean): Element | null {
+function findMainButton(page: HTMLElement, isPageBodyShown: boolean): Element | null {
   if (mustEnterFlight(page)) return page.querySelector(FLIGHT_SUBMIT);
-  if (!isBodyShown) return null;
+  if (!isPageBodyShown) return null;
   const findVisible = (selector: string): Element | undefined =>
     [...page.querySelectorAll(selector)].find((button) => !button.closest(HIDDEN_PARTS));
   return findVisible('.app-transport-fixed-actions > button') ?? findVisible(PLAN_OR_START_BUTTONS) ?? null;
@@ -106,26 +106,26 @@ function findMainButton(page: HTMLElement, isBodyShown: boolean): Element | null
 /** `notice` is the latest message of the guidance to the user. */
 export type SheetContext = { hasAirport: boolean; notice: string };
 
-/** Converts the sheet of the web page to rows of the native page. */
+/** Converts the web page's bottom sheet, which is the panel over the map, to the rows that the native page displays. */
 export function sheetRows(
   page: HTMLElement,
-  reader: RowReader,
+  reader: NativeRowReader,
   { hasAirport, notice }: SheetContext,
 ): NativeTransportRow[] {
   const body = page.querySelector<HTMLElement>('#app-transport-body');
-  const isBodyShown = body?.hidden === false && hasAirport && !mustEnterFlight(page);
+  const isPageBodyShown = body?.hidden === false && hasAirport && !mustEnterFlight(page);
   const sections = [...(page.querySelector('.app-transport-sheet-scroll')?.children ?? [])];
-  const shownSections = isBodyShown ? sections : sections.filter((section) => section !== body);
-  const rows = [...tabRows(page, reader), ...shownSections.flatMap(reader.rowsOf)];
+  const shownSections = isPageBodyShown ? sections : sections.filter((section) => section !== body);
+  const rows = [...nativeTabRows(page, reader), ...shownSections.flatMap(reader.rowsOf)];
 
-  const mainButton = findMainButton(page, isBodyShown);
+  const mainButton = findMainButton(page, isPageBodyShown);
   if (mainButton) rows.push(footerRowOf(mainButton, reader));
   if (notice && shownViewOf(page) === 'guidance') rows.unshift({ type: 'note', text: notice, style: { fontSize: 16 } });
   applyButtonRoles(rows);
   return rows;
 }
 
-export function readOpenDialog({ idOf, childRows }: RowReader): NativeTransportModal | null {
+export function readOpenDialog({ idOf, childRows }: NativeRowReader): NativeTransportModal | null {
   const open = [...document.querySelectorAll<HTMLElement>('dialog[open]')];
   const dialog = open.find(({ id }) => MIRRORED_DIALOGS.includes(id));
   if (!dialog) return null;

@@ -4,7 +4,7 @@ import type { JourneyTrack, TransportChoice } from '../../journeys/journey-state
 import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
 import { fixAt } from '../../journeys/transit/transit.fixture';
 import { createControlRegistry } from '../native/controls';
-import { createRowReader, sheetRows } from '../native/sheet-rows';
+import { createNativeRowReader, sheetRows } from '../native/sheet-rows';
 import {
   enterValue,
   find,
@@ -190,7 +190,9 @@ test('shows the bus guide below the planner on the native page, and separates a 
   const { openAt } = await startTransportPage(transportPartFactories);
   const page = find('#app-transport-page');
   const rows = () =>
-    flat(sheetRows(page, createRowReader(createControlRegistry(page)), { hasAirport: true, notice: '' }) as Row[]);
+    flat(
+      sheetRows(page, createNativeRowReader(createControlRegistry(page)), { hasAirport: true, notice: '' }) as Row[],
+    );
   const titles = () =>
     rows()
       .filter(({ type }) => type === 'title')

@@ -18,7 +18,7 @@ import { currentRuntime } from '../../../runtime/runtime-object';
 import type { MixedGuidanceContext, MixedGuidanceOptions, MixedGuidanceSession } from '../../page/parts';
 import {
   announceGuidanceChange,
-  createOptionsDialog,
+  createCorrectionDialog,
   currentUserId,
   pageGeolocation,
   pageLocationSettings,
@@ -26,7 +26,7 @@ import {
 } from '../common';
 import type { Whereabouts } from '../whereabouts';
 import { mixedTripCardMarkup } from './card';
-import { createReplanning, isOnReplacedRide } from './replanning';
+import { createReplanning, isOnRideOfPreviousRoute } from './replanning';
 import { createMixedTripStore } from './store';
 import { createTracking } from './tracking';
 import {
@@ -55,7 +55,7 @@ type Options = Pick<MixedGuidanceOptions, 'root' | 'onRender'> & Partial<MixedGu
 
 /** Guides the traveller through a journey with several means of transport, leg by leg. */
 export function createMixedGuidance(options: Options): MixedGuidanceSession {
-  const { root, onRender, onMap, getOwner: getUserId = currentUserId } = options;
+  const { root, onRender, onMap: showOnMap, getOwner: getUserId = currentUserId } = options;
   let activeTrip: MixedTrip | null = null;
   /**
    * Counts how often the user has changed the progress with a button. The native app sends this number back with the
@@ -68,10 +68,14 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   const store = createMixedTripStore();
   const stationEstimator = createNextStationEstimator();
-  const { anchor: setTrainPosition } = stationEstimator;
+  const {
+    anchor: startStationEstimate,
+    view: estimateNextStation,
+    transferReminderAt: estimateTransferReminder,
+  } = stationEstimator;
   const notices = createGuidanceNotices(options.onGuidanceNotice);
   const reminder = createTransferReminder(options.onTransferReminder);
-  const dialog = createOptionsDialog({
+  const stationDialog = createCorrectionDialog({
     id: 'app-transport-mixed-station-dialog',
     titleId: 'app-mixed-station-title',
     actionAttribute: 'data-mixed-action',
@@ -82,28 +86,28 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     geolocation: pageGeolocation(),
     notices,
     getTrip: () => activeTrip,
-    onRidingFix(trip, fix) {
+    updateTrainPosition(trip, fix) {
       const ride = currentLegOf(trip);
       const isAtStation = stationEstimator.observePosition(ride, fix);
       if (isAtStation) updateReminder(trip);
       else stationEstimator.followPosition(ride, fix);
     },
     onWalkFinished: finishLeg,
-    onWhereaboutsChange: goToWhereabouts,
-    refresh,
+    onWhereaboutsChange: moveTripToWhereabouts,
+    saveAndRedraw,
   });
   const { replan, onRouteChanged } = options;
-  const replanning = createReplanning({ replan, onRouteChanged, notices, tracking, refresh });
+  const replanning = createReplanning({ replan, onRouteChanged, notices, tracking, saveAndRedraw });
 
   const currentRideOf = (trip: MixedTrip) => (phaseOf(trip) === 'riding' ? currentLegOf(trip) : undefined);
-  const estimateNextStation = (trip: MixedTrip) => stationEstimator.view(currentRideOf(trip));
+  const nextStationOf = (trip: MixedTrip) => estimateNextStation(currentRideOf(trip));
 
   // ── After every change ──
 
   /** Returns the reminder to get off and change to the next ride, or null if none is needed. */
   function transferReminderOf(trip: MixedTrip): Reminder | null {
     const nextRide = findRideFrom(trip, trip.legIndex + 1);
-    const timeAndStation = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
+    const timeAndStation = nextRide && estimateTransferReminder(currentRideOf(trip));
     return timeAndStation ? { ...timeAndStation, key: legKeyOf(trip), nextService: serviceNameOf(nextRide) } : null;
   }
 
@@ -112,14 +116,14 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     trip.dueReminder = reminder.update(transferReminderOf(trip));
   }
 
-  function refresh(): void {
+  function saveAndRedraw(): void {
     const trip = activeTrip;
     if (!trip) return;
     store.save(trip);
     updateReminder(trip); // also needed while the page is hidden
     announceGuidanceChange();
     if (!trip.isShown || !isPageVisible()) return;
-    onMap?.(journeyMapSections(trip.journey, trip.alternativeIndex, trip.legIndex));
+    showOnMap?.(journeyMapSections(trip.journey, trip.alternativeIndex, trip.legIndex));
     onRender();
   }
 
@@ -127,19 +131,19 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     tracking.notifyAboutProblems(trip);
     updateReminder(trip); // a new position may have changed the time at which to get off
     const minute = Math.floor(pageNow() / MINUTE_MS);
-    const { nextId, atEnd, stale } = estimateNextStation(trip) ?? {};
+    const { nextId, atEnd, stale } = nextStationOf(trip) ?? {};
     const isReminderDue = trip.dueReminder !== null;
     const displayKey = JSON.stringify([minute, nextId, atEnd, stale, isReminderDue]);
     if (displayKey !== lastDisplayKey) {
       lastDisplayKey = displayKey;
-      refresh();
+      saveAndRedraw();
     }
     replanning.replanIfRideMissed(trip);
   }
 
   /** The timer also runs while the card is closed if the user needs a reminder to get off. */
   const needsTicker = (trip: MixedTrip): boolean =>
-    currentLegOf(trip) !== undefined && isPageVisible() && (trip.isShown || estimateNextStation(trip) !== null);
+    currentLegOf(trip) !== undefined && isPageVisible() && (trip.isShown || nextStationOf(trip) !== null);
 
   function startOrStopTicker(): void {
     const trip = activeTrip;
@@ -155,7 +159,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function applyTripChange(): void {
     startOrStopTicker();
     tracking.startOrStopWatch();
-    refresh();
+    saveAndRedraw();
   }
 
   // ── From leg to leg ──
@@ -177,7 +181,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   /** Discards what was observed and displayed during the current leg. */
   function resetLegState(): void {
-    dialog.close();
+    stationDialog.close();
     stationEstimator.clear();
     replanning.cancel();
     tracking.resetLegState();
@@ -197,7 +201,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     trip.gpsStatus = trip.trackingApproved ? 'tracking' : '';
     if (boardedAt !== undefined) {
       trip.boardedAt = boardedAt;
-      setTrainPosition(currentLegOf(trip), { now: boardedAt });
+      startStationEstimate(currentLegOf(trip), { now: boardedAt });
     }
     applyTripChange();
   }
@@ -208,21 +212,22 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Marks the ride `legIndex` as boarded. Exception: the guidance had replaced a ride that seemed missed, but the
-   * traveller has caught it after all. The guidance then returns to the replaced route and marks that ride.
+   * Marks the ride `legIndex` as boarded. Exception: if the guidance had replaced a ride that seemed missed, and the
+   * traveller has caught it after all, the guidance returns to the previous route and marks that ride.
    */
   function boardDetectedRide(trip: MixedTrip, legIndex: number, boardedAt: number): void {
     const detectedRide = legsOf(trip)[legIndex];
-    if (isOnReplacedRide(trip, detectedRide, boardedAt)) {
-      const replacedRideIndex = replanning.restoreReplacedRoute(trip);
-      goToLeg(trip, replacedRideIndex, boardedAt);
+    if (isOnRideOfPreviousRoute(trip, detectedRide, boardedAt)) {
+      replanning.restorePreviousRoute(trip);
+      goToLeg(trip, trip.legIndex, boardedAt);
     } else goToLeg(trip, legIndex, boardedAt);
   }
 
-  function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
+  /** Makes the guidance show the leg on which the traveller really is. */
+  function moveTripToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
     switch (stage) {
       case 'beforeBoarding':
-      case 'inUnplannedVehicle':
+      case 'inUnplannedVehicle': // not on the planned ride either, so the guidance waits for it again
         goToLeg(trip, legIndex);
         break;
       case 'onBoard':
@@ -252,26 +257,29 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Handles the native app's report that the traveller has boarded. The report names the ride only if it is not the
-   * expected one. Otherwise `rideKey` is undefined.
+   * Handles the native app's report that the traveller has boarded a vehicle. `rideKey` is undefined if this is the
+   * ride that the guidance awaits. Returns false if the guidance already shows them on board.
    */
   function applyBoardingFromNativeApp(
     trip: MixedTrip,
     { ride: rideKey, at: boardedAt }: NativeGuidanceProgress,
   ): boolean {
-    const unexpectedRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
-    const isExpectedRide = unexpectedRideIndex < 0;
+    const otherRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
+    const isOnOtherRide = otherRideIndex >= 0;
+    if (isOnOtherRide) {
+      boardDetectedRide(trip, otherRideIndex, boardedAt);
+      return true;
+    }
     const isAlreadyOnBoard = phaseOf(trip) === 'riding';
-    if (isExpectedRide && isAlreadyOnBoard) return false;
-    const boardedLegIndex = isExpectedRide ? legIndexToShowAfterBoarding(trip) : unexpectedRideIndex;
-    boardDetectedRide(trip, boardedLegIndex, boardedAt);
+    if (isAlreadyOnBoard) return false;
+    boardDetectedRide(trip, legIndexToShowAfterBoarding(trip), boardedAt);
     return true;
   }
 
   // ── Beginning and end ──
 
   /** Whether the guidance is active for this alternative of this journey. */
-  function matches(journey: JourneyPreview, alternativeIndex: number, context: MixedGuidanceContext): boolean {
+  function isActiveTripFor(journey: JourneyPreview, alternativeIndex: number, context: MixedGuidanceContext): boolean {
     if (activeTrip?.userId !== getUserId() || !currentLegOf(activeTrip)) return false;
     const { journey: activeJourney, context: activeContext } = activeTrip;
     const activeAlternative = activeJourney.alternatives[activeTrip.alternativeIndex]!;
@@ -288,18 +296,18 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function setShown(shown: boolean): void {
     if (!activeTrip) return;
     activeTrip.isShown = shown;
-    if (!shown) dialog.close();
+    if (!shown) stationDialog.close();
     applyTripChange();
   }
 
   function start(context: MixedGuidanceContext, journey: JourneyPreview, alternativeIndex: number): void {
-    if (matches(journey, alternativeIndex, context)) {
+    if (isActiveTripFor(journey, alternativeIndex, context)) {
       setShown(true);
       return;
     }
     const isStillValid = parseTransitTime(journey.expires_at) > pageNow();
     if (!journey.alternatives[alternativeIndex] || !isStillValid) return;
-    close();
+    endTrip();
     activeTrip = createMixedTrip({ context, journey, alternativeIndex, userId: getUserId() });
     applyTripChange();
     void tracking.requestTracking(activeTrip);
@@ -315,7 +323,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     onRender(); // the page may have been drawn before this trip was restored
   }
 
-  function close(): void {
+  function endTrip(): void {
     discardTrip();
     store.clear();
   }
@@ -330,32 +338,34 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     notices.reset();
     reminder.reset();
     resetLegState();
-    tracking.forget();
+    tracking.forgetMovement();
     applyTripChange();
     announceGuidanceChange();
   }
 
-  function end(): void {
-    close();
+  function endTripAndRedraw(): void {
+    endTrip();
     onRender();
   }
 
   // ── Buttons ──
 
-  /** Call this when the user changes the progress by hand. What the native app detected before is then outdated. */
-  function ignoreEarlierNativeProgress(): void {
+  /**
+   * Call this when the user changes the progress by hand. Progress that the native app detected before is then ignored.
+   */
+  function invalidateNativeAppProgress(): void {
     manualChangeCount += 1;
   }
 
   /** The user confirms that they have boarded the awaited ride. */
   function confirmBoarding(trip: MixedTrip): void {
-    trip.replacedRoute = null; // by boarding, the user accepts the new route, so never return to the previous one
+    trip.previousRoute = null; // by boarding, the user accepts the new route, so never return to the previous one
     goToLeg(trip, legIndexToShowAfterBoarding(trip), pageNow());
   }
 
   /** The text of the button depends on the phase: the user confirms that they have boarded, got off or arrived. */
   function onNextPressed(trip: MixedTrip): void {
-    ignoreEarlierNativeProgress();
+    invalidateNativeAppProgress();
     const phase = phaseOf(trip);
     if (phase === 'complete') return;
     if (phase === 'waiting') confirmBoarding(trip);
@@ -363,42 +373,41 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function returnToPreviousLeg(trip: MixedTrip): void {
-    ignoreEarlierNativeProgress();
+    invalidateNativeAppProgress();
     goToLeg(trip, Math.max(0, trip.legIndex - 1));
   }
 
   function openStationDialog(trip: MixedTrip): void {
     const segment = networkSegmentForLeg(currentRideOf(trip));
-    if (segment) dialog.openStations('修正目前車站', segment.stops);
+    if (segment) stationDialog.openStations('修正目前車站', segment.stops);
   }
 
   function correctCurrentStation(trip: MixedTrip, stopIndex: number): void {
-    ignoreEarlierNativeProgress();
+    invalidateNativeAppProgress();
     const ride = currentRideOf(trip);
     if (!networkSegmentForLeg(ride)?.stops[stopIndex]) return;
-    setTrainPosition(ride, { index: stopIndex });
+    startStationEstimate(ride, { index: stopIndex });
     lastDisplayKey = undefined;
     trip.overshot = false;
     tracking.resetLegState();
-    dialog.close();
-    refresh();
+    stationDialog.close();
+    saveAndRedraw();
   }
 
-  const buttonActions: Readonly<Record<string, (trip: MixedTrip, stopIndex: number) => unknown>> = {
+  /** What the buttons do, by their action. `data` are the data attributes of the button. */
+  const buttonActions: Readonly<Record<string, (trip: MixedTrip, data: DOMStringMap) => unknown>> = {
     next: onNextPressed,
     previous: returnToPreviousLeg,
     'correct-station': openStationDialog,
-    'set-station': correctCurrentStation,
-    'close-correction': dialog.close,
+    'set-station': (trip, { index }) => correctCurrentStation(trip, Number(index)),
+    'close-correction': stationDialog.close,
     auto: tracking.requestTracking,
-    end,
+    end: endTripAndRedraw,
   };
 
   function onClick({ target }: Event): void {
-    const button = (target as Element).closest<HTMLElement>('[data-mixed-action]');
-    if (!button || !activeTrip) return;
-    const { mixedAction = '', index: stopIndex } = button.dataset;
-    buttonActions[mixedAction]?.(activeTrip, Number(stopIndex));
+    const data = (target as Element).closest<HTMLElement>('[data-mixed-action]')?.dataset;
+    if (data && activeTrip) buttonActions[data.mixedAction!]?.(activeTrip, data);
   }
 
   // ── Events ──
@@ -421,7 +430,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function onUserChange(event: Event): void {
     const { userId, isInitialUser } = readUserChange(event);
     if (isInitialUser && !activeTrip) restore();
-    else if (activeTrip && userId !== activeTrip.userId) end();
+    else if (activeTrip && userId !== activeTrip.userId) endTripAndRedraw();
   }
 
   /** If the user is not known yet, the trip is restored when "airport-member-scope-changed" reports them. */
@@ -433,12 +442,12 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   const focusCorrectionButton = () =>
     root.querySelector<HTMLElement>('[data-mixed-action="correct-station"]')?.focus({ preventScroll: true });
 
-  const { signal } = dialog;
-  for (const element of [root, dialog.dialog]) element.addEventListener('click', onClick, { signal });
+  const { signal } = stationDialog;
+  for (const element of [root, stationDialog.dialog]) element.addEventListener('click', onClick, { signal });
   onVisibilityChange(onPageShownOrHidden, signal);
   for (const target of [window, document])
     target.addEventListener('airport-member-scope-changed', onUserChange, { signal });
-  dialog.dialog.addEventListener('close', focusCorrectionButton, { signal });
+  stationDialog.dialog.addEventListener('close', focusCorrectionButton, { signal });
   queueMicrotask(restoreIfUserKnown);
 
   return {
@@ -446,19 +455,19 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       return activeTrip !== null;
     },
     get summary() {
-      return activeTrip && summarizeMixedTrip(activeTrip, estimateNextStation(activeTrip), manualChangeCount);
+      return activeTrip && summarizeMixedTrip(activeTrip, nextStationOf(activeTrip), manualChangeCount);
     },
-    render: () => (activeTrip ? mixedTripCardMarkup(activeTrip, estimateNextStation(activeTrip)) : ''),
+    render: () => (activeTrip ? mixedTripCardMarkup(activeTrip, nextStationOf(activeTrip)) : ''),
     adoptNativeProgress: applyProgressFromNativeApp,
-    matches,
+    matches: isActiveTripFor,
     start,
     pause: () => setShown(false),
     resume: () => setShown(true),
-    close,
+    close: endTrip,
     dispose(): void {
       discardTrip(); // the trip stays in storage, so that the next page can continue it
       tracking.dispose();
-      dialog.dispose();
+      stationDialog.dispose();
     },
   };
 }

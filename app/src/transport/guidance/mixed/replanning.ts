@@ -28,7 +28,7 @@ const MAX_REPLAN_COUNT = 3;
 type Options = Partial<Pick<MixedGuidanceOptions, 'replan' | 'onRouteChanged'>> & {
   notices: GuidanceNotices;
   tracking: Tracking;
-  refresh(): void;
+  saveAndRedraw(): void;
 };
 
 /** Scheduled departure in epoch ms, or NaN if it is unknown. Comparisons with NaN are always false. */
@@ -39,8 +39,8 @@ function canCatchFirstRide({ legs, summary }: JourneyAlternative): boolean {
   return departureOf(legs.find(isRideLeg)) > pageNow() + maxWalkToFirstRideMs;
 }
 
-/** Returns another alternative of the journey that the traveller can still use. */
-function findOtherAlternative(trip: MixedTrip): JourneyAlternative | undefined {
+/** Returns another alternative of the journey whose first ride the traveller can still catch. */
+function findCatchableAlternative(trip: MixedTrip): JourneyAlternative | undefined {
   const { alternatives } = trip.journey;
   const isAtOrigin = trip.legIndex === 0;
   if (!isAtOrigin) return undefined; // all alternatives start at the journey's origin
@@ -57,23 +57,23 @@ function replanOriginOf(trip: MixedTrip): JourneyRequestOptions['origin'] {
 }
 
 /**
- * After the guidance has replaced a ride that seemed missed, returns whether the traveller is on it after all.
- * Positions have detected `newRide`, but they don't tell apart two rides between the same stops. If the traveller
- * boarded long before `newRide` departs, they must be on the replaced ride, whose vehicle was only late.
+ * Whether the traveller has caught the ride that the guidance had replaced because they seemed to have missed it. Their
+ * positions match `newRide`, but they match the replaced ride, too, if both connect the same stops. If the traveller
+ * boarded long before `newRide` departs, they are on the replaced ride, which was only late.
  */
-export function isOnReplacedRide(
-  { replacedRoute }: MixedTrip,
+export function isOnRideOfPreviousRoute(
+  { previousRoute }: MixedTrip,
   newRide: JourneyLeg | undefined,
   boardedAt: number,
 ): boolean {
-  const replacedRide = replacedRoute && currentLegOf(replacedRoute);
+  const replacedRide = previousRoute && currentLegOf(previousRoute);
   if (!replacedRide || !newRide) return false;
   const isTooEarlyForNewRide = boardedAt < departureOf(newRide) - MAX_EARLY_DEPARTURE_MS;
   return isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, replacedRide);
 }
 
 /** Switches to another route when the traveller has missed a planned ride. */
-export function createReplanning({ replan, onRouteChanged, notices, tracking, refresh }: Options) {
+export function createReplanning({ replan, onRouteChanged, notices, tracking, saveAndRedraw }: Options) {
   let pendingRequest: AbortController | undefined;
 
   function cancel(): void {
@@ -88,7 +88,7 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
 
   function startNewRoute(trip: MixedTrip, journey: JourneyPreview, alternativeIndex: number): void {
     const missedRideIndex = findCurrentOrNextRideIndex(trip)!;
-    trip.replacedRoute = {
+    trip.previousRoute = {
       journey: trip.journey,
       alternativeIndex: trip.alternativeIndex,
       legIndex: missedRideIndex,
@@ -109,16 +109,15 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
 
   /**
    * Returns to the route that was replaced because the traveller seemed to have missed a ride. That ride becomes the
-   * current leg. Returns its leg index.
+   * current leg.
    */
-  function restoreReplacedRoute(trip: MixedTrip): number {
-    const { journey, alternativeIndex, legIndex: rideIndex } = trip.replacedRoute!;
+  function restorePreviousRoute(trip: MixedTrip): void {
+    const { journey, alternativeIndex, legIndex } = trip.previousRoute!;
     trip.journey = journey;
     trip.alternativeIndex = alternativeIndex;
-    trip.legIndex = rideIndex;
-    trip.replacedRoute = null;
+    trip.legIndex = legIndex;
+    trip.previousRoute = null;
     onRouteChanged?.({ data: journey, index: alternativeIndex });
-    return rideIndex;
   }
 
   function reportFailure(trip: MixedTrip, error?: unknown): void {
@@ -140,7 +139,7 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     trip.replanCount += 1;
     postpone(trip, RETRY_DELAY_MS);
     trip.message = '班次已過，正在調整路線…';
-    refresh();
+    saveAndRedraw();
     try {
       // The user agreed to journey planning before the guidance started. The planner forgets this consent when the page
       // is reloaded, and would then ask for it a second time.
@@ -162,7 +161,7 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
       reportFailure(trip, error);
     }
     pendingRequest = undefined;
-    refresh();
+    saveAndRedraw();
   }
 
   function mayReplan(trip: MixedTrip): boolean {
@@ -183,15 +182,16 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
 
   function replanIfRideMissed(trip: MixedTrip): void {
     if (!mayReplan(trip) || !hasMissedNextRide(trip)) return;
-    const otherAlternative = findOtherAlternative(trip);
-    if (!otherAlternative) {
+    const catchableAlternative = findCatchableAlternative(trip);
+    if (!catchableAlternative) {
       void requestNewJourney(trip);
       return;
     }
-    startNewRoute(trip, trip.journey, trip.journey.alternatives.indexOf(otherAlternative));
-    announceNewRoute(trip, `${legKeyOf(trip)}:${trip.replanCount}`, '已改用下一個可搭乘方案。');
-    refresh();
+    startNewRoute(trip, trip.journey, trip.journey.alternatives.indexOf(catchableAlternative));
+    const noticeKey = `${legKeyOf(trip)}:${trip.replanCount}`; // notices with the same key are sent only once
+    announceNewRoute(trip, noticeKey, '已改用下一個可搭乘方案。');
+    saveAndRedraw();
   }
 
-  return { replanIfRideMissed, postpone, cancel, restoreReplacedRoute };
+  return { replanIfRideMissed, postpone, cancel, restorePreviousRoute };
 }

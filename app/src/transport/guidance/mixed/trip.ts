@@ -37,7 +37,7 @@ export type MixedTrip = {
   legIndex: number;
   /** Whether the traveller is on the vehicle of the current leg. */
   boarded: boolean;
-  /** When the last ride was boarded, in epoch ms. 0 before the first ride. */
+  /** When the traveller last boarded a vehicle, in epoch ms. 0 if they have not boarded any yet. */
   boardedAt: number;
   isShown: boolean;
   /** Whether the journey was restored after a page reload. */
@@ -50,10 +50,10 @@ export type MixedTrip = {
   /** Tells the user what the guidance has just changed, for example the route. */
   message: string;
   /**
-   * The route that the guidance has replaced, because its next ride seemed missed. `legIndex` is that of this ride.
-   * Null if the route has not changed, or if the user has accepted the new one.
+   * The route that the guidance has replaced, because the traveller seemed to have missed a ride. `legIndex` is the
+   * index of that ride. Null if the route has not changed, or if the user has accepted the new one.
    */
-  replacedRoute: ChosenRoute | null;
+  previousRoute: ChosenRoute | null;
   dueReminder: DueReminder | null;
   replanCount: number;
   /** Earliest time in epoch ms at which the guidance may plan a new route. */
@@ -61,8 +61,8 @@ export type MixedTrip = {
 };
 
 /**
- * An alternative of a journey, and one of its legs: the current leg or, in `MixedTrip.replacedRoute`, the ride that
- * seemed missed.
+ * An alternative of a journey, and one of its legs. Usually, this is the current leg. In `MixedTrip.previousRoute`, it
+ * is the ride that the traveller seemed to have missed.
  */
 export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternativeIndex' | 'legIndex'>;
 
@@ -81,7 +81,7 @@ export const createMixedTrip = (
   overshot: false,
   lastReliableFix: null,
   message: '',
-  replacedRoute: null,
+  previousRoute: null,
   dueReminder: null,
   replanCount: 0,
   nextReplanAt: 0,
@@ -130,12 +130,12 @@ export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
   legsOf(trip).flatMap((leg, legIndex) => {
     if (!isRideLeg(leg)) return [];
     const segment = networkSegmentForLeg(leg);
-    const line = segment ? stationsOnTheWay(segment) : [leg.from, leg.to];
+    const routePoints = segment ? stationsOnTheWay(segment) : [leg.from, leg.to];
     const durationS = leg.duration_seconds;
     const maxBusRouteM = FAST_BUS_MPS * durationS;
     const busDetourRatio = Math.max(METRO_DETOUR_RATIO, maxBusRouteM / haversineMeters(leg.from, leg.to));
-    const detourRatio = segment ? METRO_DETOUR_RATIO : busDetourRatio;
-    return { legIndex, line, detourRatio, durationS, isBus: leg.mode === 'bus' };
+    const maxDetourRatio = segment ? METRO_DETOUR_RATIO : busDetourRatio;
+    return { legIndex, routePoints, maxDetourRatio, durationS, isBus: leg.mode === 'bus' };
   });
 
 const isSameStop = (stop: GeoPoint, other: GeoPoint): boolean => haversineMeters(stop, other) <= SAME_STOP_RADIUS_M;
@@ -145,16 +145,14 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
   serviceNameOf(ride) !== serviceNameOf(other) && isSameStop(ride.from, other.from) && isSameStop(ride.to, other.to);
 
 /**
- * Whether the traveller is at the stop or walking to it. `legsBeforeRide` begins with the current leg. After that one,
- * they may only wait or change platforms.
+ * Whether the traveller is at a stop or walking to it. `legsBeforeRide` are the current leg and all others before the
+ * ride that departs there. Only the current one may lead from another place to the stop.
  */
-function isAtOrWalkingToStop(legsBeforeRide: readonly JourneyLeg[], stop: GeoPoint): boolean {
-  const [currentLeg, ...laterLegs] = legsBeforeRide;
-  if (!currentLeg) return true; // the traveller is already at the stop
-  const staysAtStop = ({ from, to }: JourneyLeg) => isSameStop(from, stop) && isSameStop(to, stop);
-  const isWalkToStop = currentLeg.mode === 'walk' && isSameStop(currentLeg.to, stop);
-  return (isWalkToStop || staysAtStop(currentLeg)) && laterLegs.every(staysAtStop);
-}
+const leadOnlyToStop = (legsBeforeRide: readonly JourneyLeg[], stop: GeoPoint): boolean =>
+  legsBeforeRide.every(({ mode, from, to }, index) => {
+    const isCurrentWalk = index === 0 && mode === 'walk';
+    return isSameStop(to, stop) && (isCurrentWalk || isSameStop(from, stop));
+  });
 
 /**
  * Returns the index of the next ride if it departs from the stop where the traveller is, or to which they are walking.
@@ -165,17 +163,17 @@ function findBoardableRideIndex(trip: MixedTrip): number | undefined {
   if (rideIndex === undefined) return undefined;
   const legs = legsOf(trip);
   const legsBeforeRide = legs.slice(trip.legIndex, rideIndex);
-  return isAtOrWalkingToStop(legsBeforeRide, legs[rideIndex]!.from) ? rideIndex : undefined;
+  return leadOnlyToStop(legsBeforeRide, legs[rideIndex]!.from) ? rideIndex : undefined;
 }
 
 /** Returns the index of the leg to which the guidance changes when the traveller boards a vehicle now. */
 export function legIndexToShowAfterBoarding(trip: MixedTrip): number {
   const plannedRideIndex = findBoardableRideIndex(trip);
   if (plannedRideIndex !== undefined) return plannedRideIndex;
-  // The next ride departs from another stop, so the traveller has boarded an unplanned vehicle. This ends a wait, but
-  // not a walk: the traveller has not reached the end of the walk yet.
-  const hasUnplannedVehicleEndedWait = currentLegOf(trip)?.mode === 'wait';
-  return hasUnplannedVehicleEndedWait ? trip.legIndex + 1 : trip.legIndex;
+  // No planned ride departs from here, so the traveller has boarded an unplanned vehicle. If they were waiting, the
+  // wait is over. If they were walking, they have not reached the end of the walk yet.
+  const isWaiting = currentLegOf(trip)?.mode === 'wait';
+  return isWaiting ? trip.legIndex + 1 : trip.legIndex;
 }
 
 /**

@@ -51,24 +51,24 @@ function areDeparturesAvailable(trip: RailTrip): boolean {
 }
 
 /**
- * Returns when the next train departs after the traveller has reached the station, too late for the planned one. Metro
- * trains are frequent, so without a listed departure, assumes that they do not have to wait. Undefined if no departures
- * can be loaded.
+ * Returns when the next train departs if the traveller reaches the station too late for the planned one. If the loaded
+ * departures contain no later train, returns the time at which they reach the station, because metro trains are
+ * frequent. Undefined if no departures can be loaded.
  */
 function estimateDepartureAfterMissedTrain(
   trip: RailTrip,
   ride: GuidedLeg,
-  travellerAtStationAt: number,
+  reachesStationAt: number,
 ): number | undefined {
   const departures = ride.next_departures ?? [];
-  const nextDeparture = departures.find((departure) => departure?.departure_at >= travellerAtStationAt);
+  const nextDeparture = departures.find((departure) => departure?.departure_at >= reachesStationAt);
   if (nextDeparture) return nextDeparture.departure_at;
-  return areDeparturesAvailable(trip) ? travellerAtStationAt : undefined;
+  return areDeparturesAvailable(trip) ? reachesStationAt : undefined;
 }
 
 /**
- * Returns the departure time of a ride. If the traveller has not boarded yet, this is the planned departure or, if they
- * will be late for it, the next one. Undefined if the next departure is unknown.
+ * Returns when a ride departs. After the traveller has boarded, this is the time at which they did. Before, it is the
+ * planned departure or, if they will miss that one, the next. Undefined if the next departure is unknown.
  */
 function expectedDepartureOf(
   trip: RailTrip,
@@ -79,9 +79,9 @@ function expectedDepartureOf(
   const ride = legsOf(trip)[rideIndex]!;
   if (ride.boardedAt !== undefined) return ride.boardedAt;
   const legsToStation = legsOf(trip).slice(trip.legIndex, rideIndex);
-  const travellerAtStationAt = now + totalTravelS(legsToStation);
-  const catchesPlannedTrain = travellerAtStationAt <= plannedDepartureAt;
-  return catchesPlannedTrain ? plannedDepartureAt : estimateDepartureAfterMissedTrain(trip, ride, travellerAtStationAt);
+  const reachesStationAt = now + totalTravelS(legsToStation);
+  const catchesPlannedTrain = reachesStationAt <= plannedDepartureAt;
+  return catchesPlannedTrain ? plannedDepartureAt : estimateDepartureAfterMissedTrain(trip, ride, reachesStationAt);
 }
 
 function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
@@ -91,25 +91,24 @@ function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
 
 /** Returns how many seconds later than planned the trip ends if the ride `rideIndex` begins `departureDelayS` late. */
 function arrivalDelayOf(trip: RailTrip, rideIndex: number, departureDelayS: number): number {
-  const mustChangeTrains = findNextRideIndex(trip, rideIndex) !== undefined;
-  // If the traveller is early for a change, they only wait longer for the next train.
-  return mustChangeTrains ? Math.max(0, departureDelayS) : departureDelayS;
+  const hasConnectionToCatch = findNextRideIndex(trip, rideIndex) !== undefined;
+  // An early arrival at the connection does not help: the traveller only waits longer for the next train.
+  return hasConnectionToCatch ? Math.max(0, departureDelayS) : departureDelayS;
 }
 
 /**
  * Returns the earliest arrival that is still possible: the current leg ends in a minute, and the later legs take as
  * long as planned.
  */
-function earliestPossibleArrival(trip: RailTrip, now: number): ArrivalWindow {
+function earliestPossibleArrivalOf(trip: RailTrip, now: number): number {
   const laterLegs = legsOf(trip).slice(trip.legIndex + 1);
-  const arrivalAt = now + MIN_REMAINING_S + totalTravelS(laterLegs);
-  return { earliestAt: arrivalAt, latestAt: arrivalAt };
+  return now + MIN_REMAINING_S + totalTravelS(laterLegs);
 }
 
 /** Returns when the traveller will arrive at the destination, or the reason why that is unknown. */
-export function expectedTripArrival(trip: RailTrip, now: number): ArrivalWindow | 'notPlanned' | 'departureUnknown' {
+export function expectedTripArrival(trip: RailTrip, now: number): ArrivalWindow | 'notInPlan' | 'departureUnknown' {
   const plannedArrival = plannedArrivalOf(trip.state.context.itinerary);
-  if (!plannedArrival) return 'notPlanned';
+  if (!plannedArrival) return 'notInPlan';
   // The trip's delay is that of the next ride or, once the traveller is on board, of the current one.
   const rideIndex = findAwaitedRideIndex(trip) ?? findLastBoardedRideIndex(trip);
   if (rideIndex === undefined) return plannedArrival;
@@ -122,11 +121,13 @@ export function expectedTripArrival(trip: RailTrip, now: number): ArrivalWindow 
   const earliestAt = plannedArrival.earliestAt + delayS;
   const latestAt = plannedArrival.latestAt + delayS;
   const isOverdue = latestAt <= now;
-  return isOverdue ? earliestPossibleArrival(trip, now) : { earliestAt, latestAt };
+  if (!isOverdue) return { earliestAt, latestAt };
+  const earliestPossibleAt = earliestPossibleArrivalOf(trip, now);
+  return { earliestAt: earliestPossibleAt, latestAt: earliestPossibleAt };
 }
 
 /** Whether the traveller should have reached the destination more than half an hour ago. */
-export function hasArrivedLongAgo(trip: RailTrip, now: number): boolean {
+export function shouldHaveArrivedLongAgo(trip: RailTrip, now: number): boolean {
   const lastRideIndex = findLastBoardedRideIndex(trip);
   if (trip.state.phase !== 'walking' || lastRideIndex === undefined) return false;
   const remainingLegs = legsOf(trip).slice(lastRideIndex);

@@ -35,21 +35,21 @@ const STATUS_NOTES: Readonly<Partial<Record<LocationEvidenceStatus, string>>> = 
   approximate: '位置精確度不足，請開啟精確位置。',
 };
 
-const CORRECTIONS: readonly (DialogOption & { phases: readonly GuidancePhase[] })[] = [
+const CORRECTION_OPTIONS: readonly (DialogOption & { phases: readonly GuidancePhase[] })[] = [
   { action: 'notBoarded', label: '尚未上車', phases: ['waiting', 'riding'] },
   { action: 'alight', label: '已下車', phases: ['riding'] },
   { action: 'transfer', label: '需要轉乘', phases: ['riding'] },
   { action: 'restart', label: '搭錯方向，重新確認', phases: guidancePhases },
 ];
 
-export const correctionsIn = (phase: GuidancePhase): DialogOption[] =>
-  CORRECTIONS.filter(({ phases }) => phases.includes(phase));
+export const correctionOptionsFor = (phase: GuidancePhase): DialogOption[] =>
+  CORRECTION_OPTIONS.filter(({ phases }) => phases.includes(phase));
 
 const button = (action: string, label: string, className = 'button'): string =>
   `<button type="button" class="${className}" data-guidance-action="${action}">${label}</button>`;
 
 /** The card for the way to the first station. */
-function accessCardMarkup(trip: RailTrip, now: number): string {
+function wayToStationCardMarkup(trip: RailTrip, now: number): string {
   const { state, walkSummary } = trip;
   const leg = currentLegOf(trip);
   const isWalkKnown = isPlanUpToDate(trip, now) && isWalkSummaryUpToDate(walkSummary, leg);
@@ -63,10 +63,10 @@ function accessCardMarkup(trip: RailTrip, now: number): string {
 function walkCardMarkup(trip: RailTrip, now: number): string {
   const { phase } = trip.state;
   const leg = currentLegOf(trip);
-  // Some plans end at the last station, without the walk after it. They only contain the arrival time of the train. So
-  // the card shows no arrival time during that walk.
-  const isWalkAfterEndOfPlan = leg.mode === 'rail';
-  const showsArrival = !isWalkAfterEndOfPlan && phase !== 'complete';
+  // This card is only shown while the traveller is not on a train. If the current leg is still the ride that they got
+  // off, the plan has no leg for the last walk, so the arrival at its end is unknown.
+  const isWalkInPlan = leg.mode !== 'rail';
+  const showsArrival = isWalkInPlan && phase !== 'complete';
   return joinMarkup(
     '<section class="app-guidance-trip-card">',
     showsArrival && itineraryEtaMarkup(trip, now),
@@ -81,7 +81,7 @@ const isOnWayToFirstTrain = (trip: RailTrip): boolean =>
 function legCardMarkup(trip: RailTrip, progress: RideProgress, now: number): string {
   const { state } = trip;
   const leg = currentLegOf(trip);
-  if (isOnWayToFirstTrain(trip)) return accessCardMarkup(trip, now);
+  if (isOnWayToFirstTrain(trip)) return wayToStationCardMarkup(trip, now);
   // After the last train, the current leg may still be the train's, because some trips have no leg for the last walk.
   const hasLeftLastTrain = state.phase === 'walking' || state.phase === 'complete';
   if (leg.mode !== 'rail' || hasLeftLastTrain) return walkCardMarkup(trip, now);

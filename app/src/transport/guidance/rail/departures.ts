@@ -5,9 +5,9 @@ import { pageNow } from '../../../runtime/requests/page-clock';
 import { currentRuntime } from '../../../runtime/runtime-object';
 import { currentLegOf, type GuidedLeg, type RailTrip } from './trip';
 
-const REFRESH_MS = 90_000;
+const RELOAD_INTERVAL_MS = 90_000;
 
-type Options = { getTrip(): RailTrip | null; isShown(): boolean; refresh(): void };
+type Options = { getTrip(): RailTrip | null; isShown(): boolean; saveAndRedraw(): void };
 export type GuidanceDepartures = ReturnType<typeof createGuidanceDepartures>;
 
 function saveDepartures(leg: GuidedLeg, departures: TransitDepartures): void {
@@ -19,18 +19,20 @@ function saveDepartures(leg: GuidedLeg, departures: TransitDepartures): void {
 }
 
 /** Requests the next departures from the boarding station. Repeats the request until the traveller has boarded. */
-export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options) {
+export function createGuidanceDepartures({ getTrip, isShown, saveAndRedraw }: Options) {
   const client = createTransitClient(appFetch);
   let pendingRequest: AbortController | undefined;
 
-  function isDue({ state, departuresRefreshedAt }: RailTrip, leg: GuidedLeg): boolean {
+  function isDue({ state, departuresRequestedAt }: RailTrip, leg: GuidedLeg): boolean {
     const isOnWayToTrain = state.phase === 'approach' || state.phase === 'waiting';
     const isServerReachable = currentRuntime()?.centralTransitReady === true;
-    const ageMs = pageNow() - departuresRefreshedAt;
-    return isOnWayToTrain && leg.mode === 'rail' && isServerReachable && ageMs >= REFRESH_MS;
+    const ageMs = pageNow() - departuresRequestedAt;
+    return isOnWayToTrain && leg.mode === 'rail' && isServerReachable && ageMs >= RELOAD_INTERVAL_MS;
   }
 
-  /** Returns null if the request fails, or if only the response to an earlier request is available. */
+  /**
+   * Returns null if the request fails. The client may then return the response to an earlier one, marked as `offline`.
+   */
   async function requestDepartures(airport: string, leg: GuidedLeg, signal: AbortSignal) {
     const { pattern_id = '', boarding_station: station, alighting_station: alighting } = leg;
     const parameters = { airport, pattern_id, station, alighting };
@@ -38,7 +40,7 @@ export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options)
     return response === null || response.offline ? null : response.payload;
   }
 
-  async function refreshIfDue(): Promise<void> {
+  async function loadIfDue(): Promise<void> {
     const trip = getTrip();
     if (!trip || pendingRequest || !isShown()) return;
     const leg = currentLegOf(trip);
@@ -47,7 +49,7 @@ export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options)
     const { context } = trip.state;
     const request = new AbortController();
     pendingRequest = request;
-    trip.departuresRefreshedAt = pageNow();
+    trip.departuresRequestedAt = pageNow();
     const departures = await requestDepartures(context.airport, leg, request.signal);
     if (pendingRequest === request) pendingRequest = undefined;
     const isOutdated = request.signal.aborted || getTrip() !== trip || currentLegOf(trip) !== leg;
@@ -55,7 +57,7 @@ export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options)
 
     context.offline = departures === null;
     if (departures) saveDepartures(leg, departures);
-    refresh();
+    saveAndRedraw();
   }
 
   function cancel(): void {
@@ -63,5 +65,5 @@ export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options)
     pendingRequest = undefined;
   }
 
-  return { refreshIfDue, cancel };
+  return { loadIfDue, cancel };
 }

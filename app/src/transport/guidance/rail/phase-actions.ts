@@ -6,18 +6,18 @@ import type { GuidanceDepartures } from './departures';
 import type { Tracking, TrackingOptions } from './tracking';
 import {
   currentLegOf,
-  discardRidingEvidence,
+  discardPositionsOnTrack,
   findAwaitedRideIndex,
   findNextRideIndex,
   isTracking,
   legKeyOf,
   legsOf,
   type RailTrip,
-  setStopWithoutGps,
+  restartProgressAtStop,
   trackOf,
 } from './trip';
 
-type Options = Pick<TrackingOptions, 'arrivalDetector' | 'stationEstimator' | 'notices' | 'refresh'> & {
+type Options = Pick<TrackingOptions, 'arrivalDetector' | 'stationEstimator' | 'notices' | 'saveAndRedraw'> & {
   tracking: Tracking;
   departures: GuidanceDepartures;
   closeDialog(): void;
@@ -25,7 +25,7 @@ type Options = Pick<TrackingOptions, 'arrivalDetector' | 'stationEstimator' | 'n
 
 function goToLeg(trip: RailTrip, legIndex: number): void {
   trip.legIndex = legIndex;
-  setStopWithoutGps(trip.state, 0);
+  restartProgressAtStop(trip.state, 0);
 }
 
 /** Deletes the boarding times of the current leg and of all later ones. */
@@ -36,24 +36,23 @@ function forgetBoardings(trip: RailTrip): void {
 const isOnLastLeg = (trip: RailTrip): boolean => trip.legIndex === legsOf(trip).length - 1;
 
 /**
- * If the traveller gets off, returns "transfer" if the plan contains another ride, otherwise "alight". The reported
- * action may be the wrong one of the two: positions always report "alight", and the user can press either button.
- * Returns other actions unchanged.
+ * Corrects the action for getting off: "transfer" if the plan contains another ride, otherwise "alight". This is needed
+ * because GPS detection always reports "alight", and the user can press either button. On the last leg, the action
+ * stays unchanged, because the traveller may change to a train that is not in the plan.
  */
-function correctGetOffAction(trip: RailTrip, reportedAction: string): string {
+function fitActionToPlan(trip: RailTrip, reportedAction: string): string {
   const isGettingOff = reportedAction === 'alight' || reportedAction === 'transfer';
   if (!isGettingOff) return reportedAction;
-  const mayChangeToUnplannedTrain = isOnLastLeg(trip);
-  if (mayChangeToUnplannedTrain) return reportedAction;
+  if (isOnLastLeg(trip)) return reportedAction;
   return findNextRideIndex(trip) === undefined ? 'alight' : 'transfer';
 }
 
 /** Returns the leg to which an action moves the trip. Undefined if the trip stays on the current leg. */
-function findNewLegIndex(trip: RailTrip, action: string): number | undefined {
+function findLegIndexAfterAction(trip: RailTrip, action: string): number | undefined {
   const finalWalkIndex = legsOf(trip).length - 1;
   switch (action) {
     case 'wait': {
-      // If the walk to the train has no leg of its own, the current leg is already the ride.
+      // Only a walk between two trains has a leg of its own, which ends now. Otherwise, the current leg is the ride.
       const isWalkBetweenTrains = currentLegOf(trip).mode === 'transfer';
       return isWalkBetweenTrains ? findNextRideIndex(trip) : undefined;
     }
@@ -69,10 +68,10 @@ function findNewLegIndex(trip: RailTrip, action: string): number | undefined {
 }
 
 /** Moves the trip to its next phase and leg. Returns false if the action is not possible in the current phase. */
-function advanceTrip(trip: RailTrip, action: string): boolean {
-  const isPossible = applyGuidanceAction(trip.state, action);
-  if (!isPossible) return false;
-  const newLegIndex = findNewLegIndex(trip, action);
+function changePhaseAndLeg(trip: RailTrip, action: string): boolean {
+  const wasApplied = applyGuidanceAction(trip.state, action);
+  if (!wasApplied) return false;
+  const newLegIndex = findLegIndexAfterAction(trip, action);
   if (newLegIndex !== undefined) goToLeg(trip, newLegIndex);
   if (action === 'notBoarded' || action === 'restart') forgetBoardings(trip);
   return true;
@@ -82,7 +81,7 @@ function advanceTrip(trip: RailTrip, action: string): boolean {
 function skipToRide(trip: RailTrip, legIndex: number): void {
   goToLeg(trip, legIndex);
   forgetBoardings(trip);
-  discardRidingEvidence(trip.state);
+  discardPositionsOnTrack(trip.state);
   trip.state.phase = 'approach';
   trip.state.locationStatus = 'available'; // "off-route" was about the previous leg
 }
@@ -98,9 +97,9 @@ export function createPhaseActions({
   tracking,
   departures,
   closeDialog,
-  refresh,
+  saveAndRedraw,
 }: Options) {
-  const { anchor: setTrainPosition } = stationEstimator;
+  const { anchor: startStationEstimate } = stationEstimator;
 
   function resetArrivalDetection(trip: RailTrip): void {
     arrivalDetector.reset();
@@ -110,13 +109,13 @@ export function createPhaseActions({
   function startRide(trip: RailTrip, boardedAtMs: number): void {
     const ride = currentLegOf(trip);
     ride.boardedAt = boardedAtMs / 1000; // legs have their times in seconds
-    setTrainPosition(ride, { now: boardedAtMs });
+    startStationEstimate(ride, { now: boardedAtMs });
   }
 
   function reloadDepartures(trip: RailTrip): void {
     departures.cancel(); // a pending request may belong to the previous leg
-    trip.departuresRefreshedAt = 0;
-    void departures.refreshIfDue();
+    trip.departuresRequestedAt = 0;
+    void departures.loadIfDue();
   }
 
   /** At the platform and on the train, tracking compares positions with the railway track, so it needs that track. */
@@ -126,9 +125,9 @@ export function createPhaseActions({
 
   /** Does nothing if the action is not possible in the current phase. `happenedAt` is in epoch ms. */
   function applyAction(trip: RailTrip, reportedAction: string, happenedAt = pageNow()): void {
-    const action = correctGetOffAction(trip, reportedAction);
-    const isPossible = advanceTrip(trip, action);
-    if (!isPossible) return;
+    const action = fitActionToPlan(trip, reportedAction);
+    const wasApplied = changePhaseAndLeg(trip, action);
+    if (!wasApplied) return;
 
     resetArrivalDetection(trip);
     stationEstimator.clear();
@@ -149,7 +148,7 @@ export function createPhaseActions({
         tracking.stopTracking(trip, 'off');
     }
     closeDialog();
-    refresh();
+    saveAndRedraw();
     const continuesByTrain = action === 'wait' || action === 'board' || action === 'transfer';
     if (continuesByTrain) tracking.restartIfAllowed(trip);
   }
@@ -158,7 +157,7 @@ export function createPhaseActions({
   function boardAwaitedRide(trip: RailTrip, boardedAt?: number): void {
     if (findAwaitedRideIndex(trip) === undefined) return;
     const isStillOnTheWay = trip.state.phase !== 'waiting';
-    if (isStillOnTheWay) advanceTrip(trip, 'wait');
+    if (isStillOnTheWay) changePhaseAndLeg(trip, 'wait');
     applyAction(trip, 'board', boardedAt);
   }
 
@@ -169,7 +168,7 @@ export function createPhaseActions({
   }
 
   /** Makes the guidance show the leg and phase in which the traveller really is. */
-  function moveToWhereabouts(trip: RailTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
+  function moveTripToWhereabouts(trip: RailTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
     const isShownOnBoard = trip.state.phase === 'riding' && trip.legIndex === legIndex;
     switch (stage) {
       case 'beforeBoarding':
@@ -191,20 +190,20 @@ export function createPhaseActions({
     const { state } = trip;
     const leg = currentLegOf(trip);
     if (!leg.stations?.[stopIndex]) return;
-    setTrainPosition(leg, { index: stopIndex });
+    startStationEstimate(leg, { index: stopIndex });
     resetArrivalDetection(trip);
-    setStopWithoutGps(state, stopIndex);
-    discardRidingEvidence(state);
+    restartProgressAtStop(state, stopIndex);
+    discardPositionsOnTrack(state);
     state.locationStatus = isTracking(trip) ? 'locating' : 'off';
     closeDialog();
-    refresh();
+    saveAndRedraw();
   }
 
   return {
     applyAction,
     boardAwaitedRide,
     boardRide,
-    moveToWhereabouts,
+    moveTripToWhereabouts,
     correctCurrentStation,
   };
 }

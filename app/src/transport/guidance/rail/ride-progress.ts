@@ -68,15 +68,18 @@ function describeDirection(
 type StopIndexes = {
   /** The stop at which the train is or, between two stops, the one nearer to the start of the leg. */
   currentIndex: number;
-  /** The stop at which the train arrives next. Between two stops in reverse, this is the current one, too. */
+  /**
+   * The stop at which the train arrives next. Equals `currentIndex` if the train runs in the opposite direction and is
+   * between two stops.
+   */
   nextIndex: number;
 };
 
 /**
- * Finds the stops around a train that is `progressM` metres from the first stop of the leg. If the train is still
- * before that stop, `savedStopIndex` is returned as the current one.
+ * Returns the stop that a train has reached, and the next one. `progressM` is the train's distance from the start of
+ * the leg's track. If it has not reached the first stop yet, `savedStopIndex` stays the current stop.
  */
-function findStopsAroundTrain(
+function findCurrentAndNextStop(
   leg: TransitLeg,
   progressM: number,
   savedStopIndex: number,
@@ -97,7 +100,10 @@ function findSavedStops({ manualStopIndex, lastKnownNextIndex }: GuidanceState, 
   return { currentIndex: manualStopIndex, nextIndex: lastKnownNextIndex ?? neighbourIndex };
 }
 
-/** Returns the current and the next stop, according to the traveller's position or to the stop that the user chose. */
+/**
+ * Returns the current and the next stop, according to the traveller's position. Without a recent one, they are those
+ * that were saved last.
+ */
 function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgress {
   const now = pageNow();
   const position = isRecent(state.lastPosition?.stamp, now, FIX_AGE_MS.max) ? state.lastPosition : null;
@@ -107,7 +113,7 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
   const { stations = [] } = leg;
   const lastIndex = Math.max(0, stations.length - 1);
   const stops = position
-    ? findStopsAroundTrain(leg, position.progress, state.manualStopIndex, isReverse)
+    ? findCurrentAndNextStop(leg, position.progress, state.manualStopIndex, isReverse)
     : findSavedStops(state, isReverse);
   const index = clamp(stops.currentIndex, 0, lastIndex);
   const nextIndex = clamp(stops.nextIndex, 0, lastIndex);
@@ -147,9 +153,9 @@ export function rememberProgressForGpsLoss(trip: RailTrip, stationEstimator: Nex
   if (!positionFresh) return;
   setStopByGps(state, index, nextIndex);
   if (state.phase !== 'riding') return;
-  const { progress: progressM, stamp } = state.lastPosition!;
-  const { anchor: setTrainPosition } = stationEstimator;
-  setTrainPosition(leg, { now: stamp, index, fraction: shareOfWayToNextStop(leg, index, progressM) });
+  const { progress: progressM, stamp: measuredAt } = state.lastPosition!;
+  const { anchor: startStationEstimate } = stationEstimator;
+  startStationEstimate(leg, { now: measuredAt, index, fraction: shareOfWayToNextStop(leg, index, progressM) });
 }
 
 /**
@@ -160,7 +166,8 @@ export function rideProgressOf(trip: RailTrip, stationEstimator: NextStationEsti
   const lastKnownProgress = estimateRideProgress(trip.state, leg);
   if (trip.state.phase !== 'riding') return lastKnownProgress;
 
-  const timetableEstimate = stationEstimator.view(leg);
+  const { view: estimateFromTimetable } = stationEstimator;
+  const timetableEstimate = estimateFromTimetable(leg);
   const isReverse = lastKnownProgress.direction === 'reverse'; // the timetable only knows the planned direction
   const usesTimetable = timetableEstimate !== null && !lastKnownProgress.positionFresh && !isReverse;
   if (!usesTimetable) return lastKnownProgress;
@@ -193,7 +200,7 @@ export function rideCardMarkup(
   const phaseText = PHASE_TEXTS[phase] ?? '乘車路線';
   const station = describeShownStation(phase, leg, progress);
   const remainingText = isReverse ? '請確認方向' : `${progress.remaining} 站`;
-  const isChosenByUser = progress.basis === BASIS_TEXTS.manual;
+  const isStationSetByUser = progress.basis === BASIS_TEXTS.manual;
   return joinMarkup(
     `<section class="app-guidance-trip-card app-guidance-compact-card" aria-label="乘車路線進度">${leadingMarkup}`,
     transitIdentityMarkup(leg, { compact: true, route: railServiceLabel(leg), time: phaseText }),
@@ -201,7 +208,7 @@ export function rideCardMarkup(
     `<div class="app-guidance-station"><h3>${escapeHtml(station.name)}</h3><span>${escapeHtml(station.code)}</span></div>`,
     `<div class="app-guidance-trip-footer"><span>${escapeHtml(headsignTextOf(leg))}</span><strong>${remainingText}</strong></div>`,
     isRiding && isReverse && alertLine(progress.directionText, 'app-guidance-direction is-reverse'),
-    isRiding && !isChosenByUser && `<small class="app-guidance-estimate-basis">${progress.basis}</small>`,
+    isRiding && !isStationSetByUser && `<small class="app-guidance-estimate-basis">${progress.basis}</small>`,
     '</section>',
   );
 }

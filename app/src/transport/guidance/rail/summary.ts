@@ -7,8 +7,8 @@ import type { RideProgress } from './ride-progress';
 import {
   currentLegOf,
   currentWalkOf,
-  exitStationOf,
   findAwaitedRideIndex,
+  findExitStop,
   guidancePhaseLabels,
   isTrackingWanted,
   legEndsOf,
@@ -19,7 +19,7 @@ import {
   reminderKeyOf,
 } from './trip';
 
-const toGeoPoint = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude, longitude });
+const pickCoordinates = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude, longitude });
 
 function walkTargetOf(trip: RailTrip): WalkTarget | null {
   const walk = currentWalkOf(trip);
@@ -55,8 +55,8 @@ function ridesAfterLeg(trip: RailTrip, currentLegIndex: number): LaterRide[] {
     if (!ends) continue;
     rides.push({
       key: legKeyOf(trip, legIndex),
-      from: toGeoPoint(ends.from),
-      to: toGeoPoint(ends.to),
+      from: pickCoordinates(ends.from),
+      to: pickCoordinates(ends.to),
       reminder: transferReminderAfterBoarding(trip, legIndex),
     });
   }
@@ -65,7 +65,7 @@ function ridesAfterLeg(trip: RailTrip, currentLegIndex: number): LaterRide[] {
 
 /** Returns the station where the traveller gets off the current train. Null if they are not on a train. */
 function rideTargetOf(trip: RailTrip): GuidanceSummary['rideTarget'] {
-  const station = exitStationOf(trip);
+  const station = findExitStop(trip);
   if (trip.state.phase !== 'riding' || !station) return null;
   return { ...station, key: legKeyOf(trip), name: currentLegOf(trip).alighting_name || '下車站' };
 }

@@ -21,7 +21,10 @@ function isServerTimeRecent(serverTime: number | undefined, nowS: number): boole
   return ageS >= -MAX_CLOCK_DIFFERENCE_S && ageS < MAX_SERVER_TIME_AGE_S;
 }
 
-/** Whether the times of a response are recent enough for a countdown, according to the response itself. */
+/**
+ * Whether the departures in a response are recent enough to show a countdown to them. Uses the expiry time in the
+ * response or, without one, the time when the server sent it.
+ */
 function isTimingFresh(meta: TransportMeta | undefined, serverTime: number | undefined, nowS: number): boolean {
   const timing = meta?.streams?.timing;
   if (!timing) return isServerTimeRecent(serverTime, nowS);
@@ -35,7 +38,10 @@ export function isPlanUpToDate(trip: RailTrip, now: number): boolean {
   return !isOffline(trip) && !isTimingStale(transportMeta, sourceTime, now);
 }
 
-/** Whether the departures of the current leg are outdated. Until new ones are loaded, the age of the plan counts. */
+/**
+ * Whether the departures of the current leg are outdated. If none have been loaded for this leg yet, the age of the
+ * plan counts.
+ */
 export function areDeparturesStale(trip: RailTrip, now: number): boolean {
   const { context } = trip.state;
   if (context.offline) return true;
@@ -79,7 +85,7 @@ function arrivalText(trip: RailTrip, now: number): string {
   const nowS = now / 1000;
   const arrival = expectedTripArrival(trip, nowS);
   if (arrival === 'departureUnknown') return ARRIVAL_UNKNOWN_TEXT;
-  const arrivalTimes = arrival === 'notPlanned' ? [] : [arrival.earliestAt, arrival.latestAt];
+  const arrivalTimes = arrival === 'notInPlan' ? [] : [arrival.earliestAt, arrival.latestAt];
   return arrivalWindowText({ estimated_arrival_window: arrivalTimes }, { now: nowS });
 }
 

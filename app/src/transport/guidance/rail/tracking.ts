@@ -17,8 +17,8 @@ import type {
 } from '../../../runtime/location/device-location';
 import { isPageVisible } from '../../../runtime/page/page-visibility';
 import { pageNow } from '../../../runtime/requests/page-clock';
-import { announceReliableFix, WATCH_OPTIONS, withPageClockTime } from '../common';
-import { STOP_RADIUS_M } from '../planned-way';
+import { announceReliablePosition, WATCH_OPTIONS, withPageClockTime } from '../common';
+import { AT_STOP_RADIUS_M } from '../planned-way';
 import { createWhereaboutsEstimator, type DisplayedJourney, type Whereabouts } from '../whereabouts';
 import { describeStationAccess, recordAccessPosition } from './access';
 import { rememberProgressForGpsLoss } from './ride-progress';
@@ -26,7 +26,7 @@ import {
   boardingStop,
   currentLegOf,
   currentWalkOf,
-  discardRidingEvidence,
+  discardPositionsOnTrack,
   isTracking,
   legEndsOf,
   legKeyOf,
@@ -58,10 +58,10 @@ export type TrackingOptions = {
   stationEstimator: NextStationEstimator;
   notices: GuidanceNotices;
   getTrip(): RailTrip | null;
-  onWalkFinished(): void;
+  startWaitingAtStation(): void;
   /** Called when positions show that the traveller is on another part of the trip than the guidance displays. */
   onWhereaboutsChange(trip: RailTrip, newWhereabouts: Whereabouts): void;
-  refresh(): void;
+  saveAndRedraw(): void;
   onTrackingStopped(): void;
 };
 
@@ -79,22 +79,22 @@ function canTrack({ state }: RailTrip): boolean {
 const canDetectProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
 const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
-  plan: trip, // only compared: the plan of a metro trip never changes
+  planIdentity: trip, // the plan of a metro trip never changes
   createPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: trip.state.phase === 'riding',
 });
 
 /**
- * Returns what the arrival detector observes: a walk, wait or ride, and the stations where it begins and ends. Null if
- * there is nothing to observe, or if a station is unknown.
+ * Returns what the arrival detector observes: a walk, wait or ride, and the stops where it begins and ends. Null if
+ * there is nothing to observe, or if a stop is unknown.
  */
-function progressToDetect(trip: RailTrip): ProgressTarget | null {
+function findSectionToObserve(trip: RailTrip): ProgressTarget | null {
   const { phase } = trip.state;
-  const mode = DETECTOR_MODES[phase];
-  const section = currentWalkOf(trip) ?? legEndsOf(trip); // on the way to a train, the leg may be the ride itself
-  if (mode === null || section === null) return null;
-  return { key: `${trip.legIndex}:${phase}`, mode, from: section.from, to: section.to };
+  const detectorMode = DETECTOR_MODES[phase];
+  const ends = currentWalkOf(trip) ?? legEndsOf(trip);
+  if (detectorMode === null || ends === null) return null;
+  return { key: `${trip.legIndex}:${phase}`, mode: detectorMode, from: ends.from, to: ends.to };
 }
 
 /** Returns why the traveller can't be tracked with this position, or undefined if they can. */
@@ -105,12 +105,12 @@ function findTrackingObstacle(trip: RailTrip, fix: PositionFix): LocationEvidenc
 
 // ── Saving positions ──
 
-function discardPositions({ state }: RailTrip): void {
+function discardAllPositions({ state }: RailTrip): void {
   state.accessPosition = null;
-  discardRidingEvidence(state);
+  discardPositionsOnTrack(state);
 }
 
-function savePositionOnWayToStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
+function updateStationAccess({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
   recordAccessPosition(state, fix, leg);
   const isDistanceKnown = describeStationAccess(state, leg).distance !== null;
   state.locationStatus = isDistanceKnown ? 'available' : 'weak';
@@ -124,7 +124,7 @@ function clearOffRouteStatusAtStation({ state }: RailTrip, leg: TransitLeg, fix:
   const isWaitingOffRoute = state.phase === 'waiting' && state.locationStatus === 'off-route';
   const station = boardingStop(leg);
   if (!isWaitingOffRoute || !station) return;
-  const isAtStation = haversineMeters(station, fix.coords) <= STOP_RADIUS_M;
+  const isAtStation = haversineMeters(station, fix.coords) <= AT_STOP_RADIUS_M;
   if (isAtStation) state.locationStatus = 'available';
 }
 
@@ -176,17 +176,20 @@ export function createTracking({
   stationEstimator,
   notices,
   getTrip,
-  onWalkFinished,
+  startWaitingAtStation,
   onWhereaboutsChange,
-  refresh,
+  saveAndRedraw,
   onTrackingStopped,
 }: TrackingOptions) {
   const whereaboutsEstimator = createWhereaboutsEstimator();
   const notifyIfSignalStaysWeak = notices.weak;
   /** The running location watch. Its `id` is unknown until `watchPosition()` has returned. */
   let watch: { id?: number } | undefined;
-  /** The request whose answer may start tracking. Undefined if the user has switched tracking off since then. */
-  let consentRequest: object | undefined;
+  /**
+   * Identifies the latest question to the user whether tracking may start. Undefined if they have switched tracking off
+   * after being asked, so that a late answer is ignored.
+   */
+  let consentQuestion: object | undefined;
   /** What the card showed when it was last redrawn because of a new position. */
   let lastContent: CardContent | undefined;
 
@@ -195,39 +198,39 @@ export function createTracking({
     watch = undefined;
     arrivalDetector.interrupt();
     onTrackingStopped();
-    discardPositions(trip);
+    discardAllPositions(trip);
     trip.isAskingForConsent = false;
     trip.state.automatic = false;
     trip.state.locationStatus = status;
   }
 
   /** Stops tracking until the user switches it on again. */
-  function switchOff(trip: RailTrip): void {
-    consentRequest = undefined; // an answer that arrives later must not start tracking again
+  function switchOffTracking(trip: RailTrip): void {
+    consentQuestion = undefined; // a late answer must not start tracking again
     trip.consent = 'paused';
     trip.shouldResumeTracking = false;
     stopTracking(trip, 'off');
-    refresh();
+    saveAndRedraw();
   }
 
   function showStatus({ state }: RailTrip, status: LocationEvidenceStatus): void {
     state.locationStatus = status;
-    refresh();
+    saveAndRedraw();
   }
 
   // ── Positions ──
 
   /**
-   * Checks whether the traveller has just arrived at the end of the current walk or ride. Warns them if they have
-   * missed their stop.
+   * Updates whether the traveller has missed their stop, and warns them if they have. Returns whether they have just
+   * arrived at the end of the current walk or ride.
    */
-  function detectArrival(trip: RailTrip, fix: PositionFix): boolean {
-    const target = progressToDetect(trip);
-    if (!target) return false;
-    const observation = arrivalDetector.observe(fix, target);
+  function updateLegProgress(trip: RailTrip, fix: PositionFix): boolean {
+    const section = findSectionToObserve(trip);
+    if (!section) return false;
+    const observation = arrivalDetector.observe(fix, section);
     if (isReliableObservation(observation)) {
       trip.lastReliableFixAt = fix.timestamp;
-      announceReliableFix();
+      announceReliablePosition();
     }
     const { action, overshot: hasPassedExitStop } = observation;
     trip.overshot = hasPassedExitStop;
@@ -244,8 +247,8 @@ export function createTracking({
   }
 
   /** Returns the part of the trip to which the guidance must change. Null if no change is needed. */
-  function detectNewWhereabouts(trip: RailTrip, fix: PositionFix): Whereabouts | null {
-    const whereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
+  function detectWhereaboutsChange(trip: RailTrip, fix: PositionFix): Whereabouts | null {
+    const whereabouts = whereaboutsEstimator.detectChange(displayedJourneyOf(trip), fix, pageNow());
     if (!whereabouts) return null;
     const hasGotOffAtWrongStop = trip.overshot && whereabouts.stage === 'gotOff';
     // In both cases, the plan no longer fits. The guidance stays on the planned ride, and the card shows a warning.
@@ -257,42 +260,43 @@ export function createTracking({
   function savePosition(trip: RailTrip, fix: PositionFix): void {
     const leg = currentLegOf(trip);
     if (trip.state.phase === 'approach') {
-      savePositionOnWayToStation(trip, leg, fix);
+      updateStationAccess(trip, leg, fix);
       return;
     }
     observeRidingEvidence(trip.state, fix, trackOf(trip)); // saves the position as `lastPosition` if it is on the track
-    const isOnTrack = trip.state.lastPosition?.stamp === fix.timestamp;
-    if (isOnTrack) rememberProgressForGpsLoss(trip, stationEstimator);
+    const wasPositionSaved = trip.state.lastPosition?.stamp === fix.timestamp;
+    if (wasPositionSaved) rememberProgressForGpsLoss(trip, stationEstimator);
     clearOffRouteStatusAtStation(trip, leg, fix);
   }
 
-  /** Redraws the card if the latest position changes what it shows. `previousStatus` was valid before that position. */
-  function redrawCardIfChanged(trip: RailTrip, previousStatus: LocationEvidenceStatus): void {
+  /** Redraws the card if the latest position changes what it shows. */
+  function redrawCardIfChanged(trip: RailTrip, statusBeforeFix: LocationEvidenceStatus): void {
     const content = cardContentOf(trip);
-    const hasStatusChanged = content.locationStatus !== previousStatus; // `lastContent` may have an older status
-    const mustRedraw = !lastContent || hasStatusChanged || hasVisibleChange(lastContent, content);
+    // `lastContent` is not enough, because the status may also have changed between two positions.
+    const hasFixChangedStatus = content.locationStatus !== statusBeforeFix;
+    const mustRedraw = !lastContent || hasFixChangedStatus || hasVisibleChange(lastContent, content);
     if (!mustRedraw) return;
     lastContent = content;
-    refresh();
+    saveAndRedraw();
   }
 
   function followTraveller(trip: RailTrip, fix: PositionFix): void {
-    const { phase, locationStatus: previousStatus } = trip.state;
-    notifyIfSignalStaysWeak(previousStatus === 'weak', legKeyOf(trip));
+    const { phase, locationStatus: statusBeforeFix } = trip.state;
+    notifyIfSignalStaysWeak(statusBeforeFix === 'weak', legKeyOf(trip));
     if (phase === 'riding') stationEstimator.observePosition(currentLegOf(trip), fix);
 
-    const hasArrived = detectArrival(trip, fix);
+    const hasArrived = updateLegProgress(trip, fix);
     const hasFinishedWalk = hasArrived && phase !== 'riding'; // the whereabouts estimator detects the end of a ride
     if (hasFinishedWalk) notifyWalkFinished(trip);
 
-    const newWhereabouts = detectNewWhereabouts(trip, fix);
+    const newWhereabouts = detectWhereaboutsChange(trip, fix);
     if (newWhereabouts) {
       onWhereaboutsChange(trip, newWhereabouts);
     } else if (hasFinishedWalk) {
-      onWalkFinished();
+      startWaitingAtStation();
     } else {
       savePosition(trip, fix);
-      redrawCardIfChanged(trip, previousStatus);
+      redrawCardIfChanged(trip, statusBeforeFix);
     }
   }
 
@@ -300,7 +304,7 @@ export function createTracking({
     const obstacle = findTrackingObstacle(trip, fix);
     if (obstacle) {
       stopTracking(trip, obstacle);
-      refresh();
+      saveAndRedraw();
       return;
     }
     followTraveller(trip, fix);
@@ -312,14 +316,14 @@ export function createTracking({
    */
   function assumeBoardedIfLeavingStop(trip: RailTrip): void {
     if (!isTracking(trip)) return;
-    const newWhereabouts = whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip));
+    const newWhereabouts = whereaboutsEstimator.detectDepartureFromLastPositions(displayedJourneyOf(trip));
     if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
   }
 
   /** Shows that there is no position. The location watch continues, because the signal may come back. */
   function onPositionError(trip: RailTrip, { code }: PositionFailure): void {
-    assumeBoardedIfLeavingStop(trip);
-    discardPositions(trip);
+    assumeBoardedIfLeavingStop(trip); // the signal may be lost because the train has entered a tunnel
+    discardAllPositions(trip);
     showStatus(trip, code === PERMISSION_DENIED ? 'denied' : 'weak');
   }
 
@@ -346,7 +350,7 @@ export function createTracking({
       },
       WATCH_OPTIONS,
     );
-    refresh();
+    saveAndRedraw();
   }
 
   /** Starts the location watch again if the user has already agreed to it. */
@@ -365,12 +369,12 @@ export function createTracking({
       showStatus(trip, 'route-unavailable');
       return;
     }
-    const thisRequest = {};
-    consentRequest = thisRequest;
+    const thisQuestion = {};
+    consentQuestion = thisQuestion;
     trip.isAskingForConsent = true;
-    refresh();
+    saveAndRedraw();
     const isGranted = await settings.requestGuidanceTracking().catch(() => false);
-    const isOutdated = getTrip() !== trip || consentRequest !== thisRequest;
+    const isOutdated = getTrip() !== trip || consentQuestion !== thisQuestion;
     if (isOutdated) return;
     trip.isAskingForConsent = false;
     if (!isGranted) {
@@ -381,8 +385,7 @@ export function createTracking({
 
   /** Switches tracking on or off, as the user has asked with a button. */
   function toggleTracking(trip: RailTrip): void {
-    const isOn = isTracking(trip) && !trip.isAskingForConsent;
-    if (isOn) switchOff(trip);
+    if (isTracking(trip)) switchOffTracking(trip);
     else void startWithConsent(trip);
   }
 
@@ -395,12 +398,12 @@ export function createTracking({
     } else if (requestConsent && trip.consent === 'unasked') {
       void startWithConsent(trip);
     }
-    refresh();
+    saveAndRedraw();
   }
 
   const unsubscribe = settings.subscribe(({ enabled }) => {
     const trip = getTrip();
-    if (!enabled && trip && isTracking(trip)) switchOff(trip);
+    if (!enabled && trip && isTracking(trip)) switchOffTracking(trip);
   });
 
   return {
@@ -410,7 +413,7 @@ export function createTracking({
     toggleTracking,
     resume,
     assumeBoardedIfLeavingStop,
-    forget: whereaboutsEstimator.forget,
+    forgetMovement: whereaboutsEstimator.forgetMovement,
     dispose: unsubscribe,
   };
 }

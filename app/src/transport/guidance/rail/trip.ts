@@ -57,7 +57,7 @@ export type RailTrip = {
   /** The walk to the boarding station, as shown on the map. */
   walkSummary: RoadRouteSummary | null;
   /** When the departures were last requested, in epoch ms. */
-  departuresRefreshedAt: number;
+  departuresRequestedAt: number;
 };
 
 /**
@@ -78,7 +78,7 @@ export const createRailTrip = (context: GuidanceContext, userId: string): RailTr
   overshot: false,
   dueReminder: null,
   walkSummary: null,
-  departuresRefreshedAt: 0,
+  departuresRequestedAt: 0,
 });
 
 export const legsOf = ({ state }: RailTrip): readonly GuidedLeg[] => state.context.itinerary.legs;
@@ -118,8 +118,8 @@ export function nextLineNameOf(trip: RailTrip, legIndex = trip.legIndex): string
 }
 
 /**
- * Returns the exact course of the railway for a leg. Null if the server has sent none that is accurate enough for GPS
- * and still valid. Don't store the result, because it expires.
+ * Returns the exact course of the railway for a leg. Null if the server has sent none that is still valid, and accurate
+ * enough to compare GPS positions with it. Don't store the result, because it expires.
  */
 export const trackOf = (trip: RailTrip, legIndex = trip.legIndex): VerifiedTrack | null =>
   verifiedLegTrack(legsOf(trip)[legIndex], trip.state.context);
@@ -132,14 +132,12 @@ const MAX_DETOUR_RATIO = { betweenTrackPoints: 1.05, betweenStops: 1.5 };
 
 const isStopWithPosition = (stop: TransitStation | null): stop is Stop => hasValidCoordinates(stop);
 
-/**
- * Returns the line along which the train moves: the verified track or, without one, straight lines between the stops.
- */
-function plannedRouteOf(trip: RailTrip, legIndex: number): Pick<PlannedRide, 'line' | 'detourRatio'> {
+/** Returns points on the train's route: those of the verified track or, without one, the stops. */
+function plannedRouteOf(trip: RailTrip, legIndex: number): Pick<PlannedRide, 'routePoints' | 'maxDetourRatio'> {
   const track = trackOf(trip, legIndex);
-  if (track) return { line: track.coordinates, detourRatio: MAX_DETOUR_RATIO.betweenTrackPoints };
+  if (track) return { routePoints: track.coordinates, maxDetourRatio: MAX_DETOUR_RATIO.betweenTrackPoints };
   const stops = legsOf(trip)[legIndex]!.stops ?? [];
-  return { line: stops.filter(isStopWithPosition), detourRatio: MAX_DETOUR_RATIO.betweenStops };
+  return { routePoints: stops.filter(isStopWithPosition), maxDetourRatio: MAX_DETOUR_RATIO.betweenStops };
 }
 
 /** Returns all rides of the trip whose route and duration are known. */
@@ -148,7 +146,7 @@ export function plannedRides(trip: RailTrip): PlannedRide[] {
   for (const [legIndex, { mode, travel_seconds: durationS }] of legsOf(trip).entries()) {
     if (mode !== 'rail' || !durationS) continue;
     const route = plannedRouteOf(trip, legIndex);
-    if (route.line.length > 1) rides.push({ legIndex, durationS, ...route });
+    if (route.routePoints.length > 1) rides.push({ legIndex, durationS, ...route });
   }
   return rides;
 }
@@ -158,38 +156,39 @@ function findStop(legs: readonly TransitLeg[], id: string): Stop | null {
   return stops.filter(isStopWithPosition).find((stop) => stop.id === id) ?? null;
 }
 
-/** Returns the station where the leg begins. Null if the leg's data do not contain the station's coordinates. */
+/** Returns the stop where the leg begins. Null if the leg's data do not contain the stop's coordinates. */
 export const boardingStop = (leg: TransitLeg): Stop | null => findStop([leg], leg.boarding_station);
 
 /** Searches the stops of the leg `legIndex` first, and then those of all legs, because a walk may have no stops. */
-function findStation(trip: RailTrip, legIndex: number, id: string): Stop | null {
+function findStopOfTrip(trip: RailTrip, legIndex: number, id: string): Stop | null {
   const legs = legsOf(trip);
-  return findStop([legs[legIndex]!, ...legs], id);
+  const legsInSearchOrder = [legs[legIndex]!, ...legs];
+  return findStop(legsInSearchOrder, id);
 }
 
-const boardingStationOf = (trip: RailTrip, legIndex = trip.legIndex): Stop | null =>
-  findStation(trip, legIndex, legsOf(trip)[legIndex]!.boarding_station);
+const findBoardingStop = (trip: RailTrip, legIndex = trip.legIndex): Stop | null =>
+  findStopOfTrip(trip, legIndex, legsOf(trip)[legIndex]!.boarding_station);
 
-export const exitStationOf = (trip: RailTrip, legIndex = trip.legIndex): Stop | null =>
-  findStation(trip, legIndex, legsOf(trip)[legIndex]!.alighting_station);
+export const findExitStop = (trip: RailTrip, legIndex = trip.legIndex): Stop | null =>
+  findStopOfTrip(trip, legIndex, legsOf(trip)[legIndex]!.alighting_station);
 
-/** The stations where a ride or a walk begins and ends. */
+/** The stops where a ride or a walk begins and ends. */
 type LegEnds = { from: Stop; to: Stop };
 
-/** Returns the first and the last station of a leg. Null if the coordinates of one of them are unknown. */
+/** Returns the first and the last stop of a leg. Null if the coordinates of one of them are unknown. */
 export function legEndsOf(trip: RailTrip, legIndex = trip.legIndex): LegEnds | null {
-  const from = boardingStationOf(trip, legIndex);
-  const to = exitStationOf(trip, legIndex);
+  const from = findBoardingStop(trip, legIndex);
+  const to = findExitStop(trip, legIndex);
   return from && to && { from, to };
 }
 
-/** Returns the walk that the traveller is on. Null if they are not walking to a train, or if a station is unknown. */
+/** Returns the walk that the traveller is on. Null if they are not walking to a train, or if a stop is unknown. */
 export function currentWalkOf(trip: RailTrip): LegEnds | null {
   if (!isWalkingToTrain(trip)) return null;
-  const isWalkBetweenStations = trip.state.phase === 'transfer' && currentLegOf(trip).mode !== 'rail';
-  if (isWalkBetweenStations) return legEndsOf(trip);
-  // Other walks can begin anywhere. If both ends are the same, the arrival detector ignores the start.
-  const destination = boardingStationOf(trip);
+  const isWalkBetweenStops = trip.state.phase === 'transfer' && currentLegOf(trip).mode !== 'rail';
+  if (isWalkBetweenStops) return legEndsOf(trip);
+  // Other walks can begin anywhere, so their start is unknown. With equal ends, the arrival detector ignores the start.
+  const destination = findBoardingStop(trip);
   return destination && { from: destination, to: destination };
 }
 
@@ -213,8 +212,8 @@ export const isTracking = ({ state }: RailTrip): boolean => state.automatic;
 export const isTrackingWanted = (trip: RailTrip): boolean =>
   trip.consent === 'allowed' && (isTracking(trip) || trip.shouldResumeTracking);
 
-/** Deletes what suggests that the traveller is on a train. */
-export function discardRidingEvidence(state: GuidanceState): void {
+/** Deletes the traveller's latest positions on the track, and the guess that they may have boarded a train. */
+export function discardPositionsOnTrack(state: GuidanceState): void {
   state.evidence = []; // recent positions along the track
   state.lastPosition = null;
   state.candidate = false; // whether the traveller may have boarded
@@ -232,10 +231,10 @@ export function setStopByGps(state: GuidanceState, stopIndex: number, nextStopIn
 }
 
 /**
- * Saves a current stop that the user has chosen, or with which a new leg begins. Discards the direction that GPS had
- * detected before.
+ * Sets the current stop without a GPS position, because the user has chosen it or a new leg begins there. Discards the
+ * direction that GPS had detected before.
  */
-export function setStopWithoutGps(state: GuidanceState, stopIndex: number): void {
+export function restartProgressAtStop(state: GuidanceState, stopIndex: number): void {
   setCurrentStop(state, stopIndex, 'manual');
   state.lastKnownNextIndex = null;
   state.direction = 'unknown';
