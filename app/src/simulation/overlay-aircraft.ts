@@ -14,7 +14,7 @@ export const aircraftButtons = (name: string): string => `<div class="actions">
   ${locateButton(`${name}-focus`, '定位', { attribute: `data-${name}-focus` })}</div>`;
 
 /** Stores `value` in the userData of a model and its meshes, so that a tap on any of them identifies the aircraft. */
-export function markForPicking(model: Object3D, key: string, value: unknown): void {
+export function markAsPickableOverlay(model: Object3D, key: string, value: unknown): void {
   model.userData['runtimeOverlay'] = true;
   model.traverse((part) => {
     if (part === model || (part as Mesh).isMesh) part.userData[key] = value;
@@ -22,7 +22,7 @@ export function markForPicking(model: Object3D, key: string, value: unknown): vo
 }
 
 /** Sets a model's yaw, and turns its nose towards `pitch` as fast as its type can. A new model is pitched at once. */
-export function turnModel(model: Object3D, yaw: number, pitch: number, dt: number): void {
+export function setModelAttitude(model: Object3D, yaw: number, pitch: number, dt: number): void {
   const { userData, rotation } = model;
   const maxTurn = userData['poseReady']
     ? MathUtils.degToRad(attitudeProfileFor(userData['model']).rate) * dt

@@ -12,7 +12,7 @@ import { type AircraftFamily, aircraftFamilyOf, resolveAircraftType } from '../.
 import { TAICHUNG_FRAME } from '../../airports/taichung/frame';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
-import { markForPicking, PAVEMENT_HEIGHT_M, turnModel } from '../overlay-aircraft';
+import { markAsPickableOverlay, PAVEMENT_HEIGHT_M, setModelAttitude } from '../overlay-aircraft';
 import type { ObservationEntry } from './entry';
 
 type ModelCost = { bytes: number; triangles: number; meshes: number };
@@ -59,7 +59,7 @@ function comparePriority(a: ObservationEntry, b: ObservationEntry, selected: str
 }
 
 /** Returns the aircraft that should have a model, the most important first. A new model needs a known heading. */
-function chooseAircraftToModel(
+function chooseAircraftWithModels(
   entries: ReadonlyMap<string, ObservationEntry>,
   selected: string | null,
   models: ReadonlyMap<string, AircraftModel>,
@@ -130,7 +130,7 @@ export function createObservedAirframes(
    * Builds a model, and removes models of `removable` if there is no room. Returns false if `BUDGET` does not allow the
    * model.
    */
-  function build(id: string, type: string, family: AircraftFamily, removable: readonly string[]): boolean {
+  function tryAddModel(id: string, type: string, family: AircraftFamily, removable: readonly string[]): boolean {
     const knownCost = knownCosts.get(family);
     if (knownCost && !fitsBudget(knownCost, removable)) return false;
     const model = buildAircraftModel(type);
@@ -143,7 +143,7 @@ export function createObservedAirframes(
     makeRoomFor(cost, removable);
     model.name = `Observed aircraft ${id}`;
     Object.assign(model.userData, { overlayCost: cost, flightId: id });
-    markForPicking(model, 'taichungObservationId', id);
+    markAsPickableOverlay(model, 'taichungObservationId', id);
     group.add(model);
     models.set(id, model);
     return true;
@@ -155,7 +155,7 @@ export function createObservedAirframes(
    */
   function sync(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null = null): void {
     if (disposed) return;
-    const candidates = chooseAircraftToModel(entries, selected, models);
+    const candidates = chooseAircraftWithModels(entries, selected, models);
     const mustBuildSelected = selected !== null && candidates[0]?.row.id === selected && !models.has(selected);
     for (const id of models.keys()) {
       const isCandidate = candidates.some(({ row }) => row.id === id);
@@ -175,7 +175,7 @@ export function createObservedAirframes(
         }
         const lowerPriority = candidates.filter((other) => comparePriority(entry, other, selected) < 0);
         const lowestFirst = lowerPriority.map((other) => other.row.id).reverse();
-        hasBuilt = build(row.id, type, family, lowestFirst);
+        hasBuilt = tryAddModel(row.id, type, family, lowestFirst);
       }
       const model = models.get(row.id);
       if (!model) continue;
@@ -184,10 +184,10 @@ export function createObservedAirframes(
       model.visible = true;
       poseModel(model, entry, 0);
     }
-    if (mustContinue) continueLater(entries, selected);
+    if (mustContinue) syncLater(entries, selected);
   }
 
-  function continueLater(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null): void {
+  function syncLater(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null): void {
     const thisSync = ++syncCount;
     pause().then(() => {
       if (thisSync === syncCount) sync(entries, selected);
@@ -216,7 +216,7 @@ export function createObservedAirframes(
     model.position.copy(position);
     model.userData['renderTime'] = motion?.time; // read by `npm run watch`
     const yaw = motion?.yaw ?? yawOfHeading(row.heading ?? row.track ?? 0, bearing);
-    turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
+    setModelAttitude(model, yaw, pitchOf(entry, model.userData.model), dt);
     const isOnGround = isDrawnOnGround(entry);
     if (!isOnGround && heightOf(entry) >= NEAR_GROUND_M) return;
     // In the air, only the runway can be near, and its height is 0.

@@ -7,11 +7,11 @@ import { detailGrid } from '../../scene/selection/detail-card';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { boardFacts } from '../../traffic/panels/official-board-markup';
 import { aircraftButtons } from '../overlay-aircraft';
-import { isOnGround, isSynthetic, type ObservationEntry, type ObservationView } from './entry';
+import { isOnGround, isSynthetic, type ObservationEntry, type ObservationSource } from './entry';
 import { clockText, DEFAULT_SOURCE, displayName, isBoardMatched, isCurrentObservation } from './rows';
 
-const MODELLED = '缺訊後依最後位置與跑道模型銜接；非新的接收器位置，也不是確認機位。';
-const TRACKED =
+const MODELLED_EXPLANATION = '缺訊後依最後位置與跑道模型銜接；非新的接收器位置，也不是確認機位。';
+const TRACKED_EXPLANATION =
   '與其他機場共用時間戳軌跡插值與速度濾波，逐步建立約30秒緩衝；短暫缺訊外推，過期則等待更新。模型高度及地面貼合為示意，來源座標另保留。';
 const UNPLACED = new Map<unknown, string>([
   ['height-reference-unresolved', '高度基準未確認'],
@@ -44,15 +44,15 @@ function whyUnplaced(row: ObservationRow, now: number): string {
   return on_ground ? '地面高度未驗證' : (UNPLACED.get(unplaced_reason) ?? '示意高度低於模型可見範圍');
 }
 
-function positionTexts(entry: ObservationEntry, view: ObservationView): [summary: string, explanation: string] {
+function positionTexts(entry: ObservationEntry, view: ObservationSource): [summary: string, explanation: string] {
   const { row, motion } = entry;
-  const hasPosition = view.followPosition(row.id) !== null;
+  const hasPosition = view.visiblePositionOf(row.id) !== null;
   if (!hasPosition) return ['暫無可用位置', whyUnplaced(row, view.now())];
-  if (motion?.estimated) return [motion.phase ?? '', MODELLED];
-  return [isOnGround(entry) ? '水平位置觀測 · 地面貼合為示意' : '高度示意', TRACKED];
+  if (motion?.estimated) return [motion.phase ?? '', MODELLED_EXPLANATION];
+  return [isOnGround(entry) ? '水平位置觀測 · 地面貼合為示意' : '高度示意', TRACKED_EXPLANATION];
 }
 
-export function observationCard(entry: ObservationEntry, view: ObservationView): string {
+export function observationCard(entry: ObservationEntry, view: ObservationSource): string {
   const { row } = entry;
   const [summary, explanation] = positionTexts(entry, view);
   const report = detailGrid([

@@ -19,14 +19,14 @@ export type FeedState = Pick<TaichungObservations, 'status'> &
   Partial<Pick<TaichungObservations, 'server_time' | 'sample_kind'>>;
 
 /** The part of the observation layer that its list, its cards and its summaries use. */
-export type ObservationView = {
+export type ObservationSource = {
   entries: ReadonlyMap<string, ObservationEntry>;
   feed(): FeedState | undefined;
   /** The layer's clock, Unix seconds. */
   now(): number;
   /** Whether the aircraft's last report is recent, or the tracker still draws it. */
   isCurrent(entry: ObservationEntry): boolean;
-  followPosition(id: string): Vector3 | null;
+  visiblePositionOf(id: string): Vector3 | null;
   hasAirframe(id: string): boolean;
   select(id: string): void;
 };

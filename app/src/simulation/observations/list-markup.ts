@@ -44,7 +44,7 @@ const rowMarkup = ({ attributes, badge, name, airline, details, state, note }: R
     <span class="flight-state">${escapeHtml(state)}<small>${escapeHtml(note)}</small></span></button>`;
 
 /** `idPrefix` distinguishes the element ids in the panel from those in the dialog. */
-export function observationRow({ row, motion }: ObservationEntry, idPrefix: string): string {
+export function observedAircraftMarkup({ row, motion }: ObservationEntry, idPrefix: string): string {
   const { id, board_match, registration, model, on_ground, speed_kmh, source, observed_at } = row;
   const airframe = `${registration || '註冊編號未提供'} · ${model || '機型未提供'}`;
   const speed = speed_kmh === undefined ? '航行中' : `${Math.round(speed_kmh)} km/h`;
@@ -59,7 +59,7 @@ export function observationRow({ row, motion }: ObservationEntry, idPrefix: stri
   });
 }
 
-function simulatedRow({ key, code, row, state, location = '' }: OperationsEntry): string {
+function simulatedFlightMarkup({ key, code, row, state, location = '' }: OperationsEntry): string {
   const flight = row as OfficialDisplayRow;
   return rowMarkup({
     attributes: `id="activity-${escapeHtml(key)}" data-activity="${escapeHtml(key)}"`,
@@ -72,8 +72,8 @@ function simulatedRow({ key, code, row, state, location = '' }: OperationsEntry)
   });
 }
 
-export const simulatedRows = (entries: readonly OperationsEntry[]): string =>
-  `<section id="taichung-activity-list" aria-label="模擬航機">${entries.map(simulatedRow).join('')}</section>`;
+export const simulatedSectionMarkup = (entries: readonly OperationsEntry[]): string =>
+  `<section id="taichung-activity-list" aria-label="模擬航機">${entries.map(simulatedFlightMarkup).join('')}</section>`;
 
 /** Names the next simulated flights, or says why there are none. */
 export function simulationNote(snapshot: OperationsSnapshot): string {

@@ -5,11 +5,14 @@ import type { FollowCandidate, FollowState } from '../../scene/contracts/follow-
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/operations-bar';
 import { TAXIES_ABOVE_KMH } from '../overlay-aircraft';
-import type { ObservationEntry, ObservationView } from './entry';
+import type { ObservationEntry, ObservationSource } from './entry';
 import { clockText, displayName } from './rows';
 import type { ObservationState } from './tracked-aircraft';
 
-function operationsEntry({ row }: ObservationEntry, { phase = '', estimated }: ObservationState): OperationsEntry {
+function describeForOperationsBar(
+  { row }: ObservationEntry,
+  { phase = '', estimated }: ObservationState,
+): OperationsEntry {
   const code = displayName(row);
   return {
     key: `observed:${row.id}`,
@@ -35,7 +38,7 @@ export function observedOperations(entries: Iterable<ObservationEntry>): Operati
   for (const entry of entries) {
     const { visible, motion } = entry;
     if (!visible || !motion) continue;
-    const listed = operationsEntry(entry, motion);
+    const listed = describeForOperationsBar(entry, motion);
     if (motion.mode === 'arrival' || motion.mode === 'departure') snapshot[motion.mode].push(listed);
     if (motion.ground) snapshot.ground.push(listed);
   }
@@ -48,12 +51,12 @@ function followStateOf(motion: ObservationState | null): FollowState {
   return motion.speed > TAXIES_ABOVE_KMH ? 'taxi' : 'stationary';
 }
 
-export const observedCandidates = (view: ObservationView): FollowCandidate[] =>
+export const observedCandidates = (view: ObservationSource): FollowCandidate[] =>
   [...view.entries].map(([id, { row, motion, position }]) => ({
     kind: 'observation',
     id,
     label: displayName(row) + (motion?.estimated ? ' · 模型推估' : ' · 觀測'),
-    available: view.followPosition(id) !== null && !motion?.waiting && view.hasAirframe(id),
+    available: view.visiblePositionOf(id) !== null && !motion?.waiting && view.hasAirframe(id),
     state: followStateOf(motion),
     ground: motion?.ground,
     speed: motion?.speed,
@@ -62,7 +65,7 @@ export const observedCandidates = (view: ObservationView): FollowCandidate[] =>
     order: position ? Math.hypot(position.x, position.z) : Infinity,
   }));
 
-export const observedSearchItems = (view: ObservationView): SearchItem[] =>
+export const observedSearchItems = (view: ObservationSource): SearchItem[] =>
   [...view.entries.values()].filter(view.isCurrent).map(({ row }) => {
     const { id, callsign, board_match: match } = row;
     const keywords = [match?.origin_display, match?.destination_display, match?.airline_display].filter(Boolean);

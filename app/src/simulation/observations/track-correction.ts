@@ -5,19 +5,19 @@ import type { PlanPoint } from '../../core/plan';
 
 /**
  * A correction that moves an aircraft on the ground smoothly to its track, after a new report has changed the track.
- * `offset` leads from the track to the drawn aircraft, and shrinks to 0 within some seconds.
+ * `positionOffset` leads from the track to the drawn aircraft, and shrinks to 0 within some seconds.
  */
 export type TrackCorrection = {
   /** Time of the report that changed the track. */
   reportedAt: number;
   startedAt: number;
   /** Seconds until the offset is gone. 0 if the track is too far away for a smooth correction. */
-  durationS: number;
-  offset: PlanPoint;
+  positionFadeS: number;
+  positionOffset: PlanPoint;
   yawOffset: number;
-  /** Velocity of the drawn aircraft minus that of its track, m/s. It fades to 0 within `differenceFadeS` seconds. */
-  velocityDifference: PlanPoint;
-  differenceFadeS: number;
+  /** Velocity of the drawn aircraft minus that of its track, m/s. It fades to 0 within `velocityFadeS` seconds. */
+  velocityOffset: PlanPoint;
+  velocityFadeS: number;
 };
 type DrawnPose = { position: readonly number[]; yaw: number };
 
@@ -37,11 +37,11 @@ const BLEND = { peakSlope: 1.875, maxMps: 4 };
 export const createTrackCorrection = (): TrackCorrection => ({
   reportedAt: Number.NaN,
   startedAt: 0,
-  durationS: 0,
-  offset: [0, 0],
+  positionFadeS: 0,
+  positionOffset: [0, 0],
   yawOffset: 0,
-  velocityDifference: [0, 0],
-  differenceFadeS: 1,
+  velocityOffset: [0, 0],
+  velocityFadeS: 1,
 });
 
 /**
@@ -63,17 +63,17 @@ export function startTrackCorrection(
   correction.yawOffset = wrapAngle(lastDrawn.yaw - (yaw ?? lastDrawn.yaw));
   const drawnX = lastDrawn.position[0] + drawnVelocity[0] * secondsSinceDrawn;
   const drawnZ = lastDrawn.position[2] + drawnVelocity[1] * secondsSinceDrawn;
-  correction.offset = [drawnX - position[0], drawnZ - position[2]];
-  const offsetM = Math.hypot(...correction.offset);
+  correction.positionOffset = [drawnX - position[0], drawnZ - position[2]];
+  const offsetM = Math.hypot(...correction.positionOffset);
   const smoothDurationS = Math.max(MIN_DURATION_S, (BLEND.peakSlope * offsetM) / BLEND.maxMps);
-  correction.durationS = offsetM > MAX_OFFSET_M ? 0 : smoothDurationS;
+  correction.positionFadeS = offsetM > MAX_OFFSET_M ? 0 : smoothDurationS;
 
   // An aircraft that is faster than its track takes the track's speed at once. Otherwise it would overshoot a turn-off.
   const isSlowerThanTrack = Math.hypot(...drawnVelocity) < Math.hypot(...trackVelocity);
-  correction.velocityDifference = isSlowerThanTrack
+  correction.velocityOffset = isSlowerThanTrack
     ? [drawnVelocity[0] - trackVelocity[0], drawnVelocity[1] - trackVelocity[1]]
     : [0, 0];
-  correction.differenceFadeS = speedFadingTime(Math.hypot(...correction.velocityDifference));
+  correction.velocityFadeS = speedFadingTime(Math.hypot(...correction.velocityOffset));
 }
 
 /**
@@ -81,15 +81,15 @@ export function startTrackCorrection(
  * the rest of its initial offset, and the distance that it has lost because it was slower than the track.
  */
 export function applyTrackCorrection(
-  { startedAt, durationS, offset, yawOffset, velocityDifference, differenceFadeS }: TrackCorrection,
+  { startedAt, positionFadeS, positionOffset, yawOffset, velocityOffset, velocityFadeS }: TrackCorrection,
   poseOnTrack: AircraftPose,
 ): void {
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
-  const remainingShare = remainingOffsetShare(elapsedS / durationS);
+  const remainingShare = remainingOffsetShare(elapsedS / positionFadeS);
   // The velocity difference fades. At its full size, it would cause the same distance within `fullDifferenceS`.
-  const fullDifferenceS = differenceFadeS * offsetWhileSpeedFades(elapsedS / differenceFadeS);
-  position[0] += offset[0] * remainingShare + velocityDifference[0] * fullDifferenceS;
-  position[2] += offset[1] * remainingShare + velocityDifference[1] * fullDifferenceS;
+  const fullDifferenceS = velocityFadeS * offsetWhileSpeedFades(elapsedS / velocityFadeS);
+  position[0] += positionOffset[0] * remainingShare + velocityOffset[0] * fullDifferenceS;
+  position[2] += positionOffset[1] * remainingShare + velocityOffset[1] * fullDifferenceS;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * remainingShare;
 }

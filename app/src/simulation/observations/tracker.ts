@@ -110,11 +110,11 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   });
   const entries = new Map<string, TrackedAircraft>();
   let updatedAt: number | undefined;
-  let reportedUntil = Infinity;
+  let feedReportedUntil = Infinity;
 
   // ── Reports ──
 
-  function placeFixInScene(fix: ObservationSample, yawWithoutHeading: number): ObservationSample | null {
+  function placeFixIfPlausible(fix: ObservationSample, yawWithoutHeading: number): ObservationSample | null {
     const { heading, track: directionOfTravel, on_ground } = fix;
     const courseDeg = heading ?? directionOfTravel;
     const yaw = typeof courseDeg === 'number' ? yawOfHeading(courseDeg, bearing) : yawWithoutHeading;
@@ -144,11 +144,11 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const latestFix = { ...row, position, vertical_rate: climbFpm };
     const fixes = [...earlierFixesWithCorrectedHeight(row, position[1]), latestFix];
     const yawWithoutHeading = isDrawn || row.on_ground ? state.yaw : 0;
-    return fixes.flatMap((fix) => placeFixInScene(fix, yawWithoutHeading) ?? []);
+    return fixes.flatMap((fix) => placeFixIfPlausible(fix, yawWithoutHeading) ?? []);
   }
 
   /** Adds the plausible fixes of an aircraft's last report to its track. */
-  function extendTrack(entry: TrackedAircraft): void {
+  function appendFixes(entry: TrackedAircraft): void {
     const { trajectory, row } = entry;
     const earlierFixes = plausibleFixesOf(entry);
     const newestFix = earlierFixes.pop();
@@ -157,10 +157,10 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     appendObservation(trajectory, report, { resetOnDiscontinuity: true });
   }
 
-  function addReport(entry: TrackedAircraft): void {
+  function extendTrack(entry: TrackedAircraft): void {
     const { trajectory } = entry;
     const previousFix = trajectory.history.at(-1);
-    extendTrack(entry);
+    appendFixes(entry);
     const hasNewFix = trajectory.history.at(-1) !== previousFix;
     if (!hasNewFix) return;
     entry.lastPositionSince = undefined;
@@ -238,7 +238,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const entry = ensureEntry(row, now);
     Object.assign(entry, trend, { row });
     Object.assign(entry.trajectory, { callsign, flight_code, board_match, model, observed_at, on_ground });
-    if (isCurrentReport(observed_at, now)) addReport(entry);
+    if (isCurrentReport(observed_at, now)) extendTrack(entry);
     return true;
   }
 
@@ -246,7 +246,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
 
   const drawnPose = { position: new Vector3(), rotation: { y: 0 } };
   const trackPose = createAircraftPose();
-  const laterPose = createAircraftPose();
+  const scratchPose = createAircraftPose();
   const attitudePose = createAircraftPose();
   let currentAircraft: TrackedAircraft;
   const step = { time: 0, dt: 0, occupied: groundOccupiedByOthers };
@@ -279,23 +279,23 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
    * Without new reports, the motion of an aircraft is predicted for a limited time. Prolongs it by the time in which
    * the server has not responded. Otherwise the aircraft would stop in the air.
    */
-  function extendPrediction(
+  function addFeedOutage(
     { trajectory, clock: renderTime }: TrackedAircraft,
     previousRenderTime: number,
     lastReportAt: number,
   ): void {
     const { feedOutageS = 0 } = trajectory;
-    const isServerSilent = renderTime > reportedUntil;
+    const isServerSilent = renderTime > feedReportedUntil;
     const isPredicted = renderTime - lastReportAt < PREDICTION_S.steady + feedOutageS;
     if (!isServerSilent || !isPredicted) return;
-    const silentSinceLastFrameS = renderTime - Math.max(previousRenderTime, reportedUntil);
+    const silentSinceLastFrameS = renderTime - Math.max(previousRenderTime, feedReportedUntil);
     trajectory.feedOutageS = feedOutageS + silentSinceLastFrameS;
   }
 
   /** Returns the velocity with which the track leads on from `pose`, m/s. */
   function velocityOfTrack({ trajectory, clock: renderTime }: TrackedAircraft, pose: AircraftPose): PlanPoint {
     const [x, , z] = pose.position;
-    const [nextX, , nextZ] = smoothedPose(trajectory, renderTime + VELOCITY_STEP_S, bearing, laterPose)!.position;
+    const [nextX, , nextZ] = smoothedPose(trajectory, renderTime + VELOCITY_STEP_S, bearing, scratchPose)!.position;
     return [(nextX - x) / VELOCITY_STEP_S, (nextZ - z) / VELOCITY_STEP_S];
   }
 
@@ -313,7 +313,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   }
 
   /** Starts to move an aircraft from its drawn position to its track, which a new report has changed. */
-  function startCorrection(entry: TrackedAircraft, pose: AircraftPose, secondsSinceDrawn: number): void {
+  function startMovingToNewTrack(entry: TrackedAircraft, pose: AircraftPose, secondsSinceDrawn: number): void {
     const trackVelocity = velocityOfTrack(entry, pose);
     const drawnVelocity = lastDrawnVelocity(entry, secondsSinceDrawn) ?? trackVelocity;
     startTrackCorrection(entry.correction, pose, entry.state, { secondsSinceDrawn, drawnVelocity, trackVelocity });
@@ -337,10 +337,10 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     if (isWaiting && !placement.isPavedBetween(state.position, position)) return false;
     const hasNewReport = reportedAt !== correction.reportedAt;
     if (isWaiting || hasNewReport) {
-      startCorrection(entry, pose, secondsSinceDrawn);
+      startMovingToNewTrack(entry, pose, secondsSinceDrawn);
       correction.reportedAt = reportedAt;
     }
-    const isNearTrack = correction.durationS > 0;
+    const isNearTrack = correction.positionFadeS > 0;
     if (isNearTrack) applyTrackCorrection(correction, pose);
     if (isNearTrack && placement.isPavedBetween(state.position, position)) {
       // This is the speed of the drawn aircraft, not of its track, because the runway simulation continues at this
@@ -391,7 +391,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const { position } = pose;
     // Use the track's heading, because the drawn aircraft may still be turning into line with the runway as it takes
     // off.
-    const trackYaw = smoothedPose(trajectory, renderTime, bearing, laterPose)?.yaw ?? yaw;
+    const trackYaw = smoothedPose(trajectory, renderTime, bearing, scratchPose)?.yaw ?? yaw;
     const reportedY = position[1] - POSE_GROUND_Y;
     const height = placement.plausibleFlyingHeight(position[0], reportedY, position[2], trackYaw);
     if (!Number.isFinite(height)) return null;
@@ -448,11 +448,11 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       entry.waitsBesideTrackSince = undefined;
       return null;
     }
-    holdAtDrawnPosition(entry, pose);
+    writeHeldPose(entry, pose);
     return pose;
   }
 
-  function holdAtDrawnPosition({ state, clock: renderTime }: TrackedAircraft, pose: AircraftPose): void {
+  function writeHeldPose({ state, clock: renderTime }: TrackedAircraft, pose: AircraftPose): void {
     copyAircraftPose(state, pose);
     pose.position[1] += POSE_GROUND_Y;
     pose.time = renderTime;
@@ -463,7 +463,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
    * If `pose` is too far away to move there, the aircraft fades out while it moves on as before. Returns whether it is
    * fading out.
    */
-  function fadeOutBeforeJump(entry: TrackedAircraft, pose: AircraftPose): boolean {
+  function fadeOutBeforeRelocation(entry: TrackedAircraft, pose: AircraftPose): boolean {
     const { state, clock: renderTime, drawnRenderTime } = entry;
     if (!entry.isDrawn) return false;
     drawnPose.position.fromArray(state.position);
@@ -488,7 +488,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   function applyPoseToState(entry: TrackedAircraft, pose: AircraftPose): void {
     const { state, trajectory, clock: renderTime } = entry;
     trajectory.renderState = copyAircraftPose(pose, trajectory.renderState);
-    const isFadingOut = fadeOutBeforeJump(entry, pose);
+    const isFadingOut = fadeOutBeforeRelocation(entry, pose);
     if (!isFadingOut) writePose(pose, state);
     state.opacity = relocationOpacity(entry, renderTime);
     if (state.opacity < 1) state.lastObserved = true; // only then, `opacity` is applied to the model
@@ -515,7 +515,10 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   }
 
   /** Returns an estimated pose with the pitch that is typical of the aircraft's type. */
-  function withTypicalPitch(estimatedPose: AircraftPose, { trajectory, row, clock }: TrackedAircraft): AircraftPose {
+  function withEstimatedAttitude(
+    estimatedPose: AircraftPose,
+    { trajectory, row, clock }: TrackedAircraft,
+  ): AircraftPose {
     attitudeInput.model = row.model;
     attitudeInput.time = clock;
     attitudeInput.dt = step.dt;
@@ -527,7 +530,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   function applyEstimatedPose(entry: TrackedAircraft, estimatedPose: AircraftPose): void {
     const { trajectory, state, clock: renderTime } = entry;
     const { motionStamp: newestReportAt } = trajectory;
-    const pose = withTypicalPitch(estimatedPose, entry);
+    const pose = withEstimatedAttitude(estimatedPose, entry);
     const { transitionKind: movement, runwayControlled: isOnRunwayPath } = pose;
     applyPoseToState(entry, pose);
     state.mode = movement ?? state.mode;
@@ -570,7 +573,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     }
     const previousRenderTime = entry.clock;
     advanceRenderTime(entry, now);
-    extendPrediction(entry, previousRenderTime, lastFix.observed_at);
+    addFeedOutage(entry, previousRenderTime, lastFix.observed_at);
     const secondsSinceDrawn = entry.clock - previousRenderTime;
     return poseFromTrack(entry, lastFix.observed_at, secondsSinceDrawn, now);
   }
@@ -633,7 +636,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     ingest,
     /** Call this with the server time of each response. All reports up to that time have then been received. */
     setReportedUntil(time: number): void {
-      reportedUntil = time;
+      feedReportedUntil = time;
     },
     update,
     shiftTime,

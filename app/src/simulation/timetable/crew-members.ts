@@ -36,18 +36,18 @@ export type CrewMember = {
   /** Fades the model in and out. The model has materials of its own, so that no other model fades with it. */
   fade: MaterialFade;
   /** Materials that glow at night. */
-  glowingMaterials: MeshStandardMaterial[];
+  materialsGlowingAtNight: MeshStandardMaterial[];
   /** Whether the member is at work, neither hidden nor leaving. */
   active: boolean;
   /** Poses that the member has passed since it appeared. It can go back along them. */
   trail: GroundPose[];
-  exit: ExitSearch | null;
+  exitSearch: ExitSearch | null;
   /** Motion of a person at the time `walkedAt`, which is NaN before the first step. */
   walk: CrewMotion;
   walkedAt: number;
 };
 
-export const ESTIMATED = { runtimeOverlay: true, positionKind: 'model_estimated' };
+export const ESTIMATED_USER_DATA = { runtimeOverlay: true, positionKind: 'model_estimated' };
 const TUG_HEIGHT_SCALE = 0.5; // the tug must fit under the nose of a turboprop
 const TRAIL = { apartM: 0.25, apartRad: 0.025, maxPoses: 1024 };
 const MOVED_M = 0.001;
@@ -69,25 +69,25 @@ export function createCrewMember(key: CrewKey): CrewMember {
   const fade = createMaterialFade(object);
   const glowingMaterials = new Set<MeshStandardMaterial>();
   object.traverse((part) => {
-    Object.assign(part.userData, ESTIMATED);
+    Object.assign(part.userData, ESTIMATED_USER_DATA);
     for (const material of [(part as Mesh).material].flat()) {
       if (material instanceof MeshStandardMaterial && material.emissive.getHex() === 0) glowingMaterials.add(material);
     }
   });
-  const unplaced = { active: false, trail: [], exit: null, walk: newCrewMotion(), walkedAt: Number.NaN };
+  const unplaced = { active: false, trail: [], exitSearch: null, walk: newCrewMotion(), walkedAt: Number.NaN };
   return {
     key,
     kind,
     isPerson: kind === 'marshal',
     object,
     fade,
-    glowingMaterials: [...glowingMaterials],
+    materialsGlowingAtNight: [...glowingMaterials],
     ...unplaced,
   };
 }
 
-export function setNightGlow({ glowingMaterials }: CrewMember, night: boolean): void {
-  for (const material of glowingMaterials) {
+export function setNightGlow({ materialsGlowingAtNight }: CrewMember, night: boolean): void {
+  for (const material of materialsGlowingAtNight) {
     const isVest = GLOW.vestColors.includes(material.color.getHex());
     const nightIntensity = isVest ? GLOW.vest : GLOW.other;
     material.emissive.copy(material.color);
@@ -128,9 +128,9 @@ export function animateWalk(member: CrewMember, target: CrewTarget, time: number
   if (covered > MOVED_M) object.rotation.y = yawTowards(walk.point, target.point);
   copyGroundPose(target, walk);
   walk.walkingSpeed = seconds > 0 ? covered / seconds : 0;
-  walk.speed = target.actor?.speed ?? walk.walkingSpeed;
-  walk.distance = target.actor?.distance ?? walk.distance + covered;
-  walk.signal = target.actor?.signal;
+  walk.speed = target.leavingState?.speed ?? walk.walkingSpeed;
+  walk.distance = target.leavingState?.distance ?? walk.distance + covered;
+  walk.signal = target.leavingState?.signal;
   member.walkedAt = time;
   animateCrewFigure(object, walk, time);
 }
@@ -140,12 +140,12 @@ type SimpleMesh = Mesh<BufferGeometry, MeshStandardMaterial>;
 export function buildTowBar(): SimpleMesh {
   const towBar = new Mesh(new CylinderGeometry(0.07, 0.07, 1, 6), new MeshStandardMaterial({ color: 0xc3cbd0 }));
   towBar.name = 'Simulated towbar';
-  Object.assign(towBar.userData, ESTIMATED);
+  Object.assign(towBar.userData, ESTIMATED_USER_DATA);
   return towBar;
 }
 
 /** Builds the pavement that the map lacks at the end of the apron. */
-export function buildPavementMissingOnMap(groundLook?: GroundLook): SimpleMesh {
+export function buildEstimatedApronPavement(groundLook?: GroundLook): SimpleMesh {
   const { polygons: missingPavement } = apronJoinPolygons;
   const { y, ...look } = MISSING_PAVEMENT;
   const material = new MeshStandardMaterial({ ...look, polygonOffset: true });
@@ -153,7 +153,7 @@ export function buildPavementMissingOnMap(groundLook?: GroundLook): SimpleMesh {
   const pavement = new Mesh(buildPolygonGeometry(missingPavement, y), material);
   pavement.name = 'Estimated runtime apron join · no operational identity';
   pavement.receiveShadow = true;
-  Object.assign(pavement.userData, ESTIMATED);
+  Object.assign(pavement.userData, ESTIMATED_USER_DATA);
   return pavement;
 }
 

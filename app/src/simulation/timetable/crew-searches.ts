@@ -24,7 +24,7 @@ import { isSameSize, planSimulationDispatch } from './timeline';
 
 type Search = { status: SearchStatus; step(iterations: number): unknown };
 /** Search for the paths by which the crew leaves after a pushback. `plan` is null until all of them have been found. */
-type PushbackExitSearch = {
+type PushbackCrewExitSearch = {
   path: RunwayPath;
   profile: AircraftProfile;
   routing: DispatchRouting;
@@ -47,33 +47,33 @@ const distanceFromAxis = ([x, z]: PlanPoint, { point: aircraft, yaw }: GroundPos
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
   const pending = new Set<Search>();
   const nextInTurn = createRoundRobin<Search>(() => true);
-  const pushbackExitSearches: PushbackExitSearch[] = [];
+  const pushbackCrewExitSearches: PushbackCrewExitSearch[] = [];
 
-  function dropExit(member: CrewMember): void {
-    if (member.exit) pending.delete(member.exit.search);
-    member.exit = null;
+  function cancelExitSearch(member: CrewMember): void {
+    if (member.exitSearch) pending.delete(member.exitSearch.search);
+    member.exitSearch = null;
   }
 
   /** Returns the search for an exit path from `target`. Starts a new one if the member has none for these poses. */
-  function ensureExitSearch(
+  function ensureMemberExitSearch(
     member: CrewMember,
     target: GroundPose,
     aircraft: GroundPose,
     profile: AircraftProfile,
   ): PathSearch {
-    const { exit } = member;
+    const { exitSearch } = member;
     // Nearly equal poses are accepted, because those of a waiting flight vary slightly from frame to frame.
     const isExitValid =
-      exit !== null &&
-      isNear(exit.from, target) &&
-      isNear(exit.aircraft, aircraft) &&
-      isSameSize(exit.profile, profile);
-    if (isExitValid) return exit.search;
-    dropExit(member);
-    return startExitSearch(member, target, aircraft, profile);
+      exitSearch !== null &&
+      isNear(exitSearch.from, target) &&
+      isNear(exitSearch.aircraft, aircraft) &&
+      isSameSize(exitSearch.profile, profile);
+    if (isExitValid) return exitSearch.search;
+    cancelExitSearch(member);
+    return startMemberExitSearch(member, target, aircraft, profile);
   }
 
-  function startExitSearch(
+  function startMemberExitSearch(
     member: CrewMember,
     target: GroundPose,
     aircraft: GroundPose,
@@ -88,13 +88,13 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     const search = isPerson
       ? createEscapeSearch({ point: from.point, clearance, canMove, clock })
       : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: kind !== 'baggage' });
-    member.exit = { search, from, aircraft: aircraftPose, profile };
+    member.exitSearch = { search, from, aircraft: aircraftPose, profile };
     pending.add(search);
     return search;
   }
 
   /** Returns a test for the moves of a crew that leaves an aircraft. The tug must stay within a lane along it. */
-  function createPushbackMoveTest(aircraft: GroundPose, { span }: AircraftProfile) {
+  function createLeavingCrewMoveTest(aircraft: GroundPose, { span }: AircraftProfile) {
     const maxTugAsideM = span / 2 + TUG_LANE_M;
     return (point: PlanPoint, yaw: number, role: string): boolean => {
       if (role !== 'tug') return canStand(point, yaw, 'marshal', MARGIN_M);
@@ -103,7 +103,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
   }
 
   /** Starts to search the paths by which tug, marshaller and wing walker leave the aircraft after its pushback. */
-  function startPushbackExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackExitSearch {
+  function startPushbackCrewExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackCrewExitSearch {
     const planWithoutObstacles = planSimulationDispatch(path, profile);
     const { origin: pushedAircraft } = planWithoutObstacles;
     const { tug, marshal, wing } = sampleGroundDispatch(planWithoutObstacles, 0).actors;
@@ -112,19 +112,19 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
       reference: pushedAircraft,
       profile,
       pointBesideLane: path.parking, // the stand is empty now, and lies beside the taxiway
-      canMove: createPushbackMoveTest(pushedAircraft, profile),
+      canMove: createLeavingCrewMoveTest(pushedAircraft, profile),
       clock,
     });
-    const search: PushbackExitSearch = { path, profile, routing, plan: null };
-    pushbackExitSearches.push(search);
+    const search: PushbackCrewExitSearch = { path, profile, routing, plan: null };
+    pushbackCrewExitSearches.push(search);
     pending.add(routing);
     return search;
   }
 
-  function ensurePushbackExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackExitSearch {
-    for (const search of pushbackExitSearches)
+  function ensurePushbackCrewExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackCrewExitSearch {
+    for (const search of pushbackCrewExitSearches)
       if (search.path === path && isSameSize(search.profile, profile)) return search;
-    return startPushbackExitSearch(path, profile);
+    return startPushbackCrewExitSearch(path, profile);
   }
 
   /**
@@ -132,18 +132,18 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
    * first call starts to search them.
    */
   function departureDispatch(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan | null {
-    const search = ensurePushbackExitSearch(path, profile);
+    const search = ensurePushbackCrewExitSearch(path, profile);
     const { routing } = search;
     if (routing.status === 'ready') search.plan ??= planSimulationDispatch(path, profile, routing.routes);
     return search.plan;
   }
 
   return {
-    ensureExitSearch,
-    dropExit,
+    ensureExitSearch: ensureMemberExitSearch,
+    dropExit: cancelExitSearch,
     departureDispatch,
     dispatchStatus: () =>
-      pushbackExitSearches.map(({ path, profile, routing: { status, progress } }) => ({
+      pushbackCrewExitSearches.map(({ path, profile, routing: { status, progress } }) => ({
         key: [path.ref, profile.length, profile.span].join('|'),
         status,
         progress,
@@ -158,7 +158,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     },
     clear(): void {
       pending.clear();
-      pushbackExitSearches.length = 0;
+      pushbackCrewExitSearches.length = 0;
     },
   };
 }

@@ -11,7 +11,7 @@ import { serviceSpotsOf } from '../../ground/services/service-spots';
 import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../../ground/vehicles/motion';
 import type { RunwayPath } from './runway-paths';
 import { PHASE, type SimulationState } from './simulation-state';
-import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
+import { PUSHBACK_CREW, tugDistanceFromNoseGear } from './timeline';
 
 export const CREW_KEYS = ['tug', 'fuel', 'baggage', 'marshal', 'left', 'right'] as const;
 export type CrewKey = (typeof CREW_KEYS)[number];
@@ -20,7 +20,7 @@ export type CrewTarget = GroundPose & {
   /** Whether the flight needs the member. Otherwise it stays hidden or leaves. */
   isNeeded: boolean;
   /** Where the member is while the pushback crew leaves the aircraft. Undefined at other times. */
-  actor: DispatchActorState | undefined;
+  leavingState: DispatchActorState | undefined;
 };
 
 export type CrewTargets = Record<CrewKey, CrewTarget> & {
@@ -28,9 +28,9 @@ export type CrewTargets = Record<CrewKey, CrewTarget> & {
    * Pose of the aircraft from which the crew will leave. Before an arrival has parked, this is the pose at its stand.
    */
   aircraft: GroundPose;
-  nose: GroundPose;
+  aircraftNose: GroundPose;
   /** Whether the tow bar is attached. */
-  coupled: boolean;
+  isTugCoupled: boolean;
 };
 
 /**
@@ -62,13 +62,13 @@ export const CREW_APPEARANCES = {
 const ARRIVING = new Set<string>([PHASE.approach, PHASE.rollout, PHASE.taxiIn]);
 const DEPARTING = new Set<string>([PHASE.taxiOut, PHASE.hold, PHASE.roll, PHASE.climb]);
 
-const newTarget = (): CrewTarget => ({ ...createGroundPose(), isNeeded: false, actor: undefined });
+const newTarget = (): CrewTarget => ({ ...createGroundPose(), isNeeded: false, leavingState: undefined });
 
 export const createCrewTargets = (): CrewTargets => ({
   ...(Object.fromEntries(CREW_KEYS.map((key) => [key, newTarget()])) as Record<CrewKey, CrewTarget>),
   aircraft: createGroundPose(),
-  nose: createGroundPose(),
-  coupled: false,
+  aircraftNose: createGroundPose(),
+  isTugCoupled: false,
 });
 
 const driveProgress = (t: number, times: readonly [number, number]): number =>
@@ -122,7 +122,7 @@ function placeTurnaroundCrew(targets: CrewTargets, profile: AircraftProfile, ser
 
 function placePushbackCrew(targets: CrewTargets, profile: AircraftProfile, tugRemainingM: number): void {
   placePeople(targets, targets.aircraft, profile);
-  placeTarget(targets.tug, targets.nose, tugDistanceOf(profile) + tugRemainingM, 0);
+  placeTarget(targets.tug, targets.aircraftNose, tugDistanceFromNoseGear(profile) + tugRemainingM, 0);
 }
 
 function placeArrivalCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
@@ -178,7 +178,7 @@ function placeLeavingCrew(targets: CrewTargets, { actors }: GroundDispatchState)
     if (!actor) continue;
     const target = targets[key];
     copyGroundPose(actor, target);
-    target.actor = actor;
+    target.leavingState = actor;
     target.isNeeded = actor.opacity === 1 && !actor.retiring;
   }
 }
@@ -192,10 +192,10 @@ export function crewTargets(
 ): CrewTargets {
   const { position, yaw, service, groundDispatch } = state;
   const aircraft = setGroundPose(into.aircraft, position[0], position[2], yaw);
-  offsetPose(aircraft, serviceSpotsOf(profile).noseGearAheadM, 0, 0, into.nose);
-  into.coupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
+  offsetPose(aircraft, serviceSpotsOf(profile).noseGearAheadM, 0, 0, into.aircraftNose);
+  into.isTugCoupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
   for (const key of CREW_KEYS) {
-    into[key].actor = undefined;
+    into[key].leavingState = undefined;
     into[key].isNeeded = false;
   }
   if (groundDispatch) placeLeavingCrew(into, groundDispatch);

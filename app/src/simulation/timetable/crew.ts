@@ -21,11 +21,11 @@ import type { ObservationPosition } from '../observations/layer';
 import { type CrewGroundOptions, type CrewKind, createStandTestInSlices, MARGIN_M } from './crew-ground';
 import {
   animateWalk,
-  buildPavementMissingOnMap,
+  buildEstimatedApronPavement,
   buildTowBar,
   type CrewMember,
   createCrewMember,
-  ESTIMATED,
+  ESTIMATED_USER_DATA,
   placeMember,
   removeMesh,
   setNightGlow,
@@ -42,7 +42,7 @@ import {
 } from './crew-targets';
 import type { RunwayPath } from './runway-paths';
 import { createSimulationState, PHASE, type SimulationState } from './simulation-state';
-import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
+import { PUSHBACK_CREW, tugDistanceFromNoseGear } from './timeline';
 
 type SimulationCrewOptions = CrewGroundOptions & {
   getObserved?(): readonly ObservationPosition[];
@@ -83,7 +83,7 @@ export function isObservedNear(
 export function* createSimulationCrewInSlices(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock, groundLook } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
-  Object.assign(root.userData, ESTIMATED);
+  Object.assign(root.userData, ESTIMATED_USER_DATA);
   const members: CrewMember[] = [];
   for (const key of CREW_KEYS) {
     members.push(createCrewMember(key));
@@ -92,7 +92,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
   const towBar = buildTowBar();
-  const missingPavement = buildPavementMissingOnMap(groundLook);
+  const missingPavement = buildEstimatedApronPavement(groundLook);
   root.add(towBar);
   group.add(missingPavement);
   const canStand = yield* createStandTestInSlices(options);
@@ -101,7 +101,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   let observed: readonly ObservationPosition[] = [];
 
   /** Whether a move leads too close to an observed aircraft. Moving away from one is always allowed. */
-  function approachesObserved({ position: from }: Object3D, [x, z]: PlanPoint): boolean {
+  function approachesObservedAircraft({ position: from }: Object3D, [x, z]: PlanPoint): boolean {
     for (const { position } of observed) {
       if (!position || position[1] >= OBSERVED_CLEARANCE.heightM) continue;
       const nextDistance = Math.hypot(position[0] - x, position[2] - z);
@@ -116,7 +116,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     reroute: true,
     getObstacleVersion: () => observed.map(({ row, position }) => `${row.id}:${position?.map(Math.round)}`).join('|'),
     canMove: (point: PlanPoint, yaw, { kind, object }, strict) =>
-      canStand(point, yaw, kind as CrewKind, strict ? MARGIN_M : 0) && !approachesObserved(object, point),
+      canStand(point, yaw, kind as CrewKind, strict ? MARGIN_M : 0) && !approachesObservedAircraft(object, point),
   });
 
   const targets = createCrewTargets();
@@ -135,11 +135,11 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   let disposed = false;
 
   /** Path by which a member leaves: back along its trail to where it appeared, then along its exit path. */
-  function exitPathOf({ key, object, trail, exit }: CrewMember): GroundPose[] | null {
+  function exitPathOf({ key, object, trail, exitSearch }: CrewMember): GroundPose[] | null {
     // After a pushback, the member has already left the taxiway. Its trail would lead back in front of the aircraft.
-    const { actor } = targets[key];
-    if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
-    const pathFromFirstPose = exit?.search.path;
+    const { leavingState } = targets[key];
+    if (leavingState?.retiring && leavingState.exitRoute) return leavingState.exitRoute as GroundPose[];
+    const pathFromFirstPose = exitSearch?.search.path;
     if (!pathFromFirstPose) return null;
     // The trail's last pose is left out, because the member is still near it. The first one is always needed.
     const earlierPoses = trail.length > 1 ? trail.slice(0, -1) : trail;
@@ -179,12 +179,23 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   }
 
   /** Returns where the tug is. While the tow bar is attached, the tug swings around the nose gear like a trailer. */
-  function tugPose({ tug: target, nose, coupled }: CrewTargets, profile: AircraftProfile, into: TowPose): GroundPose {
-    if (!coupled) return target;
-    if (target.actor) return target.actor;
+  function tugPose(
+    { tug: target, aircraftNose, isTugCoupled }: CrewTargets,
+    profile: AircraftProfile,
+    into: TowPose,
+  ): GroundPose {
+    if (!isTugCoupled) return target;
+    if (target.leavingState) return target.leavingState;
     const previousPose = isTowing ? towPose : null;
     const { tugFacingOffset } = PUSHBACK_CREW;
-    return followTowPose(previousPose, nose.point, nose.yaw, tugDistanceOf(profile), tugFacingOffset, into);
+    return followTowPose(
+      previousPose,
+      aircraftNose.point,
+      aircraftNose.yaw,
+      tugDistanceFromNoseGear(profile),
+      tugFacingOffset,
+      into,
+    );
   }
 
   function canTakePose({ kind, isPerson, active }: CrewMember, { point, yaw }: GroundPose): boolean {
@@ -260,9 +271,9 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     if (state.phase === PHASE.waiting || state.service === 'turnaround')
       prepareExitPaths(state, profile, path, CREW_APPEARANCES.tug);
     isGlowing = night;
-    isTowing = targets.coupled && tug.active;
+    isTowing = targets.isTugCoupled && tug.active;
     towBar.visible = isTowing;
-    if (isTowing) placeTowBar(towBar, targets.nose.point, tug.object, HITCH_M);
+    if (isTowing) placeTowBar(towBar, targets.aircraftNose.point, tug.object, HITCH_M);
   }
 
   /** Whether the crew can take its positions for the next state of a departure. */

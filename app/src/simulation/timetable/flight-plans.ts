@@ -71,7 +71,7 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
    * Returns whether the crew's exit paths for a departure are known. If not, requests them. Once they are found,
    * adjusts the flight's timing.
    */
-  function ensureCrewRoutes(plan: FlightPlan): boolean {
+  function ensureCrewExitPlan(plan: FlightPlan): boolean {
     const { flight, options } = plan;
     const needsRoutes = flight.direction === 'departure' && options.dispatchPlan === null;
     if (!needsRoutes) return true;
@@ -87,7 +87,7 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
   }
 
   /** Whether a flight can be shown now: its timeline has begun, and is not over. */
-  function isDue(plan: FlightPlan, now: number): boolean {
+  function canBeShown(plan: FlightPlan, now: number): boolean {
     const { reported_completed: hasLanded, scene_epoch: touchdownAt } = plan.flight;
     const startsAt = hasLanded ? touchdownAt : timelineStart(plan);
     return now >= startsAt && isUnfinished(plan, now);
@@ -102,17 +102,17 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
 
   /** Returns the first flight that is due and moves or is being prepared for its departure. */
   function findActive(now: number): FlightPlan | undefined {
-    for (const plan of plans) if (isDue(plan, now) && !isIdleAt(plan, now)) return plan;
+    for (const plan of plans) if (canBeShown(plan, now) && !isIdleAt(plan, now)) return plan;
     return undefined;
   }
 
   return {
-    ensureCrewRoutes,
+    ensureCrewRoutes: ensureCrewExitPlan,
     isIdleAt,
     findActive,
     setFlights(flights: readonly ActivityFlight[]): void {
       plans = flights.map(createPlan);
-      for (const plan of plans) ensureCrewRoutes(plan);
+      for (const plan of plans) ensureCrewExitPlan(plan);
     },
     isEmpty: () => plans.length === 0,
     find: (key: string | undefined) => plans.find(({ flight }) => flight.key === key),
@@ -127,7 +127,7 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
       if (activeFlight) return activeFlight;
       let firstDue: FlightPlan | undefined;
       for (const plan of plans) {
-        if (!isDue(plan, now)) continue;
+        if (!canBeShown(plan, now)) continue;
         if (plan.flight.direction !== lastDirection) return plan;
         firstDue ??= plan;
       }

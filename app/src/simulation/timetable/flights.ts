@@ -148,7 +148,7 @@ export const simulationCandidate = (
  * Converts an ISO time to a Taipei clock time. Undefined if the time is on another date than the flight, or if the
  * flight's date is not verified.
  */
-function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
+function clockOnServiceDate(flight: TimetableFlight, time = ''): string | undefined {
   const { service_date: date } = flight;
   const hasDateAndZone = time.startsWith(`${date}T`) && TIME_ZONE.test(time);
   if (!hasVerifiedDate(flight) || !hasDateAndZone) return undefined;
@@ -161,16 +161,17 @@ function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
 const boardClock = ({ expected_or_actual_clock: clock }: TimetableFlight): string | undefined =>
   isClockText(clock) ? clock : undefined;
 
-type SceneTime = { clock: string; basis: ActivityFlight['scene_time_basis'] };
+type ExpectedTime = { clock: string; basis: ActivityFlight['scene_time_basis'] };
 
 /** Returns when a flight lands or departs, by the latest information. Null if that is unknown. */
-function sceneTimeOf(flight: TimetableFlight): SceneTime | null {
+function expectedTimeOf(flight: TimetableFlight): ExpectedTime | null {
   const { status_display: status = '', scheduled_clock: scheduledClock } = flight;
-  const estimatedClock = reportedClock(flight, flight.estimated) ?? boardClock(flight) ?? NEW_TIME.exec(status)?.[1];
+  const estimatedClock =
+    clockOnServiceDate(flight, flight.estimated) ?? boardClock(flight) ?? NEW_TIME.exec(status)?.[1];
   const isDelayedIndefinitely = remarkSays(status, 'delayed') && !estimatedClock;
   if (isDelayedIndefinitely) return null;
   if (isCompleted(flight)) {
-    const actualClock = reportedClock(flight, flight.actual) ?? boardClock(flight);
+    const actualClock = clockOnServiceDate(flight, flight.actual) ?? boardClock(flight);
     return actualClock ? { clock: actualClock, basis: 'reported' } : null;
   }
   return estimatedClock ? { clock: estimatedClock, basis: 'estimated' } : { clock: scheduledClock, basis: 'scheduled' };
@@ -180,12 +181,12 @@ function sceneTimeOf(flight: TimetableFlight): SceneTime | null {
  * Returns a flight with the time at which the scene shows it. Null if the flight has departed, or if its time is
  * unknown.
  */
-function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
+function withExpectedTime(flight: TimetableFlight): ActivityFlight | null {
   const { direction, scheduled_clock, service_date: date } = flight;
   const isDone = isCompleted(flight);
   const hasDeparted = isDone && direction === 'departure';
   if (hasDeparted) return null;
-  const sceneTime = sceneTimeOf(flight);
+  const sceneTime = expectedTimeOf(flight);
   if (!sceneTime) return null;
   return {
     ...flight,
@@ -201,6 +202,6 @@ export function activityFlights(board: Board, now: number, observed?: readonly O
   const isRecent = now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.played;
   if (!isRecent) return [];
   return timetableFlights(board, now, { replay: true, observed })
-    .flatMap((flight) => withSceneTime(flight) ?? [])
+    .flatMap((flight) => withExpectedTime(flight) ?? [])
     .sort((a, b) => a.scene_epoch - b.scene_epoch || compareText(a.key, b.key));
 }

@@ -26,14 +26,14 @@ type SimulationPanelsOptions = SimulationPanelCallbacks & {
   group: Object3D;
   root: Object3D;
   plans: FlightPlans;
-  shown(): ShownFlight | null;
+  getShownFlight(): ShownFlight | null;
   /** Whether a flight is due but waits for its crew. */
   isAwaitingCrew(): boolean;
   now(): number;
 };
 
 /** Identifies the simulated aircraft, whichever flight it shows: there is only one at a time. */
-const SIMULATED = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
+const SHOWN_FLIGHT = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
 const VIEW = { viewDistanceM: 350, locateDistanceM: 500 };
 const LABEL_LIFT_M = 20;
 const EXPECTED_PHASES = { arrival: '等待進場', departure: '準備出發' };
@@ -62,7 +62,7 @@ function cardMarkup(plan: FlightPlan, shownFlight: ShownFlight | null): string {
   ${shownFlight ? aircraftButtons('sim') : ''}`;
 }
 
-function operationsEntry(plan: FlightPlan, shownFlight: ShownFlight | null): OperationsEntry {
+function describeForOperationsBar(plan: FlightPlan, shownFlight: ShownFlight | null): OperationsEntry {
   const { flight, equipment } = plan;
   const displayedFlight = parseFlightDisplay(flight.flight_display);
   return {
@@ -80,29 +80,29 @@ function operationsEntry(plan: FlightPlan, shownFlight: ShownFlight | null): Ope
 
 /** Shows the simulated flight on the page: in a label, a card, the operations bar and the list of the camera tour. */
 export function bindSimulationPanels(options: SimulationPanelsOptions) {
-  const { doc, camera, group, root, plans, shown, now, selectEntity } = options;
+  const { doc, camera, group, root, plans, getShownFlight, now, selectEntity } = options;
   const placer = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
   const label = Object.assign(doc.createElement('button'), {
     type: 'button',
-    onclick: () => selectEntity(SIMULATED.kind, SIMULATED.id),
+    onclick: () => selectEntity(SHOWN_FLIGHT.kind, SHOWN_FLIGHT.id),
   });
   label.className = 'map-label flight inferred-arrival';
   label.style.display = 'none';
   doc.getElementById('labels')?.append(label);
 
   function followPosition(): Vector3 | null {
-    const model = shown()?.model;
+    const model = getShownFlight()?.model;
     return model?.visible && root.visible && group.visible ? model.position : null;
   }
 
   function name(): string {
-    const plan = shown()?.plan;
+    const plan = getShownFlight()?.plan;
     return `${plan ? codeOf(plan) : '班表航班'} · 模擬`;
   }
 
   /** Returns the shown flight if it has this key, otherwise null. */
   function shownFlightWithKey(key: string): ShownFlight | null {
-    const current = shown();
+    const current = getShownFlight();
     return current?.plan.flight.key === key ? current : null;
   }
 
@@ -112,7 +112,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
    */
   function find(id: string): SceneEntity | undefined {
     const findPlan = (key: string) => plans.find(key) ?? shownFlightWithKey(key)?.plan;
-    const plan = id === SIMULATED.id ? shown()?.plan : findPlan(id);
+    const plan = id === SHOWN_FLIGHT.id ? getShownFlight()?.plan : findPlan(id);
     return plan && createFlightEntity(plan);
   }
 
@@ -122,7 +122,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     let wasShown = false;
 
     /** Returns the flight if it is shown now, otherwise null. Also updates `wasShown`, which `isGone` needs. */
-    function findShownFlight(): ShownFlight | null {
+    function findAndNoteShownFlight(): ShownFlight | null {
       const shownFlight = shownFlightWithKey(key);
       if (shownFlight) wasShown = true;
       return shownFlight;
@@ -132,32 +132,33 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
      * flight, returns the last known plan.
      */
     function findLatestPlan(): FlightPlan {
-      lastKnownPlan = findShownFlight()?.plan ?? plans.find(key) ?? lastKnownPlan;
+      lastKnownPlan = findAndNoteShownFlight()?.plan ?? plans.find(key) ?? lastKnownPlan;
       return lastKnownPlan;
     }
     function isGone(): boolean {
-      if (findShownFlight()) return false;
+      if (findAndNoteShownFlight()) return false;
       return wasShown || !plans.find(key);
     }
     const renderDetail = () =>
-      isGone() ? null : { markup: cardMarkup(findLatestPlan(), findShownFlight()), className: 'flight-detail' };
+      isGone() ? null : { markup: cardMarkup(findLatestPlan(), findAndNoteShownFlight()), className: 'flight-detail' };
     return {
-      ...SIMULATED,
+      ...SHOWN_FLIGHT,
       ...VIEW,
       followName: () => `${codeOf(findLatestPlan())} · 模擬`,
-      position: () => (findShownFlight() ? followPosition() : null),
+      position: () => (findAndNoteShownFlight() ? followPosition() : null),
       isGone,
-      aircraft: () => findShownFlight()?.model ?? null,
+      aircraft: () => findAndNoteShownFlight()?.model ?? null,
       card: renderDetail,
-      onSelectionChange: (isSelected) => label.classList.toggle('selected', isSelected && findShownFlight() !== null),
+      onSelectionChange: (isSelected) =>
+        label.classList.toggle('selected', isSelected && findAndNoteShownFlight() !== null),
     };
   }
 
   function message(): string {
     if (!group.visible) return '航機圖層已關閉';
     if (options.isAwaitingCrew()) return '地勤路徑準備／返場待命';
-    if (shown()?.isBlockedByCrew) return '地勤動線待確認';
-    if (shown()?.inConflict) return '實際航機通行中';
+    if (getShownFlight()?.isBlockedByCrew) return '地勤動線待確認';
+    if (getShownFlight()?.isNearObserved) return '實際航機通行中';
     if (!plans.isEmpty()) return '等待公告時段';
     const rows = options.getBoard()?.rows;
     return rows?.length && rows.every(isCancelled) ? '目前公告班次皆取消' : '目前無可模擬航班';
@@ -171,18 +172,18 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
       message: message(),
       timetable: true,
     };
-    const current = shown();
-    if (!group.visible || !root.visible || doc.hidden || current?.inConflict) return snapshot;
+    const current = getShownFlight();
+    if (!group.visible || !root.visible || doc.hidden || current?.isNearObserved) return snapshot;
     for (const direction of ['departure', 'arrival'] as const) {
       const plan = current?.plan.flight.direction === direction ? current.plan : plans.next(direction, now());
-      if (plan) snapshot[direction].push(operationsEntry(plan, shownFlightWithKey(plan.flight.key)));
+      if (plan) snapshot[direction].push(describeForOperationsBar(plan, shownFlightWithKey(plan.flight.key)));
     }
-    if (current?.state.ground) snapshot.ground.push(operationsEntry(current.plan, current));
+    if (current?.state.ground) snapshot.ground.push(describeForOperationsBar(current.plan, current));
     return snapshot;
   }
 
   function followCandidates(): FollowCandidate[] {
-    const current = shown();
+    const current = getShownFlight();
     if (!current) return [];
     const { ground, speed, finished, phase } = current.state;
     const { x, z } = current.model.position;
@@ -191,7 +192,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     const available = followPosition() !== null && !finished;
     return [
       {
-        ...SIMULATED,
+        ...SHOWN_FLIGHT,
         label: name(),
         available,
         state,
@@ -207,9 +208,9 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     members: {
       entitySources: [
         {
-          kind: SIMULATED.kind,
+          kind: SHOWN_FLIGHT.kind,
           find,
-          idOf: ({ userData }) => (userData['taichungSimulation'] ? SIMULATED.id : undefined),
+          idOf: ({ userData }) => (userData['taichungSimulation'] ? SHOWN_FLIGHT.id : undefined),
         },
       ] satisfies EntitySource[],
       operationsSnapshot,

@@ -88,21 +88,21 @@ export function buildRunwayPaths(
 
   return {
     '18': buildPath('18', ends, {
-      toRunway: chain(taxiway('terminal').slice(POINT_INDEX.apron), taxiway('north')),
-      fromRunway: chain(
+      toRunway: joinLines(taxiway('terminal').slice(POINT_INDEX.apron), taxiway('north')),
+      fromRunway: joinLines(
         taxiway('exit18'),
         reversedTaxiway('link18'),
         reversedTaxiway('terminal', POINT_INDEX.link18, POINT_INDEX.apron),
       ),
     }),
     '36': buildPath('36', [...ends].reverse(), {
-      toRunway: chain(
+      toRunway: joinLines(
         reversedTaxiway('terminal', POINT_INDEX.apron),
         reversedTaxiway('southNear'),
         reversedTaxiway('southMiddle'),
         reversedTaxiway('southFar'),
       ),
-      fromRunway: chain(
+      fromRunway: joinLines(
         taxiway('exit36'),
         reversedTaxiway('north', POINT_INDEX.exit36),
         reversedTaxiway('terminal', undefined, POINT_INDEX.apron),
@@ -112,7 +112,8 @@ export function buildRunwayPaths(
 }
 
 /** Joins lines, each of which begins where the previous one ends. */
-const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((line, index) => line.slice(index ? 1 : 0));
+const joinLines = (...lines: readonly Polyline[]): PlanPoint[] =>
+  lines.flatMap((line, index) => line.slice(index ? 1 : 0));
 
 /**
  * Lays out a stand beside the taxiway. From there, an aircraft is first pushed straight back on the stand's centre

@@ -63,10 +63,10 @@ const UNDER_WAY_PHASES = new Set<string>([
 ]);
 
 export const createSimulationState = (): SimulationState =>
-  writeState({ position: [0, 0, 0] } as SimulationState, 0, 0, 0, PHASE.parked);
+  resetState({ position: [0, 0, 0] } as SimulationState, 0, 0, 0, PHASE.parked);
 
 /** Overwrites every field of a state. In the new state, no ground crew is at work. */
-export function writeState(
+export function resetState(
   into: SimulationState,
   x: number,
   z: number,

@@ -12,7 +12,7 @@ import type { BuildResult, SlicedBuild } from '../../scene/blocks/geometry/slice
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/layer';
 import { createSimulationCrewInSlices, isObservedNear } from './crew';
-import { ESTIMATED } from './crew-members';
+import { ESTIMATED_USER_DATA } from './crew-members';
 import { createFlightPlans, delayedElapsed, type FlightPlan, timetableElapsed } from './flight-plans';
 import { type ActivityFlight, activityFlights, type Board, flightCodesOf, timetableFlights } from './flights';
 import type { MeasuredPath } from './measured-path';
@@ -78,7 +78,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   const path = buildRunwayPaths(data, context)['18'];
   yield;
   const root = Object.assign(new Group(), { name: 'Taichung automatic airport activity · simulated' });
-  Object.assign(root.userData, ESTIMATED);
+  Object.assign(root.userData, ESTIMATED_USER_DATA);
   group.add(root);
   const crew = yield* createSimulationCrewInSlices(root, {
     aprons: data.aprons,
@@ -89,14 +89,14 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     groundLook,
   });
   const plans = createFlightPlans(path, crew);
-  const frame = { dt: 0, time: 0, night: false, enabled: true };
+  const frame = { dt: 0, time: 0, night: false, areLightsEnabled: true };
   let shown: ShownFlight | null = null;
-  let rebuiltAt = -Infinity;
+  let boardReadAt = -Infinity;
   let lastVisibleAt = now();
   let pauseS = 0;
   let lastDirection: string | null = null;
   /** Key of the flight that is due but waits for its ground crew. */
-  let awaitingCrewKey: string | null = null;
+  let flightKeyAwaitingCrew: string | null = null;
   let disposed = false;
   const panels = bindSimulationPanels({
     ...options,
@@ -104,8 +104,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     root,
     plans,
     now,
-    shown: () => shown,
-    isAwaitingCrew: () => awaitingCrewKey !== null,
+    getShownFlight: () => shown,
+    isAwaitingCrew: () => flightKeyAwaitingCrew !== null,
   });
 
   function removeAircraft(): void {
@@ -122,12 +122,12 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     removeAircraft();
     const isCrewReady = plans.ensureCrewRoutes(plan) && crew.ready;
     if (isCrewReady) showFlight(plan);
-    else awaitingCrewKey = plan.flight.key;
+    else flightKeyAwaitingCrew = plan.flight.key;
   }
 
   function showFlight(plan: FlightPlan): void {
     const { key, direction } = plan.flight;
-    const hasDepartureWaited = direction === 'departure' && awaitingCrewKey === key;
+    const hasDepartureWaited = direction === 'departure' && flightKeyAwaitingCrew === key;
     const elapsed = hasDepartureWaited ? delayedElapsed(plan, now()) : timetableElapsed(plan, now());
     const model = buildSimulatedAircraft(plan);
     root.add(model);
@@ -137,11 +137,11 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       elapsed,
       state: createSimulationState(),
       phase: '',
-      inConflict: false,
+      isNearObserved: false,
       isBlockedByCrew: false,
     };
     lastDirection = direction;
-    awaitingCrewKey = null;
+    flightKeyAwaitingCrew = null;
     pauseS = 0;
     panels.flightStarted();
     advanceFlight(shown, 0);
@@ -152,16 +152,16 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
    * its aircraft.
    */
   function isStillListed({ key }: ActivityFlight, board: Board, observed: readonly ObservedCodes[]): boolean {
-    const rows = timetableFlights(board, rebuiltAt, { replay: true, includeCancelled: true, observed });
+    const rows = timetableFlights(board, boardReadAt, { replay: true, includeCancelled: true, observed });
     return rows.some((row) => row.key === key && !row.cancelled);
   }
 
   /** Reads the board again, and updates or removes the shown flight accordingly. */
-  function rebuildFlights(): void {
-    rebuiltAt = now();
+  function readBoard(): void {
+    boardReadAt = now();
     const board = getBoard();
     const observed = getObserved().map(codesOf);
-    plans.setFlights(activityFlights(board, rebuiltAt, observed));
+    plans.setFlights(activityFlights(board, boardReadAt, observed));
     if (!shown) return;
     const { plan, elapsed } = shown;
     if (elapsed > plan.duration) {
@@ -170,7 +170,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     }
     const updatedPlan = plans.find(plan.flight.key);
     if (updatedPlan?.flight.scene_epoch === plan.flight.scene_epoch) updateShownPlan(shown, updatedPlan);
-    else if (!canFinish(shown, board, observed)) removeAircraft();
+    else if (!mayContinue(shown, board, observed)) removeAircraft();
   }
 
   /**
@@ -186,8 +186,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
    * Whether a flight is shown to its end, although the board has changed its time or says that it has departed. It must
    * be under way. If receivers now report its aircraft, it is removed, because that is then drawn as an observed one.
    */
-  function canFinish({ plan, state, inConflict }: ShownFlight, board: Board, observed: readonly ObservedCodes[]) {
-    return !inConflict && activityOf(state) === 'underWay' && isStillListed(plan.flight, board, observed);
+  function mayContinue({ plan, state, isNearObserved }: ShownFlight, board: Board, observed: readonly ObservedCodes[]) {
+    return !isNearObserved && activityOf(state) === 'underWay' && isStillListed(plan.flight, board, observed);
   }
 
   /** Writes the flight's state at `elapsed` seconds of its timeline. */
@@ -200,20 +200,20 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     const { model, state } = current;
     const { position } = state;
     writeStateAt(current, current.elapsed + dt);
-    current.inConflict = isObservedNear(getObserved(), position[0], position[1], position[2], CONFLICT);
-    model.visible = !current.inConflict;
-    crew.root.visible = !current.inConflict;
-    if (current.inConflict) {
+    current.isNearObserved = isObservedNear(getObserved(), position[0], position[1], position[2], CONFLICT);
+    model.visible = !current.isNearObserved;
+    crew.root.visible = !current.isNearObserved;
+    if (current.isNearObserved) {
       panels.hideLabel();
       return;
     }
-    acceptStateUnlessBlocked(current, dt);
+    advanceUnlessCrewBlocks(current, dt);
     drawFlight(current, dt);
     if (state.finished) finishFlight(current);
   }
 
   /** Keeps the state that is `dt` seconds ahead, or returns to the previous one if the crew cannot follow. */
-  function acceptStateUnlessBlocked(current: ShownFlight, dt: number): void {
+  function advanceUnlessCrewBlocks(current: ShownFlight, dt: number): void {
     const { plan, state } = current;
     const isDeparture = plan.flight.direction === 'departure';
     current.isBlockedByCrew = isDeparture && !crew.canAdvance(state, plan.options.profile, path);
@@ -231,9 +231,16 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     frame.dt = dt;
     frame.time = now();
     frame.night = isNight();
-    frame.enabled = isLightingEnabled();
+    frame.areLightsEnabled = isLightingEnabled();
     drawSimulatedAircraft(current, frame);
-    crew.update(state, plan.options.profile, path, elapsed, frame.night && frame.enabled, frame.enabled);
+    crew.update(
+      state,
+      plan.options.profile,
+      path,
+      elapsed,
+      frame.night && frame.areLightsEnabled,
+      frame.areLightsEnabled,
+    );
   }
 
   function finishFlight({ plan }: ShownFlight): void {
@@ -252,7 +259,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /** Call in each frame in which the simulation is visible. */
-  function catchUpIfItWasHidden(): void {
+  function catchUpAfterHidden(): void {
     const time = now();
     const hiddenS = time - lastVisibleAt;
     lastVisibleAt = time;
@@ -265,18 +272,18 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
    * Returns a flight that moves or is being prepared, if the shown one is idle. A flight that an observed aircraft
    * hides can be replaced, too, because it could stay hidden for hours.
    */
-  function findReplacement({ plan, state, inConflict }: ShownFlight): FlightPlan | undefined {
-    const isWorthShowing = !inConflict && activityOf(state) !== 'idle';
-    if (isWorthShowing || !plans.isIdleAt(plan, rebuiltAt)) return undefined;
-    return plans.findActive(rebuiltAt);
+  function findReplacement({ plan, state, isNearObserved }: ShownFlight): FlightPlan | undefined {
+    const isWorthShowing = !isNearObserved && activityOf(state) !== 'idle';
+    if (isWorthShowing || !plans.isIdleAt(plan, boardReadAt)) return undefined;
+    return plans.findActive(boardReadAt);
   }
 
-  function showNextFlight(dt: number): void {
+  function startNextFlightAfterPause(dt: number): void {
     pauseS -= dt;
     if (pauseS > 0) return;
     const nextFlight = plans.chooseNext(now(), lastDirection);
     if (nextFlight) startFlight(nextFlight);
-    else awaitingCrewKey = null;
+    else flightKeyAwaitingCrew = null;
   }
 
   function update(dt: number): void {
@@ -286,9 +293,9 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       panels.hideLabel();
       return;
     }
-    catchUpIfItWasHidden();
-    if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
-      rebuildFlights();
+    catchUpAfterHidden();
+    if (Math.abs(now() - boardReadAt) >= REBUILD_S) {
+      readBoard();
       const replacement = shown && findReplacement(shown);
       if (replacement) {
         startFlight(replacement);
@@ -296,7 +303,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       }
     }
     if (shown) advanceFlight(shown, clampTimeStep(dt));
-    else showNextFlight(clampTimeStep(dt));
+    else startNextFlightAfterPause(clampTimeStep(dt));
   }
 
   /** Starts to search the paths by which a pushback crew leaves. The result is kept for all aircraft of this size. */
@@ -322,7 +329,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       crew.tick(0);
       yield;
     }
-    awaitingCrewKey = null; // a flight that has waited only for these paths can now start where the timetable has it
+    flightKeyAwaitingCrew = null; // a flight that has waited only for these paths can now start where the timetable has it
   }
 
   function dispose(): void {

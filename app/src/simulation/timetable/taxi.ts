@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import { KMH_PER_MPS, wrapAngle } from '../../aircraft/motion/motion-units';
 import { createGroundPose } from '../../ground/vehicles/motion';
 import { type MeasuredPath, pathPose, pathYaw } from './measured-path';
-import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
+import { createSimulationState, PHASE, resetState, type SimulationState } from './simulation-state';
 
 type SpeedNode = {
   /** Distance from the start of the path, metres. */
@@ -119,7 +119,7 @@ export function taxiState(
   const averageMps = (nodeMps + mps) / 2;
   const distance = Math.min(path.length, nodeDistance + averageMps * sinceNodeS);
   const { point, yaw } = pathPose(path, distance, pose);
-  writeState(into, point[0], point[1], yaw, arrival ? PHASE.taxiIn : PHASE.taxiOut, mps * KMH_PER_MPS);
+  resetState(into, point[0], point[1], yaw, arrival ? PHASE.taxiIn : PHASE.taxiOut, mps * KMH_PER_MPS);
   into.duration = duration;
   into.finished = t >= duration;
   return into;

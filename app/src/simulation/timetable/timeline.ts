@@ -17,7 +17,7 @@ import { serviceSpotsOf } from '../../ground/services/service-spots';
 import { SERVICE_KINDS } from '../../ground/vehicles/kinds';
 import { offsetPose } from '../../ground/vehicles/motion';
 import { LINE_UP_M, type RunwayPath, TOUCHDOWN_M } from './runway-paths';
-import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
+import { createSimulationState, PHASE, resetState, type SimulationState } from './simulation-state';
 import { taxiSpeedProfile, taxiState } from './taxi';
 
 export type SimulationOptions = {
@@ -57,7 +57,7 @@ const SEARCH = { maxS: 7200, halvings: 24 };
 const DEFAULT_OPTIONS: SimulationOptions = {};
 
 /** Distance from the nose gear to the centre of the tug, metres. The tug faces the aircraft but must not touch it. */
-export const tugDistanceOf = (profile: AircraftProfile): number =>
+export const tugDistanceFromNoseGear = (profile: AircraftProfile): number =>
   Math.max(
     TUG.minDistanceM,
     profile.length / 2 - serviceSpotsOf(profile).noseGearAheadM + SERVICE_KINDS.tug.front + TUG.noseGapM,
@@ -77,21 +77,21 @@ export function planSimulationDispatch(
   actorRoutes?: DispatchOptions['actorRoutes'],
 ): GroundDispatchPlan {
   const aircraft = poseAfterPushback(path);
-  const tugAheadM = serviceSpotsOf(profile).noseGearAheadM + tugDistanceOf(profile);
+  const tugAheadM = serviceSpotsOf(profile).noseGearAheadM + tugDistanceFromNoseGear(profile);
   const tugStart = offsetPose(aircraft, tugAheadM, 0, PUSHBACK_CREW.tugFacingOffset);
   return planGroundDispatch(aircraft, profile, { ...PUSHBACK_CREW, tugStart, actorRoutes });
 }
 
 export const isSameSize = (a: AircraftExtent, b: AircraftExtent): boolean => a.length === b.length && a.span === b.span;
 
-const provisionalPlans = new WeakMap<RunwayPath, GroundDispatchPlan[]>();
+const plansWithoutObstacles = new WeakMap<RunwayPath, GroundDispatchPlan[]>();
 
 /** Placeholder for the paths by which the pushback crew leaves. It is used until the real paths have been found. */
-function provisionalPlan(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan {
-  const plans = provisionalPlans.get(path) ?? [];
+function crewExitPlanWithoutObstacles(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan {
+  const plans = plansWithoutObstacles.get(path) ?? [];
   for (const plan of plans) if (isSameSize(plan.profile, profile)) return plan;
   const newPlan = planSimulationDispatch(path, profile);
-  provisionalPlans.set(path, [...plans, newPlan]);
+  plansWithoutObstacles.set(path, [...plans, newPlan]);
   return newPlan;
 }
 
@@ -116,7 +116,7 @@ function writeOnRunway(
   speed: number,
   height = 0,
 ) {
-  return writeState(
+  return resetState(
     into,
     a[0] + u[0] * along,
     a[1] + u[1] * along,
@@ -134,7 +134,7 @@ function writeAtStand(into: SimulationState, { parking, parkingYaw }: RunwayPath
   if (remaining <= hook) service = 'hook';
   else if (remaining <= tugIn) service = 'tugIn';
   else if (remaining <= turnaround) service = 'turnaround';
-  writeState(into, parking[0], parking[1], parkingYaw, PHASE[service ?? 'waiting']);
+  resetState(into, parking[0], parking[1], parkingYaw, PHASE[service ?? 'waiting']);
   into.service = service;
   into.serviceTime = Math.max(0, turnaround - remaining);
   return into;
@@ -252,7 +252,7 @@ export function flightSimulationState(
     into,
     path,
     t - preparation,
-    dispatchPlan ?? provisionalPlan(path, profile ?? aircraftProfileFor('A320')),
+    dispatchPlan ?? crewExitPlanWithoutObstacles(path, profile ?? aircraftProfileFor('A320')),
   );
 }
 
