@@ -3,19 +3,17 @@ import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../../aircraft/motion/track/join-curve';
 import type { PlanPoint } from '../../core/plan';
 
-/**
- * A correction that moves an aircraft on the ground smoothly to its track, after a new report has changed the track.
- * `positionOffset` leads from the track to the drawn aircraft, and shrinks to 0 within some seconds.
- */
+/** Moves an aircraft on the ground smoothly to its track, after a new report has changed the track. */
 export type TrackCorrection = {
   /** Time of the report that changed the track. */
   reportedAt: number;
   startedAt: number;
-  /** Seconds until the offset is gone. 0 if the track is too far away for a smooth correction. */
-  positionFadeS: number;
+  /** Position and yaw of the drawn aircraft minus those on its track. They fade to 0 within `positionFadeS` seconds. */
   positionOffset: PlanPoint;
   yawOffset: number;
-  /** Velocity of the drawn aircraft minus that of its track, m/s. It fades to 0 within `velocityFadeS` seconds. */
+  /** 0 if the track is too far away for a smooth correction. */
+  positionFadeS: number;
+  /** Velocity of the drawn aircraft minus that on its track, m/s. It fades to 0 within `velocityFadeS` seconds. */
   velocityOffset: PlanPoint;
   velocityFadeS: number;
 };
@@ -28,12 +26,12 @@ type DrawnPose = { position: readonly number[]; yaw: number };
 const MAX_OFFSET_M = 60;
 const MIN_DURATION_S = 4;
 /**
- * The offset shrinks along a curve. `peakSlope` is the curve's greatest slope. `maxMps` limits the speed that the
- * correction adds to the aircraft, m/s.
+ * The distance between the aircraft and its track shrinks along an S-curve, whose greatest slope is `peakSlope`.
+ * `maxMps` is the maximum speed that this adds to the aircraft's own, m/s.
  */
 const BLEND = { peakSlope: 1.875, maxMps: 4 };
 
-/** Returns a record for `startTrackCorrection`. Until then, it corrects nothing. */
+/** Returns a correction that has no effect until `startTrackCorrection` fills it in. */
 export const createTrackCorrection = (): TrackCorrection => ({
   reportedAt: Number.NaN,
   startedAt: 0,
@@ -77,8 +75,8 @@ export function startTrackCorrection(
 }
 
 /**
- * Moves a pose from the track to where the aircraft is drawn. For some seconds, two things keep it away from its track:
- * the rest of its initial offset, and the distance that it has lost because it was slower than the track.
+ * Moves a pose from the track to where the aircraft is drawn. For some seconds, the drawn aircraft is still off its
+ * track: by the rest of its initial offset, and by the distance that it has lost because it was slower at first.
  */
 export function applyTrackCorrection(
   { startedAt, positionFadeS, positionOffset, yawOffset, velocityOffset, velocityFadeS }: TrackCorrection,
@@ -87,9 +85,9 @@ export function applyTrackCorrection(
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
   const remainingShare = remainingOffsetShare(elapsedS / positionFadeS);
-  // The velocity difference fades. At its full size, it would cause the same distance within `fullDifferenceS`.
-  const fullDifferenceS = velocityFadeS * offsetWhileSpeedFades(elapsedS / velocityFadeS);
-  position[0] += positionOffset[0] * remainingShare + velocityOffset[0] * fullDifferenceS;
-  position[2] += positionOffset[1] * remainingShare + velocityOffset[1] * fullDifferenceS;
+  // Metres that the aircraft has lost for each m/s of `velocityOffset`. It catches up within `velocityFadeS`.
+  const lagPerMps = velocityFadeS * offsetWhileSpeedFades(elapsedS / velocityFadeS);
+  position[0] += positionOffset[0] * remainingShare + velocityOffset[0] * lagPerMps;
+  position[2] += positionOffset[1] * remainingShare + velocityOffset[1] * lagPerMps;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * remainingShare;
 }
