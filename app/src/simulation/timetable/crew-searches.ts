@@ -31,7 +31,7 @@ type PushbackCrewExitSearch = {
   plan: GroundDispatchPlan | null;
 };
 
-/** Distance from the reference point of a member to its farthest end. */
+/** How far a person or vehicle of the crew extends from its reference point, metres. */
 const EXTENT_M = { marshal: 0.4, baggage: 12, fuel: 5, tug: 2.5 } satisfies Record<CrewKind, number>;
 /** How far beyond the wing tips the tug may drive when it leaves, metres. Farther out are passenger bridges. */
 const TUG_LANE_M = 14;
@@ -41,8 +41,8 @@ const distanceFromAxis = ([x, z]: PlanPoint, { point: aircraft, yaw }: GroundPos
   Math.abs((x - aircraft[0]) * Math.sin(yaw) + (z - aircraft[1]) * Math.cos(yaw));
 
 /**
- * Searches the paths by which the ground crew leaves: for each member before it appears, and for the crew of a
- * pushback.
+ * Searches the paths by which the ground crew leaves. A crew member appears only when its own path is known. The crew of
+ * a pushback leaves from where the pushback ends, so the paths for that are searched separately.
  */
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
   const pending = new Set<Search>();
@@ -54,10 +54,13 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     member.exitSearch = null;
   }
 
-  /** Returns the search for an exit path from `target`. Starts a new one if the member has none for these poses. */
+  /**
+   * Returns the search for the path by which a crew member leaves its work position beside the aircraft. Starts a new
+   * search if the member has none for these poses.
+   */
   function ensureMemberExitSearch(
     member: CrewMember,
-    target: GroundPose,
+    workPose: GroundPose,
     aircraft: GroundPose,
     profile: AircraftProfile,
   ): PathSearch {
@@ -65,40 +68,45 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     // Nearly equal poses are accepted, because those of a waiting flight vary slightly from frame to frame.
     const isExitValid =
       exitSearch !== null &&
-      isNear(exitSearch.from, target) &&
+      isNear(exitSearch.from, workPose) &&
       isNear(exitSearch.aircraft, aircraft) &&
       isSameSize(exitSearch.profile, profile);
     if (isExitValid) return exitSearch.search;
     cancelExitSearch(member);
-    return startMemberExitSearch(member, target, aircraft, profile);
+    return startMemberExitSearch(member, workPose, aircraft, profile);
   }
 
   function startMemberExitSearch(
     member: CrewMember,
-    target: GroundPose,
+    workPose: GroundPose,
     aircraft: GroundPose,
     profile: AircraftProfile,
   ): PathSearch {
     const { kind, isPerson } = member;
-    const from = copyGroundPose(target);
+    const from = copyGroundPose(workPose);
     const aircraftPose = copyGroundPose(aircraft);
     const clearance = (point: PlanPoint) => distanceToAircraft(point, aircraftPose, profile) - EXTENT_M[kind];
     const canMove: MoveTest = (point, yaw) => canStand(point, yaw, kind, MARGIN_M);
-    // A baggage train must not turn in reverse, because its carts would jackknife.
+    const canTurnInReverse = kind !== 'baggage'; // the carts of a baggage train would jackknife
     const search = isPerson
       ? createEscapeSearch({ point: from.point, clearance, canMove, clock })
-      : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: kind !== 'baggage' });
+      : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: canTurnInReverse });
     member.exitSearch = { search, from, aircraft: aircraftPose, profile };
     pending.add(search);
     return search;
   }
 
-  /** Returns a test for the moves of a crew that leaves an aircraft. The tug must stay within a lane along it. */
+  /**
+   * Returns a function that tells whether a member of the pushback crew may be at a point while the crew leaves. The tug
+   * must stay in a lane along the aircraft's axis.
+   */
   function createLeavingCrewMoveTest(aircraft: GroundPose, { span }: AircraftProfile) {
     const maxTugAsideM = span / 2 + TUG_LANE_M;
     return (point: PlanPoint, yaw: number, role: string): boolean => {
-      if (role !== 'tug') return canStand(point, yaw, 'marshal', MARGIN_M);
-      return distanceFromAxis(point, aircraft) < maxTugAsideM && canStand(point, yaw, 'tug', MARGIN_M);
+      const isPerson = role !== 'tug';
+      if (isPerson) return canStand(point, yaw, 'marshal', MARGIN_M);
+      const isInLane = distanceFromAxis(point, aircraft) < maxTugAsideM;
+      return isInLane && canStand(point, yaw, 'tug', MARGIN_M);
     };
   }
 
@@ -106,9 +114,9 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
   function startPushbackCrewExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackCrewExitSearch {
     const planWithoutObstacles = planSimulationDispatch(path, profile);
     const { origin: pushedAircraft } = planWithoutObstacles;
-    const { tug, marshal, wing } = sampleGroundDispatch(planWithoutObstacles, 0).actors;
+    const { tug, marshal, wing: wingWalker } = sampleGroundDispatch(planWithoutObstacles, 0).actors;
     const routing = createDispatchRouting({
-      starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wing!) },
+      starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wingWalker!) },
       reference: pushedAircraft,
       profile,
       pointBesideLane: path.parking, // the stand is empty now, and lies beside the taxiway
@@ -139,8 +147,8 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
   }
 
   return {
-    ensureExitSearch: ensureMemberExitSearch,
-    dropExit: cancelExitSearch,
+    ensureMemberExitSearch,
+    cancelExitSearch,
     departureDispatch,
     dispatchStatus: () =>
       pushbackCrewExitSearches.map(({ path, profile, routing: { status, progress } }) => ({

@@ -9,7 +9,7 @@ import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { detailGrid } from '../../scene/selection/detail-card';
 import { createFlightLabels } from '../../traffic/fleet/flight-labels';
 import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/operations-bar';
-import { aircraftButtons, TAXIES_ABOVE_KMH } from '../overlay-aircraft';
+import { aircraftButtons, CAMERA_DISTANCES, TAXIES_ABOVE_KMH } from '../overlay-aircraft';
 import type { FlightPlan, FlightPlans } from './flight-plans';
 import { isCancelled } from './flights';
 import type { ShownFlight } from './simulated-aircraft';
@@ -32,9 +32,8 @@ type SimulationPanelsOptions = SimulationPanelCallbacks & {
   now(): number;
 };
 
-/** Identifies the simulated aircraft, whichever flight it shows: there is only one at a time. */
+/** Identifies the shown flight, whichever that is: there is only one at a time. */
 const SHOWN_FLIGHT = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
-const VIEW = { viewDistanceM: 350, locateDistanceM: 500 };
 const LABEL_LIFT_M = 20;
 const EXPECTED_PHASES = { arrival: '等待進場', departure: '準備出發' };
 const TIME_BASES = { reported: '公告', estimated: '預計', scheduled: '表定' };
@@ -49,8 +48,10 @@ const phaseOf = ({ flight }: FlightPlan, shownFlight: ShownFlight | null): strin
 const codeOf = ({ flight }: FlightPlan): string => parseFlightDisplay(flight.flight_display).code;
 
 function cardMarkup(plan: FlightPlan, shownFlight: ShownFlight | null): string {
-  const { direction, flight_display: display, scheduled_clock, scene_clock, boarding_gate_display: gate } = plan.flight;
-  const times = `表定 ${scheduled_clock}${scene_clock === scheduled_clock ? '' : ` · 預計 ${scene_clock}`}`;
+  const { direction, flight_display: display, boarding_gate_display: gate } = plan.flight;
+  const { scheduled_clock: scheduledClock, scene_clock: expectedClock } = plan.flight;
+  const times = `表定 ${scheduledClock}${expectedClock === scheduledClock ? '' : ` · 預計 ${expectedClock}`}`;
+  const { basis: reasonForType } = plan.equipment;
   return `<p class="eyebrow">${escapeHtml(plan.flight.service_date)} · ${directionName(direction)}</p>
   <h2 class="detail-heading">${escapeHtml(codeOf(plan))} <span class="tag">模擬</span></h2>
   <p class="flight-airline">${flightTailBadgeWithAirline(display)}</p>${codeshareLine(display)}
@@ -58,20 +59,21 @@ function cardMarkup(plan: FlightPlan, shownFlight: ShownFlight | null): string {
   <p>${escapeHtml(`${routeText(plan.flight)} · ${times}`)}</p>
   <p>官方狀態：${escapeHtml(plan.flight.status_display || '—')}</p>
   ${gate ? detailGrid([['登機門（TDX）', gate]]) : ''}
-  <p class="note">依班表模擬動作與停靠位置；${escapeHtml(plan.equipment.basis)}；非實際機位配對。</p>
+  <p class="note">依班表模擬動作與停靠位置；${escapeHtml(reasonForType)}；非實際機位配對。</p>
   ${shownFlight ? aircraftButtons('sim') : ''}`;
 }
 
 function describeForOperationsBar(plan: FlightPlan, shownFlight: ShownFlight | null): OperationsEntry {
   const { flight, equipment } = plan;
   const displayedFlight = parseFlightDisplay(flight.flight_display);
+  const timeText = `${TIME_BASES[flight.scene_time_basis]} ${flight.scene_clock}`;
   return {
     key: flight.key,
     code: displayedFlight.code,
     row: { ...flight, ...displayedFlight },
     model: equipment.model,
     state: phaseOf(plan, shownFlight),
-    location: `${TIME_BASES[flight.scene_time_basis]} ${flight.scene_clock}`,
+    location: timeText, // where observed aircraft have their position
     route: routeText(flight, '臺中'),
     cancelled: flight.cancelled,
     active: shownFlight !== null,
@@ -107,8 +109,8 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
   }
 
   /**
-   * Finds the shown flight, or an expected one by its key. The camera can follow an expected flight as soon as it is
-   * shown.
+   * Returns the shown flight for the id of `SHOWN_FLIGHT`, otherwise the flight with this key. If that is not shown yet,
+   * the camera can follow it as soon as it is.
    */
   function find(id: string): SceneEntity | undefined {
     const findPlan = (key: string) => plans.find(key) ?? shownFlightWithKey(key)?.plan;
@@ -143,7 +145,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
       isGone() ? null : { markup: cardMarkup(findLatestPlan(), findAndNoteShownFlight()), className: 'flight-detail' };
     return {
       ...SHOWN_FLIGHT,
-      ...VIEW,
+      ...CAMERA_DISTANCES,
       followName: () => `${codeOf(findLatestPlan())} · 模擬`,
       position: () => (findAndNoteShownFlight() ? followPosition() : null),
       isGone,
@@ -187,9 +189,10 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     if (!current) return [];
     const { ground, speed, finished, phase } = current.state;
     const { x, z } = current.model.position;
-    const onGround = speed > TAXIES_ABOVE_KMH ? 'taxi' : 'parked';
-    const state = ground ? onGround : current.plan.flight.direction;
+    const groundState = speed > TAXIES_ABOVE_KMH ? 'taxi' : 'parked';
+    const state = ground ? groundState : current.plan.flight.direction;
     const available = followPosition() !== null && !finished;
+    const distanceFromOrigin = Math.hypot(x, z);
     return [
       {
         ...SHOWN_FLIGHT,
@@ -199,7 +202,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
         ground,
         speed,
         phase,
-        order: Math.hypot(x, z),
+        order: distanceFromOrigin,
       },
     ];
   }

@@ -99,7 +99,7 @@ type FlightActivity = 'idle' | 'preparing' | 'underWay';
 
 export function activityOf({ phase, service }: SimulationState): FlightActivity {
   if (PREPARING_PHASES.has(phase)) return 'preparing';
-  const isCrewLeaving = service === 'dispatch'; // the phase texts of this service are not in PHASE
+  const isCrewLeaving = service === 'dispatch'; // it has phase texts of its own, which `UNDER_WAY_PHASES` lacks
   return isCrewLeaving || UNDER_WAY_PHASES.has(phase) ? 'underWay' : 'idle';
 }
 

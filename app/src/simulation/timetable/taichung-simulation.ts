@@ -43,10 +43,10 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
 
 export type TaichungSimulation = BuildResult<typeof createTaichungSimulationInSlices>;
 
-const REBUILD_S = 1;
+const BOARD_INTERVAL_S = 1;
 /**
- * Maximum time that a flight can be hidden and then continue where it was. After a longer time, it jumps to where the
- * timetable has it.
+ * Maximum time that the simulation can be hidden and then continue where it was. After a longer time, the shown flight
+ * jumps to the point that it has reached by the timetable.
  */
 const MAX_HIDDEN_S = 5;
 const BETWEEN_FLIGHTS_S = 3;
@@ -90,9 +90,10 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   });
   const plans = createFlightPlans(path, crew);
   const frame = { dt: 0, time: 0, night: false, areLightsEnabled: true };
-  let shown: ShownFlight | null = null;
+  let shownFlight: ShownFlight | null = null;
   let boardReadAt = -Infinity;
   let lastVisibleAt = now();
+  /** Remaining seconds until the next flight may start. */
   let pauseS = 0;
   let lastDirection: string | null = null;
   /** Key of the flight that is due but waits for its ground crew. */
@@ -104,34 +105,35 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     root,
     plans,
     now,
-    getShownFlight: () => shown,
+    getShownFlight: () => shownFlight,
     isAwaitingCrew: () => flightKeyAwaitingCrew !== null,
   });
 
   function removeAircraft(): void {
-    if (!shown) return;
+    if (!shownFlight) return;
     crew.reset();
     panels.hideLabel();
-    shown.model.removeFromParent();
-    disposeAircraftModel(shown.model);
-    shown = null;
+    shownFlight.model.removeFromParent();
+    disposeAircraftModel(shownFlight.model);
+    shownFlight = null;
   }
 
-  /** Shows a flight in place of the previous one. If its ground crew is not ready yet, the flight has to wait. */
+  /** Shows a flight in place of the previous one. The flight has to wait if its ground crew is not ready yet. */
   function startFlight(plan: FlightPlan): void {
     removeAircraft();
-    const isCrewReady = plans.ensureCrewRoutes(plan) && crew.ready;
-    if (isCrewReady) showFlight(plan);
+    const isCrewExitPlanned = plans.ensureCrewExitPlan(plan);
+    const hasPreviousCrewLeft = crew.ready;
+    if (isCrewExitPlanned && hasPreviousCrewLeft) showFlight(plan);
     else flightKeyAwaitingCrew = plan.flight.key;
   }
 
   function showFlight(plan: FlightPlan): void {
     const { key, direction } = plan.flight;
-    const hasDepartureWaited = direction === 'departure' && flightKeyAwaitingCrew === key;
-    const elapsed = hasDepartureWaited ? delayedElapsed(plan, now()) : timetableElapsed(plan, now());
+    const hasWaitedForCrew = direction === 'departure' && flightKeyAwaitingCrew === key;
+    const elapsed = hasWaitedForCrew ? delayedElapsed(plan, now()) : timetableElapsed(plan, now());
     const model = buildSimulatedAircraft(plan);
     root.add(model);
-    shown = {
+    shownFlight = {
       plan,
       model,
       elapsed,
@@ -144,33 +146,39 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     flightKeyAwaitingCrew = null;
     pauseS = 0;
     panels.flightStarted();
-    advanceFlight(shown, 0);
+    advanceFlight(shownFlight, 0);
   }
 
   /**
-   * Whether the board still has the flight, even with another time. False if it is cancelled, or if receivers report
-   * its aircraft.
+   * Whether the board still has the flight, even with another time. False if it is cancelled, or if its real aircraft is
+   * observed and need not be simulated.
    */
-  function isStillListed({ key }: ActivityFlight, board: Board, observed: readonly ObservedCodes[]): boolean {
-    const rows = timetableFlights(board, boardReadAt, { replay: true, includeCancelled: true, observed });
+  function isStillListed({ key }: ActivityFlight, board: Board, observedCodes: readonly ObservedCodes[]): boolean {
+    const rows = timetableFlights(board, boardReadAt, {
+      replay: true,
+      includeCancelled: true,
+      observed: observedCodes,
+    });
     return rows.some((row) => row.key === key && !row.cancelled);
   }
 
-  /** Reads the board again, and updates or removes the shown flight accordingly. */
+  /** Plans the flights of the latest board, and updates or removes the shown flight accordingly. */
   function readBoard(): void {
     boardReadAt = now();
     const board = getBoard();
-    const observed = getObserved().map(codesOf);
-    plans.setFlights(activityFlights(board, boardReadAt, observed));
-    if (!shown) return;
-    const { plan, elapsed } = shown;
-    if (elapsed > plan.duration) {
+    const observedCodes = getObserved().map(codesOf);
+    plans.setFlights(activityFlights(board, boardReadAt, observedCodes));
+    if (!shownFlight) return;
+    const { plan, elapsed } = shownFlight;
+    const isOver = elapsed > plan.duration;
+    if (isOver) {
       removeAircraft();
       return;
     }
     const updatedPlan = plans.find(plan.flight.key);
-    if (updatedPlan?.flight.scene_epoch === plan.flight.scene_epoch) updateShownPlan(shown, updatedPlan);
-    else if (!mayContinue(shown, board, observed)) removeAircraft();
+    const hasSameTime = updatedPlan?.flight.scene_epoch === plan.flight.scene_epoch;
+    if (hasSameTime) updateShownPlan(shownFlight, updatedPlan);
+    else if (!mayFinish(shownFlight, board, observedCodes)) removeAircraft();
   }
 
   /**
@@ -183,11 +191,16 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /**
-   * Whether a flight is shown to its end, although the board has changed its time or says that it has departed. It must
-   * be under way. If receivers now report its aircraft, it is removed, because that is then drawn as an observed one.
+   * Whether the shown flight may continue to its end, although the board has changed its time or lists it as departed.
+   * Only a flight under way may. It may not if its real aircraft is now observed, because that is then drawn instead.
    */
-  function mayContinue({ plan, state, isNearObserved }: ShownFlight, board: Board, observed: readonly ObservedCodes[]) {
-    return !isNearObserved && activityOf(state) === 'underWay' && isStillListed(plan.flight, board, observed);
+  function mayFinish(
+    { plan, state, isNearObserved }: ShownFlight,
+    board: Board,
+    observedCodes: readonly ObservedCodes[],
+  ): boolean {
+    const isUnderWay = activityOf(state) === 'underWay';
+    return isUnderWay && !isNearObserved && isStillListed(plan.flight, board, observedCodes);
   }
 
   /** Writes the flight's state at `elapsed` seconds of its timeline. */
@@ -212,17 +225,20 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     if (state.finished) finishFlight(current);
   }
 
-  /** Keeps the state that is `dt` seconds ahead, or returns to the previous one if the crew cannot follow. */
+  /**
+   * `current.state` is already `dt` seconds ahead. Keeps it, or restores the previous state if the ground crew cannot
+   * take its next positions.
+   */
   function advanceUnlessCrewBlocks(current: ShownFlight, dt: number): void {
-    const { plan, state } = current;
+    const { plan, state: nextState } = current;
     const isDeparture = plan.flight.direction === 'departure';
-    current.isBlockedByCrew = isDeparture && !crew.canAdvance(state, plan.options.profile, path);
+    current.isBlockedByCrew = isDeparture && !crew.canAdvance(nextState, plan.options.profile, path);
     if (current.isBlockedByCrew) {
       writeStateAt(current, current.elapsed);
       current.phase = BLOCKED_PHASE;
     } else {
       current.elapsed += dt;
-      current.phase = state.phase;
+      current.phase = nextState.phase;
     }
   }
 
@@ -233,14 +249,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     frame.night = isNight();
     frame.areLightsEnabled = isLightingEnabled();
     drawSimulatedAircraft(current, frame);
-    crew.update(
-      state,
-      plan.options.profile,
-      path,
-      elapsed,
-      frame.night && frame.areLightsEnabled,
-      frame.areLightsEnabled,
-    );
+    const areNightLightsOn = frame.night && frame.areLightsEnabled;
+    crew.update(state, plan.options.profile, path, elapsed, areNightLightsOn, frame.areLightsEnabled);
   }
 
   function finishFlight({ plan }: ShownFlight): void {
@@ -249,7 +259,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     pauseS = BETWEEN_FLIGHTS_S;
   }
 
-  /** Moves the shown flight to where the timetable has it now. Its card stays open. */
+  /** Moves the shown flight to the point that it has reached by the timetable. Its card stays open. */
   function jumpToTimetable(current: ShownFlight): void {
     crew.reset();
     current.elapsed = timetableElapsed(current.plan, now());
@@ -258,23 +268,23 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     writeStateAt(current, current.elapsed);
   }
 
-  /** Call in each frame in which the simulation is visible. */
+  /** Skips the time in which the simulation was hidden. Call in each frame in which it is visible. */
   function catchUpAfterHidden(): void {
     const time = now();
     const hiddenS = time - lastVisibleAt;
     lastVisibleAt = time;
     if (hiddenS <= MAX_HIDDEN_S) return;
-    if (shown) jumpToTimetable(shown);
+    if (shownFlight) jumpToTimetable(shownFlight);
     crew.retirement.finishAll(); // otherwise the next flight would wait until this crew has left
   }
 
   /**
-   * Returns a flight that moves or is being prepared, if the shown one is idle. A flight that an observed aircraft
-   * hides can be replaced, too, because it could stay hidden for hours.
+   * Returns a flight that moves or is being prepared, to replace the shown one if that is idle. A flight that is hidden
+   * by an observed aircraft stands still, so only its timetable tells whether it is idle.
    */
   function findReplacement({ plan, state, isNearObserved }: ShownFlight): FlightPlan | undefined {
-    const isWorthShowing = !isNearObserved && activityOf(state) !== 'idle';
-    if (isWorthShowing || !plans.isIdleAt(plan, boardReadAt)) return undefined;
+    const isActiveInScene = !isNearObserved && activityOf(state) !== 'idle';
+    if (isActiveInScene || !plans.isIdleAt(plan, boardReadAt)) return undefined;
     return plans.findActive(boardReadAt);
   }
 
@@ -294,15 +304,15 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       return;
     }
     catchUpAfterHidden();
-    if (Math.abs(now() - boardReadAt) >= REBUILD_S) {
+    if (Math.abs(now() - boardReadAt) >= BOARD_INTERVAL_S) {
       readBoard();
-      const replacement = shown && findReplacement(shown);
+      const replacement = shownFlight && findReplacement(shownFlight);
       if (replacement) {
         startFlight(replacement);
         return;
       }
     }
-    if (shown) advanceFlight(shown, clampTimeStep(dt));
+    if (shownFlight) advanceFlight(shownFlight, clampTimeStep(dt));
     else startNextFlightAfterPause(clampTimeStep(dt));
   }
 
@@ -312,8 +322,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /**
-   * Searches the crew's exit paths and builds aircraft shapes while the page loads. Otherwise the first departure would
-   * have to wait for its crew. It would then start shortly before its pushback instead of where the timetable has it.
+   * Searches the crew's exit paths and builds aircraft shapes while the page loads. Otherwise a departure that is already
+   * under way would have to wait for these searches, and would then be shown from before its pushback, too late.
    */
   function* prepareInSlices(): SlicedBuild<void> {
     cacheTaxiSpeeds(path.arrival, { arrival: true });
@@ -324,12 +334,13 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       startCrewPathSearch(type);
       yield* cacheAircraftShapeInSlices(type);
     }
-    const arePathsPending = () => crew.dispatchStatus().some(({ status }) => status === 'pending');
-    while (!disposed && arePathsPending()) {
-      crew.tick(0);
+    const areCrewPathsPending = () => crew.dispatchStatus().some(({ status }) => status === 'pending');
+    while (!disposed && areCrewPathsPending()) {
+      crew.tick(0); // continues the searches
       yield;
     }
-    flightKeyAwaitingCrew = null; // a flight that has waited only for these paths can now start where the timetable has it
+    // A flight that has waited only for these searches can now start at the point that it has reached by the timetable.
+    flightKeyAwaitingCrew = null;
   }
 
   function dispose(): void {
@@ -357,13 +368,13 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     dispose,
     services: crew,
     get model() {
-      return shown?.model ?? null;
+      return shownFlight?.model ?? null;
     },
     get elapsed() {
-      return shown?.elapsed ?? 0;
+      return shownFlight?.elapsed ?? 0;
     },
     get flight() {
-      return shown?.plan.flight ?? null;
+      return shownFlight?.plan.flight ?? null;
     },
   };
 }

@@ -58,13 +58,13 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
   });
   if (!arrival) nodes[0].v = 0;
   nodes[count].v = 0;
-  // From the end, so that the aircraft brakes early enough for each node
+  // From the end, limit each speed so that the aircraft can brake in time for the next node
   for (let index = count - 1; index >= 0; index--) {
     const node = nodes[index];
     const next = nodes[index + 1];
     node.v = Math.min(node.v, Math.sqrt(next.v ** 2 + 2 * BRAKE_MPS2 * step));
   }
-  // From the start, because the aircraft needs time to accelerate
+  // From the start, limit each speed to what the aircraft can reach by accelerating from the previous node
   for (let index = 1; index <= count; index++) {
     const previous = nodes[index - 1];
     const node = nodes[index];
