@@ -16,7 +16,7 @@ type ObservationLabelsOptions = {
 const ESTIMATED_HEIGHT = '高度示意';
 
 /** A label, with the values from which its text was made. The text is made again only when they change. */
-type Label = { element: HTMLElement; entry: ObservationEntry; row?: object; status?: string; synthetic?: boolean };
+type Label = { element: HTMLElement; entry: ObservationEntry; row?: object; status?: string; isSynthetic?: boolean };
 
 function statusOf(motion: ObservationState | null): string {
   if (!motion) return ESTIMATED_HEIGHT;
@@ -33,12 +33,12 @@ export function createObservationLabels({ doc, camera, group, viewport, onPress 
   const placer = createFlightLabels({ camera, group, liftM: 0, viewport });
   const labels = new Map<string, Label>();
 
-  function writeText(label: Label, synthetic: boolean): void {
+  function writeText(label: Label, isSynthetic: boolean): void {
     const { element, entry } = label;
     const status = statusOf(entry.motion);
-    if (label.row === entry.row && label.status === status && label.synthetic === synthetic) return;
-    Object.assign(label, { row: entry.row, status, synthetic });
-    const text = `${displayName(entry.row)} · ${status}${synthetic ? ' · 合成' : ''}`;
+    if (label.row === entry.row && label.status === status && label.isSynthetic === isSynthetic) return;
+    Object.assign(label, { row: entry.row, status, isSynthetic });
+    const text = `${displayName(entry.row)} · ${status}${isSynthetic ? ' · 合成' : ''}`;
     if (element.textContent !== text) element.textContent = text;
     element.classList.toggle('last-observed', status === LAST_POSITION);
   }

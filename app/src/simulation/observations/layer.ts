@@ -205,7 +205,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     showNewObservations();
   }
 
-  /** Updates the page after a response. Uses the time of the last frame, so that no aircraft moves between two frames. */
+  /** Updates the page after a response. Uses the last frame's time, so that no aircraft moves between two frames. */
   function showNewObservations(): void {
     removeOutdatedAndExcessAircraft();
     updateFromTracker(tracker?.updatedAt ?? nowS());
@@ -232,7 +232,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
 
   // ── Frames ──
 
-  /** Returns whether an aircraft has appeared or disappeared. */
+  /** Decides which aircraft are visible. Returns whether one has appeared or disappeared. */
   function updateVisibility(): boolean {
     let hasChanged = false;
     for (const entry of entries.values()) {

@@ -61,7 +61,7 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
 
   type FoundPoint = { index: number; point: Vector3; distance: number };
 
-  /** Returns the point with the smallest angle to the ray, seen from the ray's origin. Ignores angles over `maxAngle`. */
+  /** Returns the point with the smallest angle to the ray, seen from the ray's origin, up to `maxAngle` radians. */
   function findPointNear(ray: Ray, maxAngle: number): FoundPoint | undefined {
     let nearestAngle = maxAngle;
     let nearest: FoundPoint | undefined;

@@ -41,8 +41,8 @@ const distanceFromAxis = ([x, z]: PlanPoint, { point: aircraft, yaw }: GroundPos
   Math.abs((x - aircraft[0]) * Math.sin(yaw) + (z - aircraft[1]) * Math.cos(yaw));
 
 /**
- * Searches the paths by which the ground crew leaves. A crew member appears only when its own path is known. The crew of
- * a pushback leaves from where the pushback ends, so the paths for that are searched separately.
+ * Searches the paths by which the ground crew leaves. A crew member appears only when its own path is known. After a
+ * pushback, the crew leaves from another place, so the paths for that are searched separately.
  */
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
   const pending = new Set<Search>();
@@ -97,8 +97,8 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
   }
 
   /**
-   * Returns a function that tells whether a member of the pushback crew may be at a point while the crew leaves. The tug
-   * must stay in a lane along the aircraft's axis.
+   * Returns a function that tells whether a member of the pushback crew may be at a point while the crew leaves. The
+   * tug must stay in a lane along the aircraft's axis.
    */
   function createLeavingCrewMoveTest(aircraft: GroundPose, { span }: AircraftProfile) {
     const maxTugAsideM = span / 2 + TUG_LANE_M;

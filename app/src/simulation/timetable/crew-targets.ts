@@ -24,7 +24,7 @@ export type CrewTarget = GroundPose & {
 };
 
 export type CrewTargets = Record<CrewKey, CrewTarget> & {
-  /** Where the aircraft stands when the crew leaves it. For an arrival, this is its stand, also before it gets there. */
+  /** Where the aircraft stands when the crew leaves it. For an arrival that still taxies, this is already its stand. */
   aircraft: GroundPose;
   aircraftNose: GroundPose;
   /** Whether the tow bar is attached. */
@@ -32,7 +32,7 @@ export type CrewTargets = Record<CrewKey, CrewTarget> & {
 };
 
 /**
- * How the plan for the crew's departure after a pushback calls the crew members. `left` and `right` are seen from in
+ * Names of the crew members in the plan for the crew's departure after a pushback. `left` and `right` are seen from in
  * front of the aircraft, so the wing walker `left` is at its right wing.
  */
 const ROLE_IN_DISPATCH: Partial<Record<CrewKey, DispatchActorKey>> = {
@@ -75,8 +75,9 @@ export const createCrewTargets = (): CrewTargets => ({
   isTugCoupled: false,
 });
 
-const driveProgress = (t: number, times: readonly [number, number]): number =>
-  MathUtils.smoothstep(t, times[0], times[1]);
+/** Returns how much of a drive has been covered at a time, from 0 to 1. */
+const shareDriven = (serviceTime: number, [startsAt, endsAt]: readonly [number, number]): number =>
+  MathUtils.smoothstep(serviceTime, startsAt, endsAt);
 
 /** Direction of a crew member, as an angle from that of the aircraft. */
 const FACING = { forwards: 0, backwards: Math.PI };
@@ -140,13 +141,9 @@ function placeTurnaroundCrew(targets: CrewTargets, profile: AircraftProfile, ser
   const { right: wingWalkerAtFuelTruck } = targets;
   wingWalkerAtFuelTruck.isNeeded = areVehiclesGone;
   if (areVehiclesGone) return;
-  const shareDriven = driveProgress(serviceTime, DRIVE_TIMES.vehiclesFromDeparture);
-  placeVehicles(
-    targets,
-    standPose,
-    profile,
-    MathUtils.lerp(VEHICLE_PROGRESS.atWork, VEHICLE_PROGRESS.gone, shareDriven),
-  );
+  const { atWork, gone } = VEHICLE_PROGRESS;
+  const progress = MathUtils.lerp(atWork, gone, shareDriven(serviceTime, DRIVE_TIMES.vehiclesFromDeparture));
+  placeVehicles(targets, standPose, profile, progress);
 }
 
 function placePushbackCrew(targets: CrewTargets, profile: AircraftProfile, tugRemainingM: number): void {
@@ -157,18 +154,11 @@ function placePushbackCrew(targets: CrewTargets, profile: AircraftProfile, tugRe
 function placeArrivalCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
   placeMarshal(targets, standPose, profile);
   if (serviceTime > VEHICLES_LEAVE_S.arrivalWork) return;
+  const { waiting, atWork, gone } = VEHICLE_PROGRESS;
   const isDrivingOff = serviceTime > DRIVE_TIMES.vehiclesFromArrival[0];
   const progress = isDrivingOff
-    ? MathUtils.lerp(
-        VEHICLE_PROGRESS.atWork,
-        VEHICLE_PROGRESS.gone,
-        driveProgress(serviceTime, DRIVE_TIMES.vehiclesFromArrival),
-      )
-    : MathUtils.lerp(
-        VEHICLE_PROGRESS.waiting,
-        VEHICLE_PROGRESS.atWork,
-        driveProgress(serviceTime, DRIVE_TIMES.vehiclesToArrival),
-      );
+    ? MathUtils.lerp(atWork, gone, shareDriven(serviceTime, DRIVE_TIMES.vehiclesFromArrival))
+    : MathUtils.lerp(waiting, atWork, shareDriven(serviceTime, DRIVE_TIMES.vehiclesToArrival));
   placeVehicles(targets, standPose, profile, progress);
 }
 
@@ -185,11 +175,7 @@ function placeWorkingCrew(
       placeTurnaroundCrew(targets, profile, serviceTime);
       return;
     case 'tugIn':
-      placePushbackCrew(
-        targets,
-        profile,
-        TUG_APPROACH_M * (1 - driveProgress(serviceTime, DRIVE_TIMES.tugToDeparture)),
-      );
+      placePushbackCrew(targets, profile, TUG_APPROACH_M * (1 - shareDriven(serviceTime, DRIVE_TIMES.tugToDeparture)));
       return;
     case 'hook':
     case 'pushback':

@@ -139,9 +139,9 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
    * path that its exit search has found. Null if that has found none.
    */
   function exitPathOf({ key, object, trail, exitSearch }: CrewMember): GroundPose[] | null {
-    // After a pushback, the member has already left the taxiway. Its trail would lead back in front of the aircraft.
     const { leavingState } = targets[key];
-    if (leavingState?.retiring && leavingState.exitRoute) return leavingState.exitRoute as GroundPose[];
+    const hasLeftAfterPushback = leavingState?.retiring === true; // its trail would lead back in front of the aircraft
+    if (hasLeftAfterPushback && leavingState.exitRoute) return leavingState.exitRoute as GroundPose[];
     const wayOut = exitSearch?.search.path;
     if (!wayOut) return null;
     // The trail's last pose is left out, because the member is still near it. The first one is always needed.
@@ -217,11 +217,11 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     appearance: CrewAppearance,
   ): void {
     Object.assign(stateAtAppearance, state, appearance);
-    crewTargets(stateAtAppearance, profile, path, futureTargets);
+    const targetsAtAppearance = crewTargets(stateAtAppearance, profile, path, futureTargets);
     for (const member of members) {
-      const target = futureTargets[member.key];
-      if (target.isNeeded && !member.active)
-        searches.ensureMemberExitSearch(member, target, futureTargets.aircraft, profile);
+      const target = targetsAtAppearance[member.key];
+      const willAppear = target.isNeeded && !member.active;
+      if (willAppear) searches.ensureMemberExitSearch(member, target, targetsAtAppearance.aircraft, profile);
     }
   }
 
@@ -242,8 +242,10 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       sendAway(member);
       return;
     }
-    if (!member.active) {
-      if (!crewExitReady(member, pose, targets.aircraft, profile)) return;
+    const isAppearing = !member.active;
+    if (isAppearing) {
+      const canLeaveAgain = crewExitReady(member, pose, targets.aircraft, profile);
+      if (!canLeaveAgain) return;
       leavingCrew.resume(member.object);
       resetBaggageTrain(member.object);
     }

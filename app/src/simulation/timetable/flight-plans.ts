@@ -41,8 +41,8 @@ export function timetableElapsed(plan: FlightPlan, now: number): number {
 }
 
 /**
- * Returns at which second of its timeline a departure starts that had to wait for its crew. That is where the timetable
- * puts it at `now`, but at the latest one minute before its pushback, so that all of the crew's work is shown.
+ * Returns the second of its timeline at which a departure starts after it had to wait for its crew. That is where the
+ * timetable puts it at `now`, but at the latest one minute before its pushback, so that the crew's whole work is shown.
  */
 export const delayedElapsed = (plan: FlightPlan, now: number): number =>
   Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_AT_STAND_S);
@@ -90,14 +90,14 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     return now < endsAt && !finished.has(plan.flight.key);
   }
 
-  /** Whether the timeline of a flight has begun and is not over. After its landing, only the time on the ground counts. */
+  /** Whether a flight's timeline has begun and is not over. A flight that has landed is shown without its approach. */
   function canBeShown(plan: FlightPlan, now: number): boolean {
     const { reported_completed: hasLanded, scene_epoch: touchdownAt } = plan.flight;
     const startsAt = hasLanded ? touchdownAt : timelineStart(plan);
     return now >= startsAt && isUnfinished(plan, now);
   }
 
-  /** Whether by the timetable, a flight neither moves nor is being prepared at `now`. */
+  /** Whether a flight neither moves nor is being prepared at `now`, according to the timetable. */
   function isIdleAt(plan: FlightPlan, now: number): boolean {
     const { flight, options } = plan;
     const elapsedS = timetableElapsed(plan, now);
@@ -124,8 +124,8 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     next: (direction: string, now: number) =>
       plans.find((plan) => plan.flight.direction === direction && isUnfinished(plan, now)),
     /**
-     * Chooses one of the flights that can be shown. Prefers one that moves or is being prepared for its departure, and then
-     * one in another direction than `lastDirection`.
+     * Chooses one of the flights that can be shown. Prefers one that moves or is being prepared for its departure, and
+     * then one in another direction than `lastDirection`.
      */
     chooseNext(now: number, lastDirection: string | null): FlightPlan | undefined {
       const activeFlight = findActive(now);

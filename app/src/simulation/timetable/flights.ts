@@ -179,8 +179,8 @@ function expectedTimeOf(flight: TimetableFlight): ExpectedTime | null {
 }
 
 /**
- * Returns a flight with its expected time, at which the simulation lets it land or take off. Null if it has departed, or
- * if that time is unknown.
+ * Returns a flight with its expected time, at which it lands or takes off in the simulation. Null if it has departed,
+ * or if that time is unknown.
  */
 function withExpectedTime(flight: TimetableFlight): ActivityFlight | null {
   const { direction, scheduled_clock, service_date: date } = flight;

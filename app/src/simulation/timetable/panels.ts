@@ -32,8 +32,8 @@ type SimulationPanelsOptions = SimulationPanelCallbacks & {
   now(): number;
 };
 
-/** Identifies the shown flight, whichever that is: there is only one at a time. */
-const SHOWN_FLIGHT = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
+/** Identifies the shown flight, whichever it is, when the user selects it. Only one is shown at a time. */
+const SHOWN_FLIGHT_ENTITY = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
 const LABEL_LIFT_M = 20;
 const EXPECTED_PHASES = { arrival: '等待進場', departure: '準備出發' };
 const TIME_BASES = { reported: '公告', estimated: '預計', scheduled: '表定' };
@@ -73,7 +73,7 @@ function describeForOperationsBar(plan: FlightPlan, shownFlight: ShownFlight | n
     row: { ...flight, ...displayedFlight },
     model: equipment.model,
     state: phaseOf(plan, shownFlight),
-    location: timeText, // where observed aircraft have their position
+    location: timeText, // shown where observed aircraft have a note about their position
     route: routeText(flight, '臺中'),
     cancelled: flight.cancelled,
     active: shownFlight !== null,
@@ -86,7 +86,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
   const placer = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
   const label = Object.assign(doc.createElement('button'), {
     type: 'button',
-    onclick: () => selectEntity(SHOWN_FLIGHT.kind, SHOWN_FLIGHT.id),
+    onclick: () => selectEntity(SHOWN_FLIGHT_ENTITY.kind, SHOWN_FLIGHT_ENTITY.id),
   });
   label.className = 'map-label flight inferred-arrival';
   label.style.display = 'none';
@@ -109,12 +109,12 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
   }
 
   /**
-   * Returns the shown flight for the id of `SHOWN_FLIGHT`, otherwise the flight with this key. If that is not shown yet,
-   * the camera can follow it as soon as it is.
+   * Returns the shown flight for the id of `SHOWN_FLIGHT_ENTITY`, otherwise the flight with this key. If that is not
+   * shown yet, the camera can follow it as soon as it is.
    */
   function find(id: string): SceneEntity | undefined {
     const findPlan = (key: string) => plans.find(key) ?? shownFlightWithKey(key)?.plan;
-    const plan = id === SHOWN_FLIGHT.id ? getShownFlight()?.plan : findPlan(id);
+    const plan = id === SHOWN_FLIGHT_ENTITY.id ? getShownFlight()?.plan : findPlan(id);
     return plan && createFlightEntity(plan);
   }
 
@@ -144,7 +144,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     const renderDetail = () =>
       isGone() ? null : { markup: cardMarkup(findLatestPlan(), findAndNoteShownFlight()), className: 'flight-detail' };
     return {
-      ...SHOWN_FLIGHT,
+      ...SHOWN_FLIGHT_ENTITY,
       ...CAMERA_DISTANCES,
       followName: () => `${codeOf(findLatestPlan())} · 模擬`,
       position: () => (findAndNoteShownFlight() ? followPosition() : null),
@@ -195,7 +195,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     const distanceFromOrigin = Math.hypot(x, z);
     return [
       {
-        ...SHOWN_FLIGHT,
+        ...SHOWN_FLIGHT_ENTITY,
         label: name(),
         available,
         state,
@@ -211,9 +211,9 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     members: {
       entitySources: [
         {
-          kind: SHOWN_FLIGHT.kind,
+          kind: SHOWN_FLIGHT_ENTITY.kind,
           find,
-          idOf: ({ userData }) => (userData['taichungSimulation'] ? SHOWN_FLIGHT.id : undefined),
+          idOf: ({ userData }) => (userData['taichungSimulation'] ? SHOWN_FLIGHT_ENTITY.id : undefined),
         },
       ] satisfies EntitySource[],
       operationsSnapshot,

@@ -150,8 +150,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /**
-   * Whether the board still has the flight, even with another time. False if it is cancelled, or if its real aircraft is
-   * observed and need not be simulated.
+   * Whether the board still has the flight, even with another time. False if it is cancelled, or if its real aircraft
+   * is observed and need not be simulated.
    */
   function isStillListed({ key }: ActivityFlight, board: Board, observedCodes: readonly ObservedCodes[]): boolean {
     const rows = timetableFlights(board, boardReadAt, {
@@ -264,7 +264,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     crew.reset();
     current.elapsed = timetableElapsed(current.plan, now());
     current.state = createSimulationState();
-    // Needed now, because rebuildFlights() reads the state before the next frame
+    // Needed now, because readBoard() reads the state before the next frame
     writeStateAt(current, current.elapsed);
   }
 
@@ -322,8 +322,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /**
-   * Searches the crew's exit paths and builds aircraft shapes while the page loads. Otherwise a departure that is already
-   * under way would have to wait for these searches, and would then be shown from before its pushback, too late.
+   * Searches the crew's exit paths and builds aircraft shapes while the page loads. Otherwise a departure that is
+   * already under way would have to wait for these searches, and would then start too late, from before its pushback.
    */
   function* prepareInSlices(): SlicedBuild<void> {
     cacheTaxiSpeeds(path.arrival, { arrival: true });

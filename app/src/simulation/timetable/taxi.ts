@@ -24,6 +24,7 @@ type TaxiOptions = {
 const TAXI_MPS = 6;
 const NODE = { spacingM: 1.5, samples: 12, reachM: 0.06 };
 const LIMIT = { straightCurvature: 0.0001, lateralMps2: 0.35, yawRate: (Math.PI / 60) * 0.82, minMps: 0.015 };
+const MIN_CHORD_M = 0.001; // avoids a division by 0
 const BRAKE_MPS2 = 0.45;
 const ACCELERATION_MPS2 = 0.35;
 const FROM_REST: TaxiOptions = {};
@@ -32,7 +33,7 @@ const FROM_REST: TaxiOptions = {};
 function curvatureAt(path: MeasuredPath, distance: number): number {
   const from = Math.max(0, distance - NODE.reachM);
   const to = Math.min(path.length, distance + NODE.reachM);
-  return Math.abs(wrapAngle(pathYaw(path, to) - pathYaw(path, from))) / Math.max(0.001, to - from);
+  return Math.abs(wrapAngle(pathYaw(path, to) - pathYaw(path, from))) / Math.max(MIN_CHORD_M, to - from);
 }
 
 /** Returns the maximum speed in a bend, m/s. `bend` is the curvature in radians per metre. */

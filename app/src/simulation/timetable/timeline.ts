@@ -89,8 +89,8 @@ export const isSameSize = (a: AircraftExtent, b: AircraftExtent): boolean => a.l
 const plansWithoutObstacles = new WeakMap<RunwayPath, GroundDispatchPlan[]>();
 
 /**
- * Returns a plan by which the crew leaves after a pushback, straight through all obstacles. It tells how long that takes
- * until a real plan has been found.
+ * Returns a plan by which the crew leaves after a pushback, straight through all obstacles. It is used until a real
+ * plan has been found.
  */
 function crewExitPlanWithoutObstacles(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan {
   const plans = plansWithoutObstacles.get(path) ?? [];
@@ -130,16 +130,20 @@ function writeOnRunway(
   return resetState(into, x, z, yawOfDirection(direction), phase, speedMps * KMH_PER_MPS, heightM);
 }
 
-/** Writes the state of a departure at its stand, `remaining` seconds before its pushback. */
-function writeAtStand(into: SimulationState, { parking, parkingYaw }: RunwayPath, remaining: number): SimulationState {
+/** Writes the state of a departure at its stand. */
+function writeAtStand(
+  into: SimulationState,
+  { parking, parkingYaw }: RunwayPath,
+  untilPushbackS: number,
+): SimulationState {
   const { turnaround, tugIn, hook } = BEFORE_PUSHBACK_S;
   let service: 'turnaround' | 'tugIn' | 'hook' | null = null;
-  if (remaining <= hook) service = 'hook';
-  else if (remaining <= tugIn) service = 'tugIn';
-  else if (remaining <= turnaround) service = 'turnaround';
+  if (untilPushbackS <= hook) service = 'hook';
+  else if (untilPushbackS <= tugIn) service = 'tugIn';
+  else if (untilPushbackS <= turnaround) service = 'turnaround';
   resetState(into, parking[0], parking[1], parkingYaw, PHASE[service ?? 'waiting']);
   into.service = service;
-  into.serviceTime = Math.max(0, turnaround - remaining);
+  into.serviceTime = Math.max(0, turnaround - untilPushbackS);
   return into;
 }
 
