@@ -59,7 +59,7 @@ export function bindObservationList({
   panel?.append(section);
   let listsOnlyGroundAircraft = false;
 
-  /** Returns how many aircraft are observed and how many estimated, or only the former if no flights are simulated. */
+  /** Returns how many aircraft are observed. If flights are simulated, also returns how many are estimated. */
   function countText(hasFailed: boolean, simulatedCount: number): string {
     const entries = [...observations.entries.values()];
     const currentEntries = entries.filter(({ row }) => isCurrentObservation(row, observations.now()));

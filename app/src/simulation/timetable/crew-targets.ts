@@ -19,7 +19,7 @@ export type CrewKey = (typeof CREW_KEYS)[number];
 export type CrewTarget = GroundPose & {
   /** Whether the flight needs the member. Otherwise it stays hidden or leaves. */
   isNeeded: boolean;
-  /** Pose and motion of a member of the pushback crew while that leaves the aircraft. Undefined at other times. */
+  /** Pose and motion of the member while the pushback crew leaves the aircraft. Undefined at other times. */
   leavingState: DispatchActorState | undefined;
 };
 

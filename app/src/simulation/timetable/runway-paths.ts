@@ -113,7 +113,7 @@ export function buildRunwayPaths(
 
 /** Joins lines, each of which begins where the previous one ends. */
 const joinLines = (...lines: readonly Polyline[]): PlanPoint[] =>
-  lines.flatMap((line, index) => line.slice(index ? 1 : 0));
+  lines.flatMap((line, index) => (index === 0 ? line : line.slice(1)));
 
 /**
  * Lays out a stand beside the taxiway. From there, an aircraft is first pushed straight back on the stand's centre

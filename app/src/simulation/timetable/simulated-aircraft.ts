@@ -22,7 +22,7 @@ export type ShownFlight = {
   isBlockedByCrew: boolean;
 };
 
-/** Times in seconds. `enabled` turns all lights of the aircraft on or off. */
+/** What all simulated aircraft need to know about a frame. Times are in seconds. */
 type AircraftFrame = { dt: number; time: number; night: boolean; areLightsEnabled: boolean };
 
 const MOVES_ABOVE_KMH = 0.1;
