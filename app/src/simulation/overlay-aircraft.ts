@@ -8,13 +8,19 @@ import { followButton, locateButton } from '../scene/selection/detail-card';
 export const PAVEMENT_HEIGHT_M = 0.055;
 export const TAXIES_ABOVE_KMH = 4;
 
-/** Markup of the buttons on an aircraft's card. `name` becomes part of their ids and data attributes. */
-export const aircraftButtons = (name: string): string => `<div class="actions">
-  ${followButton(`${name}-follow`, '跟隨航機', { attribute: `data-${name}-follow`, whileUnseen: '位置待更新' })}
-  ${locateButton(`${name}-focus`, '定位', { attribute: `data-${name}-focus` })}</div>`;
+/** Distances of the camera from an aircraft that it follows, and from one that the user locates. */
+export const CAMERA_DISTANCES = { viewDistanceM: 350, locateDistanceM: 500 };
 
-/** Stores `value` in the userData of a model and its meshes, so that a tap on any of them identifies the aircraft. */
-export function markForPicking(model: Object3D, key: string, value: unknown): void {
+/** Markup of the buttons on an aircraft's card. `idPrefix` also begins the names of their data attributes. */
+export const aircraftButtons = (idPrefix: string): string => `<div class="actions">
+  ${followButton(`${idPrefix}-follow`, '跟隨航機', { attribute: `data-${idPrefix}-follow`, whileUnseen: '位置待更新' })}
+  ${locateButton(`${idPrefix}-focus`, '定位', { attribute: `data-${idPrefix}-focus` })}</div>`;
+
+/**
+ * Marks a model as an overlay, which the static scene does not contain. Stores `value` in the userData of the model and
+ * its meshes, so that a tap on any of them identifies the aircraft.
+ */
+export function markAsPickableOverlay(model: Object3D, key: string, value: unknown): void {
   model.userData['runtimeOverlay'] = true;
   model.traverse((part) => {
     if (part === model || (part as Mesh).isMesh) part.userData[key] = value;
@@ -22,11 +28,11 @@ export function markForPicking(model: Object3D, key: string, value: unknown): vo
 }
 
 /** Sets a model's yaw, and turns its nose towards `pitch` as fast as its type can. A new model is pitched at once. */
-export function turnModel(model: Object3D, yaw: number, pitch: number, dt: number): void {
+export function setModelAttitude(model: Object3D, yaw: number, pitch: number, dt: number): void {
   const { userData, rotation } = model;
-  const maxTurn = userData['poseReady']
-    ? MathUtils.degToRad(attitudeProfileFor(userData['model']).rate) * dt
-    : Infinity;
+  const { poseReady: hasAttitude, model: type } = userData;
+  const maxPitchChange = hasAttitude ? MathUtils.degToRad(attitudeProfileFor(type).rate) * dt : Infinity;
+  const pitchChange = MathUtils.clamp(pitch - rotation.z, -maxPitchChange, maxPitchChange);
+  rotation.set(0, yaw, rotation.z + pitchChange, 'YZX');
   userData['poseReady'] = true;
-  rotation.set(0, yaw, rotation.z + MathUtils.clamp(pitch - rotation.z, -maxTurn, maxTurn), 'YZX');
 }

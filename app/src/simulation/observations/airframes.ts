@@ -12,7 +12,7 @@ import { type AircraftFamily, aircraftFamilyOf, resolveAircraftType } from '../.
 import { TAICHUNG_FRAME } from '../../airports/taichung/frame';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
-import { markForPicking, PAVEMENT_HEIGHT_M, turnModel } from '../overlay-aircraft';
+import { markAsPickableOverlay, PAVEMENT_HEIGHT_M, setModelAttitude } from '../overlay-aircraft';
 import type { ObservationEntry } from './entry';
 
 type ModelCost = { bytes: number; triangles: number; meshes: number };
@@ -26,8 +26,10 @@ type ObservedAirframesOptions = {
 
 const MAX_MODELS = 8;
 const BUDGET: ModelCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };
-/** Below this height, the wheels of an aircraft in the air are kept above the runway. */
+/** Below this height, an aircraft in the air is raised if its wheels would otherwise sink into the runway. */
 const NEAR_GROUND_M = 10;
+/** Aircraft that fly so low are above the runway, which has this height. */
+const RUNWAY_Y = 0;
 const CLIMB_DEG_PER_M = 0.1;
 
 function measureOverlayCost(model: Object3D): ModelCost {
@@ -58,23 +60,24 @@ function comparePriority(a: ObservationEntry, b: ObservationEntry, selected: str
   return prefer(({ row }) => row.id === selected) || prefer(isDrawnOnGround) || prefer(isLandingOrTakingOff);
 }
 
-/** Returns the aircraft that should have a model, the most important first. A new model needs a known heading. */
-function chooseAircraftToModel(
+/** Returns the aircraft that should have a model, the most important first. */
+function chooseAircraftWithModels(
   entries: ReadonlyMap<string, ObservationEntry>,
   selected: string | null,
   models: ReadonlyMap<string, AircraftModel>,
 ): ObservationEntry[] {
-  function isDirectionKnown({ motion, row }: ObservationEntry): boolean {
-    const hasReportedDirection = (row.heading ?? row.track) !== undefined;
-    const canKeepDirection = motion !== null && (motion.ground || models.has(row.id));
-    return hasReportedDirection || canKeepDirection;
+  function hasDirection({ motion, row }: ObservationEntry): boolean {
+    const isDirectionReported = (row.heading ?? row.track) !== undefined;
+    const canBeDrawnLikeParked = motion?.ground === true; // facing the terminal
+    const keepsDirectionOfModel = motion !== null && models.has(row.id);
+    return isDirectionReported || canBeDrawnLikeParked || keepsDirectionOfModel;
   }
   function compareCandidates(a: ObservationEntry, b: ObservationEntry): number {
     const newestFirst = b.row.observed_at - a.row.observed_at;
     return comparePriority(a, b, selected) || newestFirst || (a.row.id < b.row.id ? -1 : 1);
   }
   return [...entries.values()]
-    .filter((entry) => entry.visible && isDirectionKnown(entry))
+    .filter((entry) => entry.visible && hasDirection(entry))
     .sort(compareCandidates)
     .slice(0, MAX_MODELS);
 }
@@ -91,7 +94,7 @@ export function createObservedAirframes(
     bearing = TAICHUNG_FRAME.bearing,
     isNight = () => false,
     isLightingEnabled = () => true,
-    pause = yieldToMain,
+    pause: yieldToBrowser = yieldToMain,
   }: ObservedAirframesOptions = {},
 ) {
   const models = new Map<string, AircraftModel>();
@@ -108,42 +111,42 @@ export function createObservedAirframes(
     disposeAircraftModel(model);
   }
 
-  /** Whether a model of this cost could be added if the models `without` were removed. */
-  function fitsBudget(cost: ModelCost, without: readonly string[] = []): boolean {
+  /** Whether a model of this cost could be added if the models of the aircraft `removableIds` were removed. */
+  function fitsBudget(cost: ModelCost, removableIds: readonly string[] = []): boolean {
     const others = [...models].flatMap(([id, { userData }]): ModelCost[] =>
-      without.includes(id) ? [] : userData['overlayCost'],
+      removableIds.includes(id) ? [] : userData['overlayCost'],
     );
     return (['bytes', 'triangles', 'meshes'] as const).every(
       (kind) => others.reduce((sum, other) => sum + other[kind], cost[kind]) <= BUDGET[kind],
     );
   }
 
-  /** Removes as many of the models `removable`, in this order, as are needed to add a model of this cost. */
-  function makeRoomFor(cost: ModelCost, removable: readonly string[]): void {
-    for (const id of removable) {
+  /** Removes as many models of these aircraft, in this order, as are needed to add a model of this cost. */
+  function makeRoomFor(cost: ModelCost, removableIds: readonly string[]): void {
+    for (const id of removableIds) {
       if (fitsBudget(cost)) return;
       remove(id);
     }
   }
 
   /**
-   * Builds a model, and removes models of `removable` if there is no room. Returns false if `BUDGET` does not allow the
-   * model.
+   * Builds a model, and removes models of the aircraft `removableIds` if there is no room. Returns false if `BUDGET`
+   * does not allow the model.
    */
-  function build(id: string, type: string, family: AircraftFamily, removable: readonly string[]): boolean {
+  function tryAddModel(id: string, type: string, family: AircraftFamily, removableIds: readonly string[]): boolean {
     const knownCost = knownCosts.get(family);
-    if (knownCost && !fitsBudget(knownCost, removable)) return false;
+    if (knownCost && !fitsBudget(knownCost, removableIds)) return false;
     const model = buildAircraftModel(type);
     const cost = measureOverlayCost(model);
     knownCosts.set(family, cost);
-    if (!fitsBudget(cost, removable)) {
+    if (!fitsBudget(cost, removableIds)) {
       disposeAircraftModel(model);
       return false;
     }
-    makeRoomFor(cost, removable);
+    makeRoomFor(cost, removableIds);
     model.name = `Observed aircraft ${id}`;
     Object.assign(model.userData, { overlayCost: cost, flightId: id });
-    markForPicking(model, 'taichungObservationId', id);
+    markAsPickableOverlay(model, 'taichungObservationId', id);
     group.add(model);
     models.set(id, model);
     return true;
@@ -155,7 +158,7 @@ export function createObservedAirframes(
    */
   function sync(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null = null): void {
     if (disposed) return;
-    const candidates = chooseAircraftToModel(entries, selected, models);
+    const candidates = chooseAircraftWithModels(entries, selected, models);
     const mustBuildSelected = selected !== null && candidates[0]?.row.id === selected && !models.has(selected);
     for (const id of models.keys()) {
       const isCandidate = candidates.some(({ row }) => row.id === id);
@@ -175,7 +178,7 @@ export function createObservedAirframes(
         }
         const lowerPriority = candidates.filter((other) => comparePriority(entry, other, selected) < 0);
         const lowestFirst = lowerPriority.map((other) => other.row.id).reverse();
-        hasBuilt = build(row.id, type, family, lowestFirst);
+        hasBuilt = tryAddModel(row.id, type, family, lowestFirst);
       }
       const model = models.get(row.id);
       if (!model) continue;
@@ -184,12 +187,12 @@ export function createObservedAirframes(
       model.visible = true;
       poseModel(model, entry, 0);
     }
-    if (mustContinue) continueLater(entries, selected);
+    if (mustContinue) syncLater(entries, selected);
   }
 
-  function continueLater(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null): void {
+  function syncLater(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null): void {
     const thisSync = ++syncCount;
-    pause().then(() => {
+    yieldToBrowser().then(() => {
       if (thisSync === syncCount) sync(entries, selected);
     });
   }
@@ -215,13 +218,16 @@ export function createObservedAirframes(
     if (!position) return;
     model.position.copy(position);
     model.userData['renderTime'] = motion?.time; // read by `npm run watch`
+    const { model: type } = model.userData;
     const yaw = motion?.yaw ?? yawOfHeading(row.heading ?? row.track ?? 0, bearing);
-    turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
-    const isOnGround = isDrawnOnGround(entry);
-    if (!isOnGround && heightOf(entry) >= NEAR_GROUND_M) return;
-    // In the air, only the runway can be near, and its height is 0.
-    const groundHeight = isOnGround ? position.y : 0;
-    settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + groundHeight); // only raises a model whose wheels are below that
+    setModelAttitude(model, yaw, pitchOf(entry, type), dt);
+    if (isDrawnOnGround(entry)) keepWheelsAbove(model, position.y);
+    else if (heightOf(entry) < NEAR_GROUND_M) keepWheelsAbove(model, RUNWAY_Y);
+  }
+
+  /** Raises a model if its wheels are below the pavement. `groundY` is the terrain's height there. */
+  function keepWheelsAbove(model: AircraftModel, groundY: number): void {
+    settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + groundY);
   }
 
   function update(now: number): void {

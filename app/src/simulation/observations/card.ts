@@ -7,11 +7,11 @@ import { detailGrid } from '../../scene/selection/detail-card';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { boardFacts } from '../../traffic/panels/official-board-markup';
 import { aircraftButtons } from '../overlay-aircraft';
-import { isOnGround, isSynthetic, type ObservationEntry, type ObservationView } from './entry';
+import { isOnGround, isSynthetic, type ObservationEntry, type ObservationSource } from './entry';
 import { clockText, DEFAULT_SOURCE, displayName, isBoardMatched, isCurrentObservation } from './rows';
 
-const MODELLED = '缺訊後依最後位置與跑道模型銜接；非新的接收器位置，也不是確認機位。';
-const TRACKED =
+const MODELLED_EXPLANATION = '缺訊後依最後位置與跑道模型銜接；非新的接收器位置，也不是確認機位。';
+const TRACKED_EXPLANATION =
   '與其他機場共用時間戳軌跡插值與速度濾波，逐步建立約30秒緩衝；短暫缺訊外推，過期則等待更新。模型高度及地面貼合為示意，來源座標另保留。';
 const UNPLACED = new Map<unknown, string>([
   ['height-reference-unresolved', '高度基準未確認'],
@@ -44,17 +44,20 @@ function whyUnplaced(row: ObservationRow, now: number): string {
   return on_ground ? '地面高度未驗證' : (UNPLACED.get(unplaced_reason) ?? '示意高度低於模型可見範圍');
 }
 
-function positionTexts(entry: ObservationEntry, view: ObservationView): [summary: string, explanation: string] {
+function positionTexts(
+  entry: ObservationEntry,
+  observations: ObservationSource,
+): [summary: string, explanation: string] {
   const { row, motion } = entry;
-  const hasPosition = view.followPosition(row.id) !== null;
-  if (!hasPosition) return ['暫無可用位置', whyUnplaced(row, view.now())];
-  if (motion?.estimated) return [motion.phase ?? '', MODELLED];
-  return [isOnGround(entry) ? '水平位置觀測 · 地面貼合為示意' : '高度示意', TRACKED];
+  const hasPosition = observations.visiblePositionOf(row.id) !== null;
+  if (!hasPosition) return ['暫無可用位置', whyUnplaced(row, observations.now())];
+  if (motion?.estimated) return [motion.phase ?? '', MODELLED_EXPLANATION];
+  return [isOnGround(entry) ? '水平位置觀測 · 地面貼合為示意' : '高度示意', TRACKED_EXPLANATION];
 }
 
-export function observationCard(entry: ObservationEntry, view: ObservationView): string {
+export function observationCard(entry: ObservationEntry, observations: ObservationSource): string {
   const { row } = entry;
-  const [summary, explanation] = positionTexts(entry, view);
+  const [summary, explanation] = positionTexts(entry, observations);
   const report = detailGrid([
     ['來源', `${row.source || DEFAULT_SOURCE} · 觀測來源`],
     ['觀測時間', clockText(row.observed_at)],
@@ -64,10 +67,10 @@ export function observationCard(entry: ObservationEntry, view: ObservationView):
     ['高度基準', row.reported_altitude_reference || '—'],
   ]);
   const { model, livery, source } = describeAircraftModel(row, resolveAircraftType(row.model, row));
-  return `<p class="eyebrow">${isSynthetic(view.feed()) ? '合成驗證資料 · 非真實航班' : '航機資訊'}</p>
+  return `<p class="eyebrow">${isSynthetic(observations.feed()) ? '合成驗證資料 · 非真實航班' : '航機資訊'}</p>
   <h2 class="detail-heading" data-observation-detail>${escapeHtml(displayName(row))} <span class="tag">${isBoardMatched(row) ? '航班資訊' : '航機資訊'}</span></h2>
   ${flightMarkup(row)}${paragraph(summary)}${collapsedSection('位置資料', paragraph(explanation) + report)}
-  ${paragraph(`${view.hasAirframe(row.id) ? model : '位置標記'} · ${livery}`)}
+  ${paragraph(`${observations.hasAirframe(row.id) ? model : '位置標記'} · ${livery}`)}
   ${collapsedSection('機型資料', paragraph(`機型：${row.model || '—'} · 機身編號：${row.registration || '—'} · ${source}`))}
   ${aircraftButtons('observation')}`;
 }

@@ -2,13 +2,13 @@ import type { Vector3 } from 'three';
 import type { ObservationRow, TaichungObservations } from '../../traffic/feed/taichung-observations';
 import type { ObservationState } from './tracked-aircraft';
 
-/** An observed aircraft as the layer draws and lists it. */
+/** An observed aircraft, as it is drawn in the scene and shown in lists. */
 export type ObservationEntry = {
   row: ObservationRow;
   position: Vector3 | null;
   /**
-   * State in which the tracker draws the aircraft. Null if there is no tracker, or if it does not draw the aircraft
-   * now.
+   * Pose and movement in which the aircraft is drawn now, worked out from its reports. Null if it is not drawn, or if
+   * the page lacks the map data for that.
    */
   motion: ObservationState | null;
   visible: boolean;
@@ -18,15 +18,16 @@ export type ObservationEntry = {
 export type FeedState = Pick<TaichungObservations, 'status'> &
   Partial<Pick<TaichungObservations, 'server_time' | 'sample_kind'>>;
 
-/** The part of the observation layer that its list, its cards and its summaries use. */
-export type ObservationView = {
+/** The observed aircraft, for the parts of the page that list and describe them. */
+export type ObservationSource = {
   entries: ReadonlyMap<string, ObservationEntry>;
   feed(): FeedState | undefined;
-  /** The layer's clock, Unix seconds. */
+  /** Time of the page clock, Unix seconds. */
   now(): number;
-  /** Whether the aircraft's last report is recent, or the tracker still draws it. */
+  /** Whether the aircraft's last report is recent, or the aircraft is still drawn without one. */
   isCurrent(entry: ObservationEntry): boolean;
-  followPosition(id: string): Vector3 | null;
+  /** Returns null if the aircraft is hidden, or drawn only at its last known position. */
+  visiblePositionOf(id: string): Vector3 | null;
   hasAirframe(id: string): boolean;
   select(id: string): void;
 };

@@ -13,28 +13,32 @@ type ObservationLabelsOptions = {
   onPress(id: string): void;
 };
 
+const ESTIMATED_HEIGHT = '高度示意';
+
 /** A label, with the values from which its text was made. The text is made again only when they change. */
-type Label = { element: HTMLElement; entry: ObservationEntry; row?: object; status?: string; synthetic?: boolean };
+type Label = { element: HTMLElement; entry: ObservationEntry; row?: object; status?: string; isSynthetic?: boolean };
 
 function statusOf(motion: ObservationState | null): string {
-  if (motion?.lastObserved) return LAST_POSITION;
-  if (motion?.waiting) return WAITING_PHASE;
-  if (motion?.estimated) return motion.phase ?? '';
-  if (motion?.ground) return '地面位置';
-  return motion?.predicted ? '位置外推 · 高度示意' : '高度示意';
+  if (!motion) return ESTIMATED_HEIGHT;
+  const { lastObserved: isAtLastKnownPosition, waiting: isWaitingForReport, estimated: isOnSimulatedPath } = motion;
+  if (isAtLastKnownPosition) return LAST_POSITION;
+  if (isWaitingForReport) return WAITING_PHASE;
+  if (isOnSimulatedPath) return motion.phase ?? '';
+  if (motion.ground) return '地面位置';
+  return motion.predicted ? `位置外推 · ${ESTIMATED_HEIGHT}` : ESTIMATED_HEIGHT;
 }
 
-/** Labels every observed aircraft with its name and the status of its position. */
+/** Labels every observed aircraft with its name, and whether its position is reported, estimated or old. */
 export function createObservationLabels({ doc, camera, group, viewport, onPress }: ObservationLabelsOptions) {
   const placer = createFlightLabels({ camera, group, liftM: 0, viewport });
   const labels = new Map<string, Label>();
 
-  function writeText(label: Label, synthetic: boolean): void {
+  function writeText(label: Label, isSynthetic: boolean): void {
     const { element, entry } = label;
     const status = statusOf(entry.motion);
-    if (label.row === entry.row && label.status === status && label.synthetic === synthetic) return;
-    Object.assign(label, { row: entry.row, status, synthetic });
-    const text = `${displayName(entry.row)} · ${status}${synthetic ? ' · 合成' : ''}`;
+    if (label.row === entry.row && label.status === status && label.isSynthetic === isSynthetic) return;
+    Object.assign(label, { row: entry.row, status, isSynthetic });
+    const text = `${displayName(entry.row)} · ${status}${isSynthetic ? ' · 合成' : ''}`;
     if (element.textContent !== text) element.textContent = text;
     element.classList.toggle('last-observed', status === LAST_POSITION);
   }
@@ -55,9 +59,9 @@ export function createObservationLabels({ doc, camera, group, viewport, onPress 
     mark(id: string, isSelected: boolean): void {
       labels.get(id)?.element.classList.toggle('selected', isSelected);
     },
-    write(synthetic: boolean): void {
+    update(isFeedSynthetic: boolean): void {
       for (const label of labels.values()) {
-        writeText(label, synthetic);
+        writeText(label, isFeedSynthetic);
         placer.fade(label.element, label.entry.motion?.opacity ?? 1);
         if (!label.entry.visible) placer.hide(label.element);
       }

@@ -28,7 +28,8 @@ const YAW_RATE = 0.2; // rad/s
 const SAME_DIRECTION = 0.99; // minimum cosine of the angle between two directions
 const CLEARANCE_M = 3;
 const MIN_BEND_M = 0.01;
-const SAME_STATION_M = 0.001;
+const MIN_STATION_GAP_M = 0.001;
+const MIN_STATIONS = 3;
 const SPEED_TOLERANCE_MPS = 0.01;
 
 /**
@@ -52,23 +53,21 @@ export function createTaichungLandingRouting({
     return maxBendSpeed(isEnd ? 0 : curvatureAt(route, index, MIN_BEND_M), YAW_RATE);
   }
 
-  /** Returns the points of a route with their speed limits. Null if the route leaves the pavement or is too short. */
-  function planSpeeds(route: Polyline, landingMps: number, exitDistance: number): RouteStation[] | null {
-    if (!route.every(isPaved)) return null;
-    const limitedPoints: RouteStation[] = [];
+  /** Returns the points of a route with their speed limits (`limit`), m/s. */
+  function planSpeedLimits(route: Polyline, landingMps: number, exitDistance: number): RouteStation[] {
+    const stations: RouteStation[] = [];
     const distances = distancesAlong(route);
     for (const [index, point] of route.entries()) {
       const distance = distances[index];
-      const previous = limitedPoints.at(-1);
-      const isDuplicate = previous !== undefined && distance - previous.distance < SAME_STATION_M;
+      const previous = stations.at(-1);
+      const isDuplicate = previous !== undefined && distance - previous.distance < MIN_STATION_GAP_M;
       if (isDuplicate) continue;
       const isBeforeExit = distance < exitDistance - EXIT.slowBeforeM;
-      const limit = Math.min(isBeforeExit ? landingMps : EXIT.speedMps, maxBendSpeedAt(route, index));
-      limitedPoints.push({ point, distance, yaw: yawOfDirection(directionAt(route, index)), limit });
+      const maxSpeedMps = Math.min(isBeforeExit ? landingMps : EXIT.speedMps, maxBendSpeedAt(route, index));
+      stations.push({ point, distance, yaw: yawOfDirection(directionAt(route, index)), limit: maxSpeedMps });
     }
-    if (limitedPoints.length < 3) return null;
-    limitSpeedsForBraking(limitedPoints, BRAKE_MPS2);
-    return limitedPoints;
+    limitSpeedsForBraking(stations, BRAKE_MPS2);
+    return stations;
   }
 
   return {
@@ -99,9 +98,10 @@ export function createTaichungLandingRouting({
 
       const line: PlanPoint[] = [[x, z], path.at(path.exitAt), ...path.arrival.points.slice(1)];
       const points = filletPolyline(line, { radius: taxiTurnRadius(profileFor(model).length) });
-      const stations = points && planSpeeds(points, speed, exitDistance);
-      const canBrakeInTime = stations && speed <= stations[0].limit + SPEED_TOLERANCE_MPS;
-      if (!canBrakeInTime) return null;
+      if (!points?.every(isPaved)) return null;
+      const stations = planSpeedLimits(points, speed, exitDistance);
+      const canBrakeInTime = speed <= stations[0].limit + SPEED_TOLERANCE_MPS;
+      if (stations.length < MIN_STATIONS || !canBrakeInTime) return null;
       const { point: center, yaw, distance: length } = stations[stations.length - 1];
       const layout = { center, yaw };
       return { stations, length, initialSpeed: speed, airLength: 0, exitDistance, model, layout, runway: runway.name };

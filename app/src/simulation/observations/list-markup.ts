@@ -28,59 +28,60 @@ export function feedNotes(feed: FeedState | undefined): string {
 
 const routeMarkup = (row: OfficialDisplayRow) => routePlaceMarkup(row, { prefix: routePrefix(row) });
 
-type Row = {
+/** What a row of the list shows: markup, and texts that are not escaped yet. */
+type RowContent = {
   attributes: string;
-  badge: string;
-  name: string;
-  airline: string;
-  details: string;
-  state: string;
-  note: string;
+  badgeMarkup: string;
+  flightName: string;
+  airlineName: string;
+  detailsMarkup: string;
+  stateText: string;
+  noteText: string;
 };
 
-const rowMarkup = ({ attributes, badge, name, airline, details, state, note }: Row): string =>
-  `<button type="button" class="flight-row observation-row" ${attributes}>${badge}
-    <span class="flight-row-main observation-flight-info"><strong>${escapeHtml(name)}</strong><small>${escapeHtml(airline)}</small>${details}</span>
-    <span class="flight-state">${escapeHtml(state)}<small>${escapeHtml(note)}</small></span></button>`;
+const rowMarkup = (row: RowContent): string =>
+  `<button type="button" class="flight-row observation-row" ${row.attributes}>${row.badgeMarkup}
+    <span class="flight-row-main observation-flight-info"><strong>${escapeHtml(row.flightName)}</strong><small>${escapeHtml(row.airlineName)}</small>${row.detailsMarkup}</span>
+    <span class="flight-state">${escapeHtml(row.stateText)}<small>${escapeHtml(row.noteText)}</small></span></button>`;
 
 /** `idPrefix` distinguishes the element ids in the panel from those in the dialog. */
-export function observationRow({ row, motion }: ObservationEntry, idPrefix: string): string {
+export function observedAircraftMarkup({ row, motion }: ObservationEntry, idPrefix: string): string {
   const { id, board_match, registration, model, on_ground, speed_kmh, source, observed_at } = row;
   const airframe = `${registration || '註冊編號未提供'} · ${model || '機型未提供'}`;
   const speed = speed_kmh === undefined ? '航行中' : `${Math.round(speed_kmh)} km/h`;
   return rowMarkup({
     attributes: `id="${idPrefix}-${escapeHtml(id)}" data-observation="${escapeHtml(id)}"`,
-    badge: observationTailBadge(row),
-    name: displayName(row),
-    airline: operatorAirlineName(row),
-    details: `${board_match ? routeMarkup(board_match) : ''}<small>${escapeHtml(airframe)}</small>`,
-    state: motion?.phase || (on_ground ? '地面' : speed),
-    note: `${motion?.estimated ? '位置銜接推估 · ' : ''}${source || DEFAULT_SOURCE} · ${clockText(observed_at)}`,
+    badgeMarkup: observationTailBadge(row),
+    flightName: displayName(row),
+    airlineName: operatorAirlineName(row),
+    detailsMarkup: `${board_match ? routeMarkup(board_match) : ''}<small>${escapeHtml(airframe)}</small>`,
+    stateText: motion?.phase || (on_ground ? '地面' : speed),
+    noteText: `${motion?.estimated ? '位置銜接推估 · ' : ''}${source || DEFAULT_SOURCE} · ${clockText(observed_at)}`,
   });
 }
 
-function simulatedRow({ key, code, row, state, location = '' }: OperationsEntry): string {
+function simulatedFlightMarkup({ key, code, row, state, location = '' }: OperationsEntry): string {
   const flight = row as OfficialDisplayRow;
   return rowMarkup({
     attributes: `id="activity-${escapeHtml(key)}" data-activity="${escapeHtml(key)}"`,
-    badge: flightTailBadge(flight.flight_display),
-    name: code,
-    airline: parseFlightDisplay(flight.flight_display).airline,
-    details: codeshareLine(flight.flight_display, { compact: true }) + routeMarkup(flight),
-    state,
-    note: `模擬 · ${location}`,
+    badgeMarkup: flightTailBadge(flight.flight_display),
+    flightName: code,
+    airlineName: parseFlightDisplay(flight.flight_display).airline,
+    detailsMarkup: codeshareLine(flight.flight_display, { compact: true }) + routeMarkup(flight),
+    stateText: state,
+    noteText: `模擬 · ${location}`,
   });
 }
 
-export const simulatedRows = (entries: readonly OperationsEntry[]): string =>
-  `<section id="taichung-activity-list" aria-label="模擬航機">${entries.map(simulatedRow).join('')}</section>`;
+export const simulatedSectionMarkup = (entries: readonly OperationsEntry[]): string =>
+  `<section id="taichung-activity-list" aria-label="模擬航機">${entries.map(simulatedFlightMarkup).join('')}</section>`;
 
 /** Names the next simulated flights, or says why there are none. */
 export function simulationNote(snapshot: OperationsSnapshot): string {
-  const expected = (['departure', 'arrival'] as const).flatMap((direction) =>
+  const expectedFlightTexts = (['departure', 'arrival'] as const).flatMap((direction) =>
     snapshot[direction]
-      .filter(({ active }) => !active)
+      .filter(({ active: isInScene }) => !isInScene)
       .map(({ code, location }) => `${code} ${directionName(direction)} · ${location}`),
   );
-  return emptyNote(`班表模擬：${expected.join('；') || snapshot.message || '目前無可模擬航班'}。`);
+  return emptyNote(`班表模擬：${expectedFlightTexts.join('；') || snapshot.message || '目前無可模擬航班'}。`);
 }

@@ -61,7 +61,7 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
 
   type FoundPoint = { index: number; point: Vector3; distance: number };
 
-  /** Returns the point that is nearest to a ray on the screen, within `maxAngle` radians. */
+  /** Returns the point with the smallest angle to the ray, seen from the ray's origin, up to `maxAngle` radians. */
   function findPointNear(ray: Ray, maxAngle: number): FoundPoint | undefined {
     let nearestAngle = maxAngle;
     let nearest: FoundPoint | undefined;
@@ -83,11 +83,11 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
     const nearest = findPointNear(ray, TAP_RADIUS_PX * anglePerPixel);
     if (!nearest) return;
     const { index, point, distance: distanceToPoint } = nearest;
-    // When the camera looks down, the ray can hit the runway before it passes the aircraft's point. The nearest hit is
-    // selected, so report the distance at which the ray is still above the aircraft.
+    // Seen from above, the ray can hit the runway before it gets to the aircraft's point, and the nearest hit wins. So
+    // report the distance at which the ray comes down to the top of the aircraft, if that is shorter.
     const distanceToAircraftTop = distanceToHeight(ray, point.y + AIRCRAFT_HEIGHT_M);
-    const distanceAboveGround = Math.min(distanceToPoint, distanceToAircraftTop);
-    hits.push({ distance: distanceAboveGround, point, index, object: points });
+    const hitDistance = Math.min(distanceToPoint, distanceToAircraftTop);
+    hits.push({ distance: hitDistance, point, index, object: points });
   }
   points.raycast = raycast;
 
@@ -95,7 +95,7 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
     points,
     /** Returns the id of the aircraft whose point has this index. */
     selectIndex: (index: number): string | undefined => (index < geometry.drawRange.count ? ids[index] : undefined),
-    write(entries: ReadonlyMap<string, ObservationEntry>): void {
+    update(entries: ReadonlyMap<string, ObservationEntry>): void {
       let count = 0;
       for (const { visible, position, motion, row } of entries.values()) {
         if (!visible || !position) continue;

@@ -7,7 +7,7 @@ import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { distanceAlong, RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
 import { MAX_ALTITUDE_M, PRESSURE_ALTITUDE } from './rows';
-import type { SurfaceAt } from './surfaces';
+import type { SurfaceAt, SurfaceKind } from './surfaces';
 
 const IN_LINE = { minCosine: Math.cos(MathUtils.degToRad(20)), maxOffsetM: 100, beforeM: 6500, beyondM: 1600 };
 /**
@@ -18,14 +18,14 @@ const LOW = { minHeightM: 2, maxDepthM: 15 };
 const KNOWN_ALTITUDE_REFERENCES: readonly unknown[] = [PRESSURE_ALTITUDE, '幾何高度 AMSL'];
 const LINE_SAMPLES = 4;
 
-/** Decides where aircraft can be: on the ground only on pavement, and close above it only in line with the runway. */
-export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrainHeight: GroundHeight) {
-  const probe: WritablePoint = [0, 0];
+/** Decides where aircraft can be: on the ground only on pavement, and at low height only in line with the runway. */
+export function createPlacement(routes: RunwayPaths, surfaceAt: SurfaceAt, terrainHeight: GroundHeight) {
+  const reusedPoint: WritablePoint = [0, 0];
 
-  function surfaceAt(x: number, z: number) {
-    probe[0] = x;
-    probe[1] = z;
-    return surface(probe);
+  function surfaceKindAt(x: number, z: number): SurfaceKind | null {
+    reusedPoint[0] = x;
+    reusedPoint[1] = z;
+    return surfaceAt(reusedPoint);
   }
 
   /**
@@ -49,19 +49,19 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
     const ground = terrainHeight(x, z);
     if (y > ground + LOW.minHeightM) return y;
     const isInLineWithRunway = distanceAlongRunway(x, z, yaw) !== undefined;
-    const canFlyLow = isInLineWithRunway && surfaceAt(x, z) !== null;
+    const canFlyLow = isInLineWithRunway && surfaceKindAt(x, z) !== null;
     return canFlyLow ? Math.max(y, ground) : Number.NaN;
   }
 
   return {
-    surfaceAt,
+    surfaceKindAt,
     distanceAlongRunway,
     plausibleFlyingHeight,
     /** Whether the straight line between two points is paved. The first point may be off the pavement. */
     isPavedBetween(from: ScenePoint, to: ScenePoint): boolean {
       for (let step = 1; step <= LINE_SAMPLES; step++) {
         const share = step / LINE_SAMPLES;
-        if (!surfaceAt(MathUtils.lerp(from[0], to[0], share), MathUtils.lerp(from[2], to[2], share))) return false;
+        if (!surfaceKindAt(MathUtils.lerp(from[0], to[0], share), MathUtils.lerp(from[2], to[2], share))) return false;
       }
       return true;
     },
@@ -72,7 +72,7 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
     positionOfFix([x, y, z]: ScenePoint, yaw: number, onGround: boolean): ScenePoint | null {
       const ground = terrainHeight(x, z);
       if (!Number.isFinite(ground)) return null;
-      if (onGround) return surfaceAt(x, z) ? [x, ground, z] : null;
+      if (onGround) return surfaceKindAt(x, z) ? [x, ground, z] : null;
       if (!(y <= MAX_ALTITUDE_M && y >= ground - LOW.maxDepthM)) return null;
       const height = plausibleFlyingHeight(x, y, z, yaw);
       return Number.isNaN(height) ? null : [x, height, z];

@@ -7,21 +7,19 @@ import {
 } from '../../aircraft/motion/track/join-curve';
 import type { PlanPoint } from '../../core/plan';
 
-/**
- * A correction that moves an aircraft on the ground smoothly to its track, after a new report has changed the track.
- * `offset` leads from the track to the drawn aircraft, and shrinks to 0 within some seconds.
- */
+/** Moves an aircraft on the ground smoothly to its track, after a new report has changed the track. */
 export type TrackCorrection = {
   /** Time of the report that changed the track. */
   reportedAt: number;
   startedAt: number;
-  /** Seconds until the offset is gone. 0 if the track is too far away for a smooth correction. */
-  durationS: number;
-  offset: PlanPoint;
+  /** Position and yaw of the drawn aircraft minus those on its track. They fade to 0 within `positionFadeS` seconds. */
+  positionOffset: PlanPoint;
   yawOffset: number;
-  /** Velocity of the drawn aircraft minus that of its track, m/s. It fades to 0 within `differenceFadeS` seconds. */
-  velocityDifference: PlanPoint;
-  differenceFadeS: number;
+  /** 0 if the track is too far away for a smooth correction. */
+  positionFadeS: number;
+  /** Velocity of the drawn aircraft minus that on its track, m/s. It fades to 0 within `velocityFadeS` seconds. */
+  velocityOffset: PlanPoint;
+  velocityFadeS: number;
 };
 type DrawnPose = { position: readonly number[]; yaw: number };
 
@@ -32,20 +30,20 @@ type DrawnPose = { position: readonly number[]; yaw: number };
 const MAX_OFFSET_M = 60;
 const MIN_DURATION_S = 4;
 /**
- * The offset shrinks along a curve. `peakSlope` is the curve's greatest slope. `maxMps` limits the speed that the
- * correction adds to the aircraft, m/s.
+ * The distance between the aircraft and its track shrinks along an S-curve, whose greatest slope is `peakSlope`.
+ * `maxMps` is the maximum speed that this adds to the aircraft's own, m/s.
  */
 const BLEND = { peakSlope: 1.875, maxMps: 4 };
 
-/** Returns a record for `startTrackCorrection`. Until then, it corrects nothing. */
+/** Returns a correction that has no effect until `startTrackCorrection` fills it in. */
 export const createTrackCorrection = (): TrackCorrection => ({
   reportedAt: Number.NaN,
   startedAt: 0,
-  durationS: 0,
-  offset: [0, 0],
+  positionFadeS: 0,
+  positionOffset: [0, 0],
   yawOffset: 0,
-  velocityDifference: [0, 0],
-  differenceFadeS: 1,
+  velocityOffset: [0, 0],
+  velocityFadeS: 1,
 });
 
 /**
@@ -67,33 +65,33 @@ export function startTrackCorrection(
   correction.yawOffset = wrapAngle(lastDrawn.yaw - (yaw ?? lastDrawn.yaw));
   const drawnX = lastDrawn.position[0] + drawnVelocity[0] * secondsSinceDrawn;
   const drawnZ = lastDrawn.position[2] + drawnVelocity[1] * secondsSinceDrawn;
-  correction.offset = [drawnX - position[0], drawnZ - position[2]];
-  const offsetM = Math.hypot(...correction.offset);
+  correction.positionOffset = [drawnX - position[0], drawnZ - position[2]];
+  const offsetM = Math.hypot(...correction.positionOffset);
   const smoothDurationS = Math.max(MIN_DURATION_S, (BLEND.peakSlope * offsetM) / BLEND.maxMps);
-  correction.durationS = offsetM > MAX_OFFSET_M ? 0 : smoothDurationS;
+  correction.positionFadeS = offsetM > MAX_OFFSET_M ? 0 : smoothDurationS;
 
   // An aircraft that is faster than its track takes the track's speed at once. Otherwise it would overshoot a turn-off.
   const isSlowerThanTrack = Math.hypot(...drawnVelocity) < Math.hypot(...trackVelocity);
-  correction.velocityDifference = isSlowerThanTrack
+  correction.velocityOffset = isSlowerThanTrack
     ? [drawnVelocity[0] - trackVelocity[0], drawnVelocity[1] - trackVelocity[1]]
     : [0, 0];
-  correction.differenceFadeS = speedFadingTime(Math.hypot(...correction.velocityDifference));
+  correction.velocityFadeS = speedFadingTime(Math.hypot(...correction.velocityOffset));
 }
 
 /**
- * Moves a pose from the track to where the aircraft is drawn. For some seconds, two things keep it away from its track:
- * the rest of its initial offset, and the distance that it has lost because it was slower than the track.
+ * Moves a pose from the track to where the aircraft is drawn. For some seconds, the drawn aircraft is still off its
+ * track: by the rest of its initial offset, and by the distance that it has lost because it was slower at first.
  */
 export function applyTrackCorrection(
-  { startedAt, durationS, offset, yawOffset, velocityDifference, differenceFadeS }: TrackCorrection,
+  { startedAt, positionFadeS, positionOffset, yawOffset, velocityOffset, velocityFadeS }: TrackCorrection,
   poseOnTrack: AircraftPose,
 ): void {
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
-  const remainingShare = remainingOffsetShare(elapsedS / durationS);
-  // The velocity difference fades. At its full size, it would cause the same distance within `fullDifferenceS`.
-  const fullDifferenceS = differenceFadeS * leadShareWhileSpeedFades(elapsedS / differenceFadeS);
-  position[0] += offset[0] * remainingShare + velocityDifference[0] * fullDifferenceS;
-  position[2] += offset[1] * remainingShare + velocityDifference[1] * fullDifferenceS;
+  const remainingShare = remainingOffsetShare(elapsedS / positionFadeS);
+  // Metres that the aircraft has lost for each m/s of `velocityOffset`. It catches up within `velocityFadeS`.
+  const lagPerMps = velocityFadeS * leadShareWhileSpeedFades(elapsedS / velocityFadeS);
+  position[0] += positionOffset[0] * remainingShare + velocityOffset[0] * lagPerMps;
+  position[2] += positionOffset[1] * remainingShare + velocityOffset[1] * lagPerMps;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * remainingShare;
 }

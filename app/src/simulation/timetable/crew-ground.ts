@@ -52,8 +52,8 @@ export function* createStandTestInSlices({ aprons, data, context }: CrewGroundOp
     ...apronJoinPolygons.polygons.map(([points]) => ({ points })),
     ...taxiways.flatMap(stripsOf),
   ];
-  // Outlines of mapped buildings are needed only where the exact structures are missing. Those structures are tested
-  // below.
+  // If the airport has exact data of its structures, those are tested below. Otherwise the outlines of the buildings on
+  // the map serve as obstacles.
   const hasExactStructures = serviceStructuresFor(data) !== null;
   const obstacles = hasExactStructures ? [] : data.features;
   const pavement = yield* createPavementMapInSlices({ ...data, features: obstacles, aprons: pavedAreas });

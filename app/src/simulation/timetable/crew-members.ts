@@ -35,19 +35,19 @@ export type CrewMember = {
   object: Object3D;
   /** Fades the model in and out. The model has materials of its own, so that no other model fades with it. */
   fade: MaterialFade;
-  /** Materials that glow at night. */
-  glowingMaterials: MeshStandardMaterial[];
+  /** Materials that are lit up at night, so that the member stays visible. */
+  materialsGlowingAtNight: MeshStandardMaterial[];
   /** Whether the member is at work, neither hidden nor leaving. */
   active: boolean;
   /** Poses that the member has passed since it appeared. It can go back along them. */
   trail: GroundPose[];
-  exit: ExitSearch | null;
-  /** Motion of a person at the time `walkedAt`, which is NaN before the first step. */
+  exitSearch: ExitSearch | null;
+  /** Motion of a person at the time `walkedAt`, which is undefined before the first update. */
   walk: CrewMotion;
-  walkedAt: number;
+  walkedAt: number | undefined;
 };
 
-export const ESTIMATED = { runtimeOverlay: true, positionKind: 'model_estimated' };
+export const ESTIMATED_USER_DATA = { runtimeOverlay: true, positionKind: 'model_estimated' };
 const TUG_HEIGHT_SCALE = 0.5; // the tug must fit under the nose of a turboprop
 const TRAIL = { apartM: 0.25, apartRad: 0.025, maxPoses: 1024 };
 const MOVED_M = 0.001;
@@ -67,27 +67,29 @@ export function createCrewMember(key: CrewKey): CrewMember {
   if (key === 'tug') object.scale.y = TUG_HEIGHT_SCALE;
   object.visible = false;
   const fade = createMaterialFade(object);
-  const glowingMaterials = new Set<MeshStandardMaterial>();
+  const materialsGlowingAtNight = new Set<MeshStandardMaterial>();
   object.traverse((part) => {
-    Object.assign(part.userData, ESTIMATED);
+    Object.assign(part.userData, ESTIMATED_USER_DATA);
     for (const material of [(part as Mesh).material].flat()) {
-      if (material instanceof MeshStandardMaterial && material.emissive.getHex() === 0) glowingMaterials.add(material);
+      if (!(material instanceof MeshStandardMaterial)) continue;
+      const alwaysGlows = material.emissive.getHex() !== 0;
+      if (!alwaysGlows) materialsGlowingAtNight.add(material);
     }
   });
-  const unplaced = { active: false, trail: [], exit: null, walk: newCrewMotion(), walkedAt: Number.NaN };
+  const unplaced = { active: false, trail: [], exitSearch: null, walk: newCrewMotion(), walkedAt: undefined };
   return {
     key,
     kind,
     isPerson: kind === 'marshal',
     object,
     fade,
-    glowingMaterials: [...glowingMaterials],
+    materialsGlowingAtNight: [...materialsGlowingAtNight],
     ...unplaced,
   };
 }
 
-export function setNightGlow({ glowingMaterials }: CrewMember, night: boolean): void {
-  for (const material of glowingMaterials) {
+export function setNightGlow({ materialsGlowingAtNight }: CrewMember, night: boolean): void {
+  for (const material of materialsGlowingAtNight) {
     const isVest = GLOW.vestColors.includes(material.color.getHex());
     const nightIntensity = isVest ? GLOW.vest : GLOW.other;
     material.emissive.copy(material.color);
@@ -99,15 +101,15 @@ export const isNear = (a: GroundPose, b: GroundPose): boolean =>
   distance(a.point, b.point) <= TRAIL.apartM && Math.abs(wrapAngle(a.yaw - b.yaw)) <= TRAIL.apartRad;
 
 /**
- * Adds a pose to a trail, unless it is near the last one. A trail that is too long loses its second pose: the first one
- * must stay, because the exit path begins there.
+ * Adds a pose to a trail, unless it is near the last one. A trail that is too long loses its second pose. The first one
+ * must stay: a member that leaves goes back along its trail to that pose, and its exit path begins there.
  */
 function extendTrail(trail: GroundPose[], pose: GroundPose): void {
   const lastPose = trail.at(-1);
   if (lastPose && isNear(lastPose, pose)) return;
   trail.push(copyGroundPose(pose));
-  const secondIndex = 1;
-  if (trail.length > TRAIL.maxPoses) trail.splice(secondIndex, 1);
+  const oldestAfterFirst = 1;
+  if (trail.length > TRAIL.maxPoses) trail.splice(oldestAfterFirst, 1);
 }
 
 export function placeMember(member: CrewMember, pose: GroundPose): void {
@@ -120,17 +122,22 @@ export function placeMember(member: CrewMember, pose: GroundPose): void {
   object.position.y = PAVEMENT_HEIGHT_M;
 }
 
-/** Turns a person in the walking direction, and moves legs and arms by the distance covered. Call after placeMember. */
+/**
+ * Turns a person in the walking direction, and swings legs and arms in step with the distance covered. Call after
+ * placeMember.
+ */
 export function animateWalk(member: CrewMember, target: CrewTarget, time: number): void {
-  const { walk, object } = member;
-  const seconds = time - member.walkedAt;
-  const covered = Number.isNaN(seconds) ? 0 : distance(walk.point, target.point);
-  if (covered > MOVED_M) object.rotation.y = yawTowards(walk.point, target.point);
+  const { walk, object, walkedAt } = member;
+  const isFirstUpdate = walkedAt === undefined;
+  const elapsedS = isFirstUpdate ? 0 : time - walkedAt;
+  const coveredM = isFirstUpdate ? 0 : distance(walk.point, target.point);
+  if (coveredM > MOVED_M) object.rotation.y = yawTowards(walk.point, target.point);
   copyGroundPose(target, walk);
-  walk.walkingSpeed = seconds > 0 ? covered / seconds : 0;
-  walk.speed = target.actor?.speed ?? walk.walkingSpeed;
-  walk.distance = target.actor?.distance ?? walk.distance + covered;
-  walk.signal = target.actor?.signal;
+  walk.walkingSpeed = elapsedS > 0 ? coveredM / elapsedS : 0;
+  const { leavingState } = target;
+  walk.speed = leavingState?.speed ?? walk.walkingSpeed;
+  walk.distance = leavingState?.distance ?? walk.distance + coveredM;
+  walk.signal = leavingState?.signal;
   member.walkedAt = time;
   animateCrewFigure(object, walk, time);
 }
@@ -140,12 +147,12 @@ type SimpleMesh = Mesh<BufferGeometry, MeshStandardMaterial>;
 export function buildTowBar(): SimpleMesh {
   const towBar = new Mesh(new CylinderGeometry(0.07, 0.07, 1, 6), new MeshStandardMaterial({ color: 0xc3cbd0 }));
   towBar.name = 'Simulated towbar';
-  Object.assign(towBar.userData, ESTIMATED);
+  Object.assign(towBar.userData, ESTIMATED_USER_DATA);
   return towBar;
 }
 
 /** Builds the pavement that the map lacks at the end of the apron. */
-export function buildPavementMissingOnMap(groundLook?: GroundLook): SimpleMesh {
+export function buildEstimatedApronPavement(groundLook?: GroundLook): SimpleMesh {
   const { polygons: missingPavement } = apronJoinPolygons;
   const { y, ...look } = MISSING_PAVEMENT;
   const material = new MeshStandardMaterial({ ...look, polygonOffset: true });
@@ -153,7 +160,7 @@ export function buildPavementMissingOnMap(groundLook?: GroundLook): SimpleMesh {
   const pavement = new Mesh(buildPolygonGeometry(missingPavement, y), material);
   pavement.name = 'Estimated runtime apron join · no operational identity';
   pavement.receiveShadow = true;
-  Object.assign(pavement.userData, ESTIMATED);
+  Object.assign(pavement.userData, ESTIMATED_USER_DATA);
   return pavement;
 }
 

@@ -24,14 +24,14 @@ import { isSameSize, planSimulationDispatch } from './timeline';
 
 type Search = { status: SearchStatus; step(iterations: number): unknown };
 /** Search for the paths by which the crew leaves after a pushback. `plan` is null until all of them have been found. */
-type PushbackExitSearch = {
+type PushbackCrewExitSearch = {
   path: RunwayPath;
   profile: AircraftProfile;
   routing: DispatchRouting;
   plan: GroundDispatchPlan | null;
 };
 
-/** Distance from the reference point of a member to its farthest end. */
+/** How far a person or vehicle of the crew extends from its reference point, metres. */
 const EXTENT_M = { marshal: 0.4, baggage: 12, fuel: 5, tug: 2.5 } satisfies Record<CrewKind, number>;
 /** How far beyond the wing tips the tug may drive when it leaves, metres. Farther out are passenger bridges. */
 const TUG_LANE_M = 14;
@@ -41,90 +41,98 @@ const distanceFromAxis = ([x, z]: PlanPoint, { point: aircraft, yaw }: GroundPos
   Math.abs((x - aircraft[0]) * Math.sin(yaw) + (z - aircraft[1]) * Math.cos(yaw));
 
 /**
- * Searches the paths by which the ground crew leaves: for each member before it appears, and for the crew of a
- * pushback.
+ * Searches the paths by which the ground crew leaves. A crew member appears only when its own path is known. After a
+ * pushback, the crew leaves from another place, so the paths for that are searched separately.
  */
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
   const pending = new Set<Search>();
   const nextInTurn = createRoundRobin<Search>(() => true);
-  const pushbackExitSearches: PushbackExitSearch[] = [];
+  const pushbackCrewExitSearches: PushbackCrewExitSearch[] = [];
 
-  function dropExit(member: CrewMember): void {
-    if (member.exit) pending.delete(member.exit.search);
-    member.exit = null;
+  function cancelExitSearch(member: CrewMember): void {
+    if (member.exitSearch) pending.delete(member.exitSearch.search);
+    member.exitSearch = null;
   }
 
-  /** Returns the search for an exit path from `target`. Starts a new one if the member has none for these poses. */
-  function ensureExitSearch(
+  /**
+   * Returns the search for the path by which a crew member leaves its work position beside the aircraft. Starts a new
+   * search if the member has none for these poses.
+   */
+  function ensureMemberExitSearch(
     member: CrewMember,
-    target: GroundPose,
+    workPose: GroundPose,
     aircraft: GroundPose,
     profile: AircraftProfile,
   ): PathSearch {
-    const { exit } = member;
+    const { exitSearch } = member;
     // Nearly equal poses are accepted, because those of a waiting flight vary slightly from frame to frame.
     const isExitValid =
-      exit !== null &&
-      isNear(exit.from, target) &&
-      isNear(exit.aircraft, aircraft) &&
-      isSameSize(exit.profile, profile);
-    if (isExitValid) return exit.search;
-    dropExit(member);
-    return startExitSearch(member, target, aircraft, profile);
+      exitSearch !== null &&
+      isNear(exitSearch.from, workPose) &&
+      isNear(exitSearch.aircraft, aircraft) &&
+      isSameSize(exitSearch.profile, profile);
+    if (isExitValid) return exitSearch.search;
+    cancelExitSearch(member);
+    return startMemberExitSearch(member, workPose, aircraft, profile);
   }
 
-  function startExitSearch(
+  function startMemberExitSearch(
     member: CrewMember,
-    target: GroundPose,
+    workPose: GroundPose,
     aircraft: GroundPose,
     profile: AircraftProfile,
   ): PathSearch {
     const { kind, isPerson } = member;
-    const from = copyGroundPose(target);
+    const from = copyGroundPose(workPose);
     const aircraftPose = copyGroundPose(aircraft);
     const clearance = (point: PlanPoint) => distanceToAircraft(point, aircraftPose, profile) - EXTENT_M[kind];
     const canMove: MoveTest = (point, yaw) => canStand(point, yaw, kind, MARGIN_M);
-    // A baggage train must not turn in reverse, because its carts would jackknife.
+    const canTurnInReverse = kind !== 'baggage'; // the carts of a baggage train would jackknife
     const search = isPerson
       ? createEscapeSearch({ point: from.point, clearance, canMove, clock })
-      : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: kind !== 'baggage' });
-    member.exit = { search, from, aircraft: aircraftPose, profile };
+      : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: canTurnInReverse });
+    member.exitSearch = { search, from, aircraft: aircraftPose, profile };
     pending.add(search);
     return search;
   }
 
-  /** Returns a test for the moves of a crew that leaves an aircraft. The tug must stay within a lane along it. */
-  function createPushbackMoveTest(aircraft: GroundPose, { span }: AircraftProfile) {
+  /**
+   * Returns a function that tells whether a member of the pushback crew may be at a point while the crew leaves. The
+   * tug must stay in a lane along the aircraft's axis.
+   */
+  function createLeavingCrewMoveTest(aircraft: GroundPose, { span }: AircraftProfile) {
     const maxTugAsideM = span / 2 + TUG_LANE_M;
     return (point: PlanPoint, yaw: number, role: string): boolean => {
-      if (role !== 'tug') return canStand(point, yaw, 'marshal', MARGIN_M);
-      return distanceFromAxis(point, aircraft) < maxTugAsideM && canStand(point, yaw, 'tug', MARGIN_M);
+      const isPerson = role !== 'tug';
+      if (isPerson) return canStand(point, yaw, 'marshal', MARGIN_M);
+      const isInLane = distanceFromAxis(point, aircraft) < maxTugAsideM;
+      return isInLane && canStand(point, yaw, 'tug', MARGIN_M);
     };
   }
 
   /** Starts to search the paths by which tug, marshaller and wing walker leave the aircraft after its pushback. */
-  function startPushbackExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackExitSearch {
+  function startPushbackCrewExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackCrewExitSearch {
     const planWithoutObstacles = planSimulationDispatch(path, profile);
     const { origin: pushedAircraft } = planWithoutObstacles;
-    const { tug, marshal, wing } = sampleGroundDispatch(planWithoutObstacles, 0).actors;
+    const { tug, marshal, wing: wingWalker } = sampleGroundDispatch(planWithoutObstacles, 0).actors;
     const routing = createDispatchRouting({
-      starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wing!) },
+      starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wingWalker!) },
       reference: pushedAircraft,
       profile,
       pointBesideLane: path.parking, // the stand is empty now, and lies beside the taxiway
-      canMove: createPushbackMoveTest(pushedAircraft, profile),
+      canMove: createLeavingCrewMoveTest(pushedAircraft, profile),
       clock,
     });
-    const search: PushbackExitSearch = { path, profile, routing, plan: null };
-    pushbackExitSearches.push(search);
+    const search: PushbackCrewExitSearch = { path, profile, routing, plan: null };
+    pushbackCrewExitSearches.push(search);
     pending.add(routing);
     return search;
   }
 
-  function ensurePushbackExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackExitSearch {
-    for (const search of pushbackExitSearches)
+  function ensurePushbackCrewExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackCrewExitSearch {
+    for (const search of pushbackCrewExitSearches)
       if (search.path === path && isSameSize(search.profile, profile)) return search;
-    return startPushbackExitSearch(path, profile);
+    return startPushbackCrewExitSearch(path, profile);
   }
 
   /**
@@ -132,18 +140,18 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
    * first call starts to search them.
    */
   function departureDispatch(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan | null {
-    const search = ensurePushbackExitSearch(path, profile);
+    const search = ensurePushbackCrewExitSearch(path, profile);
     const { routing } = search;
     if (routing.status === 'ready') search.plan ??= planSimulationDispatch(path, profile, routing.routes);
     return search.plan;
   }
 
   return {
-    ensureExitSearch,
-    dropExit,
+    ensureMemberExitSearch,
+    cancelExitSearch,
     departureDispatch,
     dispatchStatus: () =>
-      pushbackExitSearches.map(({ path, profile, routing: { status, progress } }) => ({
+      pushbackCrewExitSearches.map(({ path, profile, routing: { status, progress } }) => ({
         key: [path.ref, profile.length, profile.span].join('|'),
         status,
         progress,
@@ -158,7 +166,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     },
     clear(): void {
       pending.clear();
-      pushbackExitSearches.length = 0;
+      pushbackCrewExitSearches.length = 0;
     },
   };
 }

@@ -11,7 +11,7 @@ import { serviceSpotsOf } from '../../ground/services/service-spots';
 import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../../ground/vehicles/motion';
 import type { RunwayPath } from './runway-paths';
 import { PHASE, type SimulationState } from './simulation-state';
-import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
+import { PUSHBACK_CREW, tugDistanceFromNoseGear } from './timeline';
 
 export const CREW_KEYS = ['tug', 'fuel', 'baggage', 'marshal', 'left', 'right'] as const;
 export type CrewKey = (typeof CREW_KEYS)[number];
@@ -19,23 +19,21 @@ export type CrewKey = (typeof CREW_KEYS)[number];
 export type CrewTarget = GroundPose & {
   /** Whether the flight needs the member. Otherwise it stays hidden or leaves. */
   isNeeded: boolean;
-  /** Where the member is while the pushback crew leaves the aircraft. Undefined at other times. */
-  actor: DispatchActorState | undefined;
+  /** Pose and motion of the member while the pushback crew leaves the aircraft. Undefined at other times. */
+  leavingState: DispatchActorState | undefined;
 };
 
 export type CrewTargets = Record<CrewKey, CrewTarget> & {
-  /**
-   * Pose of the aircraft from which the crew will leave. Before an arrival has parked, this is the pose at its stand.
-   */
+  /** Where the aircraft stands when the crew leaves it. For an arrival that still taxies, this is already its stand. */
   aircraft: GroundPose;
-  nose: GroundPose;
+  aircraftNose: GroundPose;
   /** Whether the tow bar is attached. */
-  coupled: boolean;
+  isTugCoupled: boolean;
 };
 
 /**
- * Names of the crew members in the plan by which a pushback crew leaves. `left` and `right` are the wing walkers, seen
- * from in front of the aircraft.
+ * Names of the crew members in the plan for the crew's departure after a pushback. `left` and `right` are seen from in
+ * front of the aircraft, so the wing walker `left` is at its right wing.
  */
 const ROLE_IN_DISPATCH: Partial<Record<CrewKey, DispatchActorKey>> = {
   tug: 'tug',
@@ -48,90 +46,119 @@ const ROLE_IN_DISPATCH: Partial<Record<CrewKey, DispatchActorKey>> = {
 const VEHICLE_SPOTS = { baggageAt: 0.35, fuelAt: -0.1, beyondWingM: 5, driveM: 16 };
 const TUG_APPROACH_M = 12;
 const RELEASED_ASIDE_M = 16;
-/** Start and end of each drive, and when the vehicles are sent away. Compared with `serviceTime`, seconds. */
-const DRIVE_TIMES = { tugIn: [16, 24], loadedOut: [8, 16], arriveIn: [0, 12], arriveOut: [25, 42] } as const;
+/** Start and end of the drives to an aircraft and away from it, in seconds of `serviceTime`. */
+const DRIVE_TIMES = {
+  tugToDeparture: [16, 24],
+  vehiclesFromDeparture: [8, 16],
+  vehiclesToArrival: [0, 12],
+  vehiclesFromArrival: [25, 42],
+} as const;
+/** When the vehicles are no longer needed, in seconds of `serviceTime`. */
 const VEHICLES_LEAVE_S = { turnaround: 13, arrivalWork: 39 };
 
 /** Moments of a departure at which crew members appear. */
 export type CrewAppearance = Pick<SimulationState, 'service' | 'serviceTime'>;
 export const CREW_APPEARANCES = {
   turnaround: { service: 'turnaround', serviceTime: 0 },
-  tug: { service: 'tugIn', serviceTime: DRIVE_TIMES.tugIn[0] },
+  tug: { service: 'tugIn', serviceTime: DRIVE_TIMES.tugToDeparture[0] },
 } satisfies Record<string, CrewAppearance>;
 
 const ARRIVING = new Set<string>([PHASE.approach, PHASE.rollout, PHASE.taxiIn]);
 const DEPARTING = new Set<string>([PHASE.taxiOut, PHASE.hold, PHASE.roll, PHASE.climb]);
 
-const newTarget = (): CrewTarget => ({ ...createGroundPose(), isNeeded: false, actor: undefined });
+const newTarget = (): CrewTarget => ({ ...createGroundPose(), isNeeded: false, leavingState: undefined });
 
 export const createCrewTargets = (): CrewTargets => ({
   ...(Object.fromEntries(CREW_KEYS.map((key) => [key, newTarget()])) as Record<CrewKey, CrewTarget>),
   aircraft: createGroundPose(),
-  nose: createGroundPose(),
-  coupled: false,
+  aircraftNose: createGroundPose(),
+  isTugCoupled: false,
 });
 
-const driveProgress = (t: number, times: readonly [number, number]): number =>
-  MathUtils.smoothstep(t, times[0], times[1]);
+/** Returns how much of a drive has been covered at a time, from 0 to 1. */
+const shareDriven = (serviceTime: number, [startsAt, endsAt]: readonly [number, number]): number =>
+  MathUtils.smoothstep(serviceTime, startsAt, endsAt);
 
-function placeTarget(target: CrewTarget, from: GroundPose, ahead: number, right: number, turn = Math.PI): void {
-  offsetPose(from, ahead, right, turn, target);
+/** Direction of a crew member, as an angle from that of the aircraft. */
+const FACING = { forwards: 0, backwards: Math.PI };
+
+function placeTarget(
+  target: CrewTarget,
+  aircraft: GroundPose,
+  aheadM: number,
+  rightM: number,
+  facing = FACING.backwards,
+): void {
+  offsetPose(aircraft, aheadM, rightM, facing, target);
   target.isNeeded = true;
 }
 
-function placeMarshal({ marshal }: CrewTargets, from: GroundPose, { length }: AircraftExtent, further = 0): void {
-  placeTarget(marshal, from, length / 2 + PUSHBACK_CREW.marshalOffset[0], PUSHBACK_CREW.marshalOffset[1] + further);
+function placeMarshal(
+  { marshal }: CrewTargets,
+  aircraft: GroundPose,
+  { length }: AircraftExtent,
+  extraAsideM = 0,
+): void {
+  const [aheadOfNoseM, asideM] = PUSHBACK_CREW.marshalOffset;
+  placeTarget(marshal, aircraft, length / 2 + aheadOfNoseM, asideM + extraAsideM);
 }
 
-function placePeople(targets: CrewTargets, from: GroundPose, profile: AircraftExtent, further = 0): void {
-  const ahead = PUSHBACK_CREW.wingFraction * profile.length;
-  const aside = profile.span / 2 + PUSHBACK_CREW.wingOffset + further;
-  placeMarshal(targets, from, profile, further);
-  placeTarget(targets.left, from, ahead, aside);
-  placeTarget(targets.right, from, ahead, -aside);
+/** Places the marshaller and both wing walkers around an aircraft. */
+function placePeople(targets: CrewTargets, aircraft: GroundPose, profile: AircraftExtent, extraAsideM = 0): void {
+  const aheadM = PUSHBACK_CREW.wingFraction * profile.length;
+  const asideM = profile.span / 2 + PUSHBACK_CREW.wingOffset + extraAsideM;
+  placeMarshal(targets, aircraft, profile, extraAsideM);
+  placeTarget(targets.left, aircraft, aheadM, asideM);
+  placeTarget(targets.right, aircraft, aheadM, -asideM);
 }
 
-const VEHICLES_WAITING = -1;
+/** Where the vehicles are on their way past an aircraft, in units of `VEHICLE_SPOTS.driveM`. */
+const VEHICLE_PROGRESS = { waiting: -1, atWork: 0, gone: 1 };
 
 /**
- * Places the vehicles on their drive past the aircraft. `progress` is −1 where they wait, 0 where they work and 1 where
- * they have driven off. The baggage train drives forwards along the aircraft, and the fuel truck to its tail.
+ * Places the vehicles on their way past an aircraft. The baggage train drives forwards along it, and the fuel truck
+ * towards its tail. `progress` is a value of `VEHICLE_PROGRESS`, or between two of them during a drive.
  */
 function placeVehicles(
   { baggage, fuel }: CrewTargets,
-  stand: GroundPose,
+  aircraft: GroundPose,
   { length, span }: AircraftExtent,
   progress: number,
 ): void {
-  const aside = span / 2 + VEHICLE_SPOTS.beyondWingM;
+  const asideM = span / 2 + VEHICLE_SPOTS.beyondWingM;
   const drivenM = progress * VEHICLE_SPOTS.driveM;
-  placeTarget(baggage, stand, VEHICLE_SPOTS.baggageAt * length + drivenM, aside, 0);
-  placeTarget(fuel, stand, VEHICLE_SPOTS.fuelAt * length - drivenM, -aside);
+  placeTarget(baggage, aircraft, VEHICLE_SPOTS.baggageAt * length + drivenM, asideM, FACING.forwards);
+  placeTarget(fuel, aircraft, VEHICLE_SPOTS.fuelAt * length - drivenM, -asideM, FACING.backwards);
 }
 
 const standPose = createGroundPose();
 const releasePose = createGroundPose();
 
-/** Places the crew before the pushback. The vehicles leave first, and only then the second wing walker comes. */
+/** Places the crew before the pushback. The second wing walker comes when the fuel truck has left that side. */
 function placeTurnaroundCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
   placePeople(targets, targets.aircraft, profile);
-  const haveVehiclesLeft = serviceTime > VEHICLES_LEAVE_S.turnaround;
-  targets.right.isNeeded = haveVehiclesLeft; // until then, the fuel truck stands where this wing walker will
-  if (!haveVehiclesLeft) placeVehicles(targets, standPose, profile, driveProgress(serviceTime, DRIVE_TIMES.loadedOut));
+  const areVehiclesGone = serviceTime > VEHICLES_LEAVE_S.turnaround;
+  const { right: wingWalkerAtFuelTruck } = targets;
+  wingWalkerAtFuelTruck.isNeeded = areVehiclesGone;
+  if (areVehiclesGone) return;
+  const { atWork, gone } = VEHICLE_PROGRESS;
+  const progress = MathUtils.lerp(atWork, gone, shareDriven(serviceTime, DRIVE_TIMES.vehiclesFromDeparture));
+  placeVehicles(targets, standPose, profile, progress);
 }
 
 function placePushbackCrew(targets: CrewTargets, profile: AircraftProfile, tugRemainingM: number): void {
   placePeople(targets, targets.aircraft, profile);
-  placeTarget(targets.tug, targets.nose, tugDistanceOf(profile) + tugRemainingM, 0);
+  placeTarget(targets.tug, targets.aircraftNose, tugDistanceFromNoseGear(profile) + tugRemainingM, 0);
 }
 
 function placeArrivalCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
   placeMarshal(targets, standPose, profile);
   if (serviceTime > VEHICLES_LEAVE_S.arrivalWork) return;
-  const isDrivingOff = serviceTime > DRIVE_TIMES.arriveOut[0];
+  const { waiting, atWork, gone } = VEHICLE_PROGRESS;
+  const isDrivingOff = serviceTime > DRIVE_TIMES.vehiclesFromArrival[0];
   const progress = isDrivingOff
-    ? driveProgress(serviceTime, DRIVE_TIMES.arriveOut)
-    : VEHICLES_WAITING + driveProgress(serviceTime, DRIVE_TIMES.arriveIn);
+    ? MathUtils.lerp(atWork, gone, shareDriven(serviceTime, DRIVE_TIMES.vehiclesFromArrival))
+    : MathUtils.lerp(waiting, atWork, shareDriven(serviceTime, DRIVE_TIMES.vehiclesToArrival));
   placeVehicles(targets, standPose, profile, progress);
 }
 
@@ -148,7 +175,7 @@ function placeWorkingCrew(
       placeTurnaroundCrew(targets, profile, serviceTime);
       return;
     case 'tugIn':
-      placePushbackCrew(targets, profile, TUG_APPROACH_M * (1 - driveProgress(serviceTime, DRIVE_TIMES.tugIn)));
+      placePushbackCrew(targets, profile, TUG_APPROACH_M * (1 - shareDriven(serviceTime, DRIVE_TIMES.tugToDeparture)));
       return;
     case 'hook':
     case 'pushback':
@@ -159,7 +186,7 @@ function placeWorkingCrew(
       return;
   }
   if (ARRIVING.has(phase)) {
-    placeVehicles(targets, standPose, profile, VEHICLES_WAITING);
+    placeVehicles(targets, standPose, profile, VEHICLE_PROGRESS.waiting);
     if (service === 'marshal') placeMarshal(targets, standPose, profile);
     // The vehicles wait for the aircraft at its stand, so their exit paths are searched as if it were parked there.
     copyGroundPose(standPose, targets.aircraft);
@@ -174,16 +201,20 @@ function placeWorkingCrew(
 function placeLeavingCrew(targets: CrewTargets, { actors }: GroundDispatchState): void {
   for (const key of CREW_KEYS) {
     const role = ROLE_IN_DISPATCH[key];
-    const actor = role && actors[role];
-    if (!actor) continue;
+    const leavingState = role && actors[role];
+    if (!leavingState) continue;
+    const { opacity, retiring: mayDisappear } = leavingState;
     const target = targets[key];
-    copyGroundPose(actor, target);
-    target.actor = actor;
-    target.isNeeded = actor.opacity === 1 && !actor.retiring;
+    copyGroundPose(leavingState, target);
+    target.leavingState = leavingState;
+    target.isNeeded = opacity === 1 && !mayDisappear;
   }
 }
 
-/** Returns where each member of the crew must be in this state of a flight, and whether the flight needs it. */
+/**
+ * Returns for each vehicle and person of the crew where it must be at this moment of a flight, and whether the flight
+ * needs it. To allocate nothing, pass targets to overwrite as `into`.
+ */
 export function crewTargets(
   state: SimulationState,
   profile: AircraftProfile,
@@ -192,10 +223,10 @@ export function crewTargets(
 ): CrewTargets {
   const { position, yaw, service, groundDispatch } = state;
   const aircraft = setGroundPose(into.aircraft, position[0], position[2], yaw);
-  offsetPose(aircraft, serviceSpotsOf(profile).noseGearAheadM, 0, 0, into.nose);
-  into.coupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
+  offsetPose(aircraft, serviceSpotsOf(profile).noseGearAheadM, 0, 0, into.aircraftNose);
+  into.isTugCoupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
   for (const key of CREW_KEYS) {
-    into[key].actor = undefined;
+    into[key].leavingState = undefined;
     into[key].isNeeded = false;
   }
   if (groundDispatch) placeLeavingCrew(into, groundDispatch);

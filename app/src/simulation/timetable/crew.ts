@@ -14,18 +14,17 @@ import {
   type TowPose,
 } from '../../ground/vehicles/motion';
 import { placeTowBar } from '../../ground/vehicles/service-models';
-
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { BuildResult } from '../../scene/blocks/geometry/sliced-build';
 import type { ObservationPosition } from '../observations/layer';
 import { type CrewGroundOptions, type CrewKind, createStandTestInSlices, MARGIN_M } from './crew-ground';
 import {
   animateWalk,
-  buildPavementMissingOnMap,
+  buildEstimatedApronPavement,
   buildTowBar,
   type CrewMember,
   createCrewMember,
-  ESTIMATED,
+  ESTIMATED_USER_DATA,
   placeMember,
   removeMesh,
   setNightGlow,
@@ -42,7 +41,7 @@ import {
 } from './crew-targets';
 import type { RunwayPath } from './runway-paths';
 import { createSimulationState, PHASE, type SimulationState } from './simulation-state';
-import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
+import { PUSHBACK_CREW, tugDistanceFromNoseGear } from './timeline';
 
 type SimulationCrewOptions = CrewGroundOptions & {
   getObserved?(): readonly ObservationPosition[];
@@ -83,7 +82,7 @@ export function isObservedNear(
 export function* createSimulationCrewInSlices(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock, groundLook } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
-  Object.assign(root.userData, ESTIMATED);
+  Object.assign(root.userData, ESTIMATED_USER_DATA);
   const members: CrewMember[] = [];
   for (const key of CREW_KEYS) {
     members.push(createCrewMember(key));
@@ -92,19 +91,19 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
   const towBar = buildTowBar();
-  const missingPavement = buildPavementMissingOnMap(groundLook);
+  const missingPavement = buildEstimatedApronPavement(groundLook);
   root.add(towBar);
   group.add(missingPavement);
   const canStand = yield* createStandTestInSlices(options);
   const searches = createCrewSearches(canStand, clock);
-  /** Observed aircraft, read once in each frame because path searches use them thousands of times. */
-  let observed: readonly ObservationPosition[] = [];
+  /** Read once in each frame, because path searches use it thousands of times. */
+  let observedAircraft: readonly ObservationPosition[] = [];
 
   /** Whether a move leads too close to an observed aircraft. Moving away from one is always allowed. */
-  function approachesObserved({ position: from }: Object3D, [x, z]: PlanPoint): boolean {
-    for (const { position } of observed) {
+  function approachesObservedAircraft({ position: from }: Object3D, [nextX, nextZ]: PlanPoint): boolean {
+    for (const { position } of observedAircraft) {
       if (!position || position[1] >= OBSERVED_CLEARANCE.heightM) continue;
-      const nextDistance = Math.hypot(position[0] - x, position[2] - z);
+      const nextDistance = Math.hypot(position[0] - nextX, position[2] - nextZ);
       const currentDistance = Math.hypot(position[0] - from.x, position[2] - from.z);
       if (nextDistance <= OBSERVED_CLEARANCE.distanceM && nextDistance < currentDistance) return true;
     }
@@ -114,49 +113,53 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   const leavingCrew = createWithdrawalManager(group, {
     clock,
     reroute: true,
-    getObstacleVersion: () => observed.map(({ row, position }) => `${row.id}:${position?.map(Math.round)}`).join('|'),
+    getObstacleVersion: () =>
+      observedAircraft.map(({ row, position }) => `${row.id}:${position?.map(Math.round)}`).join('|'),
     canMove: (point: PlanPoint, yaw, { kind, object }, strict) =>
-      canStand(point, yaw, kind as CrewKind, strict ? MARGIN_M : 0) && !approachesObserved(object, point),
+      canStand(point, yaw, kind as CrewKind, strict ? MARGIN_M : 0) && !approachesObservedAircraft(object, point),
   });
 
   const targets = createCrewTargets();
-  const futureState = createSimulationState();
+  const stateAtAppearance = createSimulationState();
   const futureTargets = createCrewTargets();
   const towPose: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 };
   const nextTowPose: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 };
   const frame = { enabled: true, routingBudget: FRAME_ITERATIONS };
   /**
-   * Pose and size of the shown aircraft. Each flight has a record of its own, which its crew uses until the last member
-   * has left.
+   * Pose and size of the shown aircraft. The next flight needs a new object, because the previous crew uses the old one
+   * until its last member has left.
    */
   let servedAircraft: { pose: GroundPose; profile: AircraftProfile } | null = null;
   let isTowing = false;
   let isGlowing = false;
   let disposed = false;
 
-  /** Path by which a member leaves: back along its trail to where it appeared, then along its exit path. */
-  function exitPathOf({ key, object, trail, exit }: CrewMember): GroundPose[] | null {
-    // After a pushback, the member has already left the taxiway. Its trail would lead back in front of the aircraft.
-    const { actor } = targets[key];
-    if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
-    const pathFromFirstPose = exit?.search.path;
-    if (!pathFromFirstPose) return null;
+  /**
+   * Returns the whole way by which a member leaves: back along its trail to where it appeared, and from there on the
+   * path that its exit search has found. Null if that has found none.
+   */
+  function exitPathOf({ key, object, trail, exitSearch }: CrewMember): GroundPose[] | null {
+    const { leavingState } = targets[key];
+    const hasLeftAfterPushback = leavingState?.retiring === true; // its trail would lead back in front of the aircraft
+    if (hasLeftAfterPushback && leavingState.exitRoute) return leavingState.exitRoute as GroundPose[];
+    const wayOut = exitSearch?.search.path;
+    if (!wayOut) return null;
     // The trail's last pose is left out, because the member is still near it. The first one is always needed.
     const earlierPoses = trail.length > 1 ? trail.slice(0, -1) : trail;
-    const wayBackToFirstPose = [groundPoseOf(object), ...earlierPoses.toReversed()];
-    const [, ...wayOutFromFirstPose] = pathFromFirstPose; // it begins with the first pose, too
-    return [...wayBackToFirstPose, ...wayOutFromFirstPose];
+    const wayBack = [groundPoseOf(object), ...earlierPoses.toReversed()];
+    const wayOutAfterFirstPose = wayOut.slice(1); // the way back already ends with the first pose
+    return [...wayBack, ...wayOutAfterFirstPose];
   }
 
   /** Sends a member away, if it is at work. Hides it at once if it cannot walk or drive away. */
   function sendAway(member: CrewMember): void {
     const { object } = member;
-    member.walkedAt = Number.NaN;
+    member.walkedAt = undefined;
     if (!member.active) return;
     // The train only ever drives straight, so its carts can be lined up again without a visible jump.
     resetBaggageTrain(object);
-    const isLeaving = startLeaving(member);
-    if (!isLeaving) object.visible = false;
+    const canLeave = startLeaving(member);
+    if (!canLeave) object.visible = false;
     member.active = false;
     member.trail = [];
   }
@@ -165,7 +168,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   function startLeaving(member: CrewMember): boolean {
     if (!servedAircraft) return false;
     const { object, isPerson, kind } = member;
-    const leavingRecord = leavingCrew.retire(object, servedAircraft.pose, servedAircraft.profile, {
+    const startedWithdrawal = leavingCrew.retire(object, servedAircraft.pose, servedAircraft.profile, {
       person: isPerson,
       kind,
       route: exitPathOf(member),
@@ -175,16 +178,27 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
         root.add(object);
       },
     });
-    return leavingRecord !== undefined;
+    return startedWithdrawal !== undefined;
   }
 
   /** Returns where the tug is. While the tow bar is attached, the tug swings around the nose gear like a trailer. */
-  function tugPose({ tug: target, nose, coupled }: CrewTargets, profile: AircraftProfile, into: TowPose): GroundPose {
-    if (!coupled) return target;
-    if (target.actor) return target.actor;
+  function tugPose(
+    { tug: target, aircraftNose, isTugCoupled }: CrewTargets,
+    profile: AircraftProfile,
+    into: TowPose,
+  ): GroundPose {
+    const isPushbackOver = target.leavingState !== undefined;
+    if (!isTugCoupled || isPushbackOver) return target;
     const previousPose = isTowing ? towPose : null;
     const { tugFacingOffset } = PUSHBACK_CREW;
-    return followTowPose(previousPose, nose.point, nose.yaw, tugDistanceOf(profile), tugFacingOffset, into);
+    return followTowPose(
+      previousPose,
+      aircraftNose.point,
+      aircraftNose.yaw,
+      tugDistanceFromNoseGear(profile),
+      tugFacingOffset,
+      into,
+    );
   }
 
   function canTakePose({ kind, isPerson, active }: CrewMember, { point, yaw }: GroundPose): boolean {
@@ -193,8 +207,8 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   }
 
   /**
-   * Starts to search exit paths for members that will appear later. Otherwise the departure would have to wait for the
-   * paths then.
+   * Starts to search the exit paths of the members that will appear at `appearance`. Otherwise the departure would have
+   * to wait for these searches then.
    */
   function prepareExitPaths(
     state: SimulationState,
@@ -202,17 +216,18 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     path: RunwayPath,
     appearance: CrewAppearance,
   ): void {
-    Object.assign(futureState, state, appearance);
-    crewTargets(futureState, profile, path, futureTargets);
+    Object.assign(stateAtAppearance, state, appearance);
+    const targetsAtAppearance = crewTargets(stateAtAppearance, profile, path, futureTargets);
     for (const member of members) {
-      const target = futureTargets[member.key];
-      if (target.isNeeded && !member.active) searches.ensureExitSearch(member, target, futureTargets.aircraft, profile);
+      const target = targetsAtAppearance[member.key];
+      const willAppear = target.isNeeded && !member.active;
+      if (willAppear) searches.ensureMemberExitSearch(member, target, targetsAtAppearance.aircraft, profile);
     }
   }
 
-  /** Whether a member could leave again from `pose`. If its exit path is not known yet, it is searched. */
+  /** Whether a path is known by which the member can leave again from `pose`. If not, starts to search one. */
   function crewExitReady(member: CrewMember, pose: GroundPose, aircraft: GroundPose, profile: AircraftProfile) {
-    return searches.ensureExitSearch(member, pose, aircraft, profile).status === 'ready';
+    return searches.ensureMemberExitSearch(member, pose, aircraft, profile).status === 'ready';
   }
 
   function updateMember(member: CrewMember, profile: AircraftProfile, time: number): void {
@@ -227,8 +242,10 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       sendAway(member);
       return;
     }
-    if (!member.active) {
-      if (!crewExitReady(member, pose, targets.aircraft, profile)) return;
+    const isAppearing = !member.active;
+    if (isAppearing) {
+      const canLeaveAgain = crewExitReady(member, pose, targets.aircraft, profile);
+      if (!canLeaveAgain) return;
       leavingCrew.resume(member.object);
       resetBaggageTrain(member.object);
     }
@@ -260,16 +277,16 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     if (state.phase === PHASE.waiting || state.service === 'turnaround')
       prepareExitPaths(state, profile, path, CREW_APPEARANCES.tug);
     isGlowing = night;
-    isTowing = targets.coupled && tug.active;
+    isTowing = targets.isTugCoupled && tug.active;
     towBar.visible = isTowing;
-    if (isTowing) placeTowBar(towBar, targets.nose.point, tug.object, HITCH_M);
+    if (isTowing) placeTowBar(towBar, targets.aircraftNose.point, tug.object, HITCH_M);
   }
 
   /** Whether the crew can take its positions for the next state of a departure. */
-  function canAdvance(state: SimulationState, profile: AircraftProfile, path: RunwayPath): boolean {
-    crewTargets(state, profile, path, futureTargets);
-    const isCrewLeaving = state.groundDispatch !== null;
-    return isCrewLeaving ? canCrewStandAt(futureTargets) : canTugMoveTo(futureTargets, profile);
+  function canAdvance(nextState: SimulationState, profile: AircraftProfile, path: RunwayPath): boolean {
+    const nextTargets = crewTargets(nextState, profile, path, futureTargets);
+    const isCrewLeaving = nextState.groundDispatch !== null;
+    return isCrewLeaving ? canCrewStandAt(nextTargets) : canTugMoveTo(nextTargets, profile);
   }
 
   function canCrewStandAt(nextTargets: CrewTargets): boolean {
@@ -285,13 +302,14 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     if (leavingCrew.isRetiring(tug.object)) return false;
     const pose = tugPose(nextTargets, profile, nextTowPose);
     if (!canTakePose(tug, pose)) return false;
-    return tug.active || crewExitReady(tug, pose, nextTargets.aircraft, profile);
+    const hasAppeared = tug.active;
+    return hasAppeared || crewExitReady(tug, pose, nextTargets.aircraft, profile);
   }
 
   function reset(): void {
     for (const member of members) {
       sendAway(member);
-      searches.dropExit(member);
+      searches.cancelExitSearch(member);
     }
     servedAircraft = null;
     isTowing = false;
@@ -317,7 +335,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
      * hidden.
      */
     tick(dt: number): void {
-      if (leavingCrew.records.size) observed = getObserved();
+      if (leavingCrew.records.size) observedAircraft = getObserved();
       frame.routingBudget = FRAME_ITERATIONS - (searches.isPending() ? RESERVED_ITERATIONS : 0);
       const usedIterations = leavingCrew.update(dt, frame);
       const remainingIterations = Math.min(RESERVED_ITERATIONS, FRAME_ITERATIONS - usedIterations);

@@ -23,22 +23,26 @@ const AT_STAND_S = 1200;
 const DELAYED_AT_STAND_S = 60;
 const MAX_FINISHED = 800;
 
-const timelineStart = ({ flight, anchor }: FlightPlan): number => flight.scene_epoch - anchor;
-
-/**
- * Returns how many seconds of its timeline a flight has behind it at `now`, by the timetable. If the board reports that
- * it has landed, it is at least at its touchdown.
- */
-export function timetableElapsed(plan: FlightPlan, now: number): number {
-  const { anchor: touchdownS, flight } = plan;
-  const elapsedS = now - timelineStart(plan);
-  const hasLanded = flight.reported_completed;
-  return hasLanded ? Math.max(elapsedS, touchdownS) : elapsedS;
+function timelineStart({ flight, anchor: touchdownOrLiftOffS }: FlightPlan): number {
+  const { scene_epoch: touchdownOrLiftOffAt } = flight;
+  return touchdownOrLiftOffAt - touchdownOrLiftOffS;
 }
 
 /**
- * Returns at which second of its timeline a departure starts if it had to wait for its crew: one minute before its
- * pushback, so that all of the crew's work is shown, or earlier if it is not that late yet.
+ * Returns how far a flight is in its timeline at `now` by the timetable, in seconds. If the board reports that it has
+ * landed, it is at least at its touchdown.
+ */
+export function timetableElapsed(plan: FlightPlan, now: number): number {
+  const elapsedS = now - timelineStart(plan);
+  const { reported_completed: hasLanded } = plan.flight; // departed flights have no plan
+  if (!hasLanded) return elapsedS;
+  const { anchor: touchdownS } = plan;
+  return Math.max(elapsedS, touchdownS);
+}
+
+/**
+ * Returns the second of its timeline at which a departure starts after it had to wait for its crew. That is where the
+ * timetable puts it at `now`, but at the latest one minute before its pushback, so that the crew's whole work is shown.
  */
 export const delayedElapsed = (plan: FlightPlan, now: number): number =>
   Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_AT_STAND_S);
@@ -47,7 +51,7 @@ export const delayedElapsed = (plan: FlightPlan, now: number): number =>
 export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, 'departureDispatch'>) {
   const timings = new Map<string, ActivityTiming>();
   const finished = new Set<string>();
-  const state = createSimulationState();
+  const reusedState = createSimulationState();
   let plans: FlightPlan[] = [];
 
   function timingOf({ direction }: ActivityFlight, options: FlightPlan['options']): ActivityTiming {
@@ -71,14 +75,14 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
    * Returns whether the crew's exit paths for a departure are known. If not, requests them. Once they are found,
    * adjusts the flight's timing.
    */
-  function ensureCrewRoutes(plan: FlightPlan): boolean {
+  function ensureCrewExitPlan(plan: FlightPlan): boolean {
     const { flight, options } = plan;
-    const needsRoutes = flight.direction === 'departure' && options.dispatchPlan === null;
-    if (!needsRoutes) return true;
+    const needsExitPlan = flight.direction === 'departure' && options.dispatchPlan === null;
+    if (!needsExitPlan) return true;
     options.dispatchPlan = crew.departureDispatch(path, options.profile);
-    const areFound = options.dispatchPlan !== null;
-    if (areFound) Object.assign(plan, timingOf(flight, options));
-    return areFound;
+    const isFound = options.dispatchPlan !== null;
+    if (isFound) Object.assign(plan, timingOf(flight, options));
+    return isFound;
   }
 
   function isUnfinished(plan: FlightPlan, now: number): boolean {
@@ -86,52 +90,53 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     return now < endsAt && !finished.has(plan.flight.key);
   }
 
-  /** Whether a flight can be shown now: its timeline has begun, and is not over. */
-  function isDue(plan: FlightPlan, now: number): boolean {
+  /** Whether a flight's timeline has begun and is not over. A flight that has landed is shown without its approach. */
+  function canBeShown(plan: FlightPlan, now: number): boolean {
     const { reported_completed: hasLanded, scene_epoch: touchdownAt } = plan.flight;
     const startsAt = hasLanded ? touchdownAt : timelineStart(plan);
     return now >= startsAt && isUnfinished(plan, now);
   }
 
-  /** Whether a flight is idle at `now` if it follows the timetable. */
+  /** Whether a flight neither moves nor is being prepared at `now`, according to the timetable. */
   function isIdleAt(plan: FlightPlan, now: number): boolean {
     const { flight, options } = plan;
-    flightSimulationState(path, flight.direction, timetableElapsed(plan, now), options, state);
-    return activityOf(state) === 'idle';
+    const elapsedS = timetableElapsed(plan, now);
+    const stateByTimetable = flightSimulationState(path, flight.direction, elapsedS, options, reusedState);
+    return activityOf(stateByTimetable) === 'idle';
   }
 
-  /** Returns the first flight that is due and moves or is being prepared for its departure. */
+  /** Returns the first flight that can be shown and moves or is being prepared for its departure. */
   function findActive(now: number): FlightPlan | undefined {
-    for (const plan of plans) if (isDue(plan, now) && !isIdleAt(plan, now)) return plan;
+    for (const plan of plans) if (canBeShown(plan, now) && !isIdleAt(plan, now)) return plan;
     return undefined;
   }
 
   return {
-    ensureCrewRoutes,
+    ensureCrewExitPlan,
     isIdleAt,
     findActive,
     setFlights(flights: readonly ActivityFlight[]): void {
       plans = flights.map(createPlan);
-      for (const plan of plans) ensureCrewRoutes(plan);
+      for (const plan of plans) ensureCrewExitPlan(plan);
     },
     isEmpty: () => plans.length === 0,
     find: (key: string | undefined) => plans.find(({ flight }) => flight.key === key),
     next: (direction: string, now: number) =>
       plans.find((plan) => plan.flight.direction === direction && isUnfinished(plan, now)),
     /**
-     * Chooses one of the flights that are due. Prefers one that moves or is being prepared for its departure, and then
-     * one in another direction than `lastDirection`.
+     * Chooses one of the flights that can be shown. Prefers one that moves or is being prepared for its departure, and
+     * then one in another direction than `lastDirection`.
      */
     chooseNext(now: number, lastDirection: string | null): FlightPlan | undefined {
       const activeFlight = findActive(now);
       if (activeFlight) return activeFlight;
-      let firstDue: FlightPlan | undefined;
+      let firstIdleFlight: FlightPlan | undefined;
       for (const plan of plans) {
-        if (!isDue(plan, now)) continue;
+        if (!canBeShown(plan, now)) continue;
         if (plan.flight.direction !== lastDirection) return plan;
-        firstDue ??= plan;
+        firstIdleFlight ??= plan;
       }
-      return firstDue;
+      return firstIdleFlight;
     },
     finish({ key }: ActivityFlight): void {
       if (finished.size >= MAX_FINISHED) finished.clear();

@@ -22,7 +22,7 @@ export type TimetableFlight = OfficialDisplayRow & {
   source_fetched_at: string;
 };
 
-/** A flight with the time at which it touches down or lifts off in the scene. */
+/** A flight with its expected time (`scene_…`), at which it lands or takes off in the simulation. */
 export type ActivityFlight = TimetableFlight & {
   scene_clock: string;
   scene_time_basis: 'reported' | 'estimated' | 'scheduled';
@@ -41,7 +41,8 @@ type TimetableOptions = {
   observed?: readonly ObservedCodes[];
 };
 
-const BOARD_AGE_S = { ahead: 30, live: 300, played: 1800, replay: 86_400 };
+/** Limits for the age of a board, by its use. A negative age means that the device's clock is behind. */
+const BOARD_AGE_S = { min: -30, maxForFlightsDueSoon: 300, maxForSimulation: 1800, maxForReplay: 86_400 };
 const SOON_S = { past: 900, ahead: 5400 };
 /** The board's times have no seconds, so a flight can be up to this much later than its time says. */
 const CLOCK_PRECISION_S = 60;
@@ -66,8 +67,8 @@ function isUsable(board: Board, now: number, replay: boolean): board is Official
   const hasFlights = status !== 'loading' && status !== 'unavailable';
   if (!hasFlights || !Array.isArray(rows) || rows.length > MAX_DISPLAY_ROWS) return false;
   const ageS = now - parseTaipeiTime(fetched_at);
-  const maxAgeS = replay ? BOARD_AGE_S.replay : BOARD_AGE_S.live;
-  const isRecent = ageS >= -BOARD_AGE_S.ahead && ageS <= maxAgeS;
+  const maxAgeS = replay ? BOARD_AGE_S.maxForReplay : BOARD_AGE_S.maxForFlightsDueSoon;
+  const isRecent = ageS >= BOARD_AGE_S.min && ageS <= maxAgeS;
   const isLiveBoardOfToday = date === taipeiDate(now * 1000) && status !== 'stale';
   return isRecent && (replay || isLiveBoardOfToday);
 }
@@ -148,11 +149,11 @@ export const simulationCandidate = (
  * Converts an ISO time to a Taipei clock time. Undefined if the time is on another date than the flight, or if the
  * flight's date is not verified.
  */
-function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
+function clockOnServiceDate(flight: TimetableFlight, isoTime = ''): string | undefined {
   const { service_date: date } = flight;
-  const hasDateAndZone = time.startsWith(`${date}T`) && TIME_ZONE.test(time);
+  const hasDateAndZone = isoTime.startsWith(`${date}T`) && TIME_ZONE.test(isoTime);
   if (!hasVerifiedDate(flight) || !hasDateAndZone) return undefined;
-  const ms = Date.parse(time);
+  const ms = Date.parse(isoTime);
   const isSameDateInTaipei = Number.isFinite(ms) && taipeiDate(ms) === date;
   return isSameDateInTaipei ? taipeiTimeFormat.format(ms) : undefined;
 }
@@ -161,46 +162,47 @@ function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
 const boardClock = ({ expected_or_actual_clock: clock }: TimetableFlight): string | undefined =>
   isClockText(clock) ? clock : undefined;
 
-type SceneTime = { clock: string; basis: ActivityFlight['scene_time_basis'] };
+type ExpectedTime = { clock: string; basis: ActivityFlight['scene_time_basis'] };
 
 /** Returns when a flight lands or departs, by the latest information. Null if that is unknown. */
-function sceneTimeOf(flight: TimetableFlight): SceneTime | null {
+function expectedTimeOf(flight: TimetableFlight): ExpectedTime | null {
   const { status_display: status = '', scheduled_clock: scheduledClock } = flight;
-  const estimatedClock = reportedClock(flight, flight.estimated) ?? boardClock(flight) ?? NEW_TIME.exec(status)?.[1];
+  const estimatedClock =
+    clockOnServiceDate(flight, flight.estimated) ?? boardClock(flight) ?? NEW_TIME.exec(status)?.[1];
   const isDelayedIndefinitely = remarkSays(status, 'delayed') && !estimatedClock;
   if (isDelayedIndefinitely) return null;
   if (isCompleted(flight)) {
-    const actualClock = reportedClock(flight, flight.actual) ?? boardClock(flight);
+    const actualClock = clockOnServiceDate(flight, flight.actual) ?? boardClock(flight);
     return actualClock ? { clock: actualClock, basis: 'reported' } : null;
   }
   return estimatedClock ? { clock: estimatedClock, basis: 'estimated' } : { clock: scheduledClock, basis: 'scheduled' };
 }
 
 /**
- * Returns a flight with the time at which the scene shows it. Null if the flight has departed, or if its time is
- * unknown.
+ * Returns a flight with its expected time, at which it lands or takes off in the simulation. Null if it has departed,
+ * or if that time is unknown.
  */
-function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
+function withExpectedTime(flight: TimetableFlight): ActivityFlight | null {
   const { direction, scheduled_clock, service_date: date } = flight;
   const isDone = isCompleted(flight);
   const hasDeparted = isDone && direction === 'departure';
   if (hasDeparted) return null;
-  const sceneTime = sceneTimeOf(flight);
-  if (!sceneTime) return null;
+  const expectedTime = expectedTimeOf(flight);
+  if (!expectedTime) return null;
   return {
     ...flight,
-    scene_clock: sceneTime.clock,
-    scene_time_basis: sceneTime.basis,
-    scene_epoch: expectedTimeMs({ date, scheduled_clock, estimated_clock: sceneTime.clock }) / 1000,
+    scene_clock: expectedTime.clock,
+    scene_time_basis: expectedTime.basis,
+    scene_epoch: expectedTimeMs({ date, scheduled_clock, estimated_clock: expectedTime.clock }) / 1000,
     reported_completed: isDone,
   };
 }
 
-/** Returns the flights of a recent board that the scene can show, earliest first. */
+/** Returns the flights of a recent board that can be simulated, earliest first. */
 export function activityFlights(board: Board, now: number, observed?: readonly ObservedCodes[]): ActivityFlight[] {
-  const isRecent = now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.played;
+  const isRecent = now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.maxForSimulation;
   if (!isRecent) return [];
   return timetableFlights(board, now, { replay: true, observed })
-    .flatMap((flight) => withSceneTime(flight) ?? [])
+    .flatMap((flight) => withExpectedTime(flight) ?? [])
     .sort((a, b) => a.scene_epoch - b.scene_epoch || compareText(a.key, b.key));
 }

@@ -53,7 +53,8 @@ function pointAlongPath({ segments }: MeasuredPath, distance: number, into: Writ
   return into;
 }
 
-const place: WritablePoint = [0, 0];
+// Reused, so that a frame allocates nothing
+const reusedPoint: WritablePoint = [0, 0];
 const behind: WritablePoint = [0, 0];
 const ahead: WritablePoint = [0, 0];
 
@@ -68,9 +69,10 @@ export function pathYaw(path: MeasuredPath, distance: number): number {
   return yaw;
 }
 
+/** Returns the pose on a path at a distance from its start. */
 export function pathPose(path: MeasuredPath, distance: number, into = createGroundPose()): GroundPose {
   const yaw = pathYaw(path, distance);
-  const [x, z] = pointAlongPath(path, distance, place);
+  const [x, z] = pointAlongPath(path, distance, reusedPoint);
   return setGroundPose(into, x, z, yaw);
 }
 

@@ -26,7 +26,7 @@ test('the card of an expected flight offers to follow it once it is shown, and c
     group: new Group(),
     root,
     plans: { find: (key?: string) => (key === 'K' ? plan : undefined) } as FlightPlans,
-    shown: () => shown,
+    getShownFlight: () => shown,
     isAwaitingCrew: () => false,
     now: () => 0,
     getBoard: () => null,

@@ -9,7 +9,7 @@ import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { detailGrid } from '../../scene/selection/detail-card';
 import { createFlightLabels } from '../../traffic/fleet/flight-labels';
 import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/operations-bar';
-import { aircraftButtons, TAXIES_ABOVE_KMH } from '../overlay-aircraft';
+import { aircraftButtons, CAMERA_DISTANCES, TAXIES_ABOVE_KMH } from '../overlay-aircraft';
 import type { FlightPlan, FlightPlans } from './flight-plans';
 import { isCancelled } from './flights';
 import type { ShownFlight } from './simulated-aircraft';
@@ -26,15 +26,14 @@ type SimulationPanelsOptions = SimulationPanelCallbacks & {
   group: Object3D;
   root: Object3D;
   plans: FlightPlans;
-  shown(): ShownFlight | null;
+  getShownFlight(): ShownFlight | null;
   /** Whether a flight is due but waits for its crew. */
   isAwaitingCrew(): boolean;
   now(): number;
 };
 
-/** Identifies the simulated aircraft, whichever flight it shows: there is only one at a time. */
-const SIMULATED = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
-const VIEW = { viewDistanceM: 350, locateDistanceM: 500 };
+/** Identifies the shown flight, whichever it is, when the user selects it. Only one is shown at a time. */
+const SHOWN_FLIGHT_ENTITY = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
 const LABEL_LIFT_M = 20;
 const EXPECTED_PHASES = { arrival: '等待進場', departure: '準備出發' };
 const TIME_BASES = { reported: '公告', estimated: '預計', scheduled: '表定' };
@@ -49,8 +48,10 @@ const phaseOf = ({ flight }: FlightPlan, shownFlight: ShownFlight | null): strin
 const codeOf = ({ flight }: FlightPlan): string => parseFlightDisplay(flight.flight_display).code;
 
 function cardMarkup(plan: FlightPlan, shownFlight: ShownFlight | null): string {
-  const { direction, flight_display: display, scheduled_clock, scene_clock, boarding_gate_display: gate } = plan.flight;
-  const times = `表定 ${scheduled_clock}${scene_clock === scheduled_clock ? '' : ` · 預計 ${scene_clock}`}`;
+  const { direction, flight_display: display, boarding_gate_display: gate } = plan.flight;
+  const { scheduled_clock: scheduledClock, scene_clock: expectedClock } = plan.flight;
+  const times = `表定 ${scheduledClock}${expectedClock === scheduledClock ? '' : ` · 預計 ${expectedClock}`}`;
+  const { basis: reasonForType } = plan.equipment;
   return `<p class="eyebrow">${escapeHtml(plan.flight.service_date)} · ${directionName(direction)}</p>
   <h2 class="detail-heading">${escapeHtml(codeOf(plan))} <span class="tag">模擬</span></h2>
   <p class="flight-airline">${flightTailBadgeWithAirline(display)}</p>${codeshareLine(display)}
@@ -58,20 +59,21 @@ function cardMarkup(plan: FlightPlan, shownFlight: ShownFlight | null): string {
   <p>${escapeHtml(`${routeText(plan.flight)} · ${times}`)}</p>
   <p>官方狀態：${escapeHtml(plan.flight.status_display || '—')}</p>
   ${gate ? detailGrid([['登機門（TDX）', gate]]) : ''}
-  <p class="note">依班表模擬動作與停靠位置；${escapeHtml(plan.equipment.basis)}；非實際機位配對。</p>
+  <p class="note">依班表模擬動作與停靠位置；${escapeHtml(reasonForType)}；非實際機位配對。</p>
   ${shownFlight ? aircraftButtons('sim') : ''}`;
 }
 
-function operationsEntry(plan: FlightPlan, shownFlight: ShownFlight | null): OperationsEntry {
+function describeForOperationsBar(plan: FlightPlan, shownFlight: ShownFlight | null): OperationsEntry {
   const { flight, equipment } = plan;
   const displayedFlight = parseFlightDisplay(flight.flight_display);
+  const timeText = `${TIME_BASES[flight.scene_time_basis]} ${flight.scene_clock}`;
   return {
     key: flight.key,
     code: displayedFlight.code,
     row: { ...flight, ...displayedFlight },
     model: equipment.model,
     state: phaseOf(plan, shownFlight),
-    location: `${TIME_BASES[flight.scene_time_basis]} ${flight.scene_clock}`,
+    location: timeText, // shown where observed aircraft have a note about their position
     route: routeText(flight, '臺中'),
     cancelled: flight.cancelled,
     active: shownFlight !== null,
@@ -80,39 +82,39 @@ function operationsEntry(plan: FlightPlan, shownFlight: ShownFlight | null): Ope
 
 /** Shows the simulated flight on the page: in a label, a card, the operations bar and the list of the camera tour. */
 export function bindSimulationPanels(options: SimulationPanelsOptions) {
-  const { doc, camera, group, root, plans, shown, now, selectEntity } = options;
+  const { doc, camera, group, root, plans, getShownFlight, now, selectEntity } = options;
   const placer = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
   const label = Object.assign(doc.createElement('button'), {
     type: 'button',
-    onclick: () => selectEntity(SIMULATED.kind, SIMULATED.id),
+    onclick: () => selectEntity(SHOWN_FLIGHT_ENTITY.kind, SHOWN_FLIGHT_ENTITY.id),
   });
   label.className = 'map-label flight inferred-arrival';
   label.style.display = 'none';
   doc.getElementById('labels')?.append(label);
 
   function followPosition(): Vector3 | null {
-    const model = shown()?.model;
+    const model = getShownFlight()?.model;
     return model?.visible && root.visible && group.visible ? model.position : null;
   }
 
   function name(): string {
-    const plan = shown()?.plan;
+    const plan = getShownFlight()?.plan;
     return `${plan ? codeOf(plan) : '班表航班'} · 模擬`;
   }
 
   /** Returns the shown flight if it has this key, otherwise null. */
   function shownFlightWithKey(key: string): ShownFlight | null {
-    const current = shown();
+    const current = getShownFlight();
     return current?.plan.flight.key === key ? current : null;
   }
 
   /**
-   * Finds the shown flight, or an expected one by its key. The camera can follow an expected flight as soon as it is
-   * shown.
+   * Returns the shown flight for the id of `SHOWN_FLIGHT_ENTITY`, otherwise the flight with this key. If that is not
+   * shown yet, the camera can follow it as soon as it is.
    */
   function find(id: string): SceneEntity | undefined {
     const findPlan = (key: string) => plans.find(key) ?? shownFlightWithKey(key)?.plan;
-    const plan = id === SIMULATED.id ? shown()?.plan : findPlan(id);
+    const plan = id === SHOWN_FLIGHT_ENTITY.id ? getShownFlight()?.plan : findPlan(id);
     return plan && createFlightEntity(plan);
   }
 
@@ -122,7 +124,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     let wasShown = false;
 
     /** Returns the flight if it is shown now, otherwise null. Also updates `wasShown`, which `isGone` needs. */
-    function findShownFlight(): ShownFlight | null {
+    function findAndNoteShownFlight(): ShownFlight | null {
       const shownFlight = shownFlightWithKey(key);
       if (shownFlight) wasShown = true;
       return shownFlight;
@@ -132,32 +134,33 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
      * flight, returns the last known plan.
      */
     function findLatestPlan(): FlightPlan {
-      lastKnownPlan = findShownFlight()?.plan ?? plans.find(key) ?? lastKnownPlan;
+      lastKnownPlan = findAndNoteShownFlight()?.plan ?? plans.find(key) ?? lastKnownPlan;
       return lastKnownPlan;
     }
     function isGone(): boolean {
-      if (findShownFlight()) return false;
+      if (findAndNoteShownFlight()) return false;
       return wasShown || !plans.find(key);
     }
     const renderDetail = () =>
-      isGone() ? null : { markup: cardMarkup(findLatestPlan(), findShownFlight()), className: 'flight-detail' };
+      isGone() ? null : { markup: cardMarkup(findLatestPlan(), findAndNoteShownFlight()), className: 'flight-detail' };
     return {
-      ...SIMULATED,
-      ...VIEW,
+      ...SHOWN_FLIGHT_ENTITY,
+      ...CAMERA_DISTANCES,
       followName: () => `${codeOf(findLatestPlan())} · 模擬`,
-      position: () => (findShownFlight() ? followPosition() : null),
+      position: () => (findAndNoteShownFlight() ? followPosition() : null),
       isGone,
-      aircraft: () => findShownFlight()?.model ?? null,
+      aircraft: () => findAndNoteShownFlight()?.model ?? null,
       card: renderDetail,
-      onSelectionChange: (isSelected) => label.classList.toggle('selected', isSelected && findShownFlight() !== null),
+      onSelectionChange: (isSelected) =>
+        label.classList.toggle('selected', isSelected && findAndNoteShownFlight() !== null),
     };
   }
 
   function message(): string {
     if (!group.visible) return '航機圖層已關閉';
     if (options.isAwaitingCrew()) return '地勤路徑準備／返場待命';
-    if (shown()?.isBlockedByCrew) return '地勤動線待確認';
-    if (shown()?.inConflict) return '實際航機通行中';
+    if (getShownFlight()?.isBlockedByCrew) return '地勤動線待確認';
+    if (getShownFlight()?.isNearObserved) return '實際航機通行中';
     if (!plans.isEmpty()) return '等待公告時段';
     const rows = options.getBoard()?.rows;
     return rows?.length && rows.every(isCancelled) ? '目前公告班次皆取消' : '目前無可模擬航班';
@@ -171,34 +174,35 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
       message: message(),
       timetable: true,
     };
-    const current = shown();
-    if (!group.visible || !root.visible || doc.hidden || current?.inConflict) return snapshot;
+    const current = getShownFlight();
+    if (!group.visible || !root.visible || doc.hidden || current?.isNearObserved) return snapshot;
     for (const direction of ['departure', 'arrival'] as const) {
       const plan = current?.plan.flight.direction === direction ? current.plan : plans.next(direction, now());
-      if (plan) snapshot[direction].push(operationsEntry(plan, shownFlightWithKey(plan.flight.key)));
+      if (plan) snapshot[direction].push(describeForOperationsBar(plan, shownFlightWithKey(plan.flight.key)));
     }
-    if (current?.state.ground) snapshot.ground.push(operationsEntry(current.plan, current));
+    if (current?.state.ground) snapshot.ground.push(describeForOperationsBar(current.plan, current));
     return snapshot;
   }
 
   function followCandidates(): FollowCandidate[] {
-    const current = shown();
+    const current = getShownFlight();
     if (!current) return [];
     const { ground, speed, finished, phase } = current.state;
     const { x, z } = current.model.position;
-    const onGround = speed > TAXIES_ABOVE_KMH ? 'taxi' : 'parked';
-    const state = ground ? onGround : current.plan.flight.direction;
+    const groundState = speed > TAXIES_ABOVE_KMH ? 'taxi' : 'parked';
+    const state = ground ? groundState : current.plan.flight.direction;
     const available = followPosition() !== null && !finished;
+    const distanceFromOrigin = Math.hypot(x, z);
     return [
       {
-        ...SIMULATED,
+        ...SHOWN_FLIGHT_ENTITY,
         label: name(),
         available,
         state,
         ground,
         speed,
         phase,
-        order: Math.hypot(x, z),
+        order: distanceFromOrigin,
       },
     ];
   }
@@ -207,9 +211,9 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     members: {
       entitySources: [
         {
-          kind: SIMULATED.kind,
+          kind: SHOWN_FLIGHT_ENTITY.kind,
           find,
-          idOf: ({ userData }) => (userData['taichungSimulation'] ? SIMULATED.id : undefined),
+          idOf: ({ userData }) => (userData['taichungSimulation'] ? SHOWN_FLIGHT_ENTITY.id : undefined),
         },
       ] satisfies EntitySource[],
       operationsSnapshot,

@@ -7,7 +7,7 @@ import { bezierPoint, type MeasuredPath, measurePath, smoothTaxiPath } from './m
 export const RUNWAY_REFS = ['18', '36'] as const;
 type RunwayRef = (typeof RUNWAY_REFS)[number];
 
-/** All paths of a simulated flight that uses one runway. They are visual estimates, not operational routes. */
+/** All paths that simulated flights follow from and to one runway. They are estimates, not operational routes. */
 export type RunwayPath = {
   ref: RunwayRef;
   /**
@@ -25,7 +25,7 @@ export type RunwayPath = {
   parking: PlanPoint;
   parkingYaw: number;
   pushback: MeasuredPath;
-  /** Distance from `a` at which an arrival leaves the centre line, metres. */
+  /** Distance from the start of the runway (`a`) at which an arrival leaves the centre line, metres. */
   exitAt: number;
   departure: MeasuredPath;
   arrival: MeasuredPath;
@@ -64,8 +64,8 @@ const USED_TAXIWAYS = {
 } satisfies Record<RunwayRef, TaxiwayName[]>;
 
 /**
- * Points where the paths meet the mapped taxiways. `apron` and `link18` are indices into the taxiway "terminal",
- * `exit36` into "north".
+ * Indices of the taxiway points at which the paths turn from one taxiway to another: in the taxiway "terminal" towards
+ * the stand (`apron`) and towards runway 18 (`link18`), and in "north" at the exit of runway 36 (`exit36`).
  */
 const POINT_INDEX = { apron: 8, link18: 20, exit36: 8 };
 const TURNS_OFF_EARLY_M = 45;
@@ -88,21 +88,21 @@ export function buildRunwayPaths(
 
   return {
     '18': buildPath('18', ends, {
-      toRunway: chain(taxiway('terminal').slice(POINT_INDEX.apron), taxiway('north')),
-      fromRunway: chain(
+      toRunway: joinLines(taxiway('terminal').slice(POINT_INDEX.apron), taxiway('north')),
+      fromRunway: joinLines(
         taxiway('exit18'),
         reversedTaxiway('link18'),
         reversedTaxiway('terminal', POINT_INDEX.link18, POINT_INDEX.apron),
       ),
     }),
     '36': buildPath('36', [...ends].reverse(), {
-      toRunway: chain(
+      toRunway: joinLines(
         reversedTaxiway('terminal', POINT_INDEX.apron),
         reversedTaxiway('southNear'),
         reversedTaxiway('southMiddle'),
         reversedTaxiway('southFar'),
       ),
-      fromRunway: chain(
+      fromRunway: joinLines(
         taxiway('exit36'),
         reversedTaxiway('north', POINT_INDEX.exit36),
         reversedTaxiway('terminal', undefined, POINT_INDEX.apron),
@@ -112,7 +112,8 @@ export function buildRunwayPaths(
 }
 
 /** Joins lines, each of which begins where the previous one ends. */
-const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((line, index) => line.slice(index ? 1 : 0));
+const joinLines = (...lines: readonly Polyline[]): PlanPoint[] =>
+  lines.flatMap((line, index) => (index === 0 ? line : line.slice(1)));
 
 /**
  * Lays out a stand beside the taxiway. From there, an aircraft is first pushed straight back on the stand's centre
@@ -120,21 +121,23 @@ const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((lin
  */
 function layOutStand(pushbackEnd: PlanPoint, taxiDirection: PlanPoint) {
   const { turnRadiusM: radius, straightM, pushbackSteps } = STAND;
-  const [taxiX, taxiZ] = taxiDirection;
-  // The terminal is on the taxiway's +z side, so the stand is there too, whichever way the aircraft will taxi.
-  const towardsStand: PlanPoint = taxiX < 0 ? [taxiZ, -taxiX] : [-taxiZ, taxiX];
-  const besideTaxiway = (aheadM: number, asideM: number) =>
-    offsetPoint(offsetPoint(pushbackEnd, taxiDirection, aheadM), towardsStand, asideM);
-  const turnCentreAsideM = radius; // the turn's centre is straight beside `pushbackEnd`
+  const towardsStand = perpendicularTowardsTerminal(taxiDirection);
+  const fromPushbackEnd = (alongTaxiwayM: number, towardsStandM: number) =>
+    offsetPoint(offsetPoint(pushbackEnd, taxiDirection, alongTaxiwayM), towardsStand, towardsStandM);
+  const turnCentreDistanceM = radius; // from `pushbackEnd`, at right angles to the taxiway
   /** The angle is 0 where the quarter circle leaves the stand's centre line, and −90° where it reaches the taxiway. */
   const pointOnQuarterCircle = (angle: number) =>
-    besideTaxiway(radius * Math.cos(angle), turnCentreAsideM + radius * Math.sin(angle));
+    fromPushbackEnd(radius * Math.cos(angle), turnCentreDistanceM + radius * Math.sin(angle));
   return {
-    parking: besideTaxiway(radius, radius + straightM),
+    parking: fromPushbackEnd(radius, turnCentreDistanceM + straightM),
     towardsStand,
     pushbackTurn: evenlySpaced(0, -Math.PI / 2, pushbackSteps).map(pointOnQuarterCircle),
   };
 }
+
+/** Returns the direction from the taxiway to the terminal, which is on its +z side. */
+const perpendicularTowardsTerminal = ([taxiX, taxiZ]: PlanPoint): PlanPoint =>
+  taxiX < 0 ? [taxiZ, -taxiX] : [-taxiZ, taxiX];
 
 /** Returns the curve on which an arrival turns from the end of its taxi route to the stand. */
 function turnToStand(taxiRoute: Polyline, parking: PlanPoint, towardsStand: PlanPoint): PlanPoint[] {

@@ -2,7 +2,7 @@ import { updateAircraftLights } from '../../aircraft/aircraft-lights';
 import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { settleAircraftOnGround } from '../../aircraft/placement/model-placement';
-import { markForPicking, PAVEMENT_HEIGHT_M, turnModel } from '../overlay-aircraft';
+import { markAsPickableOverlay, PAVEMENT_HEIGHT_M, setModelAttitude } from '../overlay-aircraft';
 import type { FlightPlan } from './flight-plans';
 import { areEnginesRunning, type SimulationState } from './simulation-state';
 import { simulationPitch } from './timeline';
@@ -17,13 +17,13 @@ export type ShownFlight = {
   /** Phase text for cards and lists. */
   phase: string;
   /** Whether the flight is hidden and stopped, because an observed aircraft is near. */
-  inConflict: boolean;
+  isNearObserved: boolean;
   /** Whether the flight is stopped, because its crew cannot take the next positions. */
   isBlockedByCrew: boolean;
 };
 
-/** Times in seconds. `enabled` turns all lights of the aircraft on or off. */
-type AircraftFrame = { dt: number; time: number; night: boolean; enabled: boolean };
+/** What all simulated aircraft need to know about a frame. Times are in seconds. */
+type AircraftFrame = { dt: number; time: number; night: boolean; areLightsEnabled: boolean };
 
 const MOVES_ABOVE_KMH = 0.1;
 const FIN_COLOR = 0x64879c; // no airline's colour, because the real aircraft is unknown
@@ -33,15 +33,15 @@ export function buildSimulatedAircraft({
   equipment,
 }: FlightPlan): AircraftModel {
   const model = buildAircraftModel(equipment.model, FIN_COLOR, { inferred: true });
-  markForPicking(model, 'taichungSimulation', true);
+  markAsPickableOverlay(model, 'taichungSimulation', true);
   const timetableFlight = { key, code, date, equipment_basis: equipment.basis };
   Object.assign(model.userData, { positionKind: 'model_estimated', timetableFlight });
   return model;
 }
 
 // Reused in each frame, so that drawing allocates nothing
-const engines = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: false };
-const lights = {
+const engineInput = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: false };
+const lightInput = {
   enabled: true,
   night: false,
   ground: true,
@@ -55,7 +55,12 @@ const lights = {
 };
 
 export function drawSimulatedAircraft({ model, plan, state, elapsed }: ShownFlight, frame: AircraftFrame): void {
-  turnModel(model, state.yaw, simulationPitch(state, plan.flight.direction, plan.equipment.model, elapsed), frame.dt);
+  setModelAttitude(
+    model,
+    state.yaw,
+    simulationPitch(state, plan.flight.direction, plan.equipment.model, elapsed),
+    frame.dt,
+  );
   model.position.set(state.position[0], 0, state.position[2]);
   settleAircraftOnGround(model, PAVEMENT_HEIGHT_M);
   model.position.y += state.height;
@@ -63,20 +68,20 @@ export function drawSimulatedAircraft({ model, plan, state, elapsed }: ShownFlig
   const { ground, speed } = state;
   const enginesRun = areEnginesRunning(state);
   const hasStopped = ground && speed <= MOVES_ABOVE_KMH;
-  engines.ground = ground;
-  engines.speed = speed;
-  engines.engineRunning = enginesRun;
-  engines.inferredParked = hasStopped && !enginesRun;
-  engines.dt = frame.dt;
-  updateAircraftEngines(model, engines);
-  lights.ground = ground;
-  lights.speed = speed;
-  lights.engineRunning = enginesRun;
-  lights.enabled = frame.enabled;
-  lights.night = frame.night;
-  lights.time = frame.time;
-  lights.height = state.height;
-  lights.phase = state.phase;
-  lights.groundDispatch = state.groundDispatch;
-  updateAircraftLights(model, lights);
+  engineInput.ground = ground;
+  engineInput.speed = speed;
+  engineInput.engineRunning = enginesRun;
+  engineInput.inferredParked = hasStopped && !enginesRun;
+  engineInput.dt = frame.dt;
+  updateAircraftEngines(model, engineInput);
+  lightInput.ground = ground;
+  lightInput.speed = speed;
+  lightInput.engineRunning = enginesRun;
+  lightInput.enabled = frame.areLightsEnabled;
+  lightInput.night = frame.night;
+  lightInput.time = frame.time;
+  lightInput.height = state.height;
+  lightInput.phase = state.phase;
+  lightInput.groundDispatch = state.groundDispatch;
+  updateAircraftLights(model, lightInput);
 }

@@ -63,10 +63,10 @@ const UNDER_WAY_PHASES = new Set<string>([
 ]);
 
 export const createSimulationState = (): SimulationState =>
-  writeState({ position: [0, 0, 0] } as SimulationState, 0, 0, 0, PHASE.parked);
+  resetState({ position: [0, 0, 0] } as SimulationState, 0, 0, 0, PHASE.parked);
 
 /** Overwrites every field of a state. In the new state, no ground crew is at work. */
-export function writeState(
+export function resetState(
   into: SimulationState,
   x: number,
   z: number,
@@ -99,7 +99,7 @@ type FlightActivity = 'idle' | 'preparing' | 'underWay';
 
 export function activityOf({ phase, service }: SimulationState): FlightActivity {
   if (PREPARING_PHASES.has(phase)) return 'preparing';
-  const isCrewLeaving = service === 'dispatch'; // the phase texts of this service are not in PHASE
+  const isCrewLeaving = service === 'dispatch'; // its phase texts are not in `UNDER_WAY_PHASES`
   return isCrewLeaving || UNDER_WAY_PHASES.has(phase) ? 'underWay' : 'idle';
 }
 

@@ -12,7 +12,7 @@ import type { BuildResult, SlicedBuild } from '../../scene/blocks/geometry/slice
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/layer';
 import { createSimulationCrewInSlices, isObservedNear } from './crew';
-import { ESTIMATED } from './crew-members';
+import { ESTIMATED_USER_DATA } from './crew-members';
 import { createFlightPlans, delayedElapsed, type FlightPlan, timetableElapsed } from './flight-plans';
 import { type ActivityFlight, activityFlights, type Board, flightCodesOf, timetableFlights } from './flights';
 import type { MeasuredPath } from './measured-path';
@@ -43,10 +43,10 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
 
 export type TaichungSimulation = BuildResult<typeof createTaichungSimulationInSlices>;
 
-const REBUILD_S = 1;
+const BOARD_INTERVAL_S = 1;
 /**
- * Maximum time that a flight can be hidden and then continue where it was. After a longer time, it jumps to where the
- * timetable has it.
+ * Maximum time that the simulation can be hidden and then continue where it was. After a longer time, the shown flight
+ * jumps to the point that it has reached by the timetable.
  */
 const MAX_HIDDEN_S = 5;
 const BETWEEN_FLIGHTS_S = 3;
@@ -78,7 +78,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   const path = buildRunwayPaths(data, context)['18'];
   yield;
   const root = Object.assign(new Group(), { name: 'Taichung automatic airport activity · simulated' });
-  Object.assign(root.userData, ESTIMATED);
+  Object.assign(root.userData, ESTIMATED_USER_DATA);
   group.add(root);
   const crew = yield* createSimulationCrewInSlices(root, {
     aprons: data.aprons,
@@ -89,14 +89,15 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     groundLook,
   });
   const plans = createFlightPlans(path, crew);
-  const frame = { dt: 0, time: 0, night: false, enabled: true };
-  let shown: ShownFlight | null = null;
-  let rebuiltAt = -Infinity;
+  const frame = { dt: 0, time: 0, night: false, areLightsEnabled: true };
+  let shownFlight: ShownFlight | null = null;
+  let boardReadAt = -Infinity;
   let lastVisibleAt = now();
+  /** Remaining seconds until the next flight may start. */
   let pauseS = 0;
   let lastDirection: string | null = null;
   /** Key of the flight that is due but waits for its ground crew. */
-  let awaitingCrewKey: string | null = null;
+  let flightKeyAwaitingCrew: string | null = null;
   let disposed = false;
   const panels = bindSimulationPanels({
     ...options,
@@ -104,73 +105,80 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     root,
     plans,
     now,
-    shown: () => shown,
-    isAwaitingCrew: () => awaitingCrewKey !== null,
+    getShownFlight: () => shownFlight,
+    isAwaitingCrew: () => flightKeyAwaitingCrew !== null,
   });
 
   function removeAircraft(): void {
-    if (!shown) return;
+    if (!shownFlight) return;
     crew.reset();
     panels.hideLabel();
-    shown.model.removeFromParent();
-    disposeAircraftModel(shown.model);
-    shown = null;
+    shownFlight.model.removeFromParent();
+    disposeAircraftModel(shownFlight.model);
+    shownFlight = null;
   }
 
-  /** Shows a flight in place of the previous one. If its ground crew is not ready yet, the flight has to wait. */
+  /** Shows a flight in place of the previous one. The flight has to wait if its ground crew is not ready yet. */
   function startFlight(plan: FlightPlan): void {
     removeAircraft();
-    const isCrewReady = plans.ensureCrewRoutes(plan) && crew.ready;
-    if (isCrewReady) showFlight(plan);
-    else awaitingCrewKey = plan.flight.key;
+    const isCrewExitPlanned = plans.ensureCrewExitPlan(plan);
+    const hasPreviousCrewLeft = crew.ready;
+    if (isCrewExitPlanned && hasPreviousCrewLeft) showFlight(plan);
+    else flightKeyAwaitingCrew = plan.flight.key;
   }
 
   function showFlight(plan: FlightPlan): void {
     const { key, direction } = plan.flight;
-    const hasDepartureWaited = direction === 'departure' && awaitingCrewKey === key;
-    const elapsed = hasDepartureWaited ? delayedElapsed(plan, now()) : timetableElapsed(plan, now());
+    const hasWaitedForCrew = direction === 'departure' && flightKeyAwaitingCrew === key;
+    const elapsed = hasWaitedForCrew ? delayedElapsed(plan, now()) : timetableElapsed(plan, now());
     const model = buildSimulatedAircraft(plan);
     root.add(model);
-    shown = {
+    shownFlight = {
       plan,
       model,
       elapsed,
       state: createSimulationState(),
       phase: '',
-      inConflict: false,
+      isNearObserved: false,
       isBlockedByCrew: false,
     };
     lastDirection = direction;
-    awaitingCrewKey = null;
+    flightKeyAwaitingCrew = null;
     pauseS = 0;
     panels.flightStarted();
-    advanceFlight(shown, 0);
+    advanceFlight(shownFlight, 0);
   }
 
   /**
-   * Whether the board still has the flight, even with another time. False if it is cancelled, or if receivers report
-   * its aircraft.
+   * Whether the board still has the flight, even with another time. False if it is cancelled, or if its real aircraft
+   * is observed and need not be simulated.
    */
-  function isStillListed({ key }: ActivityFlight, board: Board, observed: readonly ObservedCodes[]): boolean {
-    const rows = timetableFlights(board, rebuiltAt, { replay: true, includeCancelled: true, observed });
+  function isStillListed({ key }: ActivityFlight, board: Board, observedCodes: readonly ObservedCodes[]): boolean {
+    const rows = timetableFlights(board, boardReadAt, {
+      replay: true,
+      includeCancelled: true,
+      observed: observedCodes,
+    });
     return rows.some((row) => row.key === key && !row.cancelled);
   }
 
-  /** Reads the board again, and updates or removes the shown flight accordingly. */
-  function rebuildFlights(): void {
-    rebuiltAt = now();
+  /** Plans the flights of the latest board, and updates or removes the shown flight accordingly. */
+  function readBoard(): void {
+    boardReadAt = now();
     const board = getBoard();
-    const observed = getObserved().map(codesOf);
-    plans.setFlights(activityFlights(board, rebuiltAt, observed));
-    if (!shown) return;
-    const { plan, elapsed } = shown;
-    if (elapsed > plan.duration) {
+    const observedCodes = getObserved().map(codesOf);
+    plans.setFlights(activityFlights(board, boardReadAt, observedCodes));
+    if (!shownFlight) return;
+    const { plan, elapsed } = shownFlight;
+    const isOver = elapsed > plan.duration;
+    if (isOver) {
       removeAircraft();
       return;
     }
     const updatedPlan = plans.find(plan.flight.key);
-    if (updatedPlan?.flight.scene_epoch === plan.flight.scene_epoch) updateShownPlan(shown, updatedPlan);
-    else if (!canFinish(shown, board, observed)) removeAircraft();
+    const hasSameTime = updatedPlan?.flight.scene_epoch === plan.flight.scene_epoch;
+    if (hasSameTime) updateShownPlan(shownFlight, updatedPlan);
+    else if (!mayFinish(shownFlight, board, observedCodes)) removeAircraft();
   }
 
   /**
@@ -183,11 +191,16 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /**
-   * Whether a flight is shown to its end, although the board has changed its time or says that it has departed. It must
-   * be under way. If receivers now report its aircraft, it is removed, because that is then drawn as an observed one.
+   * Whether the shown flight may continue to its end, although the board has changed its time or lists it as departed.
+   * Only a flight under way may. It may not if its real aircraft is now observed, because that is then drawn instead.
    */
-  function canFinish({ plan, state, inConflict }: ShownFlight, board: Board, observed: readonly ObservedCodes[]) {
-    return !inConflict && activityOf(state) === 'underWay' && isStillListed(plan.flight, board, observed);
+  function mayFinish(
+    { plan, state, isNearObserved }: ShownFlight,
+    board: Board,
+    observedCodes: readonly ObservedCodes[],
+  ): boolean {
+    const isUnderWay = activityOf(state) === 'underWay';
+    return isUnderWay && !isNearObserved && isStillListed(plan.flight, board, observedCodes);
   }
 
   /** Writes the flight's state at `elapsed` seconds of its timeline. */
@@ -200,29 +213,32 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     const { model, state } = current;
     const { position } = state;
     writeStateAt(current, current.elapsed + dt);
-    current.inConflict = isObservedNear(getObserved(), position[0], position[1], position[2], CONFLICT);
-    model.visible = !current.inConflict;
-    crew.root.visible = !current.inConflict;
-    if (current.inConflict) {
+    current.isNearObserved = isObservedNear(getObserved(), position[0], position[1], position[2], CONFLICT);
+    model.visible = !current.isNearObserved;
+    crew.root.visible = !current.isNearObserved;
+    if (current.isNearObserved) {
       panels.hideLabel();
       return;
     }
-    acceptStateUnlessBlocked(current, dt);
+    advanceUnlessCrewBlocks(current, dt);
     drawFlight(current, dt);
     if (state.finished) finishFlight(current);
   }
 
-  /** Keeps the state that is `dt` seconds ahead, or returns to the previous one if the crew cannot follow. */
-  function acceptStateUnlessBlocked(current: ShownFlight, dt: number): void {
-    const { plan, state } = current;
+  /**
+   * `current.state` is already `dt` seconds ahead. Keeps it, or restores the previous state if the ground crew cannot
+   * take its next positions.
+   */
+  function advanceUnlessCrewBlocks(current: ShownFlight, dt: number): void {
+    const { plan, state: nextState } = current;
     const isDeparture = plan.flight.direction === 'departure';
-    current.isBlockedByCrew = isDeparture && !crew.canAdvance(state, plan.options.profile, path);
+    current.isBlockedByCrew = isDeparture && !crew.canAdvance(nextState, plan.options.profile, path);
     if (current.isBlockedByCrew) {
       writeStateAt(current, current.elapsed);
       current.phase = BLOCKED_PHASE;
     } else {
       current.elapsed += dt;
-      current.phase = state.phase;
+      current.phase = nextState.phase;
     }
   }
 
@@ -231,9 +247,10 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     frame.dt = dt;
     frame.time = now();
     frame.night = isNight();
-    frame.enabled = isLightingEnabled();
+    frame.areLightsEnabled = isLightingEnabled();
     drawSimulatedAircraft(current, frame);
-    crew.update(state, plan.options.profile, path, elapsed, frame.night && frame.enabled, frame.enabled);
+    const areNightLightsOn = frame.night && frame.areLightsEnabled;
+    crew.update(state, plan.options.profile, path, elapsed, areNightLightsOn, frame.areLightsEnabled);
   }
 
   function finishFlight({ plan }: ShownFlight): void {
@@ -242,41 +259,41 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     pauseS = BETWEEN_FLIGHTS_S;
   }
 
-  /** Moves the shown flight to where the timetable has it now. Its card stays open. */
+  /** Moves the shown flight to the point that it has reached by the timetable. Its card stays open. */
   function jumpToTimetable(current: ShownFlight): void {
     crew.reset();
     current.elapsed = timetableElapsed(current.plan, now());
     current.state = createSimulationState();
-    // Needed now, because rebuildFlights() reads the state before the next frame
+    // Needed now, because readBoard() reads the state before the next frame
     writeStateAt(current, current.elapsed);
   }
 
-  /** Call in each frame in which the simulation is visible. */
-  function catchUpIfItWasHidden(): void {
+  /** Skips the time in which the simulation was hidden. Call in each frame in which it is visible. */
+  function catchUpAfterHidden(): void {
     const time = now();
     const hiddenS = time - lastVisibleAt;
     lastVisibleAt = time;
     if (hiddenS <= MAX_HIDDEN_S) return;
-    if (shown) jumpToTimetable(shown);
+    if (shownFlight) jumpToTimetable(shownFlight);
     crew.retirement.finishAll(); // otherwise the next flight would wait until this crew has left
   }
 
   /**
-   * Returns a flight that moves or is being prepared, if the shown one is idle. A flight that an observed aircraft
-   * hides can be replaced, too, because it could stay hidden for hours.
+   * Returns a flight that moves or is being prepared, to replace the shown one if that is idle. A flight that is hidden
+   * by an observed aircraft stands still, so only its timetable tells whether it is idle.
    */
-  function findReplacement({ plan, state, inConflict }: ShownFlight): FlightPlan | undefined {
-    const isWorthShowing = !inConflict && activityOf(state) !== 'idle';
-    if (isWorthShowing || !plans.isIdleAt(plan, rebuiltAt)) return undefined;
-    return plans.findActive(rebuiltAt);
+  function findReplacement({ plan, state, isNearObserved }: ShownFlight): FlightPlan | undefined {
+    const isActiveInScene = !isNearObserved && activityOf(state) !== 'idle';
+    if (isActiveInScene || !plans.isIdleAt(plan, boardReadAt)) return undefined;
+    return plans.findActive(boardReadAt);
   }
 
-  function showNextFlight(dt: number): void {
+  function startNextFlightAfterPause(dt: number): void {
     pauseS -= dt;
     if (pauseS > 0) return;
     const nextFlight = plans.chooseNext(now(), lastDirection);
     if (nextFlight) startFlight(nextFlight);
-    else awaitingCrewKey = null;
+    else flightKeyAwaitingCrew = null;
   }
 
   function update(dt: number): void {
@@ -286,17 +303,17 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       panels.hideLabel();
       return;
     }
-    catchUpIfItWasHidden();
-    if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
-      rebuildFlights();
-      const replacement = shown && findReplacement(shown);
+    catchUpAfterHidden();
+    if (Math.abs(now() - boardReadAt) >= BOARD_INTERVAL_S) {
+      readBoard();
+      const replacement = shownFlight && findReplacement(shownFlight);
       if (replacement) {
         startFlight(replacement);
         return;
       }
     }
-    if (shown) advanceFlight(shown, clampTimeStep(dt));
-    else showNextFlight(clampTimeStep(dt));
+    if (shownFlight) advanceFlight(shownFlight, clampTimeStep(dt));
+    else startNextFlightAfterPause(clampTimeStep(dt));
   }
 
   /** Starts to search the paths by which a pushback crew leaves. The result is kept for all aircraft of this size. */
@@ -305,8 +322,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /**
-   * Searches the crew's exit paths and builds aircraft shapes while the page loads. Otherwise the first departure would
-   * have to wait for its crew. It would then start shortly before its pushback instead of where the timetable has it.
+   * Searches the crew's exit paths and builds aircraft shapes while the page loads. Otherwise a departure that is
+   * already under way would have to wait for these searches, and would then start too late, from before its pushback.
    */
   function* prepareInSlices(): SlicedBuild<void> {
     cacheTaxiSpeeds(path.arrival, { arrival: true });
@@ -317,12 +334,13 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       startCrewPathSearch(type);
       yield* cacheAircraftShapeInSlices(type);
     }
-    const arePathsPending = () => crew.dispatchStatus().some(({ status }) => status === 'pending');
-    while (!disposed && arePathsPending()) {
-      crew.tick(0);
+    const areCrewPathsPending = () => crew.dispatchStatus().some(({ status }) => status === 'pending');
+    while (!disposed && areCrewPathsPending()) {
+      crew.tick(0); // continues the searches
       yield;
     }
-    awaitingCrewKey = null; // a flight that has waited only for these paths can now start where the timetable has it
+    // A flight that has waited only for these searches can now start at the point that it has reached by the timetable.
+    flightKeyAwaitingCrew = null;
   }
 
   function dispose(): void {
@@ -350,13 +368,13 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     dispose,
     services: crew,
     get model() {
-      return shown?.model ?? null;
+      return shownFlight?.model ?? null;
     },
     get elapsed() {
-      return shown?.elapsed ?? 0;
+      return shownFlight?.elapsed ?? 0;
     },
     get flight() {
-      return shown?.plan.flight ?? null;
+      return shownFlight?.plan.flight ?? null;
     },
   };
 }

@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import { KMH_PER_MPS, wrapAngle } from '../../aircraft/motion/motion-units';
 import { createGroundPose } from '../../ground/vehicles/motion';
 import { type MeasuredPath, pathPose, pathYaw } from './measured-path';
-import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
+import { createSimulationState, PHASE, resetState, type SimulationState } from './simulation-state';
 
 type SpeedNode = {
   /** Distance from the start of the path, metres. */
@@ -24,6 +24,7 @@ type TaxiOptions = {
 const TAXI_MPS = 6;
 const NODE = { spacingM: 1.5, samples: 12, reachM: 0.06 };
 const LIMIT = { straightCurvature: 0.0001, lateralMps2: 0.35, yawRate: (Math.PI / 60) * 0.82, minMps: 0.015 };
+const MIN_CHORD_M = 0.001; // avoids a division by 0
 const BRAKE_MPS2 = 0.45;
 const ACCELERATION_MPS2 = 0.35;
 const FROM_REST: TaxiOptions = {};
@@ -32,7 +33,7 @@ const FROM_REST: TaxiOptions = {};
 function curvatureAt(path: MeasuredPath, distance: number): number {
   const from = Math.max(0, distance - NODE.reachM);
   const to = Math.min(path.length, distance + NODE.reachM);
-  return Math.abs(wrapAngle(pathYaw(path, to) - pathYaw(path, from))) / Math.max(0.001, to - from);
+  return Math.abs(wrapAngle(pathYaw(path, to) - pathYaw(path, from))) / Math.max(MIN_CHORD_M, to - from);
 }
 
 /** Returns the maximum speed in a bend, m/s. `bend` is the curvature in radians per metre. */
@@ -58,13 +59,13 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
   });
   if (!arrival) nodes[0].v = 0;
   nodes[count].v = 0;
-  // From the end, so that the aircraft brakes early enough for each node
+  // From the end, limit each speed so that the aircraft can brake in time for the next node
   for (let index = count - 1; index >= 0; index--) {
     const node = nodes[index];
     const next = nodes[index + 1];
     node.v = Math.min(node.v, Math.sqrt(next.v ** 2 + 2 * BRAKE_MPS2 * step));
   }
-  // From the start, because the aircraft needs time to accelerate
+  // From the start, limit each speed to what the aircraft can reach by accelerating from the previous node
   for (let index = 1; index <= count; index++) {
     const previous = nodes[index - 1];
     const node = nodes[index];
@@ -119,7 +120,7 @@ export function taxiState(
   const averageMps = (nodeMps + mps) / 2;
   const distance = Math.min(path.length, nodeDistance + averageMps * sinceNodeS);
   const { point, yaw } = pathPose(path, distance, pose);
-  writeState(into, point[0], point[1], yaw, arrival ? PHASE.taxiIn : PHASE.taxiOut, mps * KMH_PER_MPS);
+  resetState(into, point[0], point[1], yaw, arrival ? PHASE.taxiIn : PHASE.taxiOut, mps * KMH_PER_MPS);
   into.duration = duration;
   into.finished = t >= duration;
   return into;

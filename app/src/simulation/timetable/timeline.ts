@@ -17,14 +17,16 @@ import { serviceSpotsOf } from '../../ground/services/service-spots';
 import { SERVICE_KINDS } from '../../ground/vehicles/kinds';
 import { offsetPose } from '../../ground/vehicles/motion';
 import { LINE_UP_M, type RunwayPath, TOUCHDOWN_M } from './runway-paths';
-import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
+import { createSimulationState, PHASE, resetState, type SimulationState } from './simulation-state';
 import { taxiSpeedProfile, taxiState } from './taxi';
 
 export type SimulationOptions = {
-  /** Seconds at the stand before the pushback. `parkedDuration` is the time at the stand after an arrival. */
+  /** Seconds at the stand before the pushback. */
   preparation?: number;
+  /** Seconds at the stand after an arrival. */
   parkedDuration?: number;
   profile?: AircraftProfile;
+  /** Plan by which the crew leaves after the pushback. */
   dispatchPlan?: GroundDispatchPlan | null;
 };
 
@@ -56,8 +58,8 @@ const ROTATION = { fromKmh: 190, overKmh: 75, climbsWithinM: 60, tailClearM: 15 
 const SEARCH = { maxS: 7200, halvings: 24 };
 const DEFAULT_OPTIONS: SimulationOptions = {};
 
-/** Distance from the nose gear to the centre of the tug, metres. The tug faces the aircraft but must not touch it. */
-export const tugDistanceOf = (profile: AircraftProfile): number =>
+/** Distance from an aircraft's nose gear to the centre of the tug, metres. The tug must not touch the aircraft. */
+export const tugDistanceFromNoseGear = (profile: AircraftProfile): number =>
   Math.max(
     TUG.minDistanceM,
     profile.length / 2 - serviceSpotsOf(profile).noseGearAheadM + SERVICE_KINDS.tug.front + TUG.noseGapM,
@@ -77,66 +79,71 @@ export function planSimulationDispatch(
   actorRoutes?: DispatchOptions['actorRoutes'],
 ): GroundDispatchPlan {
   const aircraft = poseAfterPushback(path);
-  const tugAheadM = serviceSpotsOf(profile).noseGearAheadM + tugDistanceOf(profile);
+  const tugAheadM = serviceSpotsOf(profile).noseGearAheadM + tugDistanceFromNoseGear(profile);
   const tugStart = offsetPose(aircraft, tugAheadM, 0, PUSHBACK_CREW.tugFacingOffset);
   return planGroundDispatch(aircraft, profile, { ...PUSHBACK_CREW, tugStart, actorRoutes });
 }
 
 export const isSameSize = (a: AircraftExtent, b: AircraftExtent): boolean => a.length === b.length && a.span === b.span;
 
-const provisionalPlans = new WeakMap<RunwayPath, GroundDispatchPlan[]>();
+const plansWithoutObstacles = new WeakMap<RunwayPath, GroundDispatchPlan[]>();
 
-/** Placeholder for the paths by which the pushback crew leaves. It is used until the real paths have been found. */
-function provisionalPlan(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan {
-  const plans = provisionalPlans.get(path) ?? [];
+/**
+ * Returns a plan by which the crew leaves after a pushback, straight through all obstacles. It is used until a real
+ * plan has been found.
+ */
+function crewExitPlanWithoutObstacles(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan {
+  const plans = plansWithoutObstacles.get(path) ?? [];
   for (const plan of plans) if (isSameSize(plan.profile, profile)) return plan;
   const newPlan = planSimulationDispatch(path, profile);
-  provisionalPlans.set(path, [...plans, newPlan]);
+  plansWithoutObstacles.set(path, [...plans, newPlan]);
   return newPlan;
 }
 
-/** For each simulation state, the record with the positions of its leaving crew. Each frame overwrites the record. */
+/** For each simulation state, the positions of its leaving crew. Each frame overwrites them. */
 const leavingCrews = new WeakMap<SimulationState, { plan: GroundDispatchPlan; crew: GroundDispatchState }>();
 
 /** Writes where the leaving crew is, `sincePushbackEnd` seconds after the pushback, into `simulationState`. */
-function writeLeavingCrew(simulationState: SimulationState, plan: GroundDispatchPlan, sincePushbackEnd: number) {
+function writeLeavingCrew(
+  simulationState: SimulationState,
+  crewExitPlan: GroundDispatchPlan,
+  sincePushbackEnd: number,
+): GroundDispatchState {
   const previous = leavingCrews.get(simulationState);
-  const reusableCrew = previous?.plan === plan ? previous.crew : undefined;
-  const crew = sampleGroundDispatch(plan, sincePushbackEnd, reusableCrew);
-  if (!reusableCrew) leavingCrews.set(simulationState, { plan, crew });
+  const crewToOverwrite = previous?.plan === crewExitPlan ? previous.crew : undefined;
+  const crew = sampleGroundDispatch(crewExitPlan, sincePushbackEnd, crewToOverwrite);
+  if (!crewToOverwrite) leavingCrews.set(simulationState, { plan: crewExitPlan, crew });
   simulationState.groundDispatch = crew;
   return crew;
 }
 
 function writeOnRunway(
   into: SimulationState,
-  { a, u }: RunwayPath,
+  { a: start, u: direction }: RunwayPath,
   phase: string,
-  along: number,
-  speed: number,
-  height = 0,
-) {
-  return writeState(
-    into,
-    a[0] + u[0] * along,
-    a[1] + u[1] * along,
-    yawOfDirection(u),
-    phase,
-    speed * KMH_PER_MPS,
-    height,
-  );
+  alongM: number,
+  speedMps: number,
+  heightM = 0,
+): SimulationState {
+  const x = start[0] + direction[0] * alongM;
+  const z = start[1] + direction[1] * alongM;
+  return resetState(into, x, z, yawOfDirection(direction), phase, speedMps * KMH_PER_MPS, heightM);
 }
 
-/** Writes the state of a departure at its stand, `remaining` seconds before its pushback. */
-function writeAtStand(into: SimulationState, { parking, parkingYaw }: RunwayPath, remaining: number): SimulationState {
+/** Writes the state of a departure at its stand. */
+function writeAtStand(
+  into: SimulationState,
+  { parking, parkingYaw }: RunwayPath,
+  untilPushbackS: number,
+): SimulationState {
   const { turnaround, tugIn, hook } = BEFORE_PUSHBACK_S;
   let service: 'turnaround' | 'tugIn' | 'hook' | null = null;
-  if (remaining <= hook) service = 'hook';
-  else if (remaining <= tugIn) service = 'tugIn';
-  else if (remaining <= turnaround) service = 'turnaround';
-  writeState(into, parking[0], parking[1], parkingYaw, PHASE[service ?? 'waiting']);
+  if (untilPushbackS <= hook) service = 'hook';
+  else if (untilPushbackS <= tugIn) service = 'tugIn';
+  else if (untilPushbackS <= turnaround) service = 'turnaround';
+  resetState(into, parking[0], parking[1], parkingYaw, PHASE[service ?? 'waiting']);
   into.service = service;
-  into.serviceTime = Math.max(0, turnaround - remaining);
+  into.serviceTime = Math.max(0, turnaround - untilPushbackS);
   return into;
 }
 
@@ -164,8 +171,8 @@ function writePushback(into: SimulationState, path: RunwayPath, t: number): Simu
 }
 
 /**
- * Writes the state of a departure `t` seconds after its pushback began, until it has climbed away. `crewExitPlan` is
- * how the crew leaves after the pushback.
+ * Writes the state of a departure `t` seconds after its pushback began. Covers everything from the pushback to the end
+ * of the climb. `crewExitPlan` is how the crew leaves after the pushback.
  */
 function writeDeparture(
   into: SimulationState,
@@ -247,13 +254,10 @@ export function flightSimulationState(
   into = createSimulationState(),
 ): SimulationState {
   if (direction === 'arrival') return writeArrival(into, path, Math.max(0, t), parkedDuration);
-  if (t < preparation) return writeAtStand(into, path, preparation - t);
-  return writeDeparture(
-    into,
-    path,
-    t - preparation,
-    dispatchPlan ?? provisionalPlan(path, profile ?? aircraftProfileFor('A320')),
-  );
+  const sincePushbackStart = t - preparation;
+  if (sincePushbackStart < 0) return writeAtStand(into, path, -sincePushbackStart);
+  const crewExitPlan = dispatchPlan ?? crewExitPlanWithoutObstacles(path, profile ?? aircraftProfileFor('A320'));
+  return writeDeparture(into, path, sincePushbackStart, crewExitPlan);
 }
 
 export function activityTiming(path: RunwayPath, direction: MovementKind, options?: SimulationOptions): ActivityTiming {

@@ -7,7 +7,7 @@ import { activityFlights, timetableFlights } from './flights';
 import { measurePath } from './measured-path';
 import { createSimulationScheduleContext } from './schedule-context';
 import { buildSimulatedAircraft, drawSimulatedAircraft } from './simulated-aircraft';
-import { createSimulationState, PHASE, writeState } from './simulation-state';
+import { createSimulationState, PHASE, resetState } from './simulation-state';
 import { taxiState } from './taxi';
 
 const NOON = unixTimeAt('12:00:00');
@@ -74,9 +74,9 @@ test('an aircraft taxies at 6 m/s on a straight, and in a bend as slowly as its 
 test('propellers turn while the aircraft waits at the runway, and stop at its stand', () => {
   const plan = { flight: { direction: 'departure' }, equipment: { model: 'AT76' } } as FlightPlan;
   const model = buildSimulatedAircraft(plan);
-  const frame = { dt: 0.1, time: 0, night: false, enabled: true };
+  const frame = { dt: 0.1, time: 0, night: false, areLightsEnabled: true };
   const turnIn = (phase: string) => {
-    const state = writeState(createSimulationState(), 0, 0, 0, phase);
+    const state = resetState(createSimulationState(), 0, 0, 0, phase);
     const aircraft = { plan, model, elapsed: 0, state } as Parameters<typeof drawSimulatedAircraft>[0];
     for (let i = 0; i < 100; i++) drawSimulatedAircraft(aircraft, frame);
     return model.userData.propellerState!.angularSpeed > 1;
