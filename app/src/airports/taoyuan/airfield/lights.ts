@@ -24,7 +24,7 @@ const STRIP_MARGIN_M = 5;
 const MAST_VISIBLE_M = 2500;
 
 export type AirfieldNightLightOptions = {
-  /** In this data, the runways list their displaced thresholds in the order of their points. */
+  /** The airport's data. Each runway's `displaced` must be in the order of its end points. */
   data: AirportSceneData;
   groups: SceneModel['groups'];
   features: SceneModel['features'];
