@@ -8,14 +8,14 @@ import { paletteMaterial } from './palette';
  */
 export function createScenarioSwitch(
   plannedObjects: readonly Object3D[],
-  terminal3: () => Object3D | undefined,
+  findTerminal3: () => Object3D | undefined,
 ): (name: ScenarioName) => void {
   const wireframe = paletteMaterial(0xb9a174, { wireframe: true, transparent: true, opacity: 0.55 });
   const originalMaterials = new Map<Mesh, Material | Material[]>();
 
   return (name) => {
     for (const object of plannedObjects) object.visible = name === 'planned';
-    const building = terminal3();
+    const building = findTerminal3();
     if (!building) return;
     if (name !== 'current') {
       for (const [mesh, material] of originalMaterials) mesh.material = material;

@@ -79,8 +79,8 @@ export function pushPaintStrip(
 
 export type BeamBatch = {
   /**
-   * Adds a beam of this section. In an upright beam, `width` lies along x and `depth` along z. `depth` defaults to
-   * `width`.
+   * Adds a beam. `width` and `depth` are those of its cross-section: in an upright beam, `width` lies along x and
+   * `depth` along z. `depth` defaults to `width`.
    */
   beam(from: Point, to: Point, width: number, depth?: number): void;
   /** Adds all beams to the group as one mesh, even if there are none. */

@@ -101,10 +101,10 @@ export function buildSmoothSurface(quads: readonly Quad[]): BufferGeometry {
 }
 
 /** Adds a beam from each point to the next. */
-export function addBeamsAlong(batch: BeamBatch, points: readonly Point[], section: number): void {
-  for (const [from, to] of segmentsOf(points)) batch.beam(from, to, section);
+export function addBeamsAlong(batch: BeamBatch, points: readonly Point[], width: number): void {
+  for (const [from, to] of segmentsOf(points)) batch.beam(from, to, width);
 }
 
 /** Adds a beam along every edge of a ring. */
-export const addBeamsAround = (batch: BeamBatch, ring: readonly Point[], section: number): void =>
-  addBeamsAlong(batch, [...ring, ring[0]], section);
+export const addBeamsAround = (batch: BeamBatch, ring: readonly Point[], width: number): void =>
+  addBeamsAlong(batch, [...ring, ring[0]], width);

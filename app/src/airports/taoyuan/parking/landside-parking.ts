@@ -13,7 +13,7 @@ import { paletteMaterial } from '../palette';
 import { createNearRoadTest, type NearRoadTest } from '../roads/proximity';
 import { sceneToTerminal } from '../terminals/terminal-frames';
 import { createParkingObstacleTest, plantParkingStrips } from './annex';
-import { addCoachBays, inCoachParking, P3_ID } from './coach-parking';
+import { addCoachBays, CAR_PARK_3_ID, inCoachParking } from './coach-parking';
 import { chooseCarSpots, drawStallLines, parkingAngle, planStalls } from './stalls';
 
 export type LandsideOptions = Pick<
@@ -125,7 +125,7 @@ function* buildCarPark(park: CarPark): SlicedBuild<void> {
     insideParking: isInsideParking,
     closeToRoad: (x, z) => nearThroughRoad(x, z, ROAD_CLEARANCE_M),
   });
-  if (parking.id === P3_ID && coachBays) return; // this car park is reserved for coaches
+  if (parking.id === CAR_PARK_3_ID && coachBays) return; // this car park is reserved for coaches
   yield;
 
   const isGarage = parking.type === 'multi-storey';

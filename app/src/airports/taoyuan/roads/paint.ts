@@ -69,9 +69,9 @@ export function paintLaneDividers(
   grid: RoadGrid,
   paint: FlatStrips,
 ) {
-  const merging = (road.laneMerge as { dividers?: Polyline[] } | undefined)?.dividers;
-  if (merging) {
-    for (const divider of merging) paintDashedLine(divider, paint);
+  const mappedDividers = (road.laneMerge as { dividers?: Polyline[] } | undefined)?.dividers;
+  if (mappedDividers) {
+    for (const divider of mappedDividers) paintDashedLine(divider, paint);
     return;
   }
   const lanes = road.lanes ?? 1;
@@ -86,12 +86,10 @@ export function paintLaneDividers(
 export function paintLaneChangeLines(geometry: RoadGeometry, grid: RoadGrid, paint: FlatStrips): void {
   const { road, points, elevations, distances, offsetLine } = geometry;
   if (!road.laneChangeNeighbors?.length) return;
-  const hasAdjacentRoadAt = (x: number, z: number, y: number, i: number) => {
-    const length = distances[i] - distances[i - 1];
-    const direction: PlanPoint = [
-      (points[i][0] - points[i - 1][0]) / length,
-      (points[i][1] - points[i - 1][1]) / length,
-    ];
+  const hasAdjacentRoadAt = (x: number, z: number, y: number, segment: number) => {
+    const [start, end] = [points[segment - 1], points[segment]];
+    const length = distances[segment] - distances[segment - 1];
+    const direction: PlanPoint = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
     return grid.onLaneChangeNeighbour(road, x, z, y, direction);
   };
   for (const roadSide of BOTH_SIDES) {
@@ -121,7 +119,7 @@ function paintDashes(
   distances: readonly number[],
   elevations: readonly number[],
   paint: FlatStrips,
-  shouldPaint: (x: number, z: number, y: number, i: number) => boolean,
+  shouldPaint: (x: number, z: number, y: number, segment: number) => boolean,
 ): void {
   const { left, right } = lineEdges;
   for (let i = 1; i < left.length; i++) {

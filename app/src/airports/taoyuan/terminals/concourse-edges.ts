@@ -34,14 +34,14 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
   );
   // Some edges of a waiting room turn too little to be recognised as round. They belong to it if enough edges of the
   // same run are round.
-  const completeRooms = findCandidateRuns(edges).filter((run) => {
+  const waitingRoomRuns = findCandidateRuns(edges).filter((run) => {
     const roundCount = run.filter(({ isRound }) => isRound).length;
     return run.length >= WAITING_ROOM.minEdges && roundCount >= WAITING_ROOM.minRound;
   });
-  const edgesOfCompleteRooms = new Set(completeRooms.flat());
+  const edgesOfWaitingRooms = new Set(waitingRoomRuns.flat());
   return edges.map((edge) => ({
     ...edge,
-    isWaitingRoom: edgesOfCompleteRooms.has(edge) || (edge.canBeWaitingRoom && edge.isRound),
+    isWaitingRoom: edgesOfWaitingRooms.has(edge) || (edge.canBeWaitingRoom && edge.isRound),
   }));
 }
 

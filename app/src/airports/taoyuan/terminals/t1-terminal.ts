@@ -191,11 +191,11 @@ function buildEndWall({ mappedPolygon, box, mats }: T1Tools, side: Side): void {
   mappedPolygon(wall, (x, y) => [x, y, side * z], mats.wall);
 
   // Fins are added only where the cladding leaves them visible. Behind it, their narrow faces would shimmer through.
-  const { low } = CLADDING;
-  for (let x = -low.halfWidth; x <= low.halfWidth; x += finEvery) {
-    const height = t1RoofHeight(x) - belowRoof - low.top;
+  const { top: finFootY, halfWidth: finsHalfWidth } = CLADDING.low;
+  for (let x = -finsHalfWidth; x <= finsHalfWidth; x += finEvery) {
+    const height = t1RoofHeight(x) - belowRoof - finFootY;
     if (Math.abs(x) < ROOF.canopyStartX || height < 0.1) continue;
-    box(0.16, height, 0.38, x, low.top + height / 2, side * (z + 0.2), mats.white);
+    box(0.16, height, 0.38, x, finFootY + height / 2, side * (z + 0.2), mats.white);
   }
 }
 

@@ -156,16 +156,18 @@ function orangePanel(bay: number): { share: number; height: number } | undefined
   return bay % 8 === 2 || bay % 8 === 6 ? { share: 0.4, height: 7.1 } : undefined;
 }
 
-function buildLouvres({ box, mats }: FacadeTools, middle: number, width: number, opening: number): void {
+function buildLouvres({ box, mats }: FacadeTools, middleX: number, width: number, openingWidth: number): void {
   for (let i = 0; i < SLATS.count; i++) {
     const y = SLATS.first + SLATS.every * i;
-    if (opening === 0 || y < OPENING.sill || y > OPENING.head) {
-      box(width, 0.21, 0.55, middle, y, 0.64, mats.louvre);
+    const isAtOpening = openingWidth > 0 && y >= OPENING.sill && y <= OPENING.head;
+    if (!isAtOpening) {
+      box(width, 0.21, 0.55, middleX, y, 0.64, mats.louvre);
       continue;
     }
-    const piece = (width - opening) / 2;
+    const pieceWidth = (width - openingWidth) / 2;
     for (const side of [-1, 1]) {
-      box(piece, 0.21, 0.55, middle + (side * (opening + piece)) / 2, y, 0.64, mats.louvre);
+      const pieceX = middleX + (side * (openingWidth + pieceWidth)) / 2;
+      box(pieceWidth, 0.21, 0.55, pieceX, y, 0.64, mats.louvre);
     }
   }
 }

@@ -3,7 +3,7 @@ import { distance, lerpPlanPoint, type PlanPoint, segmentsOf } from '../../../..
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { Side } from './layout';
-import { createLetteringAtlas, glyphInAtlas, LETTERING } from './lettering';
+import { createLetteringAtlas, findGlyphInAtlas, LETTERING } from './lettering';
 import { createMaterials, type MaterialEntry } from './materials';
 import type { T2Tools } from './tools';
 
@@ -177,7 +177,7 @@ function createLetteringPlaneAdder({ quad }: T2Tools): AddLetteringPlane {
       z + right[2] * across * width + up[2] * above * height,
     ];
     const corners = [corner(-0.5, -0.5), corner(0.5, -0.5), corner(0.5, 0.5), corner(-0.5, 0.5)] as const;
-    quad(...corners, lettering, glyphInAtlas(glyph));
+    quad(...corners, lettering, findGlyphInAtlas(glyph));
   };
 }
 

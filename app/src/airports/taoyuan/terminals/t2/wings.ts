@@ -211,7 +211,7 @@ function buildRoof({ addSkylitRoofSlab, box, strut, mats }: WingTools, side: Sid
     [55, zAt(-28)],
     [55, zAt(28)],
     [-50, zAt(28)],
-    [-55, zAt(WING_END.top)], // one corner is cut off, where the end wall is further in
+    [-55, zAt(WING_END.top)], // the corner is cut off
   ];
   const skylight = rectangle(0, zAt(0), 16, 14);
   const unglazedOpening = side === -1 ? rectangle(4, -165, 30, 5) : rectangle(1, 164, 30, 6);
