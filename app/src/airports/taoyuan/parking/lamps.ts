@@ -68,10 +68,7 @@ const t2AnnexVolumes: readonly Volume[] = [
   },
   { center: frontageCenter, width: frontageWidth, depth: frontageDepth, bottom: 0, top: 16.58 },
 ];
-/**
- * Parts of Terminal 2 that extend over its roads. The mapped outlines don't include them. Lamp posts on the roads below
- * would run into these parts.
- */
+/** Parts of Terminal 2 above its roads. They are missing in the mapped outlines. Lamp posts below would hit them. */
 const T2_PARTS_ABOVE_ROADS: readonly Volume[] = [
   { center: [-79.5, 0], width: 35, depth: 176, bottom: 7, top: 25.3 }, // the departures deck and its glass screen
   { center: [82, 0], width: 40, depth: 176, bottom: 5, top: 25.3 }, // the coach station

@@ -61,10 +61,7 @@ function createFarSideTest(outline: Polyline): (edge: OutlineEdge) => boolean {
   return ({ from, to }) => (distanceFromT1(from) + distanceFromT1(to)) / 2 > minDistance;
 }
 
-/**
- * Returns the runs of consecutive edges that can belong to waiting rooms. A run may wrap from the last edge to the
- * first.
- */
+/** Returns the runs of consecutive edges that can be waiting rooms. A run may wrap from the last edge to the first. */
 function findCandidateRuns(edges: readonly CandidateEdge[]): CandidateEdge[][] {
   const runs: CandidateEdge[][] = [];
   edges.forEach((edge, first) => {

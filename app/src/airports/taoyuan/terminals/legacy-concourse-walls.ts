@@ -29,9 +29,7 @@ type WallTools = {
   waitingRoomGlass: Material;
   frame: Material;
   top: number;
-  /**
-   * Distance from the wall to the front of its pilasters. Negative if the outline runs with its outside on the left.
-   */
+  /** Distance from the wall to the front of its pilasters. Negative if the outline has its outside on the left. */
   outward: number;
 };
 

@@ -108,7 +108,7 @@ function boundsInT3({ points }: ParkingPodium): Bounds {
 type Clearance = {
   hasRoofRoad: boolean;
   isInVehicleCorridor(x: number, y: number, z: number): boolean;
-  isKeptClearForVehicles(x: number, z: number): boolean;
+  isVehicleArea(x: number, z: number): boolean;
   isInMiddleGap(x: number): boolean;
   isOnRoofRoad(x: number, z: number): boolean;
   roofHeight: number;
@@ -147,8 +147,7 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
     hasRoofRoad: roofRoute !== undefined,
     roofHeight: podium.height,
     isInVehicleCorridor,
-    isKeptClearForVehicles: (x, z) =>
-      isInVehicleCorridor(x, COLUMN_MIDDLE_Y, z) || isInEntryArea(x, z) || isInEntryLane(x, z),
+    isVehicleArea: (x, z) => isInVehicleCorridor(x, COLUMN_MIDDLE_Y, z) || isInEntryArea(x, z) || isInEntryLane(x, z),
     isInMiddleGap: (x) => hasMiddleGap && Math.abs(x - MIDDLE.x) < MIDDLE.halfWidth,
     isOnRoofRoad: (x, z) =>
       roofSpans.some(({ a, b, ya, yb, reach }) => {
@@ -180,41 +179,28 @@ function buildStructure(tools: StructureTools): void {
   buildDeckStripes(tools);
 }
 
-function buildColumns({
-  structure,
-  frame,
-  batchBox,
-  x0,
-  x1,
-  z0,
-  z1,
-  isKeptClearForVehicles,
-  isInMiddleGap,
-}: StructureTools): void {
+function buildColumns(tools: StructureTools): void {
+  const { structure, frame, batchBox, x0, x1, z0, z1, isVehicleArea, isInMiddleGap } = tools;
   const addEdgeColumn = (x: number, z: number) => batchBox(structure, 0.9, 8, 0.9, frame, x, 4, z);
   for (let x = x0 + 5; x <= x1 - 4; x += 12) {
     for (let z = z0 + 5; z <= z1 - 4; z += 12) {
-      if (!isKeptClearForVehicles(x, z) && !isInMiddleGap(x)) batchBox(structure, 0.8, 8.1, 0.8, frame, x, 4.05, z);
+      if (!isVehicleArea(x, z) && !isInMiddleGap(x)) batchBox(structure, 0.8, 8.1, 0.8, frame, x, 4.05, z);
     }
   }
   for (const x of [x0 + 1, x1 - 1]) {
-    for (let z = z0 + 3; z < z1 - 2; z += 10) if (!isKeptClearForVehicles(x, z)) addEdgeColumn(x, z);
+    for (let z = z0 + 3; z < z1 - 2; z += 10) if (!isVehicleArea(x, z)) addEdgeColumn(x, z);
   }
   for (const z of [z0 + 1, z1 - 1]) {
-    for (let x = x0 + 3; x < x1 - 2; x += 10)
-      if (!isKeptClearForVehicles(x, z) && !isInMiddleGap(x)) addEdgeColumn(x, z);
+    for (let x = x0 + 3; x < x1 - 2; x += 10) if (!isVehicleArea(x, z) && !isInMiddleGap(x)) addEdgeColumn(x, z);
   }
 }
 
 /** Adds walls slightly inside the edges, with gaps at the entries. */
 function buildWallPanels(tools: StructureTools): void {
   const { wall, x0, x1, z0, z1, hasRoofRoad } = tools;
+  const { height, thickness } = WALL;
   const addWallPanel = (axis: Bar['axis'], crossPosition: number, y: number, from: number, to: number) =>
-    addBarClearOfVehicles(
-      tools,
-      { axis, from, to, crossPosition, y, height: WALL.height, thickness: WALL.thickness },
-      wall,
-    );
+    addBarClearOfVehicles(tools, { axis, from, to, crossPosition, y, height, thickness }, wall);
   const inset = 1 + WALL.inset;
   for (const x of [x0 + inset, x1 - inset]) {
     for (const y of [WALL.lowY, WALL.highY]) addWallPanel('z', x, y, z0 + 3, z1 - 3);

@@ -39,8 +39,8 @@ const FINE_DETAIL_M = 1400;
 type Side = (typeof BOTH_SIDES)[number];
 
 /**
- * Returns the roof's height at `x` metres from its centre line. The central roof sags like a rope between its edges, 43
- * m from the line. Beyond them, canopies slope down.
+ * Returns the roof's height at `x` metres from its centre line. The central roof sags like a rope, and rises to its
+ * edges 43 m from the line. Beyond them, canopies slope down.
  */
 export function t1RoofHeight(x: number): number {
   const distanceFromMiddle = Math.abs(x);
@@ -199,9 +199,7 @@ function buildEndWall({ mappedPolygon, box, mats }: T1Tools, side: Side): void {
   }
 }
 
-/**
- * Adds the dark cladding in front of an end wall. Its middle part reaches up to the roof, its outer parts end lower.
- */
+/** Adds dark cladding in front of an end wall. Its middle part reaches up to the roof, its outer parts end lower. */
 function addEndWallCladding({ add, mats }: T1Tools, side: Side): void {
   const { thickness, offWall, belowRoof, low, high } = CLADDING;
   const maxTopAt = (x: number) => t1RoofHeight(x) - belowRoof;

@@ -108,9 +108,6 @@ export function buildFacadeTowardsCarPark3({ box, mappedPolygon, mats }: T2Tools
   for (const z of BAYS_Z) box(0.88, 13.3, 0.68, 76, 6.65, z, mats.base);
 }
 
-/** Where the road is painted, measured from the kerb towards the carriageway. The lay-by is on the other side. */
-const FROM_KERB_M = { busOnlyText: -1.64, noDoubleParkingText: 1.8, arrows: [1.8, 5.42] };
-
 export function buildCoachStation(t2Tools: T2Tools): void {
   const tools = { ...t2Tools, station: createMaterials(STATION_MATERIALS) };
   buildPaving(tools);
@@ -123,21 +120,14 @@ export function buildCoachStation(t2Tools: T2Tools): void {
   addLetteringPlane(LETTERING.heightLimit, 1.44, 1.44, 'exit', 90, 6.21, 80.79);
   for (let stop = 1; stop <= STOP_COUNT; stop++) buildCoachStop(tools, addLetteringPlane, stop);
   for (const z of [-55, 5, 57]) {
+    const [layByX, firstLaneX, secondLaneX] = [kerbX(z) - 1.64, kerbX(z) + 1.8, kerbX(z) + 5.42];
     LETTERING.busOnly.forEach((glyph, k) => {
-      addLetteringPlane(glyph, 1.32, 2.23, 'road', kerbX(z) + FROM_KERB_M.busOnlyText, 0.12, z + 6.9 - 2.24 * k);
+      addLetteringPlane(glyph, 1.32, 2.23, 'road', layByX, 0.12, z + 6.9 - 2.24 * k);
     });
     LETTERING.noDoubleParking.forEach((glyph, k) => {
-      addLetteringPlane(
-        glyph,
-        1.32,
-        2.23,
-        'road',
-        kerbX(z) + FROM_KERB_M.noDoubleParkingText,
-        0.12,
-        z + 6.9 - 2.24 * k,
-      );
+      addLetteringPlane(glyph, 1.32, 2.23, 'road', firstLaneX, 0.12, z + 6.9 - 2.24 * k);
     });
-    for (const fromKerb of FROM_KERB_M.arrows) tools.addRoadArrow(kerbX(z) + fromKerb, 0.113, z + 12, 1);
+    for (const laneX of [firstLaneX, secondLaneX]) tools.addRoadArrow(laneX, 0.113, z + 12, 1);
   }
 }
 
@@ -237,9 +227,7 @@ function buildCanopies({ box, mats, station }: StationTools): void {
   }
 }
 
-/**
- * Adds a beam across the coach lane at `z`, and the skylight, timber panel and planter between it and the next beam.
- */
+/** Adds a beam across the coach lane, and the skylight, timber panel and planter between it and the next beam. */
 function buildCrossFrame({ box, quad, mats, station }: StationTools, z: number): void {
   box(24.9, 1.63, 1.5, 87.85, 6.2, z, mats.panels);
   for (const x of [86.3, 93.1]) {

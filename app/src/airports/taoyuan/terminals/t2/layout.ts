@@ -63,10 +63,7 @@ export const t2Layout = Object.freeze({
 
 /** The sloping glass façade begins at this height at the roof's edge, and descends from there at 45 degrees. */
 export const SLOPE_TOP_Y = 25.3;
-/**
- * Returns a sloping façade's distance from the terminal's axis. Both façades are further out at the foot than at the
- * top.
- */
+/** Returns a sloping façade's distance from the terminal's axis at the height `y`. It is largest at the foot. */
 export function slopingFacadeX(side: Side, y: number): number {
   const roofEdgeX = side === TOWARDS_CAR_PARK_4 ? t2Layout.lowerFaceTopX : CAR_PARK_3_ROOF_EDGE_X;
   const outwardAt45Degrees = SLOPE_TOP_Y - y;
@@ -104,17 +101,11 @@ export function leanAt(y: number, foot: number): number {
   return wingFacade.leanAtTop * MathUtils.clamp((y - foot) / (wingFacade.top - foot), 0, 1);
 }
 
-/**
- * Returns where a wing's outer end stands at the height `y`, in metres along z from the wing's centre. It leans
- * outward.
- */
+/** Returns how far a wing's outer end is from the wing's centre at the height `y`. This end leans outward. */
 export function wingOuterEndAlong(y: number): number {
   const t = (y - wingFacade.footAtCarPark4) / (wingFacade.top - wingFacade.footAtCarPark4);
   return MathUtils.lerp(WING_END.foot, WING_END.top, MathUtils.clamp(t, 0, 1));
 }
 
-/**
- * Returns where a wing's inner end stands at the height `y`, in metres along z from the wing's centre. The result is
- * negative, because this end faces the terminal's middle.
- */
+/** Like `wingOuterEndAlong`, but for the end that faces the terminal's middle. The result is negative. */
 export const wingInnerEndAlong = (y: number): number => wingOuterEndAlong(y) - 2 * WING_END.top;
