@@ -317,8 +317,9 @@ function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side:
 /** Adds the lower floors of the cross's arm towards −z, with a road that passes through them. */
 function buildDriveway(tools: T2Tools): void {
   const { slab, box, mappedPolygon, mats } = tools;
-  box(124, 7.3, 26, 0, 8.95, -98, mats.podium);
-  box(124, 5.3, 0.7, 0, 2.65, -110.65, mats.podium);
+  const [armZ, outerWallZ] = [-98, -110.65];
+  box(124, 7.3, 26, 0, 8.95, armZ, mats.podium);
+  box(124, 5.3, 0.7, 0, 2.65, outerWallZ, mats.podium);
   const kerb: [number, number][] = [
     [62, -100.9],
     [-51, -100.9],
