@@ -42,8 +42,9 @@ export function createPierFinder(roads: readonly { points: Polyline; width: numb
       const nearest = nearestPointOnPolyline(points, point);
       const isClear = nearest.distance > width / 2 + ROAD_CLEARANCE_M;
       if (isClear) return true;
-      const roadLine = planLine(points[nearest.segment], points[nearest.segment + 1]);
-      const isParallel = Math.abs(roadLine.ux * trackLine.ux + roadLine.uz * trackLine.uz) > MIN_PARALLEL_COS;
+      const createRoadCourse = planLine(points[nearest.segment], points[nearest.segment + 1]);
+      const isParallel =
+        Math.abs(createRoadCourse.ux * trackLine.ux + createRoadCourse.uz * trackLine.uz) > MIN_PARALLEL_COS;
       const isOnMedian = isParallel && nearest.distance >= minOffsetM;
       return isOnMedian;
     });

@@ -11,7 +11,7 @@ import {
 import { registerDrivingSurface } from '../../scene/blocks/roads/surfaces';
 import { buildEndcapClosure } from './airfield/endcap-closure';
 import { isPaved } from './airfield/paved-taxiways';
-import { addFlatRing, addRibbon } from './kit/meshes';
+import { addFlatPolygon, addRibbon } from './kit/meshes';
 import { buildLandsideRoadNetworkInSlices, kaohsiungLandsideRoadIds } from './landside/road-network';
 import { createPlainMaterial } from './materials';
 import type { KaohsiungSite } from './site';
@@ -52,7 +52,7 @@ function* createGroundLookInSlices({ data, materials }: KaohsiungSite): SlicedBu
 }
 
 function buildTerrain({ data, groups: { terrain }, materials }: KaohsiungSite, look: GroundLook): void {
-  addFlatRing(terrain, 'ground', boundsRing(data.meta.bounds), GROUND_Y, materials.grass);
+  addFlatPolygon(terrain, 'ground', boundsRing(data.meta.bounds), GROUND_Y, materials.grass);
   addOuterGround(terrain, materials.grass, data.meta.bounds, GROUND_Y);
   if (!data.waterSurface?.length) return;
   const water = look.addGroundDetail(createPlainMaterial(WATER.color), 'water');
@@ -62,7 +62,7 @@ function buildTerrain({ data, groups: { terrain }, materials }: KaohsiungSite, l
 function buildPavements({ data, groups: { airfield }, materials, fitsDetailedModels }: KaohsiungSite): void {
   for (const { points, amongTaxiways } of data.aprons) {
     const material = amongTaxiways ? materials.taxi : materials.concrete;
-    addFlatRing(airfield, 'apron', points, surfaceLayerHeights.apron, material);
+    addFlatPolygon(airfield, 'apron', points, surfaceLayerHeights.apron, material);
   }
   for (const taxiway of data.taxiways.filter(isPaved)) {
     addRibbon(airfield, 'taxiway', taxiway, surfaceLayerHeights.taxiway, materials.taxi);

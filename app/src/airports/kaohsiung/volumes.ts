@@ -12,7 +12,7 @@ import {
   nascDescription,
   parkingVisualDescription,
 } from './descriptions';
-import { addFlatRing, extrudeFootprint } from './kit/meshes';
+import { addFlatPolygon, extrudeFootprint } from './kit/meshes';
 import { buildEastGarageWorksite, GARAGE_WORKSITE_ID } from './landside/garage-worksite';
 import { buildParkingBaysInSlices } from './landside/parking-bays';
 import type { FeaturePart, KaohsiungFeature } from './scene-data';
@@ -97,7 +97,7 @@ function addVolume(
   const material = wallMaterial(feature, site);
   if (height <= 0) {
     const layerY = feature.kind === 'parking' ? surfaceLayerHeights.apron : surfaceLayerHeights.road;
-    return addFlatRing(group, name, part.points, base + layerY, material);
+    return addFlatPolygon(group, name, part.points, base + layerY, material);
   }
   const mesh = extrudeFootprint(part.points, height, base, [site.materials.roof, material]);
   mesh.name = name;

@@ -30,7 +30,7 @@ import { buildParkingPodium } from './terminals/podiums';
 const RUNWAY_PAINT_Y = 0.32;
 const NOT_BUILDINGS = new Set(['runway', 'gate', 'stand']);
 
-/** Builds the whole airport without a pause. It shows the planned scenario in daylight. */
+/** Builds the whole airport without a pause: by day, and with its planned buildings as if they were finished. */
 export const buildTaoyuan = withoutPauses(buildTaoyuanInSlices);
 
 /** Builds the whole airport in time slices. */
@@ -41,8 +41,8 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
   root.name = 'Taoyuan Airport · exterior reconstruction';
   const groups = addLayerGroups(root);
   const mats = createTaoyuanMaterials();
-  const plannedApron = paletteMaterial(0xb5b9be);
-  const groundLook = yield* createGroundLookInSlices(data, mats, plannedApron);
+  const plannedApronMaterial = paletteMaterial(0xb5b9be);
+  const groundLook = yield* createGroundLookInSlices(data, mats, plannedApronMaterial);
   const buildingSteel = tagForNight(mats.steel.clone(), {
     surfaceLight: true,
     nightGlow: 0.035,
@@ -66,7 +66,7 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
   yield;
   buildTerrain(site, groundLook.addGroundDetail);
   yield* buildLandsideInSlices({ ...site, addGroundDetail: groundLook.addGroundDetail, terminalOwnsP4: true });
-  buildAprons(site, plannedApron);
+  buildAprons(site, plannedApronMaterial);
   yield;
   buildParkingPodium(site);
   yield;
@@ -74,7 +74,7 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
   yield;
   buildStands(site);
   yield* buildTaoyuanRoadsInSlices(site);
-  const context = buildContext(site);
+  const surroundingBuildings = buildSurroundingBuildings(site);
   yield;
   buildRunways(site);
   yield* buildBuildingsInSlices(site);
@@ -94,10 +94,10 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
   // collected before the airfield lights are added, because those switch their own materials
   const nightMaterials = collectNightMaterials(root);
   const airfieldLights = yield* addAirfieldNightLightsInSlices({
-    data: { ...data, features: data.features.map(orderDisplacementsLikePoints) },
+    data: { ...data, features: data.features.map(swapDisplacedThresholds) },
     groups,
     features: site.features,
-    apronMaterials: [mats.concrete, plannedApron],
+    apronMaterials: [mats.concrete, plannedApronMaterial],
   });
   applyTransparentGlazing(nightMaterials);
   yield;
@@ -113,7 +113,7 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
     scenario: createScenarioSwitch(site.planned, () => site.features.get('T3')),
     ...createSceneLights(),
   };
-  model.lights.add(context.lighting);
+  model.lights.add(surroundingBuildings.lighting);
   model.lights.add(({ street }) => groundLook.setStreetLightLevel(street));
   model.lights.add(({ night }) => {
     airfieldLights.night(night);
@@ -129,12 +129,12 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
 function* createGroundLookInSlices(
   data: AirportSceneData,
   mats: TaoyuanMaterials,
-  plannedApron: Material,
+  plannedApronMaterial: Material,
 ): SlicedBuild<GroundLook> {
   const look = createGroundLook({ countryside: COUNTRYSIDE, axis: findRunwayDirection(data) });
   look.addGroundDetail(mats.grass, 'open');
   look.addGroundDetail(mats.yellow, 'paint');
-  for (const material of [mats.concrete, plannedApron]) look.addGroundDetail(material, 'concrete');
+  for (const material of [mats.concrete, plannedApronMaterial]) look.addGroundDetail(material, 'concrete');
   for (const material of [mats.taxi, mats.asphalt, mats.road]) look.addGroundDetail(material, 'paving');
   const wear = yield* drawWearTextureInSlices(data, standGuideSegments(data));
   if (wear) look.setWearTexture(wear);
@@ -167,23 +167,23 @@ function addLayerGroups(root: Group): SceneModel['groups'] {
  * Builds mapped buildings that are not features of the airport. Usually there are none yet, because they are loaded
  * later.
  */
-function buildContext({ data, groups, features, selectables }: TaoyuanSite): ContextBuildingGroup {
+function buildSurroundingBuildings({ data, groups, features, selectables }: TaoyuanSite): ContextBuildingGroup {
   const boundary = data.meta.airport_boundary?.points;
   const outlines = data.features
     .filter((feature) => !NOT_BUILDINGS.has(feature.kind))
     .flatMap((feature) => (feature.parts ?? [feature]).map((part) => part.points))
     .filter((points): points is PlanPoint[] => points !== undefined);
-  const context = buildContextBuildings(groups.buildings, data.context, {
+  const surroundingBuildings = buildContextBuildings(groups.buildings, data.context, {
     selectionId: (building) => building.selection_id ?? null,
     sparseLighting: true,
     unlitAreas: boundary ? [boundary] : [],
     exclude: [...outlines, ...data.parking.map((parking) => parking.points)],
   });
-  for (const [id, group] of context.selectionGroups) {
+  for (const [id, group] of surroundingBuildings.selectionGroups) {
     features.set(id, group);
     selectables.push(group);
   }
-  return context;
+  return surroundingBuildings;
 }
 
 function buildRunways(site: TaoyuanSite): void {
@@ -225,10 +225,10 @@ function addFeatureGroup({ features, selectables }: TaoyuanSite, parent: Object3
 }
 
 /**
- * Puts the displacements of a runway's thresholds in the order of its points. The data lists them in the order of the
- * runway's name, which is the opposite one.
+ * Puts a runway's displaced thresholds in the order of its points. The data lists the 05 end first, as in the runway's
+ * name, but the points begin at the 23 end.
  */
-function orderDisplacementsLikePoints(feature: SceneFeature): SceneFeature {
+function swapDisplacedThresholds(feature: SceneFeature): SceneFeature {
   if (feature.kind !== 'runway' || !feature.displaced) return feature;
   const [atLastPoint, atFirstPoint] = feature.displaced;
   return { ...feature, displaced: [atFirstPoint, atLastPoint] };

@@ -99,7 +99,7 @@ const T1_LINK_DUPLICATES = [
   { linkId: 'T1-LINK-B', duplicateId: 'OSM-256728261' },
 ];
 
-/** Returns the ids of mapped buildings that are part of another builder's model. */
+/** Returns the ids of mapped buildings that are left out, because the model of a car park or a link contains them. */
 export function findReplacedBuildings({ features, parking }: AirportSceneData): Set<string> {
   const replaced = new Set([ALWAYS_REPLACED_ID]);
   for (const { type, osm_id, annex } of parking) {

@@ -24,15 +24,15 @@ export type TaoyuanMaterials = Record<keyof typeof taoyuanPalette, MeshStandardM
 
 /**
  * How a material looks at night. Builders set these tags with `tagForNight`, and they are applied when the model is
- * complete. A material with `nightGlow` lights up and becomes transparent glazing, unless it is a surface light or an
- * interior light.
+ * complete. A material with `nightGlow` is treated as a lit window: it glows at night and becomes transparent. With the
+ * tag `surfaceLight` or `interiorLight`, it glows but stays opaque.
  */
 export type NightTags = {
   /** Brightness at night. Materials without it, or with 0, don't change. */
   nightGlow?: number;
   /** Emissive colour at night. Defaults to warm white. */
   nightColor?: number;
-  /** Brightness of an opaque surface by day. */
+  /** Brightness of the material's own light by day. Defaults to none. */
   dayGlow?: number;
   /** Whether this is a lit surface inside a building, such as a floor, ceiling or lamp. It stays opaque. */
   interiorLight?: boolean;
@@ -59,7 +59,7 @@ export function namedMaterial(name: string, color: number, roughness: number, me
   return material;
 }
 
-/** Creates one material for each colour of the palette. Each model gets its own. */
+/** Creates a new material for each colour of the palette. Two models of the airport don't share materials. */
 export function createTaoyuanMaterials(): TaoyuanMaterials {
   const materials = Object.fromEntries(
     Object.entries(taoyuanPalette).map(([key, color]) => [key, paletteMaterial(color)]),

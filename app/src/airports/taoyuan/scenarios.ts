@@ -7,24 +7,24 @@ import { paletteMaterial } from './palette';
  * Terminal 3, which is under construction, is a wireframe in the current scenario and solid in the planned one.
  */
 export function createScenarioSwitch(
-  planned: readonly Object3D[],
-  terminal3: () => Object3D | undefined,
+  plannedObjects: readonly Object3D[],
+  findTerminal3: () => Object3D | undefined,
 ): (name: ScenarioName) => void {
   const wireframe = paletteMaterial(0xb9a174, { wireframe: true, transparent: true, opacity: 0.55 });
-  const solid = new Map<Mesh, Material | Material[]>();
+  const originalMaterials = new Map<Mesh, Material | Material[]>();
 
   return (name) => {
-    for (const object of planned) object.visible = name === 'planned';
-    const building = terminal3();
+    for (const object of plannedObjects) object.visible = name === 'planned';
+    const building = findTerminal3();
     if (!building) return;
     if (name !== 'current') {
-      for (const [mesh, material] of solid) mesh.material = material;
+      for (const [mesh, material] of originalMaterials) mesh.material = material;
       return;
     }
     building.visible = true;
     building.traverse((object) => {
       if (!(object instanceof Mesh) || object.userData.t3CeilingFixture) return;
-      if (!solid.has(object)) solid.set(object, object.material);
+      if (!originalMaterials.has(object)) originalMaterials.set(object, object.material);
       object.material = wireframe;
     });
   };

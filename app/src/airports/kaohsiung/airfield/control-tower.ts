@@ -3,7 +3,7 @@ import { edgesOf, lerpPlanPoint, type PlanPoint, signedArea } from '../../../cor
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { createBeamBatch } from '../kit/instances';
-import { addFlatRing, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
+import { addFlatPolygon, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import { DRAWN_STATUS, type KaohsiungFeature } from '../scene-data';
 
@@ -47,7 +47,7 @@ export function buildControlTower(
   function addCap(name: string, level: Level): void {
     const outline = ring.map((corner) => pointAt(corner, level)).map(([x, , z]): PlanPoint => [x, z]);
     const [y] = level;
-    addFlatRing(group, name, outline, y, roof);
+    addFlatPolygon(group, name, outline, y, roof);
   }
   const shaftLevel = (y: number): Level => [
     y,

@@ -3,7 +3,7 @@ import { convexHull } from '../../../aircraft/placement/grown-hull';
 import { isPlanPoint, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, Taxiway } from '../../../scene/contracts/scene-data';
-import { addFlatRing } from '../kit/meshes';
+import { addFlatPolygon } from '../kit/meshes';
 import { isPaved } from './paved-taxiways';
 
 /**
@@ -74,7 +74,7 @@ export function buildEndcapClosure(airfield: Object3D, data: Airfield, pavement:
   if (!gapBetweenTaxiways) return null;
   const { polygon } = gapBetweenTaxiways;
   const height = surfaceLayerHeights.taxiway + ABOVE_TAXIWAYS_M;
-  const pavedGap = addFlatRing(airfield, 'reviewed-J-H-endcap-closure', polygon, height, pavement);
+  const pavedGap = addFlatPolygon(airfield, 'reviewed-J-H-endcap-closure', polygon, height, pavement);
   if (!pavedGap) return null;
   pavedGap.userData = { review: jhEndcapReview, footprint: gapBetweenTaxiways };
   return pavedGap;

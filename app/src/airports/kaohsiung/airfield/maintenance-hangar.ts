@@ -13,7 +13,7 @@ import {
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { addBox, addFlatRing, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
+import { addBox, addFlatPolygon, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { createSurfaceBuilder, semicircleHeight } from '../kit/profiles';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
@@ -66,7 +66,7 @@ export function buildMaintenanceHangar(
 
   addSolid(group, 'maintenance-barrel-roof', roofGeometry(vault), roof);
   addSolid(group, 'maintenance-closed-walls', wallGeometry(vault), materials.building);
-  addFlatRing(group, 'maintenance-floor', points, 0, materials.building);
+  addFlatPolygon(group, 'maintenance-floor', points, 0, materials.building);
   addDoors(group, points, materials);
   return group;
 }

@@ -44,11 +44,13 @@ export function addInstancedMesh(
   material: Material,
   matrices: readonly Matrix4[],
 ): InstancedMesh | undefined {
-  return matrices.length > 0 ? addInstances(group, name, geometry, material, matrices) : undefined;
+  if (matrices.length === 0) return undefined;
+  const mesh = createInstancedMesh(name, geometry, material, matrices);
+  group.add(mesh);
+  return mesh;
 }
 
-function addInstances(
-  group: Object3D,
+function createInstancedMesh(
   name: string,
   geometry: BufferGeometry,
   material: Material,
@@ -58,7 +60,6 @@ function addInstances(
   for (const [i, matrix] of matrices.entries()) mesh.setMatrixAt(i, matrix);
   mesh.name = name;
   mesh.castShadow = mesh.receiveShadow = true;
-  group.add(mesh);
   return mesh;
 }
 
@@ -78,8 +79,8 @@ export function pushPaintStrip(
 
 export type BeamBatch = {
   /**
-   * Adds a beam of this section. In an upright beam, `width` lies along x and `depth` along z. `depth` defaults to
-   * `width`.
+   * Adds a beam. `width` and `depth` are those of its cross-section: in an upright beam, `width` lies along x and
+   * `depth` along z. `depth` defaults to `width`.
    */
   beam(from: Point, to: Point, width: number, depth?: number): void;
   /** Adds all beams to the group as one mesh, even if there are none. */
@@ -95,6 +96,10 @@ export function createBeamBatch(group: Object3D, material: Material): BeamBatch 
       const size = new Vector3(width, span.length(), depth);
       matrices.push(new Matrix4().compose(middle, new Quaternion().setFromUnitVectors(UP, span.normalize()), size));
     },
-    finish: (name) => addInstances(group, name, UNIT_BOX, material, matrices),
+    finish(name) {
+      const mesh = createInstancedMesh(name, UNIT_BOX, material, matrices);
+      group.add(mesh);
+      return mesh;
+    },
   };
 }

@@ -35,14 +35,15 @@ export function addBox(
 }
 
 /** Adds a flat polygon, or nothing if it has fewer than three corners. */
-export function addFlatRing(
+export function addFlatPolygon(
   parent: Object3D,
   name: string,
-  ring: Polyline,
+  outline: Polyline,
   height: number,
   material: Material,
 ): Mesh | undefined {
-  return ring.length < 3 ? undefined : addSurface(parent, name, buildPolygonGeometry([[ring]], height), material);
+  if (outline.length < 3) return undefined;
+  return addSurface(parent, name, buildPolygonGeometry([[outline]], height), material);
 }
 
 /** Adds a flat strip along a line, or nothing for a single point or without a width. */
@@ -58,18 +59,18 @@ export function addRibbon(
 }
 
 /**
- * Returns the ring as a solid that rises by `depth` from the height `base`. Of two materials, the first is for top and
- * bottom, the second for the walls.
+ * Returns a solid over the outline. It stands at the height `base` and is `height` metres high. Of two materials, the
+ * first is for top and bottom, the second for the walls.
  */
 export function extrudeFootprint(
-  ring: Polyline,
-  depth: number,
+  outline: Polyline,
+  height: number,
   base: number,
   material: Material | [caps: Material, walls: Material],
 ): Mesh {
-  const geometry = extrudeOutline(ring, depth, base);
+  const geometry = extrudeOutline(outline, height, base);
   if (Array.isArray(material)) {
-    const wallVertexCount = 6 * ring.length; // two triangles for each wall; they follow those of top and bottom
+    const wallVertexCount = 6 * outline.length; // two triangles for each wall; they follow those of top and bottom
     const capVertexCount = geometry.attributes.position.count - wallVertexCount;
     geometry.addGroup(0, capVertexCount, 0);
     geometry.addGroup(capVertexCount, wallVertexCount, 1);

@@ -7,9 +7,9 @@ import type { BeamBatch } from './instances';
 
 export type Sign = -1 | 1;
 
-/** Divides the interval into the fewest equal pieces that are no longer than `maxSpacing`, and returns their ends. */
-export const evenlySpacedAtMost = (from: number, to: number, maxSpacing: number): number[] =>
-  evenlySpaced(from, to, Math.max(1, Math.ceil((to - from) / maxSpacing)));
+/** Divides the interval into the fewest equal pieces that are no longer than `maxGap`, and returns their ends. */
+export const evenlySpacedWithMaxGap = (from: number, to: number, maxGap: number): number[] =>
+  evenlySpaced(from, to, Math.max(1, Math.ceil((to - from) / maxGap)));
 
 /** Returns the height of a semicircle with radius 1 at `x`, which runs from −1 to 1. */
 export const semicircleHeight = (x: number): number => Math.sqrt(Math.max(0, 1 - x * x));
@@ -38,12 +38,14 @@ export function extrudeAlongZ(outline: FaceOutline | Shape, z: number, depth: nu
   return new ExtrudeGeometry(shape, { depth, bevelEnabled: false }).translate(0, 0, z);
 }
 
-/** Turns a geometry by a quarter, so that a vertex at (z, height, −x) moves to (x, height, z). */
-const turnToFaceX = (geometry: BufferGeometry): BufferGeometry => geometry.rotateY(-Math.PI / 2);
+/** Makes a quarter turn about the vertical axis: what pointed along −z then points along +x, and x becomes z. */
+const turnMinusZToX = (geometry: BufferGeometry): BufferGeometry => geometry.rotateY(-Math.PI / 2);
 
-/** Extrudes a (z, height) outline from `x` towards +x. */
-export const extrudeAlongX = (outline: FaceOutline, x: number, width: number): BufferGeometry =>
-  turnToFaceX(extrudeAlongZ(outline, -width, width)).translate(x, 0, 0);
+/** Extrudes a (z, height) outline from `startX` towards +x. */
+export function extrudeAlongX(outline: FaceOutline, startX: number, length: number): BufferGeometry {
+  const solidBehindOrigin = extrudeAlongZ(outline, -length, length); // from −length to 0 along z
+  return turnMinusZToX(solidBehindOrigin).translate(startX, 0, 0);
+}
 
 /** Returns an (x, height) outline as a flat face in the plane at `z`, visible from +z (`facing` 1) or from −z (−1). */
 export function faceAtZ(outline: FaceOutline, z: number, facing: Sign): BufferGeometry {
@@ -55,28 +57,32 @@ export function faceAtZ(outline: FaceOutline, z: number, facing: Sign): BufferGe
 
 /** Returns a (z, height) outline as a flat face in the plane at `x`, visible from +x (`facing` 1) or from −x (−1). */
 export const faceAtX = (outline: FaceOutline, x: number, facing: Sign): BufferGeometry =>
-  turnToFaceX(faceAtZ(outline, 0, facing > 0 ? -1 : 1)).translate(x, 0, 0);
+  turnMinusZToX(faceAtZ(outline, 0, facing > 0 ? -1 : 1)).translate(x, 0, 0);
 
 /** The corners in counter-clockwise order, as seen from outside. */
 export type Quad = readonly [Point, Point, Point, Point];
 
 /**
- * Collects the faces of a curved surface. Faces of the same `surface` are shaded smoothly across their common corners,
- * and the edge between two surfaces stays sharp.
+ * Collects the faces of a curved surface. Faces of the same `smoothingGroup` are shaded smoothly across their common
+ * corners. The edge between two groups stays sharp.
  */
 export function createSurfaceBuilder() {
   const vertexIndices = new Map<string, number>();
   const positions: number[] = [];
   const index: number[] = [];
-  function vertexIndex(surface: string, corner: Point): number {
-    const key = `${surface} ${corner.map((metres) => metres.toFixed(5))}`;
-    if (!vertexIndices.has(key)) vertexIndices.set(key, positions.push(...corner) / 3 - 1);
-    return vertexIndices.get(key)!;
+  function findOrAddVertex(smoothingGroup: string, corner: Point): number {
+    const key = `${smoothingGroup} ${corner.map((metres) => metres.toFixed(5))}`;
+    const existingVertex = vertexIndices.get(key);
+    if (existingVertex !== undefined) return existingVertex;
+    const newVertex = positions.length / 3;
+    positions.push(...corner);
+    vertexIndices.set(key, newVertex);
+    return newVertex;
   }
   return {
     /** Adds a face with three or four corners, counter-clockwise as seen from outside. */
-    addFace(corners: readonly Point[], surface = ''): void {
-      const [a, b, c, d] = corners.map((corner) => vertexIndex(surface, corner));
+    addFace(corners: readonly Point[], smoothingGroup = ''): void {
+      const [a, b, c, d] = corners.map((corner) => findOrAddVertex(smoothingGroup, corner));
       index.push(a, b, c);
       if (d !== undefined) index.push(a, c, d);
     },
@@ -88,17 +94,17 @@ export function createSurfaceBuilder() {
   };
 }
 
-export function smoothGeometry(quads: readonly Quad[]): BufferGeometry {
+export function buildSmoothSurface(quads: readonly Quad[]): BufferGeometry {
   const builder = createSurfaceBuilder();
   for (const quad of quads) builder.addFace(quad);
   return builder.finish();
 }
 
 /** Adds a beam from each point to the next. */
-export function addBeamsAlong(batch: BeamBatch, points: readonly Point[], section: number): void {
-  for (const [from, to] of segmentsOf(points)) batch.beam(from, to, section);
+export function addBeamsAlong(batch: BeamBatch, points: readonly Point[], width: number): void {
+  for (const [from, to] of segmentsOf(points)) batch.beam(from, to, width);
 }
 
 /** Adds a beam along every edge of a ring. */
-export const addBeamsAround = (batch: BeamBatch, ring: readonly Point[], section: number): void =>
-  addBeamsAlong(batch, [...ring, ring[0]], section);
+export const addBeamsAround = (batch: BeamBatch, ring: readonly Point[], width: number): void =>
+  addBeamsAlong(batch, [...ring, ring[0]], width);

@@ -16,7 +16,7 @@ import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instance
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
-import { addFlatRing } from '../kit/meshes';
+import { addFlatPolygon } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import type { KaohsiungSite } from '../site';
@@ -73,8 +73,8 @@ export function* buildParkingBaysInSlices(
     const middle = meanPoint(island.points);
     if (!pointInPolygon(outline, ...middle)) continue;
     const planted = island.points.map((corner) => lerpPlanPoint(middle, corner, ISLAND.plantedShare));
-    addFlatRing(group, 'parking-raised-island-curb', island.points, ISLAND.curbY, materials.concrete);
-    addFlatRing(group, 'parking-planted-island', planted, ISLAND.plantedY, green);
+    addFlatPolygon(group, 'parking-raised-island-curb', island.points, ISLAND.curbY, materials.concrete);
+    addFlatPolygon(group, 'parking-planted-island', planted, ISLAND.plantedY, green);
     trees.push(
       ...listTreePositions(island, middle).filter((spot) => !isAtEntrance(spot, ENTRANCE_CLEARANCE_M.extraForTree)),
     );

@@ -3,7 +3,13 @@ import { evenlySpaced, range, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { evenlySpacedAtMost, extrudeAlongX, type Quad, semicircleHeight, smoothGeometry } from '../kit/profiles';
+import {
+  buildSmoothSurface,
+  evenlySpacedWithMaxGap,
+  extrudeAlongX,
+  type Quad,
+  semicircleHeight,
+} from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { HallDetail } from './hall-dimensions';
 import { doubleSidedCopy, terminalGlass } from './materials';
@@ -52,7 +58,7 @@ export function buildArchedUpperHall(
   const glassFoot = (u: number) => pointBeforeFront(u, floorY + GLASS.foot, GLASS.out);
   const glassHead = (u: number) => pointBeforeFront(u, topAt(u) - GLASS.head, GLASS.out);
   const panes = segments.map(([from, to]): Quad => [glassFoot(from), glassFoot(to), glassHead(to), glassHead(from)]);
-  addSolid(group, 'bowed-upper-glass', smoothGeometry(panes), terminalGlass(materials));
+  addSolid(group, 'bowed-upper-glass', buildSmoothSurface(panes), terminalGlass(materials));
 
   for (const y of range(floorY + LOUVER.foot, topY - LOUVER.head, revision.louver_spacing)) {
     for (const [from, to] of segments) {
@@ -61,7 +67,7 @@ export function buildArchedUpperHall(
       frames.beam(pointBeforeFront(from, y, LOUVER.out), pointBeforeFront(to, y, LOUVER.out), ...LOUVER.section);
     }
   }
-  for (const u of evenlySpacedAtMost(west, east, revision.fin_spacing)) {
+  for (const u of evenlySpacedWithMaxGap(west, east, revision.fin_spacing)) {
     const [foot, head] = [floorY + FIN.foot, topAt(u) - FIN.head];
     frames.beam(pointBeforeFront(u, foot, FIN.out), pointBeforeFront(u, head, FIN.out), ...FIN.section);
   }
@@ -107,9 +113,9 @@ function addBowedBody(
   addSolid(group, 'bowed-upper-body', triangleGeometry(walls), roof);
   const segments = segmentsOf(positions);
   const crown = segments.map(([from, to]): Quad => [rearTop(from), frontTop(from), frontTop(to), rearTop(to)]);
-  addSolid(group, 'curved-upper-crown', smoothGeometry(crown), roof);
+  addSolid(group, 'curved-upper-crown', buildSmoothSurface(crown), roof);
   const rearWall = segments.map(([from, to]) => wallBelow([rearTop(to), rearTop(from)]));
-  addSolid(group, 'curved-upper-rear', smoothGeometry(rearWall), roof);
+  addSolid(group, 'curved-upper-rear', buildSmoothSurface(rearWall), roof);
   return { frontVAt, topAt };
 }
 
@@ -126,7 +132,9 @@ function addArchedCanopy(
     return [u, CANOPY.endHeight + CANOPY.rise * bulge, frieze_v + canopy_bow * bulge];
   });
   const wallPoint = ([u, y]: Point): Point => [u, y, upper_v_max];
-  const sheet = smoothGeometry(segmentsOf(edge).map(([from, to]): Quad => [wallPoint(from), from, to, wallPoint(to)]));
+  const sheet = buildSmoothSurface(
+    segmentsOf(edge).map(([from, to]): Quad => [wallPoint(from), from, to, wallPoint(to)]),
+  );
   addSolid(group, 'central-arched-canopy', sheet, doubleSidedCopy(roof));
   const lowered = ([u, y, v]: Point, metres: number): Point => [u, y - metres, v];
   segmentsOf(edge).forEach(([from, to], k) => {

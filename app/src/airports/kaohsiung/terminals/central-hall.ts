@@ -4,7 +4,7 @@ import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid } from '../kit/meshes';
-import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ, type Sign } from '../kit/profiles';
+import { addBeamsAround, evenlySpacedWithMaxGap, extrudeAlongZ, type Sign } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { DRAWN_STATUS } from '../scene-data';
 import { addAlignedBox, addFrameGroup } from './detail-frame';
@@ -64,7 +64,7 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
     for (const louverY of louverHeights) {
       louversAndFins.push(boxInstanceMatrix(u, louverY, wallV(LOUVER.out), width, LOUVER.height, LOUVER.depth));
     }
-    for (const finU of evenlySpacedAtMost(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
+    for (const finU of evenlySpacedWithMaxGap(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
       louversAndFins.push(boxInstanceMatrix(finU, y, wallV(FIN.out), FIN.width, height, FIN.depth));
     }
   }
@@ -97,7 +97,7 @@ function addConnectorGlazing(group: Object3D, detail: HallDetail, materials: Kao
     glass,
   );
   const { out, width, depth, spacing } = CONNECTOR_POST;
-  const posts = evenlySpacedAtMost(u_min, u_max, spacing).map((u) =>
+  const posts = evenlySpacedWithMaxGap(u_min, u_max, spacing).map((u) =>
     boxInstanceMatrix(u, y, v - out, width, height, depth),
   );
   addInstancedMesh(group, 'connector-frames', UNIT_BOX, materials.building, posts);

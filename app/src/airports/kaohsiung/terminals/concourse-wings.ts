@@ -4,7 +4,7 @@ import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { evenlySpacedAtMost, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
+import { evenlySpacedWithMaxGap, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { DRAWN_STATUS } from '../scene-data';
 import { addAlignedBox, addFrameGroup } from './detail-frame';
@@ -65,7 +65,7 @@ function addSideGlazing(group: Object3D, wing: ConcourseWing, materials: Kaohsiu
     const mullionU = wallU + sign * MULLION.out;
     addAlignedBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [glassU, y, middle], glass);
     addAlignedBox(group, '', [TRANSOM.across, TRANSOM.height, length], [transomU, y, middle], materials.building);
-    for (const v of evenlySpacedAtMost(v_min, v_max, wing.mullion_spacing)) {
+    for (const v of evenlySpacedWithMaxGap(v_min, v_max, wing.mullion_spacing)) {
       mullions.push(boxInstanceMatrix(mullionU, y, v, MULLION.across, height, MULLION.along));
     }
   }

@@ -6,12 +6,12 @@ import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
 import {
   addBeamsAlong,
-  evenlySpacedAtMost,
+  buildSmoothSurface,
+  evenlySpacedWithMaxGap,
   faceAtX,
   halfEllipse,
   type Quad,
   semicircleHeight,
-  smoothGeometry,
 } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { DRAWN_STATUS } from '../scene-data';
@@ -64,7 +64,7 @@ export function buildConnectorBarrel(
       frames.beam(barrel.pointAt(from, angle, barOutM), barrel.pointAt(to, angle, barOutM), barShare * frame_width);
     }
   }
-  for (const u of evenlySpacedAtMost(u_min, u_max, revision.rib_spacing)) {
+  for (const u of evenlySpacedWithMaxGap(u_min, u_max, revision.rib_spacing)) {
     for (const [fromAngle, toAngle] of barrel.arcsOutsideTowers(u)) {
       frames.beam(barrel.pointAt(u, fromAngle, RIB_OUT_M), barrel.pointAt(u, toAngle, RIB_OUT_M), frame_width);
     }
@@ -130,7 +130,7 @@ function createBarrel(revision: ConnectorRevision, towers: readonly FrameRectang
         ([from, to]): Quad => [pointAt(west, from), pointAt(west, to), pointAt(east, to), pointAt(east, from)],
       ),
     );
-    return smoothGeometry(quads);
+    return buildSmoothSurface(quads);
   }
   return { pointAt, arcsOutsideTowers, buildVault };
 }

@@ -6,7 +6,7 @@ import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { evenlySpacedAtMost, type Quad } from '../kit/profiles';
+import { evenlySpacedWithMaxGap, type Quad } from '../kit/profiles';
 import { findPierPosition } from '../landside/footings';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';
@@ -90,7 +90,7 @@ function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): 
       const [x, z] = toWorld(along, across);
       return [x, y, z];
     }
-    for (const ribAlong of evenlySpacedAtMost(0, length, PIER.spacing)) {
+    for (const ribAlong of evenlySpacedWithMaxGap(0, length, PIER.spacing)) {
       const ribY = floorAt(ribAlong) + RIB.y;
       ribs.beam(linkPoint(ribAlong, -RIB.halfWidth, ribY), linkPoint(ribAlong, RIB.halfWidth, ribY), RIB.section);
       const along = findPierPosition(ribAlong, [0, length], FOOTING.section, (place) => [toWorld(place)]);

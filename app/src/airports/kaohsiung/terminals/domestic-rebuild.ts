@@ -6,7 +6,7 @@ import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, extrudeFootprint } from '../kit/meshes';
-import { evenlySpacedAtMost } from '../kit/profiles';
+import { evenlySpacedWithMaxGap } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
 import { createFrontageFrame } from './domestic-frontage';
@@ -81,7 +81,7 @@ function* addWalkwaysInSlices(
       const { length, toWorld } = planLine(from, to);
       if (length < ROOF_BEAM.minLength) continue;
       beams.beam([from[0], ROOF_BEAM.y, from[1]], [to[0], ROOF_BEAM.y, to[1]], ...ROOF_BEAM.section);
-      for (const dueAlong of evenlySpacedAtMost(0, length, COLUMN.spacing)) {
+      for (const dueAlong of evenlySpacedWithMaxGap(0, length, COLUMN.spacing)) {
         const along = MathUtils.clamp(dueAlong, COLUMN.fromCorner, length - COLUMN.fromCorner);
         const [x, z] = toWorld(along, inward * COLUMN.inset);
         const cell = `${Math.round(x / COLUMN.cell)},${Math.round(z / COLUMN.cell)}`;

@@ -4,7 +4,7 @@ import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-s
 import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ, faceAtZ } from '../kit/profiles';
+import { addBeamsAround, evenlySpacedWithMaxGap, extrudeAlongZ, faceAtZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { buildArchedUpperHall } from './arched-upper-hall';
 import { frontageEnds, type HallDetail, ROUNDED_NOSE, rearRoofV } from './hall-dimensions';
@@ -81,7 +81,7 @@ function addFrontageFrames(frames: BeamBatch, detail: HallDetail): void {
     return [u, height, v];
   }
   for (const { bottom, top } of detail.frontage_glazing) {
-    for (const along of evenlySpacedAtMost(0, length, spacing))
+    for (const along of evenlySpacedWithMaxGap(0, length, spacing))
       frames.beam(frontPoint(along, bottom), frontPoint(along, top), post);
     for (const height of [bottom, top]) frames.beam(frontPoint(0, height), frontPoint(length, height), rail);
   }

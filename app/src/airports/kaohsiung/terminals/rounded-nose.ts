@@ -5,7 +5,13 @@ import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch } from '../kit/instances';
 import { addSolid, triangleGeometry } from '../kit/meshes';
-import { evenlySpacedAtMost, extrudeAlongX, type Quad, semicircleHeight, smoothGeometry } from '../kit/profiles';
+import {
+  buildSmoothSurface,
+  evenlySpacedWithMaxGap,
+  extrudeAlongX,
+  type Quad,
+  semicircleHeight,
+} from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addBlock, type FrameRectangle } from './detail-frame';
 import { type HallDetail, hallSkylightRects, rearRoofV } from './hall-dimensions';
@@ -52,9 +58,9 @@ export function buildRoundedNoseUpperHall(
       glassPoint(west, high),
     ],
   );
-  addSolid(group, 'bowed-upper-glass', smoothGeometry(strips), terminalGlass(materials));
+  addSolid(group, 'bowed-upper-glass', buildSmoothSurface(strips), terminalGlass(materials));
 
-  const finPositions = evenlySpacedAtMost(west, east, revision.fin_spacing);
+  const finPositions = evenlySpacedWithMaxGap(west, east, revision.fin_spacing);
   const bays = segmentsOf(finPositions);
   const { blade_height, blade_projection } = revision;
   const blades = evenlySpaced(base + BLADE.foot, top - BLADE.head, revision.louver_rows - 1).flatMap((y) =>

@@ -1,7 +1,7 @@
 import { type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
 import { edgesOf, midpoint, type PlanLine, type PlanPoint, planLine, segmentsOf, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { createSurfaceBuilder, evenlySpacedAtMost, semicircleHeight } from '../kit/profiles';
+import { createSurfaceBuilder, evenlySpacedWithMaxGap, semicircleHeight } from '../kit/profiles';
 import type { FeaturePart } from '../scene-data';
 import type { DomesticDetail } from './records';
 
@@ -30,7 +30,7 @@ export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['fro
   edgesOf(outline).forEach(([from, to], edge) => {
     const { length, toWorld } = planLine(from, to);
     if (length === 0) return;
-    const edgePoints = evenlySpacedAtMost(0, length, ROOF_M.edgePiece).map((along) => toWorld(along));
+    const edgePoints = evenlySpacedWithMaxGap(0, length, ROOF_M.edgePiece).map((along) => toWorld(along));
     for (const [a, b] of segmentsOf(edgePoints)) {
       surface.addFace(
         [roofPoint(a, ROOF_M.thickness), roofPoint(b, ROOF_M.thickness), roofPoint(b, 0), roofPoint(a, 0)],

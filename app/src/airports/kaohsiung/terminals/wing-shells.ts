@@ -5,7 +5,14 @@ import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { addBeamsAlong, evenlySpacedAtMost, faceAtZ, halfEllipse, type Quad, smoothGeometry } from '../kit/profiles';
+import {
+  addBeamsAlong,
+  buildSmoothSurface,
+  evenlySpacedWithMaxGap,
+  faceAtZ,
+  halfEllipse,
+  type Quad,
+} from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
@@ -82,8 +89,8 @@ function addSkin(
       ]);
     });
   }
-  addSolid(group, `opaque-shell-${wing.name}`, smoothGeometry(opaque), materials.roof);
-  addSolid(group, `curved-glazing-${wing.name}`, smoothGeometry(glazed), concourseGlass(materials));
+  addSolid(group, `opaque-shell-${wing.name}`, buildSmoothSurface(opaque), materials.roof);
+  addSolid(group, `curved-glazing-${wing.name}`, buildSmoothSurface(glazed), concourseGlass(materials));
 }
 
 function addEnds(group: Object3D, shell: Shell, materials: KaohsiungMaterials): void {
@@ -109,7 +116,7 @@ function addEnds(group: Object3D, shell: Shell, materials: KaohsiungMaterials): 
 function addMullions(batch: BeamBatch, { revision, vAtShare, shellPoint }: Shell): void {
   const { glass_intervals, mullion_spacing, frame_width } = revision;
   for (const [fromV, toV] of glass_intervals.map((interval) => interval.map(vAtShare))) {
-    for (const v of evenlySpacedAtMost(fromV, toV, mullion_spacing)) {
+    for (const v of evenlySpacedWithMaxGap(fromV, toV, mullion_spacing)) {
       const arch = ANGLES.map((angle) => shellPoint(angle, v, MULLIONS.outM));
       addBeamsAlong(batch, arch, frame_width);
     }

@@ -11,7 +11,7 @@ type DrivenRoads = {
   roads: readonly RoadSegment[];
   /** The roads that make up the street itself. */
   detailRoads: readonly RoadSegment[];
-  roadLine(road: RoadSegment): Polyline;
+  createRoadCourse(road: RoadSegment): Polyline;
 };
 
 /** Maximum distance from the end of a side road, which is at the street's kerb, to the street's centre line. */
@@ -20,7 +20,7 @@ const MAX_GAP_TO_STREET_M = 14;
 /** Registers the street as a driving surface for coaches, with connections to its side roads. */
 export function* registerCarriagewayInSlices(
   { heightAt }: Pick<Street, 'heightAt'>,
-  { carriageways, roads, detailRoads, roadLine }: DrivenRoads,
+  { carriageways, roads, detailRoads, createRoadCourse }: DrivenRoads,
   parent: Object3D,
 ): SlicedBuild<void> {
   const addDrivingLine = (road: Partial<RoadSegment>, profilePoints: PlanPoint[]) => {
@@ -30,9 +30,9 @@ export function* registerCarriagewayInSlices(
   const streetPoints: PlanPoint[] = [];
   for (const road of detailRoads) {
     const [start, end] = [road.points[0], road.points.at(-1)!].map((mappedEnd) =>
-      findSmoothedJunction(mappedEnd, detailRoads, roadLine),
+      findSmoothedJunction(mappedEnd, detailRoads, createRoadCourse),
     );
-    const line = [start, ...roadLine(road).slice(1, -1), end];
+    const line = [start, ...createRoadCourse(road).slice(1, -1), end];
     streetPoints.push(...line);
     addDrivingLine(road, line);
   }
@@ -56,17 +56,17 @@ export function* registerCarriagewayInSlices(
 function findSmoothedJunction(
   mappedJunction: PlanPoint,
   roads: readonly RoadSegment[],
-  roadLine: DrivenRoads['roadLine'],
+  createRoadCourse: DrivenRoads['createRoadCourse'],
 ): PlanPoint {
   const junctionKey = roadPointKey(mappedJunction);
   const isJunction = (mappedPoint: PlanPoint) => roadPointKey(mappedPoint) === junctionKey;
   const passingRoad = roads.findLast(({ points }) => points.slice(1, -1).some(isJunction));
-  if (passingRoad) return findNearestPoint(roadLine(passingRoad), mappedJunction);
+  if (passingRoad) return findNearestPoint(createRoadCourse(passingRoad), mappedJunction);
 
   const smoothedEnds: PlanPoint[] = [];
   for (const road of roads) {
-    if (isJunction(road.points[0])) smoothedEnds.push(roadLine(road)[0]);
-    if (isJunction(road.points.at(-1)!)) smoothedEnds.push(roadLine(road).at(-1)!);
+    if (isJunction(road.points[0])) smoothedEnds.push(createRoadCourse(road)[0]);
+    if (isJunction(road.points.at(-1)!)) smoothedEnds.push(createRoadCourse(road).at(-1)!);
   }
   return meanPoint(smoothedEnds);
 }

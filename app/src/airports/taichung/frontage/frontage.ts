@@ -44,11 +44,12 @@ export function* buildTaichungFrontageInSlices(
   groups.roads.add(root);
   const street: Street = { root, geometry, terminals, heightAt, isUnderDeck: createDeckTest(terminals), paint: [] };
 
-  const roadLine = (road: RoadSegment) => geometry.render_roads.find(({ id }) => id === road.id)?.points ?? road.points;
+  const createRoadCourse = (road: RoadSegment) =>
+    geometry.render_roads.find(({ id }) => id === road.id)?.points ?? road.points;
   const mainRoads = roads
     .filter(({ name }) => name === STREET_NAME)
     .map((road) => ({
-      points: roadLine(road),
+      points: createRoadCourse(road),
       width: road.width ?? DEFAULT_ROAD_WIDTH_M,
       isOneWay: road.oneway === 'yes',
     }));
@@ -59,7 +60,7 @@ export function* buildTaichungFrontageInSlices(
   const asphalt = groundLook.addGroundDetail(createPlainMaterial(0x525b60, 0.94), 'paving');
   const materials = { stone: createPlainMaterial(0xb5b5a6, 0.96), planting: createPlainMaterial(0x667b49, 1) };
   const carriageways = drapePolygons(geometry.pavement, heightAt, STREET_Y.pavement).deleteAttribute('uv');
-  yield* registerCarriagewayInSlices(street, { carriageways, roads, detailRoads, roadLine }, groups.roads);
+  yield* registerCarriagewayInSlices(street, { carriageways, roads, detailRoads, createRoadCourse }, groups.roads);
   const paved = mergeAndDispose([carriageways, ...connections.map(buildConnectionSurface)]);
   const pavement = addSurface(root, 'Restored source streets and parking aisles', paved, asphalt);
   tagFeature(pavement, ID);

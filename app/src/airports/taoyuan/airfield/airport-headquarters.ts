@@ -11,7 +11,7 @@ const STOREYS = 6;
 const CORE_WIDTH = 3;
 const WING_SETBACK = 4.5;
 const MULLION_SPACING = 2.5;
-// gap between the floors' top and the roof's surface; with less, their edges would shimmer through it
+// The upper floors end this far below the roof's surface. Otherwise their top edges would flicker through it.
 const ROOF_GAP = 0.2;
 type Side = (typeof BOTH_SIDES)[number];
 

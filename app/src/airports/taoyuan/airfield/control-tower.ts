@@ -22,7 +22,8 @@ import { addInteriorFloors } from '../terminals/interior-floors';
 // Distances from the tower's axis and heights above its foot, metres.
 const SHAFT = { height: 57, segments: 96, flareFrom: 29, flareTo: 43, dent: 1.35 };
 /**
- * Radii of the shaft's elliptical plan: at the foot, by how much they grow below the cab, and shrink again beside it.
+ * Radii of the shaft's elliptical cross-section: `foot` at the ground, `foot + growth` at the end of the flare, and
+ * `taper` less than that at the top.
  */
 const SHAFT_RADII = {
   x: { foot: 5.6, growth: 6.5, taper: 0.7 },
@@ -42,9 +43,11 @@ const LATTICE = {
 };
 const CAB = { foot: 57.525, top: 62.125, footRadius: 11.5, topRadius: 12.3, roofTop: 63.175, roofRadius: 12.6 };
 const CAB_FLOOR = { thickness: 0.65, bottomRadius: 11.5, topRadius: 11.65 };
-const ROOF_POSTS = { radius: 12.25, foot: 63.3, top: 64 };
+const ROOF_POSTS = { fromAxis: 12.25, foot: 63.3, top: 64 };
+const MAST = { height: 1.8, topRadius: 0.08, footRadius: 0.12, sides: 8 };
+const CAB_BAR_RADIUS = { mullion: 0.075, roofPost: 0.025 };
 const CAB_SIDES = 64;
-const CAB_DEPTH = 0.9; // depth of the cab as a share of its width; its plan is an ellipse
+const CAB_DEPTH_TO_WIDTH = 0.9; // the cab's plan is an ellipse
 const THIN_BAR_SIDES = 5;
 const LATTICE_VISIBLE_M = 1100;
 const CAB_FRAME_VISIBLE_M = 1200;
@@ -99,19 +102,20 @@ function createTowerMaterials() {
 }
 
 /**
- * Returns a point on the shaft, or `metresInFront` of it. The shaft's plan is an ellipse that widens towards the cab.
- * Where it widens, its grey half is dented.
+ * Returns a point on the shaft's surface, or at a distance outside it. The shaft's plan is an ellipse that widens
+ * towards the cab. Where it widens, the side with the grey face curves inward.
  */
-function shaftPoint(height: number, angle: number, metresInFront = 0): Point {
+function shaftPoint(height: number, angle: number, distanceFromSurface = 0): Point {
   const { flareFrom, flareTo } = SHAFT;
   const shareOfFlare = MathUtils.clamp((height - flareFrom) / (flareTo - flareFrom), 0, 1);
-  const widening = (1 - Math.cos(Math.PI * shareOfFlare)) / 2;
-  const narrowing = MathUtils.clamp((height - flareTo) / (SHAFT.height - flareTo), 0, 1);
-  const radiusHere = ({ foot, growth, taper }: typeof SHAFT_RADII.x) => foot + growth * widening - taper * narrowing;
+  const wideningShare = (1 - Math.cos(Math.PI * shareOfFlare)) / 2;
+  const narrowingShare = MathUtils.clamp((height - flareTo) / (SHAFT.height - flareTo), 0, 1);
+  const radiusHere = ({ foot, growth, taper }: typeof SHAFT_RADII.x) =>
+    foot + growth * wideningShare - taper * narrowingShare;
 
   const dentShare = Math.max(0, -Math.cos(angle)); // deepest in the middle of the grey half, at −x
   const dentDepth = SHAFT.dent * Math.sin(Math.PI * shareOfFlare) * dentShare;
-  const outward = metresInFront - dentDepth;
+  const outward = distanceFromSurface - dentDepth;
   return [
     Math.cos(angle) * (radiusHere(SHAFT_RADII.x) + outward),
     height,
@@ -199,22 +203,25 @@ function buildCab({ add, strut, column, mats }: TowerTools): void {
   const { foot, top, footRadius, topRadius, roofTop, roofRadius } = CAB;
   const createDrum = (bottomY: number, topY: number, radiusAtBottom: number, radiusAtTop: number, isOpen = false) =>
     new CylinderGeometry(radiusAtTop, radiusAtBottom, topY - bottomY, CAB_SIDES, 1, isOpen)
-      .scale(1, 1, CAB_DEPTH)
+      .scale(1, 1, CAB_DEPTH_TO_WIDTH)
       .translate(0, (bottomY + topY) / 2, 0);
   add(createDrum(foot - CAB_FLOOR.thickness, foot, CAB_FLOOR.bottomRadius, CAB_FLOOR.topRadius), mats.concrete);
   add(createDrum(foot, top, footRadius, topRadius, true), mats.cabGlass);
   add(createDrum(top, roofTop, topRadius, roofRadius), mats.concrete);
   const dome = new SphereGeometry(1, CAB_SIDES, 10, 0, Math.PI * 2, 0, Math.PI / 2);
-  add(dome.scale(roofRadius, 0.3, roofRadius * CAB_DEPTH).translate(0, roofTop, 0), mats.concrete);
+  add(dome.scale(roofRadius, 0.3, roofRadius * CAB_DEPTH_TO_WIDTH).translate(0, roofTop, 0), mats.concrete);
 
   const directions = createEllipse(1, 1);
   for (const [dx, dz] of directions) {
-    const pointOnCab = (radius: number, y: number): Point => [radius * dx, y, radius * CAB_DEPTH * dz];
-    const addBar = (from: Point, to: Point, radius: number) => strut(from, to, radius, mats.cabFrame, THIN_BAR_SIDES);
-    addBar(pointOnCab(footRadius, foot), pointOnCab(topRadius, top), 0.075); // mullion
-    addBar(pointOnCab(ROOF_POSTS.radius, ROOF_POSTS.foot), pointOnCab(ROOF_POSTS.radius, ROOF_POSTS.top), 0.025);
+    const pointOnCab = (fromAxis: number, y: number): Point => [fromAxis * dx, y, fromAxis * CAB_DEPTH_TO_WIDTH * dz];
+    const addBar = (from: Point, to: Point, barRadius: number) =>
+      strut(from, to, barRadius, mats.cabFrame, THIN_BAR_SIDES);
+    addBar(pointOnCab(footRadius, foot), pointOnCab(topRadius, top), CAB_BAR_RADIUS.mullion);
+    const postFoot = pointOnCab(ROOF_POSTS.fromAxis, ROOF_POSTS.foot);
+    const postTop = pointOnCab(ROOF_POSTS.fromAxis, ROOF_POSTS.top);
+    addBar(postFoot, postTop, CAB_BAR_RADIUS.roofPost);
   }
-  column(0, ROOF_POSTS.foot, 0, 1.8, 0.08, 0.12, 8, mats.cabFrame); // mast
+  column(0, ROOF_POSTS.foot, 0, MAST.height, MAST.topRadius, MAST.footRadius, MAST.sides, mats.cabFrame);
 }
 
 const createEllipse = (halfWidth: number, halfDepth: number): PlanPoint[] =>

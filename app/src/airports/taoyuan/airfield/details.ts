@@ -49,12 +49,12 @@ export function buildTaoyuanRunwayEndPaving(
 ): { plans: PlannedEndPad[]; paving: Mesh; paint: Mesh } | null {
   const plans = planRunwayEndPads(runway);
   if (plans.length === 0) return null;
-  const addPart = (name: string, strips: BufferGeometry[], material: Material) => {
+  const addPavingPart = (name: string, strips: BufferGeometry[], material: Material) => {
     const mesh = addSurface(group, name, mergeAndDispose(strips), material);
     Object.assign(mesh.userData, endPavingUserData);
     return mesh;
   };
-  const paving = addPart(
+  const paving = addPavingPart(
     'Mapped TPE non-operational runway-end paving',
     plans.map(({ centerline, width }) => buildRibbonGeometry(centerline, width, END_PAVING.y)),
     new MeshStandardMaterial({ color: END_PAVING.color, roughness: 0.98 }),
@@ -65,7 +65,7 @@ export function buildTaoyuanRunwayEndPaving(
       [apex, right],
     ]),
   );
-  const paint = addPart(
+  const paint = addPavingPart(
     'TPE yellow runway-end chevrons',
     arms.map((arm) => buildRibbonGeometry(arm, END_PAVING.strokeM, END_PAVING.paintY)),
     paintMaterial,
@@ -84,7 +84,12 @@ const runwayEdgeLightGeometry = {
   maxRadius: 0.105,
 } as const;
 
-export type RunwayEdgeLight = { station: number; side: -1 | 1; position: [x: number, y: number, z: number] };
+export type RunwayEdgeLight = {
+  /** Distance from the runway's first point, metres. */
+  station: number;
+  side: -1 | 1;
+  position: [x: number, y: number, z: number];
+};
 
 /** Plans a light on each side every 30 m, from the runway's first point to its last. */
 export function planRunwayEdgeLights(runway: SceneFeature): RunwayEdgeLight[] {
@@ -93,12 +98,12 @@ export function planRunwayEdgeLights(runway: SceneFeature): RunwayEdgeLight[] {
   if (!start || !end || ![...start, ...end, width].every(Number.isFinite) || width <= 0) return [];
   const { length, toWorld } = planLine(start, end);
   if (length < 1) return [];
-  const { spacing, offset, emissionY } = runwayEdgeLightGeometry;
+  const { spacing, offset, emissionY: lampY } = runwayEdgeLightGeometry;
   const lights: RunwayEdgeLight[] = [];
-  for (let station = 0; station <= length; station += spacing) {
+  for (let distanceAlong = 0; distanceAlong <= length; distanceAlong += spacing) {
     for (const side of [-1, 1] as const) {
-      const [x, z] = toWorld(station, side * (width / 2 + offset));
-      lights.push({ station, side, position: [x, emissionY, z] });
+      const [x, z] = toWorld(distanceAlong, side * (width / 2 + offset));
+      lights.push({ station: distanceAlong, side, position: [x, lampY, z] });
     }
   }
   return lights;
@@ -112,13 +117,13 @@ export function addRunwayEdgeLights(
   runway: SceneFeature,
   { steel, light }: Pick<TaoyuanMaterials, 'steel' | 'light'>,
 ): InstancedMesh[] {
-  const stations = planRunwayEdgeLights(runway);
-  if (stations.length === 0) return [];
+  const edgeLights = planRunwayEdgeLights(runway);
+  if (edgeLights.length === 0) return [];
   const { stemHeight, headHeight, headY, maxRadius } = runwayEdgeLightGeometry;
   const matrix = new Matrix4();
   const addInstances = (name: string, shape: CylinderGeometry, material: Material, y: number) => {
-    const mesh = new InstancedMesh(shape, material, stations.length);
-    stations.forEach(({ position: [x, , z] }, i) => {
+    const mesh = new InstancedMesh(shape, material, edgeLights.length);
+    edgeLights.forEach(({ position: [x, , z] }, i) => {
       mesh.setMatrixAt(i, matrix.makeTranslation(x, y, z));
     });
     mesh.name = `RCTP low runway edge light ${name}`;
@@ -153,7 +158,7 @@ const MIN_NORMAL_Z = 0.6; // the apron lies towards +z
 
 /** Plans a hangar's door in its longest wall that faces the apron. Returns null if no long wall does. */
 function planHangarDoor({ id, points = [], height = 0 }: SceneFeature): HangarDoorPlan | null {
-  const outline = removeStraightPoints(points);
+  const outline = removeCollinearPoints(points);
   const outwardSign = signedArea(outline) < 0 ? -1 : 1;
   const walls = edgesOf(outline).map(([from, to]) => {
     const { length, ux, uz } = planLine(from, to);
@@ -177,7 +182,7 @@ function planHangarDoor({ id, points = [], height = 0 }: SceneFeature): HangarDo
 }
 
 /** Removes points that lie on the line between their neighbours. Mapped walls often consist of several pieces. */
-function removeStraightPoints(points: Polyline): PlanPoint[] {
+function removeCollinearPoints(points: Polyline): PlanPoint[] {
   const outline = [...points];
   for (let i = 0; outline.length > 3 && i < outline.length; ) {
     const { length, toLocal } = planLine(outline.at(i - 1)!, outline[(i + 1) % outline.length]);

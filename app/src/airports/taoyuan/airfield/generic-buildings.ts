@@ -34,7 +34,7 @@ const FRAME = {
   every: 9,
 };
 const FINS = { minEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
-const MIN_ROAD_SIDE_M = 60;
+const MIN_LONG_EDGE_M = 60;
 
 /** Builds a building that has no builder of its own: podium, walls, lit floors, roof and frame. */
 export function* buildGenericBuildingInSlices(
@@ -52,19 +52,19 @@ export function* buildGenericBuildingInSlices(
   if (isPassenger) yield;
   if (!isPassenger) buildSolidWalls(site, group, feature);
   else if (isLegacy) addFloors(group, feature, [LEGACY_UPPER_FLOOR_Y]);
-  else buildCurtainWall(site, group, feature);
+  else buildGlassWallsAndFloors(site, group, feature);
   if (isPassenger) yield;
   buildRoof(site, group, feature);
   if (isPassenger) yield;
 
   const edges = outlineEdges(feature.points);
-  const roadSide = T3_CONCOURSES.has(feature.id) ? findRoadSideEdge(feature, edges) : undefined;
+  const edgeFacingHall = T3_CONCOURSES.has(feature.id) ? findLongEdgeFacingHall(feature, edges) : undefined;
   if (isPassenger && !isLegacy) {
-    for (const edge of edges) if (edge !== roadSide) buildFrame(site, group, feature, edge);
+    for (const edge of edges) if (edge !== edgeFacingHall) buildFrame(site, group, feature, edge);
   }
   if (T3_CONCOURSES.has(feature.id)) {
     for (const edge of edges) {
-      if (edge === roadSide) buildT3ConcourseRoadFacade(group, edge.from, edge.to, feature, site.batchBox);
+      if (edge === edgeFacingHall) buildT3ConcourseRoadFacade(group, edge.from, edge.to, feature, site.batchBox);
       else buildFins(site, group, edge);
     }
   }
@@ -82,7 +82,7 @@ function buildSolidWalls(site: TaoyuanSite, group: Object3D, feature: SceneFeatu
   addFeatureMesh(group, block, feature, { genericFacadeCandidate: FACADE_KINDS.has(feature.kind) });
 }
 
-function buildCurtainWall({ mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
+function buildGlassWallsAndFloors({ mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
   const outline = feature.points!;
   const height = heightOf(feature);
   const shapes = createMergedShapes(group);
@@ -102,8 +102,8 @@ function addFloors(group: Object3D, feature: SceneFeature, upperFloors: number[]
 
 function buildRoof({ data, polygon, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
   const terracesOnRoofs = data.features.flatMap(({ platformBase, points }) => (platformBase && points ? [points] : []));
-  const isRoofBuilt = buildConcourseRoofOpenings(group, feature, mats.roof, terracesOnRoofs);
-  if (isRoofBuilt) return;
+  const isWholeRoofBuilt = buildConcourseRoofOpenings(group, feature, mats.roof, terracesOnRoofs);
+  if (isWholeRoofBuilt) return;
   const slab = polygon(feature.points!, mats.roof, ROOF.thickness, heightOf(feature) - ROOF.below);
   addFeatureMesh(group, slab, feature, { genericRoofCandidate: FACADE_KINDS.has(feature.kind) });
 }
@@ -136,10 +136,10 @@ function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: Outli
 }
 
 /** Returns the long edge that faces Terminal 3's hall. The road runs between the hall and the concourse. */
-function findRoadSideEdge({ center }: SceneFeature, edges: readonly OutlineEdge[]): OutlineEdge | undefined {
+function findLongEdgeFacingHall({ center }: SceneFeature, edges: readonly OutlineEdge[]): OutlineEdge | undefined {
   const distanceFromHall = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
   return edges.find(({ from, to }) => {
-    const isLong = Math.abs(to[0] - from[0]) > MIN_ROAD_SIDE_M;
+    const isLong = Math.abs(to[0] - from[0]) > MIN_LONG_EDGE_M;
     const facesHall = distanceFromHall(...lerpPlanPoint(from, to, 0.5)) < distanceFromHall(...center);
     return isLong && facesHall;
   });

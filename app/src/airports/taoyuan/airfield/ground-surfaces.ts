@@ -17,7 +17,7 @@ const FIELD = { count: 18, columns: 9, pitch: 900, firstX: -3900, rowZ: [-2200, 
 const TAXIWAY_M = { width: 23, centreLine: 0.65 };
 const STAND_M = { width: 23, above: 0.01, guideLine: 0.55 };
 
-// Planned aprons of the Terminal 3 construction, used if the airport's data has no prepared surfaces.
+// Planned aprons of the Terminal 3 construction, used if the airport's data has no apron polygons of its own.
 const PLANNED_APRONS: readonly Polyline[] = [
   [
     [-1120, -390],
@@ -42,7 +42,7 @@ export function buildTerrain(
   terrain.add(ground);
   addOuterGround(terrain, mats.grass, MODEL_BOUNDS, TERRAIN_Y);
 
-  // Fields below the surface. They are visible where the ground has openings.
+  // Farm fields just below the ground's mesh. They show through its holes.
   const fields = FIELD_COLORS.map((color) => addGroundDetail(paletteMaterial(color), 'earth'));
   for (let i = 0; i < FIELD.count; i++) {
     const x = FIELD.firstX + (i % FIELD.columns) * FIELD.pitch;
@@ -53,26 +53,26 @@ export function buildTerrain(
 
 /** Adds the existing aprons, and above them the planned ones, which only the planned scenario shows. */
 export function buildAprons(
-  { data, groups: { airfield }, mats, planned, polygon }: TaoyuanSite,
-  plannedApron: Material,
+  { data, groups: { airfield }, mats, planned: plannedObjects, polygon }: TaoyuanSite,
+  plannedApronMaterial: Material,
 ): void {
-  const plannedAprons = new Group();
-  plannedAprons.name = 'T3 planned aprons';
+  const plannedApronGroup = new Group();
+  plannedApronGroup.name = 'T3 planned aprons';
   if (data.surfaceLayout) {
     airfield.add(createFlatSurface(data.surfaceLayout.aprons, mats.concrete, surfaceLayerHeights.apron));
-    plannedAprons.add(
-      createFlatSurface(data.surfaceLayout.plannedAprons, plannedApron, surfaceLayerHeights.plannedApron),
+    plannedApronGroup.add(
+      createFlatSurface(data.surfaceLayout.plannedAprons, plannedApronMaterial, surfaceLayerHeights.plannedApron),
     );
   } else {
     for (const { points } of data.aprons) {
       if (points.length > 3) airfield.add(polygon(points, mats.concrete, 0, surfaceLayerHeights.apron));
     }
     for (const outline of PLANNED_APRONS) {
-      plannedAprons.add(polygon(outline, plannedApron, 0, surfaceLayerHeights.plannedApron));
+      plannedApronGroup.add(polygon(outline, plannedApronMaterial, 0, surfaceLayerHeights.plannedApron));
     }
   }
-  airfield.add(plannedAprons);
-  planned.push(plannedAprons);
+  airfield.add(plannedApronGroup);
+  plannedObjects.push(plannedApronGroup);
 }
 
 export function buildTaxiways({ data, groups: { airfield }, mats, addRibbons }: TaoyuanSite): void {

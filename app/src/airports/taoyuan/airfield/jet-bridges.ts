@@ -10,10 +10,10 @@ import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/sc
 import type { TaoyuanSite } from '../build-operations';
 
 const MIN_SEGMENT_M = 0.1;
-/** Height above the ground of the centre of a boarding bridge's tunnels. */
+/** Height above the ground of the centre of a boarding bridge's passages. */
 const DECK_M = { t3: 11, others: 7.5 };
-const TUNNEL = { width: 4.1, height: 3.2 };
-const TUNNEL_ROOF = { width: 4.5, height: 0.3, above: 1.75, overhang: 0.15 };
+const PASSAGE = { width: 4.1, height: 3.2 };
+const PASSAGE_ROOF = { width: 4.5, height: 0.3, above: 1.75, overhang: 0.15 };
 const WINDOWS = { fromAxis: 2.14, height: 1.8, depth: 0.07, above: 0.1, margin: 0.5, t3Share: 0.22 };
 const ROTUNDA = { radius: 2.75, height: 3.6, sides: 12 };
 const ROTUNDA_ROOF = { radius: 3, height: 0.3, above: 2.05 };
@@ -26,14 +26,15 @@ type BridgeTools = {
   site: TaoyuanSite;
   group: Group;
   deckY: number;
-  /** The round room at each end of a tunnel. */
+  /** Shared geometries of the rotunda, the round room at each end of a passage. */
   rotundaShapes: Record<'room' | 'roof', CylinderGeometry>;
-  /** Keys of the tunnels and rotundas that are built already, also those of other gates. */
+  /** Keys of the passages and rotundas that are built already, also those of other gates. */
   builtKeys: Set<string>;
 };
 
 /**
- * Builds the mapped boarding bridges as fixed chains of tunnels. The movable bridges hide the ends that they replace.
+ * Builds the mapped boarding bridges as fixed chains of enclosed passages. The movable bridges hide the ends that they
+ * replace.
  */
 export function* buildJetBridgesInSlices(site: TaoyuanSite): SlicedBuild<void> {
   const { data, groups, mats, planned, selectables } = site;
@@ -56,8 +57,8 @@ export function* buildJetBridgesInSlices(site: TaoyuanSite): SlicedBuild<void> {
     for (const line of lines) {
       for (let i = 1; i < line.length; i++) {
         const material = isAtT3 && i === 1 ? mats.t3bridge : mats.bridge;
-        const isTunnelAdded = addTunnel(tools, line[i - 1], line[i], material);
-        if (!isTunnelAdded) continue;
+        const isPassageAdded = addPassage(tools, line[i - 1], line[i], material);
+        if (!isPassageAdded) continue;
         for (const end of [line[i - 1], line[i]]) addRotunda(tools, end, material);
       }
     }
@@ -74,8 +75,8 @@ function findBridgeLines(data: AirportSceneData, gate: SceneFeature): readonly P
   return data.bridges.filter((bridge) => bridge.gate_id === gate.id).map((bridge) => bridgePointsOrdered(data, bridge));
 }
 
-/** Adds a tunnel of a boarding bridge. Returns false if it is too short, or was already built for another gate. */
-function addTunnel(
+/** Adds a passage of a boarding bridge. Returns false if it is too short, or was already built for another gate. */
+function addPassage(
   { site, group, deckY, builtKeys }: BridgeTools,
   a: PlanPoint,
   b: PlanPoint,
@@ -91,15 +92,15 @@ function addTunnel(
   const [x, z] = toWorld(length / 2);
   const roof = isAtT3 ? material : mats.roof;
   const meshes = [
-    box(group, length, TUNNEL.height, TUNNEL.width, material, x, deckY, z, yaw),
+    box(group, length, PASSAGE.height, PASSAGE.width, material, x, deckY, z, yaw),
     box(
       group,
-      length + TUNNEL_ROOF.overhang,
-      TUNNEL_ROOF.height,
-      TUNNEL_ROOF.width,
+      length + PASSAGE_ROOF.overhang,
+      PASSAGE_ROOF.height,
+      PASSAGE_ROOF.width,
       roof,
       x,
-      deckY + TUNNEL_ROOF.above,
+      deckY + PASSAGE_ROOF.above,
       z,
       yaw,
     ),
@@ -114,15 +115,15 @@ function addTunnel(
   return true;
 }
 
-/** Adds the round room at an end of a tunnel, on a column. */
+/** Adds a rotunda, the round room at one end of a boarding bridge's passage, on a column. */
 function addRotunda(
   { site, group, deckY, rotundaShapes, builtKeys }: BridgeTools,
   centre: PlanPoint,
   material: Material,
 ): void {
-  const key = bridgePointKey(centre);
-  if (builtKeys.has(key)) return;
-  builtKeys.add(key);
+  const bridgeEndKey = bridgePointKey(centre);
+  if (builtKeys.has(bridgeEndKey)) return;
+  builtKeys.add(bridgeEndKey);
   const { box, mats } = site;
   const [x, z] = centre;
   const room = new Mesh(rotundaShapes.room, material);
@@ -132,7 +133,7 @@ function addRotunda(
   group.add(room, roof);
   const columnHeight = deckY - COLUMN.belowDeck;
   const column = box(group, COLUMN.width, columnHeight, COLUMN.width, mats.steel, x, columnHeight / 2, z);
-  for (const mesh of [room, roof, column]) mesh.userData.boardingTip = key;
+  for (const mesh of [room, roof, column]) mesh.userData.boardingTip = bridgeEndKey;
 }
 
 /** Adds a selectable group for each gate, with the painted markings of its stand. */
@@ -172,7 +173,7 @@ export function buildGateGroups({
     if (gate.stand) {
       const batches = gate.status === 'planned' ? paint.planned : paint.existing;
       const plan = rctpGatePlanFor(data, gate);
-      // the lead-in lines of existing stands are painted by `buildStands`
+      // `buildStands` paints the lead-in lines of existing stands that have a plan
       if (!plan || gate.status === 'planned') {
         const line = plan ? leadInLineOf(plan) : estimateLeadInLine(gate, gate.stand);
         const leadIn = addRibbons(group, [line], mats.yellow, LEAD_IN.width, surfaceLayerHeights.gatePaint);

@@ -24,7 +24,7 @@ const STRIP_MARGIN_M = 5;
 const MAST_VISIBLE_M = 2500;
 
 export type AirfieldNightLightOptions = {
-  /** In this data, the runways list their displaced thresholds in the order of their points. */
+  /** The airport's data. Each runway's `displaced` must be in the order of its end points. */
   data: AirportSceneData;
   groups: SceneModel['groups'];
   features: SceneModel['features'];
@@ -40,12 +40,12 @@ export function* addAirfieldNightLightsInSlices({
   apronMaterials,
 }: AirfieldNightLightOptions): SlicedBuild<{ night(on: boolean): void }> {
   const runways = data.features.filter((feature) => feature.kind === 'runway' && (feature.points?.length ?? 0) > 1);
-  const strips = runways.map(createStrip);
+  const runwayStrips = runways.map(createRunwayStrip);
   const lights = new Group();
   lights.name = 'Night runway and taxiway lighting';
   lights.userData.runtimeLighting = true;
   lights.add(
-    createSoftLights([...runways.flatMap(planRunwayLights), ...planTaxiwayLights(data.taxiways, strips)], {
+    createSoftLights([...runways.flatMap(planRunwayLights), ...planTaxiwayLights(data.taxiways, runwayStrips)], {
       size: 4.3,
       minPixels: 3.2,
       maxPixels: 11,
@@ -91,15 +91,15 @@ export function* addAirfieldNightLightsInSlices({
   return { night: setNight };
 }
 
-type Strip = PlanLine & { width: number };
+type RunwayStrip = PlanLine & { width: number };
 
-const createStrip = ({ points = [], width = 0 }: SceneFeature): Strip => ({
+const createRunwayStrip = ({ points = [], width = 0 }: SceneFeature): RunwayStrip => ({
   ...planLine(points[0], points[points.length - 1]),
   width,
 });
 
 function planRunwayLights(runway: SceneFeature): SoftLightSource[] {
-  const { toWorld, ux, uz, length, width } = createStrip(runway);
+  const { toWorld, ux, uz, length, width } = createRunwayStrip(runway);
   const [fromStart, fromEnd] = runway.displaced ?? [0, 0];
   const createLight = (along: number, lateral: number, color: number, direction?: SoftLightSource['direction']) => {
     const [x, z] = toWorld(along, lateral);
@@ -138,7 +138,7 @@ function planRunwayLights(runway: SceneFeature): SoftLightSource[] {
   return lights;
 }
 
-function planTaxiwayLights(taxiways: readonly Taxiway[], strips: readonly Strip[]): SoftLightSource[] {
+function planTaxiwayLights(taxiways: readonly Taxiway[], runwayStrips: readonly RunwayStrip[]): SoftLightSource[] {
   const lights: SoftLightSource[] = [];
   const occupiedKeys = new Set<string>();
   const addLight = ([x, z]: PlanPoint, y: number, color: number) => {
@@ -151,7 +151,7 @@ function planTaxiwayLights(taxiways: readonly Taxiway[], strips: readonly Strip[
   for (const { points, width = TAXIWAY_M.width } of taxiways) {
     const side = width / 2 + TAXIWAY_M.edgeOffset;
     for (const { point, direction } of pointsAlongPolyline(points, 0, TAXIWAY_M.every)) {
-      if (strips.some((strip) => isOnStrip(strip, point))) continue;
+      if (runwayStrips.some((strip) => isOnRunwayStrip(strip, point))) continue;
       addLight(point, TAXIWAY_M.centreY, TAXIWAY.centre);
       for (const right of [-side, side])
         addLight(offsetPoint(point, direction, 0, right), TAXIWAY_M.edgeY, TAXIWAY.edge);
@@ -160,7 +160,7 @@ function planTaxiwayLights(taxiways: readonly Taxiway[], strips: readonly Strip[
   return lights;
 }
 
-function isOnStrip({ toLocal, length, width }: Strip, point: PlanPoint): boolean {
+function isOnRunwayStrip({ toLocal, length, width }: RunwayStrip, point: PlanPoint): boolean {
   const [along, across] = toLocal(point);
   return along >= 0 && along <= length && Math.abs(across) < width / 2 + STRIP_MARGIN_M;
 }

@@ -15,6 +15,7 @@ const CAB = { from: 0.82, to: 0.93, footScale: 0.72, topScale: 0.86 };
 const CAB_CORE_SCALE = CAB.topScale * 0.3;
 const ROOF = { to: 0.96, scale: 0.92 };
 const WINDOW_STRIP = { width: 1.1, from: 0.06, to: 0.68 };
+const WINDOW_GLOW = 0.2;
 const MAST = { width: 0.3, above: 5 };
 
 /** Builds the previous control tower: a slim shaft below a wide head with a glazed control room. */
@@ -25,8 +26,8 @@ export function buildOldControlTower(group: Object3D, { id, points = [], center,
   const { box, quad } = shapes;
   const wall = paletteMaterial(0xd3d2ca, { roughness: 0.92 });
   const glass = tagForNight(paletteMaterial(0x3f5c68, { roughness: 0.3, side: DoubleSide }), {
-    nightGlow: 0.2,
-    glazingNightGlow: 0.2,
+    nightGlow: WINDOW_GLOW,
+    glazingNightGlow: WINDOW_GLOW,
     glazingOpacity: 0.8,
   });
 

@@ -41,7 +41,7 @@ export function buildTowerCompoundBuilding(group: Object3D, feature: SceneFeatur
     slab(outline, from, to, mats.wall);
   }
   for (const [from, to] of GLASS_BANDS) buildGlassBand(tools, outline, from, to);
-  slab(outline, roofY, roofY + 0.35, id === GREEN_ROOF_ID ? mats.dark : mats.roof);
+  slab(outline, roofY, roofY + 0.35, id === GREEN_ROOF_ID ? mats.green : mats.roof);
   add(buildRibbonGeometry(closeOutline(outline), 0.65, roofY + 0.38), mats.trim);
   ADDITIONAL_PARTS[id]?.(tools, roofY);
 
@@ -52,7 +52,7 @@ function createBuildingMaterials() {
   return {
     wall: paletteMaterial(0xdadcd8),
     roof: paletteMaterial(0xb5bab7),
-    dark: paletteMaterial(0x728365),
+    green: paletteMaterial(0x728365),
     trim: paletteMaterial(0xd0d2ca),
     glass: tagForNight(paletteMaterial(0x4e6872, { roughness: 0.3, side: DoubleSide }), { nightGlow: 0.2 }),
   };
@@ -102,12 +102,13 @@ const FORECOURT_TREES: Polyline = [
 ];
 
 function buildForecourt({ add, slab, box, mats }: BuildingTools): void {
-  slab(FORECOURT, 0.04, 0.16, mats.dark);
+  const [treeTrunk, treeCrown] = [mats.roof, mats.green];
+  slab(FORECOURT, 0.04, 0.16, mats.green);
   add(buildRibbonGeometry(closeOutline(FORECOURT), 1.5, 0.2), mats.trim);
   for (const [x, z] of FORECOURT_TREES) {
-    box(0.4, 2, 0.4, x, 1.2, z, mats.roof, COMPOUND_YAW);
+    box(0.4, 2, 0.4, x, 1.2, z, treeTrunk, COMPOUND_YAW);
     const crown = new IcosahedronGeometry(2, 1).translate(x, 3, z);
     crown.computeVertexNormals(); // a normal for each face gives the crown flat facets
-    add(crown, mats.dark);
+    add(crown, treeCrown);
   }
 }

@@ -7,22 +7,21 @@ import { createShrub } from '../roads/shrubs';
 import { sceneToTerminal } from '../terminals/terminal-frames';
 import { inCoachParking } from './coach-parking';
 
-// Scene metres, estimated.
+// Positions and sizes in scene metres, all estimated.
 const STRIPS = { x: [-250, -205, -160], z: [-62, -17, 28, 73], width: 28, depth: 3.2, height: 0.15, y: 0.08 };
-const TREES = { aside: 9, trunk: 0.6, trunkHeight: 3, crown: 2.4, crownY: 4 };
+const TREES = { fromStripCentre: 9, trunkWidth: 0.6, trunkHeight: 3, crownSize: 2.4, crownY: 4 };
 const CLEARANCE_M = { building: 8, link: 5, frontage: 2 };
-/** Minimum x in Terminal 3's coordinates. The ground nearer to that terminal belongs to its construction site. */
-const MIN_X_FROM_T3 = 456;
+/** Up to this x in Terminal 3's coordinates, the ground belongs to the terminal's construction site. */
+const T3_SIDE_MAX_X = 456;
 
 /**
  * Returns a function that tells whether a position in a car park with an annex is unusable for cars: at the annex, its
- * link, its frontage or a planted strip, or too close to Terminal 3.
+ * link, its frontage or a planted strip, or on the side towards Terminal 3.
  */
 export function createParkingObstacleTest(
-  { annex }: ParkingArea,
-  plantedStrips: Polyline,
+  annex: ParkingAnnex,
+  plantedStripCentres: Polyline,
 ): (x: number, z: number) => boolean {
-  if (!annex) return () => false;
   const building = resolveCenter(annex.center, annex.local_center);
   const link = resolveCenter(annex.link_center, annex.local_link_center);
   const { frontage_bar: frontage } = annex;
@@ -36,11 +35,12 @@ export function createParkingObstacleTest(
     isWithin(t2Point, frontage.local_center, frontage.width, frontage.depth, CLEARANCE_M.frontage);
 
   return (sceneX, sceneZ) => {
-    const isTooCloseToT3 = sceneToTerminal('T3', sceneX, sceneZ)[0] < MIN_X_FROM_T3;
-    if (isTooCloseToT3) return true;
+    const [t3X] = sceneToTerminal('T3', sceneX, sceneZ);
+    const isOnT3Side = t3X < T3_SIDE_MAX_X;
+    if (isOnT3Side) return true;
     const t2Point = sceneToTerminal('T2', sceneX, sceneZ);
     if (isAtFrontage(t2Point) || isAtAnnex(t2Point)) return true;
-    return plantedStrips.some((strip) => isWithin([sceneX, sceneZ], strip, STRIPS.width, STRIPS.depth, 0));
+    return plantedStripCentres.some((centre) => isWithin([sceneX, sceneZ], centre, STRIPS.width, STRIPS.depth, 0));
   };
 }
 
@@ -59,10 +59,10 @@ export function plantParkingStrips(
 ): PlanPoint[] {
   const green = paletteMaterial(0x63724f, { roughness: 0.9 });
   const bark = paletteMaterial(0xc3c8cc, { roughness: 0.9 });
-  const places = STRIPS.x
+  const stripCentres = STRIPS.x
     .flatMap((x) => STRIPS.z.map((z): PlanPoint => [x, z]))
-    .filter((place) => pointInPolygon(parking.points, ...place) && !inCoachParking(parking, place));
-  for (const [x, z] of places) {
+    .filter((centre) => pointInPolygon(parking.points, ...centre) && !inCoachParking(parking, centre));
+  for (const [x, z] of stripCentres) {
     const [dx, dz] = [STRIPS.width / 2, STRIPS.depth / 2];
     const outline: PlanPoint[] = [
       [x - dx, z - dz],
@@ -71,9 +71,10 @@ export function plantParkingStrips(
       [x - dx, z + dz],
     ];
     parent.add(polygon(outline, green, STRIPS.height, STRIPS.y));
-    for (const treeX of [x - TREES.aside, x + TREES.aside]) plantTree(parent, treeX, z, green, bark, batchBox);
+    for (const treeX of [x - TREES.fromStripCentre, x + TREES.fromStripCentre])
+      plantTree(parent, treeX, z, green, bark, batchBox);
   }
-  return places;
+  return stripCentres;
 }
 
 function plantTree(
@@ -84,9 +85,10 @@ function plantTree(
   bark: Material,
   batchBox: BuildOperations['batchBox'],
 ): void {
-  const { trunk, trunkHeight, crown, crownY } = TREES;
-  batchBox(parent, trunk, trunkHeight, trunk, bark, x, trunkHeight / 2, z);
-  const shrub = createShrub(crown, green, x + z);
-  shrub.position.set(x, crownY, z);
-  parent.add(shrub);
+  const { trunkWidth, trunkHeight, crownSize, crownY } = TREES;
+  batchBox(parent, trunkWidth, trunkHeight, trunkWidth, bark, x, trunkHeight / 2, z);
+  const seed = x + z; // gives each tree a different crown
+  const crown = createShrub(crownSize, green, seed);
+  crown.position.set(x, crownY, z);
+  parent.add(crown);
 }

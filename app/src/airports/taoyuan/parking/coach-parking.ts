@@ -8,9 +8,9 @@ import { createParkedCoaches, type ParkedCoach } from '../../../transit/buses/pa
 import { paletteMaterial } from '../palette';
 import { placeInTerminalFrame, sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
 
-/** The car park in front of Terminal 2, which is reserved for coaches. */
-export const P3_ID = 'PARK-395947062';
-const P3_LAYOUT: Omit<CoachParkingLayout, 'local_bounds'> = {
+/** Car park 3, in front of Terminal 2. It is reserved for coaches. */
+export const CAR_PARK_3_ID = 'PARK-395947062';
+const CAR_PARK_3_LAYOUT: Omit<CoachParkingLayout, 'local_bounds'> = {
   frame: 'T2',
   row_z: [-67, -44, -21, 2, 25, 48, 71, 94],
   first_x: 121,
@@ -24,7 +24,7 @@ const P3_LAYOUT: Omit<CoachParkingLayout, 'local_bounds'> = {
 const BAY_LINE = { width: 0.16, y: 0.078, color: 0xe8e5d9 };
 const COACH_Y = 0.065;
 const COACH_PAINTS = [0x466984, 0x944f57, 0xb29a65];
-const P4_OCCUPIED_BAYS = new Set([1, 5, 10]);
+const CAR_PARK_4_OCCUPIED_BAYS = new Set([1, 5, 10]);
 
 // In Terminal 2's coordinates, estimated from photographs.
 const SHELTER = {
@@ -58,11 +58,11 @@ export function inCoachParking({ coachParking }: ParkingArea, [sceneX, sceneZ]: 
  * Adds the coach bays of a car park, with coaches in some of them. Returns undefined if the car park has no coach bays.
  */
 export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayRules): Group | undefined {
-  const isP3 = parking.id === P3_ID;
-  const layout = parking.coachParking ?? (isP3 ? P3_LAYOUT : undefined);
+  const isCarPark3 = parking.id === CAR_PARK_3_ID;
+  const layout = parking.coachParking ?? (isCarPark3 ? CAR_PARK_3_LAYOUT : undefined);
   if (!layout) return undefined;
   const group = placeInTerminalFrame(new Group(), layout.frame);
-  group.name = isP3 ? 'P3 coach parking' : 'P4 touring coach bays';
+  group.name = isCarPark3 ? 'P3 coach parking' : 'P4 touring coach bays';
   group.userData.accuracy = layout.accuracy;
   parent.add(group);
   group.updateWorldMatrix(true, false);
@@ -74,8 +74,8 @@ export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayR
       const bay = planBay(layout, row, layout.first_x + column * layout.pitch, z);
       if (!isFree(bay, layout, rules)) continue;
       lines.push(buildRibbonGeometry(bay.corners, BAY_LINE.width, BAY_LINE.y));
-      const hasCoachInP3 = (7 * row + column) % 19 === 4; // one bay in 19, spread irregularly
-      const hasCoach = isP3 ? hasCoachInP3 : P4_OCCUPIED_BAYS.has(column);
+      const hasCoachInCarPark3 = (7 * row + column) % 19 === 4; // one bay in 19, spread irregularly
+      const hasCoach = isCarPark3 ? hasCoachInCarPark3 : CAR_PARK_4_OCCUPIED_BAYS.has(column);
       if (!hasCoach) continue;
       const color = COACH_PAINTS[(row + column) % COACH_PAINTS.length];
       coaches.push({ x: bay.x, y: COACH_Y, z, yaw: Math.atan2(bay.direction[0], bay.direction[1]), color });
@@ -85,7 +85,7 @@ export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayR
     group.add(new Mesh(mergeAndDispose(lines), paletteMaterial(BAY_LINE.color, { roughness: 1 })));
   }
   createParkedCoaches(group, coaches);
-  if (isP3) addP3ArchedShelter(group);
+  if (isCarPark3) addP3ArchedShelter(group);
   return group;
 }
 

@@ -14,7 +14,7 @@ import type { LampPost } from '../../../scene/blocks/lights/lamp-posts';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
 import { roadElevations, roadWidth } from '../roads/lines';
-import { createRoadProximity, isGroundRoad, type RoadProximity } from '../roads/proximity';
+import { createNearRoadTest, isGroundRoad, type NearRoadTest } from '../roads/proximity';
 import { p4AnnexLayout, sceneToTerminal } from '../terminals/terminal-frames';
 import { parkingAngle, parkingAxes } from './stalls';
 
@@ -39,14 +39,14 @@ export type ParkingLampLayout = {
 
 // The lamps are not surveyed. Their heights and spacings are typical of such car parks and roads.
 const LIT_CAR_PARK = /^[1-4]號停車場$/;
-const CAR_PARK_LAMP = { height: 9, reach: 28, fromRoad: 0.5, surfaceAround: 0.2 };
+const CAR_PARK_LAMP = { height: 9, reach: 28, minRoadDistance: 0.5, pavedMargin: 0.2 };
 /** Distances of the first and the last lamps from the edges of a car park. */
 const MARGIN = { firstAcross: 10.1, firstAlong: 2.65, lastAcross: 3, lastAlong: 2 };
 const LAMP_GRIDS = [
   { spacingAcross: 30, spacingAlong: 32.4, minDistance: 0 },
   { spacingAcross: 15, spacingAlong: 10.8, minDistance: 23 }, // fills the gaps between the lamps of the first grid
 ];
-const ROAD_LAMP = { height: 8, reach: 24, first: 20, spacing: 42, kerb: 0.6, fromRoad: 0.35, minDistance: 23 };
+const ROAD_LAMP = { height: 8, reach: 24, first: 20, spacing: 42, kerb: 0.6, minRoadDistance: 0.35, minDistance: 23 };
 const MIN_PIECE_M = 0.01;
 const STOREY_M = 3; // if two roads above each other are at least this far apart, each has lights of its own
 const LOWEST_ROAD_M = -0.2;
@@ -68,7 +68,7 @@ const t2AnnexVolumes: readonly Volume[] = [
   },
   { center: frontageCenter, width: frontageWidth, depth: frontageDepth, bottom: 0, top: 16.58 },
 ];
-/** Parts of Terminal 2 above its roads, which the mapped outlines don't include. Posts below them would touch them. */
+/** Parts of Terminal 2 above its roads. They are missing in the mapped outlines. Lamp posts below would hit them. */
 const T2_PARTS_ABOVE_ROADS: readonly Volume[] = [
   { center: [-79.5, 0], width: 35, depth: 176, bottom: 7, top: 25.3 }, // the departures deck and its glass screen
   { center: [82, 0], width: 40, depth: 176, bottom: 5, top: 25.3 }, // the coach station
@@ -80,18 +80,18 @@ const ARM = { length: 2.15, room: 0.25 };
 
 type LampSite = {
   roads: readonly RoadSegment[];
-  nearGroundRoad: RoadProximity;
+  nearGroundRoad: NearRoadTest;
   insideAirportBuilding(x: number, z: number): boolean;
 };
 
-/** Plans the lamps of the numbered car parks and of the roads between the terminals. */
+/** Plans the lamps of car parks 1 to 4 and of the roads between the terminals. */
 export function planParkingLamps(data: AirportSceneData): ParkingLampLayout {
   const buildings = data.features.flatMap(({ kind, points }) => (points && BUILDINGS.has(kind) ? [points] : []));
   const [minX, maxX, minZ, maxZ] = CENTRAL_LANDSIDE;
   const area: PlanBounds = [minX - AREA_MARGIN_M, maxX + AREA_MARGIN_M, minZ - AREA_MARGIN_M, maxZ + AREA_MARGIN_M];
   const site: LampSite = {
     roads: data.roads,
-    nearGroundRoad: createRoadProximity(data.roads, area, isGroundRoad),
+    nearGroundRoad: createNearRoadTest(data.roads, area, isGroundRoad),
     insideAirportBuilding: (x, z) => buildings.some((outline) => pointInPolygon(outline, x, z)),
   };
   const lots = data.parking
@@ -108,21 +108,22 @@ function planCarParkLamps({ id, points }: ParkingArea, surface: PolygonSet, site
   const angle = parkingAngle(points);
   const { along, across, toScene } = parkingAxes(points, angle);
   const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
-  const { height, reach, fromRoad, surfaceAround } = CAR_PARK_LAMP;
+  const { height, reach, minRoadDistance, pavedMargin } = CAR_PARK_LAMP;
   const isPaved = (x: number, z: number) =>
     BOTH_SIDES.every((sideX) =>
-      BOTH_SIDES.every((sideZ) => pointInPolygonSet(surface, x + sideX * surfaceAround, z + sideZ * surfaceAround)),
+      BOTH_SIDES.every((sideZ) => pointInPolygonSet(surface, x + sideX * pavedMargin, z + sideZ * pavedMargin)),
     );
   const isFree = (x: number, z: number) =>
     pointInPolygon(points, x, z) &&
     isPaved(x, z) &&
     !site.insideAirportBuilding(x, z) &&
-    !site.nearGroundRoad(x, z, fromRoad);
+    !site.nearGroundRoad(x, z, minRoadDistance);
   const lamps: ParkingLamp[] = [];
   for (const { spacingAcross, spacingAlong, minDistance } of LAMP_GRIDS) {
-    const rows = range(across[0] + MARGIN.firstAcross, across[1] - MARGIN.lastAcross, spacingAcross);
-    const columns = range(along[0] + MARGIN.firstAlong, along[1] - MARGIN.lastAlong, spacingAlong);
-    for (const [x, z] of rows.flatMap((row) => columns.map((column) => toScene(column, row)))) {
+    const acrossPositions = range(across[0] + MARGIN.firstAcross, across[1] - MARGIN.lastAcross, spacingAcross);
+    const alongPositions = range(along[0] + MARGIN.firstAlong, along[1] - MARGIN.lastAlong, spacingAlong);
+    const places = acrossPositions.flatMap((acrossM) => alongPositions.map((alongM) => toScene(alongM, acrossM)));
+    for (const [x, z] of places) {
       const lamp = { x, y: 0, z, dx, dz, height, reach, parking: id };
       if (isFree(x, z) && !isNearLamp(lamps, lamp, minDistance) && !clashesWithT2Annex(lamp)) lamps.push(lamp);
     }
@@ -179,12 +180,12 @@ function planLampBesideRoad(
   [roadDx, roadDz]: PlanPoint,
   site: LampSite,
 ): ParkingLamp | undefined {
-  const { height, reach, kerb, fromRoad } = ROAD_LAMP;
+  const { height, reach, kerb, minRoadDistance } = ROAD_LAMP;
   const distanceFromMiddle = roadWidth(road) / 2 + kerb;
   for (const side of [1, -1]) {
     const [outwardX, outwardZ] = [-roadDz * side, roadDx * side];
     const [x, z] = [litX + outwardX * distanceFromMiddle, litZ + outwardZ * distanceFromMiddle];
-    if (site.insideAirportBuilding(x, z) || site.nearGroundRoad(x, z, fromRoad)) continue;
+    if (site.insideAirportBuilding(x, z) || site.nearGroundRoad(x, z, minRoadDistance)) continue;
     const armDirection = { dx: -outwardX, dz: -outwardZ };
     const lamp = { x, y, z, ...armDirection, height, reach, road: road.id, poolX: litX, poolZ: litZ };
     if (!clashesWithT2Annex(lamp) && !touchesAny(T2_PARTS_ABOVE_ROADS, lamp)) return lamp;

@@ -10,10 +10,10 @@ import type { RoadSpan } from '../../../scene/blocks/roads/road-index';
 import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
-import { createRoadProximity, type RoadProximity } from '../roads/proximity';
+import { createNearRoadTest, type NearRoadTest } from '../roads/proximity';
 import { sceneToTerminal } from '../terminals/terminal-frames';
 import { createParkingObstacleTest, plantParkingStrips } from './annex';
-import { addCoachBays, inCoachParking, P3_ID } from './coach-parking';
+import { addCoachBays, CAR_PARK_3_ID, inCoachParking } from './coach-parking';
 import { chooseCarSpots, drawStallLines, parkingAngle, planStalls } from './stalls';
 
 export type LandsideOptions = Pick<
@@ -45,8 +45,8 @@ type CarPark = LandsideOptions & {
   parking: ParkingArea;
   group: Group;
   materials: { paving: Material; deck: Material; lines: Material };
-  nearAnyRoad: RoadProximity;
-  nearThroughRoad: RoadProximity;
+  nearAnyRoad: NearRoadTest;
+  nearThroughRoad: NearRoadTest;
 };
 
 /** Builds the land between the terminals except for its roads: green areas, water and car parks. */
@@ -61,8 +61,8 @@ export function* buildLandsideInSlices(options: LandsideOptions): SlicedBuild<vo
       deck: paletteMaterial(0xc8ccd0, { roughness: 0.9 }),
       lines: paletteMaterial(0xe8e5d9, { roughness: 0.9 }),
     },
-    nearAnyRoad: createRoadProximity(data.roads, area, isAtGround),
-    nearThroughRoad: createRoadProximity(data.roads, area, (span) => isAtGround(span) && !isCarParkRoad(span)),
+    nearAnyRoad: createNearRoadTest(data.roads, area, isAtGround),
+    nearThroughRoad: createNearRoadTest(data.roads, area, (span) => isAtGround(span) && !isCarParkRoad(span)),
   };
   for (const parking of data.parking) {
     yield;
@@ -115,31 +115,34 @@ const isCarParkRoad = ({ road }: RoadSpan): boolean => road.parkingSurface === t
 function* buildCarPark(park: CarPark): SlicedBuild<void> {
   const { data, parking, group, groups, materials, nearAnyRoad, nearThroughRoad } = park;
   group.add(createPaving(park));
-  const strips = parking.annex ? plantParkingStrips(groups.roads, parking, park) : [];
-  const isObstacle = createParkingObstacleTest(parking, strips);
-  const isUsable = (x: number, z: number) => pointInPolygon(parking.points, x, z) && !isObstacle(x, z);
+  const { annex } = parking;
+  const isObstacle = annex
+    ? createParkingObstacleTest(annex, plantParkingStrips(groups.roads, parking, park))
+    : () => false;
+  const isInsideParking = (x: number, z: number) => pointInPolygon(parking.points, x, z) && !isObstacle(x, z);
 
   const coachBays = addCoachBays(group, parking, {
-    insideParking: isUsable,
+    insideParking: isInsideParking,
     closeToRoad: (x, z) => nearThroughRoad(x, z, ROAD_CLEARANCE_M),
   });
-  if (parking.id === P3_ID && coachBays) return; // this car park is reserved for coaches
+  if (parking.id === CAR_PARK_3_ID && coachBays) return; // this car park is reserved for coaches
   yield;
 
-  const isBuilding = parking.type === 'multi-storey';
-  if (isBuilding) addDecks(park);
+  const isGarage = parking.type === 'multi-storey';
+  if (isGarage) buildGarage(park);
   const angle = parkingAngle(parking.points);
-  const lineY = isBuilding ? STALL_LINE_Y.topDeck : STALL_LINE_Y.ground;
+  const stallLineY = isGarage ? STALL_LINE_Y.topDeck : STALL_LINE_Y.ground;
   const isFree = (point: PlanPoint) =>
-    isUsable(...point) && !isInT1CoachRamp(data, ...point) && !inCoachParking(parking, point);
+    isInsideParking(...point) && !isInT1CoachRamp(data, ...point) && !inCoachParking(parking, point);
   const stalls = planStalls(parking, angle, ({ x, z, corners }) => {
     if (![...corners, [x, z] as const].every(isFree)) return false;
-    return isBuilding || !nearAnyRoad(x, z, ROAD_CLEARANCE_M);
+    // the cars of a garage stand on its roof, above all roads
+    return isGarage || !nearAnyRoad(x, z, ROAD_CLEARANCE_M);
   });
   yield;
-  addParkedCars(group, chooseCarSpots(stalls, angle, lineY));
+  addParkedCars(group, chooseCarSpots(stalls, angle, stallLineY));
   yield;
-  if (stalls.length > 0) group.add(drawStallLines(stalls, materials.lines, lineY));
+  if (stalls.length > 0) group.add(drawStallLines(stalls, materials.lines, stallLineY));
 }
 
 function createPaving({ data, parking, materials, polygon }: CarPark): Mesh {
@@ -162,7 +165,8 @@ function isInT1CoachRamp({ surfaceLayout }: AirportSceneData, sceneX: number, sc
   return x > minX && x < maxX && z > minZ && z < maxZ;
 }
 
-function addDecks({ parking: { points, id }, group, materials, polygon, box, batchBox }: CarPark): void {
+/** Adds the decks of a multi-storey car park, and the columns and parapets along its edges. */
+function buildGarage({ parking: { points, id }, group, materials, polygon, box, batchBox }: CarPark): void {
   const { deck } = materials;
   for (const y of DECKS.y) group.add(polygon(points, deck, DECKS.thickness, y));
   for (const [from, to] of edgesOf(points)) {

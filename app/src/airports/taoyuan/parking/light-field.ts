@@ -20,21 +20,22 @@ const MARGIN_M = 2;
 const HIGHEST_GROUND_LAMP_M = 1.3;
 
 /**
- * Draws the pools of all lamps into one texture. A texture lookup is much cheaper than a light source for each lamp.
+ * Draws the light that all lamps cast on the ground into one texture. A texture lookup is much cheaper than a light
+ * source for each lamp.
  */
 export function bakeParkingLightField(lamps: readonly ParkingLamp[]): ParkingLightField {
-  const bounds = computeFieldRectangle(lamps);
+  const bounds = computeLitRectangle(lamps);
   const [originX, originZ, width, depth] = bounds;
   const [cellX, cellZ] = [width / (COLUMNS - 1), depth / (ROWS - 1)];
   const layers = [new Float32Array(COLUMNS * ROWS), new Float32Array(COLUMNS * ROWS)];
-  for (const { x, y, z, reach, poolX = x, poolZ = z } of lamps) {
+  for (const { x, y, z, reach, poolX: litX = x, poolZ: litZ = z } of lamps) {
     const layer = layers[y > HIGHEST_GROUND_LAMP_M ? 1 : 0];
-    const [firstColumn, lastColumn] = cellRange(poolX - originX, reach, cellX, COLUMNS);
-    const [firstRow, lastRow] = cellRange(poolZ - originZ, reach, cellZ, ROWS);
+    const [firstColumn, lastColumn] = cellRange(litX - originX, reach, cellX, COLUMNS);
+    const [firstRow, lastRow] = cellRange(litZ - originZ, reach, cellZ, ROWS);
     for (let row = firstRow; row <= lastRow; row++) {
-      const dz = originZ + row * cellZ - poolZ;
+      const dz = originZ + row * cellZ - litZ;
       for (let column = firstColumn; column <= lastColumn; column++) {
-        const dx = originX + column * cellX - poolX;
+        const dx = originX + column * cellX - litX;
         layer[row * COLUMNS + column] += poolBrightness((dx * dx + dz * dz) / (reach * reach));
       }
     }
@@ -54,15 +55,15 @@ export function bakeParkingLightField(lamps: readonly ParkingLamp[]): ParkingLig
   return { texture, bounds, bytes: pixels.byteLength };
 }
 
-/** Returns the rectangle around all pools of light: minimum x and z, width and depth. */
-function computeFieldRectangle(lamps: readonly ParkingLamp[]): ParkingLightField['bounds'] {
+/** Returns the rectangle that the lamps illuminate: minimum x and z, width and depth. */
+function computeLitRectangle(lamps: readonly ParkingLamp[]): ParkingLightField['bounds'] {
   if (lamps.length === 0) return [0, 0, 1, 1];
   let [minX, maxX, minZ, maxZ] = [Infinity, -Infinity, Infinity, -Infinity];
-  for (const { x, z, reach, poolX = x, poolZ = z } of lamps) {
-    minX = Math.min(minX, x - reach, poolX - reach);
-    maxX = Math.max(maxX, x + reach, poolX + reach);
-    minZ = Math.min(minZ, z - reach, poolZ - reach);
-    maxZ = Math.max(maxZ, z + reach, poolZ + reach);
+  for (const { x, z, reach, poolX: litX = x, poolZ: litZ = z } of lamps) {
+    minX = Math.min(minX, x - reach, litX - reach);
+    maxX = Math.max(maxX, x + reach, litX + reach);
+    minZ = Math.min(minZ, z - reach, litZ - reach);
+    maxZ = Math.max(maxZ, z + reach, litZ + reach);
   }
   const width = maxX - minX + 2 * MARGIN_M;
   const depth = maxZ - minZ + 2 * MARGIN_M;

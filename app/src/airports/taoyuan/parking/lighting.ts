@@ -1,4 +1,4 @@
-import { Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import { Group, type Material, MathUtils, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import { addLampPosts, createLampPostLights, type LampPostStyle } from '../../../scene/blocks/lights/lamp-posts';
 import { createSoftLights, type SoftLights } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
@@ -18,6 +18,8 @@ export type ParkingLighting = {
   readonly level: number;
 };
 
+type BrightnessSetter = (brightness: number) => void;
+
 const STYLE: LampPostStyle = {
   arm: { size: [1.6, 0.12, 0.12], out: 0.8, belowTop: 0.2 },
   head: { size: [1.1, 0.18, 0.5], out: 1.6, belowTop: 0.25 },
@@ -26,7 +28,7 @@ const STYLE: LampPostStyle = {
 };
 const GLOW = { size: 1.4, minPixels: 1.6, maxPixels: 5, brightness: 1 };
 const LENS_GLOW = 1.5;
-const MIN_LEVEL = 0.001;
+const MIN_VISIBLE_BRIGHTNESS = 0.001;
 
 /** Adds the lamps of Taoyuan's car parks and of the roads between its terminals. Returns null for other airports. */
 export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneData): ParkingLighting | null {
@@ -36,15 +38,16 @@ export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneD
   const layout = planParkingLamps({ ...data, roads: patchT2ForecourtRoads(data.roads) });
   const lamps = [...layout.lots.flatMap((lot) => lot.lamps), ...layout.road];
   const field = bakeParkingLightField([...lamps, ...layout.roofed]);
-  const switches = layout.lots.flatMap(({ id, lamps: lotLamps }) => {
+  const brightnessSetters = layout.lots.flatMap(({ id, lamps: lotLamps }) => {
     const group = lotLamps.length > 0 && model.features.get(id);
-    return group ? lightSurfaces(group, field) : [];
+    return group ? replaceWithLampLitMaterials(group, field) : [];
   });
-  if (switches.length > 0) {
+  if (brightnessSetters.length > 0) {
     const drives = findMaterial(model.groups.roads, CAR_PARK_DRIVES);
-    if (drives) switches.push(applyParkingLightField(drives, field));
+    if (drives) brightnessSetters.push(applyParkingLightField(drives, field));
   }
-  if (layout.road.length + layout.roofed.length > 0) switches.push(applyParkingLightField(model.materials.road, field));
+  if (layout.road.length + layout.roofed.length > 0)
+    brightnessSetters.push(applyParkingLightField(model.materials.road, field));
 
   const root = new Group();
   root.name = 'Taoyuan parking and central access road lamps';
@@ -67,17 +70,17 @@ export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneD
   const glow = createSoftLights(createLampPostLights(lamps, STYLE), GLOW);
   root.add(glow);
 
-  let level: number | undefined;
-  function setLevel(requested: number): void {
-    const clamped = Math.min(1, Math.max(0, requested));
-    if (clamped === level) return;
-    level = clamped;
-    glow.visible = clamped > MIN_LEVEL;
-    lens.emissiveIntensity = LENS_GLOW * clamped;
-    glow.material.uniforms.brightness.value = clamped;
-    for (const set of switches) set(clamped);
+  let currentBrightness: number | undefined;
+  function setLampBrightness(requested: number): void {
+    const brightness = MathUtils.clamp(requested, 0, 1);
+    if (brightness === currentBrightness) return;
+    currentBrightness = brightness;
+    glow.visible = brightness > MIN_VISIBLE_BRIGHTNESS;
+    lens.emissiveIntensity = LENS_GLOW * brightness;
+    glow.material.uniforms.brightness.value = brightness;
+    for (const setBrightness of brightnessSetters) setBrightness(brightness);
   }
-  model.lights.add(({ street }) => setLevel(street));
+  model.lights.add(({ street }) => setLampBrightness(street));
 
   const lighting: ParkingLighting = {
     root,
@@ -89,7 +92,7 @@ export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneD
       return glow.visible;
     },
     get level() {
-      return level ?? 0;
+      return currentBrightness ?? 0;
     },
   };
   model.parkingLighting = lighting;
@@ -106,23 +109,25 @@ function findMaterial(root: Object3D, name: string): Material | undefined {
 
 /**
  * Makes the lamps light a car park's surfaces. The surfaces get copies of their materials, because other objects use
- * the originals, too.
+ * the originals, too. Returns functions that set the brightness of the light, one for each copy.
  */
-function lightSurfaces(group: Object3D, field: ParkingLightField): ((level: number) => void)[] {
+function replaceWithLampLitMaterials(group: Object3D, lightField: ParkingLightField): BrightnessSetter[] {
   const copies = new Map<Material, Material>();
-  const switches: ((level: number) => void)[] = [];
-  const copyLit = (material: Material) => {
+  const brightnessSetters: BrightnessSetter[] = [];
+  const getLampLitCopy = (material: Material) => {
     let copy = copies.get(material);
     if (!copy) {
       copy = material.clone();
-      switches.push(applyParkingLightField(copy, field));
+      brightnessSetters.push(applyParkingLightField(copy, lightField));
       copies.set(material, copy);
     }
     return copy;
   };
   group.traverse((object) => {
     if (!(object instanceof Mesh)) return;
-    object.material = Array.isArray(object.material) ? object.material.map(copyLit) : copyLit(object.material);
+    object.material = Array.isArray(object.material)
+      ? object.material.map(getLampLitCopy)
+      : getLampLitCopy(object.material);
   });
-  return switches;
+  return brightnessSetters;
 }

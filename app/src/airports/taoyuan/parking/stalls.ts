@@ -7,7 +7,7 @@ import { createFlatStrips } from '../roads/flat-strips';
 const STALL_M = { width: 2.6, length: 5, pitch: 2.7, rowPitch: 15, line: 0.12 };
 const FIRST_M = { across: 7, along: 4 };
 const LAST_M = { across: 6, along: 3 };
-const CARS = { every: 5, first: 1, max: 120, belowLine: 0.16 };
+const CARS = { everyNthStall: 5, firstStall: 1, max: 120, belowPaint: 0.16 };
 /** The whole length of a line that has only two points. */
 const WHOLE_LINE = { segment: 1, fromShare: 0, toShare: 1 };
 
@@ -73,20 +73,20 @@ export function drawStallLines(stalls: readonly Stall[], material: Material, y: 
     const { length, toWorld } = planLine(from, to);
     const parallelLine = (metres: number) => [toWorld(0, metres), toWorld(length, metres)];
     const sides = { right: parallelLine(STALL_M.line / 2), left: parallelLine(-STALL_M.line / 2) };
-    strips.addPiece(sides, { ...WHOLE_LINE, startY: y, endY: y });
+    strips.addPiece(sides, { ...WHOLE_LINE, segmentStartY: y, segmentEndY: y });
   }
   for (const { corners } of stalls) {
-    const [openEnd, closedEnd, otherClosedEnd] = corners;
-    paintLine(openEnd, closedEnd);
-    paintLine(closedEnd, otherClosedEnd);
+    const [openCorner, closedCorner, oppositeClosedCorner] = corners;
+    paintLine(openCorner, closedCorner);
+    paintLine(closedCorner, oppositeClosedCorner);
   }
   return new Mesh(strips.toGeometry(), material);
 }
 
 /** Returns cars for one in five stalls. */
-export function chooseCarSpots(stalls: readonly Stall[], angle: number, lineY: number): ParkedCarSpot[] {
+export function chooseCarSpots(stalls: readonly Stall[], angle: number, paintY: number): ParkedCarSpot[] {
   return stalls
-    .filter((_, i) => i % CARS.every === CARS.first)
+    .filter((_, i) => i % CARS.everyNthStall === CARS.firstStall)
     .slice(0, CARS.max)
-    .map(({ x, z }) => ({ x, y: lineY - CARS.belowLine, z, angle: -angle }));
+    .map(({ x, z }) => ({ x, y: paintY - CARS.belowPaint, z, angle: -angle }));
 }

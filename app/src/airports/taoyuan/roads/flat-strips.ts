@@ -13,8 +13,8 @@ export type StripPiece = {
   fromShare: number;
   toShare: number;
   /** Heights of the segment's two ends, not of the piece's. */
-  startY: number;
-  endY: number;
+  segmentStartY: number;
+  segmentEndY: number;
 };
 
 /**
@@ -27,8 +27,8 @@ export function createFlatStrips() {
   let vertexCount = 0;
   let lastPiece: { sides: StripSides; segment: number; toShare: number } | undefined;
 
-  /** Adds a vertex on the right side and one on the left. */
-  function addEnd({ right, left }: StripSides, segment: number, share: number, y: number): void {
+  /** Adds a vertex on the right side and one on the left, at a share of a segment's length. */
+  function addVertexPair({ right, left }: StripSides, segment: number, share: number, y: number): void {
     for (const side of [right, left]) {
       const [start, end] = [side[segment - 1], side[segment]];
       positions.add(MathUtils.lerp(start[0], end[0], share), y, MathUtils.lerp(start[1], end[1], share));
@@ -36,11 +36,12 @@ export function createFlatStrips() {
     vertexCount += 2;
   }
 
-  function addPiece(sides: StripSides, { segment, fromShare, toShare, startY, endY }: StripPiece): void {
+  function addPiece(sides: StripSides, { segment, fromShare, toShare, segmentStartY, segmentEndY }: StripPiece): void {
     const startsAtEndOfLastPiece =
       fromShare === 0 && lastPiece?.toShare === 1 && lastPiece.sides === sides && lastPiece.segment === segment - 1;
-    if (!startsAtEndOfLastPiece) addEnd(sides, segment, fromShare, MathUtils.lerp(startY, endY, fromShare));
-    addEnd(sides, segment, toShare, MathUtils.lerp(startY, endY, toShare));
+    if (!startsAtEndOfLastPiece)
+      addVertexPair(sides, segment, fromShare, MathUtils.lerp(segmentStartY, segmentEndY, fromShare));
+    addVertexPair(sides, segment, toShare, MathUtils.lerp(segmentStartY, segmentEndY, toShare));
     lastPiece = { sides, segment, toShare };
 
     const [startRight, startLeft] = [vertexCount - 4, vertexCount - 3];

@@ -4,17 +4,17 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { sceneToTerminal } from '../terminals/terminal-frames';
-import { createRoadProximity, isGroundRoad } from './proximity';
+import { createNearRoadTest, isGroundRoad } from './proximity';
 import { createShrub } from './shrubs';
 
 const ROWS = { count: 66, columns: 22, firstX: 140, pitchX: 31, firstZ: -85, pitchZ: 45 };
 const TRUNK = { width: 1.5, height: 6 };
-const FROM_ROAD_M = 1;
+const MIN_ROAD_DISTANCE_M = 1;
 const CROWN = { size: 6, y: 8, color: 0x4b682f };
-/** The area in front of Terminal 1, in its coordinates. The coach station below the ground is there. */
+/** The area in front of Terminal 1, in the terminal's coordinates. It has no trees, because a coach station is below. */
 const T1_FRONT: PlanBounds = [-117, -78, -110, 118];
-/** Distance of the trees from the control tower's centre along x and z. */
-const FROM_TOWER_M = { x: 55, z: 42 };
+/** Minimum distance of trees from the control tower's centre, along x and along z. */
+const MIN_TOWER_DISTANCE_M = { x: 55, z: 42 };
 const OBSTACLES = new Set(['terminal', 'concourse', 'building', 'hangar', 'connector', 'parking']);
 
 /** Plants trees between the terminals, clear of buildings, the control tower and roads. */
@@ -26,11 +26,11 @@ export function plantForecourtTrees({ data, groups, mats, batchBox }: TaoyuanSit
   const crowns: Mesh[] = [];
   const { firstX, firstZ, columns, pitchX, pitchZ, count } = ROWS;
   const area: PlanBounds = [firstX, firstX + columns * pitchX, firstZ, firstZ + (count / columns) * pitchZ];
-  const isNearRoad = createRoadProximity(data.roads, area, isGroundRoad);
+  const isNearRoad = createNearRoadTest(data.roads, area, isGroundRoad);
   for (let i = 0; i < count; i++) {
     const x = firstX + (i % columns) * pitchX;
     const z = firstZ + Math.floor(i / columns) * pitchZ;
-    if (!isFree(data, x, z) || isNearRoad(x, z, FROM_ROAD_M)) continue;
+    if (!isFree(data, x, z) || isNearRoad(x, z, MIN_ROAD_DISTANCE_M)) continue;
     batchBox(trees, TRUNK.width, TRUNK.height, TRUNK.width, mats.dark, x, TRUNK.height / 2, z);
     const crown = createShrub(CROWN.size, foliage, i);
     crown.position.set(x, CROWN.y, z);
@@ -49,7 +49,9 @@ function isFree({ features, surfaceLayout }: AirportSceneData, x: number, z: num
   }
   const tower = features.find((feature) => feature.kind === 'tower');
   const isAtTower =
-    tower && Math.abs(x - tower.center[0]) <= FROM_TOWER_M.x && Math.abs(z - tower.center[1]) <= FROM_TOWER_M.z;
+    tower &&
+    Math.abs(x - tower.center[0]) <= MIN_TOWER_DISTANCE_M.x &&
+    Math.abs(z - tower.center[1]) <= MIN_TOWER_DISTANCE_M.z;
   if (isAtTower) return false;
   return !features.some(({ kind, points }) => points && OBSTACLES.has(kind) && pointInPolygon(points, x, z));
 }

@@ -10,7 +10,7 @@ import {
   type RoadSpan,
 } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import { roadLine, roadWidth } from './lines';
+import { createRoadCourse, roadWidth } from './lines';
 import { freeSunkenIntervals, type Interval, SUNKEN_BELOW_M } from './underpasses';
 
 const MARGIN_M = { covered: 0.25, beside: 0.3, roof: 1.5 };
@@ -26,26 +26,26 @@ const SUNKEN_Y = -1; // any height below `SUNKEN_BELOW_M`
 export type RoadGrid = {
   coveredByOtherRoad(road: RoadSegment, x: number, z: number, y: number): boolean;
   /**
-   * Whether the point lies beside a road to which traffic may change lanes. `direction` is the unit direction of
-   * `road`.
+   * Whether the point lies on another road that runs alongside `road`, so that traffic can change between the two.
+   * `direction` is the unit vector along `road`.
    */
   onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, direction: PlanPoint): boolean;
   roadPassesBelow: RoadIndex['isAboveOtherRoad'];
   /** Whether a point lies in a traffic lane, where no barrier may stand. */
   isLane: LaneTest;
   /**
-   * Returns the parts of the line from `a` to `b` along an underground road where the road has a roof, because no open
-   * cutting crosses it.
+   * Returns the parts of the line from `a` to `b` that no other road's open cutting crosses. `road` is the underground
+   * road along which the line runs. Only these parts of it get a roof.
    */
   clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[];
-  /** Returns the segments of other roads that may join this one along a line. */
+  /** Returns the segments of other roads near the line from `a` to `b`. Some of them may join `road` there. */
   findJoiningSpans(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
 };
 
 export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBuild<RoadGrid> {
-  const index = yield* indexRoadsInSlices(roads.filter(({ pavementOnly }) => !pavementOnly).map(roadLine));
+  const index = yield* indexRoadsInSlices(roads.filter(({ pavementOnly }) => !pavementOnly).map(createRoadCourse));
 
-  function onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, direction: PlanPoint): boolean {
+  function isOnAdjacentRoad(road: RoadSegment, x: number, z: number, y: number, direction: PlanPoint): boolean {
     for (const span of index.spansAt(x, z)) {
       if (!road.laneChangeNeighbors?.includes(String(span.road.id))) continue;
       const [dx, dz] = [span.b[0] - span.a[0], span.b[1] - span.a[1]];
@@ -57,39 +57,39 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
     return false;
   }
 
-  function clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[] {
+  function findIntervalsOutsideCuttings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[] {
     const roofWidth = roadWidth(road) + ROOF_OVERHANG_M;
-    const openCuttings = [...index.spansNear(a, b, roofWidth / 2 + MARGIN_M.roof)].filter((span) =>
-      isOpenCuttingAcross(span, road),
+    const otherCuttings = [...index.spansNear(a, b, roofWidth / 2 + MARGIN_M.roof)].filter((span) =>
+      isOtherOpenCutting(span, road),
     );
-    // All heights are made equal, so that every cutting interrupts the line, no matter how deep it is. The cuttings are
-    // widened, so that they interrupt it where they touch the edges of the roof.
-    const obstacles = openCuttings.map((cutting) => ({
+    // `freeSunkenIntervals` only considers roads at the line's own height, so all cuttings get that height. They are
+    // widened by the roof's width, because the roof must also end where a cutting touches only its edge.
+    const widenedCuttings = otherCuttings.map((cutting) => ({
       ...cutting,
       width: cutting.width + roofWidth,
       ya: SUNKEN_Y,
       yb: SUNKEN_Y,
     }));
-    return freeSunkenIntervals(a, b, SUNKEN_Y, SUNKEN_Y, obstacles);
+    return freeSunkenIntervals(a, b, SUNKEN_Y, SUNKEN_Y, widenedCuttings);
   }
 
   return {
     coveredByOtherRoad: (road, x, z, y) => index.touchesOtherRoad(road, x, z, y, MARGIN_M.covered),
-    onLaneChangeNeighbour,
+    onLaneChangeNeighbour: isOnAdjacentRoad,
     roadPassesBelow: index.isAboveOtherRoad,
     isLane: createLaneTest(index),
-    clearOfSunkenCrossings,
+    clearOfSunkenCrossings: findIntervalsOutsideCuttings,
     findJoiningSpans: (road, a, b) => [...index.spansNear(a, b, 0)].filter((span) => span.road !== road),
   };
 }
 
-/** Whether a segment of another road is an open cutting that interrupts the roof of an underground road. */
-function isOpenCuttingAcross(other: RoadSpan, undergroundRoad: RoadSegment): boolean {
-  if (other.road === undergroundRoad || other.road.buried) return false;
-  const isSunken = Math.min(other.ya, other.yb) < SUNKEN_BELOW_M;
-  return isSunken && !isCuttingWhereRoadSurfaces(other, undergroundRoad);
+/** Whether a segment is an open cutting of another road, which interrupts the roof of an underground road. */
+function isOtherOpenCutting(span: RoadSpan, undergroundRoad: RoadSegment): boolean {
+  if (span.road === undergroundRoad || span.road.buried) return false;
+  const isSunken = Math.min(span.ya, span.yb) < SUNKEN_BELOW_M;
+  return isSunken && !isCuttingWhereRoadSurfaces(span, undergroundRoad);
 }
 
-/** Whether a cutting continues an underground road at one of its ends, where it comes to the surface. */
+/** Whether a cutting begins or ends where the underground road comes to the surface. */
 const isCuttingWhereRoadSurfaces = ({ a, b, continuesAtA, continuesAtB }: RoadSpan, road: RoadSegment): boolean =>
   (continuesAtA === true && isEndOfRoad(road, a)) || (continuesAtB === true && isEndOfRoad(road, b));

@@ -14,12 +14,16 @@ export function roadElevations({ points, elevations, height = 0 }: RoadSegment):
   return elevations ?? points.map(() => height);
 }
 
-export const roadLine = (road: RoadSegment): RoadLine => ({
+/** Returns the course of a road's centre line, with its heights and the road's width. */
+export const createRoadCourse = (road: RoadSegment): RoadLine => ({
   road,
   points: road.points,
   heights: roadElevations(road),
   width: roadWidth(road),
 });
+
+/** Whether a road runs around the roof of the parking podium. */
+export const isParkingRoofRoad = ({ circulation }: RoadSegment): boolean => Boolean(circulation);
 
 /** The geometry of a road. All arrays and lines have one entry for each of its points. */
 export type RoadGeometry = {
@@ -29,12 +33,12 @@ export type RoadGeometry = {
   /** Distance of each point from the road's start, metres. */
   distances: readonly number[];
   /** Coordinates of the surface's right and left corners at each point, a little above `elevations`. */
-  edges: Float32Array;
+  edgePositions: Float32Array;
   /**
-   * Returns a line along the road. It runs `widthShare` of the road's width plus `extraMetres` to the right of the
-   * middle.
+   * Returns a line along the road. It runs to the right of the middle, by `roadWidthShare` of the road's width plus
+   * `metresFurtherRight`. Negative values lead to the left.
    */
-  offsetLine(widthShare: number, extraMetres?: number): PlanPoint[];
+  offsetLine(roadWidthShare: number, metresFurtherRight?: number): PlanPoint[];
 };
 
 /** Computes a road's geometry. Points that repeat the previous one are left out. */
@@ -58,16 +62,16 @@ export function computeRoadGeometry(road: RoadSegment, above: number): RoadGeome
     surfaceHeights.push(heights[i] + above);
     widths.push(road.widths?.[i] ?? width);
   }
-  const edges = ribbonCorners(points, widths, surfaceHeights);
+  const edgePositions = ribbonCorners(points, widths, surfaceHeights);
 
   /** Computes the line from the surface's edges, so that both bend at the same places. */
-  function offsetLine(widthShare: number, extraMetres = 0): PlanPoint[] {
+  function offsetLine(roadWidthShare: number, metresFurtherRight = 0): PlanPoint[] {
     return points.map(([x, z], i) => {
-      const [rightX, rightZ] = [edges[i * 6], edges[i * 6 + 2]];
-      const [leftX, leftZ] = [edges[i * 6 + 3], edges[i * 6 + 5]];
-      const share = widthShare + extraMetres / widths[i];
+      const [rightX, rightZ] = [edgePositions[i * 6], edgePositions[i * 6 + 2]];
+      const [leftX, leftZ] = [edgePositions[i * 6 + 3], edgePositions[i * 6 + 5]];
+      const share = roadWidthShare + metresFurtherRight / widths[i];
       return [x + (rightX - leftX) * share, z + (rightZ - leftZ) * share];
     });
   }
-  return { road, points, elevations, distances, edges, offsetLine };
+  return { road, points, elevations, distances, edgePositions, offsetLine };
 }

@@ -20,14 +20,14 @@ import { parkingPodiumOf } from '../terminals/podiums';
 import { sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
 import { createFlatStrips } from './flat-strips';
 import { createRoadGridInSlices } from './grid';
-import { computeRoadGeometry, type RoadGeometry } from './lines';
+import { computeRoadGeometry, isParkingRoofRoad, type RoadGeometry } from './lines';
 import { paintEdgeLines, paintLaneChangeLines, paintLaneDividers } from './paint';
 import { buildRoadStructures } from './structures';
 
 const ROAD_Y = surfaceLayerHeights.road;
 /**
- * A road surface within this distance of `ROAD_Y` counts as flat. If the data has a surface layout, flat surfaces are
- * drawn from it instead.
+ * A road surface within this distance of `ROAD_Y` counts as flat. If the data has a surface layout, its polygons are
+ * drawn in place of the roads' flat parts.
  */
 const FLAT_M = 0.08;
 const SAME_HEIGHT_M = 2e-5;
@@ -38,8 +38,8 @@ export const CAR_PARK_DRIVES = 'Car park drives';
 
 /** The ramps and the departures deck in front of Terminal 2. */
 const t2ForecourtRoadIds: ReadonlySet<string> = new Set(['562650027', '1138236934', '1138236935']);
-// The map has these roads too far from the terminal. They are shifted in Terminal 2's coordinates, and less so along
-// the ramps.
+// The map has these roads too far from Terminal 2. They are moved `shift` metres towards it. Along the ramps, the shift
+// fades out over `fadeLength` metres, to nothing at `unmovedX`, in the terminal's coordinates.
 const FORECOURT = { shift: 6, unmovedX: -190, fadeLength: 80 };
 
 /** Returns the roads with those in front of Terminal 2 moved to their actual position. */
@@ -133,33 +133,41 @@ function buildLayoutSurface(polygons: PolygonSet, height: number): BufferGeometr
 }
 
 /** Builds a road's surface. The flat parts are left out if there is a surface layout, which contains them already. */
-function buildRoadSurface({ road, edges }: RoadGeometry, layout: SurfaceLayout | undefined): BufferGeometry {
-  const whole = createRibbonIndex(edges.length / 6);
-  const drawn = layout ? removeTrianglesInSurfaceLayout(edges, whole, road, layout) : whole;
+function buildRoadSurface({ road, edgePositions }: RoadGeometry, layout: SurfaceLayout | undefined): BufferGeometry {
+  const allTriangles = createRibbonIndex(edgePositions.length / 6);
+  const drawnTriangles = layout
+    ? listTrianglesMissingInLayout(edgePositions, allTriangles, road, layout)
+    : allTriangles;
   const surface = new BufferGeometry();
-  surface.setAttribute('position', new BufferAttribute(edges, 3));
-  surface.setIndex(compactIndex(drawn, edges.length / 3));
-  if (drawn.length > 0) surface.setAttribute('normal', new BufferAttribute(computeSmoothNormals(edges, whole), 3));
+  surface.setAttribute('position', new BufferAttribute(edgePositions, 3));
+  surface.setIndex(compactIndex(drawnTriangles, edgePositions.length / 3));
+  if (drawnTriangles.length > 0) {
+    surface.setAttribute('normal', new BufferAttribute(computeSmoothNormals(edgePositions, allTriangles), 3));
+  }
   return surface;
 }
 
-function removeTrianglesInSurfaceLayout(
+/**
+ * Returns the triangles that the surface layout doesn't draw. It draws all flat surfaces, on the ground and on the roof
+ * of the parking podium.
+ */
+function listTrianglesMissingInLayout(
   positions: Float32Array,
   triangles: Uint32Array,
   road: RoadSegment,
   layout: SurfaceLayout,
 ): number[] {
-  const roofY = road.circulation && layout.t3_roof ? layout.t3_roof.elevation + ROAD_Y : undefined;
-  const kept: number[] = [];
+  const parkingRoofY = isParkingRoofRoad(road) && layout.t3_roof ? layout.t3_roof.elevation + ROAD_Y : undefined;
+  const missingTriangles: number[] = [];
   for (let i = 0; i < triangles.length; i += 3) {
     const triangle = triangles.subarray(i, i + 3);
     const isLevelAt = (y: number, tolerance: number) =>
       triangle.every((vertex) => Math.abs(positions[vertex * 3 + 1] - y) <= tolerance);
-    const isOnRoof = roofY !== undefined && isLevelAt(roofY, SAME_HEIGHT_M);
-    const isInSurfaceLayout = isOnRoof || isLevelAt(ROAD_Y, FLAT_M);
-    if (!isInSurfaceLayout) kept.push(...triangle);
+    const isOnParkingRoof = parkingRoofY !== undefined && isLevelAt(parkingRoofY, SAME_HEIGHT_M);
+    const isDrawnByLayout = isOnParkingRoof || isLevelAt(ROAD_Y, FLAT_M);
+    if (!isDrawnByLayout) missingTriangles.push(...triangle);
   }
-  return kept;
+  return missingTriangles;
 }
 
 /** Merges the parts that have triangles. Returns undefined if none has. */

@@ -6,14 +6,14 @@ import type { RoadGrid } from './grid';
 import type { RoadGeometry } from './lines';
 import type { Interval } from './underpasses';
 
-const EDGE_LINE = { width: 0.12, fromEdge: 0.35, above: 0.095, maxPiece: 2, maxUncut: 12 };
+const EDGE_LINE = { width: 0.12, fromEdge: 0.35, above: 0.095, pieceLength: 2, maxLengthInOnePiece: 12 };
 const DASH = { width: 0.13, above: 0.1, length: 4, every: 12 };
 const MIN_DASH_M = 0.01;
 
 /** Paints white lines along both edges, with gaps where other roads join. */
-export function paintEdgeLines(course: RoadGeometry, grid: RoadGrid, paint: FlatStrips): void {
-  if (course.road.service === 'parking_aisle') return;
-  for (const roadSide of BOTH_SIDES) paintEdgeLine(course, roadSide, grid, paint);
+export function paintEdgeLines(geometry: RoadGeometry, grid: RoadGrid, paint: FlatStrips): void {
+  if (geometry.road.service === 'parking_aisle') return;
+  for (const roadSide of BOTH_SIDES) paintEdgeLine(geometry, roadSide, grid, paint);
 }
 
 function paintEdgeLine(
@@ -28,21 +28,23 @@ function paintEdgeLine(
   for (let i = 1; i < middleOfLine.length; i++) {
     const [start, end] = [middleOfLine[i - 1], middleOfLine[i]];
     const [startY, endY] = [elevations[i - 1], elevations[i]];
-    const isFree = (share: number) =>
+    const isUncovered = (share: number) =>
       !grid.coveredByOtherRoad(road, ...lerpPlanPoint(start, end, share), MathUtils.lerp(startY, endY, share));
-    const lineHeights = { startY: startY + EDGE_LINE.above, endY: endY + EDGE_LINE.above };
-    for (const [fromShare, toShare] of findFreeIntervals(distance(start, end), isFree)) {
+    const lineHeights = { segmentStartY: startY + EDGE_LINE.above, segmentEndY: endY + EDGE_LINE.above };
+    for (const [fromShare, toShare] of findUncoveredIntervals(distance(start, end), isUncovered)) {
       paint.addPiece(lineEdges, { segment: i, fromShare, toShare, ...lineHeights });
     }
   }
 }
 
-const WHOLE: readonly Interval[] = [[0, 1]];
+const WHOLE_LENGTH: readonly Interval[] = [[0, 1]];
 
-function findFreeIntervals(length: number, isFree: (share: number) => boolean): readonly Interval[] {
+/** Returns the parts of a segment that no other road covers, as shares of its length. */
+function findUncoveredIntervals(length: number, isUncovered: (share: number) => boolean): readonly Interval[] {
   // three samples are enough for a short segment; on a long one, a whole junction could lie between them
-  if (length <= EDGE_LINE.maxUncut && isFree(0.1) && isFree(0.5) && isFree(0.9)) return WHOLE;
-  return joinFreePieces(Math.max(1, Math.ceil(length / EDGE_LINE.maxPiece)), isFree);
+  const isShort = length <= EDGE_LINE.maxLengthInOnePiece;
+  if (isShort && [0.1, 0.5, 0.9].every(isUncovered)) return WHOLE_LENGTH;
+  return joinFreePieces(Math.max(1, Math.ceil(length / EDGE_LINE.pieceLength)), isUncovered);
 }
 
 /** Divides a line into equal pieces and returns those whose middle is free. Adjacent pieces are joined. */
@@ -67,9 +69,9 @@ export function paintLaneDividers(
   grid: RoadGrid,
   paint: FlatStrips,
 ) {
-  const merging = (road.laneMerge as { dividers?: Polyline[] } | undefined)?.dividers;
-  if (merging) {
-    for (const divider of merging) paintDashedLine(divider, paint);
+  const mappedDividers = (road.laneMerge as { dividers?: Polyline[] } | undefined)?.dividers;
+  if (mappedDividers) {
+    for (const divider of mappedDividers) paintDashedLine(divider, paint);
     return;
   }
   const lanes = road.lanes ?? 1;
@@ -81,31 +83,30 @@ export function paintLaneDividers(
 }
 
 /** Paints a dashed line along each edge where traffic may change to the adjacent road. */
-export function paintLaneChangeLines(course: RoadGeometry, grid: RoadGrid, paint: FlatStrips): void {
-  const { road, points, elevations, distances, offsetLine } = course;
+export function paintLaneChangeLines(geometry: RoadGeometry, grid: RoadGrid, paint: FlatStrips): void {
+  const { road, points, elevations, distances, offsetLine } = geometry;
   if (!road.laneChangeNeighbors?.length) return;
+  const hasAdjacentRoadAt = (x: number, z: number, y: number, segment: number) => {
+    const [start, end] = [points[segment - 1], points[segment]];
+    const length = distances[segment] - distances[segment - 1];
+    const direction: PlanPoint = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
+    return grid.onLaneChangeNeighbour(road, x, z, y, direction);
+  };
   for (const roadSide of BOTH_SIDES) {
     const lineEdges = computeLineEdges(offsetLine, roadSide / 2, 0, DASH.width);
-    paintDashes(lineEdges, distances, elevations, paint, (x, z, y, i) => {
-      const length = distances[i] - distances[i - 1];
-      const direction: PlanPoint = [
-        (points[i][0] - points[i - 1][0]) / length,
-        (points[i][1] - points[i - 1][1]) / length,
-      ];
-      return grid.onLaneChangeNeighbour(road, x, z, y, direction);
-    });
+    paintDashes(lineEdges, distances, elevations, paint, hasAdjacentRoadAt);
   }
 }
 
 function computeLineEdges(
   offsetLine: RoadGeometry['offsetLine'],
-  widthShare: number,
-  extraMetres: number,
+  roadWidthShare: number,
+  metresFurtherRight: number,
   lineWidth: number,
 ): StripSides {
   return {
-    right: offsetLine(widthShare, extraMetres + lineWidth / 2),
-    left: offsetLine(widthShare, extraMetres - lineWidth / 2),
+    right: offsetLine(roadWidthShare, metresFurtherRight + lineWidth / 2),
+    left: offsetLine(roadWidthShare, metresFurtherRight - lineWidth / 2),
   };
 }
 
@@ -118,13 +119,13 @@ function paintDashes(
   distances: readonly number[],
   elevations: readonly number[],
   paint: FlatStrips,
-  shouldPaint: (x: number, z: number, y: number, i: number) => boolean,
+  shouldPaint: (x: number, z: number, y: number, segment: number) => boolean,
 ): void {
   const { left, right } = lineEdges;
   for (let i = 1; i < left.length; i++) {
     const [startY, endY] = [elevations[i - 1], elevations[i]];
-    const dashHeights = { startY: startY + DASH.above, endY: endY + DASH.above };
-    for (const [fromShare, toShare] of planDashes(distances[i - 1], distances[i])) {
+    const dashHeights = { segmentStartY: startY + DASH.above, segmentEndY: endY + DASH.above };
+    for (const [fromShare, toShare] of planDashShares(distances[i - 1], distances[i])) {
       const share = (fromShare + toShare) / 2;
       const middle = midpoint(lerpPlanPoint(left[i - 1], left[i], share), lerpPlanPoint(right[i - 1], right[i], share));
       if (!shouldPaint(...middle, MathUtils.lerp(startY, endY, share), i)) continue;
@@ -138,18 +139,19 @@ function paintDashedLine(line: Polyline, paint: FlatStrips): void {
   let startM = 0;
   for (let i = 1; i < sides.left.length; i++) {
     const endM = startM + distance(line[i - 1], line[i]);
-    for (const [fromShare, toShare] of planDashes(startM, endM))
-      paint.addPiece(sides, { segment: i, fromShare, toShare, startY: DASH.above, endY: DASH.above });
+    for (const [fromShare, toShare] of planDashShares(startM, endM))
+      paint.addPiece(sides, { segment: i, fromShare, toShare, segmentStartY: DASH.above, segmentEndY: DASH.above });
     startM = endM;
   }
 }
 
 /** Returns the dashes between two distances along the road, as shares of that stretch. */
-function planDashes(start: number, end: number): Interval[] {
+function planDashShares(startM: number, endM: number): Interval[] {
+  const stretchM = endM - startM;
   const dashes: Interval[] = [];
-  for (let at = Math.floor(start / DASH.every) * DASH.every; at < end; at += DASH.every) {
-    const [from, to] = [Math.max(at, start), Math.min(at + DASH.length, end)];
-    if (to - from > MIN_DASH_M) dashes.push([(from - start) / (end - start), (to - start) / (end - start)]);
+  for (let dashM = Math.floor(startM / DASH.every) * DASH.every; dashM < endM; dashM += DASH.every) {
+    const [fromM, toM] = [Math.max(dashM, startM), Math.min(dashM + DASH.length, endM)];
+    if (toM - fromM > MIN_DASH_M) dashes.push([(fromM - startM) / stretchM, (toM - startM) / stretchM]);
   }
   return dashes;
 }

@@ -2,30 +2,33 @@ import { boundsOf, nearestShareOnSegment, type PlanBounds } from '../../../core/
 import { finishNow } from '../../../scene/blocks/geometry/sliced-build';
 import { indexRoadsInSlices, isWithinRoadWidthAt, type RoadSpan } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import { roadLine } from './lines';
+import { createRoadCourse } from './lines';
 
 /** Whether a position lies on a road or within `margin` metres of its edge. `margin` may be 2 m at most. */
-export type RoadProximity = (x: number, z: number, margin: number) => boolean;
+export type NearRoadTest = (x: number, z: number, margin: number) => boolean;
 
-export const isGroundRoad = ({ road, ya, yb }: RoadSpan): boolean =>
-  !road.buried && Math.abs(ya) < 1 && Math.abs(yb) < 1;
+export const isGroundRoad = ({ road, ya: startY, yb: endY }: RoadSpan): boolean =>
+  !road.buried && Math.abs(startY) < 1 && Math.abs(endY) < 1;
 
-/** Creates a test for positions within the bounds. `isIncluded` selects the road segments that it considers. */
-export function createRoadProximity(
+/**
+ * Creates a function that tells whether a position within the bounds is near a road. Only road segments for which
+ * `isIncluded` returns true count.
+ */
+export function createNearRoadTest(
   roads: readonly RoadSegment[],
   [minX, maxX, minZ, maxZ]: PlanBounds,
   isIncluded: (span: RoadSpan) => boolean,
-): RoadProximity {
-  const nearbyRoads = roads.map(roadLine).filter(({ points, width }) => {
+): NearRoadTest {
+  const nearbyRoads = roads.map(createRoadCourse).filter(({ points, width }) => {
     const [left, right, top, bottom] = boundsOf(points, width);
     return left < maxX && right > minX && top < maxZ && bottom > minZ;
   });
   const index = finishNow(indexRoadsInSlices(nearbyRoads));
-  return (x, z, margin) =>
-    index
-      .spansAt(x, z)
-      .some(
-        (span) =>
-          isIncluded(span) && isWithinRoadWidthAt(span, nearestShareOnSegment(span.a, span.b, x, z), x, z, margin),
-      );
+  return function isNearRoad(x, z, margin) {
+    return index.spansAt(x, z).some((span) => {
+      if (!isIncluded(span)) return false;
+      const share = nearestShareOnSegment(span.a, span.b, x, z);
+      return isWithinRoadWidthAt(span, share, x, z, margin);
+    });
+  };
 }

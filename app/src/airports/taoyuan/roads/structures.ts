@@ -4,11 +4,11 @@ import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes'
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { BuildOperations } from '../build-operations';
 import type { RoadGrid } from './grid';
-import { type RoadGeometry, roadWidth } from './lines';
+import { isParkingRoofRoad, type RoadGeometry, roadWidth } from './lines';
 import { joinFreePieces } from './paint';
 import { freeSunkenIntervals, type Interval, intersectIntervals, SUNKEN_BELOW_M } from './underpasses';
 
-/** Roads below the airfield. Their roofs have openings where another cutting crosses them. */
+/** Ids of the roads below the airfield. Where another road's cutting crosses one of them, its roof is left open. */
 const underpassRoadIds: ReadonlySet<string> = new Set(['895288469', '895288471', '1328358799', '1328354203']);
 
 const DECK_M = 0.7;
@@ -20,7 +20,7 @@ const PIER = { width: 1.15, every: 24, minRise: 2 };
 const CUTTING = { below: 0.3, top: 0.1, topUnderRoof: -0.6 };
 const ROOF = { overhang: 1.2, y: -0.65 };
 const PORTAL = { length: 1.2, height: 0.9, overhang: 2.2, y: -0.45 };
-const WHOLE: readonly Interval[] = [[0, 1]];
+const WHOLE_LENGTH: readonly Interval[] = [[0, 1]];
 
 type Side = (typeof BOTH_SIDES)[number];
 export type RoadStructureTools = {
@@ -37,15 +37,19 @@ export type RoadStructureTools = {
  * Builds what a road needs besides its surface: deck, parapets and piers if it is raised, retaining walls if it is
  * sunken, and a roof if it is underground.
  */
-export function buildRoadStructures(course: RoadGeometry, grid: RoadGrid, tools: RoadStructureTools): void {
-  const { road, elevations } = course;
-  if (elevations.some((y) => y > RAISED_ABOVE_M) || road.circulation) {
-    buildDeck(course, grid, tools);
-    buildParapets(course, grid, tools);
-    buildPiers(course, grid, tools);
+export function buildRoadStructures(geometry: RoadGeometry, grid: RoadGrid, tools: RoadStructureTools): void {
+  const { road, elevations } = geometry;
+  const isRaised = elevations.some((y) => y > RAISED_ABOVE_M);
+  if (isRaised || isParkingRoofRoad(road)) {
+    buildDeck(geometry, grid, tools);
+    buildParapets(geometry, grid, tools);
+    buildPiers(geometry, grid, tools);
   }
-  if (elevations.some((y) => y < SUNKEN_BELOW_M)) buildCuttingWalls(course, grid, tools);
-  if (road.buried) buildTunnelRoof(course, grid, tools);
+  if (elevations.some((y) => y < SUNKEN_BELOW_M)) buildCuttingWalls(geometry, grid, tools);
+  if (road.buried) {
+    buildTunnelRoof(geometry, grid, tools);
+    buildTunnelPortals(geometry, grid, tools);
+  }
 }
 
 const countPieces = (start: PlanPoint, end: PlanPoint) => Math.max(1, Math.ceil(distance(start, end) / MAX_PIECE_M));
@@ -59,8 +63,8 @@ function buildDeck(
   for (let i = 1; i < elevations.length; i++) {
     const [startY, endY] = [elevations[i - 1], elevations[i]];
     const isRaised = Math.max(startY, endY) > RAISED_ABOVE_M;
-    // the road around the roof car park needs an underside everywhere
-    if (isRaised || road.circulation)
+    // the road around the podium's roof needs an underside everywhere
+    if (isRaised || isParkingRoofRoad(road))
       addFaceBetweenEdges(decks, material, edges, i, [0, 1], [startY - DECK_M, endY - DECK_M]);
     if (!isRaised) continue;
     for (const side of BOTH_SIDES) {
@@ -86,8 +90,8 @@ function buildDeck(
   }
 }
 
-function buildParapets(course: RoadGeometry, grid: RoadGrid, { walls, material }: RoadStructureTools): void {
-  const { road, elevations, offsetLine } = course;
+function buildParapets(geometry: RoadGeometry, grid: RoadGrid, { walls, material }: RoadStructureTools): void {
+  const { road, elevations, offsetLine } = geometry;
   if (road.frontage) return;
   for (const side of BOTH_SIDES) {
     const middle = offsetLine(side / 2, -side * PARAPET.inset);
@@ -117,11 +121,11 @@ function buildParapets(course: RoadGeometry, grid: RoadGrid, { walls, material }
 }
 
 function buildPiers(
-  course: RoadGeometry,
+  geometry: RoadGeometry,
   grid: RoadGrid,
   { parent, material, podium, batchBox }: RoadStructureTools,
 ): void {
-  const { road, points, elevations, distances } = course;
+  const { road, points, elevations, distances } = geometry;
   if (road.frontage || road.onPodium) return;
   let nextPierAt = 0;
   for (let i = 1; i < points.length; i++) {
@@ -151,7 +155,7 @@ function buildCuttingWalls(
       const [startY, endY] = [elevations[i - 1], elevations[i]];
       if (Math.min(startY, endY) >= SUNKEN_BELOW_M) continue;
       const free = freeSunkenIntervals(start, end, startY, endY, grid.findJoiningSpans(road, start, end));
-      for (const [from, to] of intersectIntervals(free, findUncrossedIntervals(road, grid, start, end))) {
+      for (const [from, to] of intersectIntervals(free, findIntervalsOutsideOtherCuttings(road, grid, start, end))) {
         const feet = [
           MathUtils.lerp(startY, endY, from) - CUTTING.below,
           MathUtils.lerp(startY, endY, to) - CUTTING.below,
@@ -171,61 +175,71 @@ function buildCuttingWalls(
   }
 }
 
-/** Adds the roof over a sunken road, and a portal at each end that doesn't open into the cutting of another road. */
-function buildTunnelRoof(course: RoadGeometry, grid: RoadGrid, tools: RoadStructureTools): void {
-  const { road, points, offsetLine } = course;
+function buildTunnelRoof(
+  { road, points, offsetLine }: RoadGeometry,
+  grid: RoadGrid,
+  { decks, material }: RoadStructureTools,
+): void {
   const edges = BOTH_SIDES.map((side) => offsetLine(side / 2, (side * ROOF.overhang) / 2));
   for (let i = 1; i < points.length; i++) {
-    for (const stretch of findUncrossedIntervals(road, grid, points[i - 1], points[i])) {
-      addFaceBetweenEdges(tools.decks, tools.material, edges, i, stretch, [ROOF.y, ROOF.y]);
+    for (const stretch of findIntervalsOutsideOtherCuttings(road, grid, points[i - 1], points[i])) {
+      addFaceBetweenEdges(decks, material, edges, i, stretch, [ROOF.y, ROOF.y]);
     }
   }
+}
+
+/** Adds a portal at each end of a tunnel that doesn't open into the cutting of another road. */
+function buildTunnelPortals(
+  { road, points }: RoadGeometry,
+  grid: RoadGrid,
+  { box, parent, material }: RoadStructureTools,
+): void {
   const last = points.length - 1;
   for (const [end, neighbour] of [
     [points[0], points[1]],
     [points[last], points[last - 1]],
   ]) {
-    if (isInOtherCutting(road, grid, end)) continue;
+    if (isInCuttingOfAnotherRoad(road, grid, end)) continue;
     const yaw = -Math.atan2(neighbour[1] - end[1], neighbour[0] - end[0]);
     const { length, height, overhang, y } = PORTAL;
-    tools.box(tools.parent, length, height, roadWidth(road) + overhang, tools.material, end[0], y, end[1], yaw);
+    box(parent, length, height, roadWidth(road) + overhang, material, end[0], y, end[1], yaw);
   }
 }
 
-const isInOtherCutting = (road: RoadGeometry['road'], grid: RoadGrid, point: PlanPoint): boolean =>
-  findUncrossedIntervals(road, grid, point, point).length === 0;
+const isInCuttingOfAnotherRoad = (road: RoadGeometry['road'], grid: RoadGrid, point: PlanPoint): boolean =>
+  findIntervalsOutsideOtherCuttings(road, grid, point, point).length === 0;
 
-/** Returns the parts of a segment that no other sunken road crosses, as shares of its length. */
-function findUncrossedIntervals(
+/** Returns the parts of a segment that no other road's cutting crosses, as shares of its length. */
+function findIntervalsOutsideOtherCuttings(
   road: RoadGeometry['road'],
   grid: RoadGrid,
   start: PlanPoint,
   end: PlanPoint,
 ): readonly Interval[] {
-  return underpassRoadIds.has(String(road.id)) ? grid.clearOfSunkenCrossings(road, start, end) : WHOLE;
+  return underpassRoadIds.has(String(road.id)) ? grid.clearOfSunkenCrossings(road, start, end) : WHOLE_LENGTH;
 }
 
 /**
- * Adds a part of a road's segment as a face between both edges of the road. `startY` and `endY` are the heights of its
- * two ends.
+ * Adds a face that spans the road's width, over a part of the segment that ends at point `segmentEnd`. `startY` and
+ * `endY` are the heights at the ends of that part.
  */
 function addFaceBetweenEdges(
   shapes: MergedShapes,
   material: Material,
   [left, right]: Polyline[],
-  i: number,
-  [from, to]: Interval,
+  segmentEnd: number,
+  [fromShare, toShare]: Interval,
   [startY, endY]: readonly [number, number],
 ): void {
   const corner = (edge: Polyline, share: number, y: number) => {
-    const [x, z] = lerpPlanPoint(edge[i - 1], edge[i], share);
+    const [x, z] = lerpPlanPoint(edge[segmentEnd - 1], edge[segmentEnd], share);
     return [x, y, z] as const;
   };
   shapes.quad(
-    corner(left, from, startY),
-    corner(left, to, endY),
-    corner(right, to, endY),
-    corner(right, from, startY),
+    corner(left, fromShare, startY),
+    corner(left, toShare, endY),
+    corner(right, toShare, endY),
+    corner(right, fromShare, startY),
     material,
   );
 }

@@ -11,13 +11,13 @@ const MIN_SPAN_M = 1e-4;
 const EPSILON = 1e-8;
 const WHOLE: Interval = [0, 1];
 
-/** A value that changes evenly along a line: its value at the line's start, and the difference at the line's end. */
-type EvenChange = { atStart: number; change: number };
+/** A value that changes evenly along a line: the value at the line's start, and its change up to the line's end. */
+type LinearValue = { atStart: number; change: number };
 
-/** Returns the part of an interval in which a value lies between `min` and `max`. */
-function clipInterval(
+/** Returns the part of an interval of a line in which a value lies between `min` and `max`. */
+function clipToValueRange(
   interval: Interval | null,
-  { atStart, change }: EvenChange,
+  { atStart, change }: LinearValue,
   min: number,
   max: number,
 ): Interval | null {
@@ -30,24 +30,24 @@ function clipInterval(
 }
 
 /**
- * Returns the part of an interval that lies within `radius` of `centre`. The line begins at `start`, and the
- * vector `toEnd` leads from there to its end.
+ * Returns the part of an interval of a line that lies within `radius` of `centre`. The line begins at `start`, and the
+ * vector `startToEnd` leads from there to its end.
  */
-function clipIntervalToDisc(
+function clipToDisc(
   interval: Interval | null,
   start: PlanPoint,
-  toEnd: PlanPoint,
+  startToEnd: PlanPoint,
   centre: PlanPoint,
   radius: number,
 ): Interval | null {
   if (!interval) return null;
   const [x, z] = [start[0] - centre[0], start[1] - centre[1]];
-  const squaredLength = toEnd[0] ** 2 + toEnd[1] ** 2;
-  const squaredDistanceBeyondRadius = x * x + z * z - radius * radius; // negative if `start` lies within the disc
-  if (squaredLength < EPSILON) return squaredDistanceBeyondRadius <= 0 ? interval : null;
+  const squaredLength = startToEnd[0] ** 2 + startToEnd[1] ** 2;
+  const squaredDistanceMinusSquaredRadius = x * x + z * z - radius * radius; // negative if `start` lies within the disc
+  if (squaredLength < EPSILON) return squaredDistanceMinusSquaredRadius <= 0 ? interval : null;
   // Where the line crosses the circle, as the solutions of a quadratic equation.
-  const shareNearestToCentre = -(x * toEnd[0] + z * toEnd[1]) / squaredLength;
-  const discriminant = shareNearestToCentre * shareNearestToCentre - squaredDistanceBeyondRadius / squaredLength;
+  const shareNearestToCentre = -(x * startToEnd[0] + z * startToEnd[1]) / squaredLength;
+  const discriminant = shareNearestToCentre * shareNearestToCentre - squaredDistanceMinusSquaredRadius / squaredLength;
   if (discriminant < 0) return null;
   const halfChord = Math.sqrt(discriminant);
   return intersectInterval(interval, shareNearestToCentre - halfChord, shareNearestToCentre + halfChord);
@@ -66,7 +66,7 @@ export function freeSunkenIntervals(
   endY: number,
   others: Iterable<RoadSpan>,
 ): Interval[] {
-  const sunken = clipInterval(WHOLE, { atStart: startY, change: endY - startY }, -Infinity, SUNKEN_BELOW_M);
+  const sunken = clipToValueRange(WHOLE, { atStart: startY, change: endY - startY }, -Infinity, SUNKEN_BELOW_M);
   if (!sunken) return [];
   const blocked: Interval[] = [];
   for (const other of others) blocked.push(...findOverlaps(sunken, start, end, startY, endY, other));
@@ -82,7 +82,7 @@ export function freeSunkenIntervals(
   return free;
 }
 
-/** Returns the parts of a line that lie on another road: beside its centre line, or around its rounded ends. */
+/** Returns the parts of a line that lie on another road, whose area is a strip with rounded ends. */
 function findOverlaps(
   sunken: Interval,
   start: PlanPoint,
@@ -96,41 +96,41 @@ function findOverlaps(
   const [dx, dz] = [other.b[0] - other.a[0], other.b[1] - other.a[1]];
   const length = Math.hypot(dx, dz);
   if (length < MIN_SPAN_M) return [];
-  const change: PlanPoint = [end[0] - start[0], end[1] - start[1]];
+  const startToEnd: PlanPoint = [end[0] - start[0], end[1] - start[1]];
   const [fromX, fromZ] = [start[0] - other.a[0], start[1] - other.a[1]];
 
-  /** Position along the other road, 0 to 1. */
-  const along: EvenChange = {
+  /** Position along the other road: 0 at its start, 1 at its end. */
+  const shareOfOther: LinearValue = {
     atStart: (fromX * dx + fromZ * dz) / length ** 2,
-    change: (change[0] * dx + change[1] * dz) / length ** 2,
+    change: (startToEnd[0] * dx + startToEnd[1] * dz) / length ** 2,
   };
-  const distanceFromMiddle: EvenChange = {
+  const distanceFromMiddle: LinearValue = {
     atStart: (fromZ * dx - fromX * dz) / length,
-    change: (change[1] * dx - change[0] * dz) / length,
+    change: (startToEnd[1] * dx - startToEnd[0] * dz) / length,
   };
   const otherRise = other.yb - other.ya;
-  const heightAboveOther: EvenChange = {
-    atStart: startY - (other.ya + otherRise * along.atStart),
-    change: endY - startY - otherRise * along.change,
+  const heightAboveOther: LinearValue = {
+    atStart: startY - (other.ya + otherRise * shareOfOther.atStart),
+    change: endY - startY - otherRise * shareOfOther.change,
   };
-  const clipToLevel = (interval: Interval | null, heightAbove: EvenChange) =>
-    clipInterval(interval, heightAbove, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
+  const clipToSimilarHeight = (interval: Interval | null, heightDifference: LinearValue) =>
+    clipToValueRange(interval, heightDifference, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
 
-  const clipToRoundEnd = (interval: Interval | null, endPoint: PlanPoint, endHeight: number) => {
+  const clipToRoundedRoadEnd = (interval: Interval | null, endPoint: PlanPoint, endHeight: number) => {
     const heightAboveEnd = { atStart: startY - endHeight, change: endY - startY };
-    return clipToLevel(clipIntervalToDisc(interval, start, change, endPoint, radius), heightAboveEnd);
+    return clipToSimilarHeight(clipToDisc(interval, start, startToEnd, endPoint, radius), heightAboveEnd);
   };
 
-  const betweenEnds = clipInterval(sunken, along, 0, 1);
-  const onStraightPart = clipInterval(betweenEnds, distanceFromMiddle, -radius, radius);
-  const overlaps = [clipToLevel(onStraightPart, heightAboveOther)];
+  const betweenEnds = clipToValueRange(sunken, shareOfOther, 0, 1);
+  const onStraightPart = clipToValueRange(betweenEnds, distanceFromMiddle, -radius, radius);
+  const overlaps = [clipToSimilarHeight(onStraightPart, heightAboveOther)];
   if (!other.continuesAtA) {
-    const beforeA = clipInterval(sunken, along, -Infinity, 0);
-    overlaps.push(clipToRoundEnd(beforeA, other.a, other.ya));
+    const beforeA = clipToValueRange(sunken, shareOfOther, -Infinity, 0);
+    overlaps.push(clipToRoundedRoadEnd(beforeA, other.a, other.ya));
   }
   if (!other.continuesAtB) {
-    const beyondB = clipInterval(sunken, along, 1, Infinity);
-    overlaps.push(clipToRoundEnd(beyondB, other.b, other.yb));
+    const beyondB = clipToValueRange(sunken, shareOfOther, 1, Infinity);
+    overlaps.push(clipToRoundedRoadEnd(beyondB, other.b, other.yb));
   }
   return overlaps.filter((overlap) => overlap !== null);
 }

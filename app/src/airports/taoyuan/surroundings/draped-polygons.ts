@@ -4,7 +4,7 @@ import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geo
 import { createGrowingTripleList } from '../../../scene/blocks/geometry/triples';
 import type { TerrainHeight } from './terrain';
 
-const BELOW_GROUND_M = 0.01; // below the roads, above the terrain's mesh
+const BELOW_GROUND_M = 0.01; // the polygons lie below the roads, but still above the terrain's mesh
 // The terrain folds where x, z or x + z is a multiple of its grid's step: along the grid's lines and one diagonal of
 // each cell.
 const GRID_LINE_NORMALS = [
@@ -24,8 +24,8 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   for (let i = 0; i < vertices.length; i += 3) {
     const triangle = [cornerAt(i), cornerAt(i + 1), cornerAt(i + 2)];
     let pieces: Polyline[] = [triangle];
-    const normalsToCut = isLevel(triangle) ? [] : GRID_LINE_NORMALS;
-    for (const [normalX, normalZ] of normalsToCut) {
+    const cuttingLineNormals = isAtZeroHeight(triangle) ? [] : GRID_LINE_NORMALS;
+    for (const [normalX, normalZ] of cuttingLineNormals) {
       const origin = normalX * left + normalZ * top;
       pieces = pieces.flatMap((piece) => cutAlongGridLines(piece, normalX, normalZ, origin, step));
     }
@@ -48,7 +48,7 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   }
 
   /** Whether all terrain samples around a triangle are at the airport's height, 0. */
-  function isLevel(triangle: Polyline): boolean {
+  function isAtZeroHeight(triangle: Polyline): boolean {
     const previousSample = (metres: number, origin: number) => origin + Math.floor((metres - origin) / step) * step;
     const [minX, maxX, minZ, maxZ] = boundsOf(triangle);
     for (let z = previousSample(minZ, top); z < maxZ + step; z += step) {
@@ -84,8 +84,8 @@ function cutAlongGridLines(
 }
 
 /**
- * Returns the part of a polygon between two parallel lines. Its corners and both lines are given by their distances
- * from a third parallel line.
+ * Returns the part of a polygon between two parallel lines. `nearLine`, `farLine` and the `distances` of the polygon's
+ * corners are all measured from the same reference line, which is parallel to both.
  */
 function clipBetweenLines(
   outline: Polyline,

@@ -21,10 +21,9 @@ export type SurroundingRoadOptions = {
   heightAt: GroundHeight;
   /** The area in which street lamps are placed. Without it, there are none. */
   lampBounds?: PlanBounds;
-  /** Areas without street lamps. */
-  unlit: readonly Polyline[];
+  areasWithoutLamps: readonly Polyline[];
   houses: readonly Polyline[];
-  /** The group with which the road surfaces are stored. Coaches find their height there. */
+  /** The group under which the road surfaces are registered. Coaches look up the road's height there. */
   drivingGroup: Object3D;
   /** Adds the scene's ground shader to the pavement. */
   addGroundDetail: AddGroundDetail;
@@ -45,7 +44,7 @@ const LAMP_PROGRESS: SceneProgress = { phase: 'roads', message: '整理道路模
 /** Builds the roads on the terrain, tile by tile. Returns the positions of their lamps. */
 export function* buildSurroundingRoadsInSlices(
   group: Group,
-  { lampBounds, unlit, houses, addGroundDetail, ...roads }: SurroundingRoadOptions,
+  { lampBounds, areasWithoutLamps, houses, addGroundDetail, ...roads }: SurroundingRoadOptions,
 ): Generator<SceneProgress, RoadLampSite[], void> {
   const pavement = addGroundDetail(
     // also visible from below, under bridges
@@ -57,31 +56,31 @@ export function* buildSurroundingRoadsInSlices(
     ...roads,
     settings: LOOK,
     pave(surfaces, paint, tile) {
-      addMerged(group, paint, markings, `Surrounding road markings ${tile}`, MARKINGS_VISIBLE_M);
-      return addMerged(group, surfaces, pavement, `Surrounding road tile ${tile}`);
+      addMergedRoadMesh(group, paint, markings, `Surrounding road markings ${tile}`, MARKINGS_VISIBLE_M);
+      return addMergedRoadMesh(group, surfaces, pavement, `Surrounding road tile ${tile}`);
     },
   });
-  const plannedLamps = lampBounds ? yield* planLampsInSlices(lines, lampBounds, unlit) : [];
-  const surroundings = { roads: roads.drivingGroup, houses };
-  return yield* withProgress(placeRoadLampsInSlices(plannedLamps, surroundings), LAMP_PROGRESS);
+  const plannedLamps = lampBounds ? yield* planLampsInSlices(lines, lampBounds, areasWithoutLamps) : [];
+  const obstacles = { roads: roads.drivingGroup, houses };
+  return yield* withProgress(placeRoadLampsInSlices(plannedLamps, obstacles), LAMP_PROGRESS);
 }
 
 /** Plans lamps along all roads. Some of them may still stand too close to houses or other roads. */
 function* planLampsInSlices(
   lines: readonly RoadLine[],
   bounds: PlanBounds,
-  unlit: readonly Polyline[],
+  areasWithoutLamps: readonly Polyline[],
 ): Generator<SceneProgress, RoadLampSite[], void> {
   const lamps: RoadLampSite[] = [];
   const takenPlaces = new Set<string>();
   for (const [i, { road, points, heights }] of lines.entries()) {
-    lamps.push(...placeRoadLamps(road, points, heights, bounds, takenPlaces, { exclude: unlit }));
+    lamps.push(...placeRoadLamps(road, points, heights, bounds, takenPlaces, { exclude: areasWithoutLamps }));
     if (i % ROADS_PER_SLICE === 0) yield LAMP_PROGRESS;
   }
   return lamps;
 }
 
-function addMerged(
+function addMergedRoadMesh(
   group: Group,
   parts: BufferGeometry[],
   material: MeshStandardMaterial,

@@ -57,12 +57,12 @@ export type TaoyuanSurroundingsOptions = {
   /** The area in which buildings have detailed façades and roads have lamps. */
   facadePilot?: { bounds: PlanBounds } | null;
   terrainPair?: TaoyuanTerrainPair;
-  /** Whether the buildings at a position are shaped only when they first come into view. */
+  /** Whether the buildings at a position are built only when they first come into view. */
   shouldBuildOnDemand?(place: PlanPoint): boolean;
 };
 
-// Ends of the ids of mapped buildings that are not built as plain blocks here.
-const EXCLUDED_IDS = ['1153074845', '109839411'];
+// Mapped buildings whose ids end in these digits are left out.
+const EXCLUDED_ID_ENDINGS = ['1153074845', '109839411'];
 const EDGE = { opacity: 0.15, opaqueFromM: 1200 };
 const CITY_LIGHTS = { range: [12_000, 22_000] as [number, number], strength: 1 };
 const SAMPLE_LAMP_NEAR: PlanPoint = [2500, 6500];
@@ -111,7 +111,7 @@ function* taoyuanSurroundingSteps(
     railings: taoyuanRoadPatch.railings,
     heightAt: terrain.height,
     ...(facadePilot && { lampBounds: facadePilot.bounds }),
-    unlit: boundary ? [boundary] : [],
+    areasWithoutLamps: boundary ? [boundary] : [],
     houses: data.buildings.map(({ points }) => points),
     drivingGroup: groups.roads,
     addGroundDetail,
@@ -200,7 +200,7 @@ function* addBuildingsInSlices(
   const placeById = new Map(places.map((place) => [place.id, place]));
   const group = yield* buildContextBuildingSteps(
     groups.buildings,
-    buildings.filter(({ id }) => !EXCLUDED_IDS.some((end) => String(id).endsWith(end))),
+    buildings.filter(({ id }) => !EXCLUDED_ID_ENDINGS.some((ending) => String(id).endsWith(ending))),
     {
       terrainHeight: terrain.height,
       softEdges: true,

@@ -43,8 +43,9 @@ type TerrainOptions = {
 };
 
 /**
- * The coastal plain is drawn flat, so that the airport, its roads and the coast are at one level. Ground up to `flatTo`
- * is levelled; from `wholeFrom` on it keeps its height.
+ * The coastal plain is drawn flat, so that the airport, its roads and the coast are at one level. Ground less than
+ * `flatTo` above the airport is drawn at 0, and ground more than `wholeFrom` above it at its real height. In between,
+ * the drawn height rises gradually from one to the other.
  */
 const PLAIN_M = { flatTo: 15, wholeFrom: 40 };
 const CORE_EDGE_M = 450;
@@ -84,17 +85,17 @@ export function createTaoyuanTerrain(
   }
   const height: TerrainHeight = Object.assign(heightAt, { grid: { left: minX, top: minZ, step } });
 
-  function add(group: Object3D, material: Material, name: string): Mesh {
-    const ground = material.clone() as MeshStandardMaterial;
+  function addTerrainMesh(group: Object3D, material: Material, name: string): Mesh {
+    const groundMaterial = material.clone() as MeshStandardMaterial;
     const geometry = buildTerrainGeometry(grid, height, excludeBounds);
-    ground.color.set(0xffffff);
-    ground.vertexColors = true;
-    const mesh = addSurface(group, name, geometry, ground);
+    groundMaterial.color.set(0xffffff);
+    groundMaterial.vertexColors = true;
+    const mesh = addSurface(group, name, geometry, groundMaterial);
     mesh.userData['terrainSource'] = source;
     return mesh;
   }
 
-  return { height, values, add };
+  return { height, values, add: addTerrainMesh };
 }
 
 /** Converts measured heights to the drawn ones: smoothed, and level on the plain, at the airport and on all water. */
@@ -190,8 +191,8 @@ function buildTerrainGeometry(
     vertexCount += 4;
   }
 
-  const columnEdges = cellEdges(columns, minX, step, hole?.[0], hole?.[1]);
-  const rowEdges = cellEdges(rows, minZ, step, hole?.[2], hole?.[3]);
+  const columnEdges = splitCellsAtCuts(columns, minX, step, hole ? [hole[0], hole[1]] : []);
+  const rowEdges = splitCellsAtCuts(rows, minZ, step, hole ? [hole[2], hole[3]] : []);
   for (const zs of rowEdges) {
     for (const xs of columnEdges) {
       for (let j = 1; j < zs.length; j++) {
@@ -205,11 +206,11 @@ function buildTerrainGeometry(
   );
 }
 
-/** Returns the edges of each cell along one axis, and the cuts that lie within it. */
-function cellEdges(samples: number, start: number, step: number, ...cuts: (number | undefined)[]): number[][] {
-  return Array.from({ length: samples - 1 }, (_, cell) => {
+/** Returns for each cell between two samples along one axis: its start, the cuts within it, and its end. */
+function splitCellsAtCuts(sampleCount: number, start: number, step: number, cuts: readonly number[]): number[][] {
+  return Array.from({ length: sampleCount - 1 }, (_, cell) => {
     const [from, to] = [start + cell * step, start + (cell + 1) * step];
-    return [from, ...cuts.filter((cut): cut is number => cut !== undefined && cut > from && cut < to), to];
+    return [from, ...cuts.filter((cut) => cut > from && cut < to), to];
   });
 }
 

@@ -4,9 +4,14 @@ import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { type OutlineEdge, outlineEdges } from './outline-walls';
 import { sceneToTerminal } from './terminal-frames';
 
-export type ConcourseEdge = OutlineEdge & {
-  /** Whether this is a short edge on the outer side of Terminal 1's concourses, where the waiting rooms project. */
-  isOnWaitingRoomSide: boolean;
+type CandidateEdge = OutlineEdge & {
+  /** Whether the edge is short and on the outer side of a Terminal 1 concourse, where the waiting rooms project. */
+  canBeWaitingRoom: boolean;
+  /** Whether the edge and its neighbours turn like a waiting room's round wall. */
+  isRound: boolean;
+};
+export type ConcourseEdge = CandidateEdge & {
+  /** Whether the edge belongs to the wall of a round waiting room. */
   isWaitingRoom: boolean;
 };
 
@@ -16,26 +21,36 @@ const MAX_WAITING_ROOM_EDGE_M = 18;
 const BEND_RADIUS_M = { min: 14, max: 45 };
 const WAITING_ROOM = { minEdges: 4, minRound: 2 };
 
-/** Finds the round waiting rooms of a concourse. Returns one record for each edge of its outline, in order. */
+/** Returns the edges of a concourse's outline, and for each whether it belongs to a round waiting room. */
 export function classifyConcourseEdges({ id, points = [] }: SceneFeature): ConcourseEdge[] {
+  const hasWaitingRooms = CONCOURSES_WITH_WAITING_ROOMS.has(id);
   const isOnFarSide = createFarSideTest(points);
-  const isRound = ({ from, to }: OutlineEdge, i: number) => {
-    const [before, after] = [points.at(i - 1)!, points[(i + 2) % points.length]];
-    const bendRadius = Math.min(circumradius(before, from, to), circumradius(from, to, after));
-    return bendRadius > BEND_RADIUS_M.min && bendRadius < BEND_RADIUS_M.max;
-  };
-  const edges = outlineEdges(points).map((edge, i): ConcourseEdge => {
-    const isOnWaitingRoomSide =
-      CONCOURSES_WITH_WAITING_ROOMS.has(id) && edge.length < MAX_WAITING_ROOM_EDGE_M && isOnFarSide(edge);
-    return { ...edge, isOnWaitingRoomSide, isWaitingRoom: isOnWaitingRoomSide && isRound(edge, i) };
+  const edges = outlineEdges(points).map(
+    (edge, i): CandidateEdge => ({
+      ...edge,
+      canBeWaitingRoom: hasWaitingRooms && edge.length < MAX_WAITING_ROOM_EDGE_M && isOnFarSide(edge),
+      isRound: isRoundEdge(points, i),
+    }),
+  );
+  // Some edges of a waiting room turn too little to be recognised as round. They belong to it if enough edges of the
+  // same run are round.
+  const waitingRoomRuns = findCandidateRuns(edges).filter((run) => {
+    const roundCount = run.filter(({ isRound }) => isRound).length;
+    return run.length >= WAITING_ROOM.minEdges && roundCount >= WAITING_ROOM.minRound;
   });
-  // Some edges of a waiting room bend only slightly. If enough edges of a row are round, the whole row is one.
-  for (const row of findRowsOnWaitingRoomSide(edges)) {
-    const roundCount = row.filter(({ isWaitingRoom }) => isWaitingRoom).length;
-    if (row.length < WAITING_ROOM.minEdges || roundCount < WAITING_ROOM.minRound) continue;
-    for (const edge of row) edge.isWaitingRoom = true;
-  }
-  return edges;
+  const edgesOfWaitingRooms = new Set(waitingRoomRuns.flat());
+  return edges.map((edge) => ({
+    ...edge,
+    isWaitingRoom: edgesOfWaitingRooms.has(edge) || (edge.canBeWaitingRoom && edge.isRound),
+  }));
+}
+
+/** Whether the edge that begins at a point of the outline turns like a waiting room's round wall. */
+function isRoundEdge(outline: Polyline, start: number): boolean {
+  const pointAt = (i: number) => outline[(i + outline.length) % outline.length];
+  const [before, from, to, after] = [-1, 0, 1, 2].map((step) => pointAt(start + step));
+  const bendRadius = Math.min(circumradius(before, from, to), circumradius(from, to, after));
+  return bendRadius > BEND_RADIUS_M.min && bendRadius < BEND_RADIUS_M.max;
 }
 
 /** Returns a test for edges on the side that faces away from Terminal 1. The waiting rooms project from there. */
@@ -46,17 +61,17 @@ function createFarSideTest(outline: Polyline): (edge: OutlineEdge) => boolean {
   return ({ from, to }) => (distanceFromT1(from) + distanceFromT1(to)) / 2 > minDistance;
 }
 
-/** Returns the rows of consecutive edges on the waiting rooms' side. A row may continue after the last edge. */
-function findRowsOnWaitingRoomSide(edges: readonly ConcourseEdge[]): ConcourseEdge[][] {
-  const rows: ConcourseEdge[][] = [];
+/** Returns the runs of consecutive edges that can be waiting rooms. A run may wrap from the last edge to the first. */
+function findCandidateRuns(edges: readonly CandidateEdge[]): CandidateEdge[][] {
+  const runs: CandidateEdge[][] = [];
   edges.forEach((edge, first) => {
-    const isStartOfRow = edge.isOnWaitingRoomSide && !edges.at(first - 1)!.isOnWaitingRoomSide;
-    if (!isStartOfRow) return;
+    const isStartOfRun = edge.canBeWaitingRoom && !edges.at(first - 1)!.canBeWaitingRoom;
+    if (!isStartOfRun) return;
     const edgesFromHere = [...edges.slice(first), ...edges.slice(0, first)];
-    const rowLength = edgesFromHere.findIndex(({ isOnWaitingRoomSide }) => !isOnWaitingRoomSide);
-    rows.push(edgesFromHere.slice(0, rowLength));
+    const runLength = edgesFromHere.findIndex(({ canBeWaitingRoom }) => !canBeWaitingRoom);
+    runs.push(edgesFromHere.slice(0, runLength));
   });
-  return rows;
+  return runs;
 }
 
 /** Returns the radius of the circle through three points. */

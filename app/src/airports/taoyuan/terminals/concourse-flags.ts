@@ -19,7 +19,7 @@ const FLAG_POSITIONS: Partial<Record<string, FlagPosition>> = {
   B: { x: 6, side: 1 },
 };
 const WALL = { longerThan: 19, beyondZ: 185 };
-const PANEL = { width: 14.4, height: 9.6, y: 9.4, before: 0.8 };
+const PANEL = { width: 14.4, height: 9.6, y: 9.4, distanceFromWall: 0.8 };
 
 /** Adds the national flag to the airside wall of Terminal 1's concourses. */
 export function addConcourseFlagPanel(
@@ -30,14 +30,16 @@ export function addConcourseFlagPanel(
   const position = FLAG_POSITIONS[id];
   const wall = position && edges.find((edge) => isFlagWall(edge, position));
   if (!wall) return;
-  const [[startX], [endX]] = [sceneToTerminal('T1', ...wall.from), sceneToTerminal('T1', ...wall.to)];
-  const [x, z] = wall.toWorld((wall.length * (position.x - startX)) / (endX - startX));
+  const [wallStartInT1X] = sceneToTerminal('T1', ...wall.from);
+  const [wallEndInT1X] = sceneToTerminal('T1', ...wall.to);
+  const distanceAlongWall = (wall.length * (position.x - wallStartInT1X)) / (wallEndInT1X - wallStartInT1X);
+  const [x, z] = wall.toWorld(distanceAlongWall);
   const outwardSign = position.side * Math.sign(wall.ux);
   const [outwardX, outwardZ] = [-wall.uz * outwardSign, wall.ux * outwardSign];
   const panel = new Mesh(new PlaneGeometry(PANEL.width, PANEL.height), createFlagMaterial());
   panel.name = `${id} 廊廳空側國旗板`;
   panel.userData.featureId = id;
-  panel.position.set(x + outwardX * PANEL.before, PANEL.y, z + outwardZ * PANEL.before);
+  panel.position.set(x + outwardX * PANEL.distanceFromWall, PANEL.y, z + outwardZ * PANEL.distanceFromWall);
   panel.rotation.y = Math.atan2(outwardX, outwardZ);
   group.add(panel);
 }
@@ -61,7 +63,7 @@ const FLAG = { width: 192, height: 128 };
 const RED = [202, 28, 44, 255];
 const BLUE = [11, 39, 104, 255];
 const WHITE = [248, 248, 244, 255];
-const SUN = { x: 48, y: 96, disc: 12, ring: 13.6, tip: 24, rays: 12 };
+const SUN_EMBLEM = { x: 48, y: 96, discRadius: 12, rayStartRadius: 13.6, rayTipRadius: 24, rayCount: 12 };
 const TIP_TO_NOTCH_RATIO = 2; // the tip of a ray is twice as far from the sun's centre as the notch between two rays
 
 /** Draws the flag. The rows of the texture run from the bottom to the top. */
@@ -85,23 +87,27 @@ export function createFlagTexture(): DataTexture {
 function flagColorAt(x: number, y: number): number[] {
   const isInCanton = x < FLAG.width / 2 && y > FLAG.height / 2;
   if (!isInCanton) return RED;
-  return isInSun(x - SUN.x, y - SUN.y) ? WHITE : BLUE;
+  return isInSunEmblem(x - SUN_EMBLEM.x, y - SUN_EMBLEM.y) ? WHITE : BLUE;
 }
 
-/** Whether a point is in the sun's disc or one of its rays, which a blue ring separates. One ray points straight up. */
-function isInSun(x: number, y: number): boolean {
+/**
+ * Whether a point is in the white part of the flag's sun emblem: in its disc or in one of its rays. Between them lies a
+ * blue ring. One ray points straight up.
+ */
+function isInSunEmblem(x: number, y: number): boolean {
   const radius = Math.hypot(x, y);
-  if (radius <= SUN.disc) return true;
+  if (radius <= SUN_EMBLEM.discRadius) return true;
   const clockwiseAngle = Math.atan2(x, y) + 2 * Math.PI; // from the ray that points up
-  return radius >= SUN.ring && radius <= rayRadiusAt(clockwiseAngle);
+  return radius >= SUN_EMBLEM.rayStartRadius && radius <= rayRadiusAt(clockwiseAngle);
 }
 
 /** Returns how far the rays reach from the sun's centre at an angle. */
 function rayRadiusAt(angle: number): number {
-  const halfRay = Math.PI / SUN.rays;
-  const angleFromTip = Math.abs(((angle + halfRay) % (2 * halfRay)) - halfRay);
+  const halfRayAngle = Math.PI / SUN_EMBLEM.rayCount;
+  const angleFromTip = Math.abs(((angle + halfRayAngle) % (2 * halfRayAngle)) - halfRayAngle);
   // The edge of a ray runs straight from its tip to the notch between two rays.
   return (
-    (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromTip) + TIP_TO_NOTCH_RATIO * Math.sin(angleFromTip))
+    (SUN_EMBLEM.rayTipRadius * Math.sin(halfRayAngle)) /
+    (Math.sin(halfRayAngle - angleFromTip) + TIP_TO_NOTCH_RATIO * Math.sin(angleFromTip))
   );
 }

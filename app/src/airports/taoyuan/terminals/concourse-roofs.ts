@@ -13,14 +13,22 @@ const roofOpeningConcourses: ReadonlySet<string> = new Set(['C', 'D', 'T3N', 'T3
 const SLAB = { below: 0.5, above: 0.3 }; // how far the roof slab reaches below and above the top of the walls
 const FLOOR_BELOW_M = 0.12;
 const GRILLE = { width: 0.18, height: 0.12, every: 0.65, first: 0.35, gap: 0.2, belowTop: 0.2 };
-const VENTS = { first: 44, every: 76, last: 28, size: 5.5, offset: 3.7 };
-const SLOTS = { first: 18, every: 6, last: 16, axisHalfWidth: 26, width: 3.8, depth: 0.75, rows: [-6, -3, 0, 3, 6] };
+const VENTS = { startGap: 44, spacing: 76, endGap: 28, size: 5.5, offset: 3.7 };
+const SLOTS = {
+  startGap: 18,
+  spacing: 6,
+  endGap: 16,
+  freeMiddleHalfWidth: 26, // the link bridges meet the concourse there
+  width: 3.8,
+  depth: 0.75,
+  rowOffsetsZ: [-6, -3, 0, 3, 6],
+};
 
 type Opening = { x: number; z: number; width: number; depth: number };
 
 /**
- * Builds a roof with vents or slots, except below the terraces that stand on it. Returns false if the feature has a
- * plain roof, which the caller must build.
+ * Builds the whole roof of a concourse, with vents or slots where no terrace stands on it. Returns false if the feature
+ * has a plain roof, which the caller must build.
  */
 export function buildConcourseRoofOpenings(
   group: Object3D,
@@ -40,7 +48,7 @@ export function buildConcourseRoofOpenings(
   const coveredAreas = terraces.map((terrace) => terrace.map(toLocal));
   const isOnOpenRoof = ([x, z]: PlanPoint) =>
     pointInPolygon(outline, x, z) && !coveredAreas.some((area) => pointInPolygon(area, x, z));
-  const plannedOpenings = isT3 ? planSlots(outline) : planVents(outline);
+  const plannedOpenings = isT3 ? planRoofSlots(outline) : planRoofVents(outline);
   const openings = plannedOpenings.filter((opening) => cornersOf(opening).every(isOnOpenRoof));
   const height = feature.height ?? 0;
   const [bottom, top] = [height - SLAB.below, height + SLAB.above];
@@ -50,7 +58,8 @@ export function buildConcourseRoofOpenings(
   if (!isT3) {
     const eave = paletteMaterial(0xffffff, { roughness: 0.76, metalness: 0.17, vertexColors: true });
     eave.name = 'T2 rolled aluminium inner eave';
-    parent.add(new Mesh(buildRolledEaveGeometry(outline, top, feature.id === 'C' ? 1 : -1), eave));
+    const sideOfTerminal = feature.id === 'C' ? 1 : -1; // concourse C lies towards +z, D towards −z
+    parent.add(new Mesh(buildRolledEaveGeometry(outline, top, sideOfTerminal), eave));
   }
 
   const floor = paletteMaterial(0x3e4a50, { roughness: 0.9, side: DoubleSide });
@@ -67,7 +76,10 @@ export function buildConcourseRoofOpenings(
   return true;
 }
 
-/** Adds the roof slab. Its underside needs no holes, because each opening has a floor of its own, which hides it. */
+/**
+ * Adds the roof slab. Only its top has holes. Its underside needs none, because each opening has a floor of its own, so
+ * that the underside can't be seen from above.
+ */
 function buildSlab(
   shapes: MergedShapes,
   outline: Polyline,
@@ -89,28 +101,31 @@ function buildSlab(
 }
 
 /** Plans groups of four square vents along the middle of the concourse. */
-function planVents(outline: Polyline): Opening[] {
+function planRoofVents(outline: Polyline): Opening[] {
   const { size, offset } = VENTS;
-  return planCentrePoints(outline, VENTS).flatMap(([x, z]) =>
+  return listCentreLinePoints(outline, VENTS).flatMap(([x, z]) =>
     [-offset, offset].flatMap((dx) =>
       [-offset, offset].map((dz) => ({ x: x + dx, z: z + dz, width: size, depth: size })),
     ),
   );
 }
 
-/** Plans rows of narrow slots, except where the link bridges meet the concourse. */
-function planSlots(outline: Polyline): Opening[] {
-  const { width, depth, rows, axisHalfWidth } = SLOTS;
-  return planCentrePoints(outline, SLOTS)
-    .filter(([x]) => Math.abs(x) >= axisHalfWidth)
-    .flatMap(([x, z]) => rows.map((dz) => ({ x, z: z + dz, width, depth })));
+/** Plans rows of narrow openings along the roof, except where the link bridges meet the concourse. */
+function planRoofSlots(outline: Polyline): Opening[] {
+  const { width, depth, rowOffsetsZ, freeMiddleHalfWidth } = SLOTS;
+  return listCentreLinePoints(outline, SLOTS)
+    .filter(([x]) => Math.abs(x) >= freeMiddleHalfWidth)
+    .flatMap(([x, z]) => rowOffsetsZ.map((dz) => ({ x, z: z + dz, width, depth })));
 }
 
-function planCentrePoints(outline: Polyline, step: { first: number; every: number; last: number }): PlanPoint[] {
+function listCentreLinePoints(
+  outline: Polyline,
+  gaps: { startGap: number; spacing: number; endGap: number },
+): PlanPoint[] {
   const [minX, maxX] = boundsOf(outline);
-  const end = maxX - step.last;
+  const end = maxX - gaps.endGap;
   const centrePoints: PlanPoint[] = [];
-  for (let x = minX + step.first; x < end; x += step.every) {
+  for (let x = minX + gaps.startGap; x < end; x += gaps.spacing) {
     const z = widestSpanCentre(outline, x);
     if (z !== undefined) centrePoints.push([x, z]);
   }

@@ -11,7 +11,10 @@ const INSET_M = 2;
 const SLAB_M = 0.32;
 const LAMP = { height: 0.12, depth: 0.32, inwardM: 1.8, endGapM: 0.8, belowM: 0.15, visibleM: 2500 };
 
-/** Creates the material of a lit surface inside a building. It glows at night and stays opaque behind the glass. */
+/**
+ * Creates the material of a lit surface inside a building. It glows at night. Unlike the glass in front of it, it never
+ * becomes transparent.
+ */
 export function createInteriorLightMaterial(nightColor = 0xffe3b6, nightGlow = 0.55): MeshStandardMaterial {
   const material = paletteMaterial(0xe1d9c9, { roughness: 0.85, side: DoubleSide });
   return tagForNight(material, { interiorLight: true, nightGlow, nightColor });

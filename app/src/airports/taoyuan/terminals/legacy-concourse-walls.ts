@@ -10,10 +10,10 @@ import { createWallBuilder } from './outline-walls';
 
 export const legacyConcourses: ReadonlySet<string> = new Set(['A', 'B', 'C', 'D']);
 
-// Metres above the ground. `below…` values are measured down from the top of the wall.
+const MIN_EDGE_M = 0.05;
+const ROOF_BELOW_M = 0.5; // the walls end this far below the building's height
+// Heights above the ground in metres, except `belowTop`, which is measured down from the top of the wall.
 const FOOT = 5.4;
-const ROOF_BELOW = 0.5;
-const MIN_EDGE = 0.05;
 const LOWER_WINDOWS = [6.8, 9.4] as const;
 const UPPER_WINDOWS = { from: 11.2, belowTop: 1.1 };
 const WAITING_ROOM_BANDS = { fixed: [5.6, 10.7], belowTop: [2.5, 1.15], height: 0.15 };
@@ -29,7 +29,7 @@ type WallTools = {
   waitingRoomGlass: Material;
   frame: Material;
   top: number;
-  /** Distance from the wall to the front of its pilasters. Negative if the outside is on the left of the edges. */
+  /** Distance from the wall to the front of its pilasters. Negative if the outline has its outside on the left. */
   outward: number;
 };
 
@@ -61,12 +61,12 @@ export function buildLegacyConcourseGlazing(
 
   const shapes = createMergedShapes(walls);
   const addWall = createWallBuilder(shapes, feature.points ?? []);
-  const top = (feature.height ?? 0) - ROOF_BELOW;
+  const top = (feature.height ?? 0) - ROOF_BELOW_M;
   const outward = signedArea(feature.points ?? []) > 0 ? -PILASTER.depth : PILASTER.depth;
   const tools: WallTools = { shapes, addWall, solid, window, waitingRoomGlass, frame, top, outward };
   const edges = classifyConcourseEdges(feature);
   for (const edge of edges) {
-    if (edge.length < MIN_EDGE) continue;
+    if (edge.length < MIN_EDGE_M) continue;
     if (edge.isWaitingRoom) buildWaitingRoomWall(tools, edge);
     else buildBandedWall(tools, edge);
   }
@@ -84,13 +84,15 @@ export function buildLegacyConcourseGlazing(
 function buildWaitingRoomWall(tools: WallTools, edge: ConcourseEdge): void {
   const { addWall, solid, waitingRoomGlass, frame, top } = tools;
   const { from, to, length } = edge;
-  let foot = FOOT;
-  for (const band of [...WAITING_ROOM_BANDS.fixed, ...WAITING_ROOM_BANDS.belowTop.map((below) => top - below)]) {
-    addWall(from, to, foot, band, waitingRoomGlass);
-    foot = band + WAITING_ROOM_BANDS.height;
-    addWall(from, to, band, foot, frame);
+  const { fixed, belowTop, height: bandHeight } = WAITING_ROOM_BANDS;
+  let glassFootY = FOOT;
+  for (const bandFootY of [...fixed, ...belowTop.map((below) => top - below)]) {
+    const bandTopY = bandFootY + bandHeight;
+    addWall(from, to, glassFootY, bandFootY, waitingRoomGlass);
+    addWall(from, to, bandFootY, bandTopY, frame);
+    glassFootY = bandTopY;
   }
-  addWall(from, to, foot, top, solid);
+  addWall(from, to, glassFootY, top, solid);
   for (let at = 0; at < length; at += FRAME_MEMBER.everyInWaitingRoom)
     addFrameMember(tools, edge, at, FRAME_MEMBER.width, FOOT, top, frame);
 }

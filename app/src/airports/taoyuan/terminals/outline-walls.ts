@@ -23,18 +23,18 @@ export const outlineEdges = (outline: Polyline): OutlineEdge[] =>
 /** Returns an outline whose sides are moved inward by a distance. */
 export function insetOutline(outline: Polyline, metres: number): PlanPoint[] {
   const corners = outline.filter((corner, i) => distance(corner, outline.at(i - 1)!) > SAME_POINT_M);
-  const around = [corners[corners.length - 1], ...corners, corners[0]];
-  return offsetPolyline(around, signedArea(outline) > 0 ? metres : -metres).slice(1, -1);
+  const wrappedCorners = [corners[corners.length - 1], ...corners, corners[0]];
+  return offsetPolyline(wrappedCorners, signedArea(outline) > 0 ? metres : -metres).slice(1, -1);
 }
 
 /**
  * Returns a function that adds walls above the edges of an outline. They face outward, whichever way the outline runs.
  */
 export function createWallBuilder(shapes: MergedShapes, outline: Polyline) {
-  const isTurned = signedArea(outline) > 0;
+  const mustSwapEnds = signedArea(outline) > 0;
   return (a: PlanPoint, b: PlanPoint, foot: number, top: number, material: Material): void => {
     if (top <= foot) return;
-    const [from, to] = isTurned ? [b, a] : [a, b];
+    const [from, to] = mustSwapEnds ? [b, a] : [a, b];
     shapes.quad([from[0], foot, from[1]], [to[0], foot, to[1]], [to[0], top, to[1]], [from[0], top, from[1]], material);
   };
 }

@@ -15,13 +15,15 @@ const X = 0;
 const Z = 1;
 
 type Line = readonly [PlanPoint, PlanPoint];
+type PodiumShell = { outline: Polyline; walls: readonly Line[]; passageCeilings: readonly Polyline[] };
 
-/** Builds the solid podium below a concourse that has its own walls. */
+/** Builds the solid podium below a concourse. The walls above it are built elsewhere. */
 export function buildConcoursePodium(group: Object3D, feature: SceneFeature, material: Material): void {
-  if (buildApmPassagePodium(group, feature, material)) return;
+  const hasApmPassage = buildApmPassagePodium(group, feature, material);
+  if (hasApmPassage) return;
   const outline = feature.points ?? [];
-  const walls = edgesOf(outline);
-  for (const mesh of buildShell(group, outline, walls, [], material)) mesh.userData.featureId = feature.id;
+  const shell: PodiumShell = { outline, walls: edgesOf(outline), passageCeilings: [] };
+  for (const mesh of buildShell(group, shell, material)) mesh.userData.featureId = feature.id;
 }
 
 /**
@@ -31,51 +33,48 @@ function buildApmPassagePodium(group: Object3D, feature: SceneFeature, material:
   const trackZ = TRACK_Z[feature.id];
   if (trackZ === undefined) return false;
   const outline = feature.points ?? [];
-  const { walls, openings } = splitAtPassage(
+  const { walls, passageAreas } = splitAtPassage(
     outline.map(([x, z]) => sceneToTerminal('T2', x, z)),
     trackZ,
   );
   const toScene = ([x, z]: PlanPoint) => terminalToScene('T2', x, z);
-  const wallsInScene = walls.map(([a, b]): Line => [toScene(a), toScene(b)]);
-  const ceilings = openings.map((opening) => opening.map(toScene));
-  for (const mesh of buildShell(group, outline, wallsInScene, ceilings, material)) {
+  const shell: PodiumShell = {
+    outline,
+    walls: walls.map(([a, b]): Line => [toScene(a), toScene(b)]),
+    passageCeilings: passageAreas.map((area) => area.map(toScene)),
+  };
+  for (const mesh of buildShell(group, shell, material)) {
     mesh.name = `${feature.id} podium with APM ground passage`;
     Object.assign(mesh.userData, { featureId: feature.id, apmPassage: true });
   }
   return true;
 }
 
-/** Adds only the visible faces: walls up to the deck, the deck's edge and top, and its underside above openings. */
-function buildShell(
-  group: Object3D,
-  outline: Polyline,
-  walls: readonly Line[],
-  ceilings: readonly Polyline[],
-  material: Material,
-) {
+/** Adds only the visible faces: walls up to the deck, the deck's edge and top, and its underside above the passage. */
+function buildShell(group: Object3D, { outline, walls, passageCeilings }: PodiumShell, material: Material) {
   const shapes = createMergedShapes(group);
   const addWall = createWallBuilder(shapes, outline);
   for (const [a, b] of walls) addWall(a, b, PODIUM.foot, PODIUM.ceiling, material);
   for (const [a, b] of edgesOf(outline)) addWall(a, b, PODIUM.ceiling, PODIUM.top, material);
-  const addFaceDown = (ring: Polyline, y: number) => shapes.mappedPolygon(ring, (x, z) => [x, y, z], material);
-  const addFaceUp = (ring: Polyline, y: number) => {
+  const addDownwardFace = (ring: Polyline, y: number) => shapes.mappedPolygon(ring, (x, z) => [x, y, z], material);
+  const addUpwardFace = (ring: Polyline, y: number) => {
     const mirroredRing = ring.map(([x, z]) => [x, -z] as const); // a mirrored outline faces the other way
     shapes.mappedPolygon(mirroredRing, (x, minusZ) => [x, y, -minusZ], material);
   };
-  addFaceUp(insetOutline(outline, TOP_INSET_M), PODIUM.top);
-  for (const ceiling of ceilings) addFaceDown(ceiling, PODIUM.ceiling);
+  addUpwardFace(insetOutline(outline, TOP_INSET_M), PODIUM.top);
+  for (const ceiling of passageCeilings) addDownwardFace(ceiling, PODIUM.ceiling);
   return shapes.finish();
 }
 
 /**
- * Divides a podium at ground level. Returns the lines of its walls, each in the direction of the outline, and the open
- * areas.
+ * Cuts the passage for the track out of a podium at ground level. Returns the lines of the remaining walls, each in the
+ * direction of the outline, and the areas of the passage.
  */
-function splitAtPassage(outline: Polyline, trackZ: number): { walls: Line[]; openings: readonly Polyline[] } {
+function splitAtPassage(outline: Polyline, trackZ: number): { walls: Line[]; passageAreas: readonly Polyline[] } {
   const parts = triangulate(outline).map((triangle) => cutOutPassage(triangle, trackZ));
   return {
     walls: findOuterEdges(parts.flatMap(({ solid }) => solid)),
-    openings: parts.flatMap(({ open }) => open),
+    passageAreas: parts.flatMap(({ open }) => open),
   };
 }
 

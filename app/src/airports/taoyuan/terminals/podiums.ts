@@ -43,7 +43,8 @@ const WALL = { height: 3.65, thickness: 0.25, inset: 3, lowY: 2, highY: 6.2 };
 const ROAD_CLEARANCE_M = 0.8;
 const VEHICLE_ROOM_M = { below: 0.5, above: 5 }; // free space below and above the road in a corridor
 const SAME_LEVEL_M = 0.08;
-// In Terminal 3's coordinates: the centre line of the podium, and the entries from the road beside it.
+// In Terminal 3's coordinates: the strip through the middle of the podium, and the two lanes that enter it from the
+// road.
 const MIDDLE = { x: 320, halfWidth: 7 };
 const ENTRY_LANES = { x: [256, 398], halfWidth: 6, fromZ: 94 };
 /** The area inside the podium where both entry lanes meet. */
@@ -55,6 +56,8 @@ const ENTRY_GAPS_X = [
 ] as const;
 const MIDDLE_GAP_X = [[MIDDLE.x - MIDDLE.halfWidth, MIDDLE.x + MIDDLE.halfWidth]] as const;
 const COLUMN_MIDDLE_Y = 4;
+/** Low strips on the decks. Each runs along x. */
+const DECK_STRIPE = { firstZ: 12, spacingZ: 24, endGapZ: 10, endGapX: 6, height: 0.08, thickness: 0.16 };
 
 export function parkingPodiumOf(data: Pick<AirportSceneData, 'parkingPodium'>): ParkingPodium | undefined {
   return data.parkingPodium as ParkingPodium | undefined;
@@ -105,7 +108,7 @@ function boundsInT3({ points }: ParkingPodium): Bounds {
 type Clearance = {
   hasRoofRoad: boolean;
   isInVehicleCorridor(x: number, y: number, z: number): boolean;
-  isInEntry(x: number, z: number): boolean;
+  isVehicleArea(x: number, z: number): boolean;
   isInMiddleGap(x: number): boolean;
   isOnRoofRoad(x: number, z: number): boolean;
   roofHeight: number;
@@ -118,8 +121,8 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
     a: toLocal(corridor.a),
     b: toLocal(corridor.b),
   }));
-  const { circulation } = podium;
-  const roofRoads = circulation ? roads.filter((road) => road.circulation === circulation.id) : [];
+  const { circulation: roofRoute } = podium;
+  const roofRoads = roofRoute ? roads.filter((road) => road.circulation === roofRoute.id) : [];
   const roofSpans = roofRoads.flatMap((road) => {
     const points = road.points.map(toLocal);
     const heights = roadElevations(road);
@@ -127,7 +130,7 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
     return points.slice(1).map((b, i) => ({ a: points[i], b, ya: heights[i], yb: heights[i + 1], reach }));
   });
 
-  const hasMiddleGap = !circulation; // the podium is one piece if there is a road on its roof
+  const hasMiddleGap = !roofRoute; // the podium is one piece if there is a road on its roof
 
   const isInVehicleCorridor = (x: number, y: number, z: number) =>
     corridors.some(
@@ -141,10 +144,10 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
   const isInEntryLane = (x: number, z: number) =>
     z > ENTRY_LANES.fromZ && ENTRY_LANES.x.some((laneX) => Math.abs(x - laneX) < ENTRY_LANES.halfWidth);
   return {
-    hasRoofRoad: circulation !== undefined,
+    hasRoofRoad: roofRoute !== undefined,
     roofHeight: podium.height,
     isInVehicleCorridor,
-    isInEntry: (x, z) => isInVehicleCorridor(x, COLUMN_MIDDLE_Y, z) || isInEntryArea(x, z) || isInEntryLane(x, z),
+    isVehicleArea: (x, z) => isInVehicleCorridor(x, COLUMN_MIDDLE_Y, z) || isInEntryArea(x, z) || isInEntryLane(x, z),
     isInMiddleGap: (x) => hasMiddleGap && Math.abs(x - MIDDLE.x) < MIDDLE.halfWidth,
     isOnRoofRoad: (x, z) =>
       roofSpans.some(({ a, b, ya, yb, reach }) => {
@@ -157,12 +160,12 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
 type StructureTools = Bounds &
   Clearance &
   Pick<BuildOperations, 'box' | 'batchBox'> & { structure: Object3D; frame: Material; wall: Material };
-/** A beam or wall along x or z. It is centred at the height `y`, and at `cross` on the other axis. */
+/** A beam or wall along x or z. It is centred at the height `y`, and lies at `crossPosition` on the other axis. */
 type Bar = {
-  along: 'x' | 'z';
+  axis: 'x' | 'z';
   from: number;
   to: number;
-  cross: number;
+  crossPosition: number;
   y: number;
   height: number;
   thickness: number;
@@ -176,37 +179,39 @@ function buildStructure(tools: StructureTools): void {
   buildDeckStripes(tools);
 }
 
-function buildColumns({ structure, frame, batchBox, x0, x1, z0, z1, isInEntry, isInMiddleGap }: StructureTools): void {
+function buildColumns(tools: StructureTools): void {
+  const { structure, frame, batchBox, x0, x1, z0, z1, isVehicleArea, isInMiddleGap } = tools;
   const addEdgeColumn = (x: number, z: number) => batchBox(structure, 0.9, 8, 0.9, frame, x, 4, z);
   for (let x = x0 + 5; x <= x1 - 4; x += 12) {
     for (let z = z0 + 5; z <= z1 - 4; z += 12) {
-      if (!isInEntry(x, z) && !isInMiddleGap(x)) batchBox(structure, 0.8, 8.1, 0.8, frame, x, 4.05, z);
+      if (!isVehicleArea(x, z) && !isInMiddleGap(x)) batchBox(structure, 0.8, 8.1, 0.8, frame, x, 4.05, z);
     }
   }
   for (const x of [x0 + 1, x1 - 1]) {
-    for (let z = z0 + 3; z < z1 - 2; z += 10) if (!isInEntry(x, z)) addEdgeColumn(x, z);
+    for (let z = z0 + 3; z < z1 - 2; z += 10) if (!isVehicleArea(x, z)) addEdgeColumn(x, z);
   }
   for (const z of [z0 + 1, z1 - 1]) {
-    for (let x = x0 + 3; x < x1 - 2; x += 10) if (!isInEntry(x, z) && !isInMiddleGap(x)) addEdgeColumn(x, z);
+    for (let x = x0 + 3; x < x1 - 2; x += 10) if (!isVehicleArea(x, z) && !isInMiddleGap(x)) addEdgeColumn(x, z);
   }
 }
 
 /** Adds walls slightly inside the edges, with gaps at the entries. */
 function buildWallPanels(tools: StructureTools): void {
   const { wall, x0, x1, z0, z1, hasRoofRoad } = tools;
-  const addPanel = (along: Bar['along'], cross: number, y: number, from: number, to: number) =>
-    addBarWithGaps(tools, { along, from, to, cross, y, height: WALL.height, thickness: WALL.thickness }, wall);
+  const { height, thickness } = WALL;
+  const addWallPanel = (axis: Bar['axis'], crossPosition: number, y: number, from: number, to: number) =>
+    addBarClearOfVehicles(tools, { axis, from, to, crossPosition, y, height, thickness }, wall);
   const inset = 1 + WALL.inset;
   for (const x of [x0 + inset, x1 - inset]) {
-    for (const y of [WALL.lowY, WALL.highY]) addPanel('z', x, y, z0 + 3, z1 - 3);
+    for (const y of [WALL.lowY, WALL.highY]) addWallPanel('z', x, y, z0 + 3, z1 - 3);
   }
   const [from, to] = [x0 + 3, x1 - 3];
   const [closedSideZ, entrySideZ] = [z0 + inset, z1 - inset];
   for (const z of [closedSideZ, entrySideZ]) {
     const upperSections = splitAtGaps(from, to, hasRoofRoad ? [] : MIDDLE_GAP_X);
-    for (const [start, end] of upperSections) addPanel('x', z, WALL.highY, start, end);
+    for (const [start, end] of upperSections) addWallPanel('x', z, WALL.highY, start, end);
     const lowerSections = splitAtGaps(from, to, z === entrySideZ ? ENTRY_GAPS_X : []);
-    for (const [start, end] of lowerSections) addPanel('x', z, WALL.lowY, start, end);
+    for (const [start, end] of lowerSections) addWallPanel('x', z, WALL.lowY, start, end);
   }
 }
 
@@ -214,10 +219,13 @@ function buildEdgeBeams(tools: StructureTools): void {
   const { frame, x0, x1, z0, z1, hasRoofRoad } = tools;
   for (const level of DECK_TOPS) {
     const beam = { y: level - 0.3, height: 0.9, thickness: 0.65 };
-    for (const cross of [x0, x1]) addBarWithGaps(tools, { along: 'z', from: z0, to: z1, cross, ...beam }, frame);
-    const hasMiddleGap = !hasRoofRoad && level === DECK_TOPS[0];
+    for (const crossPosition of [x0, x1])
+      addBarClearOfVehicles(tools, { axis: 'z', from: z0, to: z1, crossPosition, ...beam }, frame);
+    const isLowerDeck = level === DECK_TOPS[0];
+    const hasMiddleGap = isLowerDeck && !hasRoofRoad;
     for (const [from, to] of splitAtGaps(x0, x1, hasMiddleGap ? MIDDLE_GAP_X : [])) {
-      for (const cross of [z0, z1]) addBarWithGaps(tools, { along: 'x', from, to, cross, ...beam }, frame);
+      for (const crossPosition of [z0, z1])
+        addBarClearOfVehicles(tools, { axis: 'x', from, to, crossPosition, ...beam }, frame);
     }
   }
 }
@@ -226,20 +234,22 @@ function buildParapets(tools: StructureTools): void {
   const { frame, x0, x1, z0, z1, hasRoofRoad } = tools;
   const parapet = { y: 8.85, height: 0.95, thickness: 0.4 };
   const parapets: Bar[] = [
-    ...[x0, x1].map((cross) => ({ along: 'z' as const, from: z0, to: z1, cross, ...parapet })),
-    ...[z0, z1].map((cross) => ({ along: 'x' as const, from: x0, to: x1, cross, ...parapet })),
+    ...[x0, x1].map((crossPosition) => ({ axis: 'z' as const, from: z0, to: z1, crossPosition, ...parapet })),
+    ...[z0, z1].map((crossPosition) => ({ axis: 'x' as const, from: x0, to: x1, crossPosition, ...parapet })),
   ];
   for (const bar of parapets) {
-    if (hasRoofRoad) addBarWithGaps(tools, bar, frame);
-    else addUninterruptedBar(tools, bar, bar.from, bar.to, frame);
+    if (hasRoofRoad) addBarClearOfVehicles(tools, bar, frame);
+    else addBarSection(tools, bar, bar.from, bar.to, frame);
   }
 }
 
 function buildDeckStripes(tools: StructureTools): void {
   const { frame, x0, x1, z0, z1 } = tools;
   for (const y of DECK_TOPS.map((top) => top + 0.05)) {
-    for (let cross = z0 + 12; cross < z1 - 10; cross += 24) {
-      addBarWithGaps(tools, { along: 'x', from: x0 + 6, to: x1 - 6, cross, y, height: 0.08, thickness: 0.16 }, frame);
+    for (let z = z0 + DECK_STRIPE.firstZ; z < z1 - DECK_STRIPE.endGapZ; z += DECK_STRIPE.spacingZ) {
+      const { endGapX, height, thickness } = DECK_STRIPE;
+      const stripe: Bar = { axis: 'x', from: x0 + endGapX, to: x1 - endGapX, crossPosition: z, y, height, thickness };
+      addBarClearOfVehicles(tools, stripe, frame);
     }
   }
 }
@@ -260,12 +270,12 @@ function splitAtGaps(
 }
 
 /** Builds the parts of a beam or wall that are clear of corridors and of the road on the roof. */
-function addBarWithGaps(tools: StructureTools, bar: Bar, material: Material): void {
-  const { along, from, to, cross, y, height } = bar;
+function addBarClearOfVehicles(tools: StructureTools, bar: Bar, material: Material): void {
+  const { axis, from, to, crossPosition, y, height } = bar;
   if (to <= from) return;
   const [bottom, top] = [y - height / 2, y + height / 2];
-  const isClear = (at: number) => {
-    const [x, z] = along === 'x' ? [at, cross] : [cross, at];
+  const isClearOfVehicles = (position: number) => {
+    const [x, z] = axis === 'x' ? [position, crossPosition] : [crossPosition, position];
     if (tools.isInVehicleCorridor(x, bottom, z)) return false;
     return top <= tools.roofHeight - 0.1 || !tools.isOnRoofRoad(x, z);
   };
@@ -273,24 +283,24 @@ function addBarWithGaps(tools: StructureTools, bar: Bar, material: Material): vo
   let start: number | undefined;
   for (let i = 0; i <= samples; i++) {
     const at = from + ((to - from) * i) / samples;
-    if (i < samples && isClear(at)) {
+    if (i < samples && isClearOfVehicles(at)) {
       start ??= at;
     } else if (start !== undefined) {
-      if (at - start > MIN_PIECE_M) addUninterruptedBar(tools, bar, start, at, material);
+      if (at - start > MIN_PIECE_M) addBarSection(tools, bar, start, at, material);
       start = undefined;
     }
   }
 }
 
-function addUninterruptedBar(
+function addBarSection(
   { box, structure }: StructureTools,
   bar: Bar,
   from: number,
   to: number,
   material: Material,
 ): void {
-  const { along, cross, y, height, thickness } = bar;
+  const { axis, crossPosition, y, height, thickness } = bar;
   const middle = (from + to) / 2;
-  if (along === 'x') box(structure, to - from, height, thickness, material, middle, y, cross);
-  else box(structure, thickness, height, to - from, material, cross, y, middle);
+  if (axis === 'x') box(structure, to - from, height, thickness, material, middle, y, crossPosition);
+  else box(structure, thickness, height, to - from, material, crossPosition, y, middle);
 }

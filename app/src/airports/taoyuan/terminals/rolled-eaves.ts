@@ -1,12 +1,14 @@
 import { BufferGeometry, Color, Float32BufferAttribute, Vector3 } from 'three';
 import { edgesOf, type Polyline } from '../../../core/plan';
 
-// Metres, in Terminal 2's coordinates. The eave has a gap in the middle, where the terminal stands in front of it.
-const RADIUS = 2.5;
+// The rounded eaves of the concourses beside Terminal 2, in metres and the terminal's coordinates. An eave follows the
+// edges of the outline that are at least EAVE_EDGE.min long and lie between `nearest` and `furthest` from the
+// terminal's axis. It is interrupted where the terminal stands in front of it.
+const EAVE_RADIUS = 2.5;
 const SEGMENTS = 10;
-const EDGE = { min: 5, maxSlope: 0.15, nearest: 171, furthest: 184 };
-const GAP = { from: -55, to: 70 };
-const SEAM = { every: 7, half: 0.08, fromEnd: 0.09 };
+const EAVE_EDGE = { min: 5, maxSlope: 0.15, nearest: 171, furthest: 184 };
+const TERMINAL_GAP = { from: -55, to: 70 };
+const SEAM = { every: 7, halfWidth: 0.08, fromEnd: 0.09 };
 const PANEL_COLOR = new Color(0xc5c9c7);
 const SEAM_COLOR = new Color(0x879292);
 
@@ -46,7 +48,7 @@ export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 
       const angle = (segment * Math.PI) / 2 / SEGMENTS;
       const [inward, up] = [Math.sin(angle), Math.cos(angle)];
       return {
-        point: [x, top - RADIUS * (1 - up), zAt(x) - side * RADIUS * inward],
+        point: [x, top - EAVE_RADIUS * (1 - up), zAt(x) - side * EAVE_RADIUS * inward],
         normal: [0, up, -side * inward],
       };
     });
@@ -63,21 +65,21 @@ export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 
 
   function addUnderside(x0: number, x1: number, { zAt }: EaveEdge): void {
     const addCorner = (x: number, inward: number) =>
-      addVertex([x, top - RADIUS, zAt(x) - side * inward], [0, -1, 0], PANEL_COLOR);
-    const [a, b, c, d] = [addCorner(x0, 0), addCorner(x1, 0), addCorner(x1, RADIUS), addCorner(x0, RADIUS)];
+      addVertex([x, top - EAVE_RADIUS, zAt(x) - side * inward], [0, -1, 0], PANEL_COLOR);
+    const [a, b, c, d] = [addCorner(x0, 0), addCorner(x1, 0), addCorner(x1, EAVE_RADIUS), addCorner(x0, EAVE_RADIUS)];
     addTriangle(a, b, c);
     addTriangle(a, c, d);
   }
 
   function addEndCap(x: number, edge: EaveEdge, outward: 1 | -1): void {
     const normal: Triple = [outward, 0, 0];
-    const centre = addVertex([x, top - RADIUS, edge.zAt(x)], normal, PANEL_COLOR);
+    const centre = addVertex([x, top - EAVE_RADIUS, edge.zAt(x)], normal, PANEL_COLOR);
     const rim = computeQuarterCircle(x, edge).map(({ point }) => addVertex(point, normal, PANEL_COLOR));
     for (let k = 0; k < SEGMENTS; k++) addTriangle(centre, rim[k], rim[k + 1]);
   }
 
   for (const edge of findEaveEdges(outline, side)) {
-    const panelEdges = listPanelEdges(edge.from, edge.to);
+    const panelEdges = listPanelAndSeamEdges(edge.from, edge.to);
     for (let i = 1; i < panelEdges.length; i++) {
       addStrip(panelEdges[i - 1], panelEdges[i], edge, i % 2 === 1 ? PANEL_COLOR : SEAM_COLOR);
     }
@@ -97,22 +99,24 @@ export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 
 /** Returns the parts of the outline that have the eave: long edges along x on the concourse's inner side. */
 function findEaveEdges(outline: Polyline, side: 1 | -1): EaveEdge[] {
   return edgesOf(outline).flatMap(([point, next]) => {
-    const [[ax, az], [bx, bz]] = point[0] <= next[0] ? [point, next] : [next, point];
-    const run = bx - ax;
-    const isInner = [az, bz].every((z) => side * z >= EDGE.nearest && side * z <= EDGE.furthest);
-    if (run < EDGE.min || Math.abs(bz - az) > EDGE.maxSlope * run || !isInner) return [];
-    const zAt = (x: number) => az + ((bz - az) * (x - ax)) / run;
+    const [[startX, startZ], [endX, endZ]] = point[0] <= next[0] ? [point, next] : [next, point];
+    const run = endX - startX;
+    const isInEaveStrip = [startZ, endZ].every((z) => side * z >= EAVE_EDGE.nearest && side * z <= EAVE_EDGE.furthest);
+    if (run < EAVE_EDGE.min || Math.abs(endZ - startZ) > EAVE_EDGE.maxSlope * run || !isInEaveStrip) return [];
+    const zAt = (x: number) => startZ + ((endZ - startZ) * (x - startX)) / run;
     return [
-      { zAt, from: ax, to: Math.min(bx, GAP.from) },
-      { zAt, from: Math.max(ax, GAP.to), to: bx },
+      { zAt, from: startX, to: Math.min(endX, TERMINAL_GAP.from) },
+      { zAt, from: Math.max(startX, TERMINAL_GAP.to), to: endX },
     ].filter(({ from, to }) => to > from);
   });
 }
 
 /** Returns the positions where panels and the seams between them begin and end. */
-function listPanelEdges(from: number, to: number): number[] {
+function listPanelAndSeamEdges(from: number, to: number): number[] {
   const panelEdges = [from];
-  const first = Math.ceil((from + SEAM.fromEnd) / SEAM.every) * SEAM.every;
-  for (let at = first; at < to - SEAM.fromEnd; at += SEAM.every) panelEdges.push(at - SEAM.half, at + SEAM.half);
+  const firstSeamX = Math.ceil((from + SEAM.fromEnd) / SEAM.every) * SEAM.every;
+  for (let seamX = firstSeamX; seamX < to - SEAM.fromEnd; seamX += SEAM.every) {
+    panelEdges.push(seamX - SEAM.halfWidth, seamX + SEAM.halfWidth);
+  }
   return [...panelEdges, to];
 }

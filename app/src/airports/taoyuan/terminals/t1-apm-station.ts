@@ -26,7 +26,7 @@ const SHAFT = { radius: 2.65, height: 18.5, sides: 20, x: -90.9, fromEnd: 0.8 };
  * Builds station B6 of the people mover beside the link. `slantStart` and `slantEnd` are points on the slanted wall
  * where the two meet.
  */
-export function buildApmStationB6(
+export function buildPeopleMoverStation(
   shapes: MergedShapes,
   slantStart: PlanPoint,
   slantEnd: PlanPoint,

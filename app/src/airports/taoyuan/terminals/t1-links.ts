@@ -5,7 +5,7 @@ import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors } from './interior-floors';
 import { createWallBuilder, type OutlineEdge, outlineEdges } from './outline-walls';
-import { buildApmStationB6 } from './t1-apm-station';
+import { buildPeopleMoverStation } from './t1-apm-station';
 import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';
 
 // Metres, in Terminal 1's coordinates.
@@ -14,6 +14,9 @@ const FLOORS = { first: 6, second: 10.5, ceiling: 16.1 };
 const TRACK = { z: 161.5, halfWidth: 4.95, beforeX: -27 };
 const MULLION = { width: 0.2, height: 7.25, depth: 0.32, y: 12.125, every: 3.4 };
 const EAVES = { height: 0.4, depth: 0.65, y: 16.1 };
+
+/** Index of the outline's corner at which link B's wall towards the people mover's station begins. */
+const STATION_WALL_CORNER = 4;
 
 type LinkMaterials = ReturnType<typeof createLinkMaterials>;
 
@@ -38,8 +41,10 @@ export function buildT1Link(group: Object3D, feature: SceneFeature): void {
   const outline = (feature.points ?? []).map(toLocal);
   const shapes = createMergedShapes(link);
 
-  const [stationStart, stationEnd] = outline.slice(4);
-  if (feature.id === 'T1-LINK-B' && stationEnd) buildApmStationB6(shapes, stationStart, stationEnd, materials.solid);
+  const [stationWallStart, stationWallEnd] = outline.slice(STATION_WALL_CORNER);
+  if (feature.id === 'T1-LINK-B' && stationWallEnd) {
+    buildPeopleMoverStation(shapes, stationWallStart, stationWallEnd, materials.solid);
+  }
   buildRoof(shapes, outline, feature.roof_inset?.map(toLocal), materials);
   addInteriorFloors(link, outline, FLOORS.first, FLOORS.ceiling, [FLOORS.second]);
   // A separate underside closes the gap between the floors and the walls, which would be visible from the roads below.
@@ -74,27 +79,27 @@ function createLinkMaterials() {
     roof: paletteMaterial(0xc2c8cd, { roughness: 0.85, ...bothSides }),
     solid: paletteMaterial(0xc9cdce, { roughness: 0.88, ...bothSides }),
     mullion: paletteMaterial(0xb7bec0, { roughness: 0.6, metalness: 0.15 }),
-    notch: paletteMaterial(0x52575d, { roughness: 0.95, ...bothSides }),
+    inset: paletteMaterial(0x52575d, { roughness: 0.95, ...bothSides }),
     glass: tagForNight(glass, { nightGlow: 0.3 }),
   };
 }
 
-/** Adds the roof. A triangular notch gives it the shape of a Y, and a darker piece of roof fills the notch. */
+/** Adds the roof. Its light part has the shape of a Y, and a dark triangular inset fills the gap between the arms. */
 function buildRoof(
   shapes: MergedShapes,
   outline: Polyline,
-  notch: Polyline | undefined,
+  inset: Polyline | undefined,
   materials: LinkMaterials,
 ): void {
   const top = ROOF.y + ROOF.thickness;
-  const hasNotch = notch !== undefined && notch.length >= 3;
-  shapes.slab(hasNotch ? cutNotch(outline, notch) : outline, ROOF.y, top, materials.roof);
-  if (hasNotch) shapes.slab(notch, ROOF.y, top, materials.notch);
+  const hasInset = inset !== undefined && inset.length >= 3;
+  shapes.slab(hasInset ? cutOutInset(outline, inset) : outline, ROOF.y, top, materials.roof);
+  if (hasInset) shapes.slab(inset, ROOF.y, top, materials.inset);
 }
 
-/** Cuts a notch into the outline's edge towards the concourse, which begins at the fourth corner. */
-function cutNotch(outline: Polyline, [notchEnd, notchStart, tip]: Polyline): Polyline {
-  return [...outline.slice(0, 4), notchStart, tip, notchEnd, ...outline.slice(4)];
+/** Cuts the inset out of the edge that faces the concourse. This edge begins at the outline's fourth corner. */
+function cutOutInset(outline: Polyline, [insetEnd, insetStart, tip]: Polyline): Polyline {
+  return [...outline.slice(0, 4), insetStart, tip, insetEnd, ...outline.slice(4)];
 }
 
 /** Divides an edge where it enters and leaves the people mover's track. */

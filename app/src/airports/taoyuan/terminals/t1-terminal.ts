@@ -11,7 +11,15 @@ import { addWarpedSheet } from './warped-sheets';
 
 // Terminal 1 in its own coordinates, metres: x runs across the hanging roof, z along its ridges. All sizes are
 // estimated from photographs.
-const ROOF = { middleY: 19.5, edgeX: 43, edgeY: 31.3, sag: 1.2, eaveX: 86, eaveY: 8.2, canopyCurve: 2.1 };
+const ROOF = {
+  middleY: 19.5,
+  canopyStartX: 43,
+  canopyStartY: 31.3,
+  sag: 1.2,
+  canopyEndX: 86,
+  canopyEndY: 8.2,
+  canopyCurve: 2.1,
+};
 const ROOF_HALF_LENGTH = 108;
 const PODIUM_TOP = 6.6;
 const END_WALL = { z: 105.5, halfWidth: 84, belowRoof: 0.7, finEvery: 2 };
@@ -23,7 +31,7 @@ const CLADDING = {
   offWall: 0.26,
   belowRoof: 0.74,
   low: { foot: 6.65, top: 10.8, halfWidth: 82 },
-  high: { foot: 10.7, halfWidth: ROOF.edgeX },
+  high: { foot: 10.7, halfWidth: ROOF.canopyStartX },
 };
 /** Raking columns, purlins, posts and struts all stand in these rows. */
 const ROWS = { count: 16, every: 13.6 };
@@ -31,18 +39,19 @@ const FINE_DETAIL_M = 1400;
 type Side = (typeof BOTH_SIDES)[number];
 
 /**
- * Returns the roof's height at a distance from its centre line: a hanging roof up to 43 m, descending canopies beyond.
+ * Returns the roof's height at `x` metres from its centre line. The central roof sags like a rope, and rises to its
+ * edges 43 m from the line. Beyond them, canopies slope down.
  */
 export function t1RoofHeight(x: number): number {
   const distanceFromMiddle = Math.abs(x);
-  if (distanceFromMiddle > ROOF.edgeX) {
-    const shareOfCanopy = (distanceFromMiddle - ROOF.edgeX) / (ROOF.eaveX - ROOF.edgeX);
-    const shareToEave = Math.min(1, shareOfCanopy);
-    return MathUtils.lerp(ROOF.eaveY, ROOF.edgeY, (1 - shareToEave) ** ROOF.canopyCurve);
+  if (distanceFromMiddle > ROOF.canopyStartX) {
+    const canopyWidth = ROOF.canopyEndX - ROOF.canopyStartX;
+    const shareOfCanopy = Math.min(1, (distanceFromMiddle - ROOF.canopyStartX) / canopyWidth);
+    return MathUtils.lerp(ROOF.canopyEndY, ROOF.canopyStartY, (1 - shareOfCanopy) ** ROOF.canopyCurve);
   }
-  const sagShape = Math.cosh((ROOF.sag * distanceFromMiddle) / ROOF.edgeX);
+  const sagShape = Math.cosh((ROOF.sag * distanceFromMiddle) / ROOF.canopyStartX);
   const shareOfRise = (sagShape - 1) / (Math.cosh(ROOF.sag) - 1); // 0 in the middle, 1 at the edge
-  return ROOF.middleY + (ROOF.edgeY - ROOF.middleY) * shareOfRise;
+  return ROOF.middleY + (ROOF.canopyStartY - ROOF.middleY) * shareOfRise;
 }
 
 type T1Materials = ReturnType<typeof createT1Materials>;
@@ -64,6 +73,7 @@ export function* buildT1TerminalInSlices(featureId: string): SlicedBuild<Group> 
     buildWingCanopy(tools, side);
     yield;
     buildEndWall(tools, side);
+    addEndWallCladding(tools, side);
     buildLongSide(tools, side);
   }
   buildKerb(tools);
@@ -89,7 +99,7 @@ export function* buildT1TerminalInSlices(featureId: string): SlicedBuild<Group> 
       openGaps: true,
       solidUnderlay: false,
     },
-    endWallCladding: { centralSpan: [-ROOF.edgeX, ROOF.edgeX], darkWallToRoof: true, opaque: true },
+    endWallCladding: { centralSpan: [-ROOF.canopyStartX, ROOF.canopyStartX], darkWallToRoof: true, opaque: true },
     architecture:
       '2013 改建：中央實體懸鏈屋頂、兩側開放百葉外擴屋簷、斜柱與不透光端牆；依使用者提供照片重建，尺寸為估計。',
   });
@@ -116,6 +126,7 @@ function createT1Materials() {
 
 /** Adds the lit floors and the warm ceiling below the central roof. */
 function buildInterior(root: Group, tools: T1Tools): void {
+  const [unusedCeilingY, noUpperFloors] = [0, []];
   const floors = [
     { y: 6.65, halfWidth: 80 },
     { y: 11.4, halfWidth: 60 },
@@ -127,7 +138,7 @@ function buildInterior(root: Group, tools: T1Tools): void {
       [halfWidth, 103],
       [-halfWidth, 103],
     ];
-    addInteriorFloors(root, outline, y, 0, [], { ceiling: false });
+    addInteriorFloors(root, outline, y, unusedCeilingY, noUpperFloors, { ceiling: false });
   }
   const plan = { x0: -42, x1: 42, z0: -104, z1: 104, segmentsX: 40, segmentsZ: 12 };
   addWarpedSheet(tools, plan, (x) => t1RoofHeight(x) - 1.25, tools.mats.ceiling, 0.12);
@@ -150,53 +161,58 @@ function buildCentralRoof(tools: T1Tools): void {
 /** Adds open louvre blades on purlins. The sky is visible between them. */
 function buildWingCanopy(tools: T1Tools, side: Side): void {
   const { roof, steel } = tools.mats;
-  for (let k = 0; k < BLADES.count / 2; k++) {
-    const x = side * (BLADES.firstX + BLADES.pitch * k);
+  const addBlade = (x: number) => {
     const [x0, x1] = [x - BLADES.width / 2, x + BLADES.width / 2];
     const plan = { x0, x1, z0: -ROOF_HALF_LENGTH, z1: ROOF_HALF_LENGTH, segmentsX: 2, segmentsZ: 1 };
     addWarpedSheet(tools, plan, t1RoofHeight, roof, 0.16);
-  }
-  for (const z of rowPositions(-106)) {
+  };
+  const addPurlin = (z: number) => {
     const purlin: Point[] = [];
-    for (let x = ROOF.edgeX; x < ROOF.eaveX + 2; x += 2) {
-      const purlinX = Math.min(x, ROOF.eaveX);
+    for (let x = ROOF.canopyStartX; x < ROOF.canopyEndX + 2; x += 2) {
+      const purlinX = Math.min(x, ROOF.canopyEndX);
       purlin.push([side * purlinX, t1RoofHeight(purlinX) - 0.5, z]);
     }
     tools.rail(purlin, 0.13, steel);
-  }
-  // strips that close the canopy at both ends
-  const [x0, x1] = side > 0 ? [ROOF.edgeX, ROOF.eaveX] : [-ROOF.eaveX, -ROOF.edgeX];
-  for (const z of [-ROOF_HALF_LENGTH, ROOF_HALF_LENGTH]) {
+  };
+  const addEndStrip = (z: number) => {
+    const [x0, x1] = side > 0 ? [ROOF.canopyStartX, ROOF.canopyEndX] : [-ROOF.canopyEndX, -ROOF.canopyStartX];
     const plan = { x0, x1, z0: z - 0.22, z1: z + 0.22, segmentsX: 32, segmentsZ: 1 };
     addWarpedSheet(tools, plan, t1RoofHeight, roof, 0.4);
-  }
+  };
+  for (let k = 0; k < BLADES.count / 2; k++) addBlade(side * (BLADES.firstX + BLADES.pitch * k));
+  for (const z of listRowsZ({ firstZ: -106 })) addPurlin(z);
+  for (const z of [-ROOF_HALF_LENGTH, ROOF_HALF_LENGTH]) addEndStrip(z);
 }
 
-/** Adds a solid end wall with white fins. Its dark cladding reaches the roof between the two high edges. */
-function buildEndWall({ mappedPolygon, box, add, mats }: T1Tools, side: Side): void {
+/** Adds a solid end wall with white fins. */
+function buildEndWall({ mappedPolygon, box, mats }: T1Tools, side: Side): void {
   const { z, halfWidth, belowRoof, finEvery } = END_WALL;
   const wall = outlineBelowCurve((x) => t1RoofHeight(x) - belowRoof, { halfWidth, foot: PODIUM_TOP }, 97);
   mappedPolygon(wall, (x, y) => [x, y, side * z], mats.wall);
 
   // Fins are added only where the cladding leaves them visible. Behind it, their narrow faces would shimmer through.
-  const { thickness, offWall, low, high } = CLADDING;
-  for (let x = -low.halfWidth; x <= low.halfWidth; x += finEvery) {
-    const height = t1RoofHeight(x) - belowRoof - low.top;
-    if (Math.abs(x) < ROOF.edgeX || height < 0.1) continue;
-    box(0.16, height, 0.38, x, low.top + height / 2, side * (z + 0.2), mats.white);
+  const { top: finFootY, halfWidth: finsHalfWidth } = CLADDING.low;
+  for (let x = -finsHalfWidth; x <= finsHalfWidth; x += finEvery) {
+    const height = t1RoofHeight(x) - belowRoof - finFootY;
+    if (Math.abs(x) < ROOF.canopyStartX || height < 0.1) continue;
+    box(0.16, height, 0.38, x, finFootY + height / 2, side * (z + 0.2), mats.white);
   }
+}
 
-  const underRoof = (x: number) => t1RoofHeight(x) - CLADDING.belowRoof;
-  const lowPart = outlineBelowCurve((x) => Math.min(low.top, underRoof(x)), low, 97);
-  const highPart = outlineBelowCurve(underRoof, high, 65);
+/** Adds dark cladding in front of an end wall. Its middle part reaches up to the roof, its outer parts end lower. */
+function addEndWallCladding({ add, mats }: T1Tools, side: Side): void {
+  const { thickness, offWall, belowRoof, low, high } = CLADDING;
+  const maxTopAt = (x: number) => t1RoofHeight(x) - belowRoof;
+  const lowPart = outlineBelowCurve((x) => Math.min(low.top, maxTopAt(x)), low, 97);
+  const highPart = outlineBelowCurve(maxTopAt, high, 65);
+  const startZ = side > 0 ? END_WALL.z + offWall : -(END_WALL.z + offWall + thickness);
   for (const outline of [lowPart, highPart]) {
     const shape = new Shape();
     outline.forEach(([x, y], i) => {
       if (i === 0) shape.moveTo(x, y);
       else shape.lineTo(x, y);
     });
-    const near = side > 0 ? z + offWall : -(z + offWall + thickness);
-    add(new ExtrudeGeometry(shape, { depth: thickness, bevelEnabled: false }).translate(0, 0, near), mats.band);
+    add(new ExtrudeGeometry(shape, { depth: thickness, bevelEnabled: false }).translate(0, 0, startZ), mats.band);
   }
 }
 
@@ -220,9 +236,10 @@ function buildLongSide({ quad, strut, box, mats }: T1Tools, side: Side): void {
   const glassX = 84 * side;
   quad([glassX, 6.6, 105], [glassX, 6.6, -105], [glassX, 7.8, -105], [glassX, 7.8, 105], mats.glass);
   const addRakingColumn = (z: number) => strut([32.5 * side, PODIUM_TOP, z], [43 * side, 30.3, z], 1.15, mats.frame);
-  const addCanopyPost = (z: number) => box(0.5, 7.5, 0.5, side > 0 ? 83.5 : -79.5, 3.75, z, mats.white);
+  const canopyPostX = side > 0 ? 83.5 : -79.5;
+  const addCanopyPost = (z: number) => box(0.5, 7.5, 0.5, canopyPostX, 3.75, z, mats.white);
   const addCanopyBrace = (z: number) => strut([72 * side, 5.9, z], [49 * side, 23.4, z], 0.45, mats.steel);
-  for (const z of rowPositions(-101)) {
+  for (const z of listRowsZ({ firstZ: -101 })) {
     addRakingColumn(z);
     addCanopyPost(z);
     addCanopyBrace(z);
@@ -232,8 +249,11 @@ function buildLongSide({ quad, strut, box, mats }: T1Tools, side: Side): void {
 /** Adds the kerb and its canopy on one side of the terminal. The other side has only a strip of stone. */
 function buildKerb(tools: T1Tools): void {
   addKerbCanopy(tools, { x: 94, z0: -101, z1: 101, height: 5.5, width: 10 });
-  tools.box(7, 1.3, 202, 89, 0.65, 0, tools.mats.stone);
-  tools.box(2, 0.22, 196, -91.3, 0.05, 0, tools.mats.stone);
+  const kerb = { x: 89, y: 0.65, width: 7, height: 1.3, length: 202 };
+  const stripOnOtherSide = { x: -91.3, y: 0.05, width: 2, height: 0.22, length: 196 };
+  for (const { x, y, width, height, length } of [kerb, stripOnOtherSide]) {
+    tools.box(width, height, length, x, y, 0, tools.mats.stone);
+  }
 }
 
 type KerbCanopy = { x: number; z0: number; z1: number; height: number; width: number };
@@ -248,4 +268,5 @@ function addKerbCanopy({ box, strut, mats }: T1Tools, { x, z0, z1, height, width
   }
 }
 
-const rowPositions = (first: number): number[] => Array.from({ length: ROWS.count }, (_, k) => first + ROWS.every * k);
+const listRowsZ = ({ firstZ }: { firstZ: number }): number[] =>
+  Array.from({ length: ROWS.count }, (_, row) => firstZ + ROWS.every * row);

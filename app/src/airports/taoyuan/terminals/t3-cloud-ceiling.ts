@@ -62,18 +62,18 @@ export function buildT3CloudCeiling(hall: Object3D, roofHeight: HeightFunction, 
   // open, because the discs are never seen from above
   const rim = new CylinderGeometry(top, bottom, height, sides, 1, true);
   const byDistance = hideFromAfar(VISIBLE_M, [
-    createInstances('T3 cloud suspension tubes', new CylinderGeometry(0.09, 0.09, 1, 5, 1, true), tubeMaterial, tubes),
-    createInstances('T3 cloud disc rims', rim, discMaterial, discs),
-    createInstances('T3 cloud reflector discs', plate, discMaterial, discs),
+    createFixtures('T3 cloud suspension tubes', new CylinderGeometry(0.09, 0.09, 1, 5, 1, true), tubeMaterial, tubes),
+    createFixtures('T3 cloud disc rims', rim, discMaterial, discs),
+    createFixtures('T3 cloud reflector discs', plate, discMaterial, discs),
   ]);
   const halo = new RingGeometry(0.76, 1.14, 24).rotateX(Math.PI / 2);
   const haloMaterial = createInteriorLightMaterial(0xfff2da, 2.2);
-  hall.add(byDistance, createInstances('T3 cloud ceiling halo lamps', halo, haloMaterial, lamps));
+  hall.add(byDistance, createFixtures('T3 cloud ceiling halo lamps', halo, haloMaterial, lamps));
 
-  function createInstances(name: string, shape: BufferGeometry, material: Material, places: Matrix4[]): InstancedMesh {
-    const mesh = new InstancedMesh(shape, material, places.length);
-    places.forEach((place, i) => {
-      mesh.setMatrixAt(i, place);
+  function createFixtures(name: string, shape: BufferGeometry, material: Material, matrices: Matrix4[]): InstancedMesh {
+    const mesh = new InstancedMesh(shape, material, matrices.length);
+    matrices.forEach((matrix, i) => {
+      mesh.setMatrixAt(i, matrix);
     });
     mesh.name = name;
     Object.assign(mesh.userData, { featureId, t3CeilingFixture: true });
@@ -88,16 +88,15 @@ function hideFromAfar(distance: number, objects: readonly Object3D[]): LOD {
 }
 
 /**
- * Draws the light that the ceiling's lamps throw on a surface: brightest below each lamp, and fading around it. A
- * larger `spotSize` (m²) makes a wider spot of light below each lamp. `isInstanced` tells whether the material belongs
- * to instanced meshes.
+ * Draws the light that the lamps of Terminal 3's ceiling throw on a surface: a spot below each lamp, which fades
+ * outward. `isInstanced` tells whether the material belongs to instanced meshes.
  */
-export function applyCloudBounceShader(material: Material, isInstanced: boolean, spotSize: number): void {
+export function applyCloudBounceShader(material: Material, isInstanced: boolean, spotRadiusSquared: number): void {
   const surfaceXZ = isInstanced ? 'instanceMatrix[3].xz' : 'position.xz';
   const [spacing, halfSpacing] = [LAMP_SPACING.toFixed(1), (LAMP_SPACING / 2).toFixed(1)];
   // mod() divides the plan into square cells. The shift puts a lamp into the middle of each.
   const [shiftX, shiftZ] = FIRST_LAMP.map((lampAt) => (LAMP_SPACING / 2 - lampAt).toFixed(1));
-  addShaderPatch(material, `t3-cloud-bounce-${isInstanced}-${spotSize}`, (shader) => {
+  addShaderPatch(material, `t3-cloud-bounce-${isInstanced}-${spotRadiusSquared}`, (shader) => {
     shader.vertexShader = `varying vec2 t3CloudXZ;\n${shader.vertexShader}`.replace(
       '#include <project_vertex>',
       `t3CloudXZ = ${surfaceXZ};\n#include <project_vertex>`,
@@ -107,7 +106,7 @@ export function applyCloudBounceShader(material: Material, isInstanced: boolean,
       `#include <emissivemap_fragment>
       vec2 positionInCell = mod(t3CloudXZ + vec2(${shiftX}, ${shiftZ}), ${spacing});
       vec2 fromLamp = positionInCell - ${halfSpacing};
-      float lampLight = exp(-dot(fromLamp, fromLamp) / ${spotSize.toFixed(1)});
+      float lampLight = exp(-dot(fromLamp, fromLamp) / ${spotRadiusSquared.toFixed(1)});
       totalEmissiveRadiance *= mix(${BETWEEN_LAMPS}, 1.0, lampLight);`,
     );
   });

@@ -47,7 +47,7 @@ export function* buildT3WaveRoofInSlices(group: Object3D, feature: SceneFeature)
   yield;
   buildTreeColumns(tools);
   buildEdgeTrusses(tools);
-  buildEndPortals(tools);
+  buildForkedEndColumns(tools);
 
   yield;
   const casting = new Set<unknown>([mats.roof, mats.ribs, mats.base]);
@@ -74,7 +74,7 @@ function createT3Materials() {
   };
 }
 
-/** Adds three lit floors. The ceiling's lamps cast pools of light on the top one. */
+/** Adds three lit floors. The ceiling's lamps cast spots of light on the top one. */
 function buildFloors(hall: Group): void {
   const outline: PlanPoint[] = [
     [-227, -125],
@@ -82,12 +82,14 @@ function buildFloors(hall: Group): void {
     [227, 125],
     [-227, 125],
   ];
-  const glow = { ceiling: false, floorGlow: 0.035, lampGlow: 0 };
-  const floors = addInteriorFloors(hall, outline, FLOORS.ground, FLOORS.ceiling, FLOORS.upper, glow);
+  const options = { ceiling: false, floorGlow: 0.035, lampGlow: 0 };
+  const floors = addInteriorFloors(hall, outline, FLOORS.ground, FLOORS.ceiling, FLOORS.upper, options);
+  const floorCount = 1 + FLOORS.upper.length;
 
   const topFloorMaterial = tagForNight(floors.material.clone(), { nightGlow: 0.19 });
-  applyCloudBounceShader(topFloorMaterial, false, 100);
-  setTopFloorMaterial(floors, 1 + FLOORS.upper.length, topFloorMaterial);
+  const [isInstanced, lampSpotRadiusSquared] = [false, 100];
+  applyCloudBounceShader(topFloorMaterial, isInstanced, lampSpotRadiusSquared);
+  setTopFloorMaterial(floors, floorCount, topFloorMaterial);
 }
 
 /** Gives the last floor of a mesh a material of its own. All floors have the same number of vertices. */
@@ -164,21 +166,21 @@ function buildTreeColumns({ box, strut, mats }: T3Tools): void {
 }
 
 function buildEdgeTrusses({ strut, mats }: T3Tools): void {
-  const [upperChord, lowerChord] = [1.6, 3.8]; // metres below the roof
+  const [upperChordDepth, lowerChordDepth] = [1.6, 3.8]; // metres below the roof
   // every 6 m, with a shorter last section
-  const stations = [...evenlySpaced(-ROOF.halfDepth, 136.5, 46), ROOF.halfDepth];
+  const jointsZ = [...evenlySpaced(-ROOF.halfDepth, 136.5, 46), ROOF.halfDepth];
   for (const x of [-233, 233]) {
-    const pointOnChord = (chord: number, z: number): Point => [x, t3RoofHeight(x, z) - chord, z];
-    for (let i = 1; i < stations.length; i++) {
-      const [z, nextZ] = [stations[i - 1], stations[i]];
-      strut(pointOnChord(upperChord, z), pointOnChord(upperChord, nextZ), 0.3, mats.truss);
-      strut(pointOnChord(lowerChord, z), pointOnChord(lowerChord, nextZ), 0.25, mats.truss);
-      strut(pointOnChord(lowerChord, z), pointOnChord(upperChord, nextZ), 0.16, mats.truss);
+    const pointBelowRoof = (depth: number, z: number): Point => [x, t3RoofHeight(x, z) - depth, z];
+    for (let i = 1; i < jointsZ.length; i++) {
+      const [z, nextZ] = [jointsZ[i - 1], jointsZ[i]];
+      strut(pointBelowRoof(upperChordDepth, z), pointBelowRoof(upperChordDepth, nextZ), 0.3, mats.truss);
+      strut(pointBelowRoof(lowerChordDepth, z), pointBelowRoof(lowerChordDepth, nextZ), 0.25, mats.truss);
+      strut(pointBelowRoof(lowerChordDepth, z), pointBelowRoof(upperChordDepth, nextZ), 0.16, mats.truss);
     }
   }
 }
 
-function buildEndPortals({ strut, mats }: T3Tools): void {
+function buildForkedEndColumns({ strut, mats }: T3Tools): void {
   for (const x of [-228, 228]) {
     for (const z of [-83, 83]) {
       const top = t3RoofHeight(x, z) - 2;

@@ -16,7 +16,7 @@ const terminalFrames: Readonly<Record<TerminalFrameName, TerminalFrame>> = Objec
 });
 
 /**
- * The annex of Terminal 2 at the P4 car park, in the terminal's coordinates: plan points [x, z] and sizes [x, height,
+ * The annex of Terminal 2 in car park 4, in the terminal's coordinates: plan points [x, z] and sizes [x, height,
  * z], metres.
  */
 export const p4AnnexLayout = {

@@ -2,7 +2,7 @@ import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
 import { boundsCentre, clipToXRange, evenlySpaced, range, segmentsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
-import { type Quad, smoothGeometry } from '../../kit/profiles';
+import { buildSmoothSurface, type Quad } from '../../kit/profiles';
 import {
   addLandmarkBox,
   addLandmarkPrism,
@@ -76,7 +76,7 @@ function addRoof(
       ([from, to]): Quad => [roofPoint(from, far), roofPoint(to, far), roofPoint(to, near), roofPoint(from, near)],
     ),
   );
-  addLandmarkShape(group, silver, smoothGeometry(quads));
+  addLandmarkShape(group, silver, buildSmoothSurface(quads));
 
   /**
    * Adds a tube that follows the roof's arch from one end to the other. `acrossAtStart` and `acrossAtEnd` are the

@@ -3,11 +3,11 @@ import { distance, lerpPlanPoint, type PlanPoint, segmentsOf } from '../../../..
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { Side } from './layout';
-import { createLetteringAtlas, glyphInAtlas, LETTERING } from './lettering';
+import { createLetteringAtlas, findGlyphInAtlas, LETTERING } from './lettering';
 import { createMaterials, type MaterialEntry } from './materials';
 import type { T2Tools } from './tools';
 
-// The façade towards the P3 car park and the coach station at its foot.
+// Terminal 2's façade towards car park 3, and the coach station at the foot of that façade.
 
 const STATION_MATERIALS = {
   asphalt: { name: 'P3 公車停靠區柏油', color: 0x4d535a },
@@ -34,16 +34,17 @@ type StationTools = T2Tools & { station: ReturnType<typeof createMaterials<keyof
 const BAYS_Z = [-85, -65, -47, -29, -9.7, 9.7, 29, 47, 65, 85];
 const PANEL_ROWS = { clad: [0, 1, 2, 3, 4, 5], glazed: [0, 1, 5] };
 
-const BAY = { half: 85, taperFrom: 74, depth: 3.35 };
-/** Returns the x of the kerb between the coach bay and the carriageway. */
+/** The lay-by in which coaches stop, between the platform and the carriageway. It narrows towards both ends. */
+const LAY_BY = { halfLength: 85, taperFrom: 74, depth: 3.35 };
+/** Returns the x of the boundary between the lay-by and the carriageway. */
 const kerbX = (z: number): number => 87.62 + 0.00624 * z;
-const BAY_LINE: FaceOutline = [
-  [kerbX(-BAY.half), -BAY.half],
-  [kerbX(-BAY.taperFrom) - BAY.depth, -BAY.taperFrom],
-  [kerbX(BAY.taperFrom) - BAY.depth, BAY.taperFrom],
-  [kerbX(BAY.half), BAY.half],
+const LAY_BY_OUTLINE: FaceOutline = [
+  [kerbX(-LAY_BY.halfLength), -LAY_BY.halfLength],
+  [kerbX(-LAY_BY.taperFrom) - LAY_BY.depth, -LAY_BY.taperFrom],
+  [kerbX(LAY_BY.taperFrom) - LAY_BY.depth, LAY_BY.taperFrom],
+  [kerbX(LAY_BY.halfLength), LAY_BY.halfLength],
 ];
-const PLATFORM: FaceOutline = [[62, -BAY.half], ...BAY_LINE, [62, BAY.half]];
+const PLATFORM: FaceOutline = [[62, -LAY_BY.halfLength], ...LAY_BY_OUTLINE, [62, LAY_BY.halfLength]];
 /** The paved strip beyond the carriageway. */
 const OUTER_STRIP: FaceOutline = [
   [94.34, -85],
@@ -52,11 +53,11 @@ const OUTER_STRIP: FaceOutline = [
   [95.4, 85],
 ];
 const STOP_COUNT = 10;
-const stopZ = (stop: number): number => -72 + 16 * (stop - 1);
-const FRAMES_Z = [-80, -60, -40, -20, 0, 20, 40, 60, 80];
+const coachStopZ = (stopNumber: number): number => -72 + 16 * (stopNumber - 1);
+const CROSS_FRAMES_Z = [-80, -60, -40, -20, 0, 20, 40, 60, 80];
 
 /** Outline of the paved area at each end of the station, as [x, |z|]. */
-const END_APRON: FaceOutline = [
+const END_PAVING: FaceOutline = [
   [62, 85],
   [107, 85],
   [107, 91],
@@ -75,10 +76,10 @@ const CORNER_TERRACE: FaceOutline = [
   [75.7, 82],
 ];
 
-export function buildFacadeTowardsP3({ box, mappedPolygon, mats }: T2Tools): void {
+export function buildFacadeTowardsCarPark3({ box, mappedPolygon, mats }: T2Tools): void {
   box(0.55, 13.4, 169.5, 73.4, 6.7, 0, mats.backWall);
   box(0.55, 12, 169.5, 71.3, 19.3, 0, mats.backWall);
-  for (const end of BOTH_SIDES) {
+  for (const endSign of BOTH_SIDES) {
     const side: FaceOutline = [
       [62, 0],
       [76.1, 0],
@@ -86,7 +87,7 @@ export function buildFacadeTowardsP3({ box, mappedPolygon, mats }: T2Tools): voi
       [71.4, 25.3],
       [62, 25.3],
     ];
-    mappedPolygon(side, (x, y) => [x, y, end * 84.8], mats.panels);
+    mappedPolygon(side, (x, y) => [x, y, endSign * 84.8], mats.panels);
   }
   BAYS_Z.slice(1).forEach((end, i) => {
     const start = BAYS_Z[i];
@@ -107,25 +108,26 @@ export function buildFacadeTowardsP3({ box, mappedPolygon, mats }: T2Tools): voi
   for (const z of BAYS_Z) box(0.88, 13.3, 0.68, 76, 6.65, z, mats.base);
 }
 
-export function buildCoachStation(body: T2Tools): void {
-  const tools = { ...body, station: createMaterials(STATION_MATERIALS) };
+export function buildCoachStation(t2Tools: T2Tools): void {
+  const tools = { ...t2Tools, station: createMaterials(STATION_MATERIALS) };
   buildPaving(tools);
   buildCanopies(tools);
-  for (const z of FRAMES_Z) buildCrossFrame(tools, z);
-  for (const end of BOTH_SIDES) buildCornerTerrace(tools, end);
+  for (const z of CROSS_FRAMES_Z) buildCrossFrame(tools, z);
+  for (const endSign of BOTH_SIDES) buildCornerTerrace(tools, endSign);
 
-  const addLetteringPlane = createLetteringPlanes(tools);
+  const addLetteringPlane = createLetteringPlaneAdder(tools);
   addLetteringPlane(LETTERING.heightLimit, 1.44, 1.44, 'approach', 90, 6.21, -80.79);
   addLetteringPlane(LETTERING.heightLimit, 1.44, 1.44, 'exit', 90, 6.21, 80.79);
-  for (let stop = 1; stop <= STOP_COUNT; stop++) buildStop(tools, addLetteringPlane, stop);
+  for (let stop = 1; stop <= STOP_COUNT; stop++) buildCoachStop(tools, addLetteringPlane, stop);
   for (const z of [-55, 5, 57]) {
+    const [layByX, firstLaneX, secondLaneX] = [kerbX(z) - 1.64, kerbX(z) + 1.8, kerbX(z) + 5.42];
     LETTERING.busOnly.forEach((glyph, k) => {
-      addLetteringPlane(glyph, 1.32, 2.23, 'road', kerbX(z) - 1.64, 0.12, z + 6.9 - 2.24 * k);
+      addLetteringPlane(glyph, 1.32, 2.23, 'road', layByX, 0.12, z + 6.9 - 2.24 * k);
     });
     LETTERING.noDoubleParking.forEach((glyph, k) => {
-      addLetteringPlane(glyph, 1.32, 2.23, 'road', kerbX(z) + 1.8, 0.12, z + 6.9 - 2.24 * k);
+      addLetteringPlane(glyph, 1.32, 2.23, 'road', firstLaneX, 0.12, z + 6.9 - 2.24 * k);
     });
-    for (const fromKerb of [1.8, 5.42]) tools.addRoadArrow(kerbX(z) + fromKerb, 0.113, z + 12, 1);
+    for (const laneX of [firstLaneX, secondLaneX]) tools.addRoadArrow(laneX, 0.113, z + 12, 1);
   }
 }
 
@@ -147,7 +149,7 @@ type AddLetteringPlane = (
   z: number,
 ) => void;
 
-function createLetteringPlanes({ quad }: T2Tools): AddLetteringPlane {
+function createLetteringPlaneAdder({ quad }: T2Tools): AddLetteringPlane {
   const atlas = createLetteringAtlas();
   if (!atlas) return () => {};
   const { lettering } = createMaterials({
@@ -165,43 +167,50 @@ function createLetteringPlanes({ quad }: T2Tools): AddLetteringPlane {
       z + right[2] * across * width + up[2] * above * height,
     ];
     const corners = [corner(-0.5, -0.5), corner(0.5, -0.5), corner(0.5, 0.5), corner(-0.5, 0.5)] as const;
-    quad(...corners, lettering, glyphInAtlas(glyph));
+    quad(...corners, lettering, findGlyphInAtlas(glyph));
   };
 }
 
 function buildPaving(tools: StationTools): void {
   const { mappedPolygon, mats, station } = tools;
-  const addSurface = (outline: FaceOutline, y: number, material: Material) =>
+  const addFlatArea = (outline: FaceOutline, y: number, material: Material) =>
     mappedPolygon(outline, (x, z) => [x, y, z], material);
-  for (const end of BOTH_SIDES) mappedPolygon(END_APRON, (x, z) => [x, 0.045, end * z], station.asphalt);
-  addSurface(PLATFORM, 0.18, mats.base);
-  addSurface(BAY_LINE, 0.07, station.asphalt);
-  addSurface(OUTER_STRIP, 0.13, mats.base);
+  for (const endSign of BOTH_SIDES) mappedPolygon(END_PAVING, (x, z) => [x, 0.045, endSign * z], station.asphalt);
+  addFlatArea(PLATFORM, 0.18, mats.base);
+  addFlatArea(LAY_BY_OUTLINE, 0.07, station.asphalt);
+  addFlatArea(OUTER_STRIP, 0.13, mats.base);
 
-  const halfLine = 0.08;
-  for (const [[startX, startZ], [endX, endZ]] of segmentsOf(BAY_LINE)) {
+  const halfLineWidth = 0.08;
+  for (const [[startX, startZ], [endX, endZ]] of segmentsOf(LAY_BY_OUTLINE)) {
     const line: FaceOutline = [
-      [startX - halfLine, startZ],
-      [startX + halfLine, startZ],
-      [endX + halfLine, endZ],
-      [endX - halfLine, endZ],
+      [startX - halfLineWidth, startZ],
+      [startX + halfLineWidth, startZ],
+      [endX + halfLineWidth, endZ],
+      [endX - halfLineWidth, endZ],
     ];
-    addSurface(line, 0.104, station.laneYellow);
+    addFlatArea(line, 0.104, station.laneYellow);
   }
-  paintBayHatching(tools);
+  paintLayByHatching(tools);
 }
 
-/** Paints slanted stripes where the coach bay narrows towards both ends. */
-function paintBayHatching({ quad, station }: StationTools): void {
-  for (const end of BOTH_SIDES) {
-    for (let k = 1; k <= 7; k++) {
-      const z = BAY.taperFrom + 1.26 * k;
-      const kerb = kerbX(end * z);
-      const inner = kerb - ((BAY.half - z) / (BAY.half - BAY.taperFrom)) * BAY.depth;
-      const outer = kerb - 0.12;
-      if (outer <= inner) continue;
-      const at = (x: number, along: number): Point => [x, 0.103, end * along];
-      quad(at(inner, z - 0.11), at(inner, z + 0.11), at(outer, z + 0.65), at(outer, z + 0.43), station.laneYellow);
+/** Paints slanted stripes where the lay-by narrows towards both ends. */
+function paintLayByHatching({ quad, station }: StationTools): void {
+  const { halfLength, taperFrom, depth } = LAY_BY;
+  for (const endSign of BOTH_SIDES) {
+    for (let stripe = 1; stripe <= 7; stripe++) {
+      const distance = taperFrom + 1.26 * stripe; // from the middle of the lay-by
+      const carriagewayX = kerbX(endSign * distance);
+      const platformX = carriagewayX - ((halfLength - distance) / (halfLength - taperFrom)) * depth;
+      const endX = carriagewayX - 0.12;
+      if (endX <= platformX) continue;
+      const pointAt = (x: number, distanceThere: number): Point => [x, 0.103, endSign * distanceThere];
+      quad(
+        pointAt(platformX, distance - 0.11),
+        pointAt(platformX, distance + 0.11),
+        pointAt(endX, distance + 0.65),
+        pointAt(endX, distance + 0.43),
+        station.laneYellow,
+      );
     }
   }
 }
@@ -218,7 +227,7 @@ function buildCanopies({ box, mats, station }: StationTools): void {
   }
 }
 
-/** Adds a beam across the coach lane. Between two beams there are a skylight, a timber panel and a planter. */
+/** Adds a beam across the coach lane, and the skylight, timber panel and planter between it and the next beam. */
 function buildCrossFrame({ box, quad, mats, station }: StationTools, z: number): void {
   box(24.9, 1.63, 1.5, 87.85, 6.2, z, mats.panels);
   for (const x of [86.3, 93.1]) {
@@ -232,7 +241,7 @@ function buildCrossFrame({ box, quad, mats, station }: StationTools, z: number):
   }
   box(1.25, 6.88, 2.1, 98.7, 3.57, z, station.tiles);
   for (const y of [1.2, 2.4, 3.6, 4.8, 6]) box(1.29, 0.05, 2.14, 98.7, y, z, mats.base);
-  if (z === FRAMES_Z[FRAMES_Z.length - 1]) return;
+  if (z === CROSS_FRAMES_Z[CROSS_FRAMES_Z.length - 1]) return;
 
   const [skylightX, skylightWidth, skylightDepth] = [89.82, 11.6, 18.5];
   box(skylightWidth, 0.2, 4, skylightX, 5.71, z + 7.5, station.soffit);
@@ -250,28 +259,28 @@ function buildCrossFrame({ box, quad, mats, station }: StationTools, z: number):
   box(1.03, 0.49, 11.1, 101.1, 0.67, middle, station.hedge);
 }
 
-function buildCornerTerrace({ box, mappedPolygon, quad, strut, mats }: StationTools, end: Side): void {
+function buildCornerTerrace({ box, mappedPolygon, quad, strut, mats }: StationTools, endSign: Side): void {
   const [top, parapetFoot, lean] = [8.4, 7.67, 0.36];
-  mappedPolygon(CORNER_TERRACE, (x, z) => [x, top, end * z], mats.base);
-  const pointAbove = ([x, z]: PlanPoint, y: number, inward = 0): Point => [x - inward, y, end * z];
+  mappedPolygon(CORNER_TERRACE, (x, z) => [x, top, endSign * z], mats.base);
+  const terracePoint = ([x, z]: PlanPoint, y: number, inward = 0): Point => [x - inward, y, endSign * z];
   for (const [from, to] of segmentsOf(CORNER_TERRACE)) {
-    const [footFrom, footTo] = [pointAbove(from, parapetFoot, lean), pointAbove(to, parapetFoot, lean)];
-    quad(footFrom, footTo, pointAbove(to, top), pointAbove(from, top), mats.panels);
-    for (const railY of [8.82, 9.27]) strut(pointAbove(from, railY), pointAbove(to, railY), 0.048, mats.redRail);
+    const [footFrom, footTo] = [terracePoint(from, parapetFoot, lean), terracePoint(to, parapetFoot, lean)];
+    quad(footFrom, footTo, terracePoint(to, top), terracePoint(from, top), mats.panels);
+    for (const railY of [8.82, 9.27]) strut(terracePoint(from, railY), terracePoint(to, railY), 0.048, mats.redRail);
     const posts = Math.ceil(distance(from, to) / 2.8);
     for (let post = 0; post < posts; post++) {
       const [x, z] = lerpPlanPoint(from, to, post / posts);
-      box(0.11, 1.02, 0.11, x, 8.9, end * z, mats.steel);
+      box(0.11, 1.02, 0.11, x, 8.9, endSign * z, mats.steel);
     }
   }
 }
 
-function buildStop(tools: StationTools, addLetteringPlane: AddLetteringPlane, stop: number): void {
-  const z = stopZ(stop);
+function buildCoachStop(tools: StationTools, addLetteringPlane: AddLetteringPlane, stopNumber: number): void {
+  const z = coachStopZ(stopNumber);
   const signX = kerbX(z) - 4.1;
   addDoorFrame(tools, z);
   addPlatformColumn(tools, z - 5);
-  addStopSign(tools, addLetteringPlane, stop, signX, z);
+  addCoachStopSign(tools, addLetteringPlane, stopNumber, signX, z);
   for (const fromSign of [-7, -5, 4, 6]) addBollard(tools, signX + 0.21, z + fromSign);
 }
 
@@ -286,17 +295,17 @@ function addPlatformColumn({ column, mats }: StationTools, z: number): void {
 }
 
 /** Adds a blue sign with the stop's number on two sides. */
-function addStopSign(
+function addCoachStopSign(
   { box, station }: StationTools,
   addLetteringPlane: AddLetteringPlane,
-  stop: number,
+  stopNumber: number,
   x: number,
   z: number,
 ): void {
   const numberY = 3.04;
   box(0.55, 3.45, 0.82, x, 1.905, z, station.signBlue);
-  addLetteringPlane(LETTERING.stop(stop), 0.53, 0.86, 'approach', x, numberY, z - 0.419);
-  addLetteringPlane(LETTERING.stop(stop), 0.77, 0.86, 'kerb', x + 0.285, numberY, z);
+  addLetteringPlane(LETTERING.stop(stopNumber), 0.53, 0.86, 'approach', x, numberY, z - 0.419);
+  addLetteringPlane(LETTERING.stop(stopNumber), 0.77, 0.86, 'kerb', x + 0.285, numberY, z);
 }
 
 /** Adds a steel bollard with a red band at its top. */

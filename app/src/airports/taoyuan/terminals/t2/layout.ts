@@ -1,13 +1,14 @@
 import { MathUtils } from 'three';
 import { p4AnnexLayout } from '../terminal-frames';
 
-// Terminal 2 in its own coordinates, metres: x runs from the P4 side (negative) to the P3 side, z along the building to
-// the two extension wings, and y up. Reconstructed from three-view drawings.
+// Terminal 2 in its own coordinates, metres. The building stands between car park 4, towards −x, and car park 3,
+// towards +x. In names of the model they are P4 and P3. z runs along the building, which has an extension wing at each
+// end, and y points up. Reconstructed from three-view drawings.
 
-/** A direction along x, towards P4 or P3, or along z, towards one of the two wings. */
+/** The sign of a direction: along x towards one of the car parks, or along z towards one of the wings. */
 export type Side = -1 | 1;
-export const TOWARDS_P4: Side = -1;
-export const TOWARDS_P3: Side = 1;
+export const TOWARDS_CAR_PARK_4: Side = -1;
+export const TOWARDS_CAR_PARK_3: Side = 1;
 
 export const t2Layout = Object.freeze({
   roofHeight: 34,
@@ -31,7 +32,7 @@ export const t2Layout = Object.freeze({
     [-78.5, -85],
     [-62, -85],
   ],
-  /** [z, y] of the lower edge of the sloping glass façade on the P4 side. */
+  /** [z, y] of the lower edge of the sloping glass façade towards car park 4. */
   toothProfile: [
     [-85, 13],
     [-77, 13],
@@ -62,30 +63,36 @@ export const t2Layout = Object.freeze({
 
 /** The sloping glass façade begins at this height at the roof's edge, and descends from there at 45 degrees. */
 export const SLOPE_TOP_Y = 25.3;
-/** Returns the distance of a sloping façade from the terminal's axis. Both façades lean outward towards their foot. */
+/** Returns a sloping façade's distance from the terminal's axis at the height `y`. It is largest at the foot. */
 export function slopingFacadeX(side: Side, y: number): number {
-  const roofEdgeX = side === TOWARDS_P4 ? t2Layout.lowerFaceTopX : P3_ROOF_EDGE_X;
-  const depthBelowTop = SLOPE_TOP_Y - y;
-  return roofEdgeX + depthBelowTop; // 45 degrees
+  const roofEdgeX = side === TOWARDS_CAR_PARK_4 ? t2Layout.lowerFaceTopX : CAR_PARK_3_ROOF_EDGE_X;
+  const outwardAt45Degrees = SLOPE_TOP_Y - y;
+  return roofEdgeX + outwardAt45Degrees;
 }
-const P3_ROOF_EDGE_X = 72;
+const CAR_PARK_3_ROOF_EDGE_X = 72;
 
 /**
- * Converts a height on the sloping façade towards P4 to the corresponding one on the façade of this side. The façade
- * towards P3 is shorter, and so are the teeth of its lower edge.
+ * Converts a height on the sloping façade towards car park 4 to the corresponding one on the façade of `side`. The
+ * façade towards car park 3 is shorter, and so is the zigzag of its lower edge.
  */
-export function scaleFacadeHeight(side: Side, heightOnP4: number): number {
-  if (side === TOWARDS_P4) return heightOnP4;
-  const depthBelowTop = SLOPE_TOP_Y - heightOnP4;
-  return SLOPE_TOP_Y - depthBelowTop * P3_FACADE_SCALE;
+export function facadeHeightOnSide(side: Side, heightAtCarPark4: number): number {
+  if (side === TOWARDS_CAR_PARK_4) return heightAtCarPark4;
+  const depthBelowTop = SLOPE_TOP_Y - heightAtCarPark4;
+  return SLOPE_TOP_Y - depthBelowTop * CAR_PARK_3_FACADE_SCALE;
 }
-const P3_FACADE_SCALE = 10 / 18;
+const CAR_PARK_3_FACADE_SCALE = 10 / 18;
 
 /**
  * Heights of the extension wings' long façades: their feet on both sides, the foot of the lift shaft, and their top.
  * They lean inward, by `leanAtTop` metres at the top.
  */
-export const wingFacade = { footP4: 13.45, footP3: 18.1, shaftFoot: 8.85, top: 24.9, leanAtTop: 1.904 } as const;
+export const wingFacade = {
+  footAtCarPark4: 13.45,
+  footAtCarPark3: 18.1,
+  shaftFoot: 8.85,
+  top: 24.9,
+  leanAtTop: 1.904,
+} as const;
 /** Distances along z from a wing's centre to the foot and the top of its outer end face. */
 export const WING_END = { foot: 23, top: 27.096 };
 
@@ -94,11 +101,11 @@ export function leanAt(y: number, foot: number): number {
   return wingFacade.leanAtTop * MathUtils.clamp((y - foot) / (wingFacade.top - foot), 0, 1);
 }
 
-/** Returns the distance along z from a wing's centre to its outer end face, which leans outward. */
-export function endFaceDistance(y: number): number {
-  const t = (y - wingFacade.footP4) / (wingFacade.top - wingFacade.footP4);
+/** Returns how far a wing's outer end is from the wing's centre at the height `y`. This end leans outward. */
+export function wingOuterEndAlong(y: number): number {
+  const t = (y - wingFacade.footAtCarPark4) / (wingFacade.top - wingFacade.footAtCarPark4);
   return MathUtils.lerp(WING_END.foot, WING_END.top, MathUtils.clamp(t, 0, 1));
 }
 
-/** Returns the distance along z from a wing's centre to its inner end face, as a negative number. */
-export const innerEndFaceDistance = (y: number): number => endFaceDistance(y) - 2 * WING_END.top;
+/** Like `wingOuterEndAlong`, but for the end that faces the terminal's middle. The result is negative. */
+export const wingInnerEndAlong = (y: number): number => wingOuterEndAlong(y) - 2 * WING_END.top;

@@ -53,8 +53,9 @@ export function createLetteringAtlas(): CanvasTexture | null {
   return atlas;
 }
 
-export function glyphInAtlas(glyph: number): TextureRectangle {
-  const column = glyph % COLUMNS;
-  const row = Math.floor(glyph / COLUMNS);
+/** Returns the part of the texture that shows a glyph, by the glyph's index in `GLYPHS`. */
+export function findGlyphInAtlas(glyphIndex: number): TextureRectangle {
+  const column = glyphIndex % COLUMNS;
+  const row = Math.floor(glyphIndex / COLUMNS);
   return [column / COLUMNS, 1 - (row + 1) / ROWS, (column + 1) / COLUMNS, 1 - row / ROWS];
 }

@@ -13,7 +13,8 @@ export const p4Link = {
   base: linkBase,
 };
 
-export function buildP4Annex({ box, mats }: T2Tools): void {
+/** Builds the annex of Terminal 2 in car park 4. */
+export function buildCarPark4Annex({ box, mats }: T2Tools): void {
   const [x, z] = center;
   const [width, height, depth] = size;
   box(width, height, depth, x, height / 2, z, mats.roof);
@@ -28,9 +29,8 @@ export function buildP4Annex({ box, mats }: T2Tools): void {
   box(0.35, 1.1, 33, faceX, 22.2, z, mats.roof);
 }
 
-export function buildP4Link({ addSkylitRoofSlab, quad, mats }: T2Tools): void {
-  addSkylitRoofSlab(p4Link.outline, p4Link.roof);
-  addSkylitRoofSlab(p4Link.outline, p4Link.base);
+export function buildCarPark4Link({ addSkylitRoofSlab, quad, mats }: T2Tools): void {
+  for (const slabTop of [p4Link.roof, p4Link.base]) addSkylitRoofSlab(p4Link.outline, slabTop);
   const bands = [
     [4.3, 5.1, mats.roof],
     [5.1, 6.5, mats.green],

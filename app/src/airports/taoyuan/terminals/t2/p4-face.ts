@@ -3,16 +3,16 @@ import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merge
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { T2Tools } from './tools';
 
-// The façade towards the P4 car park: the kerb at ground level, the departures deck above it, and three storeys of
+// Terminal 2's façade towards car park 4: the kerb at ground level, the departures deck above it, and three storeys of
 // windows.
 
 const FACE_X = -70;
 const BAYS_Z = [-83, -55, -47, -19, -11, 11, 19, 47, 55, 83];
 const ENTRANCE_BAY_M = 8;
 const STOREYS = [
-  { from: 0.16, to: 3.55, portalMaterial: 'steel', hasLetters: false },
-  { from: 8.55, to: 12.2, portalMaterial: 'wood', hasLetters: true },
-  { from: 16.4, to: 20.5, portalMaterial: null }, // no entrances
+  { footY: 0.16, topY: 3.55, portalMaterial: 'steel', hasLetters: false },
+  { footY: 8.55, topY: 12.2, portalMaterial: 'wood', hasLetters: true },
+  { footY: 16.4, topY: 20.5, portalMaterial: null }, // no entrances
 ] as const;
 const SPANDRELS = [
   [3.55, 8.55],
@@ -21,7 +21,9 @@ const SPANDRELS = [
 ] as const;
 
 const DECK_TOP = 8.55;
-const DECK_M = 0.35;
+const DECK_THICKNESS_M = 0.35;
+const DECK_EDGE_X = -69.5; // towards the terminal
+const OUTER_WALKWAY_M = 1.65;
 const ROAD_PAINT_Y = { deck: 8.51, ground: 0.105 };
 const GROUND_ROAD_X = -84.19;
 const LANE_M = 3.625;
@@ -30,7 +32,11 @@ const HALF_ROAD_M = 2 * LANE_M;
 const roadCentreX = (z: number): number => -84.255 - 0.00903 * z;
 
 /** The platform between the departures road and the doors. */
-export const entrancePlatform = { xRange: [roadCentreX(83) + HALF_ROAD_M, -69.5], zRange: [-83, 83], top: DECK_TOP };
+export const entrancePlatform = {
+  xRange: [roadCentreX(83) + HALF_ROAD_M, DECK_EDGE_X],
+  zRange: [-83, 83],
+  top: DECK_TOP,
+};
 
 /**
  * Letters above the doors of the departures level, by the z of the post that carries them. Each is a list of strokes, 1
@@ -71,7 +77,7 @@ const ENTRANCE_LETTERS: Record<number, readonly FaceOutline[]> = {
 };
 
 /** The strokes of the road marking "慢" (slow), in a grid of 10 × 10 with y down. */
-const SLOW: readonly FaceOutline[] = [
+const SLOW_CHARACTER: readonly FaceOutline[] = [
   [
     [1.4, 2.7],
     [0.7, 5.1],
@@ -123,16 +129,17 @@ const SLOW: readonly FaceOutline[] = [
     [9.7, 9.6],
   ],
 ];
-const SLOW_GRID = { strokeWidth: 0.46, x: 0.17, z: 0.32 };
+const SLOW_CHARACTER_GRID = { strokeWidth: 0.46, metresX: 0.17, metresZ: 0.32 };
+const LANES_WITH_SLOW_WARNING = 3;
 
-export function buildFacadeTowardsP4(tools: T2Tools): void {
-  addBackAndEndWalls(tools);
+export function buildFacadeTowardsCarPark4(tools: T2Tools): void {
+  addWallsAndFloors(tools);
   for (const storey of STOREYS) {
-    BAYS_Z.slice(1).forEach((end, i) => {
-      const start = BAYS_Z[i];
-      const isEntranceBay = storey.portalMaterial !== null && end - start === ENTRANCE_BAY_M;
-      if (isEntranceBay) addEntrance(tools, start, end, storey);
-      else addWindowBand(tools, start, end, storey);
+    BAYS_Z.slice(1).forEach((endZ, i) => {
+      const startZ = BAYS_Z[i];
+      const isEntranceBay = storey.portalMaterial !== null && endZ - startZ === ENTRANCE_BAY_M;
+      if (isEntranceBay) addEntrance(tools, startZ, endZ, storey);
+      else addWindowBand(tools, startZ, endZ, storey);
     });
   }
   const { box, mats } = tools;
@@ -144,12 +151,12 @@ export function buildFacadeTowardsP4(tools: T2Tools): void {
 }
 
 /** Adds the walls behind and beside the windows, the pavement at their foot and the floor of the departures level. */
-function addBackAndEndWalls({ box, mats }: T2Tools): void {
+function addWallsAndFloors({ box, mats }: T2Tools): void {
   const [height, middleY] = [25.3, 12.65];
   box(0.4, height, 169.9, -62.55, middleY, 0, mats.backWall);
-  for (const end of BOTH_SIDES) {
-    box(8, height, 0.4, -66, middleY, end * 84.8, mats.podium);
-    box(0.28, height, 2, FACE_X, middleY, end * 84, mats.podium);
+  for (const endSign of BOTH_SIDES) {
+    box(8, height, 0.4, -66, middleY, endSign * 84.8, mats.podium);
+    box(0.28, height, 2, FACE_X, middleY, endSign * 84, mats.podium);
   }
   const [pavementY, departuresFloorY] = [0.08, 8.37];
   box(14.94, 0.16, 170, -69.47, pavementY, 0, mats.base);
@@ -164,36 +171,40 @@ function addVentilationGrille({ box, mats }: T2Tools, z: number): void {
 
 type StoreyWithEntrances = Extract<(typeof STOREYS)[number], { hasLetters: boolean }>;
 
-function addEntrance({ box, rail, mats }: T2Tools, start: number, end: number, storey: StoreyWithEntrances): void {
-  const { from, to } = storey;
-  const height = to - from;
-  const portal = mats[storey.portalMaterial];
-  const x = -69.5;
-  for (const z of [start, end]) box(1.8, height, 0.32, x, (from + to) / 2, z, portal);
-  box(1.8, 0.32, end - start, x, to - 0.16, (start + end) / 2, portal);
-  for (const z of [start + 1.2, end - 1.2]) {
-    box(0.1, height - 0.3, 2.1, -65.6, from + (height - 0.3) / 2, z, mats.windowBand);
-    box(0.14, height - 0.3, 0.08, -65.6, from + (height - 0.3) / 2, z, mats.steel);
+function addEntrance({ box, rail, mats }: T2Tools, startZ: number, endZ: number, storey: StoreyWithEntrances): void {
+  const { footY, topY } = storey;
+  const height = topY - footY;
+  const portalMaterial = mats[storey.portalMaterial];
+  const portalX = -69.5;
+  for (const z of [startZ, endZ]) box(1.8, height, 0.32, portalX, (footY + topY) / 2, z, portalMaterial);
+  box(1.8, 0.32, endZ - startZ, portalX, topY - 0.16, (startZ + endZ) / 2, portalMaterial);
+  const doorHeight = height - 0.3;
+  for (const z of [startZ + 1.2, endZ - 1.2]) {
+    box(0.1, doorHeight, 2.1, -65.6, footY + doorHeight / 2, z, mats.windowBand);
+    box(0.14, doorHeight, 0.08, -65.6, footY + doorHeight / 2, z, mats.steel);
   }
   if (!storey.hasLetters) return;
-  for (const stroke of ENTRANCE_LETTERS[start] ?? []) {
-    const pointsOnPost = stroke.map(([u, v]): Point => [x + u, 9.65 + v, start + 0.18]);
+  const letterStrokes = ENTRANCE_LETTERS[startZ] ?? [];
+  for (const stroke of letterStrokes) {
+    const pointsOnPost = stroke.map(([u, v]): Point => [portalX + u, 9.65 + v, startZ + 0.18]);
     rail(pointsOnPost, 0.038, mats.roof);
   }
 }
 
 function addWindowBand(
   { box, mats }: T2Tools,
-  start: number,
-  end: number,
-  { from, to }: (typeof STOREYS)[number],
+  startZ: number,
+  endZ: number,
+  { footY, topY }: (typeof STOREYS)[number],
 ): void {
-  const width = end - start;
-  const y = (from + to) / 2;
-  box(0.08, to - from, width, FACE_X, y, (start + end) / 2, mats.windowBand);
-  box(0.12, 0.1, width, FACE_X, to - 0.72, (start + end) / 2, mats.steel);
-  const panes = Math.ceil(width / 3.4);
-  for (let k = 0; k < panes; k++) box(0.12, to - from, 0.1, FACE_X, y, start + (width * k) / panes, mats.steel);
+  const [width, height] = [endZ - startZ, topY - footY];
+  const [middleY, middleZ] = [(footY + topY) / 2, (startZ + endZ) / 2];
+  box(0.08, height, width, FACE_X, middleY, middleZ, mats.windowBand);
+  box(0.12, 0.1, width, FACE_X, topY - 0.72, middleZ, mats.steel);
+  const paneCount = Math.ceil(width / 3.4);
+  for (let pane = 0; pane < paneCount; pane++) {
+    box(0.12, height, 0.1, FACE_X, middleY, startZ + (width * pane) / paneCount, mats.steel);
+  }
 }
 
 /** Adds the departures deck with its canopy columns, railing and road markings. */
@@ -205,20 +216,20 @@ export function buildDepartureDeck(tools: T2Tools): void {
     [toX(83), 83],
     [fromX(83), 83],
   ];
-  const innerEdgeX = (z: number) => roadCentreX(z) + HALF_ROAD_M;
-  const outerEdgeX = (z: number) => roadCentreX(z) - HALF_ROAD_M;
-  const addDeck = (outline: FaceOutline) => slab(outline, DECK_TOP - DECK_M, DECK_TOP, mats.base);
-  addDeck(createStripAlongRoad(innerEdgeX, () => -69.5));
-  addDeck(createStripAlongRoad((z) => outerEdgeX(z) - 1.65, outerEdgeX));
-  addOuterRailing(tools, (z) => outerEdgeX(z) - 1.45);
+  const terminalSideX = (z: number) => roadCentreX(z) + HALF_ROAD_M;
+  const outerSideX = (z: number) => roadCentreX(z) - HALF_ROAD_M;
+  const addDeck = (outline: FaceOutline) => slab(outline, DECK_TOP - DECK_THICKNESS_M, DECK_TOP, mats.base);
+  addDeck(createStripAlongRoad(terminalSideX, () => DECK_EDGE_X));
+  addDeck(createStripAlongRoad((z) => outerSideX(z) - OUTER_WALKWAY_M, outerSideX));
+  addOuterRailing(tools, (z) => outerSideX(z) - 1.45);
 
   const goldLine = createStripAlongRoad(
-    (z) => innerEdgeX(z) - 0.15,
-    (z) => innerEdgeX(z) - 0.01,
+    (z) => terminalSideX(z) - 0.15,
+    (z) => terminalSideX(z) - 0.01,
   );
   mappedPolygon(goldLine, (x, z) => [x, ROAD_PAINT_Y.deck, z], mats.gold);
   const soffit = createStripAlongRoad(
-    (z) => innerEdgeX(z) + 0.16,
+    (z) => terminalSideX(z) + 0.16,
     () => -70.1,
   );
   mappedPolygon(soffit, (x, z) => [x, 8.19, z], mats.wood);
@@ -251,26 +262,28 @@ function addOuterRailing({ box, rail, strut, mats }: T2Tools, railX: (z: number)
 /** Paints arrows on all lanes of both roads, and the character for "slow" on three lanes of the upper one. */
 function paintRoad(tools: T2Tools): void {
   const { addRoadArrow } = tools;
+  const towardsMinusZ = -1;
   const laneX = (roadX: number, lane: number) => roadX - HALF_ROAD_M + LANE_M * (lane + 0.5);
   for (let lane = 0; lane < 4; lane++) {
     for (const z of [-36, 57]) {
-      addRoadArrow(laneX(roadCentreX(z), lane), ROAD_PAINT_Y.deck, z, -1);
-      addRoadArrow(laneX(GROUND_ROAD_X, lane), ROAD_PAINT_Y.ground, z, -1);
+      addRoadArrow(laneX(roadCentreX(z), lane), ROAD_PAINT_Y.deck, z, towardsMinusZ);
+      addRoadArrow(laneX(GROUND_ROAD_X, lane), ROAD_PAINT_Y.ground, z, towardsMinusZ);
     }
-    if (lane === 3) continue;
-    for (const z of [-45, 48]) paintSlowCharacter(tools, laneX(roadCentreX(z), lane), z);
+    if (lane >= LANES_WITH_SLOW_WARNING) continue;
+    for (const z of [-45, 48]) paintSlowWarning(tools, laneX(roadCentreX(z), lane), z);
   }
 }
 
-function paintSlowCharacter({ quad, mats }: T2Tools, centreX: number, centreZ: number): void {
-  const pointOnRoad = (gridX: number, gridY: number): Point => [
-    centreX + (gridX - 5) * SLOW_GRID.x,
+/** Paints the character for "slow" on the departures road. */
+function paintSlowWarning({ quad, mats }: T2Tools, centreX: number, centreZ: number): void {
+  const pointInCharacter = (gridX: number, gridY: number): Point => [
+    centreX + (gridX - 5) * SLOW_CHARACTER_GRID.metresX,
     ROAD_PAINT_Y.deck,
-    centreZ + (gridY - 5) * SLOW_GRID.z,
+    centreZ + (gridY - 5) * SLOW_CHARACTER_GRID.metresZ,
   ];
-  for (const [from, to] of SLOW.flatMap((stroke) => segmentsOf(stroke))) {
-    const [a, b, c, d] = strokeOutline(from, to, SLOW_GRID.strokeWidth);
-    quad(pointOnRoad(...a), pointOnRoad(...b), pointOnRoad(...c), pointOnRoad(...d), mats.roof);
+  for (const [from, to] of SLOW_CHARACTER.flatMap((stroke) => segmentsOf(stroke))) {
+    const [a, b, c, d] = strokeOutline(from, to, SLOW_CHARACTER_GRID.strokeWidth);
+    quad(pointInCharacter(...a), pointInCharacter(...b), pointInCharacter(...c), pointInCharacter(...d), mats.roof);
   }
 }
 

@@ -4,23 +4,23 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { DistanceFlags } from '../../../../scene/contracts/drawing';
-import { buildCoachStation, buildFacadeTowardsP3 } from './coach-station';
+import { buildCoachStation, buildFacadeTowardsCarPark3 } from './coach-station';
 import { buildT2Frontage } from './frontage';
 import {
-  endFaceDistance,
+  facadeHeightOnSide,
   leanAt,
   type Side,
   SLOPE_TOP_Y,
-  scaleFacadeHeight,
   slopingFacadeX,
-  TOWARDS_P3,
-  TOWARDS_P4,
+  TOWARDS_CAR_PARK_3,
+  TOWARDS_CAR_PARK_4,
   t2Layout,
   wingFacade,
+  wingOuterEndAlong,
 } from './layout';
 import { createT2Materials } from './materials';
-import { buildP4Annex, buildP4Link, p4Link } from './p4-annex';
-import { buildDepartureDeck, buildFacadeTowardsP4, entrancePlatform } from './p4-face';
+import { buildCarPark4Annex, buildCarPark4Link, p4Link } from './p4-annex';
+import { buildDepartureDeck, buildFacadeTowardsCarPark4, entrancePlatform } from './p4-face';
 import { createT2Tools, rectangle, type T2Tools } from './tools';
 import { buildT2Wings } from './wings';
 
@@ -43,6 +43,10 @@ const DETAIL_MATERIALS = new Set([
 ]);
 const DETAILS_VISIBLE_M = 2500;
 const MAIN_FACADE_HALF_LENGTH = 85;
+/** Half the width of the arms of the terminal's cross-shaped plan, and of the extension wings at their ends. */
+const [ARM_HALF_WIDTH, WING_HALF_WIDTH] = [62, 56];
+/** The skylights in each quarter of the upper roof. Their widths grow towards the middle. */
+const UPPER_SKYLIGHTS = { count: 6, shortest: 5, growth: 2.8, outerX: 33, outerZ: 40, spacing: 3.6, depth: 1.65 };
 
 export type T2Terminal = { root: Group; original: Group; expansion: Group };
 
@@ -67,21 +71,21 @@ export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
     supports.push(...buildSlopingFacadeSupports(body, side));
     yield;
   }
-  for (const side of BOTH_SIDES) buildCrossArm(body, side);
+  for (const endSign of BOTH_SIDES) buildCrossArm(body, endSign);
   yield;
-  buildFacadeTowardsP3(body);
+  buildFacadeTowardsCarPark3(body);
   yield;
   buildCoachStation(body);
   yield;
-  buildFacadeTowardsP4(body);
+  buildFacadeTowardsCarPark4(body);
   buildDepartureDeck(body);
   yield;
-  buildShoulderTrusses(body);
+  buildSideRoofTrusses(body);
   const { observationFacades, podiumPortals } = buildT2Wings(wings);
   yield;
   buildEndBlock(body);
-  buildP4Annex(body);
-  buildP4Link(body);
+  buildCarPark4Annex(body);
+  buildCarPark4Link(body);
   yield;
   body.finish();
   yield;
@@ -108,55 +112,59 @@ export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
   return { root, original, expansion };
 }
 
-/** Returns the z of a wing's inner end face on the P4 side. The face is parallel to the wing's outer end. */
-const p4WingEndZ = (y: number): number => 85.81 + endFaceDistance(y);
-
-/** Returns the z of a wing's inner end face on the P3 side. It leans towards the wing by 0.28 m per metre of height. */
-function p3WingEndZ(y: number): number {
-  const heightAboveFoot = Math.min(y, wingFacade.top) - wingFacade.footP3;
-  return 111 + 0.28 * heightAboveFoot;
+// The z, at the height `y`, of the end of a wing that faces the terminal's middle. It leans differently on each side.
+const wingEndZAtCarPark4 = (y: number): number => 85.81 + wingOuterEndAlong(y); // parallel to the wing's outer end
+function wingEndZAtCarPark3(y: number): number {
+  const [footZ, leanPerMetre] = [111, 0.28];
+  const heightAboveFoot = Math.min(y, wingFacade.top) - wingFacade.footAtCarPark3;
+  return footZ + leanPerMetre * heightAboveFoot;
 }
 
 function buildMainRoof({ addSkylitRoofSlab }: T2Tools): void {
   const {
     originalRoof: outline,
-    shoulderHeight: top,
-    shoulderWindowSize,
-    shoulderWindowX,
-    shoulderWindowCount,
+    shoulderHeight: roofY,
+    shoulderWindowSize: [width, depth],
+    shoulderWindowX: skylightX,
+    shoulderWindowCount: skylightCount,
   } = t2Layout;
-  const [width, depth] = shoulderWindowSize;
-  const skylightsTowardsP4 = Array.from({ length: shoulderWindowCount.p4 }, (_, k) =>
-    rectangle(-shoulderWindowX, -64 + 16 * k, width, depth),
+  const [firstZ, spacing] = [-64, 16];
+  const skylightsTowardsCarPark4 = Array.from({ length: skylightCount.p4 }, (_, k) =>
+    rectangle(-skylightX, firstZ + spacing * k, width, depth),
   );
-  const skylightTowardsP3 = rectangle(58.7, 0, 8, depth);
-  addSkylitRoofSlab(outline, top, [...skylightsTowardsP4, skylightTowardsP3]);
+  const skylightTowardsCarPark3 = rectangle(58.7, 0, 8, depth);
+  addSkylitRoofSlab(outline, roofY, [...skylightsTowardsCarPark4, skylightTowardsCarPark3]);
 }
 
 function buildUpperRoof({ addSkylitRoofSlab }: T2Tools): void {
-  // strips that become longer towards the middle form a stepped triangle in each quarter
-  const strips = BOTH_SIDES.flatMap((sideX) =>
+  // skylights that become longer towards the middle form a stepped triangle in each quarter
+  const { count, shortest, growth, outerX, outerZ, spacing, depth } = UPPER_SKYLIGHTS;
+  const skylights = BOTH_SIDES.flatMap((sideX) =>
     BOTH_SIDES.flatMap((sideZ) =>
-      Array.from({ length: 6 }, (_, k) => {
-        const width = 5 + 2.8 * k;
-        return rectangle(sideX * (33 - width / 2), sideZ * (40 - 3.6 * k), width, 1.65);
+      Array.from({ length: count }, (_, k) => {
+        const width = shortest + growth * k;
+        return rectangle(sideX * (outerX - width / 2), sideZ * (outerZ - spacing * k), width, depth);
       }),
     ),
   );
   const [x, z] = t2Layout.centralRooflight;
-  const [width, depth] = t2Layout.upperRoof;
-  addSkylitRoofSlab(rectangle(0, 0, width, depth), t2Layout.roofHeight, [...strips, rectangle(x, z, 5.5, 7)]);
+  const centralSkylight = rectangle(x, z, 5.5, 7);
+  const [roofWidth, roofDepth] = t2Layout.upperRoof;
+  addSkylitRoofSlab(rectangle(0, 0, roofWidth, roofDepth), t2Layout.roofHeight, [...skylights, centralSkylight]);
 }
 
 /** Adds the ring of glass between the two roofs: four slopes of 45 degrees that meet at the corners. */
 function buildUpperGlassRing({ addLatticeGlass, mats }: T2Tools): void {
   const [foot, top] = [26.3, 33.5];
-  const slopeOutline = (halfWidth: number): [number, number][] => [
-    [-halfWidth, foot],
-    [halfWidth, foot],
-    [halfWidth - (top - foot), top],
-    [-(halfWidth - (top - foot)), top],
-  ];
+  const slopeOutline = (halfFootWidth: number): [number, number][] => {
+    const halfTopWidth = halfFootWidth - (top - foot);
+    return [
+      [-halfFootWidth, foot],
+      [halfFootWidth, foot],
+      [halfTopWidth, top],
+      [-halfTopWidth, top],
+    ];
+  };
   const [halfX, halfZ] = [53.2, 67.2];
   for (const side of BOTH_SIDES) {
     addLatticeGlass(slopeOutline(halfZ), (z, y, offset) => [side * (halfX - (y - foot) + offset), y, z], mats.upper);
@@ -166,12 +174,13 @@ function buildUpperGlassRing({ addLatticeGlass, mats }: T2Tools): void {
 
 /** Adds the long glass façade, which slopes outward at 45 degrees and has a zigzag lower edge. */
 function buildSlopingFacade({ addLatticeGlass }: T2Tools, side: Side): void {
-  const lowerEdge = t2Layout.toothProfile.map(([z, y]): [number, number] => [z, scaleFacadeHeight(side, y)]);
-  const [[, foot]] = lowerEdge;
+  const zigzagEdge = t2Layout.toothProfile.map(([z, y]): [number, number] => [z, facadeHeightOnSide(side, y)]);
+  const [[, foot]] = zigzagEdge;
   // The façade is longer at its foot than at its top, because the façades beside it slope outward, too.
-  const [topZ, footZ] = [MAIN_FACADE_HALF_LENGTH, MAIN_FACADE_HALF_LENGTH + SLOPE_TOP_Y - foot];
+  const topZ = MAIN_FACADE_HALF_LENGTH;
+  const footZ = MAIN_FACADE_HALF_LENGTH + SLOPE_TOP_Y - foot;
   addLatticeGlass(
-    [[-topZ, SLOPE_TOP_Y], [topZ, SLOPE_TOP_Y], [footZ, foot], ...lowerEdge.toReversed(), [-footZ, foot]],
+    [[-topZ, SLOPE_TOP_Y], [topZ, SLOPE_TOP_Y], [footZ, foot], ...zigzagEdge.toReversed(), [-footZ, foot]],
     (z, y, offset) => [side * (slopingFacadeX(side, y) + offset), y, z],
   );
 }
@@ -179,34 +188,34 @@ function buildSlopingFacade({ addLatticeGlass }: T2Tools, side: Side): void {
 type FacadeSupport = { paths: Point[][]; base: Point };
 
 /**
- * Adds the supports of the sloping façade. Below each of its teeth, two steel legs fold inward from the corners to one
- * low base.
+ * Adds the supports of the sloping façade. Its lower edge is a zigzag. From the two corners of each lowest part, steel
+ * legs lead down to a common base.
  */
 function buildSlopingFacadeSupports({ box, rail, strut, mats }: T2Tools, side: Side): FacadeSupport[] {
-  const tipY = scaleFacadeHeight(side, Math.min(...t2Layout.toothProfile.map(([, y]) => y)));
-  const tipX = side * slopingFacadeX(side, tipY);
-  const baseX = tipX - side * (side === TOWARDS_P4 ? 1.65 : 2.4);
-  return findToothTips().map(([startZ, endZ]) => {
+  const cornerY = facadeHeightOnSide(side, Math.min(...t2Layout.toothProfile.map(([, y]) => y)));
+  const cornerX = side * slopingFacadeX(side, cornerY);
+  const baseX = cornerX - side * (side === TOWARDS_CAR_PARK_4 ? 1.65 : 2.4);
+  return findLowestEdgeParts().map(([startZ, endZ]) => {
     const z = (startZ + endZ) / 2;
     const base: Point = [baseX, 0.325, z];
-    box(side === TOWARDS_P4 ? 2.35 : 5, 0.65, 5, ...base, mats.base);
+    box(side === TOWARDS_CAR_PARK_4 ? 2.35 : 5, 0.65, 5, ...base, mats.base);
     const foot: Point = [baseX, 0.7, z];
-    const planLeg = (tipZ: number): { tip: Point; knee: Point } => ({
-      tip: [tipX, tipY, tipZ],
-      knee: [(tipX + baseX) / 2, 3.3, z + 1.1 * Math.sign(tipZ - z)],
+    const planLeg = (cornerZ: number): { corner: Point; knee: Point } => ({
+      corner: [cornerX, cornerY, cornerZ],
+      knee: [(cornerX + baseX) / 2, 3.3, z + 1.1 * Math.sign(cornerZ - z)],
     });
     const [leg, otherLeg] = [planLeg(startZ), planLeg(endZ)];
-    const paths = [leg, otherLeg].map(({ tip, knee }) => [tip, knee, foot]);
+    const paths = [leg, otherLeg].map(({ corner, knee }) => [corner, knee, foot]);
     for (const path of paths) rail(path, 0.22, mats.steel);
     strut(leg.knee, otherLeg.knee, 0.14, mats.steel);
-    strut(leg.tip, otherLeg.knee, 0.1, mats.steel);
-    strut(otherLeg.tip, leg.knee, 0.1, mats.steel);
+    strut(leg.corner, otherLeg.knee, 0.1, mats.steel);
+    strut(otherLeg.corner, leg.knee, 0.1, mats.steel);
     return { paths, base };
   });
 }
 
-/** Returns where the teeth of the façade's lower edge are lowest, as ranges of z. */
-function findToothTips(): [startZ: number, endZ: number][] {
+/** Returns the parts of the façade's zigzag lower edge that are lowest, as ranges of z. */
+function findLowestEdgeParts(): [startZ: number, endZ: number][] {
   const { toothProfile } = t2Layout;
   const bottom = Math.min(...toothProfile.map(([, y]) => y));
   return segmentsOf(toothProfile).flatMap(([[startZ, startY], [endZ, endY]]) =>
@@ -218,7 +227,7 @@ function findToothTips(): [startZ: number, endZ: number][] {
  * The terminal is cross-shaped in plan. Adds the arm towards one of its wings, with glass above and a solid podium
  * below.
  */
-function buildCrossArm(tools: T2Tools, end: Side): void {
+function buildCrossArm(tools: T2Tools, endSign: Side): void {
   const { box, mappedPolygon, mats } = tools;
   mappedPolygon(
     [
@@ -229,15 +238,15 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
       [-54.096, 24.9],
       [-56, 13.45],
     ],
-    (x, y) => [x, y, end * 111],
+    (x, y) => [x, y, endSign * 111],
     mats.green,
   );
-  for (const side of BOTH_SIDES) buildArmCorner(tools, side, end);
-  box(121, 2.7, 0.15, 0, 7.4, end * 111.1, mats.green);
-  if (end === 1) box(124, 12.6, 26, 0, 6.3, 98, mats.podium);
+  for (const side of BOTH_SIDES) buildArmCorner(tools, side, endSign);
+  box(121, 2.7, 0.15, 0, 7.4, endSign * 111.1, mats.green);
+  if (endSign === 1) box(124, 12.6, 26, 0, 6.3, 98, mats.podium);
   else buildDriveway(tools);
 
-  const slopeFoot = scaleFacadeHeight(TOWARDS_P3, 13);
+  const slopeFoot = facadeHeightOnSide(TOWARDS_CAR_PARK_3, 13);
   mappedPolygon(
     [
       [85, 13],
@@ -245,31 +254,33 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
       [111, slopeFoot],
       [85, slopeFoot],
     ],
-    (z, y) => [62, y, end * z],
+    (z, y) => [ARM_HALF_WIDTH, y, endSign * z],
     mats.green,
   );
-  box(0.16, 0.65, 26, 62.08, 16.85, end * 98, mats.dark);
+  box(0.16, 0.65, 26, 62.08, 16.85, endSign * 98, mats.dark);
 }
 
 /** Adds the glass where the sloping façade turns the corner and continues on the long side of the wing. */
-function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side: Side, end: Side): void {
-  const foot = scaleFacadeHeight(side, 13);
+function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side: Side, endSign: Side): void {
+  const foot = facadeHeightOnSide(side, 13);
   const mainFacadeZAt = (y: number) => MAIN_FACADE_HALF_LENGTH + SLOPE_TOP_Y - y;
-  const isTowardsP4 = side === TOWARDS_P4;
-  const wingFoot = isTowardsP4 ? wingFacade.footP4 : wingFacade.footP3;
-  const wingEndZAt = isTowardsP4 ? p4WingEndZ : p3WingEndZ;
-  const wingSideXAt = (y: number) => 56 - leanAt(y, wingFoot);
-  // The wing's faces bend at these heights. Towards P3, the wing's foot is hidden below that of the sloping façade.
-  const levels = isTowardsP4 ? [foot, wingFoot, wingFacade.top, SLOPE_TOP_Y] : [foot, wingFacade.top, SLOPE_TOP_Y];
+  const isTowardsCarPark4 = side === TOWARDS_CAR_PARK_4;
+  const wingFoot = isTowardsCarPark4 ? wingFacade.footAtCarPark4 : wingFacade.footAtCarPark3;
+  const wingEndZAt = isTowardsCarPark4 ? wingEndZAtCarPark4 : wingEndZAtCarPark3;
+  const wingSideXAt = (y: number) => WING_HALF_WIDTH - leanAt(y, wingFoot);
+  // The wing's faces bend at these heights. On the side of car park 3, the sloping façade hides the wing's foot.
+  const levels = isTowardsCarPark4
+    ? [foot, wingFoot, wingFacade.top, SLOPE_TOP_Y]
+    : [foot, wingFacade.top, SLOPE_TOP_Y];
 
   addLatticeGlass(
     [
-      [62, SLOPE_TOP_Y],
+      [ARM_HALF_WIDTH, SLOPE_TOP_Y],
       [slopingFacadeX(side, SLOPE_TOP_Y), SLOPE_TOP_Y],
       [slopingFacadeX(side, foot), foot],
-      [62, foot],
+      [ARM_HALF_WIDTH, foot],
     ],
-    (x, y, offset) => [side * x, y, end * (mainFacadeZAt(y) + offset)],
+    (x, y, offset) => [side * x, y, endSign * (mainFacadeZAt(y) + offset)],
   );
   addLatticeGlass(
     [
@@ -277,36 +288,38 @@ function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side:
       [mainFacadeZAt(SLOPE_TOP_Y), SLOPE_TOP_Y],
       ...levels.map((y): [number, number] => [wingEndZAt(y), y]).reverse(),
     ],
-    (z, y, offset) => [side * (62 + offset), y, end * z],
+    (z, y, offset) => [side * (ARM_HALF_WIDTH + offset), y, endSign * z],
   );
   levels.slice(1).forEach((top, i) => {
     const bottom = levels[i];
     const face: [number, number][] = [
       [wingSideXAt(bottom), bottom],
-      [62, bottom],
-      [62, top],
+      [ARM_HALF_WIDTH, bottom],
+      [ARM_HALF_WIDTH, top],
       [wingSideXAt(top), top],
     ];
-    if (top === SLOPE_TOP_Y) mappedPolygon(face, (x, y) => [side * x, y, end * wingEndZAt(y)], mats.steel);
-    else addLatticeGlass(face, (x, y, offset) => [side * x, y, end * (wingEndZAt(y) + offset)]);
+    if (top === SLOPE_TOP_Y) mappedPolygon(face, (x, y) => [side * x, y, endSign * wingEndZAt(y)], mats.steel);
+    else addLatticeGlass(face, (x, y, offset) => [side * x, y, endSign * (wingEndZAt(y) + offset)]);
   });
   const stripEnd = wingEndZAt(SLOPE_TOP_Y);
   mappedPolygon(
     [
       [54, 111],
-      [62, 111],
-      [62, stripEnd],
+      [ARM_HALF_WIDTH, 111],
+      [ARM_HALF_WIDTH, stripEnd],
       [54, stripEnd],
     ],
-    (x, z) => [side * x, SLOPE_TOP_Y, end * z],
+    (x, z) => [side * x, SLOPE_TOP_Y, endSign * z],
     mats.roof,
   );
 }
 
-/** Adds the arm's lower part on the −z side, with a road passing through it. */
-function buildDriveway({ slab, box, mappedPolygon, mats }: T2Tools): void {
-  box(124, 7.3, 26, 0, 8.95, -98, mats.podium);
-  box(124, 5.3, 0.7, 0, 2.65, -110.65, mats.podium);
+/** Adds the lower floors of the cross's arm towards −z, with a road that passes through them. */
+function buildDriveway(tools: T2Tools): void {
+  const { slab, box, mappedPolygon, mats } = tools;
+  const [armZ, outerWallZ] = [-98, -110.65];
+  box(124, 7.3, 26, 0, 8.95, armZ, mats.podium);
+  box(124, 5.3, 0.7, 0, 2.65, outerWallZ, mats.podium);
   const kerb: [number, number][] = [
     [62, -100.9],
     [-51, -100.9],
@@ -314,6 +327,10 @@ function buildDriveway({ slab, box, mappedPolygon, mats }: T2Tools): void {
   ];
   slab([...kerb, [-62, -85], [62, -85]], 0, 5.3, mats.podium);
   mappedPolygon([[-62, -110.3], [62, -110.3], ...kerb], (x, z) => [x, 0.045, z], mats.road);
+  addWindowsAboveDriveway(tools);
+}
+
+function addWindowsAboveDriveway({ box, mats }: T2Tools): void {
   for (const y of [7, 10.1]) {
     box(0.16, 1.65, 25.5, 62.08, y, -98, mats.green);
     for (let z = -108; z <= -86; z += 3.4) box(0.2, 1.65, 0.12, 62.12, y, z, mats.steel);
@@ -321,16 +338,16 @@ function buildDriveway({ slab, box, mappedPolygon, mats }: T2Tools): void {
   box(0.25, 0.32, 25.5, 62.1, 5.46, -98, mats.frame);
 }
 
-/** Adds roof trusses, which are visible from the departures deck through the skylights on the P4 side. */
-function buildShoulderTrusses({ rail, strut, mats }: T2Tools): void {
-  const [low, high] = [23.9, 25.18];
-  const [outer, inner] = [-73.1, -58.6];
-  for (const x of [outer, -t2Layout.shoulderWindowX, inner]) strut([x, low, -72], [x, low, 72], 0.075, mats.steel);
+/** Adds the roof trusses that are visible from the departures deck, through the skylights towards car park 4. */
+function buildSideRoofTrusses({ rail, strut, mats }: T2Tools): void {
+  const [lowY, highY] = [23.9, 25.18];
+  const [outerX, middleX, innerX] = [-73.1, -t2Layout.shoulderWindowX, -58.6];
+  for (const x of [outerX, middleX, innerX]) strut([x, lowY, -72], [x, lowY, 72], 0.075, mats.steel);
   for (let z = -72; z <= 72; z += 16) {
-    strut([outer, low, z], [inner, low, z], 0.14, mats.steel);
-    strut([outer, high, z], [inner, high, z], 0.12, mats.steel);
+    strut([outerX, lowY, z], [innerX, lowY, z], 0.14, mats.steel);
+    strut([outerX, highY, z], [innerX, highY, z], 0.12, mats.steel);
     const zigzag = Array.from({ length: 8 }, (_, k): Point => {
-      return [outer + ((inner - outer) * k) / 7, k % 2 === 0 ? low : high, z];
+      return [outerX + ((innerX - outerX) * k) / 7, k % 2 === 0 ? lowY : highY, z];
     });
     rail(zigzag, 0.09, mats.steel);
   }

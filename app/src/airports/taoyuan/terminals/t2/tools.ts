@@ -8,7 +8,7 @@ import {
 } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { T2Materials } from './materials';
 
-/** Like `FaceMapping`, but returns a point `offset` metres in front of the glass. */
+/** Converts a position (u, v) on a façade to the 3D point `offset` metres in front of its glass. */
 export type GlassMapping = (u: number, v: number, offset: number) => Point;
 
 /** Materials and drawing functions for the parts of Terminal 2. They add to one group. */

@@ -30,16 +30,17 @@ const WINDOW_SPANS = [
 ] as const;
 
 /**
- * Builds the annex with its window bands on a wing's P3 side. It stands above the road that passes through the wing.
+ * Builds the annex with its window bands on the side of a wing that faces car park 3. It stands above the road that
+ * passes through the wing.
  */
 export function buildWingAnnex(
   { box, mappedPolygon, quad, mats, wing }: WingTools,
   wingZ: number,
   side: Side,
-  roadThrough: readonly [fromZ: number, toZ: number],
+  roadPassageZ: readonly [fromZ: number, toZ: number],
 ): void {
   const zAt = (distanceFromCentre: number) => wingZ + side * distanceFromCentre;
-  mappedPolygon(OUTLINE, (x, distance) => [x, FLOOR_Y, zAt(distance)], wing.shadow);
+  mappedPolygon(OUTLINE, (x, distance) => [x, FLOOR_Y, zAt(distance)], wing.darkSurface);
   mappedPolygon(OUTLINE, (x, distance) => [x, ROOF_Y, zAt(distance)], mats.roof);
   for (const [from, to] of segmentsOf(OUTLINE)) {
     const [[startX, startZ], [endX, endZ]] = [from, to].map(([x, distance]) => [x, zAt(distance)]);
@@ -53,9 +54,11 @@ export function buildWingAnnex(
     const addMullion = (z: number) => box(0.08, top - foot, 0.09, 73.035, (foot + top) / 2, z, mats.steel);
     for (let distance = -27; distance < 24; distance += 2.6) addMullion(zAt(distance));
   }
-  box(0.16, 8.5, 53.2, 71.5, 11, zAt(-2), wing.shadow); // dark wall behind the windows
+  const wallBehindWindowsX = 71.5;
+  box(0.16, 8.5, 53.2, wallBehindWindowsX, 11, zAt(-2), wing.darkSurface);
 
-  const [roadFromZ, roadToZ] = roadThrough;
+  const [roadFromZ, roadToZ] = roadPassageZ;
   box(20, 0.02, roadToZ - roadFromZ, 63, 0.035, (roadFromZ + roadToZ) / 2, mats.road);
-  box(20, 5.3, 1.2, 63, 2.65, zAt(11), mats.podium); // wall that carries the annex
+  const supportingWallZ = zAt(11);
+  box(20, 5.3, 1.2, 63, 2.65, supportingWallZ, mats.podium);
 }

@@ -1,95 +1,94 @@
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
-import { endFaceDistance, innerEndFaceDistance, type Side, TOWARDS_P3, wingFacade } from './layout';
+import { type Side, TOWARDS_CAR_PARK_3, wingFacade, wingInnerEndAlong, wingOuterEndAlong } from './layout';
 import type { WingTools } from './wings';
 
-const { footP4: FOOT, shaftFoot: SHAFT_FOOT, top: TOP } = wingFacade;
-/**
- * The part of the façade with the lift shaft. As all `along` values, `from` and `to` are metres from the wing's centre.
- */
-const SHAFT = { from: -22, to: -9, glassX: -56.28, frameX: -56.35, roofX: -55.3, backX: -53.2 };
+const { footAtCarPark4: FOOT, shaftFoot: SHAFT_FOOT, top: TOP } = wingFacade;
+/** The lift shaft in the façade. `from` and `to` are metres along the façade, measured from the wing's centre. */
+const LIFT_SHAFT = { from: -22, to: -9, glassX: -56.28, frameX: -56.35, goldFrameX: -56.5, roofX: -55.3, backX: -53.2 };
 const LIFTS_ALONG = [-19.833, -15.5, -11.167];
 
 /**
- * Builds the P4 side of a wing: a solid panel, three panoramic lifts in a glass shaft, and leaning glass in a gold
- * frame.
+ * Builds the side of a wing that faces car park 4: a solid panel, three panoramic lifts in a glass shaft, and leaning
+ * glass in a gold frame.
  */
 export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side, facade: FaceMapping): void {
   const { box, addDoubleGlass, mappedPolygon, strut, mats, wing } = tools;
   const zAt = (along: number) => wingZ + side * along;
   const facadeXAt = (y: number) => facade(0, y)[0]; // the same all along the wing
-  const face: FaceMapping = (along, y) => [facadeXAt(y), y, zAt(along)];
-  const inFrontOfFace: FaceMapping = (along, y) => [facadeXAt(y) - 0.16, y, zAt(along)];
+  const pointOnFacade: FaceMapping = (along, y) => [facadeXAt(y), y, zAt(along)];
+  const pointInFrontOfFacade: FaceMapping = (along, y) => [facadeXAt(y) - 0.16, y, zAt(along)];
 
   const solidPanel: FaceOutline = [
-    [innerEndFaceDistance(FOOT), FOOT],
-    [innerEndFaceDistance(TOP), TOP],
-    [SHAFT.from, TOP],
-    [SHAFT.from, FOOT],
+    [wingInnerEndAlong(FOOT), FOOT],
+    [wingInnerEndAlong(TOP), TOP],
+    [LIFT_SHAFT.from, TOP],
+    [LIFT_SHAFT.from, FOOT],
   ];
-  mappedPolygon(solidPanel, face, mats.podium);
+  mappedPolygon(solidPanel, pointOnFacade, mats.podium);
 
   const glass: FaceOutline = [
-    [SHAFT.to, FOOT],
-    [endFaceDistance(FOOT), FOOT],
-    [endFaceDistance(TOP), TOP],
-    [SHAFT.to, TOP],
+    [LIFT_SHAFT.to, FOOT],
+    [wingOuterEndAlong(FOOT), FOOT],
+    [wingOuterEndAlong(TOP), TOP],
+    [LIFT_SHAFT.to, TOP],
   ];
-  addDoubleGlass(glass, face, TOWARDS_P3);
+  addDoubleGlass(glass, pointOnFacade, TOWARDS_CAR_PARK_3);
   for (const quarter of [1, 2, 3]) {
     const y = FOOT + ((TOP - FOOT) * quarter) / 4;
-    strut(face(SHAFT.to, y), face(endFaceDistance(y), y), 0.12, mats.frame);
+    strut(pointOnFacade(LIFT_SHAFT.to, y), pointOnFacade(wingOuterEndAlong(y), y), 0.12, mats.frame);
   }
-  for (let along = -11; along < endFaceDistance(FOOT); along += 2.65) {
-    const start = Math.max(0, (SHAFT.to - along) / 3); // where the diagonal bar enters the glass
-    strut(face(along + 3 * start, FOOT + (TOP - FOOT) * start), face(along + 3, TOP), 0.14, mats.frame);
+  for (let along = -11; along < wingOuterEndAlong(FOOT); along += 2.65) {
+    const shareWithinShaft = Math.max(0, (LIFT_SHAFT.to - along) / 3); // the diagonal bar leaves this part out
+    const barStart = pointOnFacade(along + 3 * shareWithinShaft, FOOT + (TOP - FOOT) * shareWithinShaft);
+    strut(barStart, pointOnFacade(along + 3, TOP), 0.14, mats.frame);
   }
 
   buildLifts(tools, zAt);
   buildLiftShaft(tools, zAt);
 
-  const levelMiddle = (SHAFT.to + 23) / 2;
+  const levelMiddle = (LIFT_SHAFT.to + 23) / 2;
   box(2.9, 0.18, 32, -54.5, 13.36, zAt(levelMiddle), mats.podium);
   box(0.15, 4.42, 32, -53.32, 11.06, zAt(levelMiddle), wing.departureGlass);
-  for (let along = SHAFT.to; along <= 23; along += 2) box(0.12, 4.42, 0.09, -53.45, 11.06, zAt(along), mats.steel);
+  for (let along = LIFT_SHAFT.to; along <= 23; along += 2) box(0.12, 4.42, 0.09, -53.45, 11.06, zAt(along), mats.steel);
 
-  addGoldFrame(tools, inFrontOfFace, zAt);
+  addGoldFrame(tools, pointInFrontOfFacade, zAt);
 
   const fasciaTop = 25.42;
   const fascia: FaceOutline = [
-    [innerEndFaceDistance(TOP), TOP],
-    [endFaceDistance(TOP), TOP],
-    [endFaceDistance(TOP), fasciaTop],
+    [wingInnerEndAlong(TOP), TOP],
+    [wingOuterEndAlong(TOP), TOP],
+    [wingOuterEndAlong(TOP), fasciaTop],
     [-28, fasciaTop],
   ];
-  mappedPolygon(fascia, (along, y) => (y === TOP ? face(along, y) : [-55, y, zAt(along)]), mats.steel);
+  mappedPolygon(fascia, (along, y) => (y === TOP ? pointOnFacade(along, y) : [-55, y, zAt(along)]), mats.steel);
 }
 
-/** Adds the gold frame in front of the façade: along its foot, where it follows the lift shaft, and up both ends. */
+/** Adds the gold frame in front of the façade. It runs along the foot, around the lift shaft, and up both ends. */
 function addGoldFrame(
   { rail, strut, mats }: WingTools,
-  pointOnFront: FaceMapping,
+  pointInFrontOfFacade: FaceMapping,
   zAt: (along: number) => number,
 ): void {
-  const pointOnShaft = (along: number): Point => [-56.5, FOOT, zAt(along)];
-  const innerFoot = pointOnFront(innerEndFaceDistance(FOOT), FOOT);
-  const footAndOuterEnd = [
+  const pointOnLiftShaft = (along: number): Point => [LIFT_SHAFT.goldFrameX, FOOT, zAt(along)];
+  const innerFoot = pointInFrontOfFacade(wingInnerEndAlong(FOOT), FOOT);
+  const frameWithoutInnerEnd = [
     innerFoot,
-    pointOnFront(SHAFT.from, FOOT),
-    pointOnShaft(SHAFT.from),
-    pointOnShaft(SHAFT.to),
-    pointOnFront(SHAFT.to, FOOT),
-    pointOnFront(endFaceDistance(FOOT), FOOT),
-    pointOnFront(endFaceDistance(TOP), TOP),
+    pointInFrontOfFacade(LIFT_SHAFT.from, FOOT),
+    pointOnLiftShaft(LIFT_SHAFT.from),
+    pointOnLiftShaft(LIFT_SHAFT.to),
+    pointInFrontOfFacade(LIFT_SHAFT.to, FOOT),
+    pointInFrontOfFacade(wingOuterEndAlong(FOOT), FOOT),
+    pointInFrontOfFacade(wingOuterEndAlong(TOP), TOP),
   ];
-  rail(footAndOuterEnd, 0.23, mats.gold);
-  strut(innerFoot, pointOnFront(innerEndFaceDistance(TOP), TOP), 0.23, mats.gold);
+  rail(frameWithoutInnerEnd, 0.23, mats.gold);
+  strut(innerFoot, pointInFrontOfFacade(wingInnerEndAlong(TOP), TOP), 0.23, mats.gold);
 }
 
 function buildLifts({ box, mats, wing }: WingTools, zAt: (along: number) => number): void {
   const height = TOP - SHAFT_FOOT;
-  const middle = (SHAFT.from + SHAFT.to) / 2;
-  box(0.15, height, SHAFT.to - SHAFT.from, -53.22, SHAFT_FOOT + height / 2, zAt(middle), mats.dark);
+  const middle = (LIFT_SHAFT.from + LIFT_SHAFT.to) / 2;
+  box(0.15, height, LIFT_SHAFT.to - LIFT_SHAFT.from, -53.22, SHAFT_FOOT + height / 2, zAt(middle), mats.dark);
   const addGuideRail = (along: number) =>
     box(0.13, height, 0.11, -54.2, SHAFT_FOOT + height / 2, zAt(along), wing.liftFrame);
   const addCabin = (z: number) => {
@@ -110,7 +109,7 @@ function buildLifts({ box, mats, wing }: WingTools, zAt: (along: number) => numb
 }
 
 function buildLiftShaft({ box, quad, mats, wing }: WingTools, zAt: (along: number) => number): void {
-  const { from, to, glassX, frameX, roofX, backX } = SHAFT;
+  const { from, to, glassX, frameX, roofX, backX } = LIFT_SHAFT;
   const height = TOP - SHAFT_FOOT;
   const y = SHAFT_FOOT + height / 2;
   const middle = (from + to) / 2;

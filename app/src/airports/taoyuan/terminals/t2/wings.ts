@@ -2,7 +2,15 @@ import { MathUtils } from 'three';
 import { segmentsOf } from '../../../../core/plan';
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
-import { innerEndFaceDistance, leanAt, type Side, TOWARDS_P3, TOWARDS_P4, WING_END, wingFacade } from './layout';
+import {
+  leanAt,
+  type Side,
+  TOWARDS_CAR_PARK_3,
+  TOWARDS_CAR_PARK_4,
+  WING_END,
+  wingFacade,
+  wingInnerEndAlong,
+} from './layout';
 import { createMaterials, type MaterialEntry } from './materials';
 import { rectangle, type T2Tools } from './tools';
 import { buildWingAnnex } from './wing-annex';
@@ -19,7 +27,7 @@ const WING_MATERIALS = {
   },
   liftFrame: { name: '景觀電梯灰鋁框', color: 0x84999e, look: { metalness: 0.22 } },
   departureGlass: { name: '出境層直立玻璃', color: 0x477480, look: { roughness: 0.32 } },
-  shadow: { name: '窗後陰影與門洞底面', color: 0x20363c },
+  darkSurface: { name: '窗後陰影與門洞底面', color: 0x20363c },
   backing: { name: '金框斜窗藍灰背襯', color: 0x657985 },
 } satisfies Record<string, MaterialEntry>;
 
@@ -34,7 +42,7 @@ const HALF_DEPTH_M = 30;
 const HALF_WIDTH_M = 53;
 const PODIUM_TOP = 5.3;
 const BACKING_M = 0.35;
-const INNER_END_ALONG = -29; // foot of the observation level on the P3 side
+const INNER_END_ALONG = -29; // where the inner end of the observation level meets the façade towards car park 3
 
 type PortalKind = 'road-through' | 'apm-recess' | 'apm-track';
 type Portal = { from: number; to: number; clearHeight: number; xRange: readonly [number, number] };
@@ -89,11 +97,14 @@ export function buildT2Wings(tools: T2Tools): {
       return { side, from, to, clearHeight, xRange, kind: kind as PortalKind };
     });
     podiumPortals.push(...portals);
-    observationFacades.push(buildLongSide(wingTools, side, TOWARDS_P4), buildLongSide(wingTools, side, TOWARDS_P3));
-    for (const end of BOTH_SIDES) buildEndWall(wingTools, side, end);
+    observationFacades.push(
+      buildLongSide(wingTools, side, TOWARDS_CAR_PARK_4),
+      buildLongSide(wingTools, side, TOWARDS_CAR_PARK_3),
+    );
+    for (const endSign of BOTH_SIDES) buildEndWall(wingTools, side, endSign);
     buildRoof(wingTools, side);
     buildPodium(wingTools, side, portals);
-    buildStoreys(wingTools, side);
+    buildStoreysAndWalls(wingTools, side);
     buildWingAnnex(wingTools, WING_CENTRE_Z * side, side, PORTALS['road-through'].ranges[side]);
   }
   return { observationFacades, podiumPortals };
@@ -102,8 +113,8 @@ export function buildT2Wings(tools: T2Tools): {
 /** Builds a long façade of the observation level, which leans inward. */
 function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFacade {
   const { addDoubleGlass, rail, strut, mats } = tools;
-  const { top, leanAtTop, footP3, footP4 } = wingFacade;
-  const foot = face === TOWARDS_P4 ? footP4 : footP3;
+  const { top, leanAtTop, footAtCarPark3, footAtCarPark4 } = wingFacade;
+  const foot = face === TOWARDS_CAR_PARK_4 ? footAtCarPark4 : footAtCarPark3;
   const centreZ = WING_CENTRE_Z * side;
   const outline: FaceOutline = [
     [INNER_END_ALONG, foot],
@@ -117,7 +128,7 @@ function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFac
   };
   const vertices = outline.map(([along, y]) => mapping(along, y));
 
-  if (face === TOWARDS_P4) buildWingLiftFacade(tools, centreZ, side, mapping);
+  if (face === TOWARDS_CAR_PARK_4) buildWingLiftFacade(tools, centreZ, side, mapping);
   else {
     addDoubleGlass(outline, mapping, -1);
     for (const y of [19.8, 21.5, 23.2]) {
@@ -135,16 +146,16 @@ function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFac
 
 const END_WALL = { halfWidth: 56, descendsFromX: -11, descentLengthM: 20 };
 
-const outerEndU = (shareOfHeight: number): number => MathUtils.lerp(WING_END.foot, WING_END.top, shareOfHeight);
+const outerEndWallAlong = (shareOfHeight: number): number => MathUtils.lerp(WING_END.foot, WING_END.top, shareOfHeight);
 
 /**
- * Returns the position of the inner end wall at a height. The wall joins the long façades, which end at different
- * positions: `shareTowardsP4` is 0 at the façade towards P3, and 1 at the one towards P4.
+ * Returns the position of a wing's inner end wall at the height `y`, where the long façades lean inward by `lean`. The
+ * wall runs obliquely between them: `shareTowardsCarPark4` is 0 at the façade towards car park 3, and 1 at the other.
  */
-function innerEndU(y: number, lean: number, shareTowardsP4: number): number {
-  const endTowardsP3 = INNER_END_ALONG + lean;
-  const endTowardsP4 = innerEndFaceDistance(y);
-  return MathUtils.lerp(endTowardsP3, endTowardsP4, shareTowardsP4);
+function innerEndWallAlong(y: number, lean: number, shareTowardsCarPark4: number): number {
+  const endTowardsCarPark3 = INNER_END_ALONG + lean;
+  const endTowardsCarPark4 = wingInnerEndAlong(y);
+  return MathUtils.lerp(endTowardsCarPark3, endTowardsCarPark4, shareTowardsCarPark4);
 }
 
 const END_WALL_PANELS: Record<'inner' | 'outer', readonly { from: number; to: number; top: number }[]> = {
@@ -162,22 +173,22 @@ const END_WALL_PANELS: Record<'inner' | 'outer', readonly { from: number; to: nu
 };
 
 /**
- * Builds the glass end of the upper storey. The outer end leans outward. Towards P4, the foot descends to the foot of
- * the façade there.
+ * Builds the glass wall at one end of a wing's upper storey. The outer one leans outward. Towards car park 4, the
+ * wall's lower edge slopes down, because the façade there reaches further down than the opposite one.
  */
-function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end: Side): void {
-  const { footP3: foot, footP4, top: facadeTop } = wingFacade;
-  const isOuter = end === 1;
-  /** Bends a flat panel. Its sides lean inward, and its foot descends towards P4. */
+function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, endSign: Side): void {
+  const { footAtCarPark3: foot, footAtCarPark4, top: facadeTop } = wingFacade;
+  const isOuter = endSign === 1;
+  /** Bends a flat panel. Its sides lean inward, and its foot descends towards car park 4. */
   const mapping: FaceMapping = (x, y) => {
     const shareOfHeight = (y - foot) / (facadeTop - foot);
-    const shareTowardsP4 = MathUtils.clamp((END_WALL.descendsFromX - x) / END_WALL.descentLengthM, 0, 1);
-    const descent = (foot - footP4) * shareTowardsP4 * (1 - shareOfHeight);
+    const shareTowardsCarPark4 = MathUtils.clamp((END_WALL.descendsFromX - x) / END_WALL.descentLengthM, 0, 1);
+    const descent = (foot - footAtCarPark4) * shareTowardsCarPark4 * (1 - shareOfHeight);
     const lean = leanAt(y, foot);
     const bentX = x * (1 - lean / END_WALL.halfWidth);
     const bentY = y - descent;
-    const endU = isOuter ? outerEndU(shareOfHeight) : innerEndU(bentY, lean, shareTowardsP4);
-    return [bentX, bentY, side * (WING_CENTRE_Z + endU)];
+    const endAlong = isOuter ? outerEndWallAlong(shareOfHeight) : innerEndWallAlong(bentY, lean, shareTowardsCarPark4);
+    return [bentX, bentY, side * (WING_CENTRE_Z + endAlong)];
   };
   for (const { from, to, top } of END_WALL_PANELS[isOuter ? 'outer' : 'inner']) {
     const panel: FaceOutline = [
@@ -200,22 +211,24 @@ function buildRoof({ addSkylitRoofSlab, box, strut, mats }: WingTools, side: Sid
     [55, zAt(-28)],
     [55, zAt(28)],
     [-50, zAt(28)],
-    [-55, zAt(27.096)],
+    [-55, zAt(WING_END.top)], // the corner is cut off
   ];
-  const opening = side === -1 ? rectangle(4, -165, 30, 5) : rectangle(1, 164, 30, 6);
-  addSkylitRoofSlab(outline, 25.7, [rectangle(0, zAt(0), 16, 14)], [opening]);
+  const skylight = rectangle(0, zAt(0), 16, 14);
+  const unglazedOpening = side === -1 ? rectangle(4, -165, 30, 5) : rectangle(1, 164, 30, 6);
+  addSkylitRoofSlab(outline, 25.7, [skylight], [unglazedOpening]);
   for (let x = -7.5; x <= 7.5; x++) box(0.18, 0.12, 14, x, 25.1, zAt(0), mats.frame);
 
   const trimY = 25.6;
   box(0.5, 0.65, 56, 55, trimY, zAt(0), mats.gold);
-  box(0.5, 0.42, 55.096, -55, trimY, zAt((27.096 - 28) / 2), mats.gold);
-  strut([-55, trimY, zAt(27.096)], [-50, trimY, zAt(28)], 0.22, mats.gold);
+  box(0.5, 0.42, 55.096, -55, trimY, zAt((WING_END.top - 28) / 2), mats.gold);
+  strut([-55, trimY, zAt(WING_END.top)], [-50, trimY, zAt(28)], 0.22, mats.gold);
   box(110, 0.65, 0.5, 0, trimY, zAt(-28), mats.gold);
-  for (const [from, to] of [
+  const trimBesideOpening = [
     [-50, -12],
     [20, 55],
-  ]) {
-    box(to - from, 0.65, 0.5, (from + to) / 2, trimY, zAt(28), mats.gold);
+  ];
+  for (const [fromX, toX] of trimBesideOpening) {
+    box(toX - fromX, 0.65, 0.5, (fromX + toX) / 2, trimY, zAt(28), mats.gold);
   }
 }
 
@@ -224,6 +237,8 @@ function buildPodium({ box, mats }: WingTools, side: Side, portals: readonly Pod
   const centreZ = WING_CENTRE_Z * side;
   const findPortalAt = (x: number, z: number) =>
     portals.find(({ from, to, xRange }) => z > from && z < to && x > xRange[0] && x < xRange[1]);
+  const addGlassAtBackOfRecess = (fromZ: number, toZ: number) =>
+    box(0.1, 2.7, toZ - fromZ, -48.56, 1.6, (fromZ + toZ) / 2, mats.green);
   const portalEndsZ = portals.flatMap(({ from, to }) => [from, to]);
   const cutsZ = [centreZ - HALF_DEPTH_M, centreZ + HALF_DEPTH_M, ...portalEndsZ].sort((one, other) => one - other);
   for (const [fromZ, toZ] of segmentsOf(cutsZ)) {
@@ -234,39 +249,40 @@ function buildPodium({ box, mats }: WingTools, side: Side, portals: readonly Pod
       const bottom = portal?.clearHeight ?? 0;
       if (bottom >= PODIUM_TOP) continue;
       box(toX - fromX, PODIUM_TOP - bottom, toZ - fromZ, x, (bottom + PODIUM_TOP) / 2, z, mats.podium);
-      // Only the recess beside the people mover is lower than the podium. It has glass at its back.
-      if (portal) box(0.1, 2.7, toZ - fromZ, -48.56, 1.6, z, mats.green);
+      // The recess beside the people mover is the only portal that ends below the podium's top.
+      if (portal) addGlassAtBackOfRecess(fromZ, toZ);
     }
   }
 }
 
-function buildStoreys(tools: WingTools, side: Side): void {
+function buildStoreysAndWalls(tools: WingTools, side: Side): void {
   const { box, mats } = tools;
   const zAt = (along: number) => side * (WING_CENTRE_Z + along);
   box(106, 3, 60, 0, 6.8, zAt(0), mats.podium);
   for (const floorY of [8.5, 13.2, 17.7]) box(106, 0.4, 60, 0, floorY, zAt(0), mats.roof);
-  addP3Wall(tools, zAt);
-  addP4Wall(tools, zAt);
+  addWallTowardsCarPark3(tools, zAt);
+  addWallTowardsCarPark4(tools, zAt);
 
-  for (const end of BOTH_SIDES) {
-    box(106, 9.2, 0.4, 0, 13.1, zAt(end * HALF_DEPTH_M), mats.podium);
-    box(100, 2.5, 0.15, 0, 15.1, zAt(end * (HALF_DEPTH_M + 0.28)), mats.green);
+  for (const endSign of BOTH_SIDES) {
+    box(106, 9.2, 0.4, 0, 13.1, zAt(endSign * HALF_DEPTH_M), mats.podium);
+    box(100, 2.5, 0.15, 0, 15.1, zAt(endSign * (HALF_DEPTH_M + 0.28)), mats.green);
   }
 }
 
 /** Adds two rows of windows between solid bands. */
-function addP3Wall({ box, mats }: WingTools, zAt: (along: number) => number): void {
+function addWallTowardsCarPark3({ box, mats }: WingTools, zAt: (along: number) => number): void {
   for (const y of [10.8, 15.3]) box(0.16, 3.2, 59, HALF_WIDTH_M, y, zAt(0), mats.green);
   for (const y of [8.9, 12.9, 17.2]) box(0.25, 0.9, 60, HALF_WIDTH_M, y, zAt(0), mats.podium);
 }
 
 /**
- * Adds the wall on both sides of the lift façade: glass at its inner end, and a solid part with a window at its outer
- * end.
+ * Adds the walls beside the façade with the lifts: glass towards the wing's inner end, and a solid panel with a dark
+ * recess towards the outer end.
  */
-function addP4Wall({ box, mats, wing }: WingTools, zAt: (along: number) => number): void {
-  box(0.16, 4.6, 7.5, -HALF_WIDTH_M, 11.15, zAt(-25.75), mats.green);
-  box(0.18, 4.6, 7, -HALF_WIDTH_M, 11.15, zAt(26.5), mats.podium);
-  box(0.08, 1.1, 5.8, -53.12, 11.35, zAt(26.5), wing.shadow);
+function addWallTowardsCarPark4({ box, mats, wing }: WingTools, zAt: (along: number) => number): void {
+  const [innerGlassZ, outerPanelZ] = [zAt(-25.75), zAt(26.5)];
+  box(0.16, 4.6, 7.5, -HALF_WIDTH_M, 11.15, innerGlassZ, mats.green);
+  box(0.18, 4.6, 7, -HALF_WIDTH_M, 11.15, outerPanelZ, mats.podium);
+  box(0.08, 1.1, 5.8, -53.12, 11.35, outerPanelZ, wing.darkSurface);
   box(0.25, 0.9, 60, -HALF_WIDTH_M, 8.65, zAt(0), mats.podium);
 }
