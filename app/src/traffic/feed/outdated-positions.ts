@@ -3,7 +3,7 @@ import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import { flightCodeKey } from '../../flights/flight-codes';
 import { flightFootprint } from '../fleet/ground-traffic';
 import type { ShownAircraft } from '../fleet/shown-aircraft';
-import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
+import { isOnGround, knownFlightCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { ParkedAircraft } from '../stands/boarding-stands';
 
 /**
@@ -37,7 +37,7 @@ export function hideOutdatedPositions(
   for (const aircraft of fadingAircraft) {
     const footprint = flightFootprint(aircraft);
     const isPlaceTaken = occupiedFootprints.some((other) => footprintsOverlap(footprint, other));
-    const isFlightParked = reportedCodes(aircraft).some((code) => parkedCodes.has(code));
+    const isFlightParked = knownFlightCodes(aircraft).some((code) => parkedCodes.has(code));
     if (!isPlaceTaken && !isFlightParked) continue;
     aircraft.outdatedReportAt = aircraft.observed_at;
     aircraft.object.visible = false; // otherwise the current frame would still draw it

@@ -40,7 +40,7 @@ const FEED_STATES: Partial<Record<string, string>> = {
   unavailable: '班表更新失敗，稍後自動重試。',
 };
 
-/** The fields of a board that tell from where it comes. */
+/** The fields of a board that name and link the source of its data. */
 type BoardSource = Partial<Pick<OfficialDisplaySchedule, 'normalization_status' | 'source'>>;
 
 const SECTION_MARKUP = `<div class="board-content" aria-live="polite"></div>
@@ -153,8 +153,8 @@ export function bindFlightBoard({
 
   function loadIfDue(): void {
     const today = taipeiDate(pageNow());
-    const isOfOtherDay = lastValidBoard?.service_date !== today && requestedOn !== today;
-    const isDue = deviceClock.now() >= nextRequestAt || isOfOtherDay;
+    const needsTodaysBoard = lastValidBoard?.service_date !== today && requestedOn !== today;
+    const isDue = deviceClock.now() >= nextRequestAt || needsTodaysBoard;
     if (isBoardVisible() && !request && isDue) void load();
     else scheduleNextTick();
   }

@@ -23,7 +23,7 @@ const serviceHooksOf = ({ object }: ParkedAircraft) =>
 /** Whether the aircraft has begun to leave its stand: on its route or, if there is none, straight back. */
 export const hasLeftStand = ({ departurePlan, pushTravel = 0 }: ParkedAircraft): boolean =>
   Boolean(departurePlan) || pushTravel > 0;
-export const ownerOf = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
+export const groundOwnerId = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
 
 /** Duration of the fade-out. */
 const FADE_OUT_S = 3;
@@ -70,7 +70,7 @@ export const NO_GROUND_SERVICES = { fuel: false, baggage: false, tug: false, mar
 type ParkedDeparturesOptions = {
   isKaohsiung: boolean;
   standLayout: StandPlacer;
-  occupancy: GroundOccupancy | null;
+  occupancyRegistry: GroundOccupancy | null;
   routes: Pick<GroundPlanner, 'locate'>;
   preparation: DeparturePreparation;
   parked: ReadonlyMap<string, ParkedAircraft>;
@@ -88,7 +88,7 @@ type ParkedDeparturesOptions = {
 export function createParkedDepartures({
   isKaohsiung,
   standLayout,
-  occupancy,
+  occupancyRegistry,
   routes,
   preparation,
   parked,
@@ -114,7 +114,7 @@ export function createParkedDepartures({
   }
 
   function collectBlockers(aircraft: ParkedAircraft, now: number): readonly Footprint[] {
-    if (occupancy) return occupancy.blockers(ownerOf(aircraft), now);
+    if (occupancyRegistry) return occupancyRegistry.blockers(groundOwnerId(aircraft), now);
     const others = [...parked.values()].filter((other) => other !== aircraft && other.object.visible);
     return [...reportedFootprints(), ...others.map(footprintOf)];
   }
@@ -125,10 +125,10 @@ export function createParkedDepartures({
   }
 
   function reserveStand(aircraft: Pick<ParkedAircraft, 'flight' | 'gate' | 'layout'>, now: number): boolean {
-    if (!occupancy) return true;
+    if (!occupancyRegistry) return true;
     const { gate, layout } = aircraft;
     const reservation = { resource: `stand:${gate.id}`, layout, until: now + RESERVATION_S, kind: 'stand' } as const;
-    return occupancy.reserve(ownerOf(aircraft), reservation, now);
+    return occupancyRegistry.reserve(groundOwnerId(aircraft), reservation, now);
   }
 
   /**
@@ -160,12 +160,12 @@ export function createParkedDepartures({
   function updateVisibilityAndReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object, reservedAt = -Infinity } = aircraft;
     const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
-    const isListRenewed = collectedAt === now;
-    if (!isListRenewed) return;
+    const areBlockersFresh = collectedAt === now;
+    if (!areBlockersFresh) return;
     object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayVisibleNearOthers(aircraft);
     const needsStand = object.visible && !hasVacatedStand(aircraft);
     if (!needsStand) {
-      registry.release(ownerOf(aircraft));
+      registry.release(groundOwnerId(aircraft));
       aircraft.reservedAt = undefined;
     } else if (now - reservedAt >= RENEW_RESERVATION_S) {
       reserveStand(aircraft, now);
@@ -208,9 +208,9 @@ export function createParkedDepartures({
       }
     } else {
       aircraft.groundPlan = advanceTurnaround(aircraft, now);
-      if (!occupancy && blocksReportedAircraft(aircraft)) giveUpAircraft(aircraft, 'in-the-way', now);
+      if (!occupancyRegistry && blocksReportedAircraft(aircraft)) endEstimate(aircraft, 'in-the-way', now);
     }
-    if (occupancy) updateVisibilityAndReservation(aircraft, occupancy, now);
+    if (occupancyRegistry) updateVisibilityAndReservation(aircraft, occupancyRegistry, now);
   }
 
   function advanceTurnaround(aircraft: ParkedAircraft, now: number): ParkedGroundPlan {
@@ -228,7 +228,7 @@ export function createParkedDepartures({
 
     if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
     const hasFoundNoRoute = aircraft.departureAttempted; // with a route, it would have a `departurePlan`
-    if (occupancy && hasFoundNoRoute) {
+    if (occupancyRegistry && hasFoundNoRoute) {
       return { ...services, tug: false, marshal: false, push: 0, phase: '滑行路徑待確認（推估）' };
     }
     return pushStraightBack(aircraft, services, now);
@@ -321,7 +321,7 @@ export function createParkedDepartures({
    * Returns the route of the other aircraft if that has priority. It has priority if it is already on its way to the
    * runway, or if it also waits and was due earlier. Otherwise returns null.
    */
-  function findRouteWithPriority(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
+  function planOfOtherIfFirst(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
     if (other === aircraft) return null;
     if (other.departurePlan) return isUnderWay(other) ? other.departurePlan : null;
     const wasDueEarlier = secondsToLeave(other, now) < secondsToLeave(aircraft, now);
@@ -330,7 +330,7 @@ export function createParkedDepartures({
 
   function hasConflict(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     for (const other of parked.values()) {
-      const route = findRouteWithPriority(aircraft, other, now);
+      const route = planOfOtherIfFirst(aircraft, other, now);
       if (route && departurePlansConflict(plan, route)) return true;
     }
     return false;
@@ -358,7 +358,7 @@ export function createParkedDepartures({
     aircraft.maneuverEnvelope = buildManeuverEnvelope(plan);
     yield;
     for (const other of [...parked.values()]) {
-      const route = findRouteWithPriority(aircraft, other, now);
+      const route = planOfOtherIfFirst(aircraft, other, now);
       if (!route) continue;
       departurePlansConflict(plan, route);
       yield;
@@ -379,17 +379,17 @@ export function createParkedDepartures({
 
   function moveAlongRoute(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): ParkedGroundPlan {
     const elapsedS = now - (aircraft.departureUpdated ?? now);
-    const maxElapsedS = occupancy ? MAX_CATCH_UP_S : MAX_MOTION_STEP_S;
+    const maxElapsedS = occupancyRegistry ? MAX_CATCH_UP_S : MAX_MOTION_STEP_S;
     aircraft.departureUpdated = now;
     const sample = advanceMotion(aircraft, Math.min(Math.max(elapsedS, 0), maxElapsedS), now);
     plan.distance = sample.distance;
     plan.speed = sample.speed;
     setPose(aircraft, sample.point, sample.yaw);
 
-    if (isKaohsiung && occupancy) {
+    if (isKaohsiung && occupancyRegistry) {
       recordProgress(aircraft, sample, now);
       const stallReason = stallReasonOf(aircraft, now);
-      if (stallReason) return giveUpAircraft(aircraft, stallReason, now);
+      if (stallReason) return endEstimate(aircraft, stallReason, now);
     }
     const { reverse, finished, groundDispatch } = sample;
     return {
@@ -414,8 +414,8 @@ export function createParkedDepartures({
     const motion = aircraft.departureMotion!;
     motionObstacles.length = 0;
     for (const other of findRecentBlockers(aircraft, now).blockers) motionObstacles.push(other);
-    for (const vehicle of serviceObstacles(ownerOf(aircraft))) motionObstacles.push(vehicle);
-    if (!occupancy) return motion.sample(dt, motionObstacles); // `dt` is one step at most
+    for (const vehicle of serviceObstacles(groundOwnerId(aircraft))) motionObstacles.push(vehicle);
+    if (!occupancyRegistry) return motion.sample(dt, motionObstacles); // `dt` is one step at most
     let sample = motion.sample(0, motionObstacles); // the result if no time has passed
     for (let remainingS = dt; remainingS > ROUNDING_ERROR_S; remainingS -= MAX_MOTION_STEP_S)
       sample = motion.sample(Math.min(remainingS, MAX_MOTION_STEP_S), motionObstacles);
@@ -443,7 +443,7 @@ export function createParkedDepartures({
     return now - lastProgressAt >= MAX_STALL_S ? 'taxi-no-progress' : null;
   }
 
-  function giveUpAircraft(aircraft: ParkedAircraft, reason: EstimateEnd, now: number): ParkedGroundPlan {
+  function endEstimate(aircraft: ParkedAircraft, reason: EstimateEnd, now: number): ParkedGroundPlan {
     aircraft.estimateEnded = { at: now, reason };
     aircraft.groundPlan = { ...NO_GROUND_SERVICES, phase: '地面推估已結束 · 等待新位置資料' };
     fadeOut(aircraft, now);
@@ -461,20 +461,20 @@ export function createParkedDepartures({
 
   function pushStraightBack(
     aircraft: ParkedAircraft,
-    services: ParkedGroundPlan & { push: number },
+    groundPlan: ParkedGroundPlan & { push: number },
     now: number,
   ): ParkedGroundPlan {
     const { layout, departureAttempted, pushDistance: maxPushM = 0, pushTravel: pushedM = 0 } = aircraft;
-    const { push: dueShare } = services;
-    const dueM = Math.max(pushedM, dueShare * maxPushM);
+    const { push: scheduledPushShare } = groundPlan;
+    const dueM = Math.max(pushedM, scheduledPushShare * maxPushM);
     const isBlocked = dueM > pushedM && !canPushTo(aircraft, dueM, now);
     const reachedM = isBlocked ? pushedM : dueM;
     aircraft.pushTravel = reachedM;
     setPose(aircraft, pointBehind(layout, reachedM), layout.yaw);
 
-    if (isBlocked) return { ...services, phase: '後推等待推估' };
-    if (dueShare > 0 && maxPushM === 0) return { ...services, phase: '後推空間待確認（推估）' };
-    return departureAttempted ? { ...services, phase: '滑行路徑待確認（推估）' } : services;
+    if (isBlocked) return { ...groundPlan, phase: '後推等待推估' };
+    if (scheduledPushShare > 0 && maxPushM === 0) return { ...groundPlan, phase: '後推空間待確認（推估）' };
+    return departureAttempted ? { ...groundPlan, phase: '滑行路徑待確認（推估）' } : groundPlan;
   }
 
   /** Whether nothing is in the way between the present position and `targetM` metres behind the stand. */

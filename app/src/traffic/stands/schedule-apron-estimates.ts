@@ -20,7 +20,7 @@ import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene
 import { createFlightLabels } from '../fleet/flight-labels';
 import { apronEstimateCard } from './apron-estimate-card';
 import { createEstimatePoses, type EstimatePose } from './apron-estimate-poses';
-import { type ApronEstimateRow, apronEstimateRows, type RepresentedFlight } from './apron-estimate-rows';
+import { type ApronEstimateRow, apronEstimateRows, type DrawnFlight } from './apron-estimate-rows';
 
 type PlannedEstimate = { key: string; row: ApronEstimateRow; model: string; pose: EstimatePose; stand: SceneFeature };
 type ApronEstimate = PlannedEstimate & { object: AircraftModel; label: HTMLElement };
@@ -31,7 +31,7 @@ type ScheduleApronEstimatesOptions = {
   group: Object3D;
   camera: Camera;
   getSchedule(): SchedulePayload | undefined;
-  getObserved?(): readonly RepresentedFlight[];
+  getObserved?(): readonly DrawnFlight[];
   getOccupied?(): readonly Footprint[];
   layout?: StandPlacer | null;
   /** Boarding bridges that determine where aircraft park, and then connect to them. */
@@ -84,17 +84,17 @@ export function createScheduleApronEstimates({
   const syncBridges = () => boardingBridges?.sync([...aircraft.values()]);
 
   /** Assigns stands to the first flights. An aircraft that is shown already keeps its stand, if possible. */
-  function planEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): PlannedEstimate[] {
+  function assignStands(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): PlannedEstimate[] {
     const planned: PlannedEstimate[] = [];
     for (const row of rows) {
       if (planned.length === MAX_AIRCRAFT) break;
-      const estimate = planEstimate(row, planned, occupied);
+      const estimate = findPlace(row, planned, occupied);
       if (estimate) planned.push(estimate);
     }
     return planned;
   }
 
-  function planEstimate(
+  function findPlace(
     row: ApronEstimateRow,
     planned: readonly PlannedEstimate[],
     occupied: readonly Footprint[],
@@ -146,7 +146,7 @@ export function createScheduleApronEstimates({
     updatedAt = time;
     const rows = apronEstimateRows(getSchedule(), icao, time, getObserved());
     const occupied = getOccupied();
-    updateShownEstimates(rows, occupied);
+    hideOrRemoveEstimates(rows, occupied);
     syncBridges();
 
     const signature = rows.map(({ apronKey, model, gate }) => [apronKey, model, gate].join(':')).join('|');
@@ -154,14 +154,14 @@ export function createScheduleApronEstimates({
     if (isPlanCurrent) return;
     plannedSignature = signature;
     plannedAt = time;
-    applyPlan(planEstimates(rows, occupied));
+    applyPlan(assignStands(rows, occupied));
     syncBridges();
   }
 
   /**
    * Removes the aircraft whose flights are not listed any more, and hides those whose stands are occupied by others.
    */
-  function updateShownEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): void {
+  function hideOrRemoveEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): void {
     for (const estimate of aircraft.values()) {
       const isListed = rows.some(({ apronKey }) => apronKey === estimate.key);
       if (isListed) estimate.object.visible = poses.isClear(estimate.pose, occupied);
@@ -179,7 +179,7 @@ export function createScheduleApronEstimates({
 
   const isEstimateVisible = ({ object }: ApronEstimate) => object.visible && root.visible && group.visible;
 
-  function find(id: string): SceneEntity | undefined {
+  function findEntity(id: string): SceneEntity | undefined {
     const found = aircraft.get(id);
     if (!found?.object.visible) return undefined;
     const name = found.row.code || '航機';
@@ -220,7 +220,7 @@ export function createScheduleApronEstimates({
     entitySources: [
       {
         kind: 'scheduled-apron',
-        find,
+        find: findEntity,
         idOf: ({ userData }) => (userData['scheduledApron'] ? userData['boardingKey'] : undefined),
       },
     ] satisfies EntitySource[],

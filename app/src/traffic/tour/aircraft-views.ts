@@ -72,8 +72,8 @@ const AIRPORT_VIEW = {
   fill: 0.45, // of the viewport's shorter side
   minDistanceM: 12,
   maxPolarAngle: Math.PI / 2 - 0.0001, // just above the horizon
-  maxDistance: 1.2, // times the camera's distance from the airport's centre
-  far: 2.5,
+  maxDistanceFactor: 1.2, // times the camera's distance from the airport's centre
+  farFactor: 2.5,
 };
 /** Assumed size of an unknown aircraft, metres. */
 const DEFAULT_SIZE_M = { length: 40, span: 40, height: 12 };
@@ -143,7 +143,7 @@ export function createAircraftViewPresets({
   function chooseMode(next: AircraftViewMode): void {
     if (next === 'free') startFreeView({ manual: false });
     else if (next === 'airport') startAirportView();
-    else startViewFromAngle(next);
+    else startPresetView(next);
     updatePanel();
     if (getAircraft()) panel.closeIfNarrow();
   }
@@ -156,8 +156,8 @@ export function createAircraftViewPresets({
 
   function startFreeView(change: { manual: boolean }): void {
     if (previousLimits) {
-      if (mode === 'airport') moveTargetToAircraftDepth();
-      restoreLimitsAroundView(previousLimits);
+      if (mode === 'airport') orbitAroundAircraft();
+      restoreLimitsKeepingView(previousLimits);
     }
     setMode('free');
     stopCameraMotion(change);
@@ -166,11 +166,11 @@ export function createAircraftViewPresets({
   function startAirportView(): void {
     setMode('airport');
     stopCameraMotion({ manual: false });
-    const pose = prepareAirportView();
+    const pose = prepareAirportPose();
     if (pose) moveCameraToAirportView(pose);
   }
 
-  function startViewFromAngle(next: AircraftViewMode): void {
+  function startPresetView(next: AircraftViewMode): void {
     restoreLimits();
     setMode(next);
     if (getAircraft()) moveCameraToPreset();
@@ -199,10 +199,10 @@ export function createAircraftViewPresets({
     }
     if (busy) return;
     if (mode === 'airport') {
-      const { position, target: viewed } = prepareAirportView()!;
+      const { position, target: viewed } = prepareAirportPose()!;
       camera.position.copy(position);
       controls.target.copy(viewed);
-    } else if (angleChoice?.aircraft === aircraft) turnWithNose(aircraft, angleChoice.angles, dt);
+    } else if (angleChoice?.aircraft === aircraft) turnCameraWithNose(aircraft, angleChoice.angles, dt);
   }
 
   function updatePanelIfChanged(kind: string | undefined, id: string | undefined): void {
@@ -212,7 +212,7 @@ export function createAircraftViewPresets({
   }
 
   /** Turns the camera together with the aircraft's nose. Height and distance stay as the user has set them. */
-  function turnWithNose(aircraft: Object3D, [turn]: ViewAngles, dt: number): void {
+  function turnCameraWithNose(aircraft: Object3D, [turn]: ViewAngles, dt: number): void {
     offset.subVectors(camera.position, controls.target);
     if (Math.hypot(offset.x, offset.z) < 1e-4) return;
     writeNoseDirection(aircraft, nose);
@@ -243,11 +243,11 @@ export function createAircraftViewPresets({
   };
 
   /** Lets the camera controls reach the view towards the airport, and returns the camera's pose there. */
-  function prepareAirportView(): ViewPose | null {
+  function prepareAirportPose(): ViewPose | null {
     const aircraft = getAircraft();
     if (!aircraft) return null;
     writeCameraPoseTowardsAirport(aircraft);
-    widenLimits(pose.position.distanceTo(airportCentre));
+    widenCameraLimits(pose.position.distanceTo(airportCentre));
     return pose;
   }
 
@@ -258,7 +258,7 @@ export function createAircraftViewPresets({
     outwards.normalize();
 
     const { height = DEFAULT_SIZE_M.height, span = DEFAULT_SIZE_M.span } = findAircraftProfile(aircraft) ?? {};
-    pose.position.copy(aircraftPosition).addScaledVector(outwards, fitDistance(aircraft));
+    pose.position.copy(aircraftPosition).addScaledVector(outwards, cameraDistanceFor(aircraft));
     const heightAboveAircraftM = Math.max(4, 0.5 * height, 0.2 * span); // so that it does not hide the airport
     pose.position.y += heightAboveAircraftM;
     pose.target.copy(airportCentre);
@@ -268,7 +268,7 @@ export function createAircraftViewPresets({
    * Returns the distance at which the aircraft fills its part of the view, measured along `outwards`. Computed again
    * only when the aircraft is seen from another side.
    */
-  function fitDistance(aircraft: Object3D): number {
+  function cameraDistanceFor(aircraft: Object3D): number {
     const { width, height } = viewport();
     const fov = camera.getEffectiveFOV(); // includes the zoom
     aircraft.getWorldQuaternion(orientation);
@@ -295,12 +295,12 @@ export function createAircraftViewPresets({
     return lastFit.distance;
   }
 
-  function widenLimits(distance: number): void {
+  function widenCameraLimits(distance: number): void {
     previousLimits ??= { minDistance: controls.minDistance, maxPolarAngle: controls.maxPolarAngle };
     controls.minDistance = AIRPORT_VIEW.minDistanceM;
     controls.maxPolarAngle = AIRPORT_VIEW.maxPolarAngle;
-    controls.maxDistance = Math.max(controls.maxDistance, distance * AIRPORT_VIEW.maxDistance);
-    const far = distance * AIRPORT_VIEW.far;
+    controls.maxDistance = Math.max(controls.maxDistance, distance * AIRPORT_VIEW.maxDistanceFactor);
+    const far = distance * AIRPORT_VIEW.farFactor;
     if (camera.far >= far) return;
     camera.far = far;
     camera.updateProjectionMatrix();
@@ -317,7 +317,7 @@ export function createAircraftViewPresets({
    * Restores the limits of the camera controls, but widens them to include the present view. Otherwise the controls
    * would move the camera.
    */
-  function restoreLimitsAroundView({ minDistance, maxPolarAngle }: ControlLimits): void {
+  function restoreLimitsKeepingView({ minDistance, maxPolarAngle }: ControlLimits): void {
     offset.subVectors(camera.position, controls.target);
     const distance = offset.length();
     const polarAngle = Math.acos(MathUtils.clamp(offset.y / (distance || 1), -1, 1));
@@ -326,7 +326,7 @@ export function createAircraftViewPresets({
   }
 
   /** Makes the camera controls turn around the aircraft. Before, they turned around the airport behind it. */
-  function moveTargetToAircraftDepth(): void {
+  function orbitAroundAircraft(): void {
     const aircraft = getAircraft();
     offset.subVectors(controls.target, camera.position).normalize();
     const depth = aircraft ? aircraft.getWorldPosition(aircraftPosition).sub(camera.position).dot(offset) : 0;
@@ -353,7 +353,7 @@ export function createAircraftViewPresets({
     update,
     sync: updatePanel,
     dispose,
-    airportPose: prepareAirportView,
+    airportPose: prepareAirportPose,
     get top() {
       return mode === 'top';
     },

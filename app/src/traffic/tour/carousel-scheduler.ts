@@ -47,13 +47,13 @@ export function createCarouselScheduler({
    */
   let queue: string[] = [];
 
-  function releaseCurrent(): void {
+  function releaseShownView(): void {
     const { current } = state;
     state.current = null;
     if (current) release(current);
   }
 
-  function startRound(): void {
+  function resetRound(): void {
     state.paused = false;
     shownAt = -Infinity;
     queue = [];
@@ -92,7 +92,7 @@ export function createCarouselScheduler({
 
   function waitForCandidates(): void {
     const hasChanged = state.current !== null || state.reason !== 'waiting';
-    releaseCurrent();
+    releaseShownView();
     queue = [];
     state.reason = 'waiting';
     if (hasChanged) onChange(state);
@@ -139,10 +139,10 @@ export function createCarouselScheduler({
       onChange(state);
     },
     enable(on = true): void {
-      startRound();
+      resetRound();
       state.enabled = on;
       state.reason = on ? 'waiting' : 'off';
-      if (!on) releaseCurrent();
+      if (!on) releaseShownView();
       onChange(state);
     },
     /** Call this when the user takes over the camera. */
@@ -152,7 +152,7 @@ export function createCarouselScheduler({
       onChange(state);
     },
     resume(): void {
-      startRound();
+      resetRound();
       Object.assign(state, { enabled: true, current: null, reason: 'waiting' });
       onChange(state);
     },
@@ -183,7 +183,7 @@ export function createCarouselScheduler({
     },
     dispose(): void {
       state.enabled = false;
-      releaseCurrent();
+      releaseShownView();
       lastShown.clear();
       queue = [];
     },

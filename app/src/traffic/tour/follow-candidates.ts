@@ -61,8 +61,8 @@ function followDetailsOf(record: FollowRecord, data: AirportSceneData, now: numb
   const pose = isParked(record) ? undefined : record.renderState;
   return {
     state: followStateOf(record, data, now),
-    available: !isShownAsMarker(record) && isFollowable(record, now) && isWithinReach(record.object.position),
-    order: metresToRunwayEnd(record.object.position, data),
+    available: !isShownAsMarker(record) && isFollowable(record, now) && isNearAirport(record.object.position),
+    order: metresToNearestRunwayEnd(record.object.position, data),
     runwayPhase: pose?.runwayPhase,
     phase: pose?.phase,
     ground: isParked(record) || (pose?.ground ?? record.on_ground === true),
@@ -73,7 +73,7 @@ function followDetailsOf(record: FollowRecord, data: AirportSceneData, now: numb
 /** Whether a marker is shown instead of the aircraft's model. */
 const isShownAsMarker = ({ object }: FollowRecord): boolean => object.userData['modelOccluded'] === true;
 
-const isWithinReach = ({ x, z }: Vector3): boolean => Math.hypot(x, z) < MAX_DISTANCE_M;
+const isNearAirport = ({ x, z }: Vector3): boolean => Math.hypot(x, z) < MAX_DISTANCE_M;
 
-const metresToRunwayEnd = ({ x, z }: Vector3, data: AirportSceneData): number =>
+const metresToNearestRunwayEnd = ({ x, z }: Vector3, data: AirportSceneData): number =>
   Math.min(...runwaysOf(data).flatMap(({ points }) => points.map((point) => Math.hypot(x - point[0], z - point[1]))));

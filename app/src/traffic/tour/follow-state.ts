@@ -30,7 +30,7 @@ const RUNWAY_MARGIN_M = { beside: 8, beyond: 40 };
 const MAX_MOVING_AGE_S = 46;
 const MAX_SIMULATED_AGE_S = 600;
 /** The end of a simulation that is over. */
-const ENDED = -Infinity;
+const LONG_AGO = -Infinity;
 
 const RUNWAY_STATES: Partial<Record<RunwayPhase, FollowState>> = {
   goCandidate: 'goaround',
@@ -65,8 +65,8 @@ function stateBySimulation(aircraft: TrafficAircraft): FollowState | undefined {
   if (isWaitingAfterLanding) return 'holding';
   const isArrivalSimulated = pose.inferredArrival;
   if (isArrivalSimulated) return stateOfArrival(pose);
-  const isGroundSimulated = pose.inferredGround && groundContinuation?.override;
-  return isGroundSimulated ? stateOfSimulatedTaxiing(pose, groundContinuation.status) : undefined;
+  const isTaxiingSimulated = pose.inferredGround && groundContinuation?.override;
+  return isTaxiingSimulated ? stateOfSimulatedTaxiing(pose, groundContinuation.status) : undefined;
 }
 
 function stateOnRunway({ runwayPhase, modelTakeoff }: AircraftPose): FollowState {
@@ -93,7 +93,7 @@ function stateByReports(aircraft: TrafficAircraft, data: AirportSceneData, now: 
     if ((climbFpm ?? 0) > CLIMB_FPM) return 'departure';
     return scheduledKind ?? 'airborne';
   }
-  const hasLanded = hasJustLanded(aircraft, now);
+  const hasLanded = wasRecentlyAirborne(aircraft, now);
   const isMoving = drawnSpeed(aircraft) > MOVING_KMH;
   const mayUseRunway = isMoving || scheduledKind === 'departure' || hasLanded;
   if (mayUseRunway && isOnRunway(aircraft, data)) {
@@ -102,7 +102,7 @@ function stateByReports(aircraft: TrafficAircraft, data: AirportSceneData, now: 
   return isMoving ? 'taxi' : 'stationary';
 }
 
-function hasJustLanded({ lastAirborne, history }: TrafficAircraft, now: number): boolean {
+function wasRecentlyAirborne({ lastAirborne, history }: TrafficAircraft, now: number): boolean {
   if (lastAirborne !== undefined && now - lastAirborne < JUST_LANDED_S.sinceReport) return true;
   return history.some(
     ({ on_ground, observed_at }) => on_ground === false && now - observed_at < JUST_LANDED_S.sinceTrackPoint,
@@ -126,7 +126,7 @@ const isOnRunway = ({ object }: TrafficAircraft, data: AirportSceneData): boolea
 export function isFollowable(record: FollowRecord, now: number): boolean {
   if (!isVisibleWithParents(record.object)) return false;
   if (isParked(record)) return true;
-  const simulationEndsAt = simulationEndOf(record);
+  const simulationEndsAt = maneuverSimulationEndOf(record);
   if (simulationEndsAt !== undefined) return now < simulationEndsAt;
   if (record.renderState?.inferredGround) return isSimulatedTaxiCurrent(record, now);
   return isReportCurrent(record, now) && !isStuck(record.renderState);
@@ -136,12 +136,12 @@ export function isFollowable(record: FollowRecord, now: number): boolean {
  * Returns when the simulated landing, take-off or arrival at a stand ends, on the page clock. Returns undefined if
  * there is none.
  */
-function simulationEndOf(aircraft: TrafficAircraft): number | undefined {
+function maneuverSimulationEndOf(aircraft: TrafficAircraft): number | undefined {
   const { renderState: pose, departureSimulation: takeoff, landingSimulation: landing, arrivalPlan } = aircraft;
   // Take-offs and landings follow the scene's time, which is behind the page clock.
   if (pose?.modelTakeoff && takeoff) return takeoff.expires + OBSERVATION_DISPLAY_DELAY;
-  if (pose?.modelLanding) return landing ? landing.expires + OBSERVATION_DISPLAY_DELAY : ENDED;
-  if (pose?.inferredArrival) return arrivalPlan?.expires ?? ENDED;
+  if (pose?.modelLanding) return landing ? landing.expires + OBSERVATION_DISPLAY_DELAY : LONG_AGO;
+  if (pose?.inferredArrival) return arrivalPlan?.expires ?? LONG_AGO;
   return undefined;
 }
 
