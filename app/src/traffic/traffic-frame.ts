@@ -110,7 +110,14 @@ export function createTrafficFrame({
   labels,
   lighting,
   airflow,
-  groundOperations: { occupancy, standLayout, runwaySimulation, arrivals, parking, services },
+  groundOperations: {
+    occupancy,
+    standLayout: { clear: isClear },
+    runwaySimulation,
+    arrivals,
+    parking,
+    services,
+  },
   groundTraffic,
   taxiSimulation,
   isNight,
@@ -199,7 +206,7 @@ export function createTrafficFrame({
     for (const aircraft of flights.values()) {
       if (!isSimulatedOnGround(aircraft)) continue;
       observed ??= groundTraffic.reportedGroundFootprints();
-      if (!standLayout.clear(flightFootprint(aircraft), observed)) endConflictingSimulation(aircraft);
+      if (!isClear(flightFootprint(aircraft), observed)) endConflictingSimulation(aircraft);
     }
   }
 

@@ -7,7 +7,7 @@ import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from '../../fli
 type BoardRow = ScheduleRow & Partial<OfficialDisplayRow> & { state?: string };
 export type ApronEstimateRow = BoardRow & { apronKey: string };
 
-/** A flight whose aircraft is drawn already: an observed aircraft, or a schedule row that another layer draws. */
+/** A flight whose aircraft is drawn already. `row` is set if another layer draws it from the schedule. */
 export type DrawnFlight = FlightCodes & { row?: ScheduleRow | undefined };
 
 /** An aircraft stands at its stand for this long before and after its expected departure. */

@@ -69,8 +69,8 @@ export type ParkedAircraft = {
   /** Type designator, such as "A320". */
   model: string;
   /**
-   * Where the aircraft is parked: a mapped gate. At airports where an aircraft's gate does not determine its stand,
-   * this is a mapped stand.
+   * Where the aircraft is parked, as a feature of the airport's map: a gate, or a stand at airports where the gate does
+   * not tell the stand.
    */
   gate: SceneFeature;
   /** The aircraft's departure in the schedule. `seconds` is the time to the departure at `syncedAt`. */
@@ -78,7 +78,7 @@ export type ParkedAircraft = {
   layout: StandFit;
   /** When `flight` was last updated. Page clock, seconds. */
   syncedAt: number;
-  /** Whether the schedule confirms that the aircraft has departed. It then fades out. */
+  /** Whether the aircraft has departed, according to the schedule. Its model then stays in place and fades out. */
   groundHold: boolean;
   groundPlan?: ParkedGroundPlan;
   /** Whether the schedule names an aircraft type that the app has a model for. */
@@ -115,7 +115,7 @@ export type ParkedAircraft = {
   departureUpdated?: number;
   /** When the pushback began. */
   pushbackAt?: number;
-  /** The distance that the aircraft had covered when it last moved on, in metres, and the time of that moment. */
+  /** Metres that the aircraft has covered on its route, and when it got there. Shows whether the aircraft is stuck. */
   departureProgress?: { distance: number; at: number };
   /** When the aircraft reached the holding point at its runway. */
   runwayHoldAt?: number;
@@ -158,7 +158,7 @@ export type BoardingStands = {
   /** Removes the parked aircraft that overlap any of these footprints. */
   reconcile?(blockers: readonly Footprint[]): void;
   updateLabels(show: boolean): void;
-  /** Returns the parked aircraft with this key in the form that lets the user select it. */
+  /** Returns the parked aircraft with this key as an entity that the user can select. */
   find(key: string): SceneEntity | undefined;
 };
 
@@ -167,7 +167,7 @@ export type BoardingStandsOptions = {
   group: Object3D;
   camera: Camera;
   selectEntity: SelectEntity;
-  /** Called whenever `syncInSlices` has finished. */
+  /** Called after the aircraft at the stands were updated from the schedule. */
   onStandsSynced?(): void;
   onGate(gate: string): void;
   standLayout?: StandPlacer;
@@ -194,9 +194,14 @@ const LABEL_LIFT_M = 18;
  */
 const MAX_RUNWAY_USE_AGE_S = 3600;
 const NEIGHBOUR_M = 40;
-/** Aircraft that were given up are remembered, so that they are not drawn again. This is the maximum number. */
+/**
+ * Maximum number of aircraft to remember whose simulation has ended early (`estimateEnded`). They are not drawn again.
+ */
 const MAX_ENDED_ESTIMATES = 512;
-/** A departed flight is not drawn at a stand again until this long after its last update and after its departure. */
+/**
+ * After its aircraft has left, a flight is not drawn at a stand again until both times have passed: `afterLastUpdate`
+ * of the aircraft, and `afterDeparture`.
+ */
 const HIDDEN_S = { afterLastUpdate: 60, afterDeparture: 1800 };
 const CARD_FOCUS_M = 180;
 
@@ -230,6 +235,7 @@ export function createBoardingStands({
   clock = () => performance.now(),
 }: BoardingStandsOptions): BoardingStands {
   const isKaohsiung = data.meta.icao === 'RCKH';
+  const { clear: isClear } = standLayout;
   const root = new Group();
   root.name = 'Schedule-inferred boarding stands';
   group.add(root);
@@ -247,7 +253,8 @@ export function createBoardingStands({
 
   let takeOffYaw: number | null = null;
   let takeOffRunway: string | undefined;
-  let runwayUsedAt = -Infinity;
+  /** The last aircraft that was reported on a runway: its direction, and when that was. */
+  let lastRunwayUse = { yaw: 0, at: -Infinity };
   const preparation = createDeparturePreparation({
     data,
     standLayout,
@@ -373,27 +380,23 @@ export function createBoardingStands({
    * none for a long time, departures take off into the wind.
    */
   function updateTakeOffDirection(recentlyReported: readonly TrafficAircraft[], now: number): void {
-    const observedYaw = recordRunwayUse(recentlyReported, now);
-    const isRunwayUseRecent = now - runwayUsedAt <= MAX_RUNWAY_USE_AGE_S;
-    const latestYaw = isRunwayUseRecent ? observedYaw : headwindYaw();
-    if (latestYaw === null) return; // the direction stays until a runway is used again, or wind comes up
+    recordRunwayUse(recentlyReported, now);
+    const isRunwayUseRecent = now - lastRunwayUse.at <= MAX_RUNWAY_USE_AGE_S;
+    const latestYaw = isRunwayUseRecent ? lastRunwayUse.yaw : headwindYaw();
+    if (latestYaw === null) return; // without wind, the direction stays
     // The routes that were found for each stand are cached by this angle. A slightly different angle would make them
     // useless, so it changes only when the direction is reversed.
     const isReversed = takeOffYaw !== null && Math.cos(latestYaw - takeOffYaw) < 0;
     if (takeOffYaw === null || isReversed) takeOffYaw = latestYaw;
   }
 
-  /** Records which runway is used. Returns the direction of an aircraft that uses one now, or null if there is none. */
-  function recordRunwayUse(recentlyReported: readonly TrafficAircraft[], now: number): number | null {
-    let yaw: number | null = null;
+  function recordRunwayUse(recentlyReported: readonly TrafficAircraft[], now: number): void {
     for (const aircraft of recentlyReported) {
       const activity = classifyRunwayActivity(data, aircraft, now);
       if (!activity) continue;
-      yaw = yawOfHeading(aircraft.track!, data.meta.bearing);
+      lastRunwayUse = { yaw: yawOfHeading(aircraft.track!, data.meta.bearing), at: now };
       if (activity.kind === 'departure') takeOffRunway = activity.runway;
-      runwayUsedAt = now;
     }
-    return yaw;
   }
 
   /** Returns the yaw of a take-off into the wind, or null if there is no wind. */
@@ -404,7 +407,7 @@ export function createBoardingStands({
 
   /**
    * Whether a reported aircraft takes up ground. At airports with a registry of occupied ground, only aircraft that are
-   * drawn count.
+   * drawn count, because the registry contains the drawn positions.
    */
   function occupiesGround(aircraft: TrafficAircraft): boolean {
     if (!isOnGround(aircraft)) return false;
@@ -482,8 +485,8 @@ export function createBoardingStands({
   ): Placement | StandPlacementState {
     const { departure, model } = request;
     const { assignedRefs } = run;
-    // With a registry of occupied ground, a stand is free as soon as its aircraft has moved away from it. Without one,
-    // it stays taken until the aircraft has reached the runway.
+    // An aircraft that has left its stand no longer needs it. But without a registry of occupied ground, the stand is
+    // kept for the aircraft until it has reached the runway.
     const hasLeftStand =
       occupancyRegistry !== null && existing !== undefined && parkedDepartures.hasVacatedStand(existing);
     const needsFreeStand = !hasLeftStand;
@@ -515,7 +518,7 @@ export function createBoardingStands({
     getBlockers: GetBlockers,
   ): boolean {
     // a new aircraft must not appear on top of a service vehicle that is passing by
-    if (!existing && !standLayout.clear(layout, getBlockers())) return false;
+    if (!existing && !isClear(layout, getBlockers())) return false;
     if (parkedDepartures.reserveStand({ flight: request.departure, gate, layout }, now)) return true;
     // an aircraft that is shown already may stay, even if others are closer than a reservation allows
     const mayStayWithoutReservation =
@@ -744,7 +747,7 @@ export function createBoardingStands({
       for (const [key, aircraft] of parked) {
         const footprint = parkedDepartures.footprintOf(aircraft);
         const isBlockerNear = blockers.some(({ bounds }) => boundsOverlap(footprint.bounds, bounds));
-        if (isBlockerNear && !standLayout.clear(footprint, blockers)) removeAircraft(key);
+        if (isBlockerNear && !isClear(footprint, blockers)) removeAircraft(key);
       }
     },
     updateLabels: (show) => labels.update(parked.values(), show && root.visible),

@@ -61,7 +61,7 @@ export function passesTooClose(
   const footprintAt = createMovingFootprint(model);
   const reachOfBothM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
   let segmentStartM = 0;
-  // The departing aircraft cannot reach the parked one before it has come this far along its route.
+  // Until the departing aircraft has come this far along its route, it cannot touch the parked one.
   let nextPossibleContactM = travelledM;
   for (const { stations, length } of segments) {
     for (const { point, yaw, distance: alongSegmentM } of stations) {
@@ -121,7 +121,7 @@ const WING_CLEARANCE_M = 6;
  */
 const MAX_HEAD_ON_COS = -0.5;
 
-/** Whether a departure must wait for the other one, which has not yet passed the place where their routes meet. */
+/** Whether a departure must wait, because the other one has not yet passed the place where their routes meet. */
 export function departurePlansConflict(aircraft: DepartingAircraft, other: DepartingAircraft): boolean {
   const { distance: otherTravelledM = 0 } = other;
   const isOtherClear = otherTravelledM >= cachedDistanceUntilClearM(aircraft, other);
@@ -158,7 +158,7 @@ function findDistanceUntilClearM(aircraft: DepartingAircraft, other: DepartingAi
 /** Whether a piece of one departure's route comes too close to another departure's route. */
 function conflictsWithRoute(piece: RoutePiece, route: readonly RoutePiece[], clearanceM: number): boolean {
   let startM = 0;
-  let nextPossibleContactM = 0; // the route cannot come near `piece` before this distance
+  let nextPossibleContactM = 0; // up to this distance, the route cannot come near `piece`
   for (const candidate of route) {
     const endM = startM + candidate.lengthM;
     if (endM > nextPossibleContactM) {

@@ -33,7 +33,7 @@ type DeparturePreparationOptions = {
   data: AirportSceneData;
   standLayout: StandPlacer;
   routes: Pick<GroundPlanner, 'departureRouteSteps'>;
-  /** Returns the parked aircraft. Search results that they use are not deleted. */
+  /** Returns the parked aircraft. Finished searches whose routes they use are not deleted. */
   aircraft(): Iterable<RouteUser>;
   /**
    * Direction and runway of the present take-offs. The direction may be derived from the wind. Null or undefined if
@@ -72,9 +72,10 @@ export function createDeparturePreparation({
   const jobs = createRouteJobScheduler<DeparturePlan | null>({ clock });
   const standSearches = new Map<string, RouteSearch>();
   const isKaohsiung = data.meta.icao === 'RCKH';
+  const { clear: isClear } = standLayout;
   /**
-   * At Kaohsiung, a ground crew may be in a place if one of these two maps allows it: the paving for aircraft, or the
-   * paving for ground services, which includes service roads and stands.
+   * At Kaohsiung, the ground crew may be wherever one of these two layouts has paving: the first one for aircraft, the
+   * second one for ground services, with service roads and stands.
    */
   const kaohsiungServiceLayouts = isKaohsiung
     ? [standLayout, { clear: standLayout.clear, servicePaved: pavementMapOf(data).point }]
@@ -91,10 +92,10 @@ export function createDeparturePreparation({
       footprintAt = createMovingFootprint(model);
       footprints.set(model, footprintAt);
     }
-    return standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupied);
+    return isClear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupied);
   }
 
-  /** Whether a member of the pushback crew, or its tug, can be in this pose. */
+  /** Whether this member of the pushback crew, or its tug, touches no building and nothing in `occupied`. */
   function isCrewMemberClear(member: DispatchActorState, occupied: readonly Footprint[]): boolean {
     const { kind, point, yaw, checked: isOnCheckedRoute } = member;
     // The planned route of this member already avoids all buildings. A second check by other rules kept some aircraft
@@ -106,7 +107,7 @@ export function createDeparturePreparation({
     if (kaohsiungServiceLayouts) {
       return kaohsiungServiceLayouts.some((layout) => isServicePoseClear({ data, layout, point, yaw, kind, occupied }));
     }
-    return standLayout.clear(serviceActorFootprint(member), occupied);
+    return isClear(serviceActorFootprint(member), occupied);
   }
 
   /** Searches a route from the stand to a runway. Returns null if there is none that the aircraft could follow. */
@@ -137,6 +138,7 @@ export function createDeparturePreparation({
     return null;
   }
 
+  /** Whether tug and crew can leave the aircraft after its pushback without touching a building. */
   function* canCrewLeave(
     pushedBackPose: GroundPose,
     model: string,
@@ -146,15 +148,15 @@ export function createDeparturePreparation({
     for (let time = 0; time <= dispatch.duration + CREW_STEP_S; time += CREW_STEP_S) {
       const { actors } = sampleGroundDispatch(dispatch, Math.min(time, dispatch.duration));
       for (const member of Object.values(actors)) {
-        const isClear = isCrewMemberClear(member, NO_OBSTACLES);
+        const canBeThere = isCrewMemberClear(member, NO_OBSTACLES);
         yield CREW_STEP;
-        if (!isClear) return false;
+        if (!canBeThere) return false;
       }
     }
     return true;
   }
 
-  /** Whether another check of a stand can start. If too many are stored, deletes one that no aircraft uses. */
+  /** Whether another search can start. If too many are stored, deletes one whose route no aircraft uses. */
   function makeRoomForSearch(): boolean {
     if (standSearches.size < MAX_STAND_SEARCHES) return true;
     const searchesInUse = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
@@ -186,7 +188,8 @@ export function createDeparturePreparation({
    */
   function checkDepartureRoute(model: string, layout: StandFit): DepartureCheck {
     const currentTakeOffYaw = takeOffYaw();
-    // If no route leads to take-offs in the present direction, a route for another one is better than no aircraft.
+    // If no route leads to a take-off in the present direction, any direction will do. Otherwise no aircraft could be
+    // shown at this stand.
     const yawsToTry = currentTakeOffYaw === null ? [ANY_DIRECTION] : [currentTakeOffYaw, ANY_DIRECTION];
     for (const yaw of yawsToTry) {
       const search = requestStandSearch(model, layout, yaw);

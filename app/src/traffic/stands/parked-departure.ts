@@ -44,14 +44,13 @@ const ROUNDING_ERROR_S = 1e-9;
 const MAX_CATCH_UP_S = 1;
 const PUSH_STEP_M = 2;
 /**
- * An aircraft that has not reached the runway this long after its pushback began is stuck. This limit is for the drawn
- * aircraft. `LONGEST_TAXI_S` in ground/services/turnaround.ts is for the schedule: how long after its departure a
- * flight may still be on its way to the runway.
+ * A drawn aircraft that has not reached the runway this long after its pushback began counts as stuck. Flights in the
+ * schedule have a limit of their own: `LONGEST_TAXI_S` in ground/services/turnaround.ts.
  */
 const STUCK_AFTER_S = 1200;
 /**
- * At Kaohsiung, an aircraft is given up when it has waited in front of the runway, or has made no progress, for this
- * long.
+ * At Kaohsiung, the simulation of an aircraft ends when it has waited in front of the runway, or has made no progress,
+ * for this long.
  */
 const MAX_STALL_S = 90;
 const MIN_PROGRESS_M = 0.25;
@@ -80,7 +79,7 @@ type ParkedDeparturesOptions = {
    */
   reportedFootprints(): readonly Footprint[];
   serviceObstacles(owner: string): readonly Footprint[];
-  /** Called when an aircraft is given up before any source has confirmed its departure. */
+  /** Called when the simulation of an aircraft ends although no source has confirmed its departure. */
   onEstimateEnd(aircraft: ParkedAircraft): void;
 };
 
@@ -96,6 +95,8 @@ export function createParkedDepartures({
   serviceObstacles,
   onEstimateEnd,
 }: ParkedDeparturesOptions) {
+  const { clear: isClear } = standLayout;
+
   // ── Obstacles and reservations ──
 
   const footprintOf = ({ object, model }: ParkedAircraft): Footprint => aircraftFootprintOf(object, model);
@@ -121,7 +122,7 @@ export function createParkedDepartures({
 
   /** Whether the aircraft is far enough from its stand for another aircraft to park there. */
   function hasVacatedStand(aircraft: ParkedAircraft): boolean {
-    return hasLeftStand(aircraft) && standLayout.clear(aircraft.layout, [footprintOf(aircraft)]);
+    return hasLeftStand(aircraft) && isClear(aircraft.layout, [footprintOf(aircraft)]);
   }
 
   function reserveStand(aircraft: Pick<ParkedAircraft, 'flight' | 'gate' | 'layout'>, now: number): boolean {
@@ -137,10 +138,11 @@ export function createParkedDepartures({
    */
   function canStayVisibleNearOthers(aircraft: ParkedAircraft): boolean {
     const { pushTravel: pushedM = 0 } = aircraft;
-    if (pushedM > 0 || isBeingPushed(aircraft)) return false;
+    const needsFullClearance = pushedM > 0 || isBeingPushed(aircraft);
+    if (needsFullClearance) return false;
     const footprint = footprintOf(aircraft);
     if (!hasLeftStand(aircraft) && isInPathOfPushback(footprint)) return false;
-    const isClearOfReportedAircraft = standLayout.clear(footprint, reportedFootprints());
+    const isClearOfReportedAircraft = isClear(footprint, reportedFootprints());
     return isClearOfReportedAircraft;
   }
 
@@ -154,15 +156,15 @@ export function createParkedDepartures({
   }
 
   /**
-   * Hides the aircraft if others are too close. Then renews the reservation of its stand, or releases the stand. Does
-   * nothing until the list of blockers has been renewed.
+   * Hides the aircraft if others are too close. Renews the reservation of its stand, or releases the stand if the
+   * aircraft is hidden or has left it. Does nothing until the list of blockers has been renewed.
    */
   function updateVisibilityAndReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object, reservedAt = -Infinity } = aircraft;
     const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
     const areBlockersFresh = collectedAt === now;
     if (!areBlockersFresh) return;
-    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayVisibleNearOthers(aircraft);
+    object.visible = isClear(footprintOf(aircraft), blockers) || canStayVisibleNearOthers(aircraft);
     const needsStand = object.visible && !hasVacatedStand(aircraft);
     if (!needsStand) {
       registry.release(groundOwnerId(aircraft));
@@ -198,9 +200,10 @@ export function createParkedDepartures({
 
   function updateAircraft(aircraft: ParkedAircraft, now: number): void {
     aircraft.lastPoseTime = now;
-    if (aircraft.dataFade) {
-      const fadedShare = (now - (aircraft.dataEndAt ?? now)) / FADE_OUT_S;
-      aircraft.dataFade.set(Math.max(0, 1 - fadedShare));
+    const { dataFade: fadeOutEffect, dataEndAt: fadeOutBeganAt = now } = aircraft;
+    if (fadeOutEffect) {
+      const fadedShare = (now - fadeOutBeganAt) / FADE_OUT_S;
+      fadeOutEffect.set(Math.max(0, 1 - fadedShare));
       if (fadedShare >= 1) {
         aircraft.retired = true;
         aircraft.object.visible = false;
@@ -222,8 +225,8 @@ export function createParkedDepartures({
     const isAboutToLeave = secondsLeft <= READY_TO_LEAVE_AT_S;
     if (!isAboutToLeave) serviceHooksOf(aircraft).allowBoardingBridge?.();
     const waitReason = isAboutToLeave ? tryToDepart(aircraft, secondsLeft, now) : null;
-    // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would
-    // then be pushed back without them.
+    // While the aircraft waits, its tug and crew must stay. `services` only follows the departure time, and would already
+    // send them away.
     if (waitReason) return { ...services, tug: true, marshal: true, push: 0, phase: WAITING_PHASES[waitReason] };
 
     if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
@@ -310,15 +313,15 @@ export function createParkedDepartures({
    * it has not left its stand in time.
    */
   function mayStillReachRunway(aircraft: ParkedAircraft, now: number): boolean {
-    const { groundHold: isFadingOut, departurePlan, departureAttempted, groundPlan, pushbackAt = now } = aircraft;
-    if (isFadingOut) return false;
+    const { groundHold: hasDeparted, departurePlan, departureAttempted, groundPlan, pushbackAt = now } = aircraft;
+    if (hasDeparted) return false;
     if (departurePlan) return !groundPlan?.holding && now - pushbackAt < STUCK_AFTER_S;
     const canStillDepart = secondsToLeave(aircraft, now) >= TURNAROUND.minSecondsLeft; // up to half an hour late
     return !departureAttempted && canStillDepart;
   }
 
   /**
-   * Returns the route of the other aircraft if that has priority. It has priority if it is already on its way to the
+   * Returns the departure plan of the other aircraft if that has priority. It has priority if it is already on its way to the
    * runway, or if it also waits and was due earlier. Otherwise returns null.
    */
   function planOfOtherIfFirst(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
@@ -330,8 +333,8 @@ export function createParkedDepartures({
 
   function hasConflict(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     for (const other of parked.values()) {
-      const route = planOfOtherIfFirst(aircraft, other, now);
-      if (route && departurePlansConflict(plan, route)) return true;
+      const otherPlan = planOfOtherIfFirst(aircraft, other, now);
+      if (otherPlan && departurePlansConflict(plan, otherPlan)) return true;
     }
     return false;
   }
@@ -358,9 +361,9 @@ export function createParkedDepartures({
     aircraft.maneuverEnvelope = buildManeuverEnvelope(plan);
     yield;
     for (const other of [...parked.values()]) {
-      const route = planOfOtherIfFirst(aircraft, other, now);
-      if (!route) continue;
-      departurePlansConflict(plan, route);
+      const otherPlan = planOfOtherIfFirst(aircraft, other, now);
+      if (!otherPlan) continue;
+      departurePlansConflict(plan, otherPlan);
       yield;
     }
   }
@@ -436,7 +439,10 @@ export function createParkedDepartures({
     aircraft.runwayHoldAt = isAtRunway ? (aircraft.runwayHoldAt ?? now) : undefined;
   }
 
-  /** Returns why the aircraft is given up: it has waited at the runway, or stood on a taxiway, for too long. */
+  /**
+   * Returns why the simulation must end: the aircraft has waited at the runway, or stood on a taxiway, for too long.
+   * Returns null if it must not.
+   */
   function stallReasonOf({ runwayHoldAt, departureProgress }: ParkedAircraft, now: number): EstimateEnd | null {
     if (runwayHoldAt !== undefined) return now - runwayHoldAt >= MAX_STALL_S ? 'runway-hold-ended' : null;
     const lastProgressAt = departureProgress?.at ?? now;

@@ -15,7 +15,7 @@ import type { StandDeparture } from './stand-departures';
  * aircraft park. `layout` is the aircraft's pose there, or null if that is not known yet.
  */
 export type ChosenStand = { gate: SceneFeature; layout: StandFit | null };
-/** A departure that needs a stand, and what its stand must fulfil. */
+/** A departure that needs a stand, and what is known of its aircraft and its gate. */
 export type StandRequest = {
   departure: StandDeparture;
   /** Type designator of the model that is drawn. */
@@ -100,6 +100,7 @@ export function createStandChoice({
 }: StandChoiceOptions) {
   const isStandChosenByAircraftType = !AIRPORT_FACTS[data.meta.icao].traffic.parksAtGates;
   const isKaohsiung = data.meta.icao === 'RCKH';
+  const { clear: isClear } = standLayout;
   const gates = data.features.filter(({ kind }) => kind === 'gate');
   const gateByRef = new Map(gates.map((gate) => [normalizeGateRef(gate.ref), gate]));
   const gatePoints = gates.flatMap(({ id, stand }) => (stand ? [{ id, stand }] : []));
@@ -133,12 +134,12 @@ export function createStandChoice({
 
   /** Whether the ground behind this pose is free for a pushback. */
   function hasRoomBehind(pose: StandFit, blockers: readonly Footprint[]): boolean {
-    return PUSHBACK_CHECKS_M.every((distanceM) => standLayout.clear(footprintBehind(pose, distanceM), blockers));
+    return PUSHBACK_CHECKS_M.every((distanceM) => isClear(footprintBehind(pose, distanceM), blockers));
   }
 
   /** Whether an aircraft in this pose would be in the way when a neighbour is pushed back. */
-  function blocksNeighbour(pose: StandFit, blockers: readonly Footprint[]): boolean {
-    return blockers.some((neighbour) => {
+  function blocksNeighbour(pose: StandFit, neighbours: readonly Footprint[]): boolean {
+    return neighbours.some((neighbour) => {
       const isVehicle = neighbour.model === 'SERVICE';
       if (isVehicle || distance(neighbour.center, pose.center) > NEAR_GATE_M) return false;
       return NEIGHBOUR_CHECKS_M.some((distanceM) => footprintsOverlap(pose, footprintBehind(neighbour, distanceM)));
@@ -149,7 +150,7 @@ export function createStandChoice({
   function findStandFit(model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null {
     return standLayout.place(model, gate, blockers, (pose) => {
       if (!hasRoomBehind(pose, blockers)) return false;
-      // With a registry, the aircraft is hidden while a neighbour is pushed back across its stand.
+      // With a registry, the aircraft may block a neighbour: it is hidden while that one is pushed back.
       return hasOccupancyRegistry || !blocksNeighbour(pose, blockers);
     });
   }
@@ -177,11 +178,11 @@ export function createStandChoice({
       if (!layout || blocksDeparture(layout, departure.key)) continue;
       if (!isKaohsiung) return { gate: stand, layout };
 
-      const canAircraftLeave = canLeave(model, layout);
+      const exitCheck = canLeave(model, layout);
       // No other stand is tried until this one is checked. Otherwise the aircraft would get the stand whose check ends
       // first, instead of the best one.
-      if (canAircraftLeave === 'pending') return null;
-      if (canAircraftLeave) return { gate: stand, layout };
+      if (exitCheck === 'pending') return null;
+      if (exitCheck) return { gate: stand, layout };
     }
     return null;
   }
@@ -208,7 +209,10 @@ export function createStandChoice({
     return scheduledGate && { gate: scheduledGate, layout: null };
   }
 
-  /** A parked aircraft only moves to another stand if its type or gate changes before its departure. */
+  /**
+   * Returns whether a parked aircraft keeps its stand: "always" after its boarding has closed, "never" if its type or
+   * gate has changed before, and otherwise "unlessTaken". With a registry, aircraft cannot take each other's stands.
+   */
   function whenToKeepStand(
     existing: ParkedAircraft,
     { departure, model }: StandRequest,
@@ -221,19 +225,20 @@ export function createStandChoice({
   }
 
   /**
-   * Whether another aircraft stands where this one is parked. A reported aircraft takes the stand as soon as it is
-   * reported there, which is half a minute before it is drawn.
+   * Whether another aircraft stands in this pose of a parked one. A reported aircraft counts as soon as it is reported
+   * there, half a minute before it is drawn.
    */
   function isStandTaken(layout: StandFit, run: AllocationRun, blockers: readonly Footprint[]): boolean {
     if (run.recentlyReported.some((aircraft) => isParkedWithin(aircraft, layout.center, TAKEN_WITHIN_M))) return true;
     const otherAircraft = blockers.filter(({ model }) => model !== 'SERVICE');
-    return !standLayout.clear(layout, otherAircraft);
+    return !isClear(layout, otherAircraft);
   }
 
   // ── Reasons not to draw an aircraft ──
 
   /**
-   * Returns where the aircraft is drawn or, at airports without a registry of occupied ground, where it was reported.
+   * Returns where the aircraft is drawn. At airports without a registry of occupied ground, returns the reported
+   * position instead, unless the aircraft's arrival is simulated.
    */
   function positionOf({ object, position, renderState }: TrafficAircraft): readonly [number, number] {
     const usesDrawnPosition = hasOccupancyRegistry || renderState?.inferredArrival;

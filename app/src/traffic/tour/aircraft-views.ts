@@ -19,7 +19,7 @@ type ViewPose = { position: Vector3; target: Vector3 };
 
 type ViewDirectionOptions = {
   candidate?: FollowCandidate | undefined;
-  /** The present direction. */
+  /** The present direction from the aircraft to the camera. */
   fallback: Vector3;
   /** Identifies the followed aircraft. */
   key: string;
@@ -58,8 +58,8 @@ type AircraftViewOptions = {
   /** Moves the camera to the view towards the airport. */
   applyAirport(pose: ViewPose): void;
   /**
-   * Stops the animation that moves the camera. With `manual`, the user is already moving the camera, and that movement
-   * is not interrupted.
+   * Called when the camera need not keep its present view of the aircraft any more. Must stop a running camera animation.
+   * With `manual`, the user is already moving the camera, and must not be interrupted.
    */
   onFree(change: { manual: boolean }): void;
 };
@@ -69,19 +69,20 @@ const MAX_TURN_PER_S = MathUtils.degToRad(20);
 const MAX_STEP_S = 0.1;
 const MIN_TURN = 1e-8; // radians
 const AIRPORT_VIEW = {
-  fill: 0.45, // of the viewport's shorter side
+  fill: 0.45, // part of the viewport's shorter side that the followed aircraft takes up
   minDistanceM: 12,
   maxPolarAngle: Math.PI / 2 - 0.0001, // just above the horizon
-  maxDistanceFactor: 1.2, // times the camera's distance from the airport's centre
+  // Limits for zooming out and for drawing, as multiples of the camera's distance from the airport's centre.
+  maxDistanceFactor: 1.2,
   farFactor: 2.5,
 };
 /** Assumed size of an unknown aircraft, metres. */
 const DEFAULT_SIZE_M = { length: 40, span: 40, height: 12 };
 /**
- * The camera's distance is computed again when the aircraft is seen from another side. Changes up to these limits are
- * ignored: the cosine of the angle between the old and the new direction, and the aircraft's rotation in radians.
+ * The camera's distance is kept as long as the aircraft is seen from almost the same side: the cosine of the angle between
+ * the old and the new direction is at least `minDirectionDot`, and the aircraft has turned by `maxTurn` radians at most.
  */
-const MAX_CHANGE = { directionDot: 0.999, turn: 0.045 };
+const SAME_SIDE = { minDirectionDot: 0.999, maxTurn: 0.045 };
 const UP = new Vector3(0, 1, 0);
 
 type ControlLimits = Pick<SceneControls, 'minDistance' | 'maxPolarAngle'>;
@@ -127,8 +128,8 @@ export function createAircraftViewPresets({
     aircraft: Object3D,
     { candidate, fallback: presentDirection, key }: ViewDirectionOptions,
   ): Vector3 {
-    const hasFixedAngles = mode !== 'free' && mode !== 'airport';
-    if (!hasFixedAngles) return presentDirection;
+    const hasNoAngles = mode === 'free' || mode === 'airport';
+    if (hasNoAngles) return presentDirection;
     const isNewAircraft = angleChoice?.key !== key || angleChoice.aircraft !== aircraft;
     if (isNewAircraft) {
       // These angles stay until another aircraft is followed, also if this one begins to taxi, for example.
@@ -141,7 +142,7 @@ export function createAircraftViewPresets({
   // ── Changing the view ──
 
   function chooseMode(next: AircraftViewMode): void {
-    if (next === 'free') startFreeView({ manual: false });
+    if (next === 'free') startFreeView({ isMovedByUser: false });
     else if (next === 'airport') startAirportView();
     else startPresetView(next);
     updatePanel();
@@ -150,17 +151,17 @@ export function createAircraftViewPresets({
 
   function onCameraMovedByUser(): void {
     if (disposed || mode === 'free' || !getAircraft()) return;
-    startFreeView({ manual: true });
+    startFreeView({ isMovedByUser: true });
     updatePanel();
   }
 
-  function startFreeView(change: { manual: boolean }): void {
+  function startFreeView({ isMovedByUser }: { isMovedByUser: boolean }): void {
     if (previousLimits) {
       if (mode === 'airport') orbitAroundAircraft();
       restoreLimitsKeepingView(previousLimits);
     }
     setMode('free');
-    stopCameraMotion(change);
+    stopCameraMotion({ manual: isMovedByUser });
   }
 
   function startAirportView(): void {
@@ -187,21 +188,21 @@ export function createAircraftViewPresets({
   const nose = new Vector3();
   const offset = new Vector3();
 
-  function update(dt: number, { busy }: { busy: boolean }): void {
+  function update(dt: number, { busy: isCameraAnimated }: { busy: boolean }): void {
     if (disposed) return;
-    const target = getTarget();
-    updatePanelIfChanged(target?.kind, target?.id);
-    const aircraft = target && getAircraft();
+    const selected = getTarget();
+    updatePanelIfChanged(selected?.kind, selected?.id);
+    const aircraft = selected && getAircraft();
     if (!aircraft) {
       restoreLimits();
       angleChoice = null;
       return;
     }
-    if (busy) return;
+    if (isCameraAnimated) return;
     if (mode === 'airport') {
-      const { position, target: viewed } = prepareAirportPose()!;
+      const { position, target } = prepareAirportPose()!;
       camera.position.copy(position);
-      controls.target.copy(viewed);
+      controls.target.copy(target);
     } else if (angleChoice?.aircraft === aircraft) turnCameraWithNose(aircraft, angleChoice.angles, dt);
   }
 
@@ -242,7 +243,10 @@ export function createAircraftViewPresets({
     distance: 0,
   };
 
-  /** Lets the camera controls reach the view towards the airport, and returns the camera's pose there. */
+  /**
+   * Returns the camera's pose for the view towards the airport. Also widens the limits of the camera controls, so that
+   * they allow that view.
+   */
   function prepareAirportPose(): ViewPose | null {
     const aircraft = getAircraft();
     if (!aircraft) return null;
@@ -265,8 +269,8 @@ export function createAircraftViewPresets({
   }
 
   /**
-   * Returns the distance at which the aircraft fills its part of the view, measured along `outwards`. Computed again
-   * only when the aircraft is seen from another side.
+   * Returns how far from the aircraft the camera must be, in the direction `outwards`, so that the aircraft takes up
+   * `AIRPORT_VIEW.fill` of the viewport. Computed again only when the aircraft is seen from another side.
    */
   function cameraDistanceFor(aircraft: Object3D): number {
     const { width, height } = viewport();
@@ -277,8 +281,8 @@ export function createAircraftViewPresets({
       lastFit.width === width &&
       lastFit.height === height &&
       lastFit.fov === fov &&
-      lastFit.direction.dot(outwards) >= MAX_CHANGE.directionDot &&
-      lastFit.orientation.angleTo(orientation) <= MAX_CHANGE.turn;
+      lastFit.direction.dot(outwards) >= SAME_SIDE.minDirectionDot &&
+      lastFit.orientation.angleTo(orientation) <= SAME_SIDE.maxTurn;
     if (isSameView) return lastFit.distance;
     Object.assign(lastFit, { aircraft, width, height, fov });
     lastFit.direction.copy(outwards);
@@ -328,9 +332,9 @@ export function createAircraftViewPresets({
   /** Makes the camera controls turn around the aircraft. Before, they turned around the airport behind it. */
   function orbitAroundAircraft(): void {
     const aircraft = getAircraft();
-    offset.subVectors(controls.target, camera.position).normalize();
-    const depth = aircraft ? aircraft.getWorldPosition(aircraftPosition).sub(camera.position).dot(offset) : 0;
-    if (depth > 0) controls.target.copy(camera.position).addScaledVector(offset, depth);
+    const viewDirection = offset.subVectors(controls.target, camera.position).normalize();
+    const depth = aircraft ? aircraft.getWorldPosition(aircraftPosition).sub(camera.position).dot(viewDirection) : 0;
+    if (depth > 0) controls.target.copy(camera.position).addScaledVector(viewDirection, depth);
     controls.clearMotion();
   }
 

@@ -58,5 +58,6 @@ export function carouselCategoryOf(candidate: Partial<FollowCandidate>): Carouse
     return state === 'departure' || state === 'arrival' ? 'runway' : 'taxi';
   }
   if (state === 'taxi') return 'taxi';
-  return state === 'arrival' ? 'runway' : 'airborne'; // an approach counts as a movement on the runway
+  const isOnApproach = state === 'arrival';
+  return isOnApproach ? 'runway' : 'airborne';
 }

@@ -5,7 +5,7 @@ import { type CarouselSettings, normaliseCarouselSettings } from './carousel-set
 export type CarouselState = {
   enabled: boolean;
   paused: boolean;
-  /** What the tour shows now. */
+  /** The aircraft or the view of the airport that the carousel shows now. */
   current: FollowCandidate | null;
   reason: 'off' | 'waiting' | 'following' | 'manual';
   settings: CarouselSettings;

@@ -6,6 +6,7 @@ import { isVisibleWithParents } from '../../scene/contracts/drawing';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { drawnSpeed } from '../fleet/traffic-aircraft';
+import type { ParkedAircraft } from '../stands/boarding-stands';
 import type { TrafficView } from '../traffic-view';
 import { type FollowRecord, followStateOf, isFollowable, isParked } from './follow-state';
 
@@ -35,7 +36,7 @@ export function createTrafficFollowing(traffic: TrafficView): TrafficFollowing {
     const aircraft = kind === 'flight' ? flights.get(id) : undefined;
     if (aircraft) return traffic.statusOf(aircraft);
     const parked = kind === 'parked' ? parking.parked.get(id) : undefined;
-    return parked ? positionStatusOf({ renderState: { phase: parked.groundPlan?.phase } }, SIMULATED) : null;
+    return parked ? parkedStatusOf(parked) : null;
   }
 
   return {
@@ -69,6 +70,9 @@ function followDetailsOf(record: FollowRecord, data: AirportSceneData, now: numb
     speed: isParked(record) ? (record.groundPlan?.speed ?? 0) : drawnSpeed(record),
   };
 }
+
+const parkedStatusOf = ({ groundPlan }: ParkedAircraft): PositionStatus =>
+  positionStatusOf({ renderState: { phase: groundPlan?.phase } }, SIMULATED);
 
 /** Whether a marker is shown instead of the aircraft's model. */
 const isShownAsMarker = ({ object }: FollowRecord): boolean => object.userData['modelOccluded'] === true;
