@@ -211,6 +211,7 @@ export function createTrafficFrame({
   }
 
   function endConflictingSimulation(aircraft: TrafficAircraft): void {
+    // Simulated landings and take-offs follow the scene's time, arrivals at a stand the page clock.
     const lastPose = runwaySimulation.end(aircraft, frame.renderTime) ?? arrivals.end(aircraft, frame.pageTime);
     if (!lastPose) return;
     aircraft.renderState = lastPose;

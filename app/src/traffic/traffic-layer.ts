@@ -180,8 +180,7 @@ export function createTrafficLayer({
           clock,
           async merge(snapshot, isReturn) {
             await finishInSlices(fleet.mergeInSlices(snapshot, applyScheduleTo), sliceOptions);
-            // `resume` called this when the page became visible again, but the first reports from after the pause arrive
-            // only now
+            // `resume` has called this already, but the first reports from after the pause have arrived only now
             if (isReturn && awaitsReportsAfterPause) runwaySimulation.resume(flights.values(), nowS());
             awaitsReportsAfterPause = false;
             await syncStands(); // reported aircraft replace the estimated ones at the stands

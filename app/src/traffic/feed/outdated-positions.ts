@@ -22,9 +22,9 @@ export function hideOutdatedPositions(
   const currentAircraft: TrafficAircraft[] = [];
   for (const aircraft of flights) {
     if (!isOnGround(aircraft)) continue;
-    const { visible, lost } = visibilityOf(aircraft);
+    const { visible, lost: haveReportsEnded } = visibilityOf(aircraft);
     if (!visible) continue;
-    if (lost) fadingAircraft.push(aircraft);
+    if (haveReportsEnded) fadingAircraft.push(aircraft);
     else currentAircraft.push(aircraft);
   }
   if (fadingAircraft.length === 0) return;

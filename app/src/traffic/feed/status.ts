@@ -13,8 +13,8 @@ function isFeedFresh({ getSnapshot, now }: TrafficView): boolean {
 
 /** Whether the aircraft's last report is recent, so that the aircraft doesn't fade out. */
 function hasRecentReport(aircraft: TrafficAircraft, traffic: TrafficView): boolean {
-  const { lost, age } = traffic.visibilityOf(aircraft);
-  return !lost && age < REPORT_AGE_S.max;
+  const { lost: haveReportsEnded, age } = traffic.visibilityOf(aircraft);
+  return !haveReportsEnded && age < REPORT_AGE_S.max;
 }
 
 /** Numbers of aircraft. */
@@ -58,8 +58,8 @@ function addToCounts(counts: Counts, aircraft: TrafficAircraft, traffic: Traffic
     if (isDrawnAsReported) counts.observed += 1;
     if (on_ground) counts.reportedOnGround += 1;
   }
-  const { lost, visible } = traffic.visibilityOf(aircraft);
-  if (lost && visible) counts.fading += 1;
+  const { lost: haveReportsEnded, visible } = traffic.visibilityOf(aircraft);
+  if (haveReportsEnded && visible) counts.fading += 1;
 
   if (isTaxiingSimulated) {
     counts.simulatedTaxiing += 1;

@@ -25,8 +25,8 @@ type AircraftFleetOptions = {
   airportBearing: number;
   capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'retainLastSeen'>;
   /**
-   * Whether aircraft ids that are transponder addresses are converted to lower case. The simulation that taxies aircraft
-   * after their last report needs this.
+   * Whether aircraft ids that are transponder addresses are converted to lower case. The simulation that taxies
+   * aircraft after their last report needs this.
    */
   usesLowerCaseAddresses: boolean;
   group: Object3D;

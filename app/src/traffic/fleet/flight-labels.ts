@@ -11,9 +11,7 @@ type LabelState = { shown: boolean; x: number; y: number; opacity: number };
 
 export type FlightLabels = ReturnType<typeof createFlightLabels>;
 
-/**
- * Creates functions that keep labels above their aircraft. They run in every frame, so they only write what has changed.
- */
+/** Creates functions that keep labels above their aircraft. They run in every frame, so they only write changes. */
 export function createFlightLabels({
   camera,
   group,

@@ -24,7 +24,7 @@ type GroundOperationsOptions = {
   standLayout: StandPlacer | null;
   /** The page clock: the server's time, Unix seconds. */
   now(): number;
-  /** A clock that is never corrected, milliseconds. Measures how long the route search takes. */
+  /** Milliseconds, as from `performance.now()`. Measures how long the route search takes. */
   clock?(): number;
   /** Called after the aircraft at the stands were updated from the schedule. */
   onStandsSynced(): void;

@@ -151,17 +151,17 @@ export function createAircraftLighting({
   // ── Engines and lights of one aircraft ──
 
   function updateFlight(aircraft: TrafficAircraft, { dt, monotonicS }: LightingFrame): void {
-    const { object, renderState, visibility, modelOccluded } = aircraft;
-    const { lost } = visibility;
+    const { object, renderState, visibility, modelOccluded: isShownAsMarker } = aircraft;
+    const { lost: haveReportsEnded } = visibility;
     const ground = isOnGround(aircraft);
     const speed = drawnSpeed(aircraft);
     if (renderState) {
       reversers.dt = dt;
-      reversers.lost = lost;
+      reversers.lost = haveReportsEnded;
       reversers.goAround = isGoAroundActive(aircraft);
       updateThrustReversers(object, renderState, reversers);
     }
-    if (!lost) {
+    if (!haveReportsEnded) {
       engines.ground = ground;
       engines.speed = speed;
       engines.onApron = ground && speed < STANDING_KMH && isAircraftOnApron(object);
@@ -170,8 +170,7 @@ export function createAircraftLighting({
       engines.dt = dt;
       updateAircraftEngines(object, engines);
     }
-    // an aircraft that is shown as a marker has no lights
-    lights.enabled = isLightingEnabled() && !lost && !modelOccluded;
+    lights.enabled = isLightingEnabled() && !haveReportsEnded && !isShownAsMarker;
     lights.night = isNight();
     lights.ground = ground;
     lights.speed = speed;

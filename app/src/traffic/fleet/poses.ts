@@ -76,10 +76,12 @@ export function createAircraftPoses({
   const attitudeStep = { model: '', time: 0, dt: 0, lost: false, into: tiltedPoseRecord };
 
   function poseFromReports(aircraft: TrafficAircraft, { renderTime, dt, pageTime }: PoseFrame): AircraftPose | null {
+    // on straight lines between the reports
     if (observedOnly) return interpolatedPose(aircraft, renderTime, airportBearing, trackPoseRecord);
     // moves the aircraft smoothly from where the simulation has left it to its reported position
     if (taxiSimulation)
       return blendGroundObservation(aircraft, renderTime, airportBearing, dt, pageTime, trackPoseRecord);
+    // on a smoothed track
     return observedMotionPose(aircraft, renderTime, airportBearing, trackPoseRecord);
   }
 

@@ -86,13 +86,13 @@ export function createPositionMarkers({
   function refreshPositionMarker(aircraft: TrafficAircraft): void {
     clearOldConflict(aircraft);
     const overlapsReportedAircraft = aircraft.apronConflictStamp !== undefined;
-    const { lost, opacity } = visibilityOf(aircraft);
+    const { lost: haveReportsEnded, opacity } = visibilityOf(aircraft);
     const problem = positionProblemOf(aircraft);
-    const needsMarker = overlapsReportedAircraft || (!lost && problem !== undefined);
+    const needsMarker = overlapsReportedAircraft || (!haveReportsEnded && problem !== undefined);
     aircraft.modelOccluded = needsMarker;
     setShownAsMarker(aircraft.object, needsMarker);
-    setLastPositionGhost(aircraft.object, lost, opacity);
-    writeLabel(aircraft, { status: statusOf(aircraft), lost, problem });
+    setLastPositionGhost(aircraft.object, haveReportsEnded, opacity);
+    writeLabel(aircraft, { status: statusOf(aircraft), haveReportsEnded, problem });
   }
 
   /** A simulation may have moved this aircraft into another one. Its next report ends that conflict. */
@@ -107,7 +107,7 @@ export function createPositionMarkers({
 
 // ── Label ──
 
-type LabelContent = { status: PositionStatus; lost: boolean; problem: PositionProblem | undefined };
+type LabelContent = { status: PositionStatus; haveReportsEnded: boolean; problem: PositionProblem | undefined };
 
 const PROBLEM_TEXTS: Record<PositionProblem, { suffix: string; explanation: string }> = {
   farFromReport: { suffix: '觀測位置標記', explanation: '觀測與估算差距過大，顯示實際觀測位置標記' },
@@ -137,10 +137,10 @@ function statusSuffix(aircraft: TrafficAircraft, { status, problem }: LabelConte
   return problem ? PROBLEM_TEXTS[problem].suffix : '';
 }
 
-function explainPosition({ airline }: TrafficAircraft, { status, lost, problem }: LabelContent): string {
+function explainPosition({ airline }: TrafficAircraft, { status, haveReportsEnded, problem }: LabelContent): string {
   if (status.kind === 'model') return `${status.phase}；模型路徑，非即時位置或航管指示`;
   if (status.kind === 'prediction') return `${status.phase}；依最後觀測短期推估，非新的接收位置`;
-  if (lost) return '最後顯示位置，可能含先前推估；100 秒內淡出，非即時位置';
+  if (haveReportsEnded) return '最後顯示位置，可能含先前推估；100 秒內淡出，非即時位置';
   return problem ? PROBLEM_TEXTS[problem].explanation : airline || UNKNOWN_AIRLINE;
 }
 

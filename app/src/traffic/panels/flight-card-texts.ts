@@ -60,7 +60,7 @@ type CardSource = {
   isManeuverSimulated: boolean;
   /** Whether a simulation moves the aircraft on the ground, because its reports have ended. */
   isTaxiingSimulated: boolean;
-  lost: boolean;
+  haveReportsEnded: boolean;
   /** Seconds since the last report. */
   age: number;
 };
@@ -77,7 +77,7 @@ export function altitudeText({ on_ground, altitude_m }: TrafficAircraft): string
 
 export function flightCardTexts(aircraft: TrafficAircraft, traffic: TrafficView): FlightCardTexts {
   const pose: Partial<AircraftPose> = aircraft.renderState ?? {};
-  const { lost, age } = traffic.visibilityOf(aircraft);
+  const { lost: haveReportsEnded, age } = traffic.visibilityOf(aircraft);
   const source: CardSource = {
     traffic,
     aircraft,
@@ -87,7 +87,7 @@ export function flightCardTexts(aircraft: TrafficAircraft, traffic: TrafficView)
     standNumbersDifferFromGates: AIRPORT_FACTS[traffic.data.meta.icao].traffic.standNumbersDifferFromGates === true,
     isManeuverSimulated: Boolean(pose.inferredArrival || pose.runwayControlled),
     isTaxiingSimulated: traffic.isTaxiingSimulated(aircraft),
-    lost,
+    haveReportsEnded,
     age,
   };
   const { phase, tag } = traffic.statusOf(aircraft);
@@ -262,7 +262,7 @@ const OVERRIDES: readonly Override[] = [
   ],
   [({ pose }) => pose.groundGuided && !pose.groundGuidanceWaiting, appendToState('地面位置沿模型引導線作視覺校正')],
   [
-    ({ pose, lost }) => pose.attitudeEstimated && !lost,
+    ({ pose, haveReportsEnded }) => pose.attitudeEstimated && !haveReportsEnded,
     appendToState('仰角依機型與起降階段作視覺估算，非實測姿態；落地氣流、輪胎煙與反推為視覺模擬。'),
   ],
   [
@@ -284,7 +284,7 @@ const OVERRIDES: readonly Override[] = [
     ({ pose }) => pose.approachHeightCorrected,
     appendToState('進場模型高度依跑道門檻作視覺校正；原始氣壓高度保持，非實測離地高度。'),
   ],
-  [({ lost }) => lost, signalLostTexts],
+  [({ haveReportsEnded }) => haveReportsEnded, signalLostTexts],
 ];
 
 function simulatedTaxiingTexts(source: CardSource): NewTexts {

@@ -76,7 +76,7 @@ function positionsContent(traffic: TrafficView): ListContent {
 
 function positionRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
   const { id, flight_code, callsign, registration, observed_at } = aircraft;
-  const { lost } = traffic.visibilityOf(aircraft);
+  const { lost: haveReportsEnded } = traffic.visibilityOf(aircraft);
   return rowMarkup({
     attribute: 'data-flight',
     id,
@@ -87,7 +87,7 @@ function positionRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
       small(`${registration || '註冊編號未提供'} · ${typeText(aircraft)}`),
     ],
     state: traffic.statusOf(aircraft).phase,
-    stateNote: lost
+    stateNote: haveReportsEnded
       ? `最後觀測 ${clockText(observed_at)}`
       : `${altitudeOrSource(aircraft, traffic)} · ${speedText(aircraft, traffic)}`,
   });

@@ -19,7 +19,7 @@ export type FlightPanel = {
   /** Selects the aircraft of a flight in the schedule. If no aircraft is drawn, selects the flight itself. */
   selectScheduleService(serviceId: string): void;
   /** Selects what belongs to a boarding notice: an aircraft, a flight in the schedule, or a gate. */
-  selectBoarding(key: string, row?: ScheduleRow): void;
+  selectBoarding(departureKey: string, row?: ScheduleRow): void;
 };
 
 type FlightPanelOptions = {
@@ -112,16 +112,16 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
 
   // ── Boarding ──
 
-  function selectBoarding(key: string, row?: ScheduleRow): void {
-    const { flightId, gate } = parking.states.get(key) ?? {};
+  function selectBoarding(departureKey: string, row?: ScheduleRow): void {
+    const { flightId, gate } = parking.states.get(departureKey) ?? {};
     if (flightId) selectEntity('flight', flightId);
-    else if (parking.parked.has(key)) selectEntity('parked', key);
-    else selectGateOrFlight(key, gate, row);
+    else if (parking.parked.has(departureKey)) selectEntity('parked', departureKey);
+    else selectGateOrFlight(departureKey, gate, row);
   }
 
   /** Selects the gate of a departure for which no aircraft is drawn, or its flight in the schedule. */
-  function selectGateOrFlight(key: string, gate: string | undefined, row: ScheduleRow | undefined): void {
-    const notice = findNotice(key);
+  function selectGateOrFlight(departureKey: string, gate: string | undefined, row: ScheduleRow | undefined): void {
+    const notice = findNotice(departureKey);
     // If the stand numbers differ from the gates, the gate does not tell where the aircraft is. The flight's card does.
     const { standNumbersDifferFromGates } = AIRPORT_FACTS[data.meta.icao].traffic;
     const prefersFlight = notice !== undefined && standNumbersDifferFromGates;
@@ -129,14 +129,14 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
       onGate(gate);
       return;
     }
-    const departure = notice ?? findParkedDeparture(key) ?? row;
+    const departure = notice ?? findParkedDeparture(departureKey) ?? row;
     if (departure) selectScheduleService(serviceIdOf(departure));
   }
 
-  const findNotice = (key: string) =>
-    freshBoardingNotices(getSchedule(), now()).boards.find((notice) => notice.key === key);
-  const findParkedDeparture = (key: string) =>
-    parkedDepartureRows(getSchedule(), now()).find((departure) => departure.key === key);
+  const findNotice = (departureKey: string) =>
+    freshBoardingNotices(getSchedule(), now()).boards.find((notice) => notice.key === departureKey);
+  const findParkedDeparture = (departureKey: string) =>
+    parkedDepartureRows(getSchedule(), now()).find((departure) => departure.key === departureKey);
 
   return { findEntity: (id) => findFlight(id) ?? findScheduledFlight(id), selectScheduleService, selectBoarding };
 }

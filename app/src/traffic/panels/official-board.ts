@@ -75,7 +75,7 @@ export function bindFlightBoard({
   let shownBoard: OfficialDisplaySchedule | undefined;
   let request: TimedRequest | undefined;
   let isAbortedByHiding = false;
-  let nextRequestAt = 0;
+  let nextRequestAt = 0; // by `deviceClock`, which is never set back, so that waits do not become longer
   /**
    * The date in Taipei when the board was last requested. It is requested again after midnight, but only once, even if
    * it still has the old date then.

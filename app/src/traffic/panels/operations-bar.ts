@@ -264,10 +264,10 @@ function createLiveBar(
   function reminderStatusText(state: ReminderState, schedule: SchedulePayload | undefined): string {
     if (state === 'noSchedule') return '暫無班表';
     if (state === 'dateUnknown') return '服務日期未知 · 暫停登機提醒';
-    const fetched = parseTaipeiTime(schedule?.fetched_at);
-    if (!Number.isFinite(fetched)) return '航班資料連接中';
+    const fetchedAtS = parseTaipeiTime(schedule?.fetched_at);
+    if (!Number.isFinite(fetchedAtS)) return '航班資料連接中';
     const activeText = announcer ? reminderPolicy : '文字登機通知 · 語音尚未啟用';
-    return `更新於 ${taipeiTimeFormat.format(fetched * 1000)} · ${state === 'active' ? activeText : '暫停提醒'}`;
+    return `更新於 ${taipeiTimeFormat.format(fetchedAtS * 1000)} · ${state === 'active' ? activeText : '暫停提醒'}`;
   }
 
   return { draw };

@@ -33,10 +33,10 @@ import { createDeparturePreparation, preparationSignature, type RouteSearch } fr
 import { parkedCardMarkup, parkedLabelMarkup } from './parked-card';
 import {
   createParkedDepartures,
-  type EstimateEnd,
   groundOwnerId,
   hasLeftStand,
   NO_GROUND_SERVICES,
+  type SimulationEnd,
 } from './parked-departure';
 import {
   type AllocationRun,
@@ -127,7 +127,7 @@ export type ParkedAircraft = {
    * Set if the app has stopped moving the aircraft although no source has confirmed its departure, for example because
    * it got stuck. The aircraft then fades out.
    */
-  estimateEnded?: { at: number; reason: EstimateEnd };
+  estimateEnded?: { at: number; reason: SimulationEnd };
   /** Makes the aircraft fade out. */
   dataFade?: MaterialFade;
   /** When the aircraft began to fade out. */
@@ -197,7 +197,7 @@ const NEIGHBOUR_M = 40;
 /**
  * Maximum number of aircraft to remember whose simulation has ended early (`estimateEnded`). They are not drawn again.
  */
-const MAX_ENDED_ESTIMATES = 512;
+const MAX_ENDED_SIMULATIONS = 512;
 /**
  * After its aircraft has left, a flight is not drawn at a stand again until both times have passed: `afterLastUpdate`
  * of the aircraft, and `afterDeparture`.
@@ -245,9 +245,9 @@ export function createBoardingStands({
   const parked = new Map<string, ParkedAircraft>();
   const states = new Map<string, StandPlacementState>();
   /** Keys of departed flights, and until when they must not be drawn at a stand again. */
-  const departedHiddenUntil = new Map<string, number>();
+  const redrawAllowedAt = new Map<string, number>();
   const rememberedStands = new Map<string, RememberedStand>();
-  const endedEstimateKeys = new Set<string>();
+  const endedSimulationKeys = new Set<string>();
   /** The areas that reported aircraft occupy. */
   let reportedGround: readonly Footprint[] = [];
 
@@ -273,7 +273,7 @@ export function createBoardingStands({
     parked,
     reportedFootprints: () => reportedGround,
     serviceObstacles,
-    onEstimateEnd: (aircraft) => writeLabel(aircraft, '推估結束'),
+    onSimulationEnd: (aircraft) => writeLabel(aircraft, '推估結束'),
   });
   const choice = createStandChoice({
     data,
@@ -353,7 +353,7 @@ export function createBoardingStands({
     for (const departure of departures) {
       yield;
       const { key, otherKeys = [] } = departure;
-      if (endedEstimateKeys.has(key) || departedHiddenUntil.has(key)) continue;
+      if (endedSimulationKeys.has(key) || redrawAllowedAt.has(key)) continue;
       const state = yield* updateDeparture(departure, run);
       if (!state) continue;
       for (const stateKey of [key, ...otherKeys]) {
@@ -370,7 +370,7 @@ export function createBoardingStands({
   }
 
   function forgetOldDepartures(departures: readonly StandDeparture[], now: number): void {
-    for (const [key, until] of departedHiddenUntil) if (now >= until) departedHiddenUntil.delete(key);
+    for (const [key, until] of redrawAllowedAt) if (now >= until) redrawAllowedAt.delete(key);
     const entryKeys = new Set(departures.map(({ key }) => key));
     for (const key of rememberedStands.keys()) if (!entryKeys.has(key)) rememberedStands.delete(key);
   }
@@ -540,7 +540,8 @@ export function createBoardingStands({
   function cancelFadeOut(aircraft: ParkedAircraft): void {
     if (!aircraft.dataFade) return;
     aircraft.dataFade.dispose();
-    aircraft.dataFade = aircraft.dataEndAt = undefined;
+    aircraft.dataFade = undefined;
+    aircraft.dataEndAt = undefined;
     aircraft.groundHold = false;
   }
 
@@ -661,9 +662,9 @@ export function createBoardingStands({
     const aircraft = parked.get(key);
     if (!aircraft) return;
     if (aircraft.estimateEnded) {
-      endedEstimateKeys.add(key);
-      const [oldestKey] = endedEstimateKeys;
-      if (endedEstimateKeys.size > MAX_ENDED_ESTIMATES) endedEstimateKeys.delete(oldestKey!);
+      endedSimulationKeys.add(key);
+      const [oldestKey] = endedSimulationKeys;
+      if (endedSimulationKeys.size > MAX_ENDED_SIMULATIONS) endedSimulationKeys.delete(oldestKey!);
     }
     if (occupancyRegistry && !replaced) rememberRemovedAircraft(aircraft);
     aircraft.dataFade?.dispose();
@@ -688,7 +689,7 @@ export function createBoardingStands({
     const lastUpdatedAt = lastPoseTime ?? syncedAt;
     const expectedAt = expectedTimeMs(flight) / 1000;
     const departedAt = Number.isFinite(expectedAt) ? expectedAt : lastUpdatedAt;
-    departedHiddenUntil.set(
+    redrawAllowedAt.set(
       flight.key,
       Math.max(lastUpdatedAt + HIDDEN_S.afterLastUpdate, departedAt + HIDDEN_S.afterDeparture),
     );

@@ -63,7 +63,7 @@ const WAITING_PHASES = {
   route: '滑行路徑準備中（推估）',
   taxiway: '滑行通道待命（推估）',
 } satisfies Record<WaitReason, string>;
-export type EstimateEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
+export type SimulationEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
 export const NO_GROUND_SERVICES = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
 
 type ParkedDeparturesOptions = {
@@ -80,7 +80,7 @@ type ParkedDeparturesOptions = {
   reportedFootprints(): readonly Footprint[];
   serviceObstacles(owner: string): readonly Footprint[];
   /** Called when the simulation of an aircraft ends although no source has confirmed its departure. */
-  onEstimateEnd(aircraft: ParkedAircraft): void;
+  onSimulationEnd(aircraft: ParkedAircraft): void;
 };
 
 /** Moves parked aircraft through their turnaround, their pushback and their way to the runway. */
@@ -93,7 +93,7 @@ export function createParkedDepartures({
   parked,
   reportedFootprints,
   serviceObstacles,
-  onEstimateEnd,
+  onSimulationEnd,
 }: ParkedDeparturesOptions) {
   const { clear: isClear } = standLayout;
 
@@ -211,7 +211,7 @@ export function createParkedDepartures({
       }
     } else {
       aircraft.groundPlan = advanceTurnaround(aircraft, now);
-      if (!occupancyRegistry && blocksReportedAircraft(aircraft)) endEstimate(aircraft, 'in-the-way', now);
+      if (!occupancyRegistry && blocksReportedAircraft(aircraft)) endSimulation(aircraft, 'in-the-way', now);
     }
     if (occupancyRegistry) updateVisibilityAndReservation(aircraft, occupancyRegistry, now);
   }
@@ -225,8 +225,8 @@ export function createParkedDepartures({
     const isAboutToLeave = secondsLeft <= READY_TO_LEAVE_AT_S;
     if (!isAboutToLeave) serviceHooksOf(aircraft).allowBoardingBridge?.();
     const waitReason = isAboutToLeave ? tryToDepart(aircraft, secondsLeft, now) : null;
-    // While the aircraft waits, its tug and crew must stay. `services` only follows the departure time, and would already
-    // send them away.
+    // While the aircraft waits, its tug and crew must stay. `services` only follows the departure time, and would
+    // already send them away.
     if (waitReason) return { ...services, tug: true, marshal: true, push: 0, phase: WAITING_PHASES[waitReason] };
 
     if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
@@ -392,7 +392,7 @@ export function createParkedDepartures({
     if (isKaohsiung && occupancyRegistry) {
       recordProgress(aircraft, sample, now);
       const stallReason = stallReasonOf(aircraft, now);
-      if (stallReason) return endEstimate(aircraft, stallReason, now);
+      if (stallReason) return endSimulation(aircraft, stallReason, now);
     }
     const { reverse, finished, groundDispatch } = sample;
     return {
@@ -425,7 +425,7 @@ export function createParkedDepartures({
     return sample;
   }
 
-  // ── Estimates that end early ──
+  // ── Simulations that end early ──
 
   /** Records when the aircraft last moved on, and since when it has waited at the runway. */
   function recordProgress(aircraft: ParkedAircraft, sample: DepartureSample, now: number): void {
@@ -443,17 +443,17 @@ export function createParkedDepartures({
    * Returns why the simulation must end: the aircraft has waited at the runway, or stood on a taxiway, for too long.
    * Returns null if it must not.
    */
-  function stallReasonOf({ runwayHoldAt, departureProgress }: ParkedAircraft, now: number): EstimateEnd | null {
+  function stallReasonOf({ runwayHoldAt, departureProgress }: ParkedAircraft, now: number): SimulationEnd | null {
     if (runwayHoldAt !== undefined) return now - runwayHoldAt >= MAX_STALL_S ? 'runway-hold-ended' : null;
     const lastProgressAt = departureProgress?.at ?? now;
     return now - lastProgressAt >= MAX_STALL_S ? 'taxi-no-progress' : null;
   }
 
-  function endEstimate(aircraft: ParkedAircraft, reason: EstimateEnd, now: number): ParkedGroundPlan {
+  function endSimulation(aircraft: ParkedAircraft, reason: SimulationEnd, now: number): ParkedGroundPlan {
     aircraft.estimateEnded = { at: now, reason };
     aircraft.groundPlan = { ...NO_GROUND_SERVICES, phase: '地面推估已結束 · 等待新位置資料' };
     fadeOut(aircraft, now);
-    onEstimateEnd(aircraft);
+    onSimulationEnd(aircraft);
     return aircraft.groundPlan;
   }
 

@@ -178,7 +178,7 @@ export function createStandChoice({
       if (!layout || blocksDeparture(layout, departure.key)) continue;
       if (!isKaohsiung) return { gate: stand, layout };
 
-      const exitCheck = canLeave(model, layout);
+      const exitCheck = canLeave(model, layout); // true, false or "pending"
       // No other stand is tried until this one is checked. Otherwise the aircraft would get the stand whose check ends
       // first, instead of the best one.
       if (exitCheck === 'pending') return null;

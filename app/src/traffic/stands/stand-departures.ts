@@ -6,7 +6,7 @@ import { type BoardingNotice, freshBoardingNotices, noticeKeyOf } from '../board
 
 /** A departure that needs a stand. */
 export type StandDeparture = (BoardingNotice | ParkedDepartureRow) & {
-  /** Other keys of the same departure, such as that of its boarding notice. Its state can be looked up by each of them. */
+  /** Other keys by which the state of this departure can be looked up, such as that of its boarding notice. */
   otherKeys?: readonly string[];
 };
 type FlightWithKey = ScheduleRow & { key: string; aliases?: string[] };

@@ -58,8 +58,8 @@ type AircraftViewOptions = {
   /** Moves the camera to the view towards the airport. */
   applyAirport(pose: ViewPose): void;
   /**
-   * Called when the camera need not keep its present view of the aircraft any more. Must stop a running camera animation.
-   * With `manual`, the user is already moving the camera, and must not be interrupted.
+   * Called when the free view or the view towards the airport begins. Must stop a running camera animation. With
+   * `manual`, the user is already moving the camera, and must not be interrupted.
    */
   onFree(change: { manual: boolean }): void;
 };
@@ -79,8 +79,9 @@ const AIRPORT_VIEW = {
 /** Assumed size of an unknown aircraft, metres. */
 const DEFAULT_SIZE_M = { length: 40, span: 40, height: 12 };
 /**
- * The camera's distance is kept as long as the aircraft is seen from almost the same side: the cosine of the angle between
- * the old and the new direction is at least `minDirectionDot`, and the aircraft has turned by `maxTurn` radians at most.
+ * The camera's distance is kept as long as the aircraft is seen from almost the same side: the cosine of the angle
+ * between the old and the new direction is at least `minDirectionDot`, and the aircraft has turned by at most `maxTurn`
+ * radians.
  */
 const SAME_SIDE = { minDirectionDot: 0.999, maxTurn: 0.045 };
 const UP = new Vector3(0, 1, 0);

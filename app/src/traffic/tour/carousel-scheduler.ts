@@ -53,7 +53,7 @@ export function createCarouselScheduler({
     if (current) release(current);
   }
 
-  function resetRound(): void {
+  function resetTour(): void {
     state.paused = false;
     shownAt = -Infinity;
     queue = [];
@@ -139,7 +139,7 @@ export function createCarouselScheduler({
       onChange(state);
     },
     enable(on = true): void {
-      resetRound();
+      resetTour();
       state.enabled = on;
       state.reason = on ? 'waiting' : 'off';
       if (!on) releaseShownView();
@@ -152,7 +152,7 @@ export function createCarouselScheduler({
       onChange(state);
     },
     resume(): void {
-      resetRound();
+      resetTour();
       Object.assign(state, { enabled: true, current: null, reason: 'waiting' });
       onChange(state);
     },

@@ -161,13 +161,17 @@ function isReportCurrent({ observed_at, on_ground, speed_kmh }: TrafficAircraft,
 }
 
 /**
- * Whether the aircraft is too far from its reported position to be drawn there, or has stopped because no new report has
- * arrived.
+ * Whether the aircraft is too far from its reported position to be drawn there, or has stopped because no new report
+ * has arrived.
  */
 function isStuck(pose: AircraftPose | undefined): boolean {
   if (!pose) return false;
-  const { recoveryUnaligned: isFarFromReport, observationRecovery: isReturningToReport, observedGroundHold } = pose;
-  const hasNewReport = isReturningToReport || observedGroundHold;
+  const {
+    recoveryUnaligned: isFarFromReport,
+    observationRecovery: isReturningToReport,
+    observedGroundHold: hasOnlyOneReport,
+  } = pose;
+  const hasNewReport = isReturningToReport || hasOnlyOneReport;
   const isWaitingForReport = pose.waiting && !hasNewReport;
   return Boolean(isFarFromReport || isWaitingForReport);
 }
