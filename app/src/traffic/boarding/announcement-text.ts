@@ -176,7 +176,7 @@ function songshanSpecFields(row: AnnouncementRow): Partial<AnnouncementSpec> {
   const scheduled_time = requireSongshanTime(fieldOf('scheduled'), fieldOf('scheduled_time'));
   const route_type = requireSongshanRouteType(textOf(fieldOf('route_type')), textOf(fieldOf('terminal')));
   const stage = announcementPhase(row);
-  // Only the final call of a domestic flight sends its passengers to the gate. The gate of the spec wins over that of the row.
+  // Only the final call of a domestic flight sends its passengers to the gate. The spec's gate wins over the row's.
   const isGateCalled = stage === 'final' && route_type === 'domestic';
   const gate = isGateCalled ? songshanGate({ ...rowFields, ...specFields }) : '';
   const hasDate = typeof scheduled === 'string' && /^\d{4}-\d{2}-\d{2}T/.test(scheduled);
@@ -299,8 +299,8 @@ export function isAnnouncementEligible(row: AnnouncementRow | null | undefined):
 }
 
 /**
- * Returns the fields of the row's announcement. They come from the server, or from the row if the server sent none. Returns undefined
- * if a field that this airport requires is missing.
+ * Returns the announcement's fields: those of the `announcement_spec` or, without one, those of the row. Returns
+ * undefined if a field that this airport requires is missing.
  */
 function findAnnouncementFields(row: AnnouncementRow): Fields | undefined {
   const source: Fields = row.announcement_spec ?? row;

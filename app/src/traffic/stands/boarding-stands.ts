@@ -496,7 +496,8 @@ export function createBoardingStands({
     if (reasonAgainstStand) return reasonAgainstStand;
 
     const { gate } = target;
-    if (!occupancyRegistry) assignedRefs.add(gate.ref); // other flights cannot use the gate, even if this aircraft does not fit
+    // other flights cannot use the gate, even if this aircraft does not fit
+    if (!occupancyRegistry) assignedRefs.add(gate.ref);
     const layout = target.layout ?? choice.findStandFit(model, gate, getBlockers());
     if (!layout) {
       const note = '此門位模型無法容納該家族，暫不放置會重疊的停靠示意';

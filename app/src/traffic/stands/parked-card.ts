@@ -24,8 +24,9 @@ function placeNote({ boardingLounge }: ParkedAircraft, isStandChosenByAircraftTy
 }
 
 /**
- * Returns the card of an aircraft that is drawn at a stand only because of the schedule. `isStandChosenByAircraftType` is set
- * if its stand was chosen by aircraft type and destination, because the scheduled gate does not tell the stand.
+ * Returns the card of an aircraft that is drawn at a stand only because of the schedule. With
+ * `isStandChosenByAircraftType`, its stand was chosen by aircraft type and destination, because the scheduled gate does
+ * not tell the stand.
  */
 export function parkedCardMarkup(
   parked: ParkedAircraft,

@@ -321,8 +321,8 @@ export function createParkedDepartures({
   }
 
   /**
-   * Returns the departure plan of the other aircraft if that has priority. It has priority if it is already on its way to the
-   * runway, or if it also waits and was due earlier. Otherwise returns null.
+   * Returns the departure plan of the other aircraft if that one goes first: if it is already on its way to the runway,
+   * or if it also waits and was due earlier. Otherwise returns null.
    */
   function planOfOtherIfFirst(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
     if (other === aircraft) return null;
