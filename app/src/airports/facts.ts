@@ -53,7 +53,7 @@ export type AirportFacts = {
     /** Whether departing aircraft stand at the gate in the schedule. Otherwise their route and type decide. */
     parksAtGates?: true;
     /** Whether the stands have numbers that differ from those of their gates, so that texts must name both. */
-    hasOwnStandNumbers?: true;
+    standNumbersDifferFromGates?: true;
     /** Whether only the scheduled time decides when boarding is announced. */
     boardsByScheduledTime?: true;
     /** Whether an occupancy registry lists all ground that aircraft occupy or have reserved. */

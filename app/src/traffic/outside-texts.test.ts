@@ -47,7 +47,7 @@ test('cards, lists and the operations bar escape markup and scripts from the sou
   const nothing = () => {};
   const selectEntity: SelectEntity = (kind, id) => selection.selectEntity(kind, id);
   const panel = createFlightPanel({ traffic, selectEntity, onGate: nothing });
-  const selection = openTestSelection([{ kind: 'flight', find: panel.find }]);
+  const selection = openTestSelection([{ kind: 'flight', find: panel.findEntity }]);
   const list = createFlightList({ traffic, panel, selectEntity, pollSchedule: async () => {} });
   const bar = createOperationsBar({ data: traffic.data, onFlight: nothing, onSchedule: nothing, onBoarding: nothing });
   const look = () => {

@@ -19,7 +19,7 @@ import { type EntitySource, readUserData, type SceneEntity, type SelectEntity } 
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';
 import type { WindVector } from '../scene/environment/weather';
 import type { SearchItem } from '../scene/selection/search-dialog';
-import { updateBarInHiddenTab } from './feed/listening';
+import { updateOperationsBarInHiddenTab } from './feed/listening';
 import { hideOutdatedPositions } from './feed/outdated-positions';
 import { pollTraffic } from './feed/position-feed';
 import { isClockOnlySchedule, startSceneSchedule } from './feed/scene-schedule';
@@ -39,7 +39,7 @@ import { createOperationsBar, type OperationsSimulation } from './panels/operati
 import type { BoardingStands, ParkedAircraft } from './stands/boarding-stands';
 import { createTrafficFollowing, type TrafficFollowing } from './tour/follow-candidates';
 import { trafficCapabilitiesOf } from './traffic-capabilities';
-import { type CallersWork, createRenderClock, createTrafficFrame } from './traffic-frame';
+import { type CallersWork, createResettingRenderClock, createTrafficFrame } from './traffic-frame';
 import type { TrafficView } from './traffic-view';
 
 export type TrafficLayer = TrafficFollowing & {
@@ -58,7 +58,10 @@ export type TrafficLayer = TrafficFollowing & {
   /** Updates everything for one frame. `dt` is in seconds. `doneByCaller` lists work that the caller does itself. */
   update(dt: number, doneByCaller?: CallersWork): void;
   updateServices(): void;
-  /** Call this when the page was paused. The aircraft then move to where they are now. */
+  /**
+   * Call this when the page continues after a pause of `awayS` seconds. Moves the aircraft to where they would be
+   * without the pause.
+   */
   resume(awayS: number): void;
   updateLabels(show: boolean): void;
 };
@@ -67,7 +70,10 @@ export type TrafficLayerOptions = {
   data: AirportSceneData;
   /** Contains all aircraft, and can be hidden to hide them. */
   group: Object3D;
-  /** Real lights of aircraft and buses are added to this object. They shine at night even if `group` is hidden. */
+  /**
+   * The light sources of aircraft and buses are added to this object. It is not part of `group`, so that they still
+   * shine at night when `group` is hidden.
+   */
   nightLights: Object3D;
   camera: Camera;
   /** Rules for placing aircraft at the stands of this airport. */
@@ -84,8 +90,8 @@ export type TrafficLayerOptions = {
 
   fetcher?: typeof fetch;
   clock?: PageClock;
-  /** A clock that is never corrected, milliseconds. */
-  wallClock?(): number;
+  /** Milliseconds, as from `performance.now()`. Never jumps when the page clock is corrected. */
+  monotonicClock?(): number;
   /** Lets the browser draw a frame. Called between two slices of work. */
   yieldControl?(): Promise<void>;
   buildModel?(type: string): SlicedBuild<AircraftModel>;
@@ -107,15 +113,15 @@ export function createTrafficLayer({
   isLightingEnabled = () => true,
   fetcher,
   clock = pageClock,
-  wallClock = frameMonotonicMs,
+  monotonicClock = frameMonotonicMs,
   yieldControl = yieldToMain,
   buildModel,
   ...callbacks
 }: TrafficLayerOptions): TrafficLayer {
-  const { icao, bearing } = data.meta;
+  const { icao, bearing: airportBearing } = data.meta;
   const capabilities = trafficCapabilitiesOf(data);
   const { observedOnly, retainLastSeen } = capabilities;
-  const continuation = observedOnly ? null : groundContinuation;
+  const taxiSimulation = observedOnly ? null : groundContinuation;
   const { nowS } = clock;
   const { selectEntity } = callbacks;
   const selectFlight = (id: string) => selectEntity('flight', id);
@@ -133,24 +139,24 @@ export function createTrafficLayer({
     camera,
     standLayout,
     now: nowS,
-    clock: wallClock,
-    onSync: () => hideOutdatedPositions([...flights.values()], [...parking.parked.values()], shown),
+    clock: monotonicClock,
+    onStandsSynced: () => hideOutdatedPositions([...flights.values()], [...parking.parked.values()], shownAircraft),
   });
-  const { lifecycle, arrivals, parking, occupancy, services } = groundOperations;
-  const renderClock = createRenderClock(nowS);
+  const { runwaySimulation, arrivals, parking, occupancy, services } = groundOperations;
+  const renderClock = createResettingRenderClock(nowS);
   const renderTime = renderClock.current;
-  const shown = createShownAircraft({ retainLastSeen, continuation, lifecycle, arrivals, now: nowS });
-  const markers = createPositionMarkers({ shown, standLayout: groundOperations.standLayout, renderTime });
+  const shownAircraft = createShownAircraft({ retainLastSeen, taxiSimulation, runwaySimulation, arrivals, now: nowS });
+  const markers = createPositionMarkers({ shownAircraft, standLayout: groundOperations.standLayout, renderTime });
   const labels = createFlightLabels({ camera, group });
   const fleet = createAircraftFleet({
     icao,
-    bearing,
+    airportBearing,
     capabilities,
-    usesLowerCaseAddresses: continuation !== null,
+    usesLowerCaseAddresses: taxiSimulation !== null,
     group,
     labels: document.getElementById('labels'),
     now: nowS,
-    isShown: shown.isShown,
+    isShown: shownAircraft.isShown,
     onSelect: selectFlight,
     onRemove: forgetAircraft,
     build: buildModel,
@@ -164,9 +170,9 @@ export function createTrafficLayer({
    * Whether the page was paused and no new positions have arrived since. Until then, aircraft without recent reports
    * are kept, because they may still be reported.
    */
-  let isResuming = false;
+  let awaitsReportsAfterPause = false;
   const feedOptions = { icao, fetcher };
-  const sliceOptions = { yieldControl, clock: wallClock };
+  const sliceOptions = { yieldControl, clock: monotonicClock };
   const feed =
     capabilities.traffic && !capabilities.receivedDisplay
       ? pollTraffic({
@@ -174,20 +180,20 @@ export function createTrafficLayer({
           clock,
           async merge(snapshot, isReturn) {
             await finishInSlices(fleet.mergeInSlices(snapshot, applyScheduleTo), sliceOptions);
-            // done again here, because only now there are reports from after the pause
-            if (isReturn && isResuming) lifecycle.resume(flights.values(), nowS());
-            isResuming = false;
+            // `resume` has called this already, but the first reports from after the pause have arrived only now
+            if (isReturn && awaitsReportsAfterPause) runwaySimulation.resume(flights.values(), nowS());
+            awaitsReportsAfterPause = false;
             await syncStands(); // reported aircraft replace the estimated ones at the stands
             list.render();
-            list.refreshStatus();
+            list.refreshStatusAndList();
           },
           onFailure() {
-            isResuming = false;
-            list.refreshStatus();
+            awaitsReportsAfterPause = false;
+            list.refreshStatusAndList();
           },
         })
       : undefined;
-  const schedule = startSceneSchedule({ ...feedOptions, capabilities, now: nowS, onChange: applySchedule });
+  const scheduleFeed = startSceneSchedule({ ...feedOptions, capabilities, now: nowS, onChange: applySchedule });
   const gates = new Map<string, SceneFeature>();
   for (const feature of data.features) {
     const ref = normalizeGateRef(feature.ref);
@@ -196,11 +202,11 @@ export function createTrafficLayer({
 
   /** Finds the aircraft's flight in the schedule, and updates what depends on it: type, livery, gate and arrival. */
   function* applyScheduleTo(aircraft: TrafficAircraft): SlicedBuild<void> {
-    const board = schedule.current();
-    const canIdentifyAircraft = board && !isClockOnlySchedule(board) && board.identity_eligible !== false;
-    matchScheduleRows(aircraft, canIdentifyAircraft ? board : null, nowS());
+    const schedule = scheduleFeed.current();
+    const canIdentifyAircraft = schedule && !isClockOnlySchedule(schedule) && schedule.identity_eligible !== false;
+    matchScheduleRows(aircraft, canIdentifyAircraft ? schedule : null, nowS());
     aircraft.serviceGate = gates.get(normalizeGateRef(aircraft.matchedService?.gate));
-    arrivals.prepare(aircraft, board, nowS());
+    arrivals.prepare(aircraft, schedule, nowS());
     yield* fleet.refreshModel(aircraft);
     markers.refreshPositionMarker(aircraft);
   }
@@ -224,15 +230,15 @@ export function createTrafficLayer({
    * page was hidden. Otherwise all these aircraft would disappear until a new schedule arrives.
    */
   function* syncStandsInSlices(): SlicedBuild<void> {
-    const board = schedule.current();
-    if (schedule.isResuming() && !isBoardUsableFor(board, 'gates', nowS())) return;
-    yield* parking.syncInSlices(board, [...flights.values()], nowS);
+    const schedule = scheduleFeed.current();
+    if (scheduleFeed.isReloadingAfterPause() && !isBoardUsableFor(schedule, 'gates', nowS())) return;
+    yield* parking.syncInSlices(schedule, [...flights.values()], nowS);
   }
   const syncStands = coalesceBuilds(syncStandsInSlices, sliceOptions);
 
   function forgetAircraft(aircraft: TrafficAircraft): void {
-    lifecycle.forget(aircraft);
-    continuation?.reset(aircraft.id);
+    runwaySimulation.forget(aircraft);
+    taxiSimulation?.reset(aircraft.id);
   }
 
   // ── Panels ──
@@ -244,13 +250,13 @@ export function createTrafficLayer({
     parking,
     now: nowS,
     getSnapshot: () => feed?.response,
-    getSchedule: schedule.current,
-    ...shown,
+    getSchedule: scheduleFeed.current,
+    ...shownAircraft,
     statusOf: markers.statusOf,
-    hasContinuation: continuation !== null,
+    hasTaxiSimulation: taxiSimulation !== null,
   };
   const panel = createFlightPanel({ ...callbacks, traffic });
-  const list = createFlightList({ traffic, panel, selectEntity, pollSchedule: schedule.refresh });
+  const list = createFlightList({ traffic, panel, selectEntity, pollSchedule: scheduleFeed.refresh });
   const following = createTrafficFollowing(traffic);
   const bar = createOperationsBar({
     data,
@@ -261,12 +267,12 @@ export function createTrafficLayer({
     onBoarding: panel.selectBoarding,
     simulation: observedOnly ? null : operationsSimulation,
   });
-  const updateBar = () => bar.draw([...flights.values()], schedule.current(), nowS());
+  const updateOperationsBar = () => bar.draw([...flights.values()], scheduleFeed.current(), nowS());
 
   /** Returns the aircraft at a stand by its key. If it has been reported since, returns the reported aircraft. */
   function findAtStand(key: string): SceneEntity | undefined {
     const { flightId } = parking.states.get(key) ?? {};
-    return flightId ? panel.find(flightId) : parking.find(key);
+    return flightId ? panel.findEntity(flightId) : parking.find(key);
   }
 
   // ── Frames ──
@@ -275,8 +281,8 @@ export function createTrafficLayer({
     flights,
     parked: parking.parked,
     occupancy,
-    bearing,
-    now: nowS,
+    airportBearing,
+    pageTime: nowS,
     renderTime,
   });
   const frames = createTrafficFrame({
@@ -284,17 +290,17 @@ export function createTrafficLayer({
     retainLastSeen,
     now: nowS,
     renderClock,
-    wallClock,
+    monotonicClock,
     fleet,
-    shown,
+    shownAircraft,
     poses: createAircraftPoses({
       data,
       capabilities,
-      continuation,
-      lifecycle,
+      taxiSimulation,
+      runwaySimulation,
       arrivals,
       guide: createGroundGuide(data),
-      shown,
+      shownAircraft,
       ...groundTraffic,
     }),
     markers,
@@ -309,41 +315,41 @@ export function createTrafficLayer({
     airflow,
     groundOperations,
     groundTraffic,
-    continuation,
+    taxiSimulation,
     isNight,
-    canRemoveAircraft: () => !isResuming,
+    canRemoveAircraft: () => !awaitsReportsAfterPause,
     syncStandsInSlices,
     syncStands,
     refreshers: [
       () => flights.forEach(markers.refreshPositionMarker),
-      list.refreshStatus,
+      list.refreshStatusAndList,
       list.renderStands,
-      updateBar,
+      updateOperationsBar,
     ],
   });
 
   // ── Events of the page ──
 
-  updateBarInHiddenTab(updateBar);
+  updateOperationsBarInHiddenTab(updateOperationsBar);
   const pageListeners = new AbortController();
   window.addEventListener('airport-brands-updated', applySchedule, { signal: pageListeners.signal });
   document.getElementById('traffic-refresh')?.addEventListener('click', () => {
     void feed?.refresh();
-    void schedule.refresh();
+    void scheduleFeed.refresh();
   });
   window.addEventListener(
     'pagehide',
     () => {
       pageListeners.abort();
       feed?.dispose();
-      schedule.dispose();
+      scheduleFeed.dispose();
       airflow.dispose();
       occupancy?.dispose();
       services?.dispose();
     },
     { once: true },
   );
-  if (!feed && !capabilities.receivedDisplay) list.refreshStatus();
+  if (!feed && !capabilities.receivedDisplay) list.refreshStatusAndList();
 
   return {
     ...following,
@@ -351,11 +357,11 @@ export function createTrafficLayer({
     parked: parking.parked,
     parkingStates: parking.states,
     services,
-    getSchedule: schedule.current,
+    getSchedule: scheduleFeed.current,
     syncStands,
     entitySources: [
       { kind: 'parked', find: findAtStand, idOf: readUserData('boardingKey') },
-      { kind: 'flight', find: panel.find, idOf: readUserData('flightId') },
+      { kind: 'flight', find: panel.findEntity, idOf: readUserData('flightId') },
       // the search puts "PARKED-" before the ids of parked aircraft
       { kind: 'flight', find: (id) => findAtStand(id.replace(/^PARKED-/, '')) },
       ...(services?.entitySources ?? []),
@@ -363,9 +369,9 @@ export function createTrafficLayer({
     search: () => flightSearchItems(traffic),
     ...frames,
     resume(awayS): void {
-      isResuming = feed !== undefined;
+      awaitsReportsAfterPause = feed !== undefined;
       renderClock.reset();
-      lifecycle.resume(flights.values(), nowS());
+      runwaySimulation.resume(flights.values(), nowS());
       services?.resume(awayS);
     },
     updateLabels(show) {

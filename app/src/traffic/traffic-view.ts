@@ -22,9 +22,9 @@ export type TrafficView = {
   isShown(aircraft: TrafficAircraft): boolean;
   visibilityOf(aircraft: TrafficAircraft): TrafficVisibility;
   statusOf(aircraft: TrafficAircraft): PositionStatus;
-  hasContinuation: boolean;
+  hasTaxiSimulation: boolean;
   /** Whether a simulation moves the aircraft on the ground, because its reports have ended. */
-  isGroundSimulated(aircraft: TrafficAircraft): boolean;
+  isTaxiingSimulated(aircraft: TrafficAircraft): boolean;
   /** Whether a simulated landing, take-off or arrival at a stand goes on after the aircraft's reports have ended. */
   isManeuverSimulated(aircraft: TrafficAircraft): boolean;
 };

@@ -28,7 +28,7 @@ export const facts: AirportFacts = {
   boardingBridges: { cabin: 'rectangular', wheels: 0x515a61 },
   nightSkyBrightness: 0.45, // bright, because the sky reflects the light of the city around the airport
   traffic: {
-    hasOwnStandNumbers: true,
+    standNumbersDifferFromGates: true,
     boardsByScheduledTime: true,
     restartsTracks: true,
     linksToPositionSource: true,

@@ -12,7 +12,7 @@ import { advanceInSteps } from '../../runtime/page/frame-time';
 import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
 import type { ParkedAircraft } from '../../traffic/stands/boarding-stands';
 import { createStandChoice } from '../../traffic/stands/stand-choice';
-import type { StandEntry } from '../../traffic/stands/stand-entries';
+import type { StandDeparture } from '../../traffic/stands/stand-departures';
 import { serviceObstacleFootprint } from '../routing/boxes';
 import { SHUTTLE_PHASES } from '../shuttles/round-trip';
 import { sampleShuttleRoute } from '../shuttles/shuttle-routes';
@@ -566,12 +566,12 @@ test('a fuel truck drives around a parked aircraft, which is not moved', () => {
   });
   const gate = featureOf('C4');
   const layout = standLayout.place('A321', gate)!;
-  const entry = { ...rowOf({ gate: 'C4' }), models: ['A321'] } as StandEntry;
+  const entry = { ...rowOf({ gate: 'C4' }), models: ['A321'] } as StandDeparture;
   const existing = { model: 'A321', gate, layout, flight: entry } as unknown as ParkedAircraft;
   const behind = offsetPose({ point: [...layout.center], yaw: layout.yaw }, -26);
   const targetWith = (blocker: ReturnType<typeof aircraftFootprint>) =>
-    choice.findTarget(
-      choice.requirementsOf(entry, existing)!,
+    choice.findStandFor(
+      choice.createStandRequest(entry, existing)!,
       { recentlyReported: [], assignedRefs: new Set() },
       () => [blocker],
       existing,

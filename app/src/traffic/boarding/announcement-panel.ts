@@ -46,7 +46,7 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
       if (shownCall) onFlight(shownCall);
     };
   }
-  const showsCaption = (): boolean => panel?.dataset['povCaption'] !== undefined;
+  const isCaptionShown = (): boolean => panel?.dataset['povCaption'] !== undefined;
 
   function setVisible(shown: boolean): void {
     if (!panel) return;
@@ -94,16 +94,16 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
       setVisible(true);
     },
     showEnd(titleText: string): void {
-      if (!showsCaption()) setText(titleElement, titleText);
+      if (!isCaptionShown()) setText(titleElement, titleText);
     },
-    /** Hides the panel, with an animation unless `atOnce`. */
-    hide(atOnce = false): void {
-      if (!panel || showsCaption()) return;
-      if (atOnce) panel.hidden = true;
+    /** Hides the panel, with an animation unless `immediately`. */
+    hide({ immediately = false } = {}): void {
+      if (!panel || isCaptionShown()) return;
+      if (immediately) panel.hidden = true;
       setVisible(false);
     },
     showQueue(length: number): void {
-      if (!showsCaption()) setText(queueElement, length > 0 ? `接續播報 ${length} 則` : '');
+      if (!isCaptionShown()) setText(queueElement, length > 0 ? `接續播報 ${length} 則` : '');
     },
   };
 }

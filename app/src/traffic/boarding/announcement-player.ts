@@ -26,7 +26,7 @@ type BoardingAnnouncer = {
 };
 
 type BoardingAnnouncerOptions = {
-  /** Called when the user presses the flight of the current call. */
+  /** Called when the user taps the flight in the announcement panel. */
   onSelect(key: string, notice?: BoardingNotice): void;
 };
 
@@ -115,7 +115,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   let isScheduleFresh = false;
   // The browser refused to play sound. No calls are played until the user switches announcements on again, or live
   // sound has ended.
-  let isSoundRefused = false;
+  let isSoundBlocked = false;
   let isLockPending = false;
   let current: ActiveCall | undefined;
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
@@ -148,7 +148,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   }
 
   function canAnnounce(): boolean {
-    if (!enabled || !isScheduleFresh || isSoundRefused || mustBeSilent()) return false;
+    if (!enabled || !isScheduleFresh || isSoundBlocked || mustBeSilent()) return false;
     const isLiveSoundPreferred = isPovLivePlaying() || afterLiveTimer !== undefined;
     const isAnnouncing = current !== undefined || isLockPending;
     return !isLiveSoundPreferred && !isAnnouncing;
@@ -276,13 +276,13 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
     chime.src = source;
     item.started = true;
-    startClip(item, STATUS_TEXTS.badChime);
+    startCurrentClip(item, { failureText: STATUS_TEXTS.badChime });
   }
 
   function playVoice(item: ActiveCall): void {
     if (current !== item) return;
     if (!item.voiceUrl || !voice) {
-      finishCall(item, STATUS_TEXTS.noVoice);
+      endCallAndAnnounceNext(item, STATUS_TEXTS.noVoice);
       return;
     }
     item.started = true;
@@ -290,27 +290,27 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     voice.playbackRate = 1;
     voice.src = item.voiceUrl;
     showStatus(speakingText(item));
-    startClip(item, STATUS_TEXTS.badVoice);
+    startCurrentClip(item, { failureText: STATUS_TEXTS.badVoice });
   }
 
   const audioOf = (item: ActiveCall): HTMLAudioElement | null => (item.speaking ? voice : chime);
 
   /** Plays the current clip, or leaves it paused until the page is visible again. */
-  function startClip(item: ActiveCall, failureText: string): void {
-    updateSystemControls();
+  function startCurrentClip(item: ActiveCall, { failureText }: { failureText: string }): void {
+    updateSystemSound();
     if (mustBeSilent()) {
       item.pausedBy = 'hiddenPage';
       return;
     }
-    playClip(item, (errorName) => {
+    playCurrentClip(item, (errorName) => {
       const isRefused = errorName === 'NotAllowedError';
-      if (isRefused) isSoundRefused = true;
+      if (isRefused) isSoundBlocked = true;
       failCall(item, isRefused ? STATUS_TEXTS.refused : failureText);
     });
   }
 
   /** Plays the current clip. Calls `onFailure` if the browser cannot or must not play it. */
-  function playClip(item: ActiveCall, onFailure: (errorName: string | undefined) => void): void {
+  function playCurrentClip(item: ActiveCall, onFailure: (errorName: string | undefined) => void): void {
     const playing = audioOf(item)?.play();
     playing?.catch((error: unknown) => {
       const errorName = (error as Error | undefined)?.name;
@@ -321,11 +321,11 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   }
 
   function failCall(item: ActiveCall, message: string): void {
-    if (current === item) finishCall(item, message);
+    if (current === item) endCallAndAnnounceNext(item, message);
   }
 
   /** Ends the call, and continues with the next one. `failureText` is set if the call was not played to its end. */
-  function finishCall(item: ActiveCall, failureText?: string): void {
+  function endCallAndAnnounceNext(item: ActiveCall, failureText?: string): void {
     endCall(item);
     updateDisplay();
     panel.showEnd(failureText ? '本則廣播已結束' : '播報完成');
@@ -344,7 +344,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     if (item.voiceUrl) URL.revokeObjectURL(item.voiceUrl);
     systemSound.releaseMediaControls();
     resetAudio(chime);
-    systemSound.releaseTransientAudio();
+    systemSound.restoreAudioSession();
     item.releaseLock();
   }
 
@@ -352,7 +352,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     if (clearQueue) queue = [];
     if (current) endCall(current);
     clearTimeout(hideTimer);
-    panel.hide(true);
+    panel.hide({ immediately: true });
     updateDisplay();
   }
 
@@ -368,41 +368,42 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   /** `isVoice`: whether `audio` plays the voice clips. Otherwise it plays the chime. */
   function bindAudioEvents(audio: HTMLAudioElement | null, isVoice: boolean, onEnd: (item: ActiveCall) => void): void {
     if (!audio) return;
-    const onEventInUse = (event: string, react: (item: ActiveCall) => void) =>
+    const onCallEvent = (event: string, react: (item: ActiveCall) => void) =>
       audio.addEventListener(event, () => {
-        const isInUse = current?.started && current.speaking === isVoice;
-        if (isInUse) react(current!);
+        const isPlayingCurrentCall = current?.started && current.speaking === isVoice;
+        if (isPlayingCurrentCall) react(current!);
       });
     const lacksData = () => audio.readyState < HAVE_CURRENT_DATA;
-    const failIfStalled = (item: ActiveCall): void => {
+    const watchForStall = (item: ActiveCall): void => {
       if (!lacksData()) return;
-      systemSound.releaseTransientAudio(); // requested again when the clip continues
+      systemSound.restoreAudioSession(); // changed again when the clip continues
       clearTimeout(stallTimer);
       stallTimer = setTimeout(() => {
         if (lacksData()) failCall(item, STATUS_TEXTS.noData);
       }, MAX_STALL_MS);
     };
-    onEventInUse('playing', (item) => {
+    onCallEvent('playing', (item) => {
       clearTimeout(stallTimer);
-      updateSystemControls();
+      updateSystemSound();
       if (isVoice) showStatus(speakingText(item));
     });
-    onEventInUse('pause', (item) => {
+    onCallEvent('pause', (item) => {
       if (!audio.ended && !item.pausedBy) failCall(item, STATUS_TEXTS.interrupted);
     });
-    onEventInUse('waiting', failIfStalled);
-    onEventInUse('stalled', failIfStalled);
-    onEventInUse('error', (item) => failCall(item, isVoice ? STATUS_TEXTS.badVoice : STATUS_TEXTS.badChime));
-    onEventInUse('ended', onEnd);
+    onCallEvent('waiting', watchForStall);
+    onCallEvent('stalled', watchForStall);
+    onCallEvent('error', (item) => failCall(item, isVoice ? STATUS_TEXTS.badVoice : STATUS_TEXTS.badChime));
+    onCallEvent('ended', onEnd);
   }
 
   // ── Background playback and the system's media controls ──
 
-  function updateSystemControls(): void {
+  /** Gives the system's media controls to the call or, without background playback, mixes it with other apps' sound. */
+  function updateSystemSound(): void {
     const item = current;
     if (!item) return;
     if (!playsInBackground) {
-      systemSound.requestTransientAudio();
+      systemSound.mixWithOtherApps();
       return;
     }
     systemSound.useMediaControls({
@@ -421,8 +422,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   function resumeCall(item: ActiveCall): void {
     if (current !== item) return;
     item.pausedBy = undefined;
-    updateSystemControls();
-    playClip(item, () => failCall(item, STATUS_TEXTS.notResumed));
+    updateSystemSound();
+    playCurrentClip(item, () => failCall(item, STATUS_TEXTS.notResumed));
   }
 
   function pauseWhileHidden(): void {
@@ -443,13 +444,13 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const isBackgroundChanged = state.background !== playsInBackground;
     enabled = state.boarding;
     playsInBackground = state.background;
-    if (isEnabledChanged) applyEnabled();
-    if (isBackgroundChanged) applyPlaysInBackground();
+    if (isEnabledChanged) applyEnabledSetting();
+    if (isBackgroundChanged) applyBackgroundSetting();
   }
 
-  function applyEnabled(): void {
+  function applyEnabledSetting(): void {
     if (enabled) {
-      isSoundRefused = false;
+      isSoundBlocked = false;
       showStatus(STATUS_TEXTS.enabled);
       announceNext();
       return;
@@ -460,24 +461,24 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     showStatus(STATUS_TEXTS.off);
   }
 
-  function applyPlaysInBackground(): void {
+  function applyBackgroundSetting(): void {
     if (playsInBackground) {
-      if (current?.started) updateSystemControls();
+      if (current?.started) updateSystemSound();
       return;
     }
     systemSound.releaseMediaControls();
     if (isPageHidden()) pauseWhileHidden();
   }
 
-  function onLiveSound(playing: boolean): void {
+  function onLiveStreamChange(isPlaying: boolean): void {
     clearTimeout(afterLiveTimer);
     afterLiveTimer = undefined;
-    if (playing) {
+    if (isPlaying) {
       stopAnnouncing({ clearQueue: false });
       showStatus(STATUS_TEXTS.live);
       return;
     }
-    isSoundRefused = false;
+    isSoundBlocked = false; // the browser has let the live stream play, so it may allow boarding calls again
     showStatus(STATUS_TEXTS.liveOver);
     afterLiveTimer = setTimeout(() => {
       afterLiveTimer = undefined;
@@ -490,19 +491,19 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     isScheduleFresh = false;
     clearTimeout(nextTimer);
     clearTimeout(afterLiveTimer);
-    stopLive();
-    stopSettings();
+    unsubscribeFromLiveStream();
+    unsubscribeFromSettings();
     voiceStatus?.dispose();
     listeners.abort();
   }
 
   bindAudioEvents(chime, false, playVoice);
-  bindAudioEvents(voice, true, (item) => finishCall(item));
+  bindAudioEvents(voice, true, (item) => endCallAndAnnounceNext(item));
   const voiceStatus =
     currentRuntime()?.mediaEnabled === false ? undefined : watchVoiceStatus(document.body.dataset['airport'] || 'RCTP');
   showStatus(enabled ? STATUS_TEXTS.restored : STATUS_TEXTS.off);
-  const stopSettings = settings.subscribe(onSettings);
-  const stopLive = onPovLivePlaying(onLiveSound);
+  const unsubscribeFromSettings = settings.subscribe(onSettings);
+  const unsubscribeFromLiveStream = onPovLivePlaying(onLiveStreamChange);
   const listeners = new AbortController();
   onVisibilityChange(onVisibility, listeners.signal);
   window.addEventListener('pagehide', dispose, { once: true });

@@ -67,7 +67,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
       client?.update(playing);
     },
     /** Lets the boarding call play without media controls, and without stopping the sound of other apps. */
-    requestTransientAudio(): void {
+    mixWithOtherApps(): void {
       clearMediaControls();
       if (!audioSession || previousType !== undefined || hasMediaSessionOwner()) return;
       previousType = audioSession.type || 'auto';
@@ -79,7 +79,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
      * Restores the type that the page's audio session had before the boarding call. Only "auto" is not restored,
      * because the browser could then choose a type that stops other apps. The type of transient audio stays instead.
      */
-    releaseTransientAudio(): void {
+    restoreAudioSession(): void {
       const typeBeforeCall = previousType;
       previousType = undefined;
       if (hasMediaSessionOwner()) return;

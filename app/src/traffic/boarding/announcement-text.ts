@@ -46,7 +46,10 @@ export type Announcement = {
   displayGate: GateDisplay;
 };
 
-/** Fields of a schedule row or spec from the server. Any of them may be missing or of another type. */
+/**
+ * Fields of a schedule row, or of its `announcement_spec`, as the server sends them. Any of them may be missing or of
+ * another type.
+ */
 type Fields = { readonly [name: string]: unknown };
 
 const MAX_TEXT_LENGTH = 240;
@@ -84,7 +87,7 @@ export function flightNumberDigits(code: string): string {
  * `isAnnouncementEligible` first.
  */
 export function buildAnnouncement(row: AnnouncementRow): Announcement {
-  const mergedRow = mergeServerData(row);
+  const mergedRow = mergeRowWithSpec(row);
   const atLounge = mergedRow['boarding_location_type'] === 'lounge';
   const spec: AnnouncementSpec = {
     airport: announcementAirport(row),
@@ -101,7 +104,7 @@ export function buildAnnouncement(row: AnnouncementRow): Announcement {
     spec.lounge = textOf(mergedRow['lounge']);
     spec.lounge_en = textOf(mergedRow['lounge_en']);
   }
-  Object.assign(spec, fieldsOfAirport(row, mergedRow));
+  Object.assign(spec, airportSpecificFields(row, mergedRow));
   if (spec.scheduled_time && isRescheduled(row) && delayMs(row) > 0) spec.expected_time = formatClock(row.estimated);
   return {
     spec,
@@ -113,30 +116,27 @@ export function buildAnnouncement(row: AnnouncementRow): Announcement {
   };
 }
 
-/**
- * Returns the row with the server's announcement data. The server's data replace those of the row, except for the
- * stage.
- */
-function mergeServerData(row: AnnouncementRow): Fields {
-  const serverData: Fields = row.announcement_spec ?? {};
+/** Returns the row with the fields of its `announcement_spec`. They replace those of the row, except for the stage. */
+function mergeRowWithSpec(row: AnnouncementRow): Fields {
+  const specFields: Fields = row.announcement_spec ?? {};
   return {
     ...row,
-    ...serverData,
-    destination: serverData['destination'] || row.other_name,
-    stage: row.stage || serverData['stage'],
+    ...specFields,
+    destination: specFields['destination'] || row.other_name,
+    stage: row.stage || specFields['stage'],
   };
 }
 
 /**
- * Returns the fields that only the calls of the row's airport have, or that follow rules of that airport. Throws if a
- * required one is missing. `callFields` are the fields that the calls of all airports share.
+ * Returns the announcement fields that only the row's airport has, or for which it has its own rules. Throws if a
+ * required one is missing. `sharedFields` are the fields of announcements at all airports.
  */
-function fieldsOfAirport(row: AnnouncementRow, callFields: Fields): Partial<AnnouncementSpec> {
+function airportSpecificFields(row: AnnouncementRow, sharedFields: Fields): Partial<AnnouncementSpec> {
   switch (announcementAirport(row)) {
     case 'RCKH':
-      return { scheduled_time: requireKaohsiungTime(callFields) };
+      return { scheduled_time: requireKaohsiungTime(sharedFields) };
     case 'RCSS':
-      return { ...songshanSpecFields(row), ...hanedaNames(callFields['destination']) };
+      return { ...songshanSpecFields(row), ...hanedaNames(sharedFields['destination']) };
     default:
       return {};
   }
@@ -171,14 +171,14 @@ const HANEDA = {
 function songshanSpecFields(row: AnnouncementRow): Partial<AnnouncementSpec> {
   const { scheduled } = row;
   const rowFields: Fields = row;
-  const serverFields: Fields = row.announcement_spec ?? {};
-  const fieldOf = (name: string): unknown => rowFields[name] || serverFields[name];
+  const specFields: Fields = row.announcement_spec ?? {};
+  const fieldOf = (name: string): unknown => rowFields[name] || specFields[name];
   const scheduled_time = requireSongshanTime(fieldOf('scheduled'), fieldOf('scheduled_time'));
   const route_type = requireSongshanRouteType(textOf(fieldOf('route_type')), textOf(fieldOf('terminal')));
   const stage = announcementPhase(row);
-  // Only the final call of a domestic flight sends its passengers to the gate. The server's gate wins over the row's.
+  // Only the final call of a domestic flight sends its passengers to the gate. The spec's gate wins over the row's.
   const isGateCalled = stage === 'final' && route_type === 'domestic';
-  const gate = isGateCalled ? songshanGate({ ...rowFields, ...serverFields }) : '';
+  const gate = isGateCalled ? songshanGate({ ...rowFields, ...specFields }) : '';
   const hasDate = typeof scheduled === 'string' && /^\d{4}-\d{2}-\d{2}T/.test(scheduled);
   return {
     stage,
@@ -212,7 +212,10 @@ function requireSongshanRouteType(name: string, terminal: string): string {
 const hanedaNames = (destination: unknown): Partial<AnnouncementSpec> =>
   HANEDA.names.includes(textOf(destination)) ? HANEDA.spoken : {};
 
-/** Returns the gate if the airport has confirmed it, otherwise an empty text. */
+/**
+ * Returns the gate, or an empty text if the airport has not provided a valid one. Without a `gate_status`, the gate
+ * counts as provided.
+ */
 function songshanGate({ gate, gate_status }: Fields): string {
   if (gate_status && gate_status !== 'provided') return '';
   const name = textOf(gate).normalize('NFKC').trim().toUpperCase();
@@ -229,7 +232,7 @@ export const airlineName = ({ code, airline }: Pick<AnnouncementSpec, 'code' | '
   /^NH-?\d/i.test(code) || ANA_NAMES.includes(airline) ? ANA : airline;
 
 /** Returns the airline's name with 航空公司 at its end. Short names such as 台灣虎航 stay, because 航 stands for that. */
-function spokenAirlineName(spec: AnnouncementSpec): string {
+function airlineCompanyName(spec: AnnouncementSpec): string {
   const name = airlineName(spec);
   if (name === ANA) return name;
   const baseName = name.replace(/航空(?:公司)?$/, '');
@@ -280,7 +283,7 @@ export function announcementChineseText(spec: AnnouncementSpec): string {
     return `搭乘${airlineName(spec)}${withoutHyphens(code)}班機，${time}往${destination}旅客，請至${place}登機。`;
   }
   const departure = statesTime ? `，${time}` : '';
-  const flight = `搭乘${spokenAirlineName(spec)}${digits}班機${departure}往${destination}旅客`;
+  const flight = `搭乘${airlineCompanyName(spec)}${digits}班機${departure}往${destination}旅客`;
   return spec.stage === 'final' ? `最後登機廣播，${flight}，請立刻由${place}登機。` : `${flight}，請由${place}登機。`;
 }
 
@@ -291,19 +294,19 @@ export function isAnnouncementEligible(row: AnnouncementRow | null | undefined):
   if (!row || row.is_cargo === true || row.boarding_eligible === false || row.operator_status === 'unresolved') {
     return false;
   }
-  const fields = findCallFields(row);
+  const fields = findAnnouncementFields(row);
   return fields !== undefined && hasRequiredFields(fields);
 }
 
 /**
- * Returns the fields of the call. They come from the server, or from the row if the server sent none. Returns undefined
- * if a field that this airport requires is missing.
+ * Returns the announcement's fields: those of the `announcement_spec` or, without one, those of the row. Returns
+ * undefined if a field that this airport requires is missing.
  */
-function findCallFields(row: AnnouncementRow): Fields | undefined {
+function findAnnouncementFields(row: AnnouncementRow): Fields | undefined {
   const source: Fields = row.announcement_spec ?? row;
-  const callFields = { ...source, destination: source['destination'] || source['other_name'] };
+  const sharedFields = { ...source, destination: source['destination'] || source['other_name'] };
   try {
-    return { ...callFields, ...fieldsOfAirport(row, callFields) };
+    return { ...sharedFields, ...airportSpecificFields(row, sharedFields) };
   } catch {
     return undefined;
   }

@@ -25,8 +25,8 @@ const CLOSE_CAPTION = '關閉直播廣播資訊，語音繼續';
 const CLOSE_NOTICE = '關閉登機廣播資訊';
 
 /**
- * Shows the boarding calls of the live stream in the panel that otherwise shows the page's own boarding calls, and
- * hands the panel back afterwards. Closing the panel does not stop the stream.
+ * While the live stream of the airport's sound (POV) plays, shows the texts of its boarding calls in the panel that
+ * otherwise shows the page's own calls. Closing the panel does not stop the stream.
  */
 export function bindPovCaptionPanel({ document = globalThis.document }: { document?: Document } = {}): {
   dispose(): void;
@@ -37,11 +37,14 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
   const flightButton = findById<HTMLButtonElement>('announcement-flight');
   let currentCaption: PovCaption | undefined;
   let closedCaptionId: string | undefined;
-  /** What the two buttons do while the panel shows the page's own boarding calls. */
-  let closeNotice: HTMLElement['onclick'] = null;
-  let selectNoticeFlight: HTMLElement['onclick'] = null;
+  /**
+   * Click handlers of the two buttons for the page's own boarding calls. They are kept here while the panel shows a
+   * caption of the live stream.
+   */
+  let savedCloseHandler: HTMLElement['onclick'] = null;
+  let savedFlightHandler: HTMLElement['onclick'] = null;
 
-  const showsCaption = (): boolean => 'povCaption' in panel.dataset;
+  const isCaptionShown = (): boolean => 'povCaption' in panel.dataset;
 
   function setCloseLabel(name: string): void {
     closeButton.title = name;
@@ -57,13 +60,13 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
 
   /** Hides the caption. The panel is then free for the page's own boarding calls again. */
   function hideCaption(): void {
-    if (!showsCaption()) return;
+    if (!isCaptionShown()) return;
     delete panel.dataset['povCaption'];
     setPanelVisible(false);
     const isStillBoundToCaption = closeButton.onclick === closeCaption;
     if (isStillBoundToCaption) {
-      closeButton.onclick = closeNotice;
-      flightButton.onclick = selectNoticeFlight;
+      closeButton.onclick = savedCloseHandler;
+      flightButton.onclick = savedFlightHandler;
     }
     setCloseLabel(CLOSE_NOTICE);
   }
@@ -76,9 +79,9 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
   function showCaption(caption: PovCaption): void {
     const { id, spec } = caption;
     for (const motion of panel.getAnimations?.() ?? []) motion.cancel();
-    if (!showsCaption()) {
-      closeNotice = closeButton.onclick;
-      selectNoticeFlight = flightButton.onclick;
+    if (!isCaptionShown()) {
+      savedCloseHandler = closeButton.onclick;
+      savedFlightHandler = flightButton.onclick;
     }
     panel.dataset['povCaption'] = id;
     setPanelVisible(true);
@@ -110,7 +113,7 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
     currentCaption = caption;
     const isClosedByUser = caption !== undefined && caption.id === closedCaptionId;
     if (isClosedByUser) return;
-    if (caption && isComplete(caption.spec, document.body.dataset['airport'])) showCaption(caption);
+    if (caption && canShowCaption(caption.spec, document.body.dataset['airport'])) showCaption(caption);
     else hideCaption();
   }
 
@@ -130,7 +133,7 @@ const boardingLocationOf = (spec: AnnouncementSpec) => (isAtLounge(spec) ? spec.
  * Whether the caption belongs to this airport and has all texts that the panel shows. Captions come from the live
  * stream, so any field may be missing.
  */
-function isComplete(spec: AnnouncementSpec | undefined, airport: string | undefined): boolean {
+function canShowCaption(spec: AnnouncementSpec | undefined, airport: string | undefined): boolean {
   if (!spec || spec.airport !== airport) return false;
   return [spec.code, spec.airline, spec.destination, boardingLocationOf(spec)].every(
     (text) => typeof text === 'string' && text.length > 0 && text.length <= MAX_TEXT_LENGTH,

@@ -13,8 +13,8 @@ type BoardingEvents = {
 };
 
 /**
- * Remembers which boarding calls have become due. The memory is shared by all airport pages and lasts as long as the
- * browser session.
+ * Remembers which boarding calls have become due. The memory ends with the browser tab, and is kept when the user opens
+ * another airport in it.
  */
 export function createBoardingEvents(storage: () => Storage = () => sessionStorage): BoardingEvents {
   const stored = readStoredJson(STORAGE_KEY, storage);

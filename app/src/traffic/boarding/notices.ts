@@ -62,7 +62,7 @@ const isSongshan = ({ airport, announcement_spec }: ScheduleRow): boolean =>
 /**
  * Whether the flight is delayed, but has no new departure time. Its scheduled time then says nothing about boarding.
  */
-function isLateWithoutTime(row: ScheduleRow): boolean {
+function isDelayedWithoutNewTime(row: ScheduleRow): boolean {
   const hasLaterTime = delayMs(row) > 0;
   return remarkSays(row.remark, 'delayed') && !hasLaterTime;
 }
@@ -71,12 +71,12 @@ function isLateWithoutTime(row: ScheduleRow): boolean {
  * Returns the boarding stage of a flight that departs in this many seconds, or null if it is not boarding. At Songshan,
  * the stage depends only on the departure time.
  */
-function stageOf(row: ScheduleRow, seconds: number): Stage | null {
-  const isInBoardingWindow = seconds >= BOARDING_WINDOW_S.from && seconds <= BOARDING_WINDOW_S.to;
+function stageOf(row: ScheduleRow, secondsToDeparture: number): Stage | null {
+  const isInBoardingWindow = secondsToDeparture >= BOARDING_WINDOW_S.from && secondsToDeparture <= BOARDING_WINDOW_S.to;
   const hasNoDate = row.service_date_status === 'not_provided';
-  if (!isInBoardingWindow || hasNoDate || isLateWithoutTime(row)) return null;
-  const isWithinTenMinutes = seconds > 0 && seconds <= TEN_MINUTES_S;
-  const isWithinThirtyMinutes = seconds > TEN_MINUTES_S && seconds <= THIRTY_MINUTES_S;
+  if (!isInBoardingWindow || hasNoDate || isDelayedWithoutNewTime(row)) return null;
+  const isWithinTenMinutes = secondsToDeparture > 0 && secondsToDeparture <= TEN_MINUTES_S;
+  const isWithinThirtyMinutes = secondsToDeparture > TEN_MINUTES_S && secondsToDeparture <= THIRTY_MINUTES_S;
   if (isSongshan(row)) {
     if (isWithinTenMinutes) return 'final';
     return isWithinThirtyMinutes ? 'boarding' : null;
@@ -102,7 +102,7 @@ export function noticeKeyOf(row: ScheduleRow): string {
   return departureKeyOf(row);
 }
 
-/** Returns the time from which the stage is derived. Songshan's flights keep their scheduled time for small delays. */
+/** Returns the departure time that decides the boarding stage, Unix seconds. At Songshan, small delays are ignored. */
 function departureTimeS(row: ScheduleRow): number {
   const keepsScheduledTime = isSongshan(row) && !isRescheduled(row);
   return (keepsScheduledTime ? scheduledTimeMs(row) : expectedTimeMs(row)) / 1000;
@@ -121,22 +121,22 @@ function departureOf(row: ScheduleRow): Departure {
 }
 
 /**
- * Returns the departures that are boarding. Final calls and ten-minute reminders come first. Then the earliest
- * departures come first.
+ * Returns the departures that are boarding: first the final calls and ten-minute reminders, then all others. Each of
+ * the two groups is sorted by departure time.
  */
 export function boardingNotices(rows: readonly ScheduleRow[], now: number): BoardingNotice[] {
   const departures = rows.filter(({ kind }) => kind === 'departure');
-  const closedKeys = findClosedKeys(departures);
+  const closedKeys = findKeysOfClosedDepartures(departures);
   const notices = new Map<string, BoardingNotice>();
   for (const row of departures) {
     const { key, departureS } = departureOf(row);
     if (closedKeys.has(key)) continue;
-    const seconds = departureS - now;
-    const stage = stageOf(row, seconds);
+    const secondsToDeparture = departureS - now;
+    const stage = stageOf(row, secondsToDeparture);
     if (!stage) continue;
     let notice = notices.get(key);
     if (!notice) {
-      notice = createNotice(row, key, stage, seconds);
+      notice = createNotice(row, key, stage, secondsToDeparture);
       notices.set(key, notice);
     }
     addRow(notice, row, stage);
@@ -145,7 +145,7 @@ export function boardingNotices(rows: readonly ScheduleRow[], now: number): Boar
 }
 
 /** A codeshare flight has several rows with one key. If one row says that boarding has closed, the flight is closed. */
-function findClosedKeys(departures: readonly ScheduleRow[]): ReadonlySet<string> {
+function findKeysOfClosedDepartures(departures: readonly ScheduleRow[]): ReadonlySet<string> {
   const closedKeys = new Set<string>();
   for (const row of departures) {
     const { key, closed } = departureOf(row);
@@ -154,12 +154,12 @@ function findClosedKeys(departures: readonly ScheduleRow[]): ReadonlySet<string>
   return closedKeys;
 }
 
-function createNotice(row: ScheduleRow, key: string, stage: Stage, seconds: number): BoardingNotice {
+function createNotice(row: ScheduleRow, key: string, stage: Stage, secondsToDeparture: number): BoardingNotice {
   // With every further hour of delay, the flight gets a new key, so that it is announced again.
   const hoursLate = Math.round(delayMs(row) / HOUR_MS);
   const announcement_key = hoursLate > 0 ? `${key}|${hoursLate}` : key;
   const emptyFields = { aliases: [], airlines: [], models: [], state: '', official: false };
-  return { ...row, ...emptyFields, key, announcement_key, stage, seconds };
+  return { ...row, ...emptyFields, key, announcement_key, stage, seconds: secondsToDeparture };
 }
 
 /** Adds the codes, airlines and aircraft types of a codeshare row. The notice takes the most advanced stage. */

@@ -7,15 +7,15 @@ const BAR_UPDATE_MS = 5000;
 export function shouldRequestData(): boolean {
   const isNativeAppInBackground = !isAppForeground();
   if (isNativeAppInBackground) return false;
-  const needsDataForCalls = !isPovLivePlaying(); // the live stream has boarding calls of its own
-  return isPageVisible() || needsDataForCalls;
+  const makesBoardingCalls = !isPovLivePlaying(); // the live stream has boarding calls of its own
+  return isPageVisible() || makesBoardingCalls;
 }
 
 /**
  * Boarding calls start when the operations bar is updated. While the browser tab is hidden, no frames update the bar,
- * so this function does it every 5 s. The timer pauses only while the phone's app is in the background.
+ * so this function does it every 5 s. On a phone, the timer pauses while the app is in the background.
  */
-export function updateBarInHiddenTab(updateBar: () => void): void {
+export function updateOperationsBarInHiddenTab(updateBar: () => void): void {
   createForegroundInterval(() => {
     const isHiddenTab = !isPageVisible();
     if (isHiddenTab && shouldRequestData()) updateBar();

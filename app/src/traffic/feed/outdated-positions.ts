@@ -3,7 +3,7 @@ import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import { flightCodeKey } from '../../flights/flight-codes';
 import { flightFootprint } from '../fleet/ground-traffic';
 import type { ShownAircraft } from '../fleet/shown-aircraft';
-import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
+import { isOnGround, knownFlightCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { ParkedAircraft } from '../stands/boarding-stands';
 
 /**
@@ -22,9 +22,9 @@ export function hideOutdatedPositions(
   const currentAircraft: TrafficAircraft[] = [];
   for (const aircraft of flights) {
     if (!isOnGround(aircraft)) continue;
-    const { visible, lost } = visibilityOf(aircraft);
+    const { visible, lost: haveReportsEnded } = visibilityOf(aircraft);
     if (!visible) continue;
-    if (lost) fadingAircraft.push(aircraft);
+    if (haveReportsEnded) fadingAircraft.push(aircraft);
     else currentAircraft.push(aircraft);
   }
   if (fadingAircraft.length === 0) return;
@@ -37,7 +37,7 @@ export function hideOutdatedPositions(
   for (const aircraft of fadingAircraft) {
     const footprint = flightFootprint(aircraft);
     const isPlaceTaken = occupiedFootprints.some((other) => footprintsOverlap(footprint, other));
-    const isFlightParked = reportedCodes(aircraft).some((code) => parkedCodes.has(code));
+    const isFlightParked = knownFlightCodes(aircraft).some((code) => parkedCodes.has(code));
     if (!isPlaceTaken && !isFlightParked) continue;
     aircraft.outdatedReportAt = aircraft.observed_at;
     aircraft.object.visible = false; // otherwise the current frame would still draw it

@@ -5,7 +5,7 @@ import { startFeed } from '../../runtime/requests/feed';
 import type { ScheduleTimeBasis, TrafficCapabilities } from '../traffic-capabilities';
 import { shouldRequestData } from './listening';
 
-/** Marks a schedule whose times have no dates. Its flights are not matched to aircraft, and get no boarding calls. */
+/** Marks a schedule without dates (`clock-only`), so that its flights get no aircraft and no boarding calls. */
 function applyScheduleTimeBasis(payload: SchedulePayload, basis: ScheduleTimeBasis): SchedulePayload & { date?: null } {
   if (basis !== 'clock-only') return payload;
   return {
@@ -44,7 +44,7 @@ type SceneSchedule = {
    */
   current(): SchedulePayload | undefined;
   /** Whether the page has become visible again and still waits for a new schedule. */
-  isResuming(): boolean;
+  isReloadingAfterPause(): boolean;
   dispose(): void;
 };
 
@@ -65,7 +65,12 @@ export function startSceneSchedule({
     return basis === 'clock-only' ? applyScheduleTimeBasis({ ...emptySchedule, status: 'loading' }, basis) : undefined;
   }
   if (!isAvailable)
-    return { refresh: () => Promise.resolve(), current: () => current, isResuming: () => false, dispose() {} };
+    return {
+      refresh: () => Promise.resolve(),
+      current: () => current,
+      isReloadingAfterPause: () => false,
+      dispose() {},
+    };
 
   function readResponse(payload: unknown): SchedulePayload {
     const board = readSchedulePayload(payload);
@@ -105,7 +110,7 @@ export function startSceneSchedule({
   return {
     refresh: feed.refresh,
     current: () => current,
-    isResuming: () => feed.isResuming,
+    isReloadingAfterPause: () => feed.isResuming,
     dispose: feed.dispose,
   };
 }

@@ -13,8 +13,8 @@ function isFeedFresh({ getSnapshot, now }: TrafficView): boolean {
 
 /** Whether the aircraft's last report is recent, so that the aircraft doesn't fade out. */
 function hasRecentReport(aircraft: TrafficAircraft, traffic: TrafficView): boolean {
-  const { lost, age } = traffic.visibilityOf(aircraft);
-  return !lost && age < REPORT_AGE_S.max;
+  const { lost: haveReportsEnded, age } = traffic.visibilityOf(aircraft);
+  return !haveReportsEnded && age < REPORT_AGE_S.max;
 }
 
 /** Numbers of aircraft. */
@@ -22,15 +22,12 @@ type Counts = {
   /** Aircraft that are drawn where their recent reports place them. */
   observed: number;
   /** Aircraft with a recent report from the ground. */
-  onGround: number;
-  /** Aircraft that a simulation moves on the ground, because their reports have ended. */
-  groundSimulations: number;
-  /** The part of `groundSimulations` that has reached a stand. */
-  parkedGroundSimulations: number;
-  /**
-   * Aircraft whose reports ended after their landing, and whose way to a planned stand is simulated. They are not
-   * counted in `groundSimulations`.
-   */
+  reportedOnGround: number;
+  /** Aircraft that a simulation taxies, or has taxied to a stand, because their reports have ended. */
+  simulatedTaxiing: number;
+  /** The part of `simulatedTaxiing` that has reached a stand. */
+  parkedAfterTaxiing: number;
+  /** Aircraft that are simulated from their landing to a planned stand. They are not part of `simulatedTaxiing`. */
   simulatedArrivals: number;
   /** Aircraft that are parked according to the schedule or after a simulated arrival. */
   assumedParked: number;
@@ -41,9 +38,9 @@ type Counts = {
 function countAircraft(traffic: TrafficView): Counts {
   const counts: Counts = {
     observed: 0,
-    onGround: 0,
-    groundSimulations: 0,
-    parkedGroundSimulations: 0,
+    reportedOnGround: 0,
+    simulatedTaxiing: 0,
+    parkedAfterTaxiing: 0,
     simulatedArrivals: 0,
     assumedParked: traffic.parking.parked.size,
     fading: 0,
@@ -54,19 +51,19 @@ function countAircraft(traffic: TrafficView): Counts {
 
 function addToCounts(counts: Counts, aircraft: TrafficAircraft, traffic: TrafficView): void {
   const { renderState, arrivalPlan, groundContinuation, on_ground } = aircraft;
-  const isGroundSimulated = traffic.isGroundSimulated(aircraft);
+  const isTaxiingSimulated = traffic.isTaxiingSimulated(aircraft);
   const isArrivalSimulated = renderState?.inferredArrival === true;
   if (hasRecentReport(aircraft, traffic)) {
-    const isDrawnAsReported = !isGroundSimulated && !isArrivalSimulated;
+    const isDrawnAsReported = !isTaxiingSimulated && !isArrivalSimulated;
     if (isDrawnAsReported) counts.observed += 1;
-    if (on_ground) counts.onGround += 1;
+    if (on_ground) counts.reportedOnGround += 1;
   }
-  const { lost, visible } = traffic.visibilityOf(aircraft);
-  if (lost && visible) counts.fading += 1;
+  const { lost: haveReportsEnded, visible } = traffic.visibilityOf(aircraft);
+  if (haveReportsEnded && visible) counts.fading += 1;
 
-  if (isGroundSimulated) {
-    counts.groundSimulations += 1;
-    if (groundContinuation?.status === 'parked') counts.parkedGroundSimulations += 1;
+  if (isTaxiingSimulated) {
+    counts.simulatedTaxiing += 1;
+    if (groundContinuation?.status === 'parked') counts.parkedAfterTaxiing += 1;
   }
   const isArrivalInProgress = isArrivalSimulated && traffic.isManeuverSimulated(aircraft);
   if (isArrivalInProgress) {
@@ -77,20 +74,20 @@ function addToCounts(counts: Counts, aircraft: TrafficAircraft, traffic: Traffic
 }
 
 function countText(counts: Counts): string {
-  const { observed, groundSimulations, parkedGroundSimulations, simulatedArrivals, fading } = counts;
+  const { observed, simulatedTaxiing, parkedAfterTaxiing, simulatedArrivals, fading } = counts;
   const parts = [`${observed} 架觀測`];
-  if (groundSimulations) {
-    const parkedText = parkedGroundSimulations ? `（${parkedGroundSimulations} 架停妥）` : '';
-    parts.push(`${groundSimulations} 架地面估算${parkedText}`);
+  if (simulatedTaxiing) {
+    const parkedText = parkedAfterTaxiing ? `（${parkedAfterTaxiing} 架停妥）` : '';
+    parts.push(`${simulatedTaxiing} 架地面估算${parkedText}`);
   }
   if (simulatedArrivals) parts.push(`${simulatedArrivals} 架到站模擬／推定`);
   if (fading) parts.push(`${fading} 架最後位置`);
   return parts.join(' · ');
 }
 
-function parkingText({ onGround, parkedGroundSimulations, assumedParked }: Counts, traffic: TrafficView): string {
-  if (traffic.capabilities.observedOnly) return `${onGround} 架地面觀測`;
-  return traffic.hasContinuation ? `${parkedGroundSimulations} 架停妥估算` : `${assumedParked} 架停靠推定`;
+function parkingText({ reportedOnGround, parkedAfterTaxiing, assumedParked }: Counts, traffic: TrafficView): string {
+  if (traffic.capabilities.observedOnly) return `${reportedOnGround} 架地面觀測`;
+  return traffic.hasTaxiSimulation ? `${parkedAfterTaxiing} 架停妥估算` : `${assumedParked} 架停靠推定`;
 }
 
 function feedText(traffic: TrafficView): string {
@@ -99,7 +96,7 @@ function feedText(traffic: TrafficView): string {
   return traffic.capabilities.observedOnly ? '位置每 15 秒更新' : '位置每 15 秒更新 · 軌跡緩衝 30 秒';
 }
 
-/** Writes the number of aircraft and the state of their positions to the page. */
+/** Shows on the page how many aircraft there are, and whether their positions are up to date. */
 export function writeTrafficStatus(traffic: TrafficView): void {
   const write = (id: string, text: string) => setText(document.getElementById(id), text);
   if (!traffic.capabilities.traffic) {
@@ -119,11 +116,11 @@ export function writeTrafficStatus(traffic: TrafficView): void {
   write('traffic-updated', snapshotAt ? `位置 ${clockText(snapshotAt)}` : '等待來源回應');
 }
 
-/** Returns the note below the list of positions and the schedule. The tab for ground traffic and stands has its own. */
+/** Returns the note below the list of positions. */
 export function positionsNote(traffic: TrafficView): string {
-  const { capabilities, flights, hasContinuation } = traffic;
+  const { capabilities, flights, hasTaxiSimulation } = traffic;
   if (!capabilities.traffic) return '';
-  const hasSimulations = capabilities.landingSimulation || capabilities.ground || hasContinuation;
+  const hasSimulations = capabilities.landingSimulation || capabilities.ground || hasTaxiSimulation;
   const simulationNote = hasSimulations ? ' 模型動畫另標示「模擬／推估」。' : '';
   const isWithoutAircraft =
     isFeedFresh(traffic) && ![...flights.values()].some((aircraft) => hasRecentReport(aircraft, traffic));

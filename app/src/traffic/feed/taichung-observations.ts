@@ -13,7 +13,7 @@ export type ObservationRow = Pick<
   ObservedIdentity,
   'callsign' | 'flight_code' | 'operator_iata' | 'identity_status' | 'board_match'
 > & {
-  /** Six lower-case hexadecimal digits. */
+  /** Transponder address of the aircraft: six lower-case hexadecimal digits. */
   id: string;
   /** Unix seconds. */
   observed_at: number;
@@ -28,7 +28,7 @@ export type ObservationRow = Pick<
   speed_kmh?: number;
   /** ft/min */
   vertical_rate?: number;
-  /** Earlier positions. Their heights are made up, too. */
+  /** Earlier positions. Their heights are made up, like that of the present position. */
   samples?: ObservationSample[];
   height_illustration?: boolean;
   height_verified?: boolean;

@@ -22,11 +22,11 @@ const TRANSPONDER_ADDRESS = /^[\da-f]{6}$/i;
 type AircraftFleetOptions = {
   icao: AirportCode;
   /** Heading of the scene's +x, degrees. */
-  bearing: number;
+  airportBearing: number;
   capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'retainLastSeen'>;
   /**
-   * Whether the addresses by which aircraft are reported are converted to lower case. The simulation of aircraft on the
-   * ground after their last report needs this.
+   * Whether aircraft ids that are transponder addresses are converted to lower case. The simulation that taxies
+   * aircraft after their last report needs this.
    */
   usesLowerCaseAddresses: boolean;
   group: Object3D;
@@ -43,7 +43,7 @@ export type AircraftFleet = ReturnType<typeof createAircraftFleet>;
 /** Manages the models and labels of reported aircraft, from the first report until an aircraft is no longer shown. */
 export function createAircraftFleet({
   icao,
-  bearing,
+  airportBearing,
   capabilities: { observedOnly, retainLastSeen },
   usesLowerCaseAddresses,
   group,
@@ -89,8 +89,8 @@ export function createAircraftFleet({
   function* mergeReport(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
     const aircraft = flights.get(report.id) ?? (yield* addAircraft(report));
     extendTrack(aircraft, report);
-    clearLastPosition(aircraft);
-    aircraft.groundContinuation = undefined; // the simulation that moved the aircraft while it was not reported
+    clearLastPosition(aircraft); // where the aircraft was fading out, if its reports had ended
+    aircraft.groundContinuation = undefined; // simulated taxiing ends, too
     aircraft.groundSamples = report.on_ground ? (aircraft.groundSamples ?? 0) + 1 : 0;
     if (!report.on_ground) aircraft.lastAirborne = report.observed_at;
     if (report.callsign && report.callsign !== aircraft.callsign) clearFlightData(aircraft);
@@ -102,13 +102,13 @@ export function createAircraftFleet({
 
   /** Adds the report to the aircraft's track, also if it comes from another receiver than the previous one. */
   function extendTrack(aircraft: TrafficAircraft, report: AircraftObservation): void {
-    const connectedReport = adoptNewSource(aircraft, report, bearing);
+    const connectedReport = adoptNewSource(aircraft, report, airportBearing);
     appendObservation(aircraft, connectedReport, trackOptions);
   }
 
   /** Filters the track now. Otherwise the next frame would have to filter the tracks of all aircraft at once. */
   function cacheFilteredTrack(aircraft: TrafficAircraft): void {
-    filteredTrack(aircraft, bearing);
+    filteredTrack(aircraft, airportBearing);
   }
 
   function* addAircraft(report: AircraftObservation): SlicedBuild<TrafficAircraft> {

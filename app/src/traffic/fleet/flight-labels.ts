@@ -11,7 +11,7 @@ type LabelState = { shown: boolean; x: number; y: number; opacity: number };
 
 export type FlightLabels = ReturnType<typeof createFlightLabels>;
 
-/** Keeps the labels above their aircraft. Runs in every frame, so it only writes what has changed. */
+/** Creates functions that keep labels above their aircraft. They run in every frame, so they only write changes. */
 export function createFlightLabels({
   camera,
   group,

@@ -24,10 +24,10 @@ type GroundOperationsOptions = {
   standLayout: StandPlacer | null;
   /** The page clock: the server's time, Unix seconds. */
   now(): number;
-  /** A clock that is never corrected, milliseconds. Measures how long the route search takes. */
+  /** Milliseconds, as from `performance.now()`. Measures how long the route search takes. */
   clock?(): number;
   /** Called after the aircraft at the stands were updated from the schedule. */
-  onSync(): void;
+  onStandsSynced(): void;
   isNight(): boolean;
   isLightingEnabled(): boolean;
   wind?(): WindVector | undefined;
@@ -42,7 +42,7 @@ export type GroundOperations = {
   /** Knows which ground is occupied or reserved. Null at airports that do not keep track of this. */
   occupancy: GroundOccupancy | null;
   /** Simulates landings and take-offs. */
-  lifecycle: RunwayLifecycle;
+  runwaySimulation: RunwayLifecycle;
   /** Simulates how aircraft taxi to their stands after their reports have ended. */
   arrivals: Pick<GroundPlanner, 'prepare' | 'sample' | 'end' | 'retain' | 'retainCandidate'>;
   /** Parks aircraft according to the schedule. */
@@ -61,7 +61,7 @@ export function createGroundOperations({
   standLayout: customStandLayout,
   now,
   clock,
-  onSync,
+  onStandsSynced,
   isNight,
   isLightingEnabled,
   ...sceneOptions
@@ -73,9 +73,10 @@ export function createGroundOperations({
   // `staticPreparation`: the obstacles for taxi routes are prepared only once, because buildings do not change.
   const plannerOptions = { data, standLayout, modelFor, staticPreparation: true };
   const groundPlanner = capabilities.ground ? createGroundPlanner({ ...plannerOptions, occupancy }) : null;
-  // Aircraft taxi after simulated landings, too. At airports without ground operations, a planner is created for that.
+  // Simulated landings end with taxiing. Airports where no other ground traffic is simulated get a planner only for
+  // that.
   const taxiPlanner = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;
-  const lifecycle = createRunwayLifecycle({
+  const runwaySimulation = createRunwayLifecycle({
     data,
     routing: taxiPlanner,
     modelFor,
@@ -84,7 +85,14 @@ export function createGroundOperations({
   });
   if (!groundPlanner) {
     const { arrivals, parking } = createNullGroundOperations();
-    return { standLayout, occupancy, lifecycle, arrivals: { ...arrivals, end: () => null }, parking, services: null };
+    return {
+      standLayout,
+      occupancy,
+      runwaySimulation,
+      arrivals: { ...arrivals, end: () => null },
+      parking,
+      services: null,
+    };
   }
 
   const services = createGroundServices({ ...sceneOptions, data, standLayout, clock, isNight, isLightingEnabled });
@@ -95,8 +103,8 @@ export function createGroundOperations({
     occupancy,
     routes: groundPlanner,
     clock,
-    onSync,
+    onStandsSynced,
     serviceObstacles: services.obstaclesFor,
   });
-  return { standLayout, occupancy, lifecycle, arrivals: groundPlanner, parking, services };
+  return { standLayout, occupancy, runwaySimulation, arrivals: groundPlanner, parking, services };
 }

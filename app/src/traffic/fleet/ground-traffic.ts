@@ -28,7 +28,7 @@ export function createGroundOccupancyFor(
   });
 }
 
-const reservationOwnerId = ({ id }: TrafficAircraft): string => `flight:${id}`;
+const groundOwnerId = ({ id }: TrafficAircraft): string => `flight:${id}`;
 
 export const flightFootprint = ({ object, modelType }: TrafficAircraft): Footprint =>
   aircraftFootprintOf(object, modelType);
@@ -37,17 +37,25 @@ type GroundTrafficOptions = {
   flights: ReadonlyMap<string, TrafficAircraft>;
   parked: ReadonlyMap<string, ParkedAircraft>;
   occupancy: GroundOccupancy | null;
-  bearing: number;
+  /** Heading of the scene's +x, degrees. */
+  airportBearing: number;
   /** The page clock: the server's time, Unix seconds. */
-  now(): number;
+  pageTime(): number;
   /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
   renderTime(): number;
 };
 export type GroundTraffic = ReturnType<typeof createGroundTraffic>;
 
 /** Lists the areas on the ground that aircraft occupy now. */
-export function createGroundTraffic({ flights, parked, occupancy, bearing, now, renderTime }: GroundTrafficOptions) {
-  const hasRecentReport = ({ observed_at }: TrafficAircraft) => now() - observed_at < REPORT_AGE_S.max;
+export function createGroundTraffic({
+  flights,
+  parked,
+  occupancy,
+  airportBearing,
+  pageTime,
+  renderTime,
+}: GroundTrafficOptions) {
+  const hasRecentReport = ({ observed_at }: TrafficAircraft) => pageTime() - observed_at < REPORT_AGE_S.max;
 
   function isDrawnAtCurrentPosition({ object, renderState }: TrafficAircraft): boolean {
     const isFadingAtLastPosition = renderState?.lastObserved;
@@ -55,18 +63,21 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   }
 
   const isDrawnOnGround = (aircraft: TrafficAircraft) => isDrawnAtCurrentPosition(aircraft) && isOnGround(aircraft);
-  /** Whether the aircraft was reported on the ground, or a simulation has landed it there. */
-  const occupiesGround = (aircraft: TrafficAircraft) =>
-    isDrawnOnGround(aircraft) && (aircraft.renderState?.modelLanding || hasRecentReport(aircraft));
+
+  /** Whether the aircraft is drawn on the ground because of a recent report, or because of a simulated landing. */
+  function hasCurrentGroundPosition(aircraft: TrafficAircraft): boolean {
+    const isLandingSimulated = aircraft.renderState?.modelLanding === true;
+    return isDrawnOnGround(aircraft) && (isLandingSimulated || hasRecentReport(aircraft));
+  }
 
   // `occupancy` calls this function and the next one whenever an aircraft looks for free ground.
   occupancy?.track('observed-and-arrival', () => {
     const entries: TrackedGround[] = [];
     for (const aircraft of flights.values()) {
-      // The reports of an aircraft that a simulation moves to its stand may have ended long ago.
+      // An aircraft that a simulation moves to its stand occupies ground, too, even if its last report is old.
       const isSimulatedToStand = aircraft.arrivalPlan && isDrawnOnGround(aircraft);
-      if (isSimulatedToStand || occupiesGround(aircraft)) {
-        entries.push({ owner: reservationOwnerId(aircraft), layout: flightFootprint(aircraft) });
+      if (isSimulatedToStand || hasCurrentGroundPosition(aircraft)) {
+        entries.push({ owner: groundOwnerId(aircraft), layout: flightFootprint(aircraft) });
       }
     }
     return entries;
@@ -75,7 +86,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
     const entries: TrackedGround[] = [];
     for (const aircraft of flights.values()) {
       const corridor = taxiCorridorOf(aircraft);
-      if (corridor) entries.push({ owner: reservationOwnerId(aircraft), layout: corridor });
+      if (corridor) entries.push({ owner: groundOwnerId(aircraft), layout: corridor });
     }
     return entries;
   });
@@ -87,7 +98,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
     if (!renderState || !isReportedOnGround || !isDrawnAtCurrentPosition(aircraft)) return null;
     const isMovedBySimulation = renderState.inferredArrival || renderState.modelTakeoff;
     if (isMovedBySimulation) return null;
-    return groundCorridorFootprint(aircraft, renderTime(), bearing, modelType);
+    return groundCorridorFootprint(aircraft, renderTime(), airportBearing, modelType);
   }
 
   function hasDepartures(): boolean {
@@ -104,7 +115,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
     const areCorridorsInRegistry = occupancy !== null;
     const mustKeepCorridorsFree = !areCorridorsInRegistry && hasDepartures();
     for (const aircraft of flights.values()) {
-      if (occupiesGround(aircraft)) occupied.push(flightFootprint(aircraft));
+      if (hasCurrentGroundPosition(aircraft)) occupied.push(flightFootprint(aircraft));
       const corridor = mustKeepCorridorsFree ? taxiCorridorOf(aircraft) : null;
       if (corridor) occupied.push(corridor);
     }
@@ -121,10 +132,10 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
 
   /** Returns the areas that an aircraft must avoid while a simulated landing or take-off moves it. */
   function blockersOf(aircraft: TrafficAircraft): readonly Footprint[] {
-    if (occupancy) return occupancy.blockers(reservationOwnerId(aircraft));
+    if (occupancy) return occupancy.blockers(groundOwnerId(aircraft));
     const blockers = parkedFootprints();
     for (const other of flights.values()) {
-      if (other !== aircraft && occupiesGround(other)) blockers.push(flightFootprint(other));
+      if (other !== aircraft && hasCurrentGroundPosition(other)) blockers.push(flightFootprint(other));
     }
     return blockers;
   }

@@ -18,6 +18,6 @@ test.each([
   });
   const object = buildAircraftModel('AT76');
   const parked = { object, flight: {}, syncedAt: 0, groundHold: false, ...plans } as unknown as ParkedAircraft;
-  for (let i = 0; i < 100; i++) lighting.updateParked(parked, 0, { dt: 0.1, wallSeconds: 0 });
+  for (let i = 0; i < 100; i++) lighting.updateParked(parked, 0, { dt: 0.1, monotonicS: 0 });
   expect(object.userData.propellerState!.running).toBe(turns);
 });

@@ -20,7 +20,7 @@ const ENGINE_START_S = 120; // before the departure
 
 type AircraftLightingOptions = {
   camera: Camera;
-  /** The lights of the beams are added to this object. It uses scene coordinates. */
+  /** The light sources of the aircraft's beams are added to this object. It uses scene coordinates. */
   nightLights: Object3D;
   /** Whether reported aircraft are drawn at this airport. */
   hasTraffic: boolean;
@@ -29,7 +29,7 @@ type AircraftLightingOptions = {
   isLightingEnabled(): boolean;
 };
 
-type LightingFrame = { dt: number; wallSeconds: number };
+type LightingFrame = { dt: number; monotonicS: number };
 
 export type AircraftLighting = ReturnType<typeof createAircraftLighting>;
 
@@ -92,37 +92,37 @@ export function createAircraftLighting({
   // ── Aircraft that light the ground at night ──
 
   /** The aircraft that light the ground, the nearest one first. An unused entry has no model. */
-  const nearestAircraft = Array.from({ length: BEAMS.maxAircraft }, () => ({
+  const aircraftWithBeams = Array.from({ length: BEAMS.maxAircraft }, () => ({
     object: null as AircraftModel | null,
     distance: BEAMS.reachM,
   }));
 
-  function emptyNearest(): void {
-    for (const entry of nearestAircraft) {
+  function clearAircraftWithBeams(): void {
+    for (const entry of aircraftWithBeams) {
       entry.object = null;
       entry.distance = BEAMS.reachM;
     }
   }
 
-  /** Replaces the farthest entry of `nearestAircraft` if this aircraft is nearer to the camera. */
+  /** Replaces the farthest entry of `aircraftWithBeams` if this aircraft is nearer to the camera. */
   function addIfNearer(object: AircraftModel): void {
     const isShownAsMarker = (object.userData as { modelOccluded?: boolean }).modelOccluded;
     if (!object.visible || isShownAsMarker) return;
     const distance = object.position.distanceTo(camera.position);
     let index = BEAMS.maxAircraft - 1;
-    const entry = nearestAircraft[index];
+    const entry = aircraftWithBeams[index];
     if (distance >= entry.distance) return;
     entry.object = object;
     entry.distance = distance;
     // moves the entry forwards, past those that are farther away
-    for (; index > 0 && distance < nearestAircraft[index - 1].distance; index -= 1) {
-      nearestAircraft[index] = nearestAircraft[index - 1];
-      nearestAircraft[index - 1] = entry;
+    for (; index > 0 && distance < aircraftWithBeams[index - 1].distance; index -= 1) {
+      aircraftWithBeams[index] = aircraftWithBeams[index - 1];
+      aircraftWithBeams[index - 1] = entry;
     }
   }
 
-  function isAmongNearest(object: AircraftModel): boolean {
-    for (const entry of nearestAircraft) if (entry.object === object) return true;
+  function hasBeams(object: AircraftModel): boolean {
+    for (const entry of aircraftWithBeams) if (entry.object === object) return true;
     return false;
   }
 
@@ -132,8 +132,8 @@ export function createAircraftLighting({
   for (const light of beams) beamGroup.add(light, light.target);
   nightLights.add(beamGroup);
 
-  function chooseNearest(flights: Iterable<TrafficAircraft>, parked: Iterable<ParkedAircraft>): void {
-    emptyNearest();
+  function chooseAircraftWithBeams(flights: Iterable<TrafficAircraft>, parked: Iterable<ParkedAircraft>): void {
+    clearAircraftWithBeams();
     if (!isNight()) return;
     for (const { object } of flights) addIfNearer(object);
     for (const { object } of parked) addIfNearer(object);
@@ -142,26 +142,26 @@ export function createAircraftLighting({
   /** Call this after all aircraft were updated. Unused lights stay in the scene, with intensity 0. */
   function updateBeams(): void {
     let usedBeamCount = 0;
-    for (const { object } of nearestAircraft) {
+    for (const { object } of aircraftWithBeams) {
       if (object) usedBeamCount = assignSpotlights(object, beams, usedBeamCount);
     }
-    for (; usedBeamCount < beams.length; usedBeamCount += 1) beams[usedBeamCount].intensity = 0;
+    for (let unused = usedBeamCount; unused < beams.length; unused += 1) beams[unused].intensity = 0;
   }
 
   // ── Engines and lights of one aircraft ──
 
-  function updateFlight(aircraft: TrafficAircraft, { dt, wallSeconds }: LightingFrame): void {
-    const { object, renderState, visibility, modelOccluded } = aircraft;
-    const { lost } = visibility;
+  function updateFlight(aircraft: TrafficAircraft, { dt, monotonicS }: LightingFrame): void {
+    const { object, renderState, visibility, modelOccluded: isShownAsMarker } = aircraft;
+    const { lost: haveReportsEnded } = visibility;
     const ground = isOnGround(aircraft);
     const speed = drawnSpeed(aircraft);
     if (renderState) {
       reversers.dt = dt;
-      reversers.lost = lost;
+      reversers.lost = haveReportsEnded;
       reversers.goAround = isGoAroundActive(aircraft);
       updateThrustReversers(object, renderState, reversers);
     }
-    if (!lost) {
+    if (!haveReportsEnded) {
       engines.ground = ground;
       engines.speed = speed;
       engines.onApron = ground && speed < STANDING_KMH && isAircraftOnApron(object);
@@ -170,23 +170,22 @@ export function createAircraftLighting({
       engines.dt = dt;
       updateAircraftEngines(object, engines);
     }
-    // an aircraft that is shown as a marker has no lights
-    lights.enabled = isLightingEnabled() && !lost && !modelOccluded;
+    lights.enabled = isLightingEnabled() && !haveReportsEnded && !isShownAsMarker;
     lights.night = isNight();
     lights.ground = ground;
     lights.speed = speed;
     lights.height = Math.max(0, (renderState?.position[1] ?? object.position.y) - POSE_GROUND_Y);
     lights.inferred = false;
-    lights.time = wallSeconds;
-    lights.project = isAmongNearest(object);
+    lights.time = monotonicS;
+    lights.project = hasBeams(object);
     lights.engineRunning = undefined;
     lights.phase = renderState?.phase;
     lights.groundDispatch = renderState?.groundDispatch;
     updateAircraftLights(object, lights);
   }
 
-  function updateParked(parked: ParkedAircraft, now: number, { dt, wallSeconds }: LightingFrame): void {
-    const { object, flight, syncedAt, groundHold, groundPlan, departurePlan } = parked;
+  function updateParked(parked: ParkedAircraft, now: number, { dt, monotonicS }: LightingFrame): void {
+    const { object, flight, syncedAt, groundHold: hasDeparted, groundPlan, departurePlan } = parked;
     const speed = groundPlan?.speed ?? 0;
     const secondsLeft = (flight.seconds ?? Infinity) - (now - syncedAt);
     const isDeparting = Boolean(departurePlan);
@@ -195,7 +194,7 @@ export function createAircraftLighting({
     engines.ground = true;
     engines.speed = speed;
     engines.onApron = isAircraftOnApron(object);
-    engines.engineRunning = !groundHold && (isDeparting || startsSoon);
+    engines.engineRunning = !hasDeparted && (isDeparting || startsSoon);
     engines.inferredParked = isStationary && !engines.engineRunning;
     engines.dt = dt;
     updateAircraftEngines(object, engines);
@@ -206,13 +205,13 @@ export function createAircraftLighting({
     lights.speed = speed;
     lights.height = 0;
     lights.inferred = isStationary;
-    lights.time = wallSeconds;
-    lights.project = isAmongNearest(object);
-    lights.engineRunning = !groundHold && (isDeparting || (!groundPlan?.holding && startsSoon));
+    lights.time = monotonicS;
+    lights.project = hasBeams(object);
+    lights.engineRunning = !hasDeparted && (isDeparting || (!groundPlan?.holding && startsSoon));
     lights.phase = groundPlan?.phase;
     lights.groundDispatch = groundPlan?.groundDispatch;
     updateAircraftLights(object, lights);
   }
 
-  return { chooseNearest, updateFlight, updateParked, updateBeams };
+  return { chooseAircraftWithBeams, updateFlight, updateParked, updateBeams };
 }

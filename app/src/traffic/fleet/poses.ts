@@ -34,11 +34,11 @@ export type PoseFrame = {
 type AircraftPosesOptions = {
   data: AirportSceneData;
   capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'traffic'>;
-  continuation: GroundContinuation | null;
-  lifecycle: RunwayLifecycle;
+  taxiSimulation: GroundContinuation | null;
+  runwaySimulation: RunwayLifecycle;
   arrivals: Pick<GroundPlanner, 'sample'>;
   guide: GroundGuide;
-  shown: ShownAircraft;
+  shownAircraft: ShownAircraft;
   /** Returns the footprints that an aircraft must avoid while a simulated landing or take-off moves it. */
   blockersOf(aircraft: TrafficAircraft): readonly Footprint[];
   /** Returns the footprints that an aircraft must avoid while a simulation taxies it after its reports have ended. */
@@ -51,35 +51,38 @@ export type AircraftPoses = ReturnType<typeof createAircraftPoses>;
 export function createAircraftPoses({
   data,
   capabilities: { observedOnly, traffic: hasTraffic },
-  continuation: taxiSimulation,
-  lifecycle,
+  taxiSimulation,
+  runwaySimulation,
   arrivals,
   guide,
-  shown,
+  shownAircraft: { visibilityOf, isTaxiingSimulated },
   blockersOf,
   otherGroundFootprints,
 }: AircraftPosesOptions) {
-  const { bearing } = data.meta;
+  const { bearing: airportBearing } = data.meta;
 
   // These records are reused for each aircraft, so that a frame allocates nothing.
   const trackPoseRecord = createAircraftPose();
   const approachPoseRecord = createAircraftPose();
   const tiltedPoseRecord = createAircraftPose();
-  /** The aircraft for which `lifecycleStep` is used now. */
+  /** The aircraft for which `runwayStep` is used now. */
   let simulatedAircraft: TrafficAircraft;
-  const lifecycleStep: LifecycleStep & { dt: number } = {
+  const runwayStep: LifecycleStep & { dt: number } = {
     time: 0,
     dt: 0,
     occupied: () => blockersOf(simulatedAircraft),
   };
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
-  const attitude = { model: '', time: 0, dt: 0, lost: false, into: tiltedPoseRecord };
+  const attitudeStep = { model: '', time: 0, dt: 0, lost: false, into: tiltedPoseRecord };
 
   function poseFromReports(aircraft: TrafficAircraft, { renderTime, dt, pageTime }: PoseFrame): AircraftPose | null {
-    if (observedOnly) return interpolatedPose(aircraft, renderTime, bearing, trackPoseRecord);
+    // on straight lines between the reports
+    if (observedOnly) return interpolatedPose(aircraft, renderTime, airportBearing, trackPoseRecord);
     // moves the aircraft smoothly from where the simulation has left it to its reported position
-    if (taxiSimulation) return blendGroundObservation(aircraft, renderTime, bearing, dt, pageTime, trackPoseRecord);
-    return observedMotionPose(aircraft, renderTime, bearing, trackPoseRecord);
+    if (taxiSimulation)
+      return blendGroundObservation(aircraft, renderTime, airportBearing, dt, pageTime, trackPoseRecord);
+    // on a smoothed track
+    return observedMotionPose(aircraft, renderTime, airportBearing, trackPoseRecord);
   }
 
   function simulateOnRunway(
@@ -89,13 +92,13 @@ export function createAircraftPoses({
   ): AircraftPose | null {
     if (!hasTraffic) return null;
     simulatedAircraft = aircraft;
-    lifecycleStep.time = renderTime;
-    lifecycleStep.dt = dt;
-    const drawnPose = aircraft.renderState; // read now, because `lifecycle` replaces it when it ends a simulation
-    const simulatedPose = lifecycle.sample(aircraft, pose, lifecycleStep);
-    const isFadingOut = aircraft.continuationEndedAt !== undefined;
-    if (isFadingOut && hasRunwaySimulationEnded(drawnPose, simulatedPose)) {
-      // The fade begins now. `lifecycle` has stored the time that the scene shows, but the page clock is needed.
+    runwayStep.time = renderTime;
+    runwayStep.dt = dt;
+    const drawnPose = aircraft.renderState; // read now, because the simulation replaces it when it ends
+    const simulatedPose = runwaySimulation.sample(aircraft, pose, runwayStep);
+    const mustFadeOut = aircraft.continuationEndedAt !== undefined;
+    if (mustFadeOut && hasRunwaySimulationEnded(drawnPose, simulatedPose)) {
+      // The simulation has just set this to the scene's time. But the fade-out is measured on the page clock.
       aircraft.continuationEndedAt = pageTime;
     }
     return simulatedPose;
@@ -108,13 +111,12 @@ export function createAircraftPoses({
     { pageTime, dt }: PoseFrame,
   ): void {
     if (!taxiSimulation) return;
-    const renderStart = chooseTaxiStartPose(aircraft, trackPose);
     aircraft.groundContinuation = taxiSimulation.update({
       flight: aircraft,
       now: pageTime,
       dt,
       occupied: otherGroundFootprints(aircraft),
-      renderStart,
+      renderStart: chooseStartOfSimulatedTaxiing(aircraft, trackPose),
     });
   }
 
@@ -123,12 +125,15 @@ export function createAircraftPoses({
    * line, a little off its reported positions. If its reports end, it must stay where it was drawn. Otherwise it would
    * jump.
    */
-  function chooseTaxiStartPose(aircraft: TrafficAircraft, trackPose: AircraftPose | null): AircraftPose | null {
+  function chooseStartOfSimulatedTaxiing(
+    aircraft: TrafficAircraft,
+    trackPose: AircraftPose | null,
+  ): AircraftPose | null {
     const { renderState: drawnPose } = aircraft;
     const isFadingAtLastPosition = drawnPose?.lastObserved;
     if (isFadingAtLastPosition) return drawnPose;
-    const wasOnCentreLineWhenLost = drawnPose?.groundGuided && shown.visibilityOf(aircraft).lost;
-    return wasOnCentreLineWhenLost ? lastPositionPoseOf(aircraft, bearing) : trackPose;
+    const wasOnCentreLineWhenLost = drawnPose?.groundGuided && visibilityOf(aircraft).lost;
+    return wasOnCentreLineWhenLost ? lastPositionPoseOf(aircraft, airportBearing) : trackPose;
   }
 
   /**
@@ -141,35 +146,37 @@ export function createAircraftPoses({
     if (simulatedRunwayPose) aircraft.groundContinuation = undefined;
     else simulateTaxiing(aircraft, trackPose, frame);
 
-    const { lost: haveReportsEnded } = shown.visibilityOf(aircraft);
-    const unguidedPose =
-      simulatedRunwayPose ?? poseWithoutRunwaySimulation(aircraft, trackPose, haveReportsEnded, frame);
+    const { lost: haveReportsEnded } = visibilityOf(aircraft);
+    const unguidedPose = simulatedRunwayPose ?? reportedOrTaxiingPose(aircraft, trackPose, haveReportsEnded, frame);
     const guidedPose = guideAlongTaxiways(aircraft, unguidedPose, haveReportsEnded, frame);
-    return tiltInMotion(aircraft, guidedPose, haveReportsEnded, frame);
+    return addPitchAndBank(aircraft, guidedPose, haveReportsEnded, frame);
   }
 
-  function poseWithoutRunwaySimulation(
+  function reportedOrTaxiingPose(
     aircraft: TrafficAircraft,
     trackPose: AircraftPose | null,
     haveReportsEnded: boolean,
     { renderTime, dt, allAircraft }: PoseFrame,
   ): AircraftPose | null {
     // The simulated arrival advances in every frame, even if another pose is drawn.
-    const trackOrArrivalPose = trackPose && arrivals.sample(aircraft, trackPose, renderTime, dt, allAircraft);
-    const uncorrectedPose = chooseUncorrectedPose(aircraft, trackOrArrivalPose, haveReportsEnded);
-    return correctApproachHeight(data, uncorrectedPose, aircraft, approachPoseRecord);
+    const reportedOrArrivalPose = trackPose && arrivals.sample(aircraft, trackPose, renderTime, dt, allAircraft);
+    const poseBeforeCorrection = choosePoseBeforeHeightCorrection(aircraft, reportedOrArrivalPose, haveReportsEnded);
+    return correctApproachHeight(data, poseBeforeCorrection, aircraft, approachPoseRecord);
   }
 
-  /** `trackOrArrivalPose` is on the aircraft's observed track, unless an arrival at a stand is simulated. */
-  function chooseUncorrectedPose(
+  /**
+   * Returns the pose in simulated taxiing, at the last position, or else `reportedOrArrivalPose`. That one is on the
+   * aircraft's observed track, unless an arrival at a stand is simulated.
+   */
+  function choosePoseBeforeHeightCorrection(
     aircraft: TrafficAircraft,
-    trackOrArrivalPose: AircraftPose | null,
+    reportedOrArrivalPose: AircraftPose | null,
     haveReportsEnded: boolean,
   ): AircraftPose | null {
-    if (shown.isGroundSimulated(aircraft)) return aircraft.groundContinuation?.pose ?? null;
-    const isArrivalSimulated = trackOrArrivalPose?.inferredArrival;
+    if (isTaxiingSimulated(aircraft)) return aircraft.groundContinuation?.pose ?? null;
+    const isArrivalSimulated = reportedOrArrivalPose?.inferredArrival;
     const staysAtLastPosition = haveReportsEnded && !isArrivalSimulated;
-    return staysAtLastPosition ? lastPositionPoseOf(aircraft, bearing) : trackOrArrivalPose;
+    return staysAtLastPosition ? lastPositionPoseOf(aircraft, airportBearing) : reportedOrArrivalPose;
   }
 
   function guideAlongTaxiways(
@@ -185,23 +192,23 @@ export function createAircraftPoses({
     return guide.update(aircraft, pose, guideStep);
   }
 
-  function tiltInMotion(
+  function addPitchAndBank(
     aircraft: TrafficAircraft,
     pose: AircraftPose | null,
     haveReportsEnded: boolean,
     { renderTime, dt }: PoseFrame,
   ): AircraftPose | null {
-    attitude.time = renderTime;
-    attitude.dt = dt;
-    attitude.lost = haveReportsEnded;
-    attitude.model = aircraft.modelType;
-    return applyAttitude(aircraft, pose, attitude);
+    attitudeStep.time = renderTime;
+    attitudeStep.dt = dt;
+    attitudeStep.lost = haveReportsEnded;
+    attitudeStep.model = aircraft.modelType;
+    return applyAttitude(aircraft, pose, attitudeStep);
   }
 
   return { advanceAircraft };
 }
 
-/** Whether the aircraft was drawn in a simulated landing or take-off, which its next pose no longer continues. */
+/** Whether the aircraft was last drawn in a simulated landing or take-off, and its next pose is not part of it. */
 function hasRunwaySimulationEnded(drawnPose: AircraftPose | undefined, nextPose: AircraftPose | null): boolean {
   const hasLandingEnded = drawnPose?.modelLanding && !nextPose?.modelLanding;
   const hasTakeoffEnded = drawnPose?.modelTakeoff && !nextPose?.modelTakeoff;
@@ -215,13 +222,13 @@ function hasRunwaySimulationEnded(drawnPose: AircraftPose | undefined, nextPose:
 export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time: number): void {
   aircraft.renderState = copyAircraftPose(pose, aircraft.drawnPose);
   const { inferredArrival, inferredGround, modelTakeoff, modelLanding } = pose;
-  const needsPose = inferredArrival || inferredGround || modelTakeoff;
-  const needsVelocity = inferredGround || modelTakeoff || modelLanding;
-  if (needsPose) {
+  const returnsFromPose = inferredArrival || inferredGround || modelTakeoff;
+  const returnsWithVelocity = inferredGround || modelTakeoff || modelLanding;
+  if (returnsFromPose) {
     aircraft.motionOutput = copyAircraftPose(pose, aircraft.motionOutput);
     aircraft.motionTime = time;
   }
-  if (needsVelocity) {
+  if (returnsWithVelocity) {
     aircraft.motionVelocity ??= [0, 0, 0];
     writeVelocity(pose, aircraft.motionVelocity);
   }
@@ -239,7 +246,7 @@ function writeVelocity(pose: AircraftPose, velocity: [number, number, number]): 
 }
 
 /** Moves the model to the pose. */
-export function placeModel({ object, modelOccluded }: TrafficAircraft, pose: AircraftPose): void {
+export function placeModel({ object, modelOccluded: isShownAsMarker }: TrafficAircraft, pose: AircraftPose): void {
   const { groundHeight = POSE_GROUND_Y, profile, gear } = object.userData;
   const [x, y, z] = pose.position;
   object.position.set(x, y + groundHeight - POSE_GROUND_Y, z);
@@ -248,5 +255,5 @@ export function placeModel({ object, modelOccluded }: TrafficAircraft, pose: Air
   object.rotation.x = pose.roll;
   const couldWingTouchGround = object.position.y < profile.span / 2;
   if (couldWingTouchGround) settleAircraftOnGround(object);
-  if (modelOccluded && gear) gear.visible = false;
+  if (isShownAsMarker && gear) gear.visible = false;
 }

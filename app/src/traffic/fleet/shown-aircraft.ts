@@ -10,8 +10,8 @@ const MAX_CONTINUED_S = 600;
 type ShownAircraftOptions = {
   /** Whether an aircraft fades out after its reports have ended. Otherwise it disappears at once. */
   retainLastSeen: boolean;
-  continuation: GroundContinuation | null;
-  lifecycle: Pick<RunwayLifecycle, 'retain'>;
+  taxiSimulation: GroundContinuation | null;
+  runwaySimulation: Pick<RunwayLifecycle, 'retain'>;
   arrivals: Pick<GroundPlanner, 'retain'>;
   /** The page clock: the server's time, Unix seconds. */
   now(): number;
@@ -22,17 +22,23 @@ export type ShownAircraft = ReturnType<typeof createShownAircraft>;
  * Decides which aircraft are shown: those with a recent report, and those that a simulation moves after their reports
  * have ended.
  */
-export function createShownAircraft({ retainLastSeen, continuation, lifecycle, arrivals, now }: ShownAircraftOptions) {
+export function createShownAircraft({
+  retainLastSeen,
+  taxiSimulation,
+  runwaySimulation,
+  arrivals,
+  now,
+}: ShownAircraftOptions) {
   /** Whether the ground simulation has taken over the aircraft since its last report. */
-  function isGroundSimulated({ groundContinuation, observed_at }: TrafficAircraft): boolean {
-    if (!continuation || !groundContinuation?.override) return false;
+  function isTaxiingSimulated({ groundContinuation, observed_at }: TrafficAircraft): boolean {
+    if (!taxiSimulation || !groundContinuation?.override) return false;
     return groundContinuation.observedAt === observed_at && now() - observed_at < MAX_CONTINUED_S;
   }
 
   /** Whether a simulated landing, take-off or arrival at a stand goes on after the aircraft's reports have ended. */
   function isManeuverSimulated(aircraft: TrafficAircraft): boolean {
     const time = now();
-    return lifecycle.retain(aircraft, time - OBSERVATION_DISPLAY_DELAY) || arrivals.retain(aircraft, time);
+    return runwaySimulation.retain(aircraft, time - OBSERVATION_DISPLAY_DELAY) || arrivals.retain(aircraft, time);
   }
 
   /** Updates the aircraft's visibility record, and returns it. */
@@ -40,7 +46,7 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
     const hasSimulationEnded = aircraft.continuationEndedAt !== undefined;
     const fadesOut = retainLastSeen || hasSimulationEnded;
     const visibility = trafficVisibility(aircraft, now(), fadesOut, aircraft.visibility);
-    const isSimulated = isManeuverSimulated(aircraft) || isGroundSimulated(aircraft);
+    const isSimulated = isManeuverSimulated(aircraft) || isTaxiingSimulated(aircraft);
     const isReportOutdated = aircraft.outdatedReportAt === aircraft.observed_at;
     if (isSimulated) {
       visibility.visible = true;
@@ -54,7 +60,7 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
 
   return {
     visibilityOf,
-    isGroundSimulated,
+    isTaxiingSimulated,
     isManeuverSimulated,
     isShown: (aircraft: TrafficAircraft) => visibilityOf(aircraft).visible,
   };

@@ -15,7 +15,7 @@ export type TrafficAircraft = ObservedAircraft &
     object: AircraftModel;
     label: HTMLButtonElement;
     labelText?: string;
-    /** This record is updated whenever the visibility is requested. */
+    /** Result of the last `visibilityOf` call for this aircraft. May be outdated. */
     visibility: TrafficVisibility;
     /** The record to which `renderState` refers. Each aircraft has its own, which is overwritten in every frame. */
     drawnPose: AircraftPose;
@@ -24,8 +24,8 @@ export type TrafficAircraft = ObservedAircraft &
     /** Whether a marker is shown instead of the model, for example because the model would overlap a building. */
     modelOccluded?: boolean;
     /**
-     * Time of this aircraft's last report before a simulation moved it onto a reported aircraft. Until a newer report
-     * arrives, a marker is shown instead of the model.
+     * Set if a simulation has moved this aircraft into a reported one: the time of this aircraft's last report. Until a
+     * newer report arrives, a marker is shown instead of the model.
      */
     apronConflictStamp?: number;
     /**
@@ -33,7 +33,7 @@ export type TrafficAircraft = ObservedAircraft &
      * is hidden until a newer report arrives.
      */
     outdatedReportAt?: number;
-    /** The mapped gate that the schedule names for the aircraft's flight. */
+    /** The gate that the schedule names for the aircraft's flight, as a feature of the airport's map. */
     serviceGate?: SceneFeature;
   };
 
@@ -42,7 +42,12 @@ export const isOnGround = ({ renderState, on_ground }: Pick<TrafficAircraft, 're
   renderState?.ground ?? on_ground === true;
 
 /** Returns all codes by which the flight may be known, in a form that can be compared. */
-export function reportedCodes({ flight_code, candidate_code, callsign, matchedRows = [] }: TrafficAircraft): string[] {
+export function knownFlightCodes({
+  flight_code,
+  candidate_code,
+  callsign,
+  matchedRows = [],
+}: TrafficAircraft): string[] {
   const codes = [flight_code, candidate_code, callsign, ...matchedRows.map(({ code }) => code)];
   return codes.filter((code): code is string => Boolean(code)).map((code) => flightCodeKey(code));
 }

@@ -60,8 +60,8 @@ export function trafficVisibility(
 }
 
 /** Returns when the aircraft begins to fade out, unless a new report arrives before. */
-function fadeStartOf({ observed_at, on_ground, speed_kmh, continuationEndedAt }: Report): number {
+function fadeStartOf({ observed_at, on_ground, speed_kmh, continuationEndedAt: simulationEndedAt }: Report): number {
   const isMoving = !on_ground || (speed_kmh ?? 0) > MOVING_KMH;
-  const positionsEndAt = observed_at + (isMoving ? OBSERVATION_DISPLAY_DELAY + PREDICTION_S : REPORT_AGE_S.max);
-  return Math.max(positionsEndAt, continuationEndedAt ?? Number.NEGATIVE_INFINITY);
+  const reportUsableUntil = observed_at + (isMoving ? OBSERVATION_DISPLAY_DELAY + PREDICTION_S : REPORT_AGE_S.max);
+  return Math.max(reportUsableUntil, simulationEndedAt ?? Number.NEGATIVE_INFINITY);
 }

@@ -55,12 +55,12 @@ type CardSource = {
    * Whether the stands of the airport have numbers that differ from those of their gates. The card then always shows
    * the gate that the schedule names, and mentions the stand in a note.
    */
-  hasOwnStandNumbers: boolean;
+  standNumbersDifferFromGates: boolean;
   /** Whether a simulation moves the aircraft during its take-off or landing, or from the runway to its stand. */
-  isRunwaySimulated: boolean;
+  isManeuverSimulated: boolean;
   /** Whether a simulation moves the aircraft on the ground, because its reports have ended. */
-  isGroundSimulated: boolean;
-  lost: boolean;
+  isTaxiingSimulated: boolean;
+  haveReportsEnded: boolean;
   /** Seconds since the last report. */
   age: number;
 };
@@ -77,17 +77,17 @@ export function altitudeText({ on_ground, altitude_m }: TrafficAircraft): string
 
 export function flightCardTexts(aircraft: TrafficAircraft, traffic: TrafficView): FlightCardTexts {
   const pose: Partial<AircraftPose> = aircraft.renderState ?? {};
-  const { lost, age } = traffic.visibilityOf(aircraft);
+  const { lost: haveReportsEnded, age } = traffic.visibilityOf(aircraft);
   const source: CardSource = {
     traffic,
     aircraft,
     pose,
     gate: gateDisplay({ ...aircraft.matchedService, schedule_gate: aircraft.schedule_gate ?? '' }),
     height: Math.round((pose.position?.[1] ?? POSE_GROUND_Y) - POSE_GROUND_Y),
-    hasOwnStandNumbers: AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasOwnStandNumbers === true,
-    isRunwaySimulated: Boolean(pose.inferredArrival || pose.runwayControlled),
-    isGroundSimulated: traffic.isGroundSimulated(aircraft),
-    lost,
+    standNumbersDifferFromGates: AIRPORT_FACTS[traffic.data.meta.icao].traffic.standNumbersDifferFromGates === true,
+    isManeuverSimulated: Boolean(pose.inferredArrival || pose.runwayControlled),
+    isTaxiingSimulated: traffic.isTaxiingSimulated(aircraft),
+    haveReportsEnded,
     age,
   };
   const { phase, tag } = traffic.statusOf(aircraft);
@@ -129,10 +129,10 @@ function identityNote({ flight_code, callsign }: TrafficAircraft, { capabilities
 }
 
 function gateTexts(source: CardSource) {
-  const { gate, aircraft, hasOwnStandNumbers } = source;
+  const { gate, aircraft, standNumbersDifferFromGates } = source;
   const { matchedService, schedule_gate } = aircraft;
   const simulatedStandNote = describeSimulatedStand(source);
-  if (hasOwnStandNumbers) {
+  if (standNumbersDifferFromGates) {
     return {
       'gate-label': gate.label,
       gate: gate.display,
@@ -148,8 +148,8 @@ function gateTexts(source: CardSource) {
 }
 
 /** Names the stand to which a simulation moves the aircraft, if that was only estimated. */
-function describeSimulatedStand({ aircraft: { arrivalPlan }, isRunwaySimulated }: CardSource): string {
-  if (!isRunwaySimulated || !arrivalPlan?.standEstimated) return '';
+function describeSimulatedStand({ aircraft: { arrivalPlan }, isManeuverSimulated }: CardSource): string {
+  if (!isManeuverSimulated || !arrivalPlan?.standEstimated) return '';
   return `模型停靠點 ${arrivalPlan.standRef}（推定，實際機位未確認）`;
 }
 
@@ -161,9 +161,9 @@ function movementTexts(source: CardSource) {
     track: isNumber(track) ? `${Math.round(track)}°（最後觀測）` : NO_VALUE,
     observed: clockText(observed_at),
     'render-time': isNumber(pose.time) ? clockText(pose.time) : '建立軌跡中',
-    'render-state': describeRenderState(source),
+    'render-state': explainPositionSource(source),
   };
-  if (source.isRunwaySimulated) {
+  if (source.isManeuverSimulated) {
     return {
       ...shared,
       'altitude-label': '視覺高度 AGL（推定）',
@@ -183,9 +183,9 @@ function movementTexts(source: CardSource) {
 
 const drawnSpeedKmh = ({ pose }: CardSource) => Math.round(pose.speed ?? 0);
 
-function describeRenderState(source: CardSource): string {
+function explainPositionSource(source: CardSource): string {
   const { aircraft, pose, traffic } = source;
-  if (source.isRunwaySimulated) {
+  if (source.isManeuverSimulated) {
     return aircraft.arrivalPlan?.standEstimated
       ? '依最後地面觀測、相容停機位與滑行道路網推算；實際機位未確認，非即時位置或航管指示。收到新觀測後接回。'
       : '地面缺訊，以到站門位、滑行道路網與模型避讓推算；非航管指示或即時位置。收到新 ADS-B 觀測後接回。';
@@ -241,9 +241,12 @@ const appendToState =
     'render-state': `${previousTexts['render-state'].replace(/。$/, '')}。${sentence}`,
   });
 
-/** Applied in this order, so later texts replace earlier ones. The least certain positions come last. */
+/**
+ * Applied in this order, so later texts replace earlier ones. Those for aircraft whose position is least certain come
+ * last.
+ */
 const OVERRIDES: readonly Override[] = [
-  [({ isGroundSimulated }) => isGroundSimulated, groundSimulationTexts],
+  [({ isTaxiingSimulated }) => isTaxiingSimulated, simulatedTaxiingTexts],
   [
     ({ pose }) => pose.observationRecovery,
     replaceState('已收到新觀測，畫面位置與朝向正在平滑校正，原始觀測時間保持。'),
@@ -259,7 +262,7 @@ const OVERRIDES: readonly Override[] = [
   ],
   [({ pose }) => pose.groundGuided && !pose.groundGuidanceWaiting, appendToState('地面位置沿模型引導線作視覺校正')],
   [
-    ({ pose, lost }) => pose.attitudeEstimated && !lost,
+    ({ pose, haveReportsEnded }) => pose.attitudeEstimated && !haveReportsEnded,
     appendToState('仰角依機型與起降階段作視覺估算，非實測姿態；落地氣流、輪胎煙與反推為視覺模擬。'),
   ],
   [
@@ -281,11 +284,11 @@ const OVERRIDES: readonly Override[] = [
     ({ pose }) => pose.approachHeightCorrected,
     appendToState('進場模型高度依跑道門檻作視覺校正；原始氣壓高度保持，非實測離地高度。'),
   ],
-  [({ lost }) => lost, lostTexts],
+  [({ haveReportsEnded }) => haveReportsEnded, signalLostTexts],
 ];
 
-function groundSimulationTexts(source: CardSource): NewTexts {
-  const { gate, aircraft, hasOwnStandNumbers } = source;
+function simulatedTaxiingTexts(source: CardSource): NewTexts {
+  const { gate, aircraft, standNumbersDifferFromGates } = source;
   const stand = aircraft.groundContinuation?.standRef;
   const standNote = stand ? `模型停靠點 ${stand}` : '';
   return {
@@ -293,8 +296,8 @@ function groundSimulationTexts(source: CardSource): NewTexts {
     altitude: '地面（估算）',
     speed: `${drawnSpeedKmh(source)} km/h（估算）`,
     runway: NO_VALUE,
-    gate: hasOwnStandNumbers ? gate.display : NO_VALUE,
-    'gate-note': hasOwnStandNumbers ? gate.note : standNote,
+    gate: standNumbersDifferFromGates ? gate.display : NO_VALUE,
+    'gate-note': standNumbersDifferFromGates ? gate.note : standNote,
     'render-state':
       '依最後實際觀測與模型路網接續；非即時位置或航管指示。原始觀測時間保持，收到新觀測後接回同一架航機。',
   };
@@ -311,7 +314,7 @@ function takeoffOrTouchdownTexts({ pose, height }: CardSource): NewTexts {
   };
 }
 
-function lostTexts({ aircraft, age }: CardSource): NewTexts {
+function signalLostTexts({ aircraft, age }: CardSource): NewTexts {
   const { speed_kmh, observed_at } = aircraft;
   const altitude = altitudeText(aircraft);
   return {

@@ -9,11 +9,11 @@ import './flight-card.css';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { TrafficView } from '../traffic-view';
 import { flightCardTexts } from './flight-card-texts';
-import { directionPrefix, journeyButton, serviceIdOf, statusMarkup } from './row-markup';
+import { directionPrefix, serviceIdOf, statusMarkup, trackFlightButton } from './row-markup';
 
 // ── Parts that the cards of aircraft and scheduled flights share ──
 
-/** Returns the markup of one value with its label. `value` must be markup, `label` can be text or markup. */
+/** Returns the markup of one value with its label. Both must be markup, because neither is escaped here. */
 export const gridCell = (label: string, value: string): string =>
   `<div><small>${label}</small><strong>${value}</strong></div>`;
 
@@ -107,7 +107,7 @@ function updateJourneyButton(card: HTMLElement, row: ScheduleRow, schedule: Sche
   const previousButton = card.querySelector('[data-app-track-flight]');
   if (previousButton && buttonServices.get(previousButton) === service) return;
   previousButton?.remove();
-  card.insertAdjacentHTML('beforeend', journeyButton(row, schedule));
+  card.insertAdjacentHTML('beforeend', trackFlightButton(row, schedule));
   const newButton = card.querySelector('[data-app-track-flight]');
   if (newButton) buttonServices.set(newButton, service);
 }

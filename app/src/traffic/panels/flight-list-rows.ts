@@ -24,7 +24,7 @@ export type TrafficTab = 'positions' | 'stands' | 'schedule';
  * drawn.
  */
 type ListContent = {
-  rows: (() => string)[];
+  rowRenderers: (() => string)[];
   /** The text that is shown if there are no rows. */
   empty: string;
 };
@@ -50,9 +50,9 @@ type Row = {
   stateNote?: string;
 };
 
-const strong = (text: string, more = '') => `<strong>${escapeHtml(text)}${more}</strong>`;
+const strong = (text: string, markupAfter = '') => `<strong>${escapeHtml(text)}${markupAfter}</strong>`;
 const small = (text: string) => `<small>${escapeHtml(text)}</small>`;
-const observedBadge = (aircraft: TrafficAircraft) => tailBadgeMarkup(aircraft, { operator: true });
+const aircraftBadge = (aircraft: TrafficAircraft) => tailBadgeMarkup(aircraft, { operator: true });
 const airlineLine = ({ airline }: { airline?: string }) => small(airline || UNKNOWN_AIRLINE);
 const typeText = ({ modelType }: TrafficAircraft) => (modelType === 'Unknown' ? '機型未提供' : modelType);
 
@@ -69,25 +69,25 @@ function positionsContent(traffic: TrafficView): ListContent {
   const onGround = shown.filter(({ on_ground }) => on_ground);
   const inTheAir = shown.filter(({ on_ground }) => !on_ground);
   return {
-    rows: [...onGround, ...inTheAir].map((aircraft) => () => positionRow(aircraft, traffic)),
+    rowRenderers: [...onGround, ...inTheAir].map((aircraft) => () => positionRow(aircraft, traffic)),
     empty: shown.length ? '' : '目前無航機位置資料。',
   };
 }
 
 function positionRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
   const { id, flight_code, callsign, registration, observed_at } = aircraft;
-  const { lost } = traffic.visibilityOf(aircraft);
+  const { lost: haveReportsEnded } = traffic.visibilityOf(aircraft);
   return rowMarkup({
     attribute: 'data-flight',
     id,
-    badge: observedBadge(aircraft),
+    badge: aircraftBadge(aircraft),
     lines: [
       strong(flightLabel(aircraft), !flight_code && callsign ? ' <em>呼號</em>' : ''),
       airlineLine(aircraft),
       small(`${registration || '註冊編號未提供'} · ${typeText(aircraft)}`),
     ],
     state: traffic.statusOf(aircraft).phase,
-    stateNote: lost
+    stateNote: haveReportsEnded
       ? `最後觀測 ${clockText(observed_at)}`
       : `${altitudeOrSource(aircraft, traffic)} · ${speedText(aircraft, traffic)}`,
   });
@@ -95,14 +95,14 @@ function positionRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
 
 function altitudeOrSource(aircraft: TrafficAircraft, traffic: TrafficView): string {
   const { renderState } = aircraft;
-  if (traffic.isGroundSimulated(aircraft)) return '模型估算';
+  if (traffic.isTaxiingSimulated(aircraft)) return '模型估算';
   if (renderState?.modelLanding) return '落地模型模擬';
   if (renderState?.inferredArrival) return '到站推定';
   return altitudeText(aircraft);
 }
 
 function speedText(aircraft: TrafficAircraft, traffic: TrafficView): string {
-  const isSimulated = traffic.isGroundSimulated(aircraft) || aircraft.renderState?.inferredArrival;
+  const isSimulated = traffic.isTaxiingSimulated(aircraft) || aircraft.renderState?.inferredArrival;
   const speed = isSimulated ? drawnSpeed(aircraft) : aircraft.speed_kmh;
   return isNumber(speed) ? `${Math.round(speed)} km/h` : '速度未提供';
 }
@@ -118,7 +118,7 @@ type GroundGroup = 'reported' | 'simulated' | 'arrived';
 /** Returns undefined for aircraft that are not on the list. */
 function groundGroupOf(aircraft: TrafficAircraft, traffic: TrafficView): GroundGroup | undefined {
   const { renderState, arrivalPlan, on_ground } = aircraft;
-  if (traffic.isGroundSimulated(aircraft) || renderState?.modelLanding) return 'simulated';
+  if (traffic.isTaxiingSimulated(aircraft) || renderState?.modelLanding) return 'simulated';
   if (renderState?.inferredArrival) {
     const hasReachedStand = arrivalPlan?.parkedAt && traffic.isManeuverSimulated(aircraft);
     return hasReachedStand ? 'arrived' : undefined;
@@ -129,22 +129,22 @@ function groundGroupOf(aircraft: TrafficAircraft, traffic: TrafficView): GroundG
 function standsContent(traffic: TrafficView): ListContent {
   const shown = [...traffic.flights.values()].filter(traffic.isShown).sort(byLabel);
   const shownInGroup = (group: GroundGroup) => shown.filter((aircraft) => groundGroupOf(aircraft, traffic) === group);
-  const { hasOwnStandNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
-  const rows = [
-    ...shownInGroup('reported').map((aircraft) => () => reportedRow(aircraft, traffic)),
-    ...shownInGroup('simulated').map((aircraft) => () => simulatedRow(aircraft, traffic)),
-    ...shownInGroup('arrived').map((aircraft) => () => arrivedRow(aircraft)),
-    ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasOwnStandNumbers)),
+  const { standNumbersDifferFromGates } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
+  const rowRenderers = [
+    ...shownInGroup('reported').map((aircraft) => () => reportedAircraftRow(aircraft, traffic)),
+    ...shownInGroup('simulated').map((aircraft) => () => simulatedAircraftRow(aircraft, traffic)),
+    ...shownInGroup('arrived').map((aircraft) => () => arrivedAircraftRow(aircraft)),
+    ...[...traffic.parking.parked].map((entry) => () => parkedAircraftRow(...entry, standNumbersDifferFromGates)),
   ];
   const emptyText = traffic.capabilities.ground ? '目前沒有地面觀測或可用停靠推定' : '目前沒有可用的地面位置觀測';
-  return { rows, empty: rows.length ? '' : `${emptyText}；接收器不一定涵蓋所有停機坪航機。` };
+  return { rowRenderers, empty: rowRenderers.length ? '' : `${emptyText}；接收器不一定涵蓋所有停機坪航機。` };
 }
 
 const groundRow = (aircraft: TrafficAircraft, place: string | undefined, state: string, stateNote: string): string =>
   rowMarkup({
     attribute: 'data-arrived-flight',
     id: aircraft.id,
-    badge: observedBadge(aircraft),
+    badge: aircraftBadge(aircraft),
     lines: [
       strong([flightLabel(aircraft), place].filter(Boolean).join(' · ')),
       airlineLine(aircraft),
@@ -154,33 +154,34 @@ const groundRow = (aircraft: TrafficAircraft, place: string | undefined, state: 
     stateNote,
   });
 
-function reportedRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
+function reportedAircraftRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
   const { schedule_gate, observed_at, speed_kmh } = aircraft;
-  if (traffic.visibilityOf(aircraft).lost) {
+  const { lost: haveReportsEnded } = traffic.visibilityOf(aircraft);
+  if (haveReportsEnded) {
     return groundRow(aircraft, schedule_gate, '最後地面位置', `${clockText(observed_at)} 觀測；非即時`);
   }
   const isMoving = (speed_kmh ?? 0) > MOVING_KMH;
   return groundRow(aircraft, schedule_gate, '地面已觀測', isMoving ? '滑行或地面移動' : '低速／靜止；停靠未確認');
 }
 
-const simulatedRow = (aircraft: TrafficAircraft, traffic: TrafficView): string =>
+const simulatedAircraftRow = (aircraft: TrafficAircraft, traffic: TrafficView): string =>
   rowMarkup({
     attribute: 'data-arrived-flight',
     id: aircraft.id,
-    badge: observedBadge(aircraft),
+    badge: aircraftBadge(aircraft),
     lines: [strong(flightLabel(aircraft)), small('模型估算 · 實際機位未確認')],
     state: traffic.statusOf(aircraft).phase,
   });
 
-function arrivedRow(aircraft: TrafficAircraft): string {
+function arrivedAircraftRow(aircraft: TrafficAircraft): string {
   const { standEstimated, standRef, gate } = aircraft.arrivalPlan!;
   const place = standEstimated ? `停機位 ${standRef}（推定）` : (gate ?? undefined);
   return groundRow(aircraft, place, '到站停靠推定', '缺少地面位置確認');
 }
 
-function parkedRow(key: string, parked: ParkedAircraft, hasOwnStandNumbers = false): string {
+function parkedAircraftRow(key: string, parked: ParkedAircraft, standNumbersDifferFromGates = false): string {
   const { flight, gate: stand, model, equipmentLabel, groundPlan } = parked;
-  const place = hasOwnStandNumbers ? `停機位 ${stand.ref ?? NO_VALUE}` : flight.gate;
+  const place = standNumbersDifferFromGates ? `停機位 ${stand.ref ?? NO_VALUE}` : flight.gate;
   return rowMarkup({
     attribute: 'data-parked-key',
     id: key,
@@ -191,7 +192,7 @@ function parkedRow(key: string, parked: ParkedAircraft, hasOwnStandNumbers = fal
       small(equipmentLabel || model || '機型未提供'),
     ],
     state: groundPlan?.phase ?? '停靠推定',
-    stateNote: hasOwnStandNumbers ? '依航線與機型示意' : '依登機門示意',
+    stateNote: standNumbersDifferFromGates ? '依航線與機型示意' : '依登機門示意',
   });
 }
 
@@ -200,31 +201,37 @@ function parkedRow(key: string, parked: ParkedAircraft, hasOwnStandNumbers = fal
 function scheduleContent({ data, capabilities, getSchedule, now }: TrafficView): ListContent {
   const schedule = getSchedule();
   const note = scheduleCoverageNote(schedule);
-  const { hasOwnStandNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
-  const rows = scheduleRowsForToday(schedule, now()).map((row) => () => scheduleRow(row, schedule, hasOwnStandNumbers));
+  const { standNumbersDifferFromGates } = AIRPORT_FACTS[data.meta.icao].traffic;
+  const rows = scheduleRowsForToday(schedule, now()).map(
+    (row) => () => scheduleRow(row, schedule, standNumbersDifferFromGates),
+  );
   return {
-    rows: note ? [() => note, ...rows] : rows,
+    rowRenderers: note ? [() => note, ...rows] : rows,
     empty: rows.length ? '' : schedule?.message || `讀取${capabilities.airportName}官方航班資料…`,
   };
 }
 
-function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, hasOwnStandNumbers = false): string {
-  const others = (row.aliases ?? []).filter((alias) => alias !== row.code);
+function scheduleRow(
+  row: ScheduleRow,
+  schedule: SchedulePayload | undefined,
+  standNumbersDifferFromGates = false,
+): string {
+  const codeshareCodes = (row.aliases ?? []).filter((alias) => alias !== row.code);
   const serviceDate = ticketDateIfOtherDay(row);
-  const places = [
+  const details = [
     routeClassLabel(row),
     row.kind === 'departure' ? '出境' : '入境',
     row.terminal || '航廈未提供',
-    hasOwnStandNumbers ? gateDisplay(row).compact : gateText(row),
+    standNumbersDifferFromGates ? gateDisplay(row).compact : gateText(row),
     row.check_in_counter && `報到櫃檯 ${row.check_in_counter}`,
   ];
   const lines = [
     strong(row.code ?? ''),
     routePlaceMarkup(row, { prefix: directionPrefix(row) }),
     airlineLine(row),
-    others.length ? small(`聯營航班 ${others.join(' · ')}`) : '',
+    codeshareCodes.length ? small(`聯營航班 ${codeshareCodes.join(' · ')}`) : '',
     serviceDate && small(`服務日期 ${serviceDate}`),
-    small(places.filter(Boolean).join(' · ')),
+    small(details.filter(Boolean).join(' · ')),
   ];
   return `<button type="button" class="flight-row" data-schedule="${escapeHtml(serviceIdOf(row))}">${tailBadgeMarkup(row)}<span class="flight-row-main">${lines.join('')}${statusMarkup(row, schedule)}</span>${scheduleTimeCell(row, schedule)}</button>`;
 }

@@ -80,12 +80,12 @@ test('ten draws without new data do not change the document', async () => {
   await show();
   for (const tab of ['positions', 'stands', 'schedule']) {
     openTab(tab);
-    list.refreshStatus();
+    list.refreshStatusAndList();
     const changes = new MutationObserver(() => {});
     changes.observe(document.body, { attributes: true, characterData: true, childList: true, subtree: true });
     for (let draw = 0; draw < 10; draw += 1) {
       traffic.known.now += 0.01;
-      list.refreshStatus();
+      list.refreshStatusAndList();
       list.render();
     }
     expect(changes.takeRecords()).toEqual([]);
@@ -102,7 +102,7 @@ test.each([
   const lost = testAircraft({ id: 'b', observed_at: NOON - 90 });
   const { list, traffic } = open({ aircraft: [testAircraft(), lost] });
   traffic.known.snapshot = { serverTime: NOON, aircraft: [], last_seen: [], snapshot_at: NOON - age, status };
-  list.refreshStatus();
+  list.refreshStatusAndList();
   expect(byId('traffic-status').textContent).toBe(text);
   expect(byId('traffic-dot').classList.contains('offline')).toBe(offline);
   expect(byId('flight-count').textContent).toBe('1 架觀測 · 1 架最後位置');

@@ -18,7 +18,7 @@ type FlightList = {
    * Updates the aircraft count, the feed's status and the times. Called once a second and after every request for
    * positions.
    */
-  refreshStatus(): void;
+  refreshStatusAndList(): void;
   /** Draws the open tab. */
   render(): void;
   /** Draws the tab of ground traffic and stands, if it is open. */
@@ -37,10 +37,10 @@ const byId = (id: string) => document.getElementById(id);
 /** Creates the flight list. It has tabs for positions, for ground traffic and stands, and for the schedule. */
 export function createFlightList({ traffic, panel, selectEntity, pollSchedule }: FlightListOptions): FlightList {
   const { capabilities, flights, getSchedule } = traffic;
-  const frame = byId('flight-list');
+  const listPanel = byId('flight-list');
   const content = byId('flights-content');
-  const coverage = byId('traffic-coverage');
-  const draw = content && createLongList<() => string>(content, frame ?? content);
+  const noteElement = byId('traffic-coverage');
+  const drawRows = content && createLongList<() => string>(content, listPanel ?? content);
   let tab: TrafficTab = 'positions';
   let drawnAircraftSignature = '';
 
@@ -48,12 +48,12 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
    * Draws the open tab. Does nothing while the list is closed or shows the official board. Opening the list draws it.
    */
   function render(): void {
-    if (!draw || frame?.matches('[hidden], .flight-board-active')) return;
+    if (!drawRows || listPanel?.matches('[hidden], .flight-board-active')) return;
     showSource();
     setText(byId('schedule-status'), scheduleStatusLine(getSchedule(), capabilities.airportName));
-    const { rows, empty } = TAB_CONTENTS[tab](traffic);
+    const { rowRenderers, empty } = TAB_CONTENTS[tab](traffic);
     const note = empty && `<p class="live-empty">${escapeHtml(empty)}</p>`;
-    draw({ subject: tab, rows, markup: (row) => row(), note });
+    drawRows({ subject: tab, rows: rowRenderers, markup: (renderRow) => renderRow(), note });
   }
 
   // ── Status ──
@@ -66,13 +66,13 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
     return text;
   }
 
-  function refreshStatus(): void {
+  function refreshStatusAndList(): void {
     const isStatusShownByOtherLayer = capabilities.receivedDisplay;
     if (isStatusShownByOtherLayer) return;
     writeTrafficStatus(traffic);
-    if (tab !== 'stands') setText(coverage, positionsNote(traffic));
+    if (tab !== 'stands') setText(noteElement, positionsNote(traffic));
     const dependsOnAircraft = tab !== 'schedule';
-    if (frame?.hidden || !dependsOnAircraft) return;
+    if (listPanel?.hidden || !dependsOnAircraft) return;
     const newSignature = visibleAircraftSignature();
     if (newSignature === drawnAircraftSignature) return;
     drawnAircraftSignature = newSignature;
@@ -97,17 +97,17 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
     for (const button of document.querySelectorAll<HTMLElement>('[data-traffic-tab]')) {
       button.classList.toggle('active', button.dataset['trafficTab'] === tab);
     }
-    if (coverage) coverage.hidden = tab === 'schedule';
+    if (noteElement) noteElement.hidden = tab === 'schedule';
     const status = byId('schedule-status');
     if (status) status.hidden = tab !== 'schedule';
-    if (tab === 'stands') setText(coverage, standsNote(traffic));
-    else refreshStatus();
+    if (tab === 'stands') setText(noteElement, standsNote(traffic));
+    else refreshStatusAndList();
     render();
     if (tab === 'schedule') void pollSchedule();
   }
 
   for (const name of Object.keys(TAB_CONTENTS) as TrafficTab[]) {
-    // at Taichung, which has no schedule of this kind, the official flight board uses the tab
+    // At Taichung, which has no schedule feed, the official flight board handles this tab.
     if (name === 'schedule' && !capabilities.schedule) continue;
     document.querySelector(`[data-traffic-tab="${name}"]`)?.addEventListener('click', () => openTab(name));
   }
@@ -115,17 +115,17 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   content?.addEventListener('click', ({ target }) => {
     const row = (target as Element).closest<HTMLElement>('.flight-row');
     if (!row) return;
-    if (frame) frame.hidden = true;
+    if (listPanel) listPanel.hidden = true;
     const { flight, arrivedFlight, parkedKey, schedule } = row.dataset;
     const id = flight ?? arrivedFlight;
     if (id !== undefined) selectEntity('flight', id);
     else if (parkedKey !== undefined) selectEntity('parked', parkedKey);
     else if (schedule !== undefined) panel.selectScheduleService(schedule);
   });
-  if (frame) new MutationObserver(render).observe(frame, { attributeFilter: ['hidden'] });
+  if (listPanel) new MutationObserver(render).observe(listPanel, { attributeFilter: ['hidden'] });
 
   return {
-    refreshStatus,
+    refreshStatusAndList,
     render,
     renderStands() {
       if (tab === 'stands') render();
@@ -133,13 +133,14 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   };
 }
 
-function standsNote({ capabilities, hasContinuation }: TrafficView): string {
-  if (capabilities.ground) {
+function standsNote({ capabilities, hasTaxiSimulation }: TrafficView): string {
+  const { ground: drawsParkedAircraft, landingSimulation, observedOnly } = capabilities;
+  if (drawsParkedAircraft) {
     return 'ADS-B 地面觀測與登機／到站停靠推定分別標示。地面航機可能仍在滑行；推定位置未經接收器確認。';
   }
-  if (hasContinuation) return 'ADS-B 觀測與地面模型估算分列，實際機位未確認。';
-  if (capabilities.landingSimulation) return '地面觀測與落地模型模擬分列；模型路徑不是實際位置，未推定實際停靠。';
-  if (capabilities.observedOnly) return 'ADS-B 真實地面觀測；沒有座標就不顯示，不推定停靠。';
+  if (hasTaxiSimulation) return 'ADS-B 觀測與地面模型估算分列，實際機位未確認。';
+  if (landingSimulation) return '地面觀測與落地模型模擬分列；模型路徑不是實際位置，未推定實際停靠。';
+  if (observedOnly) return 'ADS-B 真實地面觀測；沒有座標就不顯示，不推定停靠。';
   return 'ADS-B 地面位置觀測；地面動畫尚未接入，未推定停機位。';
 }
 
@@ -148,19 +149,20 @@ type SourceLink = { text: string; url: string };
 /** Returns the name and address of the source from which a tab's rows come. */
 function sourceOf(tab: TrafficTab, traffic: TrafficView): SourceLink {
   const { capabilities } = traffic;
-  if (tab === 'schedule' && capabilities.schedule) return scheduleSource('班表', traffic);
-  if (tab === 'stands' && capabilities.ground) return scheduleSource('停靠推定依據', traffic);
-  return positionSource(traffic);
+  if (tab === 'schedule' && capabilities.schedule) return linkToScheduleSource('班表', traffic);
+  if (tab === 'stands' && capabilities.ground) return linkToScheduleSource('停靠推定依據', traffic);
+  return linkToPositionSource(traffic);
 }
 
-function scheduleSource(use: string, { capabilities, getSchedule }: TrafficView): SourceLink {
+function linkToScheduleSource(use: string, { capabilities, getSchedule }: TrafficView): SourceLink {
   const { label, url } = scheduleSourceLink(getSchedule(), { label: `${capabilities.airportName}官方班表` });
   return { text: `${use}：${label} ↗`, url };
 }
 
-function positionSource({ capabilities, data, getSnapshot }: TrafficView): SourceLink {
+function linkToPositionSource({ capabilities, data, getSnapshot }: TrafficView): SourceLink {
   const snapshot = getSnapshot();
   const { linksToPositionSource } = AIRPORT_FACTS[data.meta.icao].traffic;
-  const reportedUrl = linksToPositionSource || capabilities.observedOnly ? snapshot?.source_url : undefined;
-  return { text: positionSourceLine(snapshot), url: reportedUrl || POSITION_SOURCES.aggregator.url };
+  const canLinkToSource = linksToPositionSource || capabilities.observedOnly;
+  const sourceUrl = canLinkToSource ? snapshot?.source_url : undefined;
+  return { text: positionSourceLine(snapshot), url: sourceUrl || POSITION_SOURCES.aggregator.url };
 }

@@ -99,12 +99,12 @@ export function openFlightPage({ icao = 'RCTP', aircraft = [], schedule, parked 
   document.body.innerHTML = /<body[^>]*>(.*?)<script/s.exec(renderAirportPage(icao))![1]!;
   const known: TestTraffic['known'] = { now: NOON, schedule };
   const data = testAirport(icao);
-  const hasContinuation = aircraft.some(({ groundContinuation }) => groundContinuation);
+  const hasTaxiSimulation = aircraft.some(({ groundContinuation }) => groundContinuation);
   const now = () => known.now;
   const shown = createShownAircraft({
     retainLastSeen: true,
-    continuation: hasContinuation ? ({} as never) : null,
-    lifecycle: { retain: ({ renderState }) => renderState?.modelLanding === true },
+    taxiSimulation: hasTaxiSimulation ? ({} as never) : null,
+    runwaySimulation: { retain: ({ renderState }) => renderState?.modelLanding === true },
     arrivals: { retain: ({ arrivalPlan }) => Boolean(arrivalPlan) },
     now,
   });
@@ -126,6 +126,6 @@ export function openFlightPage({ icao = 'RCTP', aircraft = [], schedule, parked 
     getSchedule: () => known.schedule,
     ...shown,
     statusOf: (one) => positionStatusOf(one, { ...shown.visibilityOf(one), goAround: goAroundLabel(one) }),
-    hasContinuation,
+    hasTaxiSimulation,
   };
 }

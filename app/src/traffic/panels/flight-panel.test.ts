@@ -13,7 +13,7 @@ function open(page: Page) {
     selectEntity: (kind, id) => selection.selectEntity(kind, id),
     onGate() {},
   });
-  const selection = openTestSelection([{ kind: 'flight', find: panel.find }]);
+  const selection = openTestSelection([{ kind: 'flight', find: panel.findEntity }]);
   let now = 0;
   const refresh = () => selection.update((now += 1000));
   return { traffic, panel, selection, refresh };

@@ -9,17 +9,17 @@ import { isClockOnlySchedule } from '../feed/scene-schedule';
 import { followPosition } from '../tour/follow-candidates';
 import type { TrafficView } from '../traffic-view';
 import { flightCardMarkup, writeFlightCard } from './flight-card';
-import { journeyButton, serviceIdOf } from './row-markup';
+import { serviceIdOf, trackFlightButton } from './row-markup';
 import { scheduleCardMarkup } from './schedule-card';
 import { feedStatusLine } from './schedule-texts';
 
 export type FlightPanel = {
   /** Returns a visible aircraft by its id, or a flight of the schedule by the id "SCHEDULE-…". */
-  find(id: string): SceneEntity | undefined;
+  findEntity(id: string): SceneEntity | undefined;
   /** Selects the aircraft of a flight in the schedule. If no aircraft is drawn, selects the flight itself. */
   selectScheduleService(serviceId: string): void;
   /** Selects what belongs to a boarding notice: an aircraft, a flight in the schedule, or a gate. */
-  selectBoarding(key: string, row?: ScheduleRow): void;
+  selectBoarding(departureKey: string, row?: ScheduleRow): void;
 };
 
 type FlightPanelOptions = {
@@ -60,15 +60,15 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
   // ── Flights in the schedule ──
 
   const entityIdOf = (serviceId: string) => `SCHEDULE-${serviceId}`;
-  const serviceOf = (id: string): ScheduleRow | undefined =>
+  const scheduleRowOf = (id: string): ScheduleRow | undefined =>
     getSchedule()?.services?.find((row) => entityIdOf(serviceIdOf(row)) === id);
 
   /**
    * Returns a flight that is only in the schedule. Its card is updated with the schedule, where gate and time may
    * change. If the schedule no longer contains the flight, the last card stays.
    */
-  function findService(id: string): SceneEntity | undefined {
-    const first = serviceOf(id);
+  function findScheduledFlight(id: string): SceneEntity | undefined {
+    const first = scheduleRowOf(id);
     if (!first) return undefined;
     let markup = '';
     return {
@@ -80,8 +80,8 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
       isGone: () => false,
       card() {
         const schedule = getSchedule();
-        const row = serviceOf(id);
-        if (row) markup = scheduleCardMarkup(row, schedule, data.meta.icao) + journeyButton(row, schedule);
+        const row = scheduleRowOf(id);
+        if (row) markup = scheduleCardMarkup(row, schedule, data.meta.icao) + trackFlightButton(row, schedule);
         return {
           ...CARD,
           markup,
@@ -97,46 +97,46 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
 
   function selectScheduleService(serviceId: string): void {
     const entityId = entityIdOf(serviceId);
-    const isInSchedule = serviceOf(entityId) !== undefined;
+    const isInSchedule = scheduleRowOf(entityId) !== undefined;
     if (!isInSchedule) return;
-    const isOfService = (row: ScheduleRow | undefined) => row !== undefined && serviceIdOf(row) === serviceId;
-    const reportedAircraft = [...flights.values()].filter(
+    const belongsToFlight = (row: ScheduleRow | undefined) => row !== undefined && serviceIdOf(row) === serviceId;
+    const aircraftOfFlight = [...flights.values()].filter(
       (aircraft) =>
-        (isOfService(aircraft.matchedService) || aircraft.matchedRows?.some(isOfService)) && isShown(aircraft),
+        (belongsToFlight(aircraft.matchedService) || aircraft.matchedRows?.some(belongsToFlight)) && isShown(aircraft),
     );
-    const parkedEntry = [...parking.parked].find(([, { flight }]) => isOfService(flight));
-    if (reportedAircraft.length === 1) selectEntity('flight', reportedAircraft[0].id);
+    const parkedEntry = [...parking.parked].find(([, { flight }]) => belongsToFlight(flight));
+    if (aircraftOfFlight.length === 1) selectEntity('flight', aircraftOfFlight[0].id);
     else if (parkedEntry) selectEntity('parked', parkedEntry[0]);
     else selectEntity('flight', entityId);
   }
 
   // ── Boarding ──
 
-  function selectBoarding(key: string, row?: ScheduleRow): void {
-    const { flightId, gate } = parking.states.get(key) ?? {};
+  function selectBoarding(departureKey: string, row?: ScheduleRow): void {
+    const { flightId, gate } = parking.states.get(departureKey) ?? {};
     if (flightId) selectEntity('flight', flightId);
-    else if (parking.parked.has(key)) selectEntity('parked', key);
-    else selectGateOrFlight(key, gate, row);
+    else if (parking.parked.has(departureKey)) selectEntity('parked', departureKey);
+    else selectGateOrFlight(departureKey, gate, row);
   }
 
   /** Selects the gate of a departure for which no aircraft is drawn, or its flight in the schedule. */
-  function selectGateOrFlight(key: string, gate: string | undefined, row: ScheduleRow | undefined): void {
-    const notice = findNotice(key);
-    // Where stands have numbers of their own, the gate does not tell where the aircraft is, but the flight's card does.
-    const { hasOwnStandNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
-    const prefersFlight = notice !== undefined && hasOwnStandNumbers;
+  function selectGateOrFlight(departureKey: string, gate: string | undefined, row: ScheduleRow | undefined): void {
+    const notice = findNotice(departureKey);
+    // If the stand numbers differ from the gates, the gate does not tell where the aircraft is. The flight's card does.
+    const { standNumbersDifferFromGates } = AIRPORT_FACTS[data.meta.icao].traffic;
+    const prefersFlight = notice !== undefined && standNumbersDifferFromGates;
     if (gate && !prefersFlight) {
       onGate(gate);
       return;
     }
-    const departure = notice ?? findParkedDeparture(key) ?? row;
+    const departure = notice ?? findParkedDeparture(departureKey) ?? row;
     if (departure) selectScheduleService(serviceIdOf(departure));
   }
 
-  const findNotice = (key: string) =>
-    freshBoardingNotices(getSchedule(), now()).boards.find((notice) => notice.key === key);
-  const findParkedDeparture = (key: string) =>
-    parkedDepartureRows(getSchedule(), now()).find((departure) => departure.key === key);
+  const findNotice = (departureKey: string) =>
+    freshBoardingNotices(getSchedule(), now()).boards.find((notice) => notice.key === departureKey);
+  const findParkedDeparture = (departureKey: string) =>
+    parkedDepartureRows(getSchedule(), now()).find((departure) => departure.key === departureKey);
 
-  return { find: (id) => findFlight(id) ?? findService(id), selectScheduleService, selectBoarding };
+  return { findEntity: (id) => findFlight(id) ?? findScheduledFlight(id), selectScheduleService, selectBoarding };
 }

@@ -40,7 +40,7 @@ const FEED_STATES: Partial<Record<string, string>> = {
   unavailable: '班表更新失敗，稍後自動重試。',
 };
 
-/** The fields of a board that tell from where it comes. */
+/** The fields of a board that name and link the source of its data. */
 type BoardSource = Partial<Pick<OfficialDisplaySchedule, 'normalization_status' | 'source'>>;
 
 const SECTION_MARKUP = `<div class="board-content" aria-live="polite"></div>
@@ -75,7 +75,7 @@ export function bindFlightBoard({
   let shownBoard: OfficialDisplaySchedule | undefined;
   let request: TimedRequest | undefined;
   let isAbortedByHiding = false;
-  let nextRequestAt = 0;
+  let nextRequestAt = 0; // by `deviceClock`, which is never set back, so that waits do not become longer
   /**
    * The date in Taipei when the board was last requested. It is requested again after midnight, but only once, even if
    * it still has the old date then.
@@ -153,8 +153,8 @@ export function bindFlightBoard({
 
   function loadIfDue(): void {
     const today = taipeiDate(pageNow());
-    const isOfOtherDay = lastValidBoard?.service_date !== today && requestedOn !== today;
-    const isDue = deviceClock.now() >= nextRequestAt || isOfOtherDay;
+    const needsTodaysBoard = lastValidBoard?.service_date !== today && requestedOn !== today;
+    const isDue = deviceClock.now() >= nextRequestAt || needsTodaysBoard;
     if (isBoardVisible() && !request && isDue) void load();
     else scheduleNextTick();
   }

@@ -9,7 +9,7 @@ import { createBoardingAnnouncer } from '../boarding/announcement-player';
 import { createBoardingEvents } from '../boarding/events';
 import { freshBoardingNotices } from '../boarding/notices';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
-import { type ActivityName, activityCard, boardingCard, emptyMarkup, runwayCard } from './operations-cards';
+import { boardingCard, emptyMarkup, runwayCard, type SimulationKind, simulatedAircraftCard } from './operations-cards';
 import { type RunwayMovement, runwayMovements } from './operations-entries';
 import { bindOperationsFrame, OPERATION_KINDS, type OperationKind, type OperationsFrame } from './operations-frame';
 
@@ -21,7 +21,7 @@ export type OperationsEntry = {
   location?: string;
   route?: string;
   model?: string;
-  /** Whether the aircraft is in the scene now. Otherwise it is the next one that will appear. */
+  /** Whether the aircraft is in the scene now. If not, it will appear there later. */
   active?: boolean;
   observed?: boolean;
   estimated?: boolean;
@@ -67,8 +67,8 @@ export function createOperationsBar(options: OperationsBarOptions): OperationsBa
   const bar = document.getElementById('operations-bar');
   if (!bar) return { draw() {} };
   const { simulation, data } = options;
-  const activity = simulation ? ACTIVITIES[data.meta.icao] : undefined;
-  return simulation && activity ? createActivityBar(bar, simulation, activity) : createLiveBar(bar, options);
+  const texts = simulation ? SIMULATION_TEXTS[data.meta.icao] : undefined;
+  return simulation && texts ? createSimulationBar(bar, simulation, texts) : createLiveBar(bar, options);
 }
 
 /** Writes the number of a list's entries to all places where the bar shows it. */
@@ -94,10 +94,10 @@ function bindCards({ lists }: OperationsFrame, openers: Readonly<Record<string, 
   }
 }
 
-// ── Simulated activity ──
+// ── Simulated aircraft ──
 
-type Activity = {
-  name: ActivityName;
+type SimulationTexts = {
+  simulationKind: SimulationKind;
   title: string;
   tabsLabel: string;
   labels: ByKind<string>;
@@ -105,9 +105,9 @@ type Activity = {
   disclaimer: string;
 };
 
-const ACTIVITIES: Partial<Record<string, Activity>> = {
+const SIMULATION_TEXTS: Partial<Record<string, SimulationTexts>> = {
   RCMQ: {
-    name: 'timetable',
+    simulationKind: 'timetable',
     title: '機場動態',
     tabsLabel: '機場動態分類',
     labels: { departure: '出發', arrival: '抵達', boarding: '地面作業' },
@@ -115,7 +115,7 @@ const ACTIVITIES: Partial<Record<string, Activity>> = {
     disclaimer: '位置來自 ADS-B；缺訊起降、滑行、停靠及班表補位為模型推估，非實際機位確認。',
   },
   RCKH: {
-    name: 'scene',
+    simulationKind: 'scene',
     title: '機場模擬動態',
     tabsLabel: '機場模擬動態分類',
     labels: { departure: '起飛模擬', arrival: '降落模擬', boarding: '地面作業' },
@@ -124,9 +124,13 @@ const ACTIVITIES: Partial<Record<string, Activity>> = {
   },
 };
 
-function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, activity: Activity): OperationsBar {
-  const { name, title, tabsLabel, labels, notes, disclaimer } = activity;
-  bar.dataset['activity'] = name;
+function createSimulationBar(
+  bar: HTMLElement,
+  simulation: OperationsSimulation,
+  texts: SimulationTexts,
+): OperationsBar {
+  const { simulationKind, title, tabsLabel, labels, notes, disclaimer } = texts;
+  bar.dataset['activity'] = simulationKind;
   bar.setAttribute('aria-label', title);
   setText(bar.querySelector('.operations-toolbar > strong'), title);
   bar.querySelector('.operations-tabs')?.setAttribute('aria-label', tabsLabel);
@@ -148,7 +152,7 @@ function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, a
       const { departure = [], arrival = [], ground = [], message } = simulation.snapshot() ?? {};
       const entries: ByKind<OperationsEntry[]> = { departure, arrival, boarding: ground };
       for (const kind of OPERATION_KINDS) {
-        const cards = entries[kind].map((entry) => activityCard(entry, kind, name));
+        const cards = entries[kind].map((entry) => simulatedAircraftCard(entry, kind, simulationKind));
         const noCards = emptyMarkup(`目前沒有${labels[kind]}航機`, message || '等待場景模擬');
         morphHTML(frame.lists[kind], cards.join('') || noCards);
         showCount(bar, kind, `${cards.length} 架`);
@@ -160,7 +164,10 @@ function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, a
 
 // ── Live ──
 
-/** Whether passengers are reminded of boarding, or why not. "paused" means that the schedule is outdated or missing. */
+/**
+ * Whether the page gives reminders of boarding, or why not: the airport has no schedule, its schedule has no dates, or
+ * the schedule is outdated or still missing ("paused").
+ */
 type ReminderState = 'active' | 'paused' | 'noSchedule' | 'dateUnknown';
 
 function createLiveBar(
@@ -168,7 +175,9 @@ function createLiveBar(
   { data, scheduleReady = true, announcementsReady = true, onFlight, onSchedule, onBoarding }: OperationsBarOptions,
 ): OperationsBar {
   const { traffic } = AIRPORT_FACTS[data.meta.icao];
-  const policyText = traffic.boardsByScheduledTime ? '表訂起飛前30／10分鐘分階段登機廣播' : '官方狀態＋30／10 分鐘提醒';
+  const reminderPolicy = traffic.boardsByScheduledTime
+    ? '表訂起飛前30／10分鐘分階段登機廣播'
+    : '官方狀態＋30／10 分鐘提醒';
   const announcer = scheduleReady && announcementsReady ? createBoardingAnnouncer({ onSelect: onBoarding }) : undefined;
   const events = createBoardingEvents();
   const frame = bindOperationsFrame({ bar, labels: LIVE_LABELS, hasAnnouncer: announcer !== undefined });
@@ -215,8 +224,8 @@ function createLiveBar(
     showCount(bar, 'boarding', notices.length ? `${notices.length} 組` : '—');
     announcer?.sync(notices, isScheduleFresh);
 
-    setText(bar.querySelector('#boarding-policy'), reminderText(reminderState));
-    setText(bar.querySelector('#boarding-feed-status'), feedText(reminderState, schedule));
+    setText(bar.querySelector('#boarding-policy'), reminderPolicyText(reminderState));
+    setText(bar.querySelector('#boarding-feed-status'), reminderStatusText(reminderState, schedule));
   }
 
   function showCards(markup: ByKind<string>): void {
@@ -247,18 +256,18 @@ function createLiveBar(
     }
   }
 
-  function reminderText(state: ReminderState): string {
+  function reminderPolicyText(state: ReminderState): string {
     if (state === 'noSchedule') return '暫無班表';
-    return state === 'dateUnknown' ? '服務日期未知，提醒停用' : policyText;
+    return state === 'dateUnknown' ? '服務日期未知，提醒停用' : reminderPolicy;
   }
 
-  function feedText(state: ReminderState, schedule: SchedulePayload | undefined): string {
+  function reminderStatusText(state: ReminderState, schedule: SchedulePayload | undefined): string {
     if (state === 'noSchedule') return '暫無班表';
     if (state === 'dateUnknown') return '服務日期未知 · 暫停登機提醒';
-    const fetched = parseTaipeiTime(schedule?.fetched_at);
-    if (!Number.isFinite(fetched)) return '航班資料連接中';
-    const activeText = announcer ? policyText : '文字登機通知 · 語音尚未啟用';
-    return `更新於 ${taipeiTimeFormat.format(fetched * 1000)} · ${state === 'active' ? activeText : '暫停提醒'}`;
+    const fetchedAtS = parseTaipeiTime(schedule?.fetched_at);
+    if (!Number.isFinite(fetchedAtS)) return '航班資料連接中';
+    const activeText = announcer ? reminderPolicy : '文字登機通知 · 語音尚未啟用';
+    return `更新於 ${taipeiTimeFormat.format(fetchedAtS * 1000)} · ${state === 'active' ? activeText : '暫停提醒'}`;
   }
 
   return { draw };

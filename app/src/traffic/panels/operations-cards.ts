@@ -75,28 +75,28 @@ function scheduledCard({ row, state }: ScheduledMovement, kind: OperationKind): 
 
 export function boardingCard(
   notice: BoardingNotice,
-  { boardsByScheduledTime, hasOwnStandNumbers }: AirportFacts['traffic'],
+  { boardsByScheduledTime, standNumbersDifferFromGates }: AirportFacts['traffic'],
 ): string {
   const { key, code, aliases, airlines, official, state, scheduled, lounge, gate } = notice;
   const reminderReason = boardsByScheduledTime ? '依表訂起飛時間安排的系統提醒' : '依預計起飛時間推算的系統提醒';
-  const more = aliases.length > 1 ? `<em>+${aliases.length - 1}</em>` : '';
+  const codeshareCount = aliases.length > 1 ? `<em>+${aliases.length - 1}</em>` : '';
   return cardMarkup({
     id: `operation-boarding-${key}`,
     className: ' boarding-row',
     data: { 'operation-boarding': key, 'boarding-key': key },
     title: [aliases.join(' / '), airlines.join(' / '), official ? '官方登機狀態' : reminderReason].join(' · '),
-    code: escapeHtml(code) + more,
+    code: escapeHtml(code) + codeshareCount,
     badge: tailBadgeMarkup(notice),
     body: `${escapeHtml(official ? state : `${state} · 系統`)}<time datetime="${escapeHtml(scheduled)}">${announcementScheduledLabel(notice)}</time>`,
     foot: routePlaceMarkup(notice, prefixOf('departure')),
-    chip: hasOwnStandNumbers ? gateDisplay(notice).compact : lounge || gate || '門未定',
+    chip: standNumbersDifferFromGates ? gateDisplay(notice).compact : lounge || gate || '門未定',
   });
 }
 
-// ── Simulated activity ──
+// ── Simulated aircraft ──
 
-/** Whether an activity follows the timetable, or repeats a fixed scene. */
-export type ActivityName = 'timetable' | 'scene';
+/** What the simulated aircraft of an airport do: they follow the timetable, or repeat a fixed scene. */
+export type SimulationKind = 'timetable' | 'scene';
 
 /** How the app knows what an aircraft does. An estimate continues from the aircraft's last report. */
 type StateSource = 'report' | 'estimate' | 'schedule';
@@ -112,11 +112,15 @@ function stateSourceOf({ observed, estimated }: OperationsEntry): StateSource {
   return estimated ? 'estimate' : 'report';
 }
 
-/** Returns the card of an aircraft in a simulated activity. */
-export function activityCard(entry: OperationsEntry, kind: OperationKind, activityName: ActivityName): string {
+/** Returns the card of an aircraft that a simulation moves. */
+export function simulatedAircraftCard(
+  entry: OperationsEntry,
+  kind: OperationKind,
+  simulationKind: SimulationKind,
+): string {
   const { key, code, row, state, location = '', route = '', model = '', cancelled } = entry;
   const { sourceName, describeState } = STATE_SOURCE_TEXTS[stateSourceOf(entry)];
-  const followsTimetable = activityName === 'timetable';
+  const followsTimetable = simulationKind === 'timetable';
   const modelText = `${model} · ${row ? '班表情境' : '中性機體'}`;
   return cardMarkup({
     id: `operation-simulation-${kind}-${key}`,

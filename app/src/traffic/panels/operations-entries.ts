@@ -33,8 +33,8 @@ export function runwayMovements({
   const departures: ObservedMovement[] = [];
   const arrivals: ObservedMovement[] = [];
   /** Fast aircraft on a runway that may be taking off or landing. They are listed after the departures. */
-  const undecided: ObservedMovement[] = [];
-  const lists = { departure: departures, arrival: arrivals, runway: undecided };
+  const movementsOfUnknownKind: ObservedMovement[] = [];
+  const lists = { departure: departures, arrival: arrivals, runway: movementsOfUnknownKind };
   for (const one of aircraft) {
     if (now - one.observed_at >= MAX_REPORT_AGE_S || one.renderState?.inferredArrival) continue;
     if (isGoAroundActive(one)) {
@@ -47,7 +47,7 @@ export function runwayMovements({
   const byOrder = (left: ObservedMovement, right: ObservedMovement) => left.order - right.order;
   const nextDepartures = departures.length ? departures.sort(byOrder) : scheduledMovements(schedule, 'departure', now);
   const nextArrivals = arrivals.length ? arrivals.sort(byOrder) : scheduledMovements(schedule, 'arrival', now);
-  return { departure: [...nextDepartures, ...undecided], arrival: nextArrivals };
+  return { departure: [...nextDepartures, ...movementsOfUnknownKind], arrival: nextArrivals };
 }
 
 function scheduledMovements(

@@ -61,33 +61,34 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     toggle.setAttribute('aria-expanded', String(!collapsed));
     toggle.innerHTML = collapsed ? `展開${ctaIcon('up')}` : `收合${ctaIcon('down')}`;
     updateScrollButtons();
-    updateClearances();
+    updateSpaceAroundBar();
   }
 
   // ── Tabs. Wide windows have none and show all three lists ──
 
   /** Shows the list of the tab, or all lists in a wide window. */
-  function selectTab(kind: OperationKind, focusTab = false): void {
+  function selectTab(selected: OperationKind, focusTab = false): void {
     const focused = document.activeElement; // read now, because hiding the element could remove the focus
-    current = kind;
+    current = selected;
     navigation.hidden = wideWindow.matches;
-    for (const name of OPERATION_KINDS) {
-      const isSelected = name === kind;
-      tabs[name].setAttribute('aria-selected', String(isSelected));
-      tabs[name].tabIndex = isSelected ? 0 : -1;
-      panels[name].hidden = !wideWindow.matches && !isSelected;
-      panels[name].setAttribute('role', wideWindow.matches ? 'region' : 'tabpanel');
-      panels[name].setAttribute('aria-labelledby', `operation-${name}-${wideWindow.matches ? 'heading' : 'tab'}`);
+    for (const kind of OPERATION_KINDS) {
+      const isSelected = kind === selected;
+      tabs[kind].setAttribute('aria-selected', String(isSelected));
+      tabs[kind].tabIndex = isSelected ? 0 : -1;
+      panels[kind].hidden = !wideWindow.matches && !isSelected;
+      panels[kind].setAttribute('role', wideWindow.matches ? 'region' : 'tabpanel');
+      panels[kind].setAttribute('aria-labelledby', `operation-${kind}-${wideWindow.matches ? 'heading' : 'tab'}`);
     }
-    if (focusTab && !wideWindow.matches) tabs[kind].focus();
-    else moveFocusFromHidden(focused);
+    if (focusTab && !wideWindow.matches) tabs[selected].focus();
+    else moveFocusOutOfHiddenPart(focused);
     updateScrollButtons();
-    updateClearances();
+    updateSpaceAroundBar();
   }
 
   /** If the focused element was just hidden, moves the focus to the selected tab or, in a wide window, to its list. */
-  function moveFocusFromHidden(focused: Element | null): void {
-    if (wideWindow.matches) {
+  function moveFocusOutOfHiddenPart(focused: Element | null): void {
+    const areTabsHidden = wideWindow.matches;
+    if (areTabsHidden) {
       if (navigation.contains(focused)) lists[current].focus();
     } else if (focused?.closest('[data-operation-panel][hidden], #operations-audio[hidden]')) {
       tabs[current].focus();
@@ -141,14 +142,14 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
   const heightAboveWindowBottom = (element: Element | null): number =>
     element ? innerHeight - element.getBoundingClientRect().top : 0;
 
-  function followStatusHeight(): number {
+  function spaceForFollowStatus(): number {
     const isShownOnPhone = followStatus && !followStatus.hidden && matchMedia(PHONE_WINDOW).matches;
     return isShownOnPhone ? followStatus.getBoundingClientRect().height + GAP_PX.follow : 0;
   }
 
-  function updateClearances(): void {
+  function updateSpaceAroundBar(): void {
     const toPixels = (length: number) => `${Math.ceil(length)}px`;
-    const followHeight = followStatusHeight(); // measured before the properties change the layout
+    const followHeight = spaceForFollowStatus(); // measured before the properties change the layout
     setStyleProperty('--operations-clearance', toPixels(heightAboveWindowBottom(bar) + GAP_PX.above));
     setStyleProperty('--follow-clearance', toPixels(followHeight));
     setStyleProperty('--credit-height', toPixels(footer?.getBoundingClientRect().height ?? 0));
@@ -199,7 +200,7 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     if (element) {
       watchViewportResize(element, () => {
         updateScrollButtons();
-        updateClearances();
+        updateSpaceAroundBar();
       });
     }
   }

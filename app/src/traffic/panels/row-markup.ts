@@ -14,5 +14,5 @@ export const statusMarkup = (row: ScheduleRow, schedule: SchedulePayload | undef
   currentRuntime()?.flightStatusMarkup?.(row, { payload: schedule }) ?? flightStatusPill(row);
 
 /** Returns the button that adds the flight to the user's trips. Empty on pages that cannot open trips. */
-export const journeyButton = (row: ScheduleRow, schedule: Partial<SchedulePayload> = {}): string =>
+export const trackFlightButton = (row: ScheduleRow, schedule: Partial<SchedulePayload> = {}): string =>
   currentRuntime()?.journeySceneButton?.(row, schedule) ?? '';

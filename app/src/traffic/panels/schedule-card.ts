@@ -16,9 +16,9 @@ type Cell = [label: string, value: string | undefined];
 /** Returns the card of a flight that is only in the schedule. */
 export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: AirportCode): string {
   const { unknownDate: isDateUnknown } = scheduleTimesOf(row, schedule);
-  // At first, this note has the same text as the last one. The open card replaces it by the status of the flight's
-  // feed.
-  const feedStatusNote = isDateUnknown ? '<p class="note" id="schedule-detail-status">航班資訊持續更新中</p>' : '';
+  // Has the same text as the note at the end of the card at first. As soon as the card is open, it shows whether the
+  // flight's data are still updated.
+  const dateUnknownNote = isDateUnknown ? '<p class="note" id="schedule-detail-status">航班資訊持續更新中</p>' : '';
   const cells = scheduleCells(row, schedule, icao)
     .filter(([, value]) => cleanPlaceholder(value))
     .map(([label, value]) => gridCell(label, escapeHtml(value)));
@@ -28,7 +28,7 @@ export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload |
   ${codeshareMarkup(row)}
   ${routePlaceMarkup(row, { prefix: directionPrefix(row) })}
   <div class="detail-grid">${cells.join('')}</div>
-  ${feedStatusNote}
+  ${dateUnknownNote}
   <p class="note">航班資訊持續更新中</p>`;
 }
 
@@ -51,10 +51,10 @@ function scheduleCells(row: ScheduleRow, schedule: SchedulePayload | undefined, 
 
 function gateCell(row: ScheduleRow, icao: AirportCode): Cell {
   const place = row.lounge || row.gate;
-  const { hasOwnStandNumbers } = AIRPORT_FACTS[icao].traffic;
-  const text = place && hasOwnStandNumbers ? gateDisplay(row).display : place;
+  const { standNumbersDifferFromGates } = AIRPORT_FACTS[icao].traffic;
+  const text = place && standNumbersDifferFromGates ? gateDisplay(row).display : place;
   if (row.boarding_location_type === 'lounge') return ['候機室', text];
-  return [hasOwnStandNumbers ? '登機門' : '登機門（班表）', text];
+  return [standNumbersDifferFromGates ? '登機門' : '登機門（班表）', text];
 }
 
 const fetchedText = (row: ScheduleRow, schedule: SchedulePayload | undefined): string =>

@@ -48,7 +48,7 @@ function compareText(left = '', right = ''): number {
   return left < right ? -1 : 1;
 }
 
-/** Returns whether the flight is international or domestic, and its direction. Each of these has its own feed. */
+/** Returns a text such as "international departures". Each of the four combinations has its own feed. */
 export const routeClassLabel = ({ source_feed }: Pick<ScheduleRow, 'source_feed'>): string =>
   scheduleFeedNames[source_feed ?? ''] ?? '';
 
@@ -112,18 +112,18 @@ const ageText = ({ age_seconds }: Partial<ScheduleFeed> = {}): string =>
 
 export function scheduleCoverageNote(schedule: SchedulePayload | undefined): string {
   if (!schedule || !isClockOnlySchedule(schedule)) return '';
-  const word = feedStatusWords[schedule.status ?? ''] ?? '來源連接中';
+  const statusText = feedStatusWords[schedule.status ?? ''] ?? '來源連接中';
   const feeds = Array.isArray(schedule.feeds) ? schedule.feeds.map(feedItem).join('') : '';
   const list = feeds && `<ul>${feeds}</ul>`;
-  return `<div class="schedule-coverage" role="note"><strong>航班資訊持續更新中 · ${word}</strong><p>以下依表定時間排列。</p>${list}</div>`;
+  return `<div class="schedule-coverage" role="note"><strong>航班資訊持續更新中 · ${statusText}</strong><p>以下依表定時間排列。</p>${list}</div>`;
 }
 
 function feedItem(entry: ScheduleFeed): string {
   const name = escapeHtml(scheduleFeedNames[entry.feed] ?? entry.feed);
-  const word = feedStatusWords[entry.status] ?? '更新中';
+  const statusText = feedStatusWords[entry.status] ?? '更新中';
   const failed = entry.last_attempt_ok === false ? '更新失敗；' : '';
   const rows = entry.status === 'unavailable' ? '請稍後更新' : `${failed}${escapeHtml(entry.rows ?? 0)} 筆航班`;
-  return `<li><strong>${name}</strong>：${word}${ageText(entry)}<small>${rows}</small></li>`;
+  return `<li><strong>${name}</strong>：${statusText}${ageText(entry)}<small>${rows}</small></li>`;
 }
 
 const updateFormat = new Intl.DateTimeFormat('zh-TW', {
@@ -137,11 +137,11 @@ const updateFormat = new Intl.DateTimeFormat('zh-TW', {
 });
 
 export function scheduleStatusLine(schedule: SchedulePayload | undefined, airportName: string): string {
-  const fetched = parseTaipeiTime(schedule?.fetched_at);
-  const source = Number.isFinite(fetched)
-    ? `最後更新 ${updateFormat.format(fetched * 1000)}`
+  const fetchedAtS = parseTaipeiTime(schedule?.fetched_at);
+  const updateText = Number.isFinite(fetchedAtS)
+    ? `最後更新 ${updateFormat.format(fetchedAtS * 1000)}`
     : `${airportName}官方航班資訊`;
-  return `${source} · ${schedule?.message || schedule?.coverage_note || '依機場公告更新'}`;
+  return `${updateText} · ${schedule?.message || schedule?.coverage_note || '依機場公告更新'}`;
 }
 
 /** Returns the state of the feed from which a row of the schedule comes. */
@@ -152,8 +152,8 @@ export function feedOf(row: ScheduleRow, schedule: SchedulePayload | undefined):
 
 export function feedStatusLine(row: ScheduleRow, schedule: SchedulePayload | undefined): string {
   const entry = feedOf(row, schedule);
-  const word = feedStatusWords[entry?.status ?? schedule?.status ?? ''] ?? '更新中';
-  return `${routeClassLabel(row) || '班表'}：${word}${ageText(entry)}`;
+  const statusText = feedStatusWords[entry?.status ?? schedule?.status ?? ''] ?? '更新中';
+  return `${routeClassLabel(row) || '班表'}：${statusText}${ageText(entry)}`;
 }
 
 // ── Gates ──

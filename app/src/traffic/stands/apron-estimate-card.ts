@@ -14,8 +14,8 @@ function formatTime(time: string | undefined): string {
 }
 
 /**
- * Returns the card of an estimated aircraft. It shows the announced gate and the stand in the scene separately, because
- * that stand is only an estimate.
+ * Returns the card of an aircraft that is drawn at a stand only because of the schedule. It shows the announced gate
+ * and the drawn stand separately, because that stand is a guess.
  */
 export function apronEstimateCard(row: ApronEstimateRow, model: string, standRef: string | undefined): string {
   const arrives = row.kind === 'arrival';

@@ -11,9 +11,9 @@ const BUILDING_KINDS = ['terminal', 'concourse', 'facility', 'hangar', 'building
 const AXIS_ANGLES = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
 
 /**
- * Finds and caches the poses in which an aircraft type fits an empty stand. `airportPlacer` has the placement rules of
- * the airport. If it has none of its own, the aircraft faces the nearest building or, if it does not fit that way,
- * along one of the scene's axes.
+ * Finds and caches the poses in which an aircraft type fits an empty stand. `airportPlacer` has the airport's own
+ * placement rules. If it is null, the aircraft faces the nearest building or, if it does not fit that way, along one of
+ * the scene's axes.
  */
 export function createEstimatePoses(data: AirportSceneData, airportPlacer: StandPlacer | null) {
   const placer = airportPlacer ?? createStandPlacer({ ...data, bridges: data.bridges ?? [] });

@@ -61,14 +61,14 @@ export function passesTooClose(
   const footprintAt = createMovingFootprint(model);
   const reachOfBothM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
   let segmentStartM = 0;
-  // The departing aircraft cannot reach the parked one before it has come this far along its route.
-  let skipUntilM = travelledM;
+  // Until the departing aircraft has come this far along its route, it cannot touch the parked one.
+  let nextPossibleContactM = travelledM;
   for (const { stations, length } of segments) {
     for (const { point, yaw, distance: alongSegmentM } of stations) {
       const alongRouteM = segmentStartM + alongSegmentM;
-      if (alongRouteM < skipUntilM) continue;
+      if (alongRouteM < nextPossibleContactM) continue;
       const freeGapM = distance(point, parked.center) - reachOfBothM;
-      skipUntilM = alongRouteM + freeGapM;
+      nextPossibleContactM = alongRouteM + freeGapM;
       if (footprintsOverlap(protectedArea, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
     }
     segmentStartM += length;
@@ -77,7 +77,7 @@ export function passesTooClose(
 }
 
 const MIN_PIECE_M = 8;
-const ZERO_M = 1e-6;
+const NEGLIGIBLE_M = 1e-6;
 /** Results of `departureSweepSegments`. Several departure plans at Kaohsiung have the same list of segments. */
 const piecesBySegments = new WeakMap<DepartingAircraft['segments'], RoutePiece[]>();
 
@@ -107,7 +107,8 @@ function splitIntoPieces(
     const lengthM = distance(to, from);
     if (lengthM < MIN_PIECE_M && station !== lastStation) continue;
     const direction: PlanPoint = [(to[0] - from[0]) / lengthM, (to[1] - from[1]) / lengthM];
-    if (lengthM >= ZERO_M) pieces.push({ from, to, direction, lengthM, reverse, endM: startM + station.distance });
+    if (lengthM >= NEGLIGIBLE_M)
+      pieces.push({ from, to, direction, lengthM, reverse, endM: startM + station.distance });
     from = to;
   }
   return pieces;
@@ -120,30 +121,30 @@ const WING_CLEARANCE_M = 6;
  */
 const MAX_HEAD_ON_COS = -0.5;
 
-/** Whether a departure must wait for the other one, which has not yet passed the place where their routes meet. */
+/** Whether a departure must wait, because the other one has not yet passed the place where their routes meet. */
 export function departurePlansConflict(aircraft: DepartingAircraft, other: DepartingAircraft): boolean {
   const { distance: otherTravelledM = 0 } = other;
-  const isOtherClear = otherTravelledM >= cachedClearAfterM(aircraft, other);
+  const isOtherClear = otherTravelledM >= cachedDistanceUntilClearM(aircraft, other);
   return !isOtherClear;
 }
 
-/** Results of `findClearAfterM` for pairs of departures. */
+/** Results of `findDistanceUntilClearM` for pairs of departures. */
 const clearDistances = new WeakMap<DepartingAircraft, WeakMap<DepartingAircraft, number>>();
 
-function cachedClearAfterM(aircraft: DepartingAircraft, other: DepartingAircraft): number {
+function cachedDistanceUntilClearM(aircraft: DepartingAircraft, other: DepartingAircraft): number {
   const knownDistanceM = clearDistances.get(aircraft)?.get(other);
   if (knownDistanceM !== undefined) return knownDistanceM;
-  const clearAfterM = findClearAfterM(aircraft, other);
+  const distanceUntilClearM = findDistanceUntilClearM(aircraft, other);
   const distancesOfOthers = clearDistances.get(aircraft) ?? new WeakMap<DepartingAircraft, number>();
-  clearDistances.set(aircraft, distancesOfOthers.set(other, clearAfterM));
-  return clearAfterM;
+  clearDistances.set(aircraft, distancesOfOthers.set(other, distanceUntilClearM));
+  return distanceUntilClearM;
 }
 
 /**
  * Returns how far the other aircraft must move along its route until it is no longer in the way, in metres. 0 if the
  * routes never meet.
  */
-function findClearAfterM(aircraft: DepartingAircraft, other: DepartingAircraft): number {
+function findDistanceUntilClearM(aircraft: DepartingAircraft, other: DepartingAircraft): number {
   const ownProfile = aircraftProfileFor(aircraft.model);
   const otherProfile = aircraftProfileFor(other.model);
   const clearanceM = (ownProfile.span + otherProfile.span) / 2 + WING_CLEARANCE_M;
@@ -157,13 +158,13 @@ function findClearAfterM(aircraft: DepartingAircraft, other: DepartingAircraft):
 /** Whether a piece of one departure's route comes too close to another departure's route. */
 function conflictsWithRoute(piece: RoutePiece, route: readonly RoutePiece[], clearanceM: number): boolean {
   let startM = 0;
-  let skipUntilM = 0; // the route cannot come near `piece` before this distance
+  let nextPossibleContactM = 0; // up to this distance, the route cannot come near `piece`
   for (const candidate of route) {
     const endM = startM + candidate.lengthM;
-    if (endM > skipUntilM) {
+    if (endM > nextPossibleContactM) {
       const freeGapM = distance(candidate.from, piece.from) - piece.lengthM - clearanceM;
-      skipUntilM = startM + freeGapM;
-      const canBeNear = endM > skipUntilM;
+      nextPossibleContactM = startM + freeGapM;
+      const canBeNear = endM > nextPossibleContactM;
       if (canBeNear && piecesConflict(candidate, piece, clearanceM)) return true;
     }
     startM = endM;
@@ -184,7 +185,7 @@ function piecesCross(a: RoutePiece, b: RoutePiece): boolean {
   /** Positive for points on one side of the piece, negative for those on the other. */
   const sideOf = ({ from, to }: RoutePiece, [x, z]: PlanPoint) =>
     (to[0] - from[0]) * (z - from[1]) - (to[1] - from[1]) * (x - from[0]);
-  const hasEndsOnBothSides = (piece: RoutePiece, other: RoutePiece) =>
+  const separatesEndsOf = (piece: RoutePiece, other: RoutePiece) =>
     sideOf(piece, other.from) * sideOf(piece, other.to) < 0;
-  return hasEndsOnBothSides(a, b) && hasEndsOnBothSides(b, a);
+  return separatesEndsOf(a, b) && separatesEndsOf(b, a);
 }

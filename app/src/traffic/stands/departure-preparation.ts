@@ -22,9 +22,9 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 export type RouteSearch = RouteJob<DeparturePlan | null>;
 
 /** Whether an aircraft can leave a stand. If it can, `search` is the finished search, and its value is the route. */
-type StandCheck = { status: 'passed'; search: RouteSearch } | { status: 'pending' | 'impossible'; search: null };
-const PENDING: StandCheck = { status: 'pending', search: null };
-const IMPOSSIBLE: StandCheck = { status: 'impossible', search: null };
+type DepartureCheck = { status: 'passed'; search: RouteSearch } | { status: 'pending' | 'impossible'; search: null };
+const PENDING: DepartureCheck = { status: 'pending', search: null };
+const IMPOSSIBLE: DepartureCheck = { status: 'impossible', search: null };
 
 /** An aircraft whose departure uses the result of a search. */
 type RouteUser = { routePreparation?: RouteSearch | null };
@@ -33,7 +33,7 @@ type DeparturePreparationOptions = {
   data: AirportSceneData;
   standLayout: StandPlacer;
   routes: Pick<GroundPlanner, 'departureRouteSteps'>;
-  /** Returns the parked aircraft. Search results that they use are not deleted. */
+  /** Returns the parked aircraft. Finished searches whose routes they use are not deleted. */
   aircraft(): Iterable<RouteUser>;
   /**
    * Direction and runway of the present take-offs. The direction may be derived from the wind. Null or undefined if
@@ -45,14 +45,14 @@ type DeparturePreparationOptions = {
 };
 export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>;
 
-const MAX_STAND_CHECKS = 128;
+const MAX_STAND_SEARCHES = 128;
 const CREW_STEP_S = 0.5;
 /**
  * The sides on which the ground crew can walk away after a pushback. Both are tried, because there may be grass on one.
  */
 const EXIT_SIDES = [-1, 1] as const;
 const ANY_DIRECTION = null;
-const REVIEW_STEP = { phase: 'departure-review' };
+const ROUTE_FOUND_STEP = { phase: 'departure-review' };
 const CREW_STEP = { phase: 'KHH-service-withdrawal-clearance' };
 const NO_OBSTACLES: readonly Footprint[] = [];
 
@@ -70,11 +70,12 @@ export function createDeparturePreparation({
   clock,
 }: DeparturePreparationOptions) {
   const jobs = createRouteJobScheduler<DeparturePlan | null>({ clock });
-  const standChecks = new Map<string, RouteSearch>();
+  const standSearches = new Map<string, RouteSearch>();
   const isKaohsiung = data.meta.icao === 'RCKH';
+  const { clear: isClear } = standLayout;
   /**
-   * At Kaohsiung, a ground crew may be in a place if one of these two maps allows it: the paving for aircraft, or the
-   * paving for ground services, which includes service roads and stands.
+   * At Kaohsiung, the ground crew may be wherever one of these two layouts has paving: the first one for aircraft, the
+   * second one for ground services, with service roads and stands.
    */
   const kaohsiungServiceLayouts = isKaohsiung
     ? [standLayout, { clear: standLayout.clear, servicePaved: pavementMapOf(data).point }]
@@ -91,10 +92,10 @@ export function createDeparturePreparation({
       footprintAt = createMovingFootprint(model);
       footprints.set(model, footprintAt);
     }
-    return standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupied);
+    return isClear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupied);
   }
 
-  /** Whether a member of the pushback crew, or its tug, can be in this pose. */
+  /** Whether this member of the pushback crew, or its tug, touches no building and nothing in `occupied`. */
   function isCrewMemberClear(member: DispatchActorState, occupied: readonly Footprint[]): boolean {
     const { kind, point, yaw, checked: isOnCheckedRoute } = member;
     // The planned route of this member already avoids all buildings. A second check by other rules kept some aircraft
@@ -106,7 +107,7 @@ export function createDeparturePreparation({
     if (kaohsiungServiceLayouts) {
       return kaohsiungServiceLayouts.some((layout) => isServicePoseClear({ data, layout, point, yaw, kind, occupied }));
     }
-    return standLayout.clear(serviceActorFootprint(member), occupied);
+    return isClear(serviceActorFootprint(member), occupied);
   }
 
   /** Searches a route from the stand to a runway. Returns null if there is none that the aircraft could follow. */
@@ -117,14 +118,14 @@ export function createDeparturePreparation({
     runway?: string,
   ): Generator<{ phase: string }, DeparturePlan | null> {
     const route = yield* routes.departureRouteSteps(layout, model, yaw, runway);
-    yield REVIEW_STEP;
+    yield ROUTE_FOUND_STEP;
     if (!route) return null;
     const { segments } = buildDepartureSegments(route);
     return segments ? { ...route, segments, model } : null;
   }
 
   /** Like `planDeparture`, but also returns null if the ground crew could not walk away after the pushback. */
-  function* planDepartureWithCrew(
+  function* planDepartureWithCrewExit(
     layout: StandFit,
     model: string,
     yaw: number | null,
@@ -137,6 +138,7 @@ export function createDeparturePreparation({
     return null;
   }
 
+  /** Whether tug and crew can leave the aircraft after its pushback without touching a building. */
   function* canCrewLeave(
     pushedBackPose: GroundPose,
     model: string,
@@ -146,22 +148,22 @@ export function createDeparturePreparation({
     for (let time = 0; time <= dispatch.duration + CREW_STEP_S; time += CREW_STEP_S) {
       const { actors } = sampleGroundDispatch(dispatch, Math.min(time, dispatch.duration));
       for (const member of Object.values(actors)) {
-        const isClear = isCrewMemberClear(member, NO_OBSTACLES);
+        const canBeThere = isCrewMemberClear(member, NO_OBSTACLES);
         yield CREW_STEP;
-        if (!isClear) return false;
+        if (!canBeThere) return false;
       }
     }
     return true;
   }
 
-  /** Whether another check of a stand can start. If too many are stored, deletes one that no aircraft uses. */
-  function makeRoomForCheck(): boolean {
-    if (standChecks.size < MAX_STAND_CHECKS) return true;
-    const used = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
-    for (const [key, search] of standChecks) {
-      if (search.status === 'pending' || used.has(search)) continue;
+  /** Whether another search can start. If too many are stored, deletes one whose route no aircraft uses. */
+  function makeRoomForSearch(): boolean {
+    if (standSearches.size < MAX_STAND_SEARCHES) return true;
+    const searchesInUse = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
+    for (const [key, search] of standSearches) {
+      if (search.status === 'pending' || searchesInUse.has(search)) continue;
       jobs.cancel(key);
-      standChecks.delete(key);
+      standSearches.delete(key);
       return true;
     }
     return false;
@@ -171,27 +173,28 @@ export function createDeparturePreparation({
    * Returns the search for a departure route, and starts it if necessary. `yaw` is the direction of the take-off, or
    * null for any direction. Returns null if there are too many searches already.
    */
-  function requestStandCheck(model: string, layout: StandFit, yaw: number | null): RouteSearch | null {
+  function requestStandSearch(model: string, layout: StandFit, yaw: number | null): RouteSearch | null {
     const key = `stand:${preparationSignature(model, layout)}|${yaw}`;
-    const existingSearch = standChecks.get(key);
+    const existingSearch = standSearches.get(key);
     if (existingSearch) return existingSearch;
-    if (!makeRoomForCheck()) return null;
-    const search = jobs.request(key, planDepartureWithCrew(layout, model, yaw));
-    standChecks.set(key, search);
+    if (!makeRoomForSearch()) return null;
+    const search = jobs.request(key, planDepartureWithCrewExit(layout, model, yaw));
+    standSearches.set(key, search);
     return search;
   }
 
   /**
    * Checks whether a departure route leads from this stand to a runway. Call it again while the result is "pending".
    */
-  function checkStand(model: string, layout: StandFit): StandCheck {
-    const presentYaw = takeOffYaw();
-    // If no route leads to take-offs in the present direction, a route for another one is better than no aircraft.
-    const yawsToTry = presentYaw === null ? [ANY_DIRECTION] : [presentYaw, ANY_DIRECTION];
+  function checkDepartureRoute(model: string, layout: StandFit): DepartureCheck {
+    const currentTakeOffYaw = takeOffYaw();
+    // If no route leads to a take-off in the present direction, any direction will do. Otherwise no aircraft could be
+    // shown at this stand.
+    const yawsToTry = currentTakeOffYaw === null ? [ANY_DIRECTION] : [currentTakeOffYaw, ANY_DIRECTION];
     for (const yaw of yawsToTry) {
-      const search = requestStandCheck(model, layout, yaw);
-      const hasTooManyChecks = search === null;
-      if (hasTooManyChecks || search.status === 'pending') return PENDING;
+      const search = requestStandSearch(model, layout, yaw);
+      const hasTooManySearches = search === null;
+      if (hasTooManySearches || search.status === 'pending') return PENDING;
       if (search.value) return { status: 'passed', search };
     }
     return IMPOSSIBLE;
@@ -205,8 +208,9 @@ export function createDeparturePreparation({
     /** Starts to search a departure route for the aircraft with this key. */
     request: (key: string, layout: StandFit, model: string): RouteSearch =>
       jobs.request(key, planDeparture(layout, model, takeOffYaw(), takeOffRunway())),
-    checkStand,
+    checkDepartureRoute,
     /** Returns the finished search for a departure route from this stand, or null if there is no route yet. */
-    findCheckedRoute: (model: string, layout: StandFit): RouteSearch | null => checkStand(model, layout).search,
+    findCheckedRoute: (model: string, layout: StandFit): RouteSearch | null =>
+      checkDepartureRoute(model, layout).search,
   };
 }

@@ -23,7 +23,7 @@ const serviceHooksOf = ({ object }: ParkedAircraft) =>
 /** Whether the aircraft has begun to leave its stand: on its route or, if there is none, straight back. */
 export const hasLeftStand = ({ departurePlan, pushTravel = 0 }: ParkedAircraft): boolean =>
   Boolean(departurePlan) || pushTravel > 0;
-export const ownerOf = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
+export const groundOwnerId = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
 
 /** Duration of the fade-out. */
 const FADE_OUT_S = 3;
@@ -44,14 +44,13 @@ const ROUNDING_ERROR_S = 1e-9;
 const MAX_CATCH_UP_S = 1;
 const PUSH_STEP_M = 2;
 /**
- * An aircraft that has not reached the runway this long after its pushback began is stuck. This limit is for the drawn
- * aircraft. `LONGEST_TAXI_S` in ground/services/turnaround.ts is for the schedule: how long after its departure a
- * flight may still be on its way to the runway.
+ * A drawn aircraft that has not reached the runway this long after its pushback began counts as stuck. Flights in the
+ * schedule have a limit of their own: `LONGEST_TAXI_S` in ground/services/turnaround.ts.
  */
 const STUCK_AFTER_S = 1200;
 /**
- * At Kaohsiung, an aircraft is given up when it has waited in front of the runway, or has made no progress, for this
- * long.
+ * At Kaohsiung, the simulation of an aircraft ends when it has waited in front of the runway, or has made no progress,
+ * for this long.
  */
 const MAX_STALL_S = 90;
 const MIN_PROGRESS_M = 0.25;
@@ -64,13 +63,13 @@ const WAITING_PHASES = {
   route: '滑行路徑準備中（推估）',
   taxiway: '滑行通道待命（推估）',
 } satisfies Record<WaitReason, string>;
-export type EstimateEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
+export type SimulationEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
 export const NO_GROUND_SERVICES = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
 
 type ParkedDeparturesOptions = {
   isKaohsiung: boolean;
   standLayout: StandPlacer;
-  occupancy: GroundOccupancy | null;
+  occupancyRegistry: GroundOccupancy | null;
   routes: Pick<GroundPlanner, 'locate'>;
   preparation: DeparturePreparation;
   parked: ReadonlyMap<string, ParkedAircraft>;
@@ -80,22 +79,24 @@ type ParkedDeparturesOptions = {
    */
   reportedFootprints(): readonly Footprint[];
   serviceObstacles(owner: string): readonly Footprint[];
-  /** Called when an aircraft is given up before any source has confirmed its departure. */
-  onEstimateEnd(aircraft: ParkedAircraft): void;
+  /** Called when the simulation of an aircraft ends although no source has confirmed its departure. */
+  onSimulationEnd(aircraft: ParkedAircraft): void;
 };
 
 /** Moves parked aircraft through their turnaround, their pushback and their way to the runway. */
 export function createParkedDepartures({
   isKaohsiung,
   standLayout,
-  occupancy,
+  occupancyRegistry,
   routes,
   preparation,
   parked,
   reportedFootprints,
   serviceObstacles,
-  onEstimateEnd,
+  onSimulationEnd,
 }: ParkedDeparturesOptions) {
+  const { clear: isClear } = standLayout;
+
   // ── Obstacles and reservations ──
 
   const footprintOf = ({ object, model }: ParkedAircraft): Footprint => aircraftFootprintOf(object, model);
@@ -114,21 +115,21 @@ export function createParkedDepartures({
   }
 
   function collectBlockers(aircraft: ParkedAircraft, now: number): readonly Footprint[] {
-    if (occupancy) return occupancy.blockers(ownerOf(aircraft), now);
+    if (occupancyRegistry) return occupancyRegistry.blockers(groundOwnerId(aircraft), now);
     const others = [...parked.values()].filter((other) => other !== aircraft && other.object.visible);
     return [...reportedFootprints(), ...others.map(footprintOf)];
   }
 
   /** Whether the aircraft is far enough from its stand for another aircraft to park there. */
   function hasVacatedStand(aircraft: ParkedAircraft): boolean {
-    return hasLeftStand(aircraft) && standLayout.clear(aircraft.layout, [footprintOf(aircraft)]);
+    return hasLeftStand(aircraft) && isClear(aircraft.layout, [footprintOf(aircraft)]);
   }
 
   function reserveStand(aircraft: Pick<ParkedAircraft, 'flight' | 'gate' | 'layout'>, now: number): boolean {
-    if (!occupancy) return true;
+    if (!occupancyRegistry) return true;
     const { gate, layout } = aircraft;
     const reservation = { resource: `stand:${gate.id}`, layout, until: now + RESERVATION_S, kind: 'stand' } as const;
-    return occupancy.reserve(ownerOf(aircraft), reservation, now);
+    return occupancyRegistry.reserve(groundOwnerId(aircraft), reservation, now);
   }
 
   /**
@@ -137,10 +138,11 @@ export function createParkedDepartures({
    */
   function canStayVisibleNearOthers(aircraft: ParkedAircraft): boolean {
     const { pushTravel: pushedM = 0 } = aircraft;
-    if (pushedM > 0 || isBeingPushed(aircraft)) return false;
+    const needsFullClearance = pushedM > 0 || isBeingPushed(aircraft);
+    if (needsFullClearance) return false;
     const footprint = footprintOf(aircraft);
     if (!hasLeftStand(aircraft) && isInPathOfPushback(footprint)) return false;
-    const isClearOfReportedAircraft = standLayout.clear(footprint, reportedFootprints());
+    const isClearOfReportedAircraft = isClear(footprint, reportedFootprints());
     return isClearOfReportedAircraft;
   }
 
@@ -154,18 +156,18 @@ export function createParkedDepartures({
   }
 
   /**
-   * Hides the aircraft if others are too close. Then renews the reservation of its stand, or releases the stand. Does
-   * nothing until the list of blockers has been renewed.
+   * Hides the aircraft if others are too close. Renews the reservation of its stand, or releases the stand if the
+   * aircraft is hidden or has left it. Does nothing until the list of blockers has been renewed.
    */
   function updateVisibilityAndReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object, reservedAt = -Infinity } = aircraft;
     const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
-    const isListRenewed = collectedAt === now;
-    if (!isListRenewed) return;
-    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayVisibleNearOthers(aircraft);
+    const areBlockersFresh = collectedAt === now;
+    if (!areBlockersFresh) return;
+    object.visible = isClear(footprintOf(aircraft), blockers) || canStayVisibleNearOthers(aircraft);
     const needsStand = object.visible && !hasVacatedStand(aircraft);
     if (!needsStand) {
-      registry.release(ownerOf(aircraft));
+      registry.release(groundOwnerId(aircraft));
       aircraft.reservedAt = undefined;
     } else if (now - reservedAt >= RENEW_RESERVATION_S) {
       reserveStand(aircraft, now);
@@ -198,9 +200,10 @@ export function createParkedDepartures({
 
   function updateAircraft(aircraft: ParkedAircraft, now: number): void {
     aircraft.lastPoseTime = now;
-    if (aircraft.dataFade) {
-      const fadedShare = (now - (aircraft.dataEndAt ?? now)) / FADE_OUT_S;
-      aircraft.dataFade.set(Math.max(0, 1 - fadedShare));
+    const { dataFade: fadeOutEffect, dataEndAt: fadeOutBeganAt = now } = aircraft;
+    if (fadeOutEffect) {
+      const fadedShare = (now - fadeOutBeganAt) / FADE_OUT_S;
+      fadeOutEffect.set(Math.max(0, 1 - fadedShare));
       if (fadedShare >= 1) {
         aircraft.retired = true;
         aircraft.object.visible = false;
@@ -208,9 +211,9 @@ export function createParkedDepartures({
       }
     } else {
       aircraft.groundPlan = advanceTurnaround(aircraft, now);
-      if (!occupancy && blocksReportedAircraft(aircraft)) giveUpAircraft(aircraft, 'in-the-way', now);
+      if (!occupancyRegistry && blocksReportedAircraft(aircraft)) endSimulation(aircraft, 'in-the-way', now);
     }
-    if (occupancy) updateVisibilityAndReservation(aircraft, occupancy, now);
+    if (occupancyRegistry) updateVisibilityAndReservation(aircraft, occupancyRegistry, now);
   }
 
   function advanceTurnaround(aircraft: ParkedAircraft, now: number): ParkedGroundPlan {
@@ -222,13 +225,13 @@ export function createParkedDepartures({
     const isAboutToLeave = secondsLeft <= READY_TO_LEAVE_AT_S;
     if (!isAboutToLeave) serviceHooksOf(aircraft).allowBoardingBridge?.();
     const waitReason = isAboutToLeave ? tryToDepart(aircraft, secondsLeft, now) : null;
-    // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would
-    // then be pushed back without them.
+    // While the aircraft waits, its tug and crew must stay. `services` only follows the departure time, and would
+    // already send them away.
     if (waitReason) return { ...services, tug: true, marshal: true, push: 0, phase: WAITING_PHASES[waitReason] };
 
     if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
     const hasFoundNoRoute = aircraft.departureAttempted; // with a route, it would have a `departurePlan`
-    if (occupancy && hasFoundNoRoute) {
+    if (occupancyRegistry && hasFoundNoRoute) {
       return { ...services, tug: false, marshal: false, push: 0, phase: '滑行路徑待確認（推估）' };
     }
     return pushStraightBack(aircraft, services, now);
@@ -310,18 +313,18 @@ export function createParkedDepartures({
    * it has not left its stand in time.
    */
   function mayStillReachRunway(aircraft: ParkedAircraft, now: number): boolean {
-    const { groundHold: isFadingOut, departurePlan, departureAttempted, groundPlan, pushbackAt = now } = aircraft;
-    if (isFadingOut) return false;
+    const { groundHold: hasDeparted, departurePlan, departureAttempted, groundPlan, pushbackAt = now } = aircraft;
+    if (hasDeparted) return false;
     if (departurePlan) return !groundPlan?.holding && now - pushbackAt < STUCK_AFTER_S;
     const canStillDepart = secondsToLeave(aircraft, now) >= TURNAROUND.minSecondsLeft; // up to half an hour late
     return !departureAttempted && canStillDepart;
   }
 
   /**
-   * Returns the route of the other aircraft if that has priority. It has priority if it is already on its way to the
-   * runway, or if it also waits and was due earlier. Otherwise returns null.
+   * Returns the departure plan of the other aircraft if that one goes first: if it is already on its way to the runway,
+   * or if it also waits and was due earlier. Otherwise returns null.
    */
-  function findRouteWithPriority(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
+  function planOfOtherIfFirst(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
     if (other === aircraft) return null;
     if (other.departurePlan) return isUnderWay(other) ? other.departurePlan : null;
     const wasDueEarlier = secondsToLeave(other, now) < secondsToLeave(aircraft, now);
@@ -330,8 +333,8 @@ export function createParkedDepartures({
 
   function hasConflict(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     for (const other of parked.values()) {
-      const route = findRouteWithPriority(aircraft, other, now);
-      if (route && departurePlansConflict(plan, route)) return true;
+      const otherPlan = planOfOtherIfFirst(aircraft, other, now);
+      if (otherPlan && departurePlansConflict(plan, otherPlan)) return true;
     }
     return false;
   }
@@ -358,9 +361,9 @@ export function createParkedDepartures({
     aircraft.maneuverEnvelope = buildManeuverEnvelope(plan);
     yield;
     for (const other of [...parked.values()]) {
-      const route = findRouteWithPriority(aircraft, other, now);
-      if (!route) continue;
-      departurePlansConflict(plan, route);
+      const otherPlan = planOfOtherIfFirst(aircraft, other, now);
+      if (!otherPlan) continue;
+      departurePlansConflict(plan, otherPlan);
       yield;
     }
   }
@@ -379,17 +382,17 @@ export function createParkedDepartures({
 
   function moveAlongRoute(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): ParkedGroundPlan {
     const elapsedS = now - (aircraft.departureUpdated ?? now);
-    const maxElapsedS = occupancy ? MAX_CATCH_UP_S : MAX_MOTION_STEP_S;
+    const maxElapsedS = occupancyRegistry ? MAX_CATCH_UP_S : MAX_MOTION_STEP_S;
     aircraft.departureUpdated = now;
     const sample = advanceMotion(aircraft, Math.min(Math.max(elapsedS, 0), maxElapsedS), now);
     plan.distance = sample.distance;
     plan.speed = sample.speed;
     setPose(aircraft, sample.point, sample.yaw);
 
-    if (isKaohsiung && occupancy) {
+    if (isKaohsiung && occupancyRegistry) {
       recordProgress(aircraft, sample, now);
       const stallReason = stallReasonOf(aircraft, now);
-      if (stallReason) return giveUpAircraft(aircraft, stallReason, now);
+      if (stallReason) return endSimulation(aircraft, stallReason, now);
     }
     const { reverse, finished, groundDispatch } = sample;
     return {
@@ -414,15 +417,15 @@ export function createParkedDepartures({
     const motion = aircraft.departureMotion!;
     motionObstacles.length = 0;
     for (const other of findRecentBlockers(aircraft, now).blockers) motionObstacles.push(other);
-    for (const vehicle of serviceObstacles(ownerOf(aircraft))) motionObstacles.push(vehicle);
-    if (!occupancy) return motion.sample(dt, motionObstacles); // `dt` is one step at most
+    for (const vehicle of serviceObstacles(groundOwnerId(aircraft))) motionObstacles.push(vehicle);
+    if (!occupancyRegistry) return motion.sample(dt, motionObstacles); // `dt` is one step at most
     let sample = motion.sample(0, motionObstacles); // the result if no time has passed
     for (let remainingS = dt; remainingS > ROUNDING_ERROR_S; remainingS -= MAX_MOTION_STEP_S)
       sample = motion.sample(Math.min(remainingS, MAX_MOTION_STEP_S), motionObstacles);
     return sample;
   }
 
-  // ── Estimates that end early ──
+  // ── Simulations that end early ──
 
   /** Records when the aircraft last moved on, and since when it has waited at the runway. */
   function recordProgress(aircraft: ParkedAircraft, sample: DepartureSample, now: number): void {
@@ -436,18 +439,21 @@ export function createParkedDepartures({
     aircraft.runwayHoldAt = isAtRunway ? (aircraft.runwayHoldAt ?? now) : undefined;
   }
 
-  /** Returns why the aircraft is given up: it has waited at the runway, or stood on a taxiway, for too long. */
-  function stallReasonOf({ runwayHoldAt, departureProgress }: ParkedAircraft, now: number): EstimateEnd | null {
+  /**
+   * Returns why the simulation must end: the aircraft has waited at the runway, or stood on a taxiway, for too long.
+   * Returns null if it must not.
+   */
+  function stallReasonOf({ runwayHoldAt, departureProgress }: ParkedAircraft, now: number): SimulationEnd | null {
     if (runwayHoldAt !== undefined) return now - runwayHoldAt >= MAX_STALL_S ? 'runway-hold-ended' : null;
     const lastProgressAt = departureProgress?.at ?? now;
     return now - lastProgressAt >= MAX_STALL_S ? 'taxi-no-progress' : null;
   }
 
-  function giveUpAircraft(aircraft: ParkedAircraft, reason: EstimateEnd, now: number): ParkedGroundPlan {
+  function endSimulation(aircraft: ParkedAircraft, reason: SimulationEnd, now: number): ParkedGroundPlan {
     aircraft.estimateEnded = { at: now, reason };
     aircraft.groundPlan = { ...NO_GROUND_SERVICES, phase: '地面推估已結束 · 等待新位置資料' };
     fadeOut(aircraft, now);
-    onEstimateEnd(aircraft);
+    onSimulationEnd(aircraft);
     return aircraft.groundPlan;
   }
 
@@ -461,20 +467,20 @@ export function createParkedDepartures({
 
   function pushStraightBack(
     aircraft: ParkedAircraft,
-    services: ParkedGroundPlan & { push: number },
+    groundPlan: ParkedGroundPlan & { push: number },
     now: number,
   ): ParkedGroundPlan {
     const { layout, departureAttempted, pushDistance: maxPushM = 0, pushTravel: pushedM = 0 } = aircraft;
-    const { push: dueShare } = services;
-    const dueM = Math.max(pushedM, dueShare * maxPushM);
+    const { push: scheduledPushShare } = groundPlan;
+    const dueM = Math.max(pushedM, scheduledPushShare * maxPushM);
     const isBlocked = dueM > pushedM && !canPushTo(aircraft, dueM, now);
     const reachedM = isBlocked ? pushedM : dueM;
     aircraft.pushTravel = reachedM;
     setPose(aircraft, pointBehind(layout, reachedM), layout.yaw);
 
-    if (isBlocked) return { ...services, phase: '後推等待推估' };
-    if (dueShare > 0 && maxPushM === 0) return { ...services, phase: '後推空間待確認（推估）' };
-    return departureAttempted ? { ...services, phase: '滑行路徑待確認（推估）' } : services;
+    if (isBlocked) return { ...groundPlan, phase: '後推等待推估' };
+    if (scheduledPushShare > 0 && maxPushM === 0) return { ...groundPlan, phase: '後推空間待確認（推估）' };
+    return departureAttempted ? { ...groundPlan, phase: '滑行路徑待確認（推估）' } : groundPlan;
   }
 
   /** Whether nothing is in the way between the present position and `targetM` metres behind the stand. */

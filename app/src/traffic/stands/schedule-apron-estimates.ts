@@ -20,7 +20,7 @@ import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene
 import { createFlightLabels } from '../fleet/flight-labels';
 import { apronEstimateCard } from './apron-estimate-card';
 import { createEstimatePoses, type EstimatePose } from './apron-estimate-poses';
-import { type ApronEstimateRow, apronEstimateRows, type RepresentedFlight } from './apron-estimate-rows';
+import { type ApronEstimateRow, apronEstimateRows, type DrawnFlight } from './apron-estimate-rows';
 
 type PlannedEstimate = { key: string; row: ApronEstimateRow; model: string; pose: EstimatePose; stand: SceneFeature };
 type ApronEstimate = PlannedEstimate & { object: AircraftModel; label: HTMLElement };
@@ -31,7 +31,7 @@ type ScheduleApronEstimatesOptions = {
   group: Object3D;
   camera: Camera;
   getSchedule(): SchedulePayload | undefined;
-  getObserved?(): readonly RepresentedFlight[];
+  getObserved?(): readonly DrawnFlight[];
   getOccupied?(): readonly Footprint[];
   layout?: StandPlacer | null;
   /** Boarding bridges that determine where aircraft park, and then connect to them. */
@@ -76,25 +76,28 @@ export function createScheduleApronEstimates({
   const stands = data.features.filter(({ kind }) => kind === 'stand');
   const poses = createEstimatePoses(data, boardingBridges ?? layout);
   const labels = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
-  const aircraft = new Map<string, ApronEstimate>();
+  const estimates = new Map<string, ApronEstimate>();
   let updatedAt = -Infinity;
   let plannedAt = -Infinity;
   let plannedSignature = '';
 
-  const syncBridges = () => boardingBridges?.sync([...aircraft.values()]);
+  const syncBridges = () => boardingBridges?.sync([...estimates.values()]);
 
-  /** Assigns stands to the first flights. An aircraft that is shown already keeps its stand, if possible. */
-  function planEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): PlannedEstimate[] {
+  /**
+   * Assigns stands to the flights in the order of `rows`, until `MAX_AIRCRAFT` have one. An aircraft that is shown
+   * already keeps its stand, if possible.
+   */
+  function assignStands(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): PlannedEstimate[] {
     const planned: PlannedEstimate[] = [];
     for (const row of rows) {
       if (planned.length === MAX_AIRCRAFT) break;
-      const estimate = planEstimate(row, planned, occupied);
+      const estimate = findPlace(row, planned, occupied);
       if (estimate) planned.push(estimate);
     }
     return planned;
   }
 
-  function planEstimate(
+  function findPlace(
     row: ApronEstimateRow,
     planned: readonly PlannedEstimate[],
     occupied: readonly Footprint[],
@@ -117,17 +120,17 @@ export function createScheduleApronEstimates({
     const suitableStands = hasSeparateStands
       ? stands.filter((stand) => isStandFor(stand, isDomesticFlight(row)))
       : stands;
-    const currentStand = aircraft.get(row.apronKey)?.stand;
+    const currentStand = estimates.get(row.apronKey)?.stand;
     return currentStand && suitableStands.includes(currentStand) ? [currentStand, ...suitableStands] : suitableStands;
   }
 
   function showEstimate(planned: PlannedEstimate): void {
     const { key, row, model, pose } = planned;
-    const { object, label } = aircraft.get(key) ?? {
+    const { object, label } = estimates.get(key) ?? {
       object: buildAircraft(model, key),
       label: createEstimateLabel('', () => selectEntity('scheduled-apron', key)),
     };
-    aircraft.set(key, { ...planned, object, label });
+    estimates.set(key, { ...planned, object, label });
     if (!object.parent) root.add(object);
     applyTailLivery(object, row);
     placeAircraft(object, pose.center, pose.yaw, terrainHeight(...pose.center) + FLOOR_M);
@@ -137,7 +140,7 @@ export function createScheduleApronEstimates({
 
   function removeAircraft(estimate: ApronEstimate): void {
     removeEstimatedAircraft(estimate);
-    aircraft.delete(estimate.key);
+    estimates.delete(estimate.key);
   }
 
   function update(): void {
@@ -146,7 +149,7 @@ export function createScheduleApronEstimates({
     updatedAt = time;
     const rows = apronEstimateRows(getSchedule(), icao, time, getObserved());
     const occupied = getOccupied();
-    updateShownEstimates(rows, occupied);
+    hideOrRemoveEstimates(rows, occupied);
     syncBridges();
 
     const signature = rows.map(({ apronKey, model, gate }) => [apronKey, model, gate].join(':')).join('|');
@@ -154,15 +157,15 @@ export function createScheduleApronEstimates({
     if (isPlanCurrent) return;
     plannedSignature = signature;
     plannedAt = time;
-    applyPlan(planEstimates(rows, occupied));
+    applyPlan(assignStands(rows, occupied));
     syncBridges();
   }
 
   /**
    * Removes the aircraft whose flights are not listed any more, and hides those whose stands are occupied by others.
    */
-  function updateShownEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): void {
-    for (const estimate of aircraft.values()) {
+  function hideOrRemoveEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): void {
+    for (const estimate of estimates.values()) {
       const isListed = rows.some(({ apronKey }) => apronKey === estimate.key);
       if (isListed) estimate.object.visible = poses.isClear(estimate.pose, occupied);
       else removeAircraft(estimate);
@@ -170,7 +173,7 @@ export function createScheduleApronEstimates({
   }
 
   function applyPlan(planned: readonly PlannedEstimate[]): void {
-    for (const estimate of aircraft.values()) {
+    for (const estimate of estimates.values()) {
       const isPlanned = planned.some(({ key, model }) => key === estimate.key && model === estimate.model);
       if (!isPlanned) removeAircraft(estimate);
     }
@@ -179,8 +182,8 @@ export function createScheduleApronEstimates({
 
   const isEstimateVisible = ({ object }: ApronEstimate) => object.visible && root.visible && group.visible;
 
-  function find(id: string): SceneEntity | undefined {
-    const found = aircraft.get(id);
+  function findEntity(id: string): SceneEntity | undefined {
+    const found = estimates.get(id);
     if (!found?.object.visible) return undefined;
     const name = found.row.code || '航機';
     return {
@@ -189,13 +192,13 @@ export function createScheduleApronEstimates({
       ...VIEW,
       followName: () => name,
       position() {
-        const estimate = aircraft.get(id);
+        const estimate = estimates.get(id);
         return estimate && isEstimateVisible(estimate) ? estimate.object.position : null;
       },
-      isGone: () => !aircraft.has(id),
-      aircraft: () => aircraft.get(id)?.object ?? null,
+      isGone: () => !estimates.has(id),
+      aircraft: () => estimates.get(id)?.object ?? null,
       card() {
-        const estimate = aircraft.get(id);
+        const estimate = estimates.get(id);
         if (!estimate) return null;
         const { row, model, stand } = estimate;
         return { markup: apronEstimateCard(row, model, stand.ref), className: 'flight-detail' };
@@ -215,19 +218,19 @@ export function createScheduleApronEstimates({
   });
 
   return {
-    aircraft,
+    aircraft: estimates,
     update,
     entitySources: [
       {
         kind: 'scheduled-apron',
-        find,
+        find: findEntity,
         idOf: ({ userData }) => (userData['scheduledApron'] ? userData['boardingKey'] : undefined),
       },
     ] satisfies EntitySource[],
-    followCandidates: () => Array.from(aircraft.values(), toFollowCandidate),
-    updateLabels: (show: boolean) => labels.update(aircraft.values(), show),
+    followCandidates: () => Array.from(estimates.values(), toFollowCandidate),
+    updateLabels: (show: boolean) => labels.update(estimates.values(), show),
     dispose(): void {
-      for (const estimate of aircraft.values()) removeAircraft(estimate);
+      for (const estimate of estimates.values()) removeAircraft(estimate);
       syncBridges();
       root.removeFromParent();
       poses.clearCache();

@@ -8,16 +8,16 @@ import { distance, type PlanPoint } from '../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { isOnGround, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { ParkedAircraft, StandPlacementState } from './boarding-stands';
-import type { StandEntry } from './stand-entries';
+import type { StandDeparture } from './stand-departures';
 
 /**
  * A stand for an aircraft. `gate` is the mapped gate, or the mapped stand at airports whose gates do not tell where
  * aircraft park. `layout` is the aircraft's pose there, or null if that is not known yet.
  */
-export type StandTarget = { gate: SceneFeature; layout: StandFit | null };
-/** A departure that needs a stand, and what its stand must fulfil. */
-export type StandRequirements = {
-  entry: StandEntry;
+export type ChosenStand = { gate: SceneFeature; layout: StandFit | null };
+/** A departure that needs a stand, and what is known of its aircraft and its gate. */
+export type StandRequest = {
+  departure: StandDeparture;
   /** Type designator of the model that is drawn. */
   model: string;
   isTypeKnown: boolean;
@@ -31,7 +31,7 @@ export type StandRequirements = {
 /**
  * The stand of an aircraft that was removed before its departure. If the flight is drawn again, it gets the same stand.
  */
-export type RememberedStand = StandTarget & {
+export type RememberedStand = ChosenStand & {
   model: string;
   /** The gate that the schedule gave for the flight when this stand was chosen. */
   sourceGate: string | undefined;
@@ -98,47 +98,48 @@ export function createStandChoice({
   canLeave,
   blocksDeparture,
 }: StandChoiceOptions) {
-  const isStandChosenByType = !AIRPORT_FACTS[data.meta.icao].traffic.parksAtGates;
+  const isStandChosenByAircraftType = !AIRPORT_FACTS[data.meta.icao].traffic.parksAtGates;
   const isKaohsiung = data.meta.icao === 'RCKH';
+  const { clear: isClear } = standLayout;
   const gates = data.features.filter(({ kind }) => kind === 'gate');
   const gateByRef = new Map(gates.map((gate) => [normalizeGateRef(gate.ref), gate]));
   const gatePoints = gates.flatMap(({ id, stand }) => (stand ? [{ id, stand }] : []));
 
   /** Returns null if the flight's schedule rows name aircraft types of different families. */
-  function requirementsOf(entry: StandEntry, existing: ParkedAircraft | undefined): StandRequirements | null {
-    const scheduledTypes = entry.models.length > 0 ? entry.models : [entry.model ?? ''];
+  function createStandRequest(departure: StandDeparture, existing: ParkedAircraft | undefined): StandRequest | null {
+    const scheduledTypes = departure.models.length > 0 ? departure.models : [departure.model ?? ''];
     const knownTypes = scheduledTypes.filter((type) => aircraftFamilyOf(type) !== 'Unknown');
     const areFamiliesMixed = new Set(knownTypes.map(aircraftFamilyOf)).size > 1;
     if (areFamiliesMixed) return null;
-    const ref = normalizeGateRef(entry.gate);
+    const ref = normalizeGateRef(departure.gate);
     const exactGate = gateByRef.get(ref);
-    const nearbyGate = gateByRef.get(ref.replace(/[LR]$/, ''));
+    const gateWithoutSide = gateByRef.get(ref.replace(/[LR]$/, ''));
     const busLounge = exactGate?.boarding_type === 'bus' ? exactGate : undefined;
     return {
-      entry,
-      model: modelFor(entry, knownTypes[0]),
+      departure,
+      model: modelFor(departure, knownTypes[0]),
       isTypeKnown: knownTypes.length > 0,
-      gate: exactGate ?? nearbyGate ?? null,
+      gate: exactGate ?? gateWithoutSide ?? null,
       isGateExact: exactGate !== undefined,
       boardingLounge: busLounge ?? existing?.boardingLounge ?? null,
     };
   }
 
-  function modelFor(entry: StandEntry, type: string | undefined): string {
-    const model = resolveAircraftType(type, entry);
+  function modelFor(departure: StandDeparture, type: string | undefined): string {
+    const model = resolveAircraftType(type, departure);
     // The boards of Songshan and Kaohsiung name no aircraft types. But a stand can only be chosen for an aircraft of
     // known size.
-    return isStandChosenByType && aircraftFamilyOf(model) === 'Unknown' ? DEFAULT_MODEL : model;
+    return isStandChosenByAircraftType && aircraftFamilyOf(model) === 'Unknown' ? DEFAULT_MODEL : model;
   }
 
   /** Whether the ground behind this pose is free for a pushback. */
   function hasRoomBehind(pose: StandFit, blockers: readonly Footprint[]): boolean {
-    return PUSHBACK_CHECKS_M.every((distanceM) => standLayout.clear(footprintBehind(pose, distanceM), blockers));
+    return PUSHBACK_CHECKS_M.every((distanceM) => isClear(footprintBehind(pose, distanceM), blockers));
   }
 
   /** Whether an aircraft in this pose would be in the way when a neighbour is pushed back. */
-  function blocksNeighbour(pose: StandFit, blockers: readonly Footprint[]): boolean {
-    return blockers.some((neighbour) => {
+  function blocksNeighbour(pose: StandFit, neighbours: readonly Footprint[]): boolean {
+    return neighbours.some((neighbour) => {
       const isVehicle = neighbour.model === 'SERVICE';
       if (isVehicle || distance(neighbour.center, pose.center) > NEAR_GATE_M) return false;
       return NEIGHBOUR_CHECKS_M.some((distanceM) => footprintsOverlap(pose, footprintBehind(neighbour, distanceM)));
@@ -146,10 +147,10 @@ export function createStandChoice({
   }
 
   /** Returns a pose in which the aircraft fits at this gate and can be pushed back. Returns null if there is none. */
-  function findPose(model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null {
+  function findStandFit(model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null {
     return standLayout.place(model, gate, blockers, (pose) => {
       if (!hasRoomBehind(pose, blockers)) return false;
-      // With a registry, the aircraft is hidden while a neighbour is pushed back across its stand.
+      // With a registry, the aircraft may block a neighbour: it is hidden while that one is pushed back.
       return hasOccupancyRegistry || !blocksNeighbour(pose, blockers);
     });
   }
@@ -159,81 +160,85 @@ export function createStandChoice({
    * is still being checked.
    */
   function chooseStand(
-    { entry, model, gate: scheduledGate }: StandRequirements,
+    { departure, model, gate: scheduledGate }: StandRequest,
     { recentlyReported, assignedRefs }: AllocationRun,
     blockers: readonly Footprint[],
     current: SceneFeature | undefined,
-  ): StandTarget | null {
+  ): ChosenStand | null {
     // The stand at the announced gate is preferred to the present stand.
     const preferredRef = scheduledGate?.candidate_stands?.[0] ?? current?.ref;
-    const stands = compatibleStandsFor(data, { ...entry, model, models: [model] }, preferredRef);
+    const stands = compatibleStandsFor(data, { ...departure, model, models: [model] }, preferredRef);
     const isTaken = ({ ref, center }: SceneFeature) =>
       assignedRefs.has(ref) ||
       recentlyReported.some((aircraft) => isParkedWithin(aircraft, center, OCCUPIED_WITHIN_M.stand));
     const candidates = isKaohsiung ? stands.slice(0, MAX_KAOHSIUNG_CANDIDATES) : stands;
     for (const stand of candidates) {
       if (isTaken(stand)) continue;
-      const layout = findPose(model, stand, blockers);
-      if (!layout || blocksDeparture(layout, entry.key)) continue;
+      const layout = findStandFit(model, stand, blockers);
+      if (!layout || blocksDeparture(layout, departure.key)) continue;
       if (!isKaohsiung) return { gate: stand, layout };
 
-      const canAircraftLeave = canLeave(model, layout);
+      const exitCheck = canLeave(model, layout); // true, false or "pending"
       // No other stand is tried until this one is checked. Otherwise the aircraft would get the stand whose check ends
       // first, instead of the best one.
-      if (canAircraftLeave === 'pending') return null;
-      if (canAircraftLeave) return { gate: stand, layout };
+      if (exitCheck === 'pending') return null;
+      if (exitCheck) return { gate: stand, layout };
     }
     return null;
   }
 
   /** Returns the stand for a departure: the one that its aircraft has already, or a new one. Null if there is none. */
-  function findTarget(
-    requirements: StandRequirements,
+  function findStandFor(
+    request: StandRequest,
     run: AllocationRun,
     getBlockers: GetBlockers,
     existing: ParkedAircraft | undefined,
     remembered: RememberedStand | undefined,
-  ): StandTarget | null {
-    const { entry, model, gate: scheduledGate } = requirements;
+  ): ChosenStand | null {
+    const { departure, model, gate: scheduledGate } = request;
     if (existing) {
       const { gate, layout } = existing;
-      const keepStand = whenToKeepStand(existing, requirements);
+      const keepStand = whenToKeepStand(existing, request);
       if (keepStand === 'always') return { gate, layout };
       if (keepStand === 'unlessTaken') return isStandTaken(layout, run, getBlockers()) ? null : { gate, layout };
     }
-    const canReturn = !existing && remembered?.model === model && remembered.sourceGate === entry.gate;
+    const canReturn = !existing && remembered?.model === model && remembered.sourceGate === departure.gate;
     if (canReturn) return remembered;
 
-    if (isStandChosenByType) return chooseStand(requirements, run, getBlockers(), existing?.gate);
+    if (isStandChosenByAircraftType) return chooseStand(request, run, getBlockers(), existing?.gate);
     return scheduledGate && { gate: scheduledGate, layout: null };
   }
 
-  /** A parked aircraft only moves to another stand if its type or gate changes before its departure. */
+  /**
+   * Returns whether a parked aircraft keeps its stand: "always" after its boarding has closed, "never" if its type or
+   * gate has changed before, and otherwise "unlessTaken". With a registry, aircraft cannot take each other's stands.
+   */
   function whenToKeepStand(
     existing: ParkedAircraft,
-    { entry, model }: StandRequirements,
+    { departure, model }: StandRequest,
   ): 'always' | 'unlessTaken' | 'never' {
-    const hasClosedBoarding = 'continuedAfterClosure' in entry && entry.continuedAfterClosure;
+    const hasClosedBoarding = 'continuedAfterClosure' in departure && departure.continuedAfterClosure;
     if (existing.departurePlan || hasClosedBoarding) return 'always';
-    const isUnchanged = existing.model === model && existing.flight.gate === entry.gate;
+    const isUnchanged = existing.model === model && existing.flight.gate === departure.gate;
     if (!isUnchanged) return 'never';
     return hasOccupancyRegistry ? 'always' : 'unlessTaken';
   }
 
   /**
-   * Whether another aircraft stands where this one is parked. A reported aircraft takes the stand as soon as it is
-   * reported there, which is half a minute before it is drawn.
+   * Whether another aircraft stands in this pose of a parked one. A reported aircraft counts as soon as it is reported
+   * there, half a minute before it is drawn.
    */
   function isStandTaken(layout: StandFit, run: AllocationRun, blockers: readonly Footprint[]): boolean {
     if (run.recentlyReported.some((aircraft) => isParkedWithin(aircraft, layout.center, TAKEN_WITHIN_M))) return true;
     const otherAircraft = blockers.filter(({ model }) => model !== 'SERVICE');
-    return !standLayout.clear(layout, otherAircraft);
+    return !isClear(layout, otherAircraft);
   }
 
   // ── Reasons not to draw an aircraft ──
 
   /**
-   * Returns where the aircraft is drawn or, at airports without a registry of occupied ground, where it was reported.
+   * Returns where the aircraft is drawn. At airports without a registry of occupied ground, returns the reported
+   * position instead, unless the aircraft's arrival is simulated.
    */
   function positionOf({ object, position, renderState }: TrafficAircraft): readonly [number, number] {
     const usesDrawnPosition = hasOccupancyRegistry || renderState?.inferredArrival;
@@ -258,9 +263,12 @@ export function createStandChoice({
   }
 
   /** Returns the reported aircraft at this gate. An aircraft that is closer to another gate does not count. */
-  function findOccupant({ id, stand }: SceneFeature, recent: readonly TrafficAircraft[]): TrafficAircraft | undefined {
+  function findOccupant(
+    { id, stand }: SceneFeature,
+    recentlyReported: readonly TrafficAircraft[],
+  ): TrafficAircraft | undefined {
     if (!stand) return undefined;
-    return recent.find((aircraft) => {
+    return recentlyReported.find((aircraft) => {
       const isDrawn = aircraft.renderState !== undefined;
       if (hasOccupancyRegistry && !isDrawn) return false; // `positionOf` is then the drawn position, which is missing
       if (!isParkedWithin(aircraft, stand, OCCUPIED_WITHIN_M.gate)) return false;
@@ -271,18 +279,18 @@ export function createStandChoice({
     });
   }
 
-  const describeMissingStand = ({ entry }: StandRequirements): StandPlacementState =>
-    isStandChosenByType
-      ? { short: '暫無相容機位', note: '沒有可確認機型、航線或可避開既有航機的停機位', gate: entry.gate }
-      : { short: '門位未建模', note: '此登機門尚無可定位的模型', gate: entry.gate };
+  const describeMissingStand = ({ departure }: StandRequest): StandPlacementState =>
+    isStandChosenByAircraftType
+      ? { short: '暫無相容機位', note: '沒有可確認機型、航線或可避開既有航機的停機位', gate: departure.gate }
+      : { short: '門位未建模', note: '此登機門尚無可定位的模型', gate: departure.gate };
 
   /**
    * Returns the reason why no aircraft can be drawn at this stand, or null. Whether its model has enough room there is
    * checked later. `needsFreeStand` is false if the departing aircraft has already left its stand.
    */
   function findReasonAgainstStand(
-    { gate }: StandTarget,
-    { boardingLounge }: StandRequirements,
+    { gate }: ChosenStand,
+    { boardingLounge }: StandRequest,
     { recentlyReported, assignedRefs }: AllocationRun,
     needsFreeStand: boolean,
   ): StandPlacementState | null {
@@ -294,7 +302,7 @@ export function createStandChoice({
     if (assignedRefs.has(ref)) {
       return { short: '共用門位待確認', note: '同一門位有其他登機通知，不重複放置航機', gate: ref };
     }
-    const parksAtGate = !isStandChosenByType && !boardingLounge;
+    const parksAtGate = !isStandChosenByAircraftType && !boardingLounge;
     const occupant = parksAtGate ? findOccupant(gate, recentlyReported) : undefined;
     if (!occupant) return null;
     const short = occupant.renderState?.inferredArrival ? '到站推定占用' : '門位已有觀測';
@@ -302,10 +310,10 @@ export function createStandChoice({
   }
 
   return {
-    isStandChosenByType,
-    requirementsOf,
-    findTarget,
-    findPose,
+    isStandChosenByAircraftType,
+    createStandRequest,
+    findStandFor,
+    findStandFit,
     describeObserved,
     describeMissingStand,
     findReasonAgainstStand,
@@ -317,33 +325,33 @@ export function createStandChoice({
 const defaultModelText = (model: string): string =>
   aircraftFamilyOf(model) === 'ATR72' ? '國內線 ATR 72' : 'A320 CEO';
 
-export const equipmentLabelOf = ({ isTypeKnown, model }: StandRequirements): string =>
+export const aircraftTypeText = ({ isTypeKnown, model }: StandRequest): string =>
   isTypeKnown ? model : `未提供（${defaultModelText(model)} 預設外型）`;
 
 /** Returns the text that says how the aircraft's type, stand and times were chosen. */
 export function placementNote(
-  requirements: StandRequirements,
+  request: StandRequest,
   gate: SceneFeature,
   layout: StandFit,
-  isStandChosenByType: boolean,
+  isStandChosenByAircraftType: boolean,
 ): string {
-  const { entry, model, isTypeKnown, boardingLounge } = requirements;
+  const { departure, model, isTypeKnown, boardingLounge } = request;
   const modelText = isTypeKnown ? '' : `${defaultModelText(model)} 備援外觀；`;
-  const placeText = standChoiceText(requirements, gate, isStandChosenByType);
+  const placeText = standChoiceText(request, gate, isStandChosenByAircraftType);
   const adjustedText = layout.adjusted && !boardingLounge ? '；停靠位置已避讓既有模型，空橋連接為示意' : '';
-  const hasClosedBoarding = 'continuedAfterClosure' in entry && entry.continuedAfterClosure;
+  const hasClosedBoarding = 'continuedAfterClosure' in departure && departure.continuedAfterClosure;
   const closedText = hasClosedBoarding ? '；班表已結束登機或已離站，尚未觀測起飛，延續既有地面示意至跑道前等待' : '';
   return `${modelText}${placeText}；地勤時序依預計離站時間推估${adjustedText}${closedText}`;
 }
 
 function standChoiceText(
-  { isGateExact, boardingLounge }: StandRequirements,
+  { isGateExact, boardingLounge }: StandRequest,
   gate: SceneFeature,
-  isStandChosenByType: boolean,
+  isStandChosenByAircraftType: boolean,
 ): string {
   if (boardingLounge) {
     return `${boardingLounge.ref} 接駁候機室 → 遠端機位模型示意，未提供實際配位；接駁車依班表模擬，不在候機室前補畫飛機`;
   }
-  if (isStandChosenByType) return '依航線及機型推定相容停機位；實際停機配位未提供';
+  if (isStandChosenByAircraftType) return '依航線及機型推定相容停機位；實際停機配位未提供';
   return isGateExact ? '依班表登機門推定' : `登機門細分門位未建模，以 ${gate.ref} 鄰近位置示意`;
 }

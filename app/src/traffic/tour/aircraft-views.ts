@@ -19,7 +19,7 @@ type ViewPose = { position: Vector3; target: Vector3 };
 
 type ViewDirectionOptions = {
   candidate?: FollowCandidate | undefined;
-  /** The present direction. */
+  /** The present direction from the aircraft to the camera. */
   fallback: Vector3;
   /** Identifies the followed aircraft. */
   key: string;
@@ -58,8 +58,8 @@ type AircraftViewOptions = {
   /** Moves the camera to the view towards the airport. */
   applyAirport(pose: ViewPose): void;
   /**
-   * Stops the animation that moves the camera. With `manual`, the user is already moving the camera, and that movement
-   * is not interrupted.
+   * Called when the free view or the view towards the airport begins. Must stop a running camera animation. With
+   * `manual`, the user is already moving the camera, and must not be interrupted.
    */
   onFree(change: { manual: boolean }): void;
 };
@@ -69,19 +69,21 @@ const MAX_TURN_PER_S = MathUtils.degToRad(20);
 const MAX_STEP_S = 0.1;
 const MIN_TURN = 1e-8; // radians
 const AIRPORT_VIEW = {
-  fill: 0.45, // of the viewport's shorter side
+  fill: 0.45, // part of the viewport's shorter side that the followed aircraft takes up
   minDistanceM: 12,
   maxPolarAngle: Math.PI / 2 - 0.0001, // just above the horizon
-  maxDistance: 1.2, // times the camera's distance from the airport's centre
-  far: 2.5,
+  // Limits for zooming out and for drawing, as multiples of the camera's distance from the airport's centre.
+  maxDistanceFactor: 1.2,
+  farFactor: 2.5,
 };
 /** Assumed size of an unknown aircraft, metres. */
 const DEFAULT_SIZE_M = { length: 40, span: 40, height: 12 };
 /**
- * The camera's distance is computed again when the aircraft is seen from another side. Changes up to these limits are
- * ignored: the cosine of the angle between the old and the new direction, and the aircraft's rotation in radians.
+ * The camera's distance is kept as long as the aircraft is seen from almost the same side: the cosine of the angle
+ * between the old and the new direction is at least `minDirectionDot`, and the aircraft has turned by at most `maxTurn`
+ * radians.
  */
-const MAX_CHANGE = { directionDot: 0.999, turn: 0.045 };
+const SAME_SIDE = { minDirectionDot: 0.999, maxTurn: 0.045 };
 const UP = new Vector3(0, 1, 0);
 
 type ControlLimits = Pick<SceneControls, 'minDistance' | 'maxPolarAngle'>;
@@ -127,8 +129,8 @@ export function createAircraftViewPresets({
     aircraft: Object3D,
     { candidate, fallback: presentDirection, key }: ViewDirectionOptions,
   ): Vector3 {
-    const hasFixedAngles = mode !== 'free' && mode !== 'airport';
-    if (!hasFixedAngles) return presentDirection;
+    const hasNoAngles = mode === 'free' || mode === 'airport';
+    if (hasNoAngles) return presentDirection;
     const isNewAircraft = angleChoice?.key !== key || angleChoice.aircraft !== aircraft;
     if (isNewAircraft) {
       // These angles stay until another aircraft is followed, also if this one begins to taxi, for example.
@@ -141,36 +143,36 @@ export function createAircraftViewPresets({
   // ── Changing the view ──
 
   function chooseMode(next: AircraftViewMode): void {
-    if (next === 'free') startFreeView({ manual: false });
+    if (next === 'free') startFreeView({ isMovedByUser: false });
     else if (next === 'airport') startAirportView();
-    else startViewFromAngle(next);
+    else startPresetView(next);
     updatePanel();
     if (getAircraft()) panel.closeIfNarrow();
   }
 
   function onCameraMovedByUser(): void {
     if (disposed || mode === 'free' || !getAircraft()) return;
-    startFreeView({ manual: true });
+    startFreeView({ isMovedByUser: true });
     updatePanel();
   }
 
-  function startFreeView(change: { manual: boolean }): void {
+  function startFreeView({ isMovedByUser }: { isMovedByUser: boolean }): void {
     if (previousLimits) {
-      if (mode === 'airport') moveTargetToAircraftDepth();
-      restoreLimitsAroundView(previousLimits);
+      if (mode === 'airport') orbitAroundAircraft();
+      restoreLimitsKeepingView(previousLimits);
     }
     setMode('free');
-    stopCameraMotion(change);
+    stopCameraMotion({ manual: isMovedByUser });
   }
 
   function startAirportView(): void {
     setMode('airport');
     stopCameraMotion({ manual: false });
-    const pose = prepareAirportView();
+    const pose = prepareAirportPose();
     if (pose) moveCameraToAirportView(pose);
   }
 
-  function startViewFromAngle(next: AircraftViewMode): void {
+  function startPresetView(next: AircraftViewMode): void {
     restoreLimits();
     setMode(next);
     if (getAircraft()) moveCameraToPreset();
@@ -187,22 +189,22 @@ export function createAircraftViewPresets({
   const nose = new Vector3();
   const offset = new Vector3();
 
-  function update(dt: number, { busy }: { busy: boolean }): void {
+  function update(dt: number, { busy: isCameraAnimated }: { busy: boolean }): void {
     if (disposed) return;
-    const target = getTarget();
-    updatePanelIfChanged(target?.kind, target?.id);
-    const aircraft = target && getAircraft();
+    const selected = getTarget();
+    updatePanelIfChanged(selected?.kind, selected?.id);
+    const aircraft = selected && getAircraft();
     if (!aircraft) {
       restoreLimits();
       angleChoice = null;
       return;
     }
-    if (busy) return;
+    if (isCameraAnimated) return;
     if (mode === 'airport') {
-      const { position, target: viewed } = prepareAirportView()!;
+      const { position, target } = prepareAirportPose()!;
       camera.position.copy(position);
-      controls.target.copy(viewed);
-    } else if (angleChoice?.aircraft === aircraft) turnWithNose(aircraft, angleChoice.angles, dt);
+      controls.target.copy(target);
+    } else if (angleChoice?.aircraft === aircraft) turnCameraWithNose(aircraft, angleChoice.angles, dt);
   }
 
   function updatePanelIfChanged(kind: string | undefined, id: string | undefined): void {
@@ -212,7 +214,7 @@ export function createAircraftViewPresets({
   }
 
   /** Turns the camera together with the aircraft's nose. Height and distance stay as the user has set them. */
-  function turnWithNose(aircraft: Object3D, [turn]: ViewAngles, dt: number): void {
+  function turnCameraWithNose(aircraft: Object3D, [turn]: ViewAngles, dt: number): void {
     offset.subVectors(camera.position, controls.target);
     if (Math.hypot(offset.x, offset.z) < 1e-4) return;
     writeNoseDirection(aircraft, nose);
@@ -242,12 +244,15 @@ export function createAircraftViewPresets({
     distance: 0,
   };
 
-  /** Lets the camera controls reach the view towards the airport, and returns the camera's pose there. */
-  function prepareAirportView(): ViewPose | null {
+  /**
+   * Returns the camera's pose for the view towards the airport. Also widens the limits of the camera controls, so that
+   * they allow that view.
+   */
+  function prepareAirportPose(): ViewPose | null {
     const aircraft = getAircraft();
     if (!aircraft) return null;
     writeCameraPoseTowardsAirport(aircraft);
-    widenLimits(pose.position.distanceTo(airportCentre));
+    widenCameraLimits(pose.position.distanceTo(airportCentre));
     return pose;
   }
 
@@ -258,17 +263,17 @@ export function createAircraftViewPresets({
     outwards.normalize();
 
     const { height = DEFAULT_SIZE_M.height, span = DEFAULT_SIZE_M.span } = findAircraftProfile(aircraft) ?? {};
-    pose.position.copy(aircraftPosition).addScaledVector(outwards, fitDistance(aircraft));
+    pose.position.copy(aircraftPosition).addScaledVector(outwards, cameraDistanceFor(aircraft));
     const heightAboveAircraftM = Math.max(4, 0.5 * height, 0.2 * span); // so that it does not hide the airport
     pose.position.y += heightAboveAircraftM;
     pose.target.copy(airportCentre);
   }
 
   /**
-   * Returns the distance at which the aircraft fills its part of the view, measured along `outwards`. Computed again
-   * only when the aircraft is seen from another side.
+   * Returns how far from the aircraft the camera must be, in the direction `outwards`, so that the aircraft takes up
+   * `AIRPORT_VIEW.fill` of the viewport. Computed again only when the aircraft is seen from another side.
    */
-  function fitDistance(aircraft: Object3D): number {
+  function cameraDistanceFor(aircraft: Object3D): number {
     const { width, height } = viewport();
     const fov = camera.getEffectiveFOV(); // includes the zoom
     aircraft.getWorldQuaternion(orientation);
@@ -277,8 +282,8 @@ export function createAircraftViewPresets({
       lastFit.width === width &&
       lastFit.height === height &&
       lastFit.fov === fov &&
-      lastFit.direction.dot(outwards) >= MAX_CHANGE.directionDot &&
-      lastFit.orientation.angleTo(orientation) <= MAX_CHANGE.turn;
+      lastFit.direction.dot(outwards) >= SAME_SIDE.minDirectionDot &&
+      lastFit.orientation.angleTo(orientation) <= SAME_SIDE.maxTurn;
     if (isSameView) return lastFit.distance;
     Object.assign(lastFit, { aircraft, width, height, fov });
     lastFit.direction.copy(outwards);
@@ -295,12 +300,12 @@ export function createAircraftViewPresets({
     return lastFit.distance;
   }
 
-  function widenLimits(distance: number): void {
+  function widenCameraLimits(distance: number): void {
     previousLimits ??= { minDistance: controls.minDistance, maxPolarAngle: controls.maxPolarAngle };
     controls.minDistance = AIRPORT_VIEW.minDistanceM;
     controls.maxPolarAngle = AIRPORT_VIEW.maxPolarAngle;
-    controls.maxDistance = Math.max(controls.maxDistance, distance * AIRPORT_VIEW.maxDistance);
-    const far = distance * AIRPORT_VIEW.far;
+    controls.maxDistance = Math.max(controls.maxDistance, distance * AIRPORT_VIEW.maxDistanceFactor);
+    const far = distance * AIRPORT_VIEW.farFactor;
     if (camera.far >= far) return;
     camera.far = far;
     camera.updateProjectionMatrix();
@@ -317,7 +322,7 @@ export function createAircraftViewPresets({
    * Restores the limits of the camera controls, but widens them to include the present view. Otherwise the controls
    * would move the camera.
    */
-  function restoreLimitsAroundView({ minDistance, maxPolarAngle }: ControlLimits): void {
+  function restoreLimitsKeepingView({ minDistance, maxPolarAngle }: ControlLimits): void {
     offset.subVectors(camera.position, controls.target);
     const distance = offset.length();
     const polarAngle = Math.acos(MathUtils.clamp(offset.y / (distance || 1), -1, 1));
@@ -326,11 +331,11 @@ export function createAircraftViewPresets({
   }
 
   /** Makes the camera controls turn around the aircraft. Before, they turned around the airport behind it. */
-  function moveTargetToAircraftDepth(): void {
+  function orbitAroundAircraft(): void {
     const aircraft = getAircraft();
-    offset.subVectors(controls.target, camera.position).normalize();
-    const depth = aircraft ? aircraft.getWorldPosition(aircraftPosition).sub(camera.position).dot(offset) : 0;
-    if (depth > 0) controls.target.copy(camera.position).addScaledVector(offset, depth);
+    const viewDirection = offset.subVectors(controls.target, camera.position).normalize();
+    const depth = aircraft ? aircraft.getWorldPosition(aircraftPosition).sub(camera.position).dot(viewDirection) : 0;
+    if (depth > 0) controls.target.copy(camera.position).addScaledVector(viewDirection, depth);
     controls.clearMotion();
   }
 
@@ -353,7 +358,7 @@ export function createAircraftViewPresets({
     update,
     sync: updatePanel,
     dispose,
-    airportPose: prepareAirportView,
+    airportPose: prepareAirportPose,
     get top() {
       return mode === 'top';
     },

@@ -22,7 +22,7 @@ const STANDING_KMH = 4;
 type Rule = { category: CarouselCategory; runwayPhases?: string[]; states?: string[]; words?: RegExp };
 
 /** The first matching rule decides. */
-const RULES: readonly Rule[] = [
+const CATEGORY_RULES: readonly Rule[] = [
   { category: 'critical', runwayPhases: ['rotation', 'touchdown', 'flare'], words: /抬輪|主輪觸地|平飄/ },
   {
     category: 'airborne',
@@ -47,7 +47,7 @@ const RULES: readonly Rule[] = [
 export function carouselCategoryOf(candidate: Partial<FollowCandidate>): CarouselCategory {
   const { kind, id, view, runwayPhase = '', phase = '', state = '', ground, speed } = candidate;
   if (kind === 'airport-overview') return view === 'top' || id === 'airport-top' ? 'overview-top' : 'overview';
-  const rule = RULES.find(
+  const rule = CATEGORY_RULES.find(
     ({ runwayPhases, states, words }) =>
       runwayPhases?.includes(runwayPhase) || states?.includes(state) || words?.test(phase),
   );
@@ -58,5 +58,6 @@ export function carouselCategoryOf(candidate: Partial<FollowCandidate>): Carouse
     return state === 'departure' || state === 'arrival' ? 'runway' : 'taxi';
   }
   if (state === 'taxi') return 'taxi';
-  return state === 'arrival' ? 'runway' : 'airborne'; // an approach counts as a movement on the runway
+  const isOnApproach = state === 'arrival';
+  return isOnApproach ? 'runway' : 'airborne';
 }

@@ -5,7 +5,7 @@ import { type CarouselSettings, normaliseCarouselSettings } from './carousel-set
 export type CarouselState = {
   enabled: boolean;
   paused: boolean;
-  /** What the tour shows now. */
+  /** The aircraft or the view of the airport that the carousel shows now. */
   current: FollowCandidate | null;
   reason: 'off' | 'waiting' | 'following' | 'manual';
   settings: CarouselSettings;
@@ -47,13 +47,13 @@ export function createCarouselScheduler({
    */
   let queue: string[] = [];
 
-  function releaseCurrent(): void {
+  function releaseShownView(): void {
     const { current } = state;
     state.current = null;
     if (current) release(current);
   }
 
-  function startRound(): void {
+  function resetTour(): void {
     state.paused = false;
     shownAt = -Infinity;
     queue = [];
@@ -92,7 +92,7 @@ export function createCarouselScheduler({
 
   function waitForCandidates(): void {
     const hasChanged = state.current !== null || state.reason !== 'waiting';
-    releaseCurrent();
+    releaseShownView();
     queue = [];
     state.reason = 'waiting';
     if (hasChanged) onChange(state);
@@ -139,10 +139,10 @@ export function createCarouselScheduler({
       onChange(state);
     },
     enable(on = true): void {
-      startRound();
+      resetTour();
       state.enabled = on;
       state.reason = on ? 'waiting' : 'off';
-      if (!on) releaseCurrent();
+      if (!on) releaseShownView();
       onChange(state);
     },
     /** Call this when the user takes over the camera. */
@@ -152,7 +152,7 @@ export function createCarouselScheduler({
       onChange(state);
     },
     resume(): void {
-      startRound();
+      resetTour();
       Object.assign(state, { enabled: true, current: null, reason: 'waiting' });
       onChange(state);
     },
@@ -183,7 +183,7 @@ export function createCarouselScheduler({
     },
     dispose(): void {
       state.enabled = false;
-      releaseCurrent();
+      releaseShownView();
       lastShown.clear();
       queue = [];
     },

@@ -66,7 +66,8 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
 
   function changeSettings(next: unknown): void {
     scheduler.configure(next);
-    panel?.showStored(storeCarouselSettings(state.settings));
+    const isStored = storeCarouselSettings(state.settings);
+    panel?.showStored(isStored);
     updateNow();
   }
 

@@ -6,6 +6,7 @@ import { isVisibleWithParents } from '../../scene/contracts/drawing';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { drawnSpeed } from '../fleet/traffic-aircraft';
+import type { ParkedAircraft } from '../stands/boarding-stands';
 import type { TrafficView } from '../traffic-view';
 import { type FollowRecord, followStateOf, isFollowable, isParked } from './follow-state';
 
@@ -35,7 +36,7 @@ export function createTrafficFollowing(traffic: TrafficView): TrafficFollowing {
     const aircraft = kind === 'flight' ? flights.get(id) : undefined;
     if (aircraft) return traffic.statusOf(aircraft);
     const parked = kind === 'parked' ? parking.parked.get(id) : undefined;
-    return parked ? positionStatusOf({ renderState: { phase: parked.groundPlan?.phase } }, SIMULATED) : null;
+    return parked ? parkedStatusOf(parked) : null;
   }
 
   return {
@@ -61,8 +62,8 @@ function followDetailsOf(record: FollowRecord, data: AirportSceneData, now: numb
   const pose = isParked(record) ? undefined : record.renderState;
   return {
     state: followStateOf(record, data, now),
-    available: !isShownAsMarker(record) && isFollowable(record, now) && isWithinReach(record.object.position),
-    order: metresToRunwayEnd(record.object.position, data),
+    available: !isShownAsMarker(record) && isFollowable(record, now) && isNearAirport(record.object.position),
+    order: metresToNearestRunwayEnd(record.object.position, data),
     runwayPhase: pose?.runwayPhase,
     phase: pose?.phase,
     ground: isParked(record) || (pose?.ground ?? record.on_ground === true),
@@ -70,10 +71,13 @@ function followDetailsOf(record: FollowRecord, data: AirportSceneData, now: numb
   };
 }
 
+const parkedStatusOf = ({ groundPlan }: ParkedAircraft): PositionStatus =>
+  positionStatusOf({ renderState: { phase: groundPlan?.phase } }, SIMULATED);
+
 /** Whether a marker is shown instead of the aircraft's model. */
 const isShownAsMarker = ({ object }: FollowRecord): boolean => object.userData['modelOccluded'] === true;
 
-const isWithinReach = ({ x, z }: Vector3): boolean => Math.hypot(x, z) < MAX_DISTANCE_M;
+const isNearAirport = ({ x, z }: Vector3): boolean => Math.hypot(x, z) < MAX_DISTANCE_M;
 
-const metresToRunwayEnd = ({ x, z }: Vector3, data: AirportSceneData): number =>
+const metresToNearestRunwayEnd = ({ x, z }: Vector3, data: AirportSceneData): number =>
   Math.min(...runwaysOf(data).flatMap(({ points }) => points.map((point) => Math.hypot(x - point[0], z - point[1]))));

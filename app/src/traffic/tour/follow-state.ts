@@ -27,10 +27,9 @@ const CLIMB_FPM = 100;
 const JUST_LANDED_S = { sinceReport: 180, sinceTrackPoint: 120 };
 const RUNWAY_MARGIN_M = { beside: 8, beyond: 40 };
 /** A moving aircraft can be followed until its last report is this old, or longer if a simulation moves it on. */
-const MAX_MOVING_AGE_S = 46;
-const MAX_SIMULATED_AGE_S = 600;
-/** The end of a simulation that is over. */
-const ENDED = -Infinity;
+const MAX_REPORT_AGE_S = { moving: 46, simulated: 600 };
+/** End time of a simulation that is over, if its real end is not known. */
+const LONG_AGO = -Infinity;
 
 const RUNWAY_STATES: Partial<Record<RunwayPhase, FollowState>> = {
   goCandidate: 'goaround',
@@ -65,8 +64,8 @@ function stateBySimulation(aircraft: TrafficAircraft): FollowState | undefined {
   if (isWaitingAfterLanding) return 'holding';
   const isArrivalSimulated = pose.inferredArrival;
   if (isArrivalSimulated) return stateOfArrival(pose);
-  const isGroundSimulated = pose.inferredGround && groundContinuation?.override;
-  return isGroundSimulated ? stateOfSimulatedTaxiing(pose, groundContinuation.status) : undefined;
+  const isTaxiingSimulated = pose.inferredGround && groundContinuation?.override;
+  return isTaxiingSimulated ? stateOfSimulatedTaxiing(pose, groundContinuation.status) : undefined;
 }
 
 function stateOnRunway({ runwayPhase, modelTakeoff }: AircraftPose): FollowState {
@@ -93,16 +92,16 @@ function stateByReports(aircraft: TrafficAircraft, data: AirportSceneData, now: 
     if ((climbFpm ?? 0) > CLIMB_FPM) return 'departure';
     return scheduledKind ?? 'airborne';
   }
-  const hasLanded = hasJustLanded(aircraft, now);
+  const hasJustLanded = wasRecentlyAirborne(aircraft, now); // and is on the ground now
   const isMoving = drawnSpeed(aircraft) > MOVING_KMH;
-  const mayUseRunway = isMoving || scheduledKind === 'departure' || hasLanded;
+  const mayUseRunway = isMoving || scheduledKind === 'departure' || hasJustLanded;
   if (mayUseRunway && isOnRunway(aircraft, data)) {
-    return scheduledKind === 'arrival' || hasLanded ? 'arrival' : 'departure';
+    return scheduledKind === 'arrival' || hasJustLanded ? 'arrival' : 'departure';
   }
   return isMoving ? 'taxi' : 'stationary';
 }
 
-function hasJustLanded({ lastAirborne, history }: TrafficAircraft, now: number): boolean {
+function wasRecentlyAirborne({ lastAirborne, history }: TrafficAircraft, now: number): boolean {
   if (lastAirborne !== undefined && now - lastAirborne < JUST_LANDED_S.sinceReport) return true;
   return history.some(
     ({ on_ground, observed_at }) => on_ground === false && now - observed_at < JUST_LANDED_S.sinceTrackPoint,
@@ -126,7 +125,7 @@ const isOnRunway = ({ object }: TrafficAircraft, data: AirportSceneData): boolea
 export function isFollowable(record: FollowRecord, now: number): boolean {
   if (!isVisibleWithParents(record.object)) return false;
   if (isParked(record)) return true;
-  const simulationEndsAt = simulationEndOf(record);
+  const simulationEndsAt = maneuverSimulationEndOf(record);
   if (simulationEndsAt !== undefined) return now < simulationEndsAt;
   if (record.renderState?.inferredGround) return isSimulatedTaxiCurrent(record, now);
   return isReportCurrent(record, now) && !isStuck(record.renderState);
@@ -136,12 +135,12 @@ export function isFollowable(record: FollowRecord, now: number): boolean {
  * Returns when the simulated landing, take-off or arrival at a stand ends, on the page clock. Returns undefined if
  * there is none.
  */
-function simulationEndOf(aircraft: TrafficAircraft): number | undefined {
+function maneuverSimulationEndOf(aircraft: TrafficAircraft): number | undefined {
   const { renderState: pose, departureSimulation: takeoff, landingSimulation: landing, arrivalPlan } = aircraft;
-  // Take-offs and landings follow the scene's time, which is behind the page clock.
+  // Take-offs and landings end by the scene's time, which is behind the page clock. Arrivals end by the page clock.
   if (pose?.modelTakeoff && takeoff) return takeoff.expires + OBSERVATION_DISPLAY_DELAY;
-  if (pose?.modelLanding) return landing ? landing.expires + OBSERVATION_DISPLAY_DELAY : ENDED;
-  if (pose?.inferredArrival) return arrivalPlan?.expires ?? ENDED;
+  if (pose?.modelLanding) return landing ? landing.expires + OBSERVATION_DISPLAY_DELAY : LONG_AGO;
+  if (pose?.inferredArrival) return arrivalPlan?.expires ?? LONG_AGO;
   return undefined;
 }
 
@@ -150,22 +149,29 @@ function isSimulatedTaxiCurrent({ groundContinuation, observed_at }: TrafficAirc
   const isSimulatedFromLastReport =
     groundContinuation?.override === true && groundContinuation.observedAt === observed_at;
   const age = now - observed_at;
-  const haveReportsEnded = age >= MAX_MOVING_AGE_S;
-  return isSimulatedFromLastReport && haveReportsEnded && age < MAX_SIMULATED_AGE_S;
+  const haveReportsEnded = age >= MAX_REPORT_AGE_S.moving;
+  return isSimulatedFromLastReport && haveReportsEnded && age < MAX_REPORT_AGE_S.simulated;
 }
 
 function isReportCurrent({ observed_at, on_ground, speed_kmh }: TrafficAircraft, now: number): boolean {
   const age = now - observed_at;
   const isMoving = !on_ground || (speed_kmh ?? 0) > MOVING_KMH;
-  const maxAge = isMoving ? MAX_MOVING_AGE_S : REPORT_AGE_S.max;
+  const maxAge = isMoving ? MAX_REPORT_AGE_S.moving : REPORT_AGE_S.max;
   return isNumber(age) && age >= -REPORT_AGE_S.maxAhead && age < maxAge;
 }
 
-/** Whether the aircraft is shown as a marker, or has stopped because no new report has arrived. */
+/**
+ * Whether the aircraft is too far from its reported position to be drawn there, or has stopped because no new report
+ * has arrived.
+ */
 function isStuck(pose: AircraftPose | undefined): boolean {
   if (!pose) return false;
-  const { recoveryUnaligned: isFarFromReport, observationRecovery: isReturningToReport, observedGroundHold } = pose;
-  const hasNewReport = isReturningToReport || observedGroundHold;
+  const {
+    recoveryUnaligned: isFarFromReport,
+    observationRecovery: isReturningToReport,
+    observedGroundHold: hasOnlyOneReport,
+  } = pose;
+  const hasNewReport = isReturningToReport || hasOnlyOneReport;
   const isWaitingForReport = pose.waiting && !hasNewReport;
   return Boolean(isFarFromReport || isWaitingForReport);
 }

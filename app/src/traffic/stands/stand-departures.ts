@@ -5,8 +5,8 @@ import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { type BoardingNotice, freshBoardingNotices, noticeKeyOf } from '../boarding/notices';
 
 /** A departure that needs a stand. */
-export type StandEntry = (BoardingNotice | ParkedDepartureRow) & {
-  /** Further keys by which the departure's state can be looked up. */
+export type StandDeparture = (BoardingNotice | ParkedDepartureRow) & {
+  /** Other keys by which the state of this departure can be looked up, such as that of its boarding notice. */
   otherKeys?: readonly string[];
 };
 type FlightWithKey = ScheduleRow & { key: string; aliases?: string[] };
@@ -15,23 +15,23 @@ type FlightWithKey = ScheduleRow & { key: string; aliases?: string[] };
  * Returns the departures that need a stand. Those whose boarding the airport has announced come first, then those with
  * the least time to their departure. `parkedFlights` contains the flights whose aircraft are parked already.
  */
-export function* findStandEntriesInSlices(
+export function* findStandDeparturesInSlices(
   schedule: SchedulePayload | undefined,
   now: number,
   parkedFlights: readonly FlightWithKey[],
-): SlicedBuild<StandEntry[]> {
+): SlicedBuild<StandDeparture[]> {
   const rows = parkedDepartureRows(schedule, now, parkedFlights);
   yield;
   const { boards: notices } = freshBoardingNotices(schedule, now);
   yield;
-  const entries = new Map<string, StandEntry>();
-  for (const entry of [...rows, ...notices]) {
+  const departures = new Map<string, StandDeparture>();
+  for (const departure of [...rows, ...notices]) {
     // without a flight code, the departure could not be recognised when its aircraft is reported
-    if (!entry.code) continue;
-    if (schedule?.airport === 'RCSS') addSongshanEntry(entries, entry, parkedFlights);
-    else entries.set(entry.key, mergeEntries(entries.get(entry.key), entry));
+    if (!departure.code) continue;
+    if (schedule?.airport === 'RCSS') addSongshanDeparture(departures, departure, parkedFlights);
+    else departures.set(departure.key, mergeRowAndNotice(departures.get(departure.key), departure));
   }
-  return [...entries.values()].sort((a, b) => {
+  return [...departures.values()].sort((a, b) => {
     if (a.official !== b.official) return a.official ? -1 : 1;
     return Math.abs(a.seconds) - Math.abs(b.seconds);
   });
@@ -41,7 +41,7 @@ export function* findStandEntriesInSlices(
  * Merges two entries of a flight: its schedule row, which comes first, and its boarding notice. The time to the
  * departure (`seconds`) stays that of the row, because the notice may only know the planned time.
  */
-const mergeEntries = (known: StandEntry | undefined, added: StandEntry): StandEntry =>
+const mergeRowAndNotice = (known: StandDeparture | undefined, added: StandDeparture): StandDeparture =>
   known ? { ...known, ...added, seconds: known.seconds } : added;
 
 /**
@@ -49,17 +49,17 @@ const mergeEntries = (known: StandEntry | undefined, added: StandEntry): StandEn
  * flight must keep one key from before its boarding until after its departure, because otherwise its aircraft would be
  * replaced. Its other key is added to `otherKeys`.
  */
-function addSongshanEntry(
-  entries: Map<string, StandEntry>,
-  entry: StandEntry,
+function addSongshanDeparture(
+  departures: Map<string, StandDeparture>,
+  departure: StandDeparture,
   parkedFlights: readonly FlightWithKey[],
 ): void {
-  const isOfSameFlight = (other: FlightWithKey) => isSameDeparture(other, entry);
-  const knownEntry = [...entries.values()].find(isOfSameFlight);
-  const parkedFlight = parkedFlights.find(isOfSameFlight);
-  const firstKey = knownEntry?.key ?? parkedFlight?.key ?? noticeKeyOf(entry);
-  const otherKeys = new Set([...(knownEntry?.otherKeys ?? []), entry.key]);
-  entries.set(firstKey, { ...mergeEntries(knownEntry, entry), key: firstKey, otherKeys: [...otherKeys] });
+  const isThisDeparture = (other: FlightWithKey) => isSameDeparture(other, departure);
+  const knownDeparture = [...departures.values()].find(isThisDeparture);
+  const parkedFlight = parkedFlights.find(isThisDeparture);
+  const keptKey = knownDeparture?.key ?? parkedFlight?.key ?? noticeKeyOf(departure);
+  const otherKeys = new Set([...(knownDeparture?.otherKeys ?? []), departure.key]);
+  departures.set(keptKey, { ...mergeRowAndNotice(knownDeparture, departure), key: keptKey, otherKeys: [...otherKeys] });
 }
 
 const isSameDeparture = (a: FlightWithKey, b: FlightWithKey): boolean =>
