@@ -136,7 +136,7 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
         const playlist = playlistOf(options);
         if (playlist) openTrack(playlist, playlist.index - 1);
       },
-      configure, // has no owner check, because an announcement may lower the volume before any playlist starts
+      configure, // for all callers, not only the playlist's owner: announcements lower the volume even before it starts
       status,
     },
   };
