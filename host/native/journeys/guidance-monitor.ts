@@ -71,7 +71,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   let boardedRide: Ride | undefined;
   /** Defined while the traveller's position is being watched. */
   let stopWatching: (() => void) | undefined;
-  let isStartingWatch = false;
+  let isUpdatingWatch = false;
 
   function saveProgress(progress: Pick<NativeGuidanceProgress, 'action' | 'at' | 'ride'>): void {
     const { owner = '', key = '', revision = 0 } = request;
@@ -178,11 +178,9 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     request.active === true && device.state.locationSession.enabled && isInBackground(page, device);
 
   function startWatch(): void {
-    isStartingWatch = true;
     stopWatching = source.watch((positionOrError) => {
       if ('coords' in positionOrError) evaluatePosition(positionOrError);
     });
-    isStartingWatch = false;
   }
 
   function stopWatch(): void {
@@ -194,9 +192,11 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   function updateWatch(): void {
     // `source.watch` may report a position before it returns, and that can call this function again. Ignore the nested
     // call, because the watch cannot be stopped yet. The outer call stops it below if it is no longer needed.
-    if (isStartingWatch) return;
+    if (isUpdatingWatch) return;
+    isUpdatingWatch = true;
     if (isWatchNeeded() && !stopWatching) startWatch();
     if (!isWatchNeeded()) stopWatch();
+    isUpdatingWatch = false;
   }
   device.subscribe(updateWatch);
   page.document.addEventListener('visibilitychange', updateWatch);

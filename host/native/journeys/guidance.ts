@@ -41,7 +41,8 @@ export function createGuidanceServices({ page, device, source, events, notifier,
   let reminderTimer: number | undefined;
 
   /**
-   * Shows a notification, unless it was already shown, or is for another owner than the one whose data the page shows.
+   * Shows a notification, unless it was already shown, or is meant for another user than the one that uses the page
+   * now.
    */
   function showOnce(id: string, { title, body }: NoticeText, owner: unknown): void {
     const pageOwner = currentOwner();
@@ -101,7 +102,7 @@ export function createGuidanceServices({ page, device, source, events, notifier,
     },
     guidanceMonitoring(request) {
       // a request that only ends the monitoring has no `key` of a route
-      if (typeof request.key === 'string') source.followGuidance(request.key);
+      if (typeof request.key === 'string') source.startOrEndReplay(request.key);
       monitor.update(request);
     },
     guidanceProgress: ({ owner }) => monitor.takeProgress(owner),

@@ -83,10 +83,12 @@ export const userError = (message: string): Error => nativeError(message, 'REFUS
 
 export const parseTimeMs = (text: string | undefined): number => parseTaipeiTime(text) * 1000;
 
+const ALLOWED_BY_DEFAULT = true;
+
 /** Returns a copy of the stored record, or an empty record if nothing is stored yet. */
 export const copyOrCreateRecord = (stored: JourneysRecord | null): JourneysRecord => ({
   revision: 0,
-  network: true,
+  network: ALLOWED_BY_DEFAULT,
   owners: {},
   ...structuredClone(stored),
 });

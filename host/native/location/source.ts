@@ -146,13 +146,10 @@ export function createLocationSource({ page, device, storage, guidanceReplay, no
     return positionAt ? watchSimulation(positionAt, report) : startFailedWatch(POSITION_UNAVAILABLE, report);
   }
 
-  return { watch, followGuidance: guidanceReplay.followGuidance };
+  return { watch, startOrEndReplay: guidanceReplay.followGuidance };
 }
 
-/**
- * Reports an error, and then nothing more. Like every watch, returns the function that ends it, which has nothing to do
- * here.
- */
+/** Reports an error, and then nothing more. The returned function does nothing, because there is no watch to stop. */
 function startFailedWatch(error: number, report: ReportPosition): () => void {
   report({ error });
   return () => undefined;

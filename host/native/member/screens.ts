@@ -160,7 +160,10 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     });
   }
 
-  /** Shows the screen that fits the user: signed-in members see their own page, whatever `view` is. */
+  /**
+   * Shows an account screen, and resolves when the user has closed it. Signed-in members see their own page,
+   * whatever `view` is.
+   */
   async function showScreenUntilClosed(view: MemberView, { member }: State): Promise<void> {
     if (member) {
       await showAccount(member);

@@ -136,7 +136,9 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
         const playlist = playlistOf(options);
         if (playlist) openTrack(playlist, playlist.index - 1);
       },
-      configure, // for all callers, not only the playlist's owner: announcements lower the volume even before it starts
+      // Other callers than the playlist's owner may use this, because announcements lower the volume. They may do so
+      // even before there is a playlist.
+      configure,
       status,
     },
   };

@@ -15,7 +15,7 @@ export type Walk = { metres: number; seconds: number };
 const DETOUR = 1.3; // where no streets are mapped, a walk is assumed to be this many times as long as the straight line
 /** Shorter walks are assumed to lead through halls. These are not on the map, so the distance is only a guess. */
 export const MIN_MAPPED_WALK_M = 150;
-const MAX_STREET_DETOUR = 2; // a walk along streets may be this many times as long as the straight line, and a bit more
+const MAX_STREET_DETOUR = 2; // the search ignores walks that are much longer than this many times the straight line
 const USUAL_WALK_M = 1300; // stops farther away are considered only if there are fewer than `MIN_STOPS` nearer ones
 // How many stops are considered near a place. Railway stations and bus stops are counted separately.
 const MIN_STOPS = 3;

@@ -152,9 +152,9 @@ export function coachPositionAt({ coachLine, airportArrival }: CoachRun, time: n
   if (!reached || !next) return null;
   const drivingS = Math.max(sinceAirportS - reached.departureOffsetS, 0); // 0 while the coach stands at a stop
   const { metres, speedMps } = progressAfter(drivingS, next.distanceM - reached.distanceM);
-  const along = reached.distanceM + metres;
-  const { point, segment } = pointAlongPolyline(shape.points, along, distances);
-  return { along, point, behind: shape.points[segment], ahead: shape.points[segment + 1], speedMps };
+  const distanceM = reached.distanceM + metres;
+  const { point, segment } = pointAlongPolyline(shape.points, distanceM, distances);
+  return { distanceM, point, behind: shape.points[segment], ahead: shape.points[segment + 1], speedMps };
 }
 
 function findCoachRun(icao: AirportCode, id: string): CoachRun | undefined {
@@ -173,6 +173,6 @@ export function simulatedCoachPosition(icao: AirportCode, id: string, time: numb
   const coach = coachRun && coachPositionAt(coachRun, time);
   if (!coach) return undefined;
   const airportStops = coachRun.coachLine.waypoints.filter(({ stop }) => stop?.atAirport);
-  const distancesToStops = airportStops.map(({ distanceM }) => Math.abs(distanceM - coach.along));
+  const distancesToStops = airportStops.map(({ distanceM }) => Math.abs(distanceM - coach.distanceM));
   return { point: coach.point, toAirportStopM: Math.min(...distancesToStops) };
 }

@@ -35,7 +35,7 @@ type TrainRequest = {
   station: string;
   /** If given, only trains that stop at this station are returned. */
   alighting: string | undefined;
-  /** When the passenger is on the platform. */
+  /** When the passenger arrives on the platform, Unix seconds. */
   readyAt: number;
   now: number;
 };
