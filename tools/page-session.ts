@@ -77,7 +77,7 @@ function parsePageOptions(name: string, values: SessionValues) {
     path: pagePath(name),
     size: readSize(values.size),
     theme,
-    clock: readSimulationSettings(values),
+    simulation: readSimulationSettings(values),
   } as const;
 }
 
@@ -95,7 +95,7 @@ type SessionOptions = {
  * time.
  */
 export async function openSession({ name, values, usesBuiltPages, prepare, now }: SessionOptions) {
-  const { path, size, theme, clock } = parsePageOptions(name, values);
+  const { path, size, theme, simulation } = parsePageOptions(name, values);
 
   const closeFunctions: (() => unknown)[] = [];
   async function close(): Promise<void> {
@@ -108,7 +108,7 @@ export async function openSession({ name, values, usesBuiltPages, prepare, now }
       pages: usesBuiltPages ? 'built' : 'source',
       cacheDir: join(temporaryFolder, 'vite'),
       stateFolder: join(temporaryFolder, 'state'),
-      clock,
+      simulation,
       view: values.view,
       now,
     });
@@ -135,7 +135,7 @@ export async function openSession({ name, values, usesBuiltPages, prepare, now }
     /** Opens another page in the same browser, with the same host and clock. */
     const openAnotherPage = (pageName: string, preparePage?: (page: Page) => Promise<unknown>) =>
       openAddress(pagePath(pageName), { prepare: preparePage });
-    return { ...opened, openAnotherPage, clock: host.clock, close };
+    return { ...opened, openAnotherPage, clock: host.simulation, close };
   } catch (error) {
     await close();
     throw error;

@@ -13,7 +13,7 @@ const { values } = readArguments({
     ...SIMULATION_OPTIONS,
   },
 });
-const clock = resultOrExit(() => readSimulationSettings(values));
+const simulation = resultOrExit(() => readSimulationSettings(values));
 const port = Number(values.port);
 if (!Number.isInteger(port) || port < 0 || port > 65_535)
   exitWithError(`A port is a number from 0 to 65535, not ${port}`);
@@ -37,7 +37,7 @@ const host = await startHost({
   pages: values.reload ? 'reload' : 'built',
   port,
   panel: true,
-  clock,
+  simulation,
 }).catch((error: NodeJS.ErrnoException) => {
   if (!error.syscall) throw error; // a bug, not a problem of the system
   const advice = error.syscall === 'listen' ? 'Choose another --port' : 'Fix that';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { HostRouter } from '../server/router';
-import { createDeviceRecord } from './device-record';
+import { createJsonFileStore } from './json-file';
 import { Refusal, readJsonObject, respondWithJson } from './refusal';
 
 type RevisionedRecord = { revision?: unknown };
@@ -10,7 +10,7 @@ type RevisionedRecord = { revision?: unknown };
  * change that is not based on the latest revision.
  */
 export function mount(router: HostRouter): void {
-  const record = createDeviceRecord<RevisionedRecord | null>(join(router.folders.state, 'journeys.json'), () => null);
+  const record = createJsonFileStore<RevisionedRecord | null>(join(router.folders.state, 'journeys.json'), () => null);
   router.get(
     '/__host/journeys',
     respondWithJson(() => record.read()),

@@ -4,7 +4,7 @@ import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import type { HostRequest, HostResponse, HostRouter } from '../server/router';
 import { totalBytes } from './package-manifest';
 import { createPackageStore, type MapPackage, VEHICLES } from './package-store';
-import { handleRefusals, Refusal, readJsonObject, respondWithJson } from './refusal';
+import { Refusal, readJsonObject, respondToRefusals, respondWithJson } from './refusal';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.json': 'application/json; charset=utf-8',
@@ -157,7 +157,7 @@ export function mount(router: HostRouter): void {
 
   router.get(
     '/__host/map-package-files/:airport/:version',
-    handleRefusals(async (request) => {
+    respondToRefusals(async (request) => {
       const airport = readAirport(request);
       const packages = [await store.readInstalled(airport), await store.readPublished(airport)];
       const mapPackage = packages.find((one) => one?.manifest.packageVersion === request.params['version']);

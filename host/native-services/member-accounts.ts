@@ -1,7 +1,7 @@
 import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { createDeviceRecord } from './device-record';
+import { createJsonFileStore } from './json-file';
 import { Refusal } from './refusal';
 
 type MemberSettings = Readonly<Record<string, unknown>>;
@@ -16,6 +16,7 @@ const SESSION_DAYS = 180;
 const MIN_PASSWORD_LENGTH = 8;
 const MAX_SETTINGS_LENGTH = 512 * 1024;
 const HASH_BYTES = 64;
+const IS_SIGN_IN_PENDING = false; // users of this host need not verify their address before they are signed in
 const DAY_MS = 86_400_000;
 
 const hashPassword = promisify(scrypt) as (password: string, salt: Buffer, length: number) => Promise<Buffer>;
@@ -27,8 +28,8 @@ const digest = (id: string) => createHash('sha256').update(id).digest('hex');
 
 /** Creates the store for accounts, their settings and the sessions. */
 export function createMemberAccounts({ folder, now = Date.now }: { folder: string; now?: () => number }) {
-  const accounts = createDeviceRecord<Record<string, Account>>(join(folder, 'accounts.json'), () => ({}));
-  const sessions = createDeviceRecord<Record<string, Session>>(join(folder, 'sessions.json'), () => ({}));
+  const accounts = createJsonFileStore<Record<string, Account>>(join(folder, 'accounts.json'), () => ({}));
+  const sessions = createJsonFileStore<Record<string, Session>>(join(folder, 'sessions.json'), () => ({}));
 
   /** Starts a session, with `email` for a member and without it for a guest. Removes expired sessions. */
   function startSession(email?: string): string {
@@ -51,7 +52,7 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
   function describeSession(id: string) {
     const session = findSession(id);
     const account = findAccount(session?.email);
-    const state = { csrf: session?.csrf ?? '', pending: false };
+    const state = { csrf: session?.csrf ?? '', pending: IS_SIGN_IN_PENDING };
     if (!account) return state;
     const member = { email: session?.email, settings: account.settings, settings_version: account.version };
     return { ...state, member };

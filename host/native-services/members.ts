@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import type { HostRequest, HostResponse, HostRouter } from '../server/router';
+import type { HostHandler, HostRequest, HostResponse, HostRouter } from '../server/router';
 import { createMemberAccounts } from './member-accounts';
-import { Refusal, readJsonObject } from './refusal';
+import { readJsonObject, respondToRefusals } from './refusal';
 
 const COOKIE = 'host_member';
 const COOKIE_AGE_S = 180 * 86_400;
@@ -12,18 +12,9 @@ function readSessionId({ headers }: HostRequest): string | undefined {
   return sessionCookie?.[1];
 }
 
-/**
- * Wraps a handler of the member service. If it throws a `Refusal`, responds with the text in `message` and the code in
- * `error`, as the app expects.
- */
-const withMemberErrors = (work: (request: HostRequest) => Promise<HostResponse>) => async (request: HostRequest) => {
-  try {
-    return await work(request);
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error;
-    return { status: error.status, json: { message: error.message, error: error.code } };
-  }
-};
+/** Like `respondToRefusals`, but in the form that the app expects of the member service: the code is in `error`. */
+const respondToMemberRefusals = (handler: HostHandler): HostHandler =>
+  respondToRefusals(handler, ({ message, code }) => ({ message, error: code }));
 
 /** Adds the endpoints of the member service. The session id is in a cookie that scripts cannot read. */
 export function mount(router: HostRouter): void {
@@ -42,7 +33,7 @@ export function mount(router: HostRouter): void {
    * not know the session's token. `work` receives the id of the session.
    */
   const withTokenCheck = (work: (request: HostRequest, sessionId: string) => Promise<HostResponse>) =>
-    withMemberErrors((request) => {
+    respondToMemberRefusals((request) => {
       const sessionId = readSessionId(request);
       accounts.checkToken(sessionId, request.headers['x-member-csrf']);
       return work(request, sessionId!);
@@ -50,7 +41,7 @@ export function mount(router: HostRouter): void {
 
   router.get(
     '/__host/members/state',
-    withMemberErrors(async (request) => {
+    respondToMemberRefusals(async (request) => {
       const id = readSessionId(request);
       if (id && accounts.findSession(id)) return { status: 200, json: accounts.describeSession(id) };
       return respondWithSession(accounts.startSession());

@@ -166,9 +166,10 @@ export function createPackageStore({ publishedFolder, deviceFolder }: PackageFol
   }
 
   /**
-   * Records that an airport scene has started with the installed version. Older versions are then not needed any more.
+   * Called when a page has opened the 3D scene with the installed version. Records that, and deletes all other
+   * versions, which were only kept for a rollback.
    */
-  async function markOpened(packageName: string): Promise<void> {
+  async function keepOnlyOpenedVersion(packageName: string): Promise<void> {
     const { version } = await readRecord(packageName);
     if (!version) return; // without an installed version, the page has used the published package
     await writeRecord(packageName, { version, opened: version });
@@ -176,8 +177,8 @@ export function createPackageStore({ publishedFolder, deviceFolder }: PackageFol
   }
 
   /**
-   * Returns to the last version that has started a scene. Does nothing if there is none, or if it is the current
-   * version.
+   * Switches a package back to the last version with which a page has opened the 3D scene. Does nothing if there is
+   * none, or if it is the installed version.
    */
   async function rollback(packageName: string): Promise<void> {
     const { version, opened: lastOpenedVersion } = await readRecord(packageName);
@@ -222,7 +223,7 @@ export function createPackageStore({ publishedFolder, deviceFolder }: PackageFol
     downloadFile,
     verifyAndFinishDownload,
     install,
-    markOpened,
+    markOpened: keepOnlyOpenedVersion,
     rollback,
     remove,
     measureUsage,

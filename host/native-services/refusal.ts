@@ -11,21 +11,26 @@ export class Refusal extends Error {
   }
 }
 
-/** Wraps a handler so that it responds with an error message when a `Refusal` is thrown. */
-export const handleRefusals =
-  (handler: HostHandler): HostHandler =>
+const describeRefusal = ({ message, code }: Refusal): object => ({ error: message, code });
+
+/**
+ * Wraps a handler so that it responds with a JSON object when a `Refusal` is thrown. `toJson` creates this object, by
+ * default with the message in `error`.
+ */
+export const respondToRefusals =
+  (handler: HostHandler, toJson = describeRefusal): HostHandler =>
   async (request) => {
     try {
       return await handler(request);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      return { status: error.status, json: { error: error.message, code: error.code } };
+      return { status: error.status, json: toJson(error) };
     }
   };
 
 /** Creates a handler that responds with the result of `work` as JSON. */
 export const respondWithJson = (work: (request: HostRequest) => unknown): HostHandler =>
-  handleRefusals(async (request) => ({ status: 200, json: (await work(request)) ?? null }));
+  respondToRefusals(async (request) => ({ status: 200, json: (await work(request)) ?? null }));
 
 /**
  * Returns the JSON object in a request's body. Requiring JSON keeps other web sites out: before such a request,

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { createHostClock } from '../server/clock';
+import { createHostSimulation } from '../server/clock';
 import { createRouter } from '../server/router';
 import { mount as mountJourneys } from './journeys';
 import { mount as mountMembers } from './members';
@@ -12,7 +12,7 @@ afterAll(() => rmSync(state, { recursive: true }));
 
 /** Starts one of the hosts that use the same folder. */
 function createHost() {
-  const { router, answer } = createRouter({ folders: { state, packages: state }, clock: createHostClock() });
+  const { router, answer } = createRouter({ folders: { state, packages: state }, simulation: createHostSimulation() });
   mountJourneys(router);
   mountMembers(router);
   return async (method: string, path: string, body?: unknown, headers: Record<string, string> = {}) => {

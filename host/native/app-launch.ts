@@ -13,7 +13,8 @@ export function createAppLaunch(session: Storage): NativePlugin {
   function readOrCreateLaunch(): Launch {
     const stored = session.getItem(KEY);
     if (stored) return JSON.parse(stored);
-    const newLaunch = { generation: crypto.randomUUID(), finished: false };
+    const randomId = crypto.randomUUID();
+    const newLaunch: Launch = { generation: randomId, finished: false };
     session.setItem(KEY, JSON.stringify(newLaunch));
     return newLaunch;
   }

@@ -68,8 +68,8 @@ export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptio
     methods: {
       getState: currentLoad,
       /**
-       * Checks that a sample of the drawing quality is valid JSON, but does not store it: only phones collect samples.
-       * The first sample shows that the 3D scene is running, so the load is measured from then on.
+       * Receives a measurement of the 3D scene's rendering quality. Phones store it, but the host only checks that it
+       * is valid JSON. The first one shows that the scene is running, so the device's load is measured from then on.
        */
       recordQuality({ sample }) {
         try {

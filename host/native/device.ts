@@ -41,7 +41,7 @@ export type DeviceState = {
   locationSession: { told: boolean; enabled: boolean; startedAt: number };
   statusBar: 'DARK' | 'LIGHT' | 'DEFAULT';
   navigationBar: 'DARK' | 'LIGHT' | 'DEFAULT';
-  /** Number of vibrations. */
+  /** How often the app has made the phone vibrate. */
   haptics: number;
 };
 
@@ -75,7 +75,7 @@ export const isLocationAllowed = ({ locationPermission }: DeviceState): boolean 
 export const isInBackground = (page: Window, device: Device): boolean =>
   page.document.hidden || device.state.background;
 
-/** Creates the state that a page shares with the panel through local storage. */
+/** Creates the state of the simulated phone. The app's page and the host's panel share it through local storage. */
 export function createDevice({ storage, events }: { storage: Storage; events: EventTarget }) {
   const listeners = new Set<(state: DeviceState) => void>();
 

@@ -46,7 +46,9 @@ function closeOnBackdropClick(dialog: HTMLDialogElement): void {
   });
 }
 
-/** Creates the native dialogs. They are in a shadow root, so that the page's styles do not affect them. */
+/**
+ * Creates dialogs like a phone's native ones. They are in a shadow root, so that the page's styles do not affect them.
+ */
 export function createDialogs(document: Document) {
   let root: ShadowRoot | undefined;
 
@@ -73,7 +75,10 @@ export function createDialogs(document: Document) {
     return button;
   }
 
-  /** Creates a dialog that the user can close. `buttonRow` is still empty, and `status` shows errors. */
+  /**
+   * Creates a dialog that the user can close, and returns its parts. The caller adds buttons to `buttonRow`, and shows
+   * errors in `status`.
+   */
   function createDialog({ title, text, parts = [] }: Omit<DialogContent<unknown>, 'actions'>) {
     const dialog = createElement('dialog');
     dialog.classList.toggle('dark', isDark());

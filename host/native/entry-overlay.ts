@@ -9,7 +9,7 @@ type EntryOverlayOptions = { document: Document; dialogs: Dialogs; events: Plugi
  * emits "entryLoadingAction".
  */
 export function createEntryOverlay({ document, dialogs, events }: EntryOverlayOptions) {
-  /** `token` identifies the attempt to open an airport. */
+  /** The loading screen that is shown now. `token` identifies the attempt to open an airport's page that it is for. */
   let current: { dialog: HTMLDialogElement; token: unknown } | undefined;
 
   function hide(): void {
@@ -18,13 +18,13 @@ export function createEntryOverlay({ document, dialogs, events }: EntryOverlayOp
     current = undefined;
   }
 
-  function createLoadingDialog({ title, backOnly = false, dark = false }: Options): HTMLDialogElement {
+  function createLoadingDialog({ title, backOnly: hasOnlyBackButton, dark }: Options): HTMLDialogElement {
     const dialog = dialogs.createElement('dialog');
     dialog.className = 'loading-screen';
-    dialog.classList.toggle('full', !backOnly);
+    dialog.classList.toggle('full', !hasOnlyBackButton);
     dialog.classList.toggle('dark', Boolean(dark));
     dialog.setAttribute('aria-label', String(title || '正在載入機場地圖'));
-    if (!backOnly && title) dialog.append(dialogs.createElement('h2', String(title)));
+    if (!hasOnlyBackButton && title) dialog.append(dialogs.createElement('h2', String(title)));
     return dialog;
   }
 
@@ -35,7 +35,10 @@ export function createEntryOverlay({ document, dialogs, events }: EntryOverlayOp
     return button;
   }
 
-  /** Hides the screen, because the user has pressed the back button or Escape, and tells the page. */
+  /**
+   * Called when the user presses the back button or Escape. Hides the loading screen, and tells the page that the user
+   * has cancelled the loading.
+   */
   function cancelMapLoading(): void {
     if (!current) return;
     const { token } = current;

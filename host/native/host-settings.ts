@@ -2,7 +2,7 @@ type HostSettings = {
   /** Whether the host's panel is shown beside the page. */
   panel: boolean;
   /** Whether pages treat all available map packages as installed. */
-  allMapsInstalled: boolean;
+  treatsMapsAsInstalled: boolean;
 };
 
 type InjectedSettings = Window & { __hostPanel?: boolean; __hostAutoInstall?: boolean };
@@ -14,8 +14,9 @@ type InjectedSettings = Window & { __hostPanel?: boolean; __hostAutoInstall?: bo
 export function readHostSettings(page: Window): HostSettings {
   const injected = page as InjectedSettings;
   const hasPanel = injected.__hostPanel ?? false;
-  // screenshots and automatic checks have no panel, and start with an empty device, on which they cannot install maps
-  const allMapsInstalled = injected.__hostAutoInstall ?? !hasPanel;
+  // Without the panel, pages are opened by screenshots and automatic checks. Those do not install any maps before.
+  const isAutomated = !hasPanel;
+  const treatsMapsAsInstalled = injected.__hostAutoInstall ?? isAutomated;
   const isPanelHidden = new URLSearchParams(page.location.search).get('host-panel') === '0';
-  return { panel: hasPanel && !isPanelHidden, allMapsInstalled };
+  return { panel: hasPanel && !isPanelHidden, treatsMapsAsInstalled };
 }

@@ -39,7 +39,7 @@ const device = (patch: object) => {
 };
 
 beforeAll(async () => {
-  installNativeShell({ page: window, fetcher: host.fetcher, allMapsInstalled: false });
+  installNativeShell({ page: window, fetcher: host.fetcher, treatsMapsAsInstalled: false });
   const { Capacitor, registerPlugin } = await import('@capacitor/core');
   expect(Capacitor.isNativePlatform()).toBe(true);
   const { Plugins } = Capacitor as unknown as { Plugins: Record<string, Plugin> };
@@ -290,7 +290,7 @@ test('a page whose browser blocks storage still gets the bridge, and keeps data 
     },
   };
   const page = Object.create(window, { localStorage: refused, sessionStorage: refused });
-  installNativeShell({ page, fetcher: host.fetcher, allMapsInstalled: false });
+  installNativeShell({ page, fetcher: host.fetcher, treatsMapsAsInstalled: false });
   const launch = () => page.Capacitor.nativePromise('AppLaunch', 'state');
   const { generation } = await launch();
   expect([generation, await launch()]).toEqual([ANY_TEXT, { generation }]);

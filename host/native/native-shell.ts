@@ -14,7 +14,7 @@ import { createAppLocation, createLocationPermission } from './location/app-loca
 import { createAppPlaces } from './location/app-places';
 import { createGuidanceReplay } from './location/guidance-replay';
 import { createLocationSource } from './location/source';
-import { createMembers } from './member/members';
+import { createMembersPlugin } from './member/members';
 import { createMemberScreens } from './member/screens';
 import { followDeviceNetwork } from './network';
 import { createBrandAssets } from './packages/brand-assets';
@@ -32,7 +32,7 @@ type NativeShellOptions = {
   page: Window;
   fetcher: typeof fetch;
   /** Whether pages treat all available map packages as installed. */
-  allMapsInstalled: boolean;
+  treatsMapsAsInstalled: boolean;
   /**
    * Whether to measure the device's load. Off for screenshots and automatic checks, which need the same load level on
    * every computer.
@@ -44,7 +44,7 @@ type NativeShellOptions = {
 export function installNativeShell({
   page,
   fetcher,
-  allMapsInstalled,
+  treatsMapsAsInstalled,
   measuresLoad = false,
 }: NativeShellOptions): void {
   const storage = openStorage(() => page.localStorage);
@@ -53,8 +53,8 @@ export function installNativeShell({
   const files = createDeviceFiles();
   const dialogs = createDialogs(page.document);
   const host = createHostClient(fetcher);
-  const guidance = createGuidanceReplay({ host, storage: session });
-  const source = createLocationSource({ page, device, storage, guidance });
+  const guidanceReplay = createGuidanceReplay({ host, storage: session });
+  const source = createLocationSource({ page, device, storage, guidanceReplay });
   const app = createAppService({ page, device, fetcher, isDialogOpen: dialogs.isOpen });
   const journeys = createFlightJourneys({ page, host, device, dialogs, source, fetcher });
   const screens = createMemberScreens({ host, dialogs, storage, onClose: app.reportState });
@@ -86,8 +86,8 @@ export function installNativeShell({
       createDialogPlugin(dialogs),
       createHttpBridge({ fetcher, device, apiBaseUrl }),
       createLocationPermission({ device, dialogs }),
-      createMapPackages({ page, host, device, dialogs, files, storage, apiBaseUrl, allMapsInstalled }),
-      createMembers({ host, screens }),
+      createMapPackages({ page, host, device, dialogs, files, storage, apiBaseUrl, treatsMapsAsInstalled }),
+      createMembersPlugin({ host, screens }),
       createPovAudio({ page, device, apiBaseUrl }),
       createShare({ page, dialogs, files, fetcher, apiBaseUrl }),
       createSystemBars(device),

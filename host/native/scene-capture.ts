@@ -32,8 +32,8 @@ export async function captureScene(page: Window): Promise<Blob> {
 }
 
 /**
- * Whether the middle column of a canvas has only one colour. The copy of a scene is like that if the scene was not
- * drawn in the current frame.
+ * Whether the middle column of a canvas has only one colour. If so, the scene was not copied to the canvas: its own
+ * canvas is blank in frames in which it was not drawn.
  */
 function isMiddleColumnUniform(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
   const { data } = drawing.getImageData(Math.floor(width / 2), 0, 1, height); // red, green, blue and alpha by pixel

@@ -14,7 +14,7 @@ type ShareOptions = {
 type Picture = { name: string; objectUrl: string };
 
 const CANCELED = 'Share canceled';
-/** A download may still read a picture for this time after the dialog was closed. */
+/** Pictures are kept for this long after the dialog was closed, because a download may still be reading them. */
 const DOWNLOAD_MS = 10_000;
 
 /**
@@ -31,7 +31,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
     return new File([content], `quillbay-${index + 1}.${extension}`, { type });
   }
 
-  /** Opens the browser's share dialog. Returns false if that is not possible. */
+  /** Opens the browser's share dialog. Returns false if that is not possible, so that the caller shows another one. */
   async function shareByBrowser(data: ShareData): Promise<boolean> {
     const { navigator } = page;
     if (!navigator.canShare?.(data)) return false;
@@ -40,7 +40,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
       return true;
     } catch (error) {
       if ((error as Error).name === 'AbortError') throw nativeError(CANCELED, 'CANCELED', error);
-      return false; // the browser refuses, for example because the click was too long ago: use the native dialog
+      return false; // the browser refuses to share, for example because the click was too long ago
     }
   }
 

@@ -4,8 +4,8 @@ import { type NativePlugin, nativeError } from './plugin';
 const STYLES: readonly unknown[] = ['DARK', 'LIGHT', 'DEFAULT'] satisfies DeviceState['statusBar'][];
 
 /**
- * Replaces the control of a phone's status and navigation bar. A desktop window has neither, so the host's panel shows
- * the style that the app has chosen.
+ * Simulates the native plugin that styles a phone's status and navigation bars. A desktop window has no such bars, so
+ * the host's panel shows the style that the app has chosen.
  */
 export function createSystemBars(device: Device): NativePlugin {
   return {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { createHostClock } from '../server/clock';
+import { createHostSimulation } from '../server/clock';
 import { mountNativeServices } from '../server/native-services';
 import { createRouter } from '../server/router';
 
@@ -26,13 +26,13 @@ function unlessAborted(response: Response | Promise<Response>, signal: AbortSign
 export async function startTestHost(fakeEndpoints: Record<string, FakeEndpoint> = {}, now = () => Date.now()) {
   const root = mkdtempSync(join(tmpdir(), 'quillbay-host-'));
   const folders = { state: join(root, 'state'), packages: join(root, 'packages') };
-  const { router, answer } = createRouter({ folders, clock: createHostClock({}, now) });
+  const { router, answer } = createRouter({ folders, simulation: createHostSimulation({}, now) });
   await mountNativeServices(router);
   let cookie = '';
 
   /** Passes a request to the host's services. Keeps the cookie that they set, as browsers do. */
   async function requestService(url: URL, { method = 'GET', body, headers }: RequestInit): Promise<Response> {
-    // the simulated browser keeps capital letters in the names of headers, which real ones do not
+    // the tests' browser environment does not convert the names of headers to lower case, as real browsers do
     const headerEntries = [...new Headers(headers)].map(([name, value]) => [name.toLowerCase(), value]);
     const response = await answer({
       method,

@@ -38,8 +38,8 @@ const TAICHUNG_RECEIVERS: Choices = [
   ['none', '收不到（播放班表）'],
 ];
 
-/** Returns the value of the list entry that stands for a setting. It is "" for the default setting. */
-const choiceFor = (setting: string | undefined, defaultSetting: string): string =>
+/** Returns the value of the `<option>` that selects a setting. The option for the default setting has the value "". */
+const optionValueOf = (setting: string | undefined, defaultSetting: string): string =>
   setting === undefined || setting === defaultSetting ? '' : setting;
 
 /** Creates the controls for the host's clock and the other settings that the host's server stores with it. */
@@ -66,8 +66,8 @@ export function createClockControls({ document, fetcher, reloadApp, showMessage 
     settings = next;
     const { labelsPositionsAsSimulated, hasNoTaichungReceivers } = next;
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
-    weather.input.value = choiceFor(next.weather, DEFAULTS.weather);
-    sound.input.value = choiceFor(next.sound, DEFAULTS.sound);
+    weather.input.value = optionValueOf(next.weather, DEFAULTS.weather);
+    sound.input.value = optionValueOf(next.sound, DEFAULTS.sound);
     positionLabels.input.value = labelsPositionsAsSimulated ? 'labelled' : '';
     taichungReceivers.input.value = hasNoTaichungReceivers ? 'none' : '';
   }
@@ -92,7 +92,7 @@ export function createClockControls({ document, fetcher, reloadApp, showMessage 
 
   fetcher('/__host/clock')
     .then((response) => response.json())
-    .then(showSettings, () => undefined); // if the host does not respond, show the real time, which is the default
+    .then(showSettings, () => undefined); // if the host does not respond, the controls keep showing the defaults
 
   return [hour.label, weather.label, sound.label, positionLabels.label, taichungReceivers.label];
 }

@@ -9,7 +9,7 @@ export function createButton(document: Document, text: string, onPress: () => vo
   return button;
 }
 
-/** Creates a selection list (`input`) in its label. */
+/** Creates a label that contains a selection list. `input` is the list itself. */
 export function createSelect(document: Document, text: string, choices: Choices, onChange: (value: string) => void) {
   const label = document.createElement('label');
   const input = document.createElement('select');
@@ -19,7 +19,7 @@ export function createSelect(document: Document, text: string, choices: Choices,
   return { label, input };
 }
 
-/** Creates a checkbox (`input`) in its label. */
+/** Creates a label that contains a checkbox. `input` is the checkbox itself. */
 export function createCheckbox(document: Document, text: string, onChange: (isChecked: boolean) => void) {
   const label = document.createElement('label');
   const input = document.createElement('input');

@@ -5,7 +5,7 @@ import css from './panel.css?inline';
 
 const HOST_PAGE_PATH = '/__host/frame';
 const ADDRESS_CHECK_MS = 500;
-const NORMAL_LOAD = 0;
+const NORMAL_DEVICE_LOAD = 0;
 
 /** Whether a window shows the host's own page, which contains the app in a frame, and the host's panel beside it. */
 export const isHostPage = ({ location }: Window): boolean => location.pathname === HOST_PAGE_PATH;
@@ -35,7 +35,7 @@ export function fillHostPage(hostWindow: Window): void {
   const device = createDevice({ storage, events: hostWindow });
   // The stored state also tells if this computer was too slow for the app. Forget that, because the user may have
   // switched on the browser's hardware acceleration since then.
-  device.set({ ownLoad: NORMAL_LOAD });
+  device.set({ ownLoad: NORMAL_DEVICE_LOAD });
   const fetcher = hostWindow.fetch.bind(hostWindow);
   document.body.append(appFrame, createPanel({ document, device, frame: appFrame, storage, fetcher }));
   appFrame.focus();

@@ -1,26 +1,22 @@
 import { createSoundHandler } from '../sound/responses';
 import { Refusal } from '../world/responses/api-request';
 import { handleApiRequest } from '../world/responses/responses';
-import type { HostClock } from './clock';
+import type { HostSimulation } from './clock';
 import { type HostRequest, type HostResponse, withHostDate } from './router';
 
 type ApiRequest = Omit<HostRequest, 'params'>;
 
-/**
- * Creates the handler for requests below /api/. It responds with data of the simulated day. `clock` has the time, the
- * weather and the other settings of that day.
- */
-export function createApiHandler(clock: HostClock) {
-  const handleSound = createSoundHandler(clock);
+/** Creates the handler for requests below /api/. It responds with data of the simulated day. */
+export function createApiHandler(simulation: HostSimulation) {
+  const handleSound = createSoundHandler(simulation);
 
   async function handleRequest(request: ApiRequest): Promise<HostResponse> {
     const soundResponse = await handleSound(request);
     if (soundResponse) return soundResponse;
-    // the clock also keeps the other settings of the simulated day
-    const { weather, labelsPositionsAsSimulated, hasNoTaichungReceivers } = clock;
+    const { weather, labelsPositionsAsSimulated, hasNoTaichungReceivers } = simulation;
     return handleApiRequest({
       ...request,
-      now: clock.now(),
+      now: simulation.now(),
       weather,
       labelsPositionsAsSimulated,
       hasNoTaichungReceivers,
@@ -29,7 +25,7 @@ export function createApiHandler(clock: HostClock) {
 
   return async (request: ApiRequest): Promise<HostResponse> => {
     const response = await handleRequest(request).catch((error: unknown) => createErrorResponse(request, error));
-    return withHostDate(response, clock);
+    return withHostDate(response, simulation);
   };
 }
 

@@ -30,7 +30,7 @@ const SCENE_FORMATS = {
 const VEHICLE_FORMAT = 'airport-vehicles-v1';
 
 type AppConfigOptions = {
-  /** Folder with the built packages. */
+  /** Folder with the map and vehicle packages that `npm run data` has created. */
   packagesFolder: string;
   keys: PublicKeys;
   /**

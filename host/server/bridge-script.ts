@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { bundleClassicScript } from '../../tools/pages/classic-scripts';
-import type { HostClock } from './clock';
+import type { HostSimulation } from './clock';
 
 const BRIDGE = resolve(import.meta.dirname, '../native/bridge.ts');
 const SHIFTED_CLOCK = resolve(import.meta.dirname, '../page/shifted-clock.ts');
@@ -15,11 +15,11 @@ type PageSettings = { view?: string | undefined; panel: boolean };
  * Creates the script that runs first in every page. It contains the host's settings, its clock and the native bridge.
  */
 export function createBridgeScript({
-  clock,
+  simulation,
   page,
   rebuildsScripts,
 }: {
-  clock: HostClock;
+  simulation: HostSimulation;
   page: PageSettings;
   rebuildsScripts: boolean;
 }) {
@@ -36,16 +36,16 @@ export function createBridgeScript({
   }
 
   return async (): Promise<string> => {
-    const { hour, date, speed } = clock.settings;
+    const { hour, date, speed } = simulation.settings;
     const isClockShifted = [hour, date, speed].some((setting) => setting !== undefined);
     const settings = {
       __hostView: page.view,
       __hostPanel: page.panel,
-      __hostClock: isClockShifted ? clock.start : undefined,
+      __hostClock: isClockShifted ? simulation.start : undefined,
     };
     const scripts = await Promise.all([
       isClockShifted ? bundle(SHIFTED_CLOCK, 'hostShiftedClock') : '',
-      clock.sound === 'web' ? bundle(OUTSIDE_THE_APP, 'hostOutsideTheApp') : '',
+      simulation.sound === 'web' ? bundle(OUTSIDE_THE_APP, 'hostOutsideTheApp') : '',
       bundle(BRIDGE, 'hostBridge'),
     ]);
     return [`Object.assign(window, ${JSON.stringify(settings)});`, ...scripts].join('\n');

@@ -24,14 +24,15 @@ type SimulationArguments = {
 
 /** Converts the command-line options to settings. If a value is invalid, throws an error that lists the valid ones. */
 export function readSimulationSettings(values: SimulationArguments): SimulationSettings {
+  const { marked: labelsPositionsAsSimulated, unheard: hasNoTaichungReceivers } = values;
   const settings: SimulationSettings = {
     hour: toNumber(values.hour),
     date: values.date,
     speed: toNumber(values.speed),
     weather: values.weather as Weather | undefined,
     sound: values.sound as Sound | undefined,
-    labelsPositionsAsSimulated: values.marked,
-    hasNoTaichungReceivers: values.unheard,
+    labelsPositionsAsSimulated,
+    hasNoTaichungReceivers,
   };
   assertValidSettings(settings);
   return settings;

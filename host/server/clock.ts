@@ -41,19 +41,19 @@ export type SimulationSettings = {
 
 const HOUR_MS = 3_600_000;
 
-export type HostClock = ReturnType<typeof createHostClock>;
+export type HostSimulation = ReturnType<typeof createHostSimulation>;
 
 /**
- * Creates the host's clock, which also keeps the other settings of the simulated day. The API responses and the pages
- * both use it. `realNow` returns the real time in milliseconds.
+ * Creates the clock and the other settings of the simulated day. The API responses and the pages both use them.
+ * `realNow` returns the real time in milliseconds.
  */
-export function createHostClock(initial: SimulationSettings = {}, realNow: () => number = Date.now) {
+export function createHostSimulation(initial: SimulationSettings = {}, realNow: () => number = Date.now) {
   let realTimeAtStart = 0;
   let hostTimeAtStart = 0;
   let settings: SimulationSettings = {};
 
   /** Sets the clock to a time, from which it continues to run. */
-  function runFrom(hostTime: number): void {
+  function restartClockAt(hostTime: number): void {
     hostTimeAtStart = hostTime;
     realTimeAtStart = realNow();
   }
@@ -71,7 +71,8 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
     assertValidSettings(next);
     const { hour, date, weather, sound, speed, labelsPositionsAsSimulated, hasNoTaichungReceivers } = next;
     const hasTimeChanged = hour !== settings.hour || date !== settings.date || speed !== settings.speed;
-    runFrom(hasTimeChanged ? startTimeFor(next, realNow()) : now());
+    const nextTime = hasTimeChanged ? startTimeFor(next, realNow()) : now();
+    restartClockAt(nextTime);
     settings = {
       hour,
       date,
@@ -126,13 +127,16 @@ function isExistingDate(text: string): boolean {
   return !Number.isNaN(midnight) && dateAt(midnight) === text;
 }
 
-/** Adds GET and PUT /__host/clock, with which the host's panel reads and changes the clock. */
-export function mountClock({ get, put, clock }: HostRouter): void {
-  const createResponse = () => ({ status: 200, json: { ...clock.settings, now: clock.now(), weathers: WEATHERS } });
+/** Adds GET and PUT /__host/clock, with which the host's panel reads and changes the settings of the simulated day. */
+export function mountSimulationSettings({ get, put, simulation }: HostRouter): void {
+  const createResponse = () => ({
+    status: 200,
+    json: { ...simulation.settings, now: simulation.now(), weathers: WEATHERS },
+  });
   get('/__host/clock', createResponse);
   put('/__host/clock', ({ body }) => {
     try {
-      clock.set((body ?? {}) as SimulationSettings);
+      simulation.set((body ?? {}) as SimulationSettings);
     } catch (error) {
       return { status: 400, json: { error: (error as Error).message } };
     }

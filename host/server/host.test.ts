@@ -14,7 +14,7 @@ beforeAll(async () => {
     pages: 'source',
     stateFolder: scratch,
     cacheDir: join(scratch, 'vite'),
-    clock: { hour: 21 },
+    simulation: { hour: 21 },
   });
 });
 afterAll(async () => {

@@ -8,11 +8,11 @@ import { planDaysAround } from '../world/world';
 import { createApiHandler } from './api';
 import { buildAppConfig } from './app-config';
 import { createBridgeScript } from './bridge-script';
-import { createHostClock, mountClock, type SimulationSettings } from './clock';
+import { createHostSimulation, mountSimulationSettings, type SimulationSettings } from './clock';
 import { BodyError, createTextResponse, findFile, readBody, readSafePath, sendFile, sendResponse } from './http';
 import { listenOnLocalhost } from './localhost';
 import { mountNativeServices } from './native-services';
-import { createBuiltPages, createSourcePages } from './pages';
+import { createBuiltPageServer, createSourcePageServer } from './pages';
 import { createRouter, type HostRequest, type HostResponse } from './router';
 import { createUnavailablePage } from './server-pages';
 import { loadPublicKeys } from './signing-keys';
@@ -23,9 +23,8 @@ const ROOT = resolve(import.meta.dirname, '../..');
 // time can pass faster than real time.
 const PLAN_INTERVAL_MS = 5000;
 /**
- * How many previous traffic days are planned. Each begins at 3:30. The app can look up yesterday's flights, and those
- * before 3:30 belong to the traffic day before yesterday. At the start, one day less is planned, so that the host is
- * ready sooner.
+ * How many past traffic days are planned. The app can look up yesterday's flights. They belong to the last two traffic
+ * days, because a traffic day begins at 3:30. At the start only one is planned, so that the host is ready sooner.
  */
 const PREVIOUS_DAYS = { atStart: 1, later: 2 };
 const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];
@@ -40,7 +39,7 @@ type HostOptions = {
   /** First port to try. 0 takes any free one. */
   port?: number;
   /** Settings for the simulated day, such as its time and weather. */
-  clock?: SimulationSettings;
+  simulation?: SimulationSettings;
   /** Returns the real time in milliseconds, from which the host's time is calculated. Tests replace it. */
   now?: (() => number) | undefined;
   /** Camera view with which airport scenes start. */
@@ -57,21 +56,21 @@ type HostOptions = {
 
 export async function startHost(options: HostOptions) {
   const { port: firstPort = 0, panel = false, stateFolder = join(ROOT, 'build/host') } = options;
-  const clock = createHostClock(options.clock, options.now);
+  const simulation = createHostSimulation(options.simulation, options.now);
   const isBuilt = options.pages === 'built';
   // Every page needs these keys, to check the signatures of map packages. So if they cannot be read or created, the
   // start must fail.
   const keys = loadPublicKeys(join(ROOT, 'build/keys'));
 
   const folders = { packages: PACKAGES, state: stateFolder };
-  const { router, answer: handleService } = createRouter({ folders, clock });
+  const { router, answer: handleHostService } = createRouter({ folders, simulation });
   await mountNativeServices(router);
-  mountClock(router);
+  mountSimulationSettings(router);
   mountPlayers(router);
   router.get('/__host/packages', () => ({ status: 200, json: { packages: listPackages() } }));
-  const handleApi = createApiHandler(clock);
+  const handleApi = createApiHandler(simulation);
   const buildBridgeScript = createBridgeScript({
-    clock,
+    simulation,
     page: { view: options.view, panel },
     rebuildsScripts: !isBuilt,
   });
@@ -79,17 +78,18 @@ export async function startHost(options: HostOptions) {
   const server = createServer((request, response) => {
     handle(request, response).catch((error: unknown) => sendFailure(request, response, error));
   });
-  const pages = isBuilt
-    ? createBuiltPages()
-    : await createSourcePages({ server, reload: options.pages === 'reload', cacheDir: options.cacheDir });
+  const pageServer = isBuilt
+    ? createBuiltPageServer()
+    : await createSourcePageServer({ server, reload: options.pages === 'reload', cacheDir: options.cacheDir });
 
   /** Refuses requests that the host must not answer, and responds to all others. */
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { headers } = request;
-    if (!isAddressedToHost(headers)) return sendError(response, 403, 'only pages of this host');
+    if (!isLocalSameOriginRequest(headers)) return sendError(response, 403, 'only pages of this host');
     const path = readSafePath(request.url ?? '/');
     if (!path) return sendError(response, 400, 'no such path');
-    if (isSentByOtherSite(headers) && !opensPage(headers, path)) return sendError(response, 403, 'only by a link');
+    if (isSentByOtherOrigin(headers) && !isPageNavigation(headers, path))
+      return sendError(response, 403, 'only by a link');
     await respond(request, response, path);
   }
 
@@ -101,8 +101,8 @@ export async function startHost(options: HostOptions) {
       return;
     }
     if (path.startsWith('/api/')) return sendResponse(response, await handleApi(await readRequest(request, path)));
-    const isService = path.startsWith('/__host/') && !isHostFile(path);
-    if (isService) return sendResponse(response, await handleService(await readRequest(request, path)));
+    const isHostService = path.startsWith('/__host/') && !isHostFile(path);
+    if (isHostService) return sendResponse(response, await handleHostService(await readRequest(request, path)));
 
     if (request.method !== 'GET' && request.method !== 'HEAD') return sendError(response, 405, `${path} is only read`);
     await sendFileOrPage(request, response, path);
@@ -113,7 +113,7 @@ export async function startHost(options: HostOptions) {
     if (generatedFile) return sendResponse(response, generatedFile);
     const file = findHostFile(path);
     if (file) return sendFile(request, response, file);
-    const isPageSent = !path.startsWith('/static/') && (await pages.handle(request, response, path));
+    const isPageSent = !path.startsWith('/static/') && (await pageServer.respond(request, response, path));
     if (isPageSent) return;
     const unavailablePage = createUnavailablePage(path);
     if (unavailablePage) return sendResponse(response, createTextResponse('.html', unavailablePage));
@@ -128,7 +128,7 @@ export async function startHost(options: HostOptions) {
         return createTextResponse('.js', await buildBridgeScript());
       case '/app-config.json': {
         const streetMapTiles = options.usesInternetMap ? undefined : LOCAL_TILES;
-        const usesVehiclePackage = isBuilt; // pages that run from their sources may need newer models
+        const usesVehiclePackage = isBuilt; // the package may be too old for pages that run from their sources
         const json = buildAppConfig({ packagesFolder: PACKAGES, keys, usesVehiclePackage, streetMapTiles });
         return { status: 200, json };
       }
@@ -143,7 +143,7 @@ export async function startHost(options: HostOptions) {
   /** Plans the flights of the simulated days before pages ask for them. A request would otherwise wait for the plan. */
   async function planFlights(previousDays: number): Promise<void> {
     try {
-      await planDaysAround(clock.now() / 1000, previousDays);
+      await planDaysAround(simulation.now() / 1000, previousDays);
     } catch (error) {
       const { message } = error as Error;
       // repeated errors are logged only once
@@ -160,12 +160,12 @@ export async function startHost(options: HostOptions) {
   return {
     url: `http://localhost:${port}/`,
     port,
-    clock,
+    simulation,
     async close(): Promise<void> {
       clearInterval(planTimer);
       close();
       server.closeAllConnections();
-      await Promise.all([new Promise((done) => server.close(done)), pages.close()]);
+      await Promise.all([new Promise((done) => server.close(done)), pageServer.close()]);
     },
   };
 }
@@ -208,7 +208,7 @@ const sendError = (response: ServerResponse, status: number, error: string): voi
  * Whether the Host header names this host, and the Origin header, if there is one, too. Another site could let its own
  * domain point to this computer: the Host header then contains that domain.
  */
-function isAddressedToHost({ host = '', origin }: IncomingHttpHeaders): boolean {
+function isLocalSameOriginRequest({ host = '', origin }: IncomingHttpHeaders): boolean {
   const name = host.replace(/:\d+$/, '');
   const isLocalName = name === 'localhost' || name === '[::1]' || (isIP(name) === 4 && name.startsWith('127.'));
   return isLocalName && (!origin || origin === `http://${host}`);
@@ -218,14 +218,14 @@ function isAddressedToHost({ host = '', origin }: IncomingHttpHeaders): boolean 
  * Whether a page from elsewhere has sent the request. Browsers say so in the header "Sec-Fetch-Site", even for GET
  * requests, which have no Origin header. Requests without the header come from command-line tools, and are allowed.
  */
-const isSentByOtherSite = ({ 'sec-fetch-site': site }: IncomingHttpHeaders): boolean =>
+const isSentByOtherOrigin = ({ 'sec-fetch-site': site }: IncomingHttpHeaders): boolean =>
   site === 'cross-site' || site === 'same-site'; // "same-site" means pages on other ports of this computer
 
 /**
  * Whether the browser opens a page, and does not only load data for one. Other sites may have links to pages, but not
  * to the API or the host's services, which could sign a user in or out.
  */
-const opensPage = ({ 'sec-fetch-dest': target }: IncomingHttpHeaders, path: string): boolean =>
+const isPageNavigation = ({ 'sec-fetch-dest': target }: IncomingHttpHeaders, path: string): boolean =>
   target === 'document' && !path.startsWith('/api/') && !path.startsWith('/__host/');
 
 /** Returns the manifests of all packages that are built. */

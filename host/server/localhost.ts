@@ -32,7 +32,7 @@ async function listenAtBothAddresses(server: Server, ipv6Server: NetServer, port
   try {
     openPort = await listenAt(ipv6Server, port, '::1');
   } catch (error) {
-    const isIpv6Missing = !isPortTaken(error); // then no other program can use the port there
+    const isIpv6Missing = !isPortTaken(error); // without IPv6, no other program can use the port at ::1
     if (!isIpv6Missing) throw error;
   }
   try {

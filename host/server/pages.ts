@@ -9,9 +9,9 @@ import { createTextResponse, findFile, sendFile, sendResponse } from './http';
 const ROOT = resolve(import.meta.dirname, '../..');
 const BUILT = join(ROOT, 'build/pages');
 
-type Pages = {
+type PageServer = {
   /** Responds to a request for a page or one of its files. Returns false if it has not responded. */
-  handle(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean>;
+  respond(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean>;
   close(): Promise<void>;
 };
 
@@ -23,10 +23,10 @@ function pageFileOf(path: string): string | undefined {
 
 const withBridge = (html: string) => html.replace(/<head[^>]*>/i, (head) => `${head}\n    ${BRIDGE_TAG}`);
 
-export function createBuiltPages(): Pages {
+export function createBuiltPageServer(): PageServer {
   if (!existsSync(join(BUILT, 'index.html'))) throw new Error('The pages are not built yet: run npm run pages');
   return {
-    async handle(request, response, path) {
+    async respond(request, response, path) {
       const page = pageFileOf(path);
       const found = findFile([BUILT], page ?? path);
       if (!found) return false;
@@ -54,7 +54,7 @@ type SourcePagesOptions = {
 };
 
 /** Serves pages directly from their sources by Vite, without a build. */
-export async function createSourcePages({ server, reload, cacheDir }: SourcePagesOptions): Promise<Pages> {
+export async function createSourcePageServer({ server, reload, cacheDir }: SourcePagesOptions): Promise<PageServer> {
   const [{ createServer }, { default: config }] = await Promise.all([import('vite'), import('../../vite.config')]);
   const { dependencies } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
   const vite: ViteDevServer = await createServer({
@@ -81,7 +81,7 @@ export async function createSourcePages({ server, reload, cacheDir }: SourcePage
     optimizeDeps: { noDiscovery: true, include: Object.keys(dependencies) },
   });
   return {
-    async handle(request, response, path) {
+    async respond(request, response, path) {
       const page = pageFileOf(path);
       if (page) {
         const file = join(vite.config.root, page);

@@ -1,4 +1,4 @@
-import type { HostClock } from './clock';
+import type { HostSimulation } from './clock';
 
 /** A request to one of the host's own services, below /__host/. `body` is parsed if it is JSON, and bytes otherwise. */
 export type HostRequest = {
@@ -33,12 +33,12 @@ export type HostRouter = {
   delete(path: string, handler: HostHandler): void;
   /** Folders for stored data. In `state`, each service has its own folder or file. */
   readonly folders: { readonly state: string; readonly packages: string };
-  readonly clock: HostClock;
+  readonly simulation: HostSimulation;
 };
 
 type Route = { method: string; segments: string[]; handler: HostHandler };
 
-export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'clock'>) {
+export function createRouter({ folders, simulation }: Pick<HostRouter, 'folders' | 'simulation'>) {
   const routes: Route[] = [];
   const addRoutesFor = (method: string) => (path: string, handler: HostHandler) => {
     if (!path.startsWith('/__host/')) throw new Error(`${path} is not below /__host/`);
@@ -50,7 +50,7 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
     put: addRoutesFor('PUT'),
     delete: addRoutesFor('DELETE'),
     folders,
-    clock,
+    simulation,
   };
 
   async function handleRequest(request: Omit<HostRequest, 'params'>): Promise<HostResponse> {
@@ -75,14 +75,14 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
 
   return {
     router,
-    answer: async (request: Omit<HostRequest, 'params'>) => withHostDate(await handleRequest(request), clock),
+    answer: async (request: Omit<HostRequest, 'params'>) => withHostDate(await handleRequest(request), simulation),
   };
 }
 
 /** Adds a Date header with the host's time to a response. Simulated phones set their clocks by it. */
-export const withHostDate = (response: HostResponse, clock: HostClock): HostResponse => ({
+export const withHostDate = (response: HostResponse, simulation: HostSimulation): HostResponse => ({
   ...response,
-  headers: { Date: new Date(clock.now()).toUTCString(), ...response.headers },
+  headers: { Date: new Date(simulation.now()).toUTCString(), ...response.headers },
 });
 
 /**

@@ -48,14 +48,14 @@ function createKey(file: string): void {
   const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   // Write the key to a temporary file first. Otherwise another host that starts at the same time could read an
   // incomplete key.
-  const draft = `${file}.${process.pid}`;
+  const temporaryFile = `${file}.${process.pid}`;
   try {
-    writeFileSync(draft, privateKey.export({ type: 'pkcs8', format: 'pem' }), { mode: 0o600 });
-    linkSync(draft, file);
+    writeFileSync(temporaryFile, privateKey.export({ type: 'pkcs8', format: 'pem' }), { mode: 0o600 });
+    linkSync(temporaryFile, file);
   } catch (error) {
     const hasOtherHostCreatedIt = (error as NodeJS.ErrnoException).code === 'EEXIST'; // both hosts use that key
     if (!hasOtherHostCreatedIt) throw error;
   } finally {
-    rmSync(draft, { force: true });
+    rmSync(temporaryFile, { force: true });
   }
 }

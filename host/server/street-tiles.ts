@@ -45,7 +45,7 @@ function createShape(positions: readonly (readonly number[])[], kind?: string): 
 }
 
 function boundsOf(points: readonly WorldPoint[]): Bounds {
-  const bounds = { minX: 1, minY: 1, maxX: 0, maxY: 0 };
+  const bounds = { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity };
   for (const [x, y] of points) {
     bounds.minX = Math.min(bounds.minX, x);
     bounds.minY = Math.min(bounds.minY, y);

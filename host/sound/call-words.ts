@@ -34,14 +34,14 @@ export const COMMON_WORDS: readonly Word[] = [
 ];
 
 /** Returns the words of a call that are names: the airline and the destination, each in Chinese and English. */
-export function airlineAndDestinationWords(spec: AnnouncementSpec): Word[][] {
+export function airlineAndDestinationWords(announcement: AnnouncementSpec): Word[][] {
   const inBothLanguages = (chinese: string, english = '') => [
     ...inLanguage('zh', [chinese]),
     ...inLanguage('en', [english]),
   ];
   return [
-    inBothLanguages(airlineName(spec).replace(/航空(?:公司)?$/, ''), spec.airline_en),
-    inBothLanguages(spec.destination, spec.destination_en),
+    inBothLanguages(airlineName(announcement).replace(/航空(?:公司)?$/, ''), announcement.airline_en),
+    inBothLanguages(announcement.destination, announcement.destination_en),
   ];
 }
 
@@ -73,8 +73,11 @@ function pauseFor(punctuation: string): number {
 /** A recorded word of a sentence, and the pause after it. */
 type SpokenClip<Clip> = { clip: Clip; pauseS: number };
 
-/** Splits a sentence into recorded words. Returns undefined if a word has no recording. */
-function splitSentence<Clip extends Word>(sentence: string, clips: readonly Clip[]): SpokenClip<Clip>[] | undefined {
+/** Finds the recorded words that together make a sentence. Returns undefined if a word has no recording. */
+function findClipsForSentence<Clip extends Word>(
+  sentence: string,
+  clips: readonly Clip[],
+): SpokenClip<Clip>[] | undefined {
   const longestFirst = clips.toSorted((left, right) => right.text.length - left.text.length);
   const spokenClips: SpokenClip<Clip>[] = [];
   let remainingText = sentence.trim();
@@ -94,18 +97,18 @@ const startsWithWord = (text: string, word: string): boolean =>
   text.startsWith(word) && !/^[a-z]/.test(text.slice(word.length));
 
 /**
- * Splits the Chinese and the English sentence of a boarding call into recorded words. Returns undefined if a word has
- * no recording.
+ * Finds the recorded words that make the Chinese and the English sentence of a boarding call. Returns undefined if a
+ * word has no recording.
  */
-export function splitIntoClips<Clip extends Word>(
-  spec: AnnouncementSpec,
+export function findClipsForCall<Clip extends Word>(
+  announcement: AnnouncementSpec,
   clips: readonly Clip[],
 ): SpokenClip<Clip>[] | undefined {
-  const chinese = announcementChineseText(spec);
-  if (!chinese || !spec.airline_en || !spec.destination_en) return undefined;
+  const chineseText = announcementChineseText(announcement);
+  if (!chineseText || !announcement.airline_en || !announcement.destination_en) return undefined;
   const isLetter = ({ text }: Clip) => LETTERS.includes(text);
   const clipsFor = (language: Language) => clips.filter((clip) => clip.language === language || isLetter(clip));
-  const chineseClips = splitSentence(withChineseNumerals(chinese), clipsFor('zh'));
-  const englishClips = splitSentence(englishText(spec), clipsFor('en'));
+  const chineseClips = findClipsForSentence(withChineseNumerals(chineseText), clipsFor('zh'));
+  const englishClips = findClipsForSentence(englishText(announcement), clipsFor('en'));
   return chineseClips && englishClips ? [...chineseClips, ...englishClips] : undefined;
 }

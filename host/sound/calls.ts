@@ -16,17 +16,17 @@ import { dateAt } from '../world/taipei';
 /**
  * Time is divided into slots of this length, and each slot has at most one boarding call. Slots are numbered from 1970.
  */
-export const SLOT_S = 36;
+export const TIME_SLOT_S = 36;
 export const VOICE_DELAY_S = 2.8; // from the start of the chime until the voice begins, when the chime has nearly faded
 /**
- * A boarding call may have to wait some slots until one is free. So to know the call of a slot, the plan must begin
- * this many slots earlier.
+ * A boarding call is postponed if there is another one in its slot. To include the postponed calls, the plan begins
+ * this many slots before the first one that is requested.
  */
 const WARM_UP_SLOTS = 12;
 const REMEMBERED_SLOTS = 12; // planned calls are kept for this many slots
 
 export type BoardingCall = {
-  slot: number;
+  timeSlot: number;
   notice: BoardingNotice;
   spec: AnnouncementSpec;
   /** Returns the spoken call at the speech synthesiser's sample rate. It is created when it is first needed. */
@@ -36,36 +36,36 @@ export type BoardingCall = {
 /** Each flight has two calls: one for boarding, and a last one. */
 const callKeyOf = (notice: BoardingNotice): string => `${notice.key}|${announcementPhase(notice)}`;
 
-export const slotAt = (seconds: number): number => Math.floor(seconds / SLOT_S);
+export const timeSlotAt = (seconds: number): number => Math.floor(seconds / TIME_SLOT_S);
 
 /**
  * Returns a function that finds the boarding call in a time slot. Each flight is called twice: in the first free slot
  * after its boarding begins, and again as a last call.
  */
-export function createCallPlan(airport: string) {
+export function createBoardingCallLookup(airport: string) {
   const callBySlot = new Map<number, BoardingCall | undefined>();
   /**
    * Keys of the calls that were already made, as long as their flights are boarding, so that none is made twice. Calls
    * from before the plan began count as made.
    */
-  let announcedKeys = new Set<string>();
+  let madeCallKeys = new Set<string>();
   let lastPlannedSlot = -Infinity;
   let latestRequest: Promise<unknown> = Promise.resolve();
 
-  /** Returns the flights that have to be called at the beginning of a slot, by the keys of their calls. */
-  function findDueNotices(slot: number): Map<string, BoardingNotice> {
-    const slotStart = slot * SLOT_S;
+  /** Returns the boarding notices that need a call when a slot begins, by the keys of these calls. */
+  function findDueNotices(timeSlot: number): Map<string, BoardingNotice> {
+    const slotStart = timeSlot * TIME_SLOT_S;
     const boardRows = boardRowsAt(airport, dateAt(slotStart), slotStart);
     const notices = boardingNotices(boardRows, slotStart).filter(isAnnouncementEligible);
     return new Map(notices.map((notice) => [callKeyOf(notice), notice]));
   }
 
-  async function planSlotsUpTo(slot: number): Promise<void> {
-    if (callBySlot.has(slot)) return;
-    const missingSlots = slot - lastPlannedSlot;
+  async function planSlotsUpTo(timeSlot: number): Promise<void> {
+    if (callBySlot.has(timeSlot)) return;
+    const missingSlots = timeSlot - lastPlannedSlot;
     const continuesPlan = missingSlots > 0 && missingSlots <= WARM_UP_SLOTS;
-    if (!continuesPlan) restartPlanAfter(slot - WARM_UP_SLOTS);
-    while (lastPlannedSlot < slot) {
+    if (!continuesPlan) restartPlanAfter(timeSlot - WARM_UP_SLOTS);
+    while (lastPlannedSlot < timeSlot) {
       await yieldToEventLoop();
       lastPlannedSlot++;
       callBySlot.set(lastPlannedSlot, planCall(lastPlannedSlot));
@@ -73,49 +73,51 @@ export function createCallPlan(airport: string) {
     }
   }
 
-  /** Deletes all planned calls, and begins a new plan after `slot`. Calls that were due in `slot` count as made. */
-  function restartPlanAfter(slot: number): void {
+  /**
+   * Deletes all planned calls, and begins a new plan after `timeSlot`. Calls that were due in `timeSlot` count as made.
+   */
+  function restartPlanAfter(timeSlot: number): void {
     callBySlot.clear();
-    lastPlannedSlot = slot;
-    announcedKeys = new Set(findDueNotices(slot).keys());
+    lastPlannedSlot = timeSlot;
+    madeCallKeys = new Set(findDueNotices(timeSlot).keys());
   }
 
-  /** Returns the boarding call for a slot: the first one that is due and was not made yet, if any. */
-  function planCall(slot: number): BoardingCall | undefined {
-    const dueNotices = findDueNotices(slot);
-    forgetCallsExcept(dueNotices);
+  /** Returns the boarding call to make in a time slot: the first one that is due and was not made yet, if any. */
+  function planCall(timeSlot: number): BoardingCall | undefined {
+    const dueNotices = findDueNotices(timeSlot);
+    forgetMadeCallsExcept(dueNotices);
     for (const [key, notice] of dueNotices) {
-      if (announcedKeys.has(key)) continue;
-      announcedKeys.add(key);
-      return createCall(slot, notice);
+      if (madeCallKeys.has(key)) continue;
+      madeCallKeys.add(key);
+      return createCall(timeSlot, notice);
     }
     return undefined;
   }
 
-  function forgetCallsExcept(dueNotices: ReadonlyMap<string, BoardingNotice>): void {
-    for (const key of announcedKeys) if (!dueNotices.has(key)) announcedKeys.delete(key);
+  function forgetMadeCallsExcept(dueNotices: ReadonlyMap<string, BoardingNotice>): void {
+    for (const key of madeCallKeys) if (!dueNotices.has(key)) madeCallKeys.delete(key);
   }
 
-  async function planAndGetCall(slot: number): Promise<BoardingCall | undefined> {
-    await planSlotsUpTo(slot);
-    return callBySlot.get(slot);
+  async function planAndGetCall(timeSlot: number): Promise<BoardingCall | undefined> {
+    await planSlotsUpTo(timeSlot);
+    return callBySlot.get(timeSlot);
   }
 
   /** Requests are handled one after the other, because they all continue the same plan. */
-  return function getCall(slot: number): Promise<BoardingCall | undefined> {
-    const request = latestRequest.then(() => planAndGetCall(slot));
+  return function getCall(timeSlot: number): Promise<BoardingCall | undefined> {
+    const request = latestRequest.then(() => planAndGetCall(timeSlot));
     latestRequest = request.catch(() => undefined); // an error only concerns this request, and later ones still work
     return request;
   };
 }
 
-function createCall(slot: number, notice: BoardingNotice): BoardingCall {
+function createCall(timeSlot: number, notice: BoardingNotice): BoardingCall {
   const { spec } = buildAnnouncement(notice);
   async function createVoice(): Promise<Float32Array> {
     const wave = await announcementAudio(spec);
     const samples = await readPcm(wave?.subarray(WAVE.headerBytes) ?? new Uint8Array());
-    const maxLengthS = SLOT_S - VOICE_DELAY_S;
+    const maxLengthS = TIME_SLOT_S - VOICE_DELAY_S;
     return samples.subarray(0, maxLengthS * WAVE.rateHz);
   }
-  return { slot, notice, spec, voiceSamples: once(createVoice) };
+  return { timeSlot, notice, spec, voiceSamples: once(createVoice) };
 }

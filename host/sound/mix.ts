@@ -10,7 +10,7 @@ import { ARRIVAL_TUNES, STREAM_RATE_HZ, type StreamPart, streamPartPath } from '
 import { readPcm } from '../speech/pcm';
 import { WAVE } from '../speech/synthesiser';
 import { seededRandom, seedOf } from '../world/random';
-import { type BoardingCall, SLOT_S, slotAt, VOICE_DELAY_S } from './calls';
+import { type BoardingCall, TIME_SLOT_S, timeSlotAt, VOICE_DELAY_S } from './calls';
 
 /**
  * How loud each sound is in the mix. The recordings themselves all have the same loudness. Boarding calls are not
@@ -34,7 +34,7 @@ const readPart = memoize((name: StreamPart) =>
 export async function mixStream(
   { airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice,
   { firstSample, length }: SampleRange,
-  getCall: (slot: number) => Promise<BoardingCall | undefined>,
+  getBoardingCall: (timeSlot: number) => Promise<BoardingCall | undefined>,
 ): Promise<Float32Array> {
   const mix = new Float32Array(length);
   const startS = firstSample / STREAM_RATE_HZ;
@@ -53,12 +53,12 @@ export async function mixStream(
   }
 
   async function addBoardingCalls(): Promise<void> {
-    for (let slot = slotAt(startS); slot <= slotAt(endS); slot++) {
-      const call = await getCall(slot);
+    for (let timeSlot = timeSlotAt(startS); timeSlot <= timeSlotAt(endS); timeSlot++) {
+      const call = await getBoardingCall(timeSlot);
       if (!call) continue;
       await yieldToEventLoop();
-      const chimeStart = sampleIndexAt(slot * SLOT_S);
-      const voiceStart = sampleIndexAt(slot * SLOT_S + VOICE_DELAY_S);
+      const chimeStart = sampleIndexAt(timeSlot * TIME_SLOT_S);
+      const voiceStart = sampleIndexAt(timeSlot * TIME_SLOT_S + VOICE_DELAY_S);
       mixIn(mix, await readPart('boarding-chime'), { at: chimeStart });
       if (voiceStart >= length) continue; // do not create the voice before it is needed
       mixIn(mix, await call.voiceSamples(), { at: voiceStart, step: WAVE.rateHz / STREAM_RATE_HZ });
@@ -73,7 +73,7 @@ export async function mixStream(
     // each station has an offset of its own, because trains do not arrive at all stations at the same time
     const offsetS = Math.floor(seededRandom(seedOf(listeningPlace), 0) * intervalS);
     const latestArrivalS = offsetS + Math.floor((endS - offsetS) / intervalS) * intervalS;
-    const previousArrivalS = latestArrivalS - intervalS; // its tune may still be playing
+    const previousArrivalS = latestArrivalS - intervalS; // the tune of the previous train may still be playing
     for (const arrivalS of [previousArrivalS, latestArrivalS]) {
       mixIn(mix, tune, { at: sampleIndexAt(arrivalS), gain: GAINS.tune });
     }

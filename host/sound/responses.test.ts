@@ -9,8 +9,8 @@ import { readGeneratedFile } from '../../data/lib/made-files';
 import { readSpeechClips, SPEECH_FOLDER } from '../../data/sounds/made-sounds';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
 import { createApiHandler } from '../server/api';
-import { createHostClock, type SimulationSettings } from '../server/clock';
-import { createCallPlan, SLOT_S, slotAt, VOICE_DELAY_S } from './calls';
+import { createHostSimulation, type SimulationSettings } from '../server/clock';
+import { createBoardingCallLookup, TIME_SLOT_S, timeSlotAt, VOICE_DELAY_S } from './calls';
 import { mixStream } from './mix';
 
 const MORNING = { date: '2026-12-30', hour: 8 };
@@ -19,7 +19,7 @@ const COMMON_DB = -20;
 const decibels = (samples: Float32Array, rateHz: number) => 20 * Math.log10(measureLoudness(samples, rateHz).loudness);
 
 function open(settings: SimulationSettings = {}) {
-  const api = createApiHandler(createHostClock({ ...MORNING, ...settings }, () => 0));
+  const api = createApiHandler(createHostSimulation({ ...MORNING, ...settings }, () => 0));
   return (address: string, body?: object) => {
     const { pathname: path, searchParams: query } = new URL(address, 'http://host/api/pov/');
     return api({ method: body ? 'POST' : 'GET', path, query, headers: {}, body });
@@ -133,14 +133,15 @@ test("the playlist ends at the host's time, and each segment has a time stamp an
 });
 
 test('calls each flight once per stage, times the captions by the speech, and leaves out what is switched off', async () => {
-  const callOf = createCallPlan('RCTP');
+  const callOf = createBoardingCallLookup('RCTP');
   const calls = [];
-  for (let slot = slotAt(START_S); slot < slotAt(START_S + 1800); slot++) calls.push((await callOf(slot)) ?? []);
+  for (let slot = timeSlotAt(START_S); slot < timeSlotAt(START_S + 1800); slot++)
+    calls.push((await callOf(slot)) ?? []);
   const called = calls.flat().map(({ spec }) => spec.code + spec.stage);
   expect(called.length).toBeGreaterThan(10);
   expect(new Set(called).size).toBe(called.length);
 
-  const startS = calls.flat()[0].slot * SLOT_S;
+  const startS = calls.flat()[0].timeSlot * TIME_SLOT_S;
   const feed = await open({ sound: 'web', hour: 8 + (startS + 9 - START_S) / 3600 })('captions?airport=RCTP');
   const { end } = (feed.json as { captions: { start: number; end: number }[] }).captions.find(
     ({ start }) => start === startS,
@@ -164,7 +165,7 @@ test('calls each flight once per stage, times the captions by the speech, and le
   expect(
     Math.abs((await loudest({}, startS + Math.ceil(VOICE_DELAY_S + 1), Math.floor(end))) - COMMON_DB),
   ).toBeLessThan(3);
-  const hall = await loudest({}, Math.ceil(end), startS + SLOT_S);
+  const hall = await loudest({}, Math.ceil(end), startS + TIME_SLOT_S);
   expect(hall).toBeCloseTo(-45, -1);
   expect(
     await loudest({ boarding: false, listeningPlace: 'metro:A13', metro: false }, startS, startS + 120),

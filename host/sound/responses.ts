@@ -1,4 +1,4 @@
-import type { HostClock } from '../server/clock';
+import type { HostSimulation } from '../server/clock';
 import type { HostResponse } from '../server/router';
 import { type ApiRequest, Refusal, readSceneAirport } from '../world/responses/api-request';
 import { musicCatalog, readTrackFile } from './music';
@@ -15,16 +15,16 @@ const mp3 = (bytes: Uint8Array): HostResponse => ({ status: 200, bytes, contentT
  * Creates the handler for requests about sound: the music, the boarding calls and the live stream. It returns undefined
  * for all other requests.
  */
-export function createSoundHandler(clock: HostClock) {
+export function createSoundHandler(simulation: HostSimulation) {
   const stream = createLiveStream();
 
   /**
-   * Whether the host offers its live sound as a stream. Not if the pages create the sound themselves, or if the host's
-   * clock is faster or slower than the sound would be.
+   * Whether the host offers its live sound as a stream. It does not if the pages create the sound themselves, or if the
+   * simulated clock does not run at normal speed.
    */
   function isStreamAvailable(): boolean {
-    const pagesCreateSound = clock.sound === 'scene';
-    const isClockAtNormalSpeed = clock.start.speed === 1;
+    const pagesCreateSound = simulation.sound === 'scene';
+    const isClockAtNormalSpeed = simulation.start.speed === 1;
     return !pagesCreateSound && isClockAtNormalSpeed;
   }
 
@@ -35,7 +35,7 @@ export function createSoundHandler(clock: HostClock) {
 
   return async ({ method, path, query, body }: Pick<ApiRequest, 'method' | 'path' | 'query' | 'body'>) => {
     const endpoint = `${method} ${path}`;
-    const now = clock.now() / 1000;
+    const now = simulation.now() / 1000;
     switch (endpoint) {
       case 'GET /api/airport-music':
         return json(musicCatalog(readSceneAirport(query)));
@@ -48,7 +48,7 @@ export function createSoundHandler(clock: HostClock) {
         return json({ enabled: isStreamAvailable() });
       case 'GET /api/pov/captions': {
         const captions = await stream.captions(readStreamRequest(query), now);
-        return json({ generation: clock.start.real, captions });
+        return json({ generation: simulation.start.real, captions });
       }
       case 'GET /api/pov/live.m3u8': {
         const playlist = stream.playlist(readStreamRequest(query), now);

@@ -3,7 +3,7 @@ import { memoize } from '../../data/lib/once';
 import { WAVE } from '../speech/synthesiser';
 import { Refusal } from '../world/responses/api-request';
 import { BOARDING_CALL_AIRPORTS } from './call-words';
-import { type BoardingCall, createCallPlan, SLOT_S, slotAt, VOICE_DELAY_S } from './calls';
+import { type BoardingCall, createBoardingCallLookup, TIME_SLOT_S, timeSlotAt, VOICE_DELAY_S } from './calls';
 import { mixStream } from './mix';
 import { encodeSegment, SEGMENT_S } from './segment';
 
@@ -39,7 +39,7 @@ export function readStreamChoice(query: URLSearchParams): StreamChoice {
  * as `now`, in Unix seconds.
  */
 export function createLiveStream() {
-  const callPlanOf = memoize(createCallPlan);
+  const boardingCallLookupOf = memoize(createBoardingCallLookup);
   const newestSegmentIndex = (now: number) => Math.floor(now / SEGMENT_S) - 1;
 
   function createPlaylist(choice: StreamChoice, now: number): string {
@@ -65,8 +65,8 @@ export function createLiveStream() {
     const newerSegmentCount = newestSegmentIndex(now) - index;
     if (newerSegmentCount < 0 || newerSegmentCount >= AVAILABLE_SEGMENTS)
       throw new Refusal('the stream has no such segment now', 404);
-    const getCall = callPlanOf(choice.airport);
-    return encodeSegment(index, (range) => mixStream(choice, range, getCall));
+    const getBoardingCall = boardingCallLookupOf(choice.airport);
+    return encodeSegment(index, (range) => mixStream(choice, range, getBoardingCall));
   }
 
   /**
@@ -75,9 +75,9 @@ export function createLiveStream() {
    */
   async function createCaptions({ airport, boarding }: StreamChoice, now: number) {
     if (!boarding) return [];
-    const getCall = callPlanOf(airport);
-    const currentSlot = slotAt(now);
-    const calls = await Promise.all([getCall(currentSlot - 1), getCall(currentSlot)]);
+    const getBoardingCall = boardingCallLookupOf(airport);
+    const currentSlot = timeSlotAt(now);
+    const calls = await Promise.all([getBoardingCall(currentSlot - 1), getBoardingCall(currentSlot)]);
     return Promise.all(calls.filter((call) => call !== undefined).map((call) => describeBoardingCall(airport, call)));
   }
 
@@ -85,11 +85,14 @@ export function createLiveStream() {
 }
 
 /** Returns the data of a boarding call, from which the app creates the text. `start` and `end` are Unix seconds. */
-async function describeBoardingCall(airport: string, { slot, notice, spec: announcement, voiceSamples }: BoardingCall) {
-  const start = slot * SLOT_S;
+async function describeBoardingCall(
+  airport: string,
+  { timeSlot, notice, spec: announcement, voiceSamples }: BoardingCall,
+) {
+  const start = timeSlot * TIME_SLOT_S;
   const voiceS = (await voiceSamples()).length / WAVE.rateHz;
   return {
-    id: `${airport}-${slot}`,
+    id: `${airport}-${timeSlot}`,
     start,
     end: start + VOICE_DELAY_S + voiceS,
     spec: announcement,

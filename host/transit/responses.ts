@@ -6,7 +6,7 @@ import { createBusResponse } from './live/buses';
 import { createKaohsiungMetroResponse } from './live/kaohsiung-metro';
 import { createRailwayResponse } from './live/railways';
 import { createTaipeiMetroResponse } from './live/taipei-metro';
-import { commonFieldsOf, createCatalogResponse, createStationsResponse, readMetroCatalog } from './metro/catalog';
+import { commonResponseFields, createCatalogResponse, createStationsResponse, readMetroCatalog } from './metro/catalog';
 import { createDeparturesResponse, createTimingFields } from './metro/departures';
 import { createPlanResponse } from './metro/plan';
 import { createRoadRouteResponse, roadCapabilities } from './streets/road-route';
@@ -35,7 +35,7 @@ export const TRANSIT_HANDLERS: Record<string, Handler> = {
   'GET /api/transit/catalog': ({ query }) => createCatalogResponse(readMetroCatalog(query)),
   'GET /api/transit/stations': ({ query }) => createStationsResponse(readMetroCatalog(query)),
   'GET /api/transit/status': ({ query, seconds }) => ({
-    ...commonFieldsOf(readMetroCatalog(query)),
+    ...commonResponseFields(readMetroCatalog(query)),
     ...createTimingFields(seconds, 'reference'),
   }),
   'GET /api/transit/plan': ({ query, seconds }) => createPlanResponse(readMetroCatalog(query), query, seconds),

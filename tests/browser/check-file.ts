@@ -91,7 +91,7 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
       } = options;
       const { preview, pageSeesSoftwareRenderer } = options;
       if (usesSharedTime) sharedTime ??= createSharedTime();
-      host.clock.set({ date: CHECKED_DATE, ...simulation });
+      host.simulation.set({ date: CHECKED_DATE, ...simulation });
       const opening = openPage({
         browser,
         url: new URL(pagePath(name), host.url).href,

@@ -55,7 +55,7 @@ function openPage(ownDevice = device()) {
     host: createHostClient(host.fetcher),
     device: ownDevice,
     dialogs: createDialogs(document),
-    source: { watch: () => () => undefined, followGuidance() {} },
+    source: { watch: () => () => undefined, startOrEndReplay() {} },
     fetcher: host.fetcher,
   });
   const call = (name: string, options = {}) =>

@@ -8,16 +8,16 @@ import type { Dialogs } from '../dialogs';
 import type { HostClient } from '../host-client';
 import type { LocationSource } from '../location/source';
 import { createPluginEvents, type NativePlugin, type Options } from '../plugin';
-import { createGuidanceServices, OPEN_GUIDANCE } from './guidance';
-import { createJourneyNotices, tapTargetOf } from './notices';
+import { createGuidanceServices, TRANSPORT_PAGE } from './guidance';
+import { createNotifier, tapTargetOf } from './notifier';
 import {
   addDueReminders,
   copyOrCreateRecord,
-  createDraft,
   createJourneyState,
-  type Draft,
+  createJourneysDraft,
   findNextReminderTime,
-  getOrAddOwnerData,
+  getOrAddOwnerRecord,
+  type JourneysDraft,
   type JourneysRecord,
   NO_REMINDER,
   type OwnerRecord,
@@ -58,27 +58,29 @@ function boardQuery(flight: JourneyFlight, today: string): string {
 }
 
 /**
- * Returns the queries for the boards that are needed to update these journeys. Leaves out flights that are over, but
- * not cancelled ones, because they may be reinstated, for example after a typhoon.
+ * Returns the queries for the boards that are needed to update these journeys. Leaves out flights that are over.
+ * Includes cancelled flights, because they may be reinstated, for example after a typhoon.
  */
-function findBoardQueries(tracks: readonly StoredJourney[], now: number): string[] {
+function findBoardQueries(journeys: readonly StoredJourney[], now: number): string[] {
   // `upcomingTracks` leaves out cancelled flights, so it gets copies that are not cancelled
-  const uncancelledCopies = tracks.map(({ flight }) => ({ flight: { ...flight, cancelled: false } }));
+  const uncancelledCopies = journeys.map(({ flight }) => ({ flight: { ...flight, cancelled: false } }));
   const today = taipeiDate(now);
   const queries = upcomingTracks(uncancelledCopies, now).map(({ flight }) => boardQuery(flight, today));
   return [...new Set(queries)];
 }
 
 /**
- * Records a tap on a notification about a journey or a map package: the app opens that next, and the events about it
- * count as read.
+ * Records that the user has tapped a notification about a journey or a map package: the app opens that next, and the
+ * events about it count as read.
  */
-function recordNotificationTap(ownerData: OwnerRecord, tapTarget: string): void {
-  ownerData.pending = tapTarget;
-  for (const event of ownerData.events) {
+function recordNotificationTap(ownerRecord: OwnerRecord, tapTarget: string): void {
+  ownerRecord.pending = tapTarget;
+  for (const event of ownerRecord.events) {
     if (tapTargetOf(event) === tapTarget) event.read = true;
   }
 }
+
+const changeNothing = () => undefined;
 
 /**
  * Simulates the plugin that keeps the user's journeys. It reminds the user of flights and reports changes by
@@ -86,8 +88,8 @@ function recordNotificationTap(ownerData: OwnerRecord, tapTarget: string): void 
  */
 export function createFlightJourneys({ page, host, device, dialogs, source, fetcher }: FlightJourneysOptions) {
   const events = createPluginEvents();
-  const notices = createJourneyNotices({ page, device, dialogs, onTap: () => void openLatestNotification() });
-  const guidance = createGuidanceServices({ page, device, source, events, notices, currentOwner: () => owner });
+  const notifier = createNotifier({ page, device, dialogs, onTap: () => void openLatestNotification() });
+  const guidance = createGuidanceServices({ page, device, source, events, notifier, currentOwner: () => owner });
   /**
    * Owner of the journeys on this page. Not read from `device` each time, because another browser window may show
    * another owner's journeys.
@@ -99,9 +101,10 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   let lastRefreshAt = deviceClock.now();
 
   /**
-   * Returns the host's time, which decides when reminders are due. It is correct after the first response of the host.
+   * Returns the server's time, which decides when reminders are due. Before the host's first response, it is the
+   * device's time.
    */
-  const hostNowMs = () => Math.round(host.clock.nowS() * 1000);
+  const serverNowMs = () => Math.round(host.clock.nowS() * 1000);
 
   /** Runs calls one after the other, so that each starts with the record that the previous one has saved. */
   function runInOrder<Result>(call: () => Promise<Result>): Promise<Result> {
@@ -125,10 +128,10 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
    * Loads the record, edits it, adds the reminders that are due, and saves it. Then shows the new events as
    * notifications. If `edit` throws an error, nothing is saved. Returns the new state for the page.
    */
-  async function editRecord(edit: (draft: Draft) => void): Promise<JourneyState> {
+  async function editRecord(edit: (draft: JourneysDraft) => void): Promise<JourneyState> {
     for (let attempt = 1; attempt <= MAX_SAVE_ATTEMPTS; attempt++) {
       const stored = await loadRecord();
-      const draft = createDraft(stored, owner, hostNowMs());
+      const draft = createJourneysDraft(stored, owner, serverNowMs());
       const recordBefore = JSON.stringify(draft.record);
       edit(draft);
       addDueReminders(draft);
@@ -137,25 +140,25 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
         const result = await saveRecord(draft.record);
         if (result === 'conflict') continue; // repeat the edit with the record that the other page has saved
       }
-      nextReminderAt = findNextReminderTime(draft.ownerData);
-      refreshesInBackground = draft.ownerData.background && draft.record.network;
+      nextReminderAt = findNextReminderTime(draft.ownerRecord);
+      refreshesInBackground = draft.ownerRecord.background && draft.record.network;
       showNewEvents(draft);
-      return createJourneyState(draft, notices.isAllowed());
+      return createJourneyState(draft, notifier.isAllowed());
     }
     throw userError(NOT_SAVED);
   }
 
   /**
-   * Shows the reminders that are due. `editRecord` adds them after every edit, so this edit itself changes nothing.
-   * Returns the state for the page.
+   * Shows the reminders that are due, and returns the state for the page. An empty edit is enough, because `editRecord`
+   * adds the due reminders after every edit.
    */
-  const showDueReminders = () => editRecord(() => undefined);
+  const showDueReminders = () => editRecord(changeNothing);
 
-  const editInOrder = (edit: (draft: Draft) => void) => runInOrder(() => editRecord(edit));
+  const editInOrder = (edit: (draft: JourneysDraft) => void) => runInOrder(() => editRecord(edit));
 
-  function showNewEvents({ ownerData, newEvents }: Draft): void {
-    if (!ownerData.notifications || !notices.isAllowed()) return;
-    for (const event of newEvents) notices.showEvent(event, owner);
+  function showNewEvents({ ownerRecord, newEvents }: JourneysDraft): void {
+    if (!ownerRecord.notifications || !notifier.isAllowed()) return;
+    for (const event of newEvents) notifier.showEvent(event, owner);
   }
 
   async function loadBoard(query: string): Promise<SchedulePayload> {
@@ -179,10 +182,10 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   async function refresh(): Promise<JourneyState> {
     lastRefreshAt = deviceClock.now();
     const record = copyOrCreateRecord(await loadRecord());
-    const { tracks } = readOwnerRecord(record, owner);
+    const { tracks: journeys } = readOwnerRecord(record, owner);
     const isAllowedByUser = record.network;
     const isDeviceOnline = device.state.network !== 'offline';
-    const queries = isAllowedByUser && isDeviceOnline ? findBoardQueries(tracks, hostNowMs()) : [];
+    const queries = isAllowedByUser && isDeviceOnline ? findBoardQueries(journeys, serverNowMs()) : [];
     const boards = await loadBoards(queries);
     return editRecord((draft) => {
       for (const board of boards) applyBoard(draft, board);
@@ -190,29 +193,29 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   }
 
   /**
-   * Lets the page open what the latest notification is about: the route guidance, a journey, or the map packages. This
+   * Lets the page open what the latest notification is about: the transport page, a journey, or the map packages. This
    * is stored in the record, and the page receives it with its next `state` call.
    */
   async function openLatestNotification(): Promise<void> {
-    const notification = notices.removeLatest();
+    const notification = notifier.removeLatest();
     if (!notification) return;
     const { owner: notifiedOwner, pending: tapTarget } = notification;
-    const isAboutGuidance = tapTarget === OPEN_GUIDANCE;
+    const opensTransportPage = tapTarget === TRANSPORT_PAGE;
     await editInOrder((draft) => {
-      const ownerData = getOrAddOwnerData(draft, notifiedOwner);
-      if (isAboutGuidance) ownerData.pendingTransport = true;
-      else recordNotificationTap(ownerData, tapTarget);
+      const ownerRecord = getOrAddOwnerRecord(draft, notifiedOwner);
+      if (opensTransportPage) ownerRecord.pendingTransport = true;
+      else recordNotificationTap(ownerRecord, tapTarget);
     });
     if (device.state.background) device.set({ background: false });
-    events.emit(isAboutGuidance ? 'openTransport' : 'openJourney', {});
+    events.emit(opensTransportPage ? 'openTransport' : 'openJourney', {});
   }
 
   const logError = (cause: unknown) => console.warn('The check of the journeys failed', cause);
 
   function runDueChecks(): void {
-    const isReminderDue = hostNowMs() >= nextReminderAt;
+    const isReminderDue = serverNowMs() >= nextReminderAt;
     if (isReminderDue) {
-      nextReminderAt = NO_REMINDER; // until `editRecord` sets the next one, so that no check requests this again
+      nextReminderAt = NO_REMINDER; // the next checks must not request the same reminders; `editRecord` sets a new time
       runInOrder(showDueReminders).catch(logError);
       return;
     }
@@ -233,7 +236,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
           if (typeof newOwner !== 'string' || newOwner.length > MAX_OWNER_LENGTH)
             throw userError('無法辨識行程的帳戶。');
           if (newOwner !== owner) {
-            notices.removeLatest(); // it belongs to the previous owner
+            notifier.removeLatest(); // it belongs to the previous owner
             guidance.resetNotifications();
             owner = newOwner;
             device.set({ tripsOwner: owner });
@@ -242,11 +245,11 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
         });
       },
       state: () =>
-        editInOrder(({ ownerData, responseFields }) => {
-          responseFields.pending = ownerData.pending ?? null;
-          responseFields.pendingTransport = ownerData.pendingTransport === true;
-          delete ownerData.pending; // the app must open each notification only once
-          delete ownerData.pendingTransport;
+        editInOrder(({ ownerRecord, responseFields }) => {
+          responseFields.pending = ownerRecord.pending ?? null;
+          responseFields.pendingTransport = ownerRecord.pendingTransport === true;
+          delete ownerRecord.pending; // the app must open each notification only once
+          delete ownerRecord.pendingTransport;
         }),
       update: ({ action, data }) =>
         editInOrder((draft) => {
@@ -260,13 +263,13 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
       refresh: () => runInOrder(refresh),
       enableNotifications: () =>
         runInOrder(async () => {
-          await notices.askPermission();
-          return editRecord(({ ownerData }) => {
-            ownerData.notifications = true;
+          await notifier.askPermission();
+          return editRecord(({ ownerRecord }) => {
+            ownerRecord.notifications = true;
           });
         }),
-      previewSound: () => notices.playChime(),
-      notificationSettings: () => notices.openSettings(),
+      previewSound: () => notifier.playChime(),
+      notificationSettings: () => notifier.openSettings(),
     },
   };
 

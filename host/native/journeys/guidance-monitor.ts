@@ -18,7 +18,7 @@ import type { LocationSource, PositionFix } from '../location/source';
 
 /** The traveller counts as waiting on the platform within this distance of the boarding stop, and below this speed. */
 const PLATFORM = { maxMetres: 150, maxMps: 2.5 };
-/** The traveller counts as being on a train from this distance to the platform, and from this average speed. */
+/** The traveller counts as being on a train at this distance from the platform or more, and at this average speed. */
 const TRAIN = { minMetres: 500, minMps: 3 };
 
 type Request = Partial<GuidanceMonitoringRequest>;
@@ -71,7 +71,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   let boardedRide: Ride | undefined;
   /** Defined while the traveller's position is being watched. */
   let stopWatching: (() => void) | undefined;
-  let isStartingWatch = false;
+  let isUpdatingWatch = false;
 
   function saveProgress(progress: Pick<NativeGuidanceProgress, 'action' | 'at' | 'ride'>): void {
     const { owner = '', key = '', revision = 0 } = request;
@@ -83,13 +83,15 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     if (!boardedRide) return rides[0];
     const boardedKey = boardedRide.key;
     const boardedIndex = rides.findIndex(({ key }) => key === boardedKey);
-    return rides[boardedIndex + 1]; // the first ride if the page no longer sends the boarded one, whose index is then -1
+    // if the page no longer sends the boarded ride, its index is -1, and the next ride is the first one
+    return rides[boardedIndex + 1];
   }
 
-  function checkWalk(walk: WalkTarget, fix: PositionFix): void {
+  function reportIfWalkFinished(walk: WalkTarget, fix: PositionFix): void {
     const mode = walk.purpose === 'walk-transfer' ? 'transfer' : 'walk';
-    const finalDestination = walk.purpose === 'walk-arrival';
-    const hasArrived = detectors.walk.observe(fix, { ...walk, mode, finalDestination }).action !== null;
+    const isFinalDestination = walk.purpose === 'walk-arrival';
+    const target = { ...walk, mode, finalDestination: isFinalDestination };
+    const hasArrived = detectors.walk.observe(fix, target).action !== null;
     if (!hasArrived) return;
     saveProgress({ action: 'arrive', at: fix.timestamp });
     notices.emit(walk.purpose, walk.key, createWalkNotice(walk));
@@ -98,7 +100,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   function updateLastTimeOnPlatform({ from }: Ride, { coords, timestamp }: PositionFix): void {
     const isNearPlatform = haversineMeters(coords, from) < PLATFORM.maxMetres;
     const isSlow = (coords.speed ?? 0) < PLATFORM.maxMps;
-    // A fast traveller counts, too, if there was no earlier position on the platform: the train may just be leaving.
+    // A fast traveller near the platform is also taken to be on it if there was no earlier position there: the train
+    // may just be leaving.
     const hasNoTimeYet = lastOnPlatformAt === undefined;
     if (isNearPlatform && (isSlow || hasNoTimeYet)) lastOnPlatformAt = timestamp;
   }
@@ -117,30 +120,30 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   }
 
   /** Returns when the traveller's train left, epoch milliseconds. Undefined if the traveller is not on a train yet. */
-  function findDepartureTime(ride: Ride, fix: PositionFix): number | undefined {
+  function detectDeparture(ride: Ride, fix: PositionFix): number | undefined {
     updateLastTimeOnPlatform(ride, fix);
     const isDepartureDetected = detectors.boarding.observe(fix, { ...ride, mode: 'wait' }).action !== null;
     if (!isDepartureDetected && !isOnTrain(ride, fix)) return undefined;
     return lastOnPlatformAt ?? fix.timestamp; // the departure is noticed half a minute late
   }
 
-  function checkBoarding(ride: Ride, fix: PositionFix): void {
-    const departedAt = findDepartureTime(ride, fix);
+  function reportIfBoarded(ride: Ride, fix: PositionFix): void {
+    const departedAt = detectDeparture(ride, fix);
     if (departedAt === undefined) return;
     const progress = { action: 'board', at: departedAt } as const;
-    // the page expects the traveller to board `request.boarding`, and needs the key of any other ride
-    const isRideExpectedByPage = Boolean(request.boarding) && !boardedRide;
-    saveProgress(isRideExpectedByPage ? progress : { ...progress, ride: ride.key });
+    // The page assumes that progress without a key is about `request.boarding`. The first ride is that one.
+    const isRideInRequest = Boolean(request.boarding) && !boardedRide;
+    saveProgress(isRideInRequest ? progress : { ...progress, ride: ride.key });
     boardedRide = ride;
     lastOnPlatformAt = undefined;
     if (ride.reminder) onBoarding(ride.reminder, departedAt, request.owner ?? '');
   }
 
   /**
-   * Whether the traveller may have changed to the next train already: has been on its platform, and is still too near
-   * for `isOnTrain` to tell.
+   * Whether the traveller may already be on the next train: the traveller was on its platform, and is still so close to
+   * that station that `isOnTrain` cannot tell.
    */
-  function mayHaveChangedTrains({ coords }: PositionFix): boolean {
+  function mayBeOnNextTrain({ coords }: PositionFix): boolean {
     const nextRide = findNextRide();
     const wasOnNextPlatform = nextRide !== undefined && lastOnPlatformAt !== undefined;
     return wasOnNextPlatform && haversineMeters(nextRide.from, coords) < TRAIN.minMetres;
@@ -152,31 +155,32 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   }
 
   /** Notifies the traveller when the train has passed the exit stop with the traveller on board. */
-  function warnIfOvershot(exitStop: ExitStop, fix: PositionFix): void {
+  function warnIfRiddenPastExit(exitStop: ExitStop, fix: PositionFix): void {
     const { key, name } = exitStop;
-    // The detector also requires the start of the ride. It does not matter here, so the exit stop is passed twice.
-    const { overshot } = detectors.ride.observe(fix, { key, mode: 'ride', from: exitStop, to: exitStop });
-    if (overshot && !mayHaveChangedTrains(fix)) notices.emit('overshot', key, noticeTexts.overshot(name));
+    const unusedStart = exitStop; // the detector requires a start, which has no influence on `overshot`
+    const { overshot } = detectors.ride.observe(fix, { key, mode: 'ride', from: unusedStart, to: exitStop });
+    if (overshot && !mayBeOnNextTrain(fix)) notices.emit('overshot', key, noticeTexts.overshot(name));
   }
 
   function evaluatePosition(fix: PositionFix): void {
-    if (request.walk && !boardedRide) checkWalk(request.walk, fix);
+    if (request.walk && !boardedRide) reportIfWalkFinished(request.walk, fix);
     const nextRide = findNextRide();
-    if (nextRide) checkBoarding(nextRide, fix);
+    if (nextRide) reportIfBoarded(nextRide, fix);
     const exitStop = findExitStop();
-    if (exitStop) warnIfOvershot(exitStop, fix);
+    if (exitStop) warnIfRiddenPastExit(exitStop, fix);
   }
 
-  /** Whether the position is needed: for a page in the background, as long as the user allows it. */
+  /**
+   * Whether the host must watch the position: only while the page requests it, the user allows it, and the page is in
+   * the background. In the foreground, the page watches the position itself.
+   */
   const isWatchNeeded = () =>
     request.active === true && device.state.locationSession.enabled && isInBackground(page, device);
 
   function startWatch(): void {
-    isStartingWatch = true;
-    stopWatching = source.watch((position) => {
-      if ('coords' in position) evaluatePosition(position);
+    stopWatching = source.watch((positionOrError) => {
+      if ('coords' in positionOrError) evaluatePosition(positionOrError);
     });
-    isStartingWatch = false;
   }
 
   function stopWatch(): void {
@@ -186,11 +190,13 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
 
   /** Starts or stops watching the position. */
   function updateWatch(): void {
-    // `source.watch` may report the first position before it returns. If that changes the device's state, this function
-    // is called while the watch cannot be stopped yet. It is then stopped below, after `startWatch`.
-    if (isStartingWatch) return;
+    // `source.watch` may report a position before it returns, and that can call this function again. Ignore the nested
+    // call, because the watch cannot be stopped yet. The outer call stops it below if it is no longer needed.
+    if (isUpdatingWatch) return;
+    isUpdatingWatch = true;
     if (isWatchNeeded() && !stopWatching) startWatch();
     if (!isWatchNeeded()) stopWatch();
+    isUpdatingWatch = false;
   }
   device.subscribe(updateWatch);
   page.document.addEventListener('visibilitychange', updateWatch);
@@ -212,7 +218,9 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
       request = newRequest;
       updateWatch();
     },
-    /** Returns the progress since the last call, and then forgets it. */
+    /**
+     * Returns the latest progress of `owner`. Returns an empty object if there is none, or if it was already returned.
+     */
     takeProgress(owner: unknown): Partial<NativeGuidanceProgress> {
       if (!latestProgress || latestProgress.owner !== owner) return {};
       const { progress } = latestProgress;

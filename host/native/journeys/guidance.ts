@@ -4,10 +4,10 @@ import type { Device } from '../device';
 import type { LocationSource } from '../location/source';
 import type { NativePlugin, Options, PluginEvents } from '../plugin';
 import { createGuidanceMonitor } from './guidance-monitor';
-import type { JourneyNotices } from './notices';
+import type { Notifier } from './notifier';
 
-/** Value of `pending` in the notifications of the route guidance. After a tap on one, the app opens the guidance. */
-export const OPEN_GUIDANCE = 'guidance:';
+/** The `tapTarget` of all notifications about the route guidance: when the user taps one, the transport page opens. */
+export const TRANSPORT_PAGE = 'guidance:';
 
 /**
  * How often it is checked whether the reminder is due. One long timer would be late when the host's clock runs fast.
@@ -19,7 +19,7 @@ type GuidanceOptions = {
   device: Device;
   source: LocationSource;
   events: PluginEvents;
-  notices: JourneyNotices;
+  notifier: Notifier;
   currentOwner(): string;
 };
 
@@ -32,7 +32,7 @@ const readNoticeText = ({ title, body }: Options): NoticeText => ({
  * Creates the part of the journeys plugin that guides travellers: notifications, a reminder to change trains, and
  * position checks in the background.
  */
-export function createGuidanceServices({ page, device, source, events, notices, currentOwner }: GuidanceOptions) {
+export function createGuidanceServices({ page, device, source, events, notifier, currentOwner }: GuidanceOptions) {
   /**
    * Ids of the notifications that were already shown. Prevents duplicates, because the page and the background monitor
    * may report the same event.
@@ -40,25 +40,28 @@ export function createGuidanceServices({ page, device, source, events, notices, 
   const shownIds = new Set<string>();
   let reminderTimer: number | undefined;
 
-  /** Shows a notification, unless it was already shown or belongs to another owner than this page. */
+  /**
+   * Shows a notification, unless it was already shown, or is meant for another user than the one that uses the page
+   * now.
+   */
   function showOnce(id: string, { title, body }: NoticeText, owner: unknown): void {
     const pageOwner = currentOwner();
     if (owner !== pageOwner || shownIds.has(id)) return;
     shownIds.add(id);
-    if (notices.isAllowed()) notices.show({ title, body, owner: pageOwner, pending: OPEN_GUIDANCE });
+    if (notifier.isAllowed()) notifier.show({ title, body, owner: pageOwner, tapTarget: TRANSPORT_PAGE });
   }
 
-  const cancelReminder = () => page.clearInterval(reminderTimer);
+  const stopReminderTimer = () => page.clearInterval(reminderTimer);
 
   /** Replaces the reminder to change trains. A request with `cancel` only removes it. */
   function scheduleTransferReminder(request: Options): void {
     const { cancel, key, at: dueAt, owner } = request;
-    cancelReminder();
+    stopReminderTimer();
     if (cancel === true || !isFiniteNumber(dueAt)) return;
 
     const showIfDue = () => {
       if (Date.now() < dueAt) return;
-      cancelReminder();
+      stopReminderTimer();
       showOnce(`${key}|reminder`, readNoticeText(request), owner);
     };
     reminderTimer = page.setInterval(showIfDue, REMINDER_CHECK_MS);
@@ -66,14 +69,14 @@ export function createGuidanceServices({ page, device, source, events, notices, 
   }
 
   /**
-   * Cancels the reminder that is not due yet, and removes the latest notification if it is about the route guidance.
-   * The device shows no earlier ones.
+   * Cancels the reminder that is not due yet, and removes the notification if it is about the route guidance. The
+   * device only shows the latest notification.
    */
   function resetNotifications(): void {
-    cancelReminder();
+    stopReminderTimer();
     shownIds.clear();
-    const isLatestAboutGuidance = device.state.notification?.pending === OPEN_GUIDANCE;
-    if (isLatestAboutGuidance) notices.removeLatest();
+    const tapTarget = device.state.notification?.pending;
+    if (tapTarget === TRANSPORT_PAGE) notifier.removeLatest();
   }
 
   const monitor = createGuidanceMonitor({
@@ -99,7 +102,7 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     },
     guidanceMonitoring(request) {
       // a request that only ends the monitoring has no `key` of a route
-      if (typeof request.key === 'string') source.followGuidance(request.key);
+      if (typeof request.key === 'string') source.startOrEndReplay(request.key);
       monitor.update(request);
     },
     guidanceProgress: ({ owner }) => monitor.takeProgress(owner),

@@ -27,20 +27,20 @@ export const closeHost = host.close;
 /** Stops the simulated phone that `startPhone` has started. */
 let stopPhone: (() => void) | undefined;
 
-export const cardText = (): string => find('.app-guidance')?.textContent ?? '';
+export const guidanceCardText = (): string => find('.app-guidance')?.textContent ?? '';
 
 const AT_STOP_M = 60;
 
 type Ride = { from: GeoPoint; to: GeoPoint };
 
 /**
- * Loads the track of the simulated traveller from the host. `createGuidanceReplay` keeps the traveller's route and
- * start time in the session storage.
+ * Loads the track of the simulated traveller from the host. `createGuidanceReplay` keeps the key of the traveller's
+ * route (`course`) and the start time in the session storage.
  */
-async function loadSimulatedTrack(client: HostClient, variant: string) {
+async function loadReplayTrack(client: HostClient, replayVariant: string) {
   const storedReplay = sessionStorage.getItem('host:guidance-replay')!;
   const { course: routeKey, start: startedAt }: { course: string; start: number } = JSON.parse(storedReplay);
-  const query = new URLSearchParams({ course: routeKey, start: String(startedAt), variant });
+  const query = new URLSearchParams({ course: routeKey, start: String(startedAt), variant: replayVariant });
   const points = await client.call<TrackPoint[]>(`guidance-replay?${query}`);
   return { points, startedAt };
 }
@@ -85,8 +85,8 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
     locationSession: { told: true, enabled: true, startedAt: 0 },
   });
   const client = createHostClient(host.fetcher);
-  const guidance = createGuidanceReplay({ host: client, storage: sessionStorage });
-  const source = createLocationSource({ page: window, device: phone, storage: localStorage, guidance });
+  const guidanceReplay = createGuidanceReplay({ host: client, storage: sessionStorage });
+  const source = createLocationSource({ page: window, device: phone, storage: localStorage, guidanceReplay });
   const dialogs = createDialogs(document);
   const journeys = createFlightJourneys({
     page: window,
@@ -152,7 +152,7 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
      * one, in epoch milliseconds.
      */
     async actualRideTimes(rides: readonly Ride[]): Promise<{ boardedAt: number; leftAt: number }[]> {
-      const { points, startedAt } = await loadSimulatedTrack(client, locationSource);
+      const { points, startedAt } = await loadReplayTrack(client, locationSource);
       const timeAtPoint = (index: number) => startedAt + points[index]!.atS * 1000;
       const rideTimes: { boardedAt: number; leftAt: number }[] = [];
       let arrivalIndex = 0;
@@ -166,7 +166,7 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
     /** Advances the time second by second until the condition is true. */
     async until(condition: () => unknown, maxSeconds = 7200): Promise<void> {
       for (let second = 0; !condition(); second += 1) {
-        if (second > maxSeconds) throw new Error(`not so after ${maxSeconds} s: ${condition}\n${cardText()}`);
+        if (second > maxSeconds) throw new Error(`not so after ${maxSeconds} s: ${condition}\n${guidanceCardText()}`);
         await settle(1000);
       }
     },
@@ -177,7 +177,7 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
  * Stops the simulated phone and the page, and removes all mocks, after a test or before the page is opened again. Keeps
  * the session storage, as browsers do when a page is reloaded.
  */
-export function leavePage(): void {
+export function stopPhoneAndPage(): void {
   stopPhone?.();
   stopTransportPage();
   vi.restoreAllMocks();

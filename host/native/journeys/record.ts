@@ -56,12 +56,12 @@ export type JourneysRecord = {
 };
 
 /** A copy of the stored record that is being edited. When the edit is complete, `record` is saved. */
-export type Draft = {
+export type JourneysDraft = {
   record: JourneysRecord;
-  /** The member's e-mail address, or "" for the guest. */
+  /** The member's e-mail address, or `GUEST`. */
   owner: string;
   /** The same object as `record.owners[owner]`, so that changes of it are saved with the record. */
-  ownerData: OwnerRecord;
+  ownerRecord: OwnerRecord;
   /** The host's time at the start of the edit, epoch milliseconds. */
   now: number;
   /** Events that the edit has added. They are shown as notifications after the record is saved. */
@@ -70,10 +70,12 @@ export type Draft = {
   responseFields: Pick<JourneyState, 'pending' | 'pendingTransport' | 'selectedKey' | 'mergeAdded'>;
 };
 
+/** The owner of the journeys that are saved without an account. */
+export const GUEST = '';
 /** Time of the next reminder while none is planned. */
 export const NO_REMINDER = Number.POSITIVE_INFINITY;
-/** The user is reminded again of a delayed flight if that is due at least this long after the previous reminder. */
-const REPEATED_REMINDER_MS = 30 * 60_000;
+/** If a flight is delayed, the user gets another reminder, but only if it is due at least this long after the first. */
+const MIN_DELAY_FOR_NEW_REMINDER_MS = 30 * 60_000;
 const MAX_EVENTS = 200;
 
 /** Creates the error for a call that is refused. The page shows its message to the user. */
@@ -81,10 +83,12 @@ export const userError = (message: string): Error => nativeError(message, 'REFUS
 
 export const parseTimeMs = (text: string | undefined): number => parseTaipeiTime(text) * 1000;
 
+const ALLOWED_BY_DEFAULT = true;
+
 /** Returns a copy of the stored record, or an empty record if nothing is stored yet. */
 export const copyOrCreateRecord = (stored: JourneysRecord | null): JourneysRecord => ({
   revision: 0,
-  network: true,
+  network: ALLOWED_BY_DEFAULT,
   owners: {},
   ...structuredClone(stored),
 });
@@ -95,35 +99,38 @@ export function readOwnerRecord({ owners }: JourneysRecord, owner: string): Owne
 }
 
 /** Returns an owner's part of the record, for editing. Adds an empty part if there is none. */
-function addOwnerRecord(record: JourneysRecord, owner: string): OwnerRecord {
-  const ownerData = readOwnerRecord(record, owner);
-  record.owners = { ...record.owners, [owner]: ownerData };
-  return ownerData;
+function ensureOwnerRecord(record: JourneysRecord, owner: string): OwnerRecord {
+  const ownerRecord = readOwnerRecord(record, owner);
+  record.owners = { ...record.owners, [owner]: ownerRecord };
+  return ownerRecord;
 }
 
-export function createDraft(stored: JourneysRecord | null, owner: string, now: number): Draft {
+export function createJourneysDraft(stored: JourneysRecord | null, owner: string, now: number): JourneysDraft {
   const record = copyOrCreateRecord(stored);
-  const ownerData = addOwnerRecord(record, owner);
-  return { record, owner, ownerData, now, newEvents: [], responseFields: { pending: null, pendingTransport: false } };
-}
-
-/** Returns the data of `owner` in the draft, and adds it if there is none. The page may show another owner. */
-export const getOrAddOwnerData = (draft: Draft, owner: string): OwnerRecord =>
-  owner === draft.owner ? draft.ownerData : addOwnerRecord(draft.record, owner);
-
-export function addEvent({ ownerData, newEvents }: Draft, event: Omit<JourneyEvent, 'read'>): void {
-  const unreadEvent = { ...event, read: false };
-  newEvents.push(unreadEvent);
-  ownerData.events = [...ownerData.events, unreadEvent].slice(-MAX_EVENTS);
+  const ownerRecord = ensureOwnerRecord(record, owner);
+  return { record, owner, ownerRecord, now, newEvents: [], responseFields: { pending: null, pendingTransport: false } };
 }
 
 /**
- * Records that the reminder for a time was shown, or is not needed. A short delay of the flight then does not cause
- * another one.
+ * Returns the record of `owner` for editing, and adds an empty one if there is none. `owner` can differ from that of
+ * the draft, for example if a member has signed in since a notification was shown.
  */
-function markAsReminded(track: StoredJourney, reminderAt: number): void {
-  delete track.remindAt;
-  track.remindedFor = reminderAt;
+export const getOrAddOwnerRecord = (draft: JourneysDraft, owner: string): OwnerRecord =>
+  owner === draft.owner ? draft.ownerRecord : ensureOwnerRecord(draft.record, owner);
+
+export function addEvent({ ownerRecord, newEvents }: JourneysDraft, event: Omit<JourneyEvent, 'read'>): void {
+  const unreadEvent = { ...event, read: false };
+  newEvents.push(unreadEvent);
+  ownerRecord.events = [...ownerRecord.events, unreadEvent].slice(-MAX_EVENTS);
+}
+
+/**
+ * Records that the reminder that was due at `reminderAt` was shown, or is not needed. A short delay of the flight then
+ * does not cause a second reminder.
+ */
+function markAsReminded(journey: StoredJourney, reminderAt: number): void {
+  delete journey.remindAt;
+  journey.remindedFor = reminderAt;
 }
 
 /** Whether the user wants to be reminded of the flight, and the time for that has not passed yet. */
@@ -131,30 +138,30 @@ const canRemindAt = (reminderAt: number, { lead: leadMinutes }: StoredJourney, n
   leadMinutes > 0 && reminderAt > now;
 
 /** Sets the reminder after the user has chosen when to be reminded. */
-export function setReminder(track: StoredJourney, now: number): void {
-  const reminderAt = reminderTime(track, now);
-  if (canRemindAt(reminderAt, track, now)) track.remindAt = reminderAt;
-  else markAsReminded(track, reminderAt);
+export function setReminder(journey: StoredJourney, now: number): void {
+  const reminderAt = reminderTime(journey, now);
+  if (canRemindAt(reminderAt, journey, now)) journey.remindAt = reminderAt;
+  else markAsReminded(journey, reminderAt);
 }
 
 /** Plans another reminder if it is due much later than the previous one, because the flight is delayed. */
-function planRepeatedReminder(track: StoredJourney, now: number): void {
-  const reminderAt = reminderTime(track, now);
-  const previousReminderAt = track.remindedFor ?? 0;
-  const isMuchLater = reminderAt - previousReminderAt >= REPEATED_REMINDER_MS;
-  if (isMuchLater && canRemindAt(reminderAt, track, now)) track.remindAt = reminderAt;
+function planReminderAfterDelay(journey: StoredJourney, now: number): void {
+  const reminderAt = reminderTime(journey, now);
+  const previousReminderAt = journey.remindedFor ?? 0;
+  const isMuchLater = reminderAt - previousReminderAt >= MIN_DELAY_FOR_NEW_REMINDER_MS;
+  if (isMuchLater && canRemindAt(reminderAt, journey, now)) journey.remindAt = reminderAt;
 }
 
 /** Adjusts the reminder after the flight's time has changed. */
-export function updateReminder(track: StoredJourney, now: number): void {
-  if (!track.remindAt) {
-    planRepeatedReminder(track, now);
+export function updateReminder(journey: StoredJourney, now: number): void {
+  if (!journey.remindAt) {
+    planReminderAfterDelay(journey, now);
     return;
   }
-  const isAlreadyDue = track.remindAt <= now;
-  if (isAlreadyDue) return; // it is shown at the end of this edit
-  const newReminderAt = reminderTime(track, now);
-  track.remindAt = Math.max(newReminderAt, now); // if the new time has already passed, the reminder is due at once
+  const isAlreadyDue = journey.remindAt <= now;
+  if (isAlreadyDue) return; // the old reminder is shown as soon as the new flight data is saved
+  const newReminderAt = reminderTime(journey, now);
+  journey.remindAt = Math.max(newReminderAt, now); // if the new time has already passed, the reminder is due at once
 }
 
 export const flightName = ({ code, operating_code, flight_display }: JourneyFlight): string =>
@@ -182,13 +189,13 @@ function describeReminder({ flight, role }: StoredJourney, now: number): string 
  * Adds an event for each reminder that is due. After the device was asleep, a reminder can be late. It is still shown
  * if the flight's time has not passed yet.
  */
-export function addDueReminders(draft: Draft): void {
-  const { now, ownerData } = draft;
-  for (const track of ownerData.tracks) {
-    const { flight, key, remindAt } = track;
+export function addDueReminders(draft: JourneysDraft): void {
+  const { now, ownerRecord } = draft;
+  for (const journey of ownerRecord.tracks) {
+    const { flight, key, remindAt } = journey;
     if (!remindAt || remindAt > now) continue;
-    markAsReminded(track, remindAt);
-    planRepeatedReminder(track, now); // `reminderTime` now returns the second reminder of a delayed departure
+    markAsReminded(journey, remindAt);
+    planReminderAfterDelay(journey, now); // `reminderTime` now returns the second reminder of a delayed departure
 
     const isStillToCome = expectedTimeMs(flight) > now && !flight.cancelled && !flight.completed;
     if (!isStillToCome) continue;
@@ -197,30 +204,30 @@ export function addDueReminders(draft: Draft): void {
       key,
       at: remindAt,
       title: `${flightName(flight)} 行程提醒`,
-      body: describeReminder(track, now),
+      body: describeReminder(journey, now),
       ...(isCargoFlight(flight) && { is_cargo: true }),
     });
   }
 }
 
 /** Returns when the next reminder is due, epoch milliseconds, or NO_REMINDER. */
-export const findNextReminderTime = ({ tracks }: OwnerRecord): number =>
-  Math.min(...tracks.map(({ remindAt }) => remindAt ?? NO_REMINDER));
+export const findNextReminderTime = ({ tracks: journeys }: OwnerRecord): number =>
+  Math.min(...journeys.map(({ remindAt }) => remindAt ?? NO_REMINDER));
 
 /** Returns a journey as pages receive it: without the fields that only this plugin needs, and with `fresh`. */
-function createTrackForPage(storedTrack: StoredJourney, now: number): JourneyTrack {
-  const { source: boardStatus, remindAt, remindedFor, toldTime, ...track } = storedTrack;
-  const { fresh } = dataFreshness({ fetchedAt: track.fetched_at, state: boardStatus }, now);
-  return { ...track, fresh };
+function describeJourneyForPage(storedJourney: StoredJourney, now: number): JourneyTrack {
+  const { source: boardStatus, remindAt, remindedFor, toldTime, ...journey } = storedJourney;
+  const { fresh } = dataFreshness({ fetchedAt: journey.fetched_at, state: boardStatus }, now);
+  return { ...journey, fresh };
 }
 
 /** Returns the state that pages receive. `notificationsAllowed` is the system's permission. */
-export function createJourneyState(draft: Draft, notificationsAllowed: boolean): JourneyState {
-  const { record, owner, ownerData, now, responseFields } = draft;
-  const { tracks, events, favorites, recent, notifications, background } = ownerData;
-  const isMember = owner !== '';
+export function createJourneyState(draft: JourneysDraft, notificationsAllowed: boolean): JourneyState {
+  const { record, owner, ownerRecord, now, responseFields } = draft;
+  const { tracks: journeys, events, favorites, recent, notifications, background } = ownerRecord;
+  const isMember = owner !== GUEST;
   return {
-    tracks: tracks.map((track) => createTrackForPage(track, now)),
+    tracks: journeys.map((journey) => describeJourneyForPage(journey, now)),
     events,
     favorites,
     recent,
@@ -228,7 +235,7 @@ export function createJourneyState(draft: Draft, notificationsAllowed: boolean):
     background,
     permission: notificationsAllowed,
     accountScoped: isMember,
-    guestTrackCount: isMember ? readOwnerRecord(record, '').tracks.length : 0,
+    guestTrackCount: isMember ? readOwnerRecord(record, GUEST).tracks.length : 0,
     ...responseFields,
   };
 }

@@ -14,9 +14,9 @@ import { transitClockText } from '../../../app/src/journeys/transit/clock';
 import {
   addEvent,
   DIVERTED,
-  type Draft,
   flightName,
   isArrival,
+  type JourneysDraft,
   MIN_REPORTED_SHIFT_MS,
   parseTimeMs,
   type StoredJourney,
@@ -45,9 +45,10 @@ function describeLocationChanges(oldFlight: JourneyFlight, newFlight: JourneyFli
 }
 
 /**
- * Returns texts for the changes that users should know about. `knownTimeMs` is the flight's time as the user knows it.
+ * Returns texts for the changes that users should know about. `timeKnownToUserMs` is the flight's time as the user last
+ * knew it.
  */
-function describeChanges(oldFlight: JourneyFlight, newFlight: JourneyFlight, knownTimeMs: number): string[] {
+function describeChanges(oldFlight: JourneyFlight, newFlight: JourneyFlight, timeKnownToUserMs: number): string[] {
   if (newFlight.completed) return [];
   if (newFlight.cancelled) return oldFlight.cancelled ? [] : ['航班取消'];
 
@@ -55,21 +56,21 @@ function describeChanges(oldFlight: JourneyFlight, newFlight: JourneyFlight, kno
   if (oldFlight.cancelled) changes.push('航班恢復');
   if (isDiverted(newFlight) && !isDiverted(oldFlight)) changes.push(DIVERTED);
   const newTimeMs = expectedTimeMs(newFlight);
-  const isTimeChanged = Math.abs(newTimeMs - knownTimeMs) >= MIN_REPORTED_SHIFT_MS;
+  const isTimeChanged = Math.abs(newTimeMs - timeKnownToUserMs) >= MIN_REPORTED_SHIFT_MS;
   if (isTimeChanged)
     changes.push(`${isArrival(newFlight) ? '抵達' : '出發'}時間改為 ${transitClockText(newTimeMs / 1000)}`);
   return [...changes, ...describeLocationChanges(oldFlight, newFlight)];
 }
 
 /** Adds an event if the flight of a journey has changed so much that the user should know. */
-function reportChanges(draft: Draft, track: StoredJourney, oldFlight: JourneyFlight): void {
-  const { flight: newFlight, toldTime: knownTimeMs = expectedTimeMs(oldFlight) } = track;
-  const changes = describeChanges(oldFlight, newFlight, knownTimeMs);
+function reportChanges(draft: JourneysDraft, journey: StoredJourney, oldFlight: JourneyFlight): void {
+  const { flight: newFlight, toldTime: timeKnownToUserMs = expectedTimeMs(oldFlight) } = journey;
+  const changes = describeChanges(oldFlight, newFlight, timeKnownToUserMs);
   if (changes.length === 0) return;
-  track.toldTime = expectedTimeMs(newFlight);
+  journey.toldTime = expectedTimeMs(newFlight);
   addEvent(draft, {
-    id: `change|${track.key}|${draft.now}`,
-    key: track.key,
+    id: `change|${journey.key}|${draft.now}`,
+    key: journey.key,
     at: draft.now,
     title: `${flightName(newFlight)} 航班異動`,
     body: changes.join(' · '),
@@ -86,24 +87,24 @@ export function readBoard(payload: unknown): Board {
 const hasTime = ({ scheduled }: JourneyFlight): boolean => parseTimeMs(scheduled) > 0;
 
 /** Updates the journeys with the flights of an airport's board. Skips journeys whose data is newer than the board. */
-export function applyBoard(draft: Draft, board: Board): void {
-  const tracks = draft.ownerData.tracks.filter(({ flight }) => flight.airport === board.airport);
+export function applyBoard(draft: JourneysDraft, board: Board): void {
+  const journeys = draft.ownerRecord.tracks.filter(({ flight }) => flight.airport === board.airport);
   const boardTimeMs = parseTimeMs(board.fetched_at);
-  if (tracks.length === 0 || Number.isNaN(boardTimeMs)) return;
+  if (journeys.length === 0 || Number.isNaN(boardTimeMs)) return;
 
   const isBoardFresh = dataFreshness({ payload: board }, draft.now).fresh;
   const boardFlights = flightsOfBoard(board);
-  for (const track of tracks) {
-    const oldFlight = track.flight;
-    if (boardTimeMs < parseTimeMs(track.fetched_at)) continue;
+  for (const journey of journeys) {
+    const oldFlight = journey.flight;
+    if (boardTimeMs < parseTimeMs(journey.fetched_at)) continue;
     const newFlight = boardFlights[matchFlightIndex(oldFlight, boardFlights)];
     if (!newFlight) continue;
     // Without a time, the journey would lose its reminder, and would not be refreshed any more.
     if (hasTime(oldFlight) && !hasTime(newFlight)) continue;
 
-    Object.assign(track, { flight: newFlight, fetched_at: board.fetched_at, source: board.status });
-    updateReminder(track, draft.now);
-    if (isBoardFresh) reportChanges(draft, track, oldFlight);
+    Object.assign(journey, { flight: newFlight, fetched_at: board.fetched_at, source: board.status });
+    updateReminder(journey, draft.now);
+    if (isBoardFresh) reportChanges(draft, journey, oldFlight);
   }
 }
 
@@ -111,12 +112,12 @@ export function applyBoard(draft: Draft, board: Board): void {
  * Adds an event for each installed map that has a newer version. The event is resolved when the map is up to date, or
  * when a still newer version replaces it.
  */
-export function updateMapEvents(draft: Draft, maps: unknown): void {
+export function updateMapEvents(draft: JourneysDraft, maps: unknown): void {
   if (!Array.isArray(maps)) throw userError('地圖清單格式不正確，提醒維持原狀。');
   for (const { airport, name, version, updateAvailable } of maps as MapUpdateRow[]) {
     const airportPrefix = `${MAP_UPDATE_PREFIX}${airport}|`;
     const updateId = airportPrefix + version;
-    const airportEvents = draft.ownerData.events.filter(({ id }) => id.startsWith(airportPrefix));
+    const airportEvents = draft.ownerRecord.events.filter(({ id }) => id.startsWith(airportPrefix));
     for (const event of airportEvents) {
       const isCurrent = updateAvailable && event.id === updateId;
       event.resolved = !isCurrent;

@@ -3,8 +3,9 @@ import { findTrackForFlight, journeyFlightKey } from '../../../app/src/journeys/
 import type { JourneyEvent, JourneyFlight, TransportChoice } from '../../../app/src/journeys/journey-state';
 import type { Options } from '../plugin';
 import {
-  type Draft,
-  getOrAddOwnerData,
+  GUEST,
+  getOrAddOwnerRecord,
+  type JourneysDraft,
   type OwnerRecord,
   parseTimeMs,
   type StoredJourney,
@@ -19,15 +20,15 @@ const MAX_RECENT = 10;
 
 const isAirport = (value: unknown): value is string => typeof value === 'string' && /^[A-Z]{4}$/.test(value);
 
-function findTrack({ tracks }: OwnerRecord, key: unknown): StoredJourney {
-  const track = tracks.find((candidate) => candidate.key === key);
-  if (!track) throw userError('此航班已停止追蹤。');
-  return track;
+function findJourney({ tracks: journeys }: OwnerRecord, key: unknown): StoredJourney {
+  const journey = journeys.find((candidate) => candidate.key === key);
+  if (!journey) throw userError('此航班已停止追蹤。');
+  return journey;
 }
 
 /** Returns the saved journey for a flight. Finds it by the flight's data, or else by the journey's key. */
-const findSavedJourney = ({ tracks }: OwnerRecord, flight: JourneyFlight, key: string): StoredJourney | undefined =>
-  findTrackForFlight(tracks, flight) ?? tracks.find((track) => track.key === key);
+const findJourneyForFlight = ({ tracks: journeys }: OwnerRecord, flight: JourneyFlight, key: string) =>
+  findTrackForFlight(journeys, flight) ?? journeys.find((journey) => journey.key === key);
 
 function readFlight(value: unknown): JourneyFlight {
   const flight = (value ?? {}) as JourneyFlight;
@@ -45,29 +46,32 @@ function readChoice(value: unknown): TransportChoice {
 
 /**
  * Moves the guest's journeys to the account of the signed-in member. If both have saved the same flight, the member's
- * journey is kept. Returns the keys of the member's journeys, by the keys that the same flights had for the guest.
+ * journey is kept. Returns a map from each journey's key in the guest's record to its key in the member's record.
  */
-function moveGuestTracks(guest: OwnerRecord, member: OwnerRecord): Map<string, string> {
-  const memberKeyByGuestKey = new Map<string, string>();
-  for (const track of guest.tracks) {
-    const memberTrack = findSavedJourney(member, track.flight, track.key);
-    if (!memberTrack) member.tracks.push(track);
-    memberKeyByGuestKey.set(track.key, memberTrack?.key ?? track.key);
+function moveGuestJourneys(guest: OwnerRecord, member: OwnerRecord): Map<string, string> {
+  const memberJourneyKeys = new Map<string, string>();
+  for (const journey of guest.tracks) {
+    const memberJourney = findJourneyForFlight(member, journey.flight, journey.key);
+    if (!memberJourney) member.tracks.push(journey);
+    memberJourneyKeys.set(journey.key, memberJourney?.key ?? journey.key);
   }
   guest.tracks = [];
-  return memberKeyByGuestKey;
+  return memberJourneyKeys;
 }
 
-/** Moves the events of the moved journeys. The guest keeps all others, such as those about map packages. */
+/**
+ * Moves the guest's events to the member's record if they are about a journey that was moved there. The guest keeps all
+ * others, such as those about map packages.
+ */
 function moveGuestEvents(
   guest: OwnerRecord,
   member: OwnerRecord,
-  memberKeyByGuestKey: ReadonlyMap<string, string>,
+  memberJourneyKeys: ReadonlyMap<string, string>,
 ): void {
   const memberEventIds = new Set(member.events.map(({ id }) => id));
   const remainingEvents: JourneyEvent[] = [];
   for (const event of guest.events) {
-    const memberKey = event.key && memberKeyByGuestKey.get(event.key);
+    const memberKey = event.key && memberJourneyKeys.get(event.key);
     if (!memberKey) remainingEvents.push(event);
     else if (!memberEventIds.has(event.id)) member.events.push({ ...event, key: memberKey });
   }
@@ -75,32 +79,32 @@ function moveGuestEvents(
   member.events.sort((a, b) => a.at - b.at);
 }
 
-type Update = (draft: Draft, data: Options) => void;
+type Update = (draft: JourneysDraft, data: Options) => void;
 
 /** The changes that a page can request, by name. */
 export const journeyUpdates: Readonly<Record<string, Update>> = {
-  recent({ ownerData }, { airport }) {
+  recent({ ownerRecord }, { airport }) {
     if (!isAirport(airport)) throw userError('無法辨識這座機場。');
-    const otherAirports = ownerData.recent.filter((recent) => recent !== airport);
-    ownerData.recent = [airport, ...otherAirports].slice(0, MAX_RECENT);
+    const otherAirports = ownerRecord.recent.filter((recent) => recent !== airport);
+    ownerRecord.recent = [airport, ...otherAirports].slice(0, MAX_RECENT);
   },
 
-  settings({ record, ownerData }, data) {
+  settings({ record, ownerRecord }, data) {
     /** The part of the record that contains each setting, by the setting's name. */
-    const containers: Record<string, object> = { network: record, notifications: ownerData, background: ownerData };
+    const containers: Record<string, object> = { network: record, notifications: ownerRecord, background: ownerRecord };
     const settings = Object.entries(data);
     const areValid = settings.every(([name, value]) => Object.hasOwn(containers, name) && typeof value === 'boolean');
     if (settings.length === 0 || !areValid) throw userError('無法變更這項設定。');
     for (const [name, value] of settings) Object.assign(containers[name]!, { [name]: value });
   },
 
-  add({ ownerData, responseFields }, data) {
+  add({ ownerRecord, responseFields }, data) {
     const flight = readFlight(data['flight']);
     const newKey = journeyFlightKey(flight, flight.airport);
-    const existingTrack = findSavedJourney(ownerData, flight, newKey);
-    responseFields.selectedKey = existingTrack?.key ?? newKey;
-    if (existingTrack) return;
-    ownerData.tracks.push({
+    const existingJourney = findJourneyForFlight(ownerRecord, flight, newKey);
+    responseFields.selectedKey = existingJourney?.key ?? newKey;
+    if (existingJourney) return;
+    ownerRecord.tracks.push({
       key: newKey,
       flight,
       fetched_at: String(data['fetched_at'] ?? ''),
@@ -110,35 +114,35 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
     });
   },
 
-  remove({ ownerData }, { key }) {
-    const removedTrack = findTrack(ownerData, key);
-    ownerData.tracks = ownerData.tracks.filter((track) => track !== removedTrack);
+  remove({ ownerRecord }, { key }) {
+    const removedJourney = findJourney(ownerRecord, key);
+    ownerRecord.tracks = ownerRecord.tracks.filter((journey) => journey !== removedJourney);
   },
 
-  edit({ ownerData, now }, { key, role, lead }) {
-    const track = findTrack(ownerData, key);
+  edit({ ownerRecord, now }, { key, role, lead }) {
+    const journey = findJourney(ownerRecord, key);
     if (role === undefined && lead === undefined) throw userError('沒有要變更的設定。');
     if (role !== undefined && !ROLES.includes(role)) throw userError('行程用途只能選擇自己搭乘或接送親友。');
     if (lead !== undefined && !LEADS.includes(lead)) throw userError('提醒時間只能選擇 30 分鐘、1、2 或 3 小時前。');
 
-    if (role !== undefined) track.role = role as StoredJourney['role'];
+    if (role !== undefined) journey.role = role as StoredJourney['role'];
     if (lead !== undefined) {
-      track.lead = lead as number;
-      setReminder(track, now);
+      journey.lead = lead as number;
+      setReminder(journey, now);
     }
   },
 
-  read({ ownerData }) {
-    for (const event of ownerData.events) event.read = true;
+  read({ ownerRecord }) {
+    for (const event of ownerRecord.events) event.read = true;
   },
 
   'merge-guest'(draft) {
-    const { owner, ownerData: member, responseFields } = draft;
-    if (owner === '') throw userError('請先登入會員，再合併訪客行程。');
-    const guest = getOrAddOwnerData(draft, '');
+    const { owner, ownerRecord: member, responseFields } = draft;
+    if (owner === GUEST) throw userError('請先登入會員，再合併訪客行程。');
+    const guest = getOrAddOwnerRecord(draft, GUEST);
     const previousCount = member.tracks.length;
-    const memberKeyByGuestKey = moveGuestTracks(guest, member);
-    moveGuestEvents(guest, member, memberKeyByGuestKey);
+    const memberJourneyKeys = moveGuestJourneys(guest, member);
+    moveGuestEvents(guest, member, memberJourneyKeys);
     const addedCount = member.tracks.length - previousCount;
     if (addedCount > 0) {
       member.notifications = member.notifications || guest.notifications;
@@ -147,7 +151,7 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
     responseFields.mergeAdded = addedCount;
   },
 
-  transport({ ownerData }, { key, choice }) {
-    findTrack(ownerData, key).transport = readChoice(choice);
+  transport({ ownerRecord }, { key, choice }) {
+    findJourney(ownerRecord, key).transport = readChoice(choice);
   },
 };

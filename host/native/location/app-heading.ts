@@ -10,20 +10,22 @@ type AppHeadingOptions = { page: Window; device: Device; source: LocationSource;
 /** Reports the direction in which the device points: from its compass, or the direction of the simulated track. */
 export function createAppHeading({ page, device, source, now = Date.now }: AppHeadingOptions): NativePlugin {
   const events = createPluginEvents();
-  let stopReports: (() => void) | undefined;
+  let stopHeadingReports: (() => void) | undefined;
 
-  const report = (heading: number, reliable: boolean) =>
+  const reportHeading = ({ heading, reliable }: { heading: number; reliable: boolean }) =>
     events.emit('heading', { heading: (heading + 360) % 360, reliable, reference: 'true', timestamp: now() });
 
-  /** Starts the reports. Returns the function that stops them. */
-  function startReports(): () => void {
+  /** Starts to report the heading. Returns the function that stops the reports. */
+  function startHeadingReports(): () => void {
     if (device.state.locationSource !== 'browser')
       return source.watch((position) => {
-        if ('coords' in position && position.coords.heading !== null) report(position.coords.heading, true);
+        const heading = 'coords' in position ? position.coords.heading : null;
+        if (heading !== null) reportHeading({ heading, reliable: true });
       });
     const onDeviceTurned = (event: Event) => {
       const { alpha, absolute } = event as DeviceOrientationEvent;
-      if (alpha !== null) report(360 - alpha, absolute); // `alpha` increases counterclockwise
+      // `alpha` increases counterclockwise
+      if (alpha !== null) reportHeading({ heading: 360 - alpha, reliable: absolute });
     };
     page.addEventListener(SENSOR_EVENT, onDeviceTurned);
     return () => page.removeEventListener(SENSOR_EVENT, onDeviceTurned);
@@ -34,14 +36,14 @@ export function createAppHeading({ page, device, source, now = Date.now }: AppHe
     events,
     methods: {
       /**
-       * Does nothing here. Phones need the position to calculate true north, which browsers and simulated tracks
-       * already report.
+       * On phones, the page passes its position to this method, because the compass needs it to calculate true north.
+       * Does nothing here: browsers and simulated tracks already report directions from true north.
        */
       reference: () => undefined,
       setEnabled({ enabled }) {
         if (typeof enabled !== 'boolean') throw nativeError('"enabled" is true or false', 'INVALID_ARGUMENT');
-        stopReports?.();
-        stopReports = enabled ? startReports() : undefined;
+        stopHeadingReports?.();
+        stopHeadingReports = enabled ? startHeadingReports() : undefined;
       },
     },
   };

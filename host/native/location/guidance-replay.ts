@@ -23,7 +23,7 @@ const routeKeyOfLeg = (legKey: string): string => legKey.slice(0, Math.max(0, le
 
 /**
  * Returns the simulated error of a GPS receiver, in degrees. It changes slowly, as the sum of two waves with different
- * periods. With another `phase`, the error is another one.
+ * periods. Different values of `phase` give independent errors, for latitude and longitude.
  */
 const noiseDeg = (elapsedS: number, phase: number): number =>
   (NOISE_M * (Math.sin(elapsedS / 3.1 + phase) + Math.sin(elapsedS / 7.7 + 2 * phase))) / METRES_PER_DEGREE;
@@ -37,7 +37,7 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
   let replay: Replay | undefined;
   let isGuidanceActive = false;
   /** The tracks of the replay that were requested. "requested" stands for one that the host has not sent yet. */
-  const tracks = new Map<ReplayVariant, readonly TrackPoint[] | 'requested'>();
+  const trackByVariant = new Map<ReplayVariant, readonly TrackPoint[] | 'requested'>();
 
   /** Returns the replay of the route that ran before the page was reloaded. */
   function readStoredReplay(routeKey: string): Replay | undefined {
@@ -46,11 +46,11 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
   }
 
   function startReplay(routeKey: string): void {
-    const isRunning = isGuidanceActive && replay?.course === routeKey;
-    if (isRunning) return;
+    const replayedRouteKey = isGuidanceActive ? replay?.course : undefined;
+    if (routeKey === replayedRouteKey) return;
     replay = readStoredReplay(routeKey) ?? { course: routeKey, start: Date.now() };
     storage.setItem(KEY, JSON.stringify(replay));
-    tracks.clear();
+    trackByVariant.clear();
     isGuidanceActive = true;
   }
 
@@ -60,23 +60,24 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
   }
 
   /**
-   * Starts or ends the replay with the route guidance of the page. `legKey` identifies the leg that the page is guiding
-   * the traveller through, and is empty if there is no guidance.
+   * Starts the simulated traveller's movement when the page starts its route guidance, and ends it when the guidance
+   * ends. `legKey` identifies the leg that the page is guiding the traveller along. It is empty if there is no
+   * guidance.
    */
-  function followGuidance(legKey: string): void {
+  function startOrEndReplay(legKey: string): void {
     const routeKey = routeKeyOfLeg(legKey);
     if (routeKey) startReplay(routeKey);
     else endReplay();
   }
 
   function requestTrack(requestedReplay: Replay, variant: ReplayVariant): void {
-    tracks.set(variant, 'requested');
+    trackByVariant.set(variant, 'requested');
     const { course, start } = requestedReplay;
     const query = new URLSearchParams({ course, start: String(start), variant });
     host.call<TrackPoint[]>(`guidance-replay?${query}`).then(
       (points) => {
         const isStillCurrent = replay === requestedReplay;
-        if (isStillCurrent) tracks.set(variant, points);
+        if (isStillCurrent) trackByVariant.set(variant, points);
       },
       (cause) => console.warn('The guidance cannot be replayed', cause),
     );
@@ -84,8 +85,8 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
 
   /** Returns the points of a track. Returns undefined until the host has sent them, and requests them once. */
   function readTrack(currentReplay: Replay, variant: ReplayVariant): readonly TrackPoint[] | undefined {
-    if (!tracks.has(variant)) requestTrack(currentReplay, variant);
-    const track = tracks.get(variant);
+    if (!trackByVariant.has(variant)) requestTrack(currentReplay, variant);
+    const track = trackByVariant.get(variant);
     return track === 'requested' ? undefined : track;
   }
 
@@ -111,5 +112,5 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
     };
   }
 
-  return { followGuidance, positionAt };
+  return { followGuidance: startOrEndReplay, positionAt };
 }

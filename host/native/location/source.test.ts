@@ -16,9 +16,9 @@ test("repeats a browser's position like a phone, with the host's time, until it 
   });
   const device = createDevice({ storage, events: window });
   device.set({ locationPermission: 'precise' });
-  const guidance = createGuidanceReplay({ host: createHostClient(fetch), storage });
+  const guidanceReplay = createGuidanceReplay({ host: createHostClient(fetch), storage });
   const report = vi.fn();
-  const stop = createLocationSource({ page, device, storage, guidance }).watch(report);
+  const stop = createLocationSource({ page, device, storage, guidanceReplay }).watch(report);
   const [onPlace, onError] = watchPosition.mock.calls[0];
 
   onPlace({ coords: { latitude: 25, longitude: 121, accuracy: 10 }, timestamp: 1500 } as never);

@@ -39,7 +39,7 @@ type LocationSourceOptions = {
   page: Window;
   device: Device;
   storage: Storage;
-  guidance: GuidanceReplay;
+  guidanceReplay: GuidanceReplay;
   now?: () => number;
 };
 
@@ -47,7 +47,7 @@ type LocationSourceOptions = {
  * Provides the device's position: from the browser, from a simulated track, or from a simulated traveller on the
  * route of the current guidance.
  */
-export function createLocationSource({ page, device, storage, guidance, now = Date.now }: LocationSourceOptions) {
+export function createLocationSource({ page, device, storage, guidanceReplay, now = Date.now }: LocationSourceOptions) {
   // The host sets `__hostClock` on pages that use its simulated clock instead of the real time. The route guidance
   // needs a position for each second of that clock, so if the clock runs faster, positions are reported more often.
   const { __hostClock: hostClock } = page as { __hostClock?: { speed: number } };
@@ -73,7 +73,10 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
     };
   }
 
-  /** Returns the fixed track that the user has chosen in the panel, if any: one of ours, or one from a file. */
+  /**
+   * Returns the track that the user has chosen in the panel: one from `TRACKS`, or one loaded from a file. Returns
+   * undefined if the positions have another source.
+   */
   function findChosenTrack(): Track | undefined {
     const { locationSource } = device.state;
     if (locationSource !== 'recorded') return TRACKS.find(({ id }) => id === locationSource);
@@ -82,12 +85,12 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
   }
 
   /**
-   * Returns the function that calculates the simulated positions: on the guided route, or on a fixed track. Returns
-   * undefined if the user has chosen neither in the panel.
+   * Returns the function that calculates the simulated positions: on the route of the route guidance, or on the chosen
+   * track. Returns undefined if the user has chosen neither in the panel.
    */
-  function findSimulation(): PositionAt | undefined {
-    const guidedVariant = REPLAY_VARIANTS.find(({ id }) => id === device.state.locationSource);
-    if (guidedVariant) return (time) => guidance.positionAt(time, guidedVariant.id);
+  function findSimulatedPositionAt(): PositionAt | undefined {
+    const replayVariant = REPLAY_VARIANTS.find(({ id }) => id === device.state.locationSource);
+    if (replayVariant) return (time) => guidanceReplay.positionAt(time, replayVariant.id);
     const track = findChosenTrack();
     if (!track) return undefined;
     return (time) => {
@@ -139,17 +142,14 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
   function watch(report: ReportPosition): () => void {
     if (!isLocationAllowed(device.state)) return startFailedWatch(PERMISSION_DENIED, report);
     if (device.state.locationSource === 'browser') return watchBrowserPosition(report);
-    const positionAt = findSimulation();
+    const positionAt = findSimulatedPositionAt();
     return positionAt ? watchSimulation(positionAt, report) : startFailedWatch(POSITION_UNAVAILABLE, report);
   }
 
-  return { watch, followGuidance: guidance.followGuidance };
+  return { watch, startOrEndReplay: guidanceReplay.followGuidance };
 }
 
-/**
- * Reports an error, and then nothing more. Like every watch, returns the function that ends it, which has nothing to do
- * here.
- */
+/** Reports an error, and then nothing more. The returned function does nothing, because there is no watch to stop. */
 function startFailedWatch(error: number, report: ReportPosition): () => void {
   report({ error });
   return () => undefined;

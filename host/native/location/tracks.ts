@@ -6,8 +6,8 @@ export type TrackPoint = { latitude: number; longitude: number; atS: number; sil
 export type Track = { id: string; label: string; points: readonly TrackPoint[] };
 
 /**
- * Simulated travellers on the route of the current guidance, without mistakes or with one. The panel offers them as
- * location sources.
+ * Ways in which a simulated traveller can follow the app's route guidance: correctly, without a signal in tunnels, or
+ * with a mistake. The panel offers them as location sources.
  */
 export const REPLAY_VARIANTS = [
   { id: 'guidance', label: '跟隨乘車引導' },
@@ -81,7 +81,7 @@ export const pointBetween = (from: Place, to: Place, share: number): Place => ({
   longitude: from.longitude + (to.longitude - from.longitude) * share,
 });
 
-/** Returns the two neighbouring points of a track between which the traveller is at a time. */
+/** Returns the two neighbouring points of a track between which the traveller is `trackTimeS` after the start. */
 function findSegment(points: readonly TrackPoint[], trackTimeS: number): { from: TrackPoint; to: TrackPoint } {
   if (points.length === 1) return { from: points[0]!, to: points[0]! };
   const toIndex = points.findIndex(({ atS }, index) => index > 0 && atS >= trackTimeS);

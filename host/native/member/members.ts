@@ -7,7 +7,7 @@ const VIEWS = ['account', 'register', 'login'] as const;
 export type MemberView = (typeof VIEWS)[number];
 
 /** Creates the plugin for member accounts. Users sign in on native screens, so that web pages never see a password. */
-export function createMembers({ host, screens }: { host: HostClient; screens: MemberScreens }): NativePlugin {
+export function createMembersPlugin({ host, screens }: { host: HostClient; screens: MemberScreens }): NativePlugin {
   return {
     name: 'Members',
     methods: {

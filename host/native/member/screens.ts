@@ -66,8 +66,8 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
   const { readState, send } = createMemberService(host);
 
   /**
-   * Shows the screen for signing in or creating an account. Resolves with the name of the other of these two screens if
-   * the user wants to open that, with "done" after the user has signed in, and with undefined if the user closes it.
+   * Shows the screen for signing in or for creating an account. Resolves with "done" after the user has signed in, with
+   * the other screen's name if the user switches to that, and with undefined if the user closes the screen.
    */
   function showSignIn(view: SignInView): Promise<SignInView | 'done' | undefined> {
     const { title, text, action, passwordAutocomplete, otherView } = SIGN_IN_VIEWS[view];
@@ -160,21 +160,24 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     });
   }
 
-  /** Shows the screen that fits the user: signed-in members see their own page, whatever `view` is. */
-  async function showScreen(view: MemberView, { member }: State): Promise<void> {
+  /**
+   * Shows an account screen, and resolves when the user has closed it. Signed-in members see their own page,
+   * whatever `view` is.
+   */
+  async function showScreenUntilClosed(view: MemberView, { member }: State): Promise<void> {
     if (member) {
       await showAccount(member);
       return;
     }
     const result = await showSignIn(view === 'register' ? 'register' : 'login');
     const wantsOtherView = result === 'login' || result === 'register';
-    if (wantsOtherView) await showScreen(result, await readState());
+    if (wantsOtherView) await showScreenUntilClosed(result, await readState());
   }
 
   /** Opens an account screen. Resolves when it is visible. Rejects if the member service cannot be reached. */
   async function open(view: MemberView): Promise<void> {
     const state = await readState();
-    showScreen(view, state)
+    showScreenUntilClosed(view, state)
       .catch((error: unknown) => console.error('The member page had to close', error))
       .finally(onClose);
   }

@@ -39,7 +39,7 @@ const sumBytes = (files: DownloadPlan['files']): number => files.reduce((sum, { 
 /** Id of the package with the vehicle models that all airports share. The ids of the others are airport codes. */
 const VEHICLE_PACKAGE = 'VEHICLES';
 
-/** Returns the path of a package among the host's services. */
+/** Returns the URL path of a package, relative to that of the host's services. */
 export const packagePath = (packageId: unknown): string =>
   `map-packages/${encodeURIComponent(String(packageId ?? ''))}`;
 
@@ -102,8 +102,8 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
   }
 
   /**
-   * Installs a version of an airport's package, after the vehicle models that all airports share. Only one installation
-   * can run at a time.
+   * Installs the vehicle models that all airports share, and then a version of an airport's package. Only one
+   * installation can run at a time.
    */
   async function install(airport: string, version: string, allowMetered: boolean): Promise<void> {
     if (running) throw nativeError('另一個下載正在進行，請稍後再試。', 'BUSY');
@@ -113,7 +113,7 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     running = installation;
     try {
       assertCanDownload(installation);
-      const plan = await fetchPlan(airport, version); // may fail, so this comes before the download of the vehicle models
+      const plan = await fetchPlan(airport, version); // before the vehicle models, because it may fail
       await installVehicleModels(installation);
       await installPlan(airport, plan, installation);
     } finally {

@@ -16,7 +16,7 @@ type MapPackagesOptions = {
   storage: Storage;
   apiBaseUrl: () => Promise<string>;
   /** Whether pages treat all available map packages as installed. */
-  allMapsInstalled: boolean;
+  treatsMapsAsInstalled: boolean;
 };
 
 type PackageStatus = {
@@ -51,12 +51,12 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
   const events = createPluginEvents();
   const installer = createPackageInstaller({ host, device, emit: (progress) => events.emit('progress', progress) });
   /** With `auto=1`, the host responds as if every published package were installed. */
-  const treatAllAsInstalledQuery = options.allMapsInstalled ? '?auto=1' : '';
+  const installedOverrideQuery = options.treatsMapsAsInstalled ? '?auto=1' : '';
 
   const readPackageStatus = ({ airport }: Options) =>
-    host.call<PackageStatus>(packagePath(airport) + treatAllAsInstalledQuery);
+    host.call<PackageStatus>(packagePath(airport) + installedOverrideQuery);
   const readAudioAssets = ({ airport }: Options) =>
-    host.call<AudioAssets>(`${packagePath(airport)}/audio${treatAllAsInstalledQuery}`);
+    host.call<AudioAssets>(`${packagePath(airport)}/audio${installedOverrideQuery}`);
 
   async function resolveFile(airport: unknown, path: unknown): Promise<{ uri: string }> {
     const { status, packageVersion, files: installedPaths } = await readPackageStatus({ airport });
@@ -108,7 +108,7 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
     events,
     methods: {
       inspect: readPackageStatus,
-      list: () => host.call(`map-packages${treatAllAsInstalledQuery}`),
+      list: () => host.call(`map-packages${installedOverrideQuery}`),
       catalog: readCatalog,
       connectionInfo: () => ({ online: page.navigator.onLine, metered: device.state.network === 'metered' }),
       install: ({ airport, packageVersion, allowMetered }) =>
@@ -136,7 +136,7 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
       captureScene: storeSceneCapture,
       async copyAirportLink({ airport }) {
         await readPackageStatus({ airport }); // throws an error if the airport is unknown
-        // a link to this host, because the API server's address does not work outside the app
+        // the phone's app links to the API server, but the simulated one's address does not work outside the app
         const link = new URL('/', page.location.origin);
         link.searchParams.set('airport', String(airport));
         await page.navigator.clipboard.writeText(link.href).catch((cause) => {

@@ -136,7 +136,9 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
         const playlist = playlistOf(options);
         if (playlist) openTrack(playlist, playlist.index - 1);
       },
-      configure, // has no owner check, because an announcement may lower the volume before any playlist starts
+      // Other callers than the playlist's owner may use this, because announcements lower the volume. They may do so
+      // even before there is a playlist.
+      configure,
       status,
     },
   };

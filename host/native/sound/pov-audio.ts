@@ -44,15 +44,15 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
   }
 
   /**
-   * Ends the current stream, and reports the final state to the page. A paused stream ends, too, because a live stream
-   * cannot continue where it was paused: the page plays it again.
+   * Disconnects from the current stream, and reports the new state to the page. Pausing disconnects, too, because a
+   * live stream cannot continue where it was paused. To resume, the page starts a new stream.
    */
-  function endStream(finalState: 'paused' | 'error' | 'stopped', reason?: PauseReason): void {
+  function disconnectStream(newState: 'paused' | 'error' | 'stopped', pauseReason?: PauseReason): void {
     const stream = currentStream;
     if (!stream) return;
     currentStream = undefined;
     stream.removePlayer?.();
-    reportState(stream, finalState, reason);
+    reportState(stream, newState, pauseReason);
   }
 
   /** Reports regularly whether the stream advances, and ends it after a long interruption. Returns the timer. */
@@ -69,7 +69,7 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
       const isWaitingForGesture = audio.paused;
       if (hasAdvanced || isWaitingForGesture) stalledMs = 0;
       else stalledMs += PROGRESS_CHECK_MS;
-      if (stalledMs > MAX_STALLED_MS) endStream('error');
+      if (stalledMs > MAX_STALLED_MS) disconnectStream('error');
       else reportState(stream, hasAdvanced ? 'playing' : 'starting');
     }, PROGRESS_CHECK_MS);
   }
@@ -93,10 +93,10 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
     };
     audio.addEventListener('pause', () => {
       const isPausedByMediaKeys = currentStream === stream;
-      if (isPausedByMediaKeys) endStream('paused');
+      if (isPausedByMediaKeys) disconnectStream('paused');
     });
     player.on(Player.Events.ERROR, (_, { fatal }) => {
-      if (fatal) endStream('error');
+      if (fatal) disconnectStream('error');
     });
     page.document.body.append(audio);
     player.loadSource(path);
@@ -105,7 +105,7 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
   }
 
   device.subscribe(({ network }) => {
-    if (network === 'offline') endStream('error');
+    if (network === 'offline') disconnectStream('error');
   });
   const isOwner = ({ owner }: Options) => currentStream?.owner === owner;
 
@@ -120,16 +120,17 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
         currentStream = stream;
         const path = toLocalPath(url, await apiBaseUrl());
         const Player = await loadPlayerClass();
-        const wasEndedMeanwhile = currentStream !== stream;
-        if (wasEndedMeanwhile) return;
+        const wasReplacedOrDisconnected = currentStream !== stream;
+        if (wasReplacedOrDisconnected) return;
         reportState(stream, 'starting');
         startPlayer(stream, Player, path);
       },
       pause(options) {
-        if (isOwner(options)) endStream('paused', options['preview'] ? 'preview' : undefined);
+        const pauseReason = options['preview'] ? 'preview' : undefined;
+        if (isOwner(options)) disconnectStream('paused', pauseReason);
       },
       stop(options) {
-        if (isOwner(options)) endStream('stopped');
+        if (isOwner(options)) disconnectStream('stopped');
       },
     },
   };

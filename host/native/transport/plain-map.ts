@@ -57,7 +57,7 @@ export function drawPlainMap({ map, position, heading }: PlainMapView) {
     return `${(eastM / metresPerUnit).toFixed(1)} ${(-northM / metresPerUnit).toFixed(1)}`;
   }
 
-  /** Returns the position of a point in the drawing. */
+  /** Converts a point of the drawing to its geographic position. */
   function positionAt(x: number, y: number): GeoPoint {
     const metresPerDegreeEast = METRES_PER_DEGREE * Math.cos((centre.latitude * Math.PI) / 180);
     return {

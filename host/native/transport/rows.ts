@@ -1,4 +1,5 @@
-// Converts the rows of a native transport page to markup. `data-kind` is the action that a press on an element reports.
+// Creates the HTML for the rows of the transport screen, which the Android app draws natively. When the user presses an
+// element, its `data-kind` attribute is reported as the action.
 
 import { asRecord } from '../../../app/src/core/readers';
 import { escapeHtml } from '../../../app/src/core/text';
@@ -48,12 +49,12 @@ function renderCard(card: Record<string, unknown>): string {
 
 /** Renders a button with a text, or with the summary of a route: by public transport, or by road. */
 function renderButtonRow(row: Row): string {
-  const isTransitRoute = Boolean(row.routeCard); // `roadCard` is the summary of a route by road
-  const card = asRecord(row.routeCard ?? row.roadCard);
+  const { routeCard: transitCard, roadCard } = row;
+  const card = asRecord(transitCard ?? roadCard);
   const text = toArray(row.lines).join(' ') || row.text;
   const content = card.title ? renderCard(card) : renderText('span', text);
   // a route by public transport can have several operators, and `icon` only belongs to the first
-  const leadingIcon = isTransitRoute ? '' : renderIcon(row.icon);
+  const leadingIcon = transitCard ? '' : renderIcon(row.icon);
   return renderButton(row, leadingIcon + content + renderIcon(row.trailingIcon));
 }
 
@@ -111,11 +112,11 @@ const renderStop = (name: unknown, time: unknown): string => renderTextPair({ ty
 
 /** Renders a ride of a route: the stops where it begins and ends, and between them its service and the other stops. */
 function renderRide(row: Row): string {
-  const { from, time, to, endTime, route, headsign, stops: otherStopsRow } = row;
+  const { from, time, to, endTime, route, headsign, stops: intermediateStopsRow } = row;
   const operator = asRecord(row.system).name;
   const service = [operator, route, headsign].filter(Boolean).join(' · ');
-  const otherStops = otherStopsRow ? renderRows([otherStopsRow as Row]) : '';
-  return renderStop(from, time) + renderText('small', service) + otherStops + renderStop(to, endTime);
+  const intermediateStops = intermediateStopsRow ? renderRow(intermediateStopsRow as Row) : '';
+  return renderStop(from, time) + renderText('small', service) + intermediateStops + renderStop(to, endTime);
 }
 
 function renderRouteStep(row: Row): string {

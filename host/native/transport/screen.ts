@@ -73,12 +73,12 @@ export function createTransportScreen({ document, report, onMeasureWalk }: Trans
   }
 
   /** Reports the Enter key in a field as a click on the field's submit button. */
-  function onEnter({ target }: KeyboardEvent): void {
+  function onEnterKey({ target }: KeyboardEvent): void {
     const submitButtonId = target instanceof HTMLInputElement ? target.dataset.submit : undefined;
     if (!submitButtonId) return;
     const reportSubmitClick = () => report({ kind: 'click', id: submitButtonId });
-    // The browser sends the field's "change" event after this one. The click must be reported after that, because a
-    // later change of the field would cancel what the click has started.
+    // The browser sends the field's "change" event only after this "keydown" event. Wait for it before reporting the
+    // click, because a change that is reported after the click would cancel the click's action.
     setTimeout(reportSubmitClick);
   }
 
@@ -92,7 +92,7 @@ export function createTransportScreen({ document, report, onMeasureWalk }: Trans
   screen.addEventListener('input', onValue);
   screen.addEventListener('change', onValue);
   screen.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && !event.isComposing) onEnter(event);
+    if (event.key === 'Enter' && !event.isComposing) onEnterKey(event);
     if (event.key === 'Escape') onEscape(event);
   });
   for (const name of OWN_EVENTS) host.addEventListener(name, (event) => event.stopPropagation());

@@ -17,7 +17,7 @@ const UNKNOWN_POSITION: TravellerPosition = { position: null, heading: null, sta
 export function createNativeTransportMap({ page, fetcher, isAndroid }: TransportMapOptions): NativePlugin {
   const events = createPluginEvents();
   let traveller = UNKNOWN_POSITION;
-  /** The content that the web page has sent last, until it closes the native page. */
+  /** The content of the native screen: what the web page has sent last. Undefined while the screen is closed. */
   let shownPage: NativeTransportPage | undefined;
   let screen: ReturnType<typeof createTransportScreen> | undefined;
   let latestMessageId: DocumentStamp | undefined;

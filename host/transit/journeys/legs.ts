@@ -5,7 +5,7 @@ import { shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
 import { isoTimeAt, MINUTE } from '../../world/taipei';
-import { patternFieldsOf, toAppId } from '../metro/catalog';
+import { patternFieldsOf, toIdInApp } from '../metro/catalog';
 import { type Place, placeOf } from '../planner/places';
 import { stationIndexesOf, stopsOf } from '../planner/routes';
 import type { Ride, Route, Step } from '../planner/search';
@@ -41,8 +41,8 @@ function createLeg(mode: JourneyLeg['mode'], from: Place, to: Place, departure: 
 
 export function createWalkLeg(from: Place, to: Place, start: number, { metres, seconds }: Walk): JourneyLeg {
   const leg = createLeg('walk', from, to, start, start + seconds);
-  const leadsThroughHalls = metres < MIN_MAPPED_WALK_M; // they are not on the map, so the length is only a guess
-  return leadsThroughHalls ? leg : { ...leg, distance_m: metres };
+  const isDistanceKnown = metres >= MIN_MAPPED_WALK_M;
+  return isDistanceKnown ? { ...leg, distance_m: metres } : leg;
 }
 
 /** Where a journey begins and ends, with the walks to the first stop of the route and from its last stop. */
@@ -68,7 +68,7 @@ function chooseTimeToLeave(start: number, latestTimeToLeave: number): number {
   return firstWaitS > FIRST_WAIT.maxDurationS ? latestTimeToLeave - FIRST_WAIT.spareS : start;
 }
 
-/** Returns the leg for a ride or transfer, after the wait for it, if any. */
+/** Returns the leg for a ride or transfer. If passengers must wait for a ride, a leg for the wait comes first. */
 function createStepLegs({ ride, transfer, departure, arrival }: Step, previousArrival: number): JourneyLeg[] {
   if (transfer) return [createTransferLeg(transfer, departure, arrival)];
   const leg = createRideLeg(ride, departure, arrival);
@@ -110,7 +110,7 @@ function describeBus(line: BusLine) {
 }
 
 function describeTrain(train: Trip, ride: Ride) {
-  const system = toAppId(train.system);
+  const system = toIdInApp(train.system);
   const destination = shortNameOf(destinationOf(train));
   const common = { system, operator: { id: system, name: OPERATORS[system] }, headsign: destination, destination };
   const { pattern, number, serviceClass } = train;
@@ -123,6 +123,6 @@ function describeTrain(train: Trip, ride: Ride) {
     ...patternFields,
     ...common,
     route_label: patternFields.line_name,
-    stations: pattern.stations.slice(boardingIndex, alightingIndex + 1).map(toAppId),
+    stations: pattern.stations.slice(boardingIndex, alightingIndex + 1).map(toIdInApp),
   };
 }

@@ -116,15 +116,16 @@ function findJourneyRoutes(request: JourneyRequest, start: number): JourneyRoute
   const bestFirst = [...rideRoutes, ...walkRoutes].sort(
     (left, right) => arrivalWithPenalties(left) - arrivalWithPenalties(right),
   );
-  return removeMuchSlowerKind(bestFirst).slice(0, maxAlternatives);
+  return removeWalkOrRidesIfMuchSlower(bestFirst).slice(0, maxAlternatives);
 }
 
 /** Removes the route on foot if rides are much faster, and the rides if the route on foot is much faster. */
-function removeMuchSlowerKind(bestFirst: readonly JourneyRoute[]): JourneyRoute[] {
+function removeWalkOrRidesIfMuchSlower(bestFirst: readonly JourneyRoute[]): JourneyRoute[] {
   const best = bestFirst[0];
-  const isSameKindAsBest = ({ isOnFoot }: JourneyRoute) => isOnFoot === best.isOnFoot;
-  const isNearlyAsFast = ({ arrival }: JourneyRoute) => arrival <= best.arrival + MAX_DELAY_S;
-  return bestFirst.filter((route) => isSameKindAsBest(route) || isNearlyAsFast(route));
+  return bestFirst.filter(({ isOnFoot, arrival }) => {
+    const isMuchSlower = arrival > best.arrival + MAX_DELAY_S;
+    return isOnFoot === best.isOnFoot || !isMuchSlower;
+  });
 }
 
 const createPlace = ({ latitude, longitude, label }: GeoPoint & { label?: unknown }): Place => ({
@@ -152,7 +153,7 @@ function findRideRoutes(request: JourneyRequest, origin: Place, terminal: Place,
     mayStartOrEndWithTransfer: false, // `origins` and `goals` already hold the walks at both ends
     start,
     maxRides: Math.floor(maxTransfers) + 1,
-    isOffered: ({ mode }) => allowedModes.includes(mode),
+    isAllowed: ({ mode }) => allowedModes.includes(mode),
   });
   return routes.map((route) => {
     const walkToFirstStop = walksToStops.get(route.firstStop)!;
@@ -165,7 +166,7 @@ function findRideRoutes(request: JourneyRequest, origin: Place, terminal: Place,
 const secondsByStop = (walks: ReadonlyMap<string, Walk>): Map<string, number> =>
   new Map([...walks].map(([stop, { seconds }]) => [stop, seconds]));
 
-/** Returns a value by which routes are compared: the arrival, which is later for more rides and longer walks. */
+/** Returns the value by which routes are compared: the arrival time, plus penalties for rides and for walking. */
 function arrivalWithPenalties({ arrival, legs }: JourneyRoute): number {
   const ridesPenaltyS = PENALTIES.perRideS * countRides(legs);
   const walkingPenaltyS = PENALTIES.perWalkingSecondS * sumSeconds(legs.filter(isWalking));

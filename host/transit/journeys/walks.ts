@@ -13,14 +13,16 @@ import { findNearbyAirport, findStreetPoints, streetSearchOf } from '../streets/
 export type Walk = { metres: number; seconds: number };
 
 const DETOUR = 1.3; // where no streets are mapped, a walk is assumed to be this many times as long as the straight line
-export const MIN_MAPPED_WALK_M = 150; // shorter walks lead through halls that are not on the map
+/** Shorter walks are assumed to lead through halls. These are not on the map, so the distance is only a guess. */
+export const MIN_MAPPED_WALK_M = 150;
+const MAX_STREET_DETOUR = 2; // the search ignores walks that are much longer than this many times the straight line
 const USUAL_WALK_M = 1300; // stops farther away are considered only if there are fewer than `MIN_STOPS` nearer ones
 // How many stops are considered near a place. Railway stations and bus stops are counted separately.
 const MIN_STOPS = 3;
 const MAX_STOPS = 24;
 const PLATFORM_ACCESS_S: Record<string, number> = { BUS: 0, THSR: 300, KLRT: 30 };
 const DEFAULT_PLATFORM_ACCESS_S = 120;
-const SAME_TERMINAL_M = 350; // a terminal has its nearest stop, and all that are less than this much farther away
+const SAME_TERMINAL_M = 350; // stops serve a terminal if they are less than this much farther away than its nearest one
 
 const walkSeconds = (metres: number): number => Math.round(metres / (WALKING_KMH / 3.6));
 
@@ -61,8 +63,9 @@ function searchStreetDistances(origin: GeoPoint, goals: readonly GeoPoint[], max
     .filter(({ endPoints }) => endPoints.length > 0);
   if (!startPoints.length || !goalsNearStreets.length) return new Map();
 
+  // the search ignores longer routes, so that it ends early if the goals are near
   const farthestGoalM = Math.max(...goals.map((goal) => haversineMeters(origin, goal)));
-  const maxRouteM = 2 * farthestGoalM + USUAL_WALK_M; // so that the search ends early if the goals are near
+  const maxRouteM = MAX_STREET_DETOUR * farthestGoalM + USUAL_WALK_M;
   const routes = streetSearchOf(icao).walking.findRoutes(
     startPoints,
     goalsNearStreets.map(({ endPoints }) => endPoints),

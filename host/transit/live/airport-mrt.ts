@@ -8,7 +8,7 @@ import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR } from '../../world/taipei';
 import { timetableNote } from './notes';
 
-const NEXT_POLL_S = 45; // trains that depart before the page's next request must already be in the response
+const NEXT_POLL_S = 45; // the page's next request comes within this time, so trains that depart until then are included
 const VALID_S = 180;
 const JUST_LEFT_S = 15;
 const LOOK_AHEAD_S = 8 * HOUR; // long enough to find the first train of the morning, if the request comes at night
@@ -23,7 +23,7 @@ export const directionLetter = ({ direction }: Trip): 'S' | 'N' => (direction ==
  */
 export function createAirportMrtResponse(now: number) {
   const allStations = patternOf(AIRPORT_MRT_LINE).stations;
-  const stationsInScenes = [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS];
+  const stationsOn3dPages = [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS];
   return {
     status: 'timetable_estimated',
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
@@ -33,7 +33,7 @@ export function createAirportMrtResponse(now: number) {
     source: OPERATOR_PAGES.TYMC,
     station_names: Object.fromEntries(allStations.map((id) => [codeOf(id), shortNameOf(id)])),
     trains: runsBetween('TYMC', now, now + NEXT_POLL_S).map((run) => describeTrain(run, now)),
-    arrivals: Object.fromEntries(stationsInScenes.map((code) => [code, findNextTrains(code, now)])),
+    arrivals: Object.fromEntries(stationsOn3dPages.map((code) => [code, findNextTrains(code, now)])),
   };
 }
 

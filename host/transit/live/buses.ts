@@ -37,7 +37,7 @@ export function createBusResponse(icao: AirportCode, now: number) {
   const { route_paths: paths, station_anchors: anchors, ...network } = readPackagedNetwork(icao);
   const coachLines = coachLinesOf(icao);
   const nextArrivals = coachLines
-    .flatMap((coachLine) => coachLine.waypoints.map((waypoint) => createNextArrival(coachLine, waypoint, now)))
+    .flatMap((coachLine) => coachLine.waypoints.map((waypoint) => describeNextArrival(coachLine, waypoint, now)))
     .filter((arrival) => arrival !== null);
   const positionReports = coachLines
     .flatMap((coachLine) => coachRunsInScene(coachLine, now))
@@ -70,16 +70,17 @@ const lineFieldsOf = ({ name, routeId, id, direction, operator, origin, destinat
 });
 
 /** Returns when a coach last reported its position. Each coach reports at its own regular interval. */
-function lastReportAt({ id, airportArrival }: CoachRun, now: number): number {
+function latestReportTime({ id, airportArrival }: CoachRun, now: number): number {
   const { min, max } = REPORT_INTERVAL_S;
   const intervalS = min + Math.floor(seededRandom(seedOf(id)) * (max - min + 1));
-  const intervalCount = Math.floor((now - airportArrival) / intervalS); // negative before the arrival
-  return airportArrival + intervalCount * intervalS;
+  // the arrival at the airport counts as one of the reports, and may still be in the future
+  const reportsSinceArrival = Math.floor((now - airportArrival) / intervalS);
+  return airportArrival + reportsSinceArrival * intervalS;
 }
 
 /** Returns the latest report of a coach, or null if the coach was not in the scene at that time. */
 function createPositionReport(run: CoachRun, now: number) {
-  const observedAt = lastReportAt(run, now);
+  const observedAt = latestReportTime(run, now);
   const coach = coachPositionAt(run, observedAt);
   if (!coach) return null;
   const { busLine } = run.coachLine;
@@ -109,17 +110,20 @@ function compassHeading(icao: AirportCode, from: PlanPoint, to: PlanPoint): numb
   return Math.round(FRAMES[icao].bearing + sceneAngleDeg + 360) % 360;
 }
 
-/** Returns the next arrival of a coach at one waypoint of its line. Null if that is no stop at the airport. */
-function createNextArrival(coachLine: CoachLine, waypoint: Waypoint, now: number) {
+/**
+ * Returns the next arrival of a coach at a waypoint. Returns null if the waypoint is not a stop at the airport, or if
+ * no coach arrives there soon.
+ */
+function describeNextArrival(coachLine: CoachLine, waypoint: Waypoint, now: number) {
   const { stop } = waypoint;
   if (!stop?.atAirport || !stop.position) return null;
   const [nextRun] = coachRunsReaching(coachLine, waypoint, now + 1, now + ANNOUNCED_S);
   if (!nextRun) return null;
-  const arrival = nextRun.airportArrival + waypoint.arrivalS;
+  const arrival = nextRun.airportArrival + waypoint.arrivalOffsetS;
   return {
     ...lineFieldsOf(coachLine.busLine),
     stop_name: stopPlanAt(coachLine.busLine.airport, stop.position).name,
-    observed_at: isoTimeAt(lastReportAt(nextRun, now)),
+    observed_at: isoTimeAt(latestReportTime(nextRun, now)),
     estimated_seconds: Math.round(arrival - now),
     message: '模擬到站時間',
   };

@@ -15,10 +15,15 @@ const ACCELERATION_MPS2 = 0.8;
 const DWELL_S = { airport: 45, street: 15 };
 
 /**
- * A stop on the way, or one of the two ends of the path. `along` is its distance from the start of the path in metres.
- * Times are in seconds after a coach arrives at the airport, so they are negative before that.
+ * A stop on the way, or one of the two ends of the path. `distanceM` is its distance from the start of the path. Times
+ * are in seconds after a coach arrives at the airport, so they are negative before that.
  */
-export type Waypoint = { along: number; arrivalS: number; departureS: number; stop?: BusLineStop | undefined };
+export type Waypoint = {
+  distanceM: number;
+  arrivalOffsetS: number;
+  departureOffsetS: number;
+  stop?: BusLineStop | undefined;
+};
 
 /** A bus line, with the path and the stops that all its coaches have in the airport's scene. */
 export type CoachLine = { busLine: BusLine; shape: SceneShape; distances: number[]; waypoints: Waypoint[] };
@@ -37,11 +42,11 @@ export const coachLinesOf = memoize((icao: AirportCode): CoachLine[] => {
 function createCoachLine(busLine: BusLine, shape: SceneShape): CoachLine {
   const distances = distancesAlong(shape.points);
   const waypoints = createWaypoints(busLine, shape, distances[distances.length - 1]);
-  const airportArrivalS = waypoints.find(({ stop }) => stop?.atAirport)?.arrivalS ?? 0;
-  // from here on, all times count from the arrival at the airport
+  const airportArrivalS = waypoints.find(({ stop }) => stop?.atAirport)?.arrivalOffsetS ?? 0;
+  // from here on, all times are relative to the arrival at the airport
   for (const waypoint of waypoints) {
-    waypoint.arrivalS -= airportArrivalS;
-    waypoint.departureS -= airportArrivalS;
+    waypoint.arrivalOffsetS -= airportArrivalS;
+    waypoint.departureOffsetS -= airportArrivalS;
   }
   return { busLine, shape, distances, waypoints };
 }
@@ -53,11 +58,11 @@ function dwellSecondsAt(stop: BusLineStop | undefined): number {
 
 /** Returns the waypoints of a path. Their times are in seconds after the coach begins to drive along it. */
 function createWaypoints(busLine: BusLine, shape: SceneShape, pathLengthM: number): Waypoint[] {
-  const waypoints: Waypoint[] = [{ along: 0, arrivalS: 0, departureS: 0 }];
-  function addWaypoint(along: number, stop?: BusLineStop): void {
+  const waypoints: Waypoint[] = [{ distanceM: 0, arrivalOffsetS: 0, departureOffsetS: 0 }];
+  function addWaypoint(distanceM: number, stop?: BusLineStop): void {
     const previous = waypoints[waypoints.length - 1];
-    const arrivalS = previous.departureS + planDrive(along - previous.along).durationS;
-    waypoints.push({ along, arrivalS, departureS: arrivalS + dwellSecondsAt(stop), stop });
+    const arrivalOffsetS = previous.departureOffsetS + planDrive(distanceM - previous.distanceM).durationS;
+    waypoints.push({ distanceM, arrivalOffsetS, departureOffsetS: arrivalOffsetS + dwellSecondsAt(stop), stop });
   }
   for (const { along, sequence } of shape.halts) {
     const stop = busLine.stops.find((candidate) => candidate.sequence === sequence);
@@ -118,17 +123,20 @@ export function coachRunsAtAirportBetween(coachLine: CoachLine, from: number, to
 
 /** Returns the coaches of a line that reach one of its waypoints between the times `from` and `to`. */
 export function coachRunsReaching(coachLine: CoachLine, waypoint: Waypoint, from: number, to: number): CoachRun[] {
-  const sinceAirportS = waypoint.arrivalS;
+  const sinceAirportS = waypoint.arrivalOffsetS;
   return coachRunsAtAirportBetween(coachLine, from - sinceAirportS, to - sinceAirportS);
 }
 
-/** Returns the coaches of a line that are in the scene at a time. */
+/**
+ * Returns the coaches of a line that are in the scene at a time. They reach the airport after the coach that is just
+ * leaving the scene, and before the one that is just entering it.
+ */
 export function coachRunsInScene(coachLine: CoachLine, time: number): CoachRun[] {
   const { waypoints } = coachLine;
   const lastWaypoint = waypoints[waypoints.length - 1];
-  const earliestAirportArrival = time - lastWaypoint.arrivalS; // of a coach that leaves the scene now
-  const latestAirportArrival = time - waypoints[0].arrivalS; // of a coach that enters it now
-  return coachRunsAtAirportBetween(coachLine, earliestAirportArrival, latestAirportArrival);
+  const arrivalOfLeavingCoach = time - lastWaypoint.arrivalOffsetS;
+  const arrivalOfEnteringCoach = time - waypoints[0].arrivalOffsetS;
+  return coachRunsAtAirportBetween(coachLine, arrivalOfLeavingCoach, arrivalOfEnteringCoach);
 }
 
 /**
@@ -137,16 +145,16 @@ export function coachRunsInScene(coachLine: CoachLine, time: number): CoachRun[]
  */
 export function coachPositionAt({ coachLine, airportArrival }: CoachRun, time: number) {
   const { shape, distances, waypoints } = coachLine;
-  const sinceAirportS = time - airportArrival; // the times of the waypoints count from there, too
-  const reachedIndex = waypoints.findLastIndex(({ arrivalS }) => arrivalS <= sinceAirportS);
+  const sinceAirportS = time - airportArrival; // the times of the waypoints are also relative to this arrival
+  const reachedIndex = waypoints.findLastIndex(({ arrivalOffsetS }) => arrivalOffsetS <= sinceAirportS);
   const reached = waypoints[reachedIndex];
   const next = waypoints[reachedIndex + 1];
   if (!reached || !next) return null;
-  const drivingS = Math.max(sinceAirportS - reached.departureS, 0); // 0 while the coach stands at a stop
-  const { metres, speedMps } = progressAfter(drivingS, next.along - reached.along);
-  const along = reached.along + metres;
-  const { point, segment } = pointAlongPolyline(shape.points, along, distances);
-  return { along, point, behind: shape.points[segment], ahead: shape.points[segment + 1], speedMps };
+  const drivingS = Math.max(sinceAirportS - reached.departureOffsetS, 0); // 0 while the coach stands at a stop
+  const { metres, speedMps } = progressAfter(drivingS, next.distanceM - reached.distanceM);
+  const distanceM = reached.distanceM + metres;
+  const { point, segment } = pointAlongPolyline(shape.points, distanceM, distances);
+  return { distanceM, point, behind: shape.points[segment], ahead: shape.points[segment + 1], speedMps };
 }
 
 function findCoachRun(icao: AirportCode, id: string): CoachRun | undefined {
@@ -165,6 +173,6 @@ export function simulatedCoachPosition(icao: AirportCode, id: string, time: numb
   const coach = coachRun && coachPositionAt(coachRun, time);
   if (!coach) return undefined;
   const airportStops = coachRun.coachLine.waypoints.filter(({ stop }) => stop?.atAirport);
-  const distancesToStops = airportStops.map(({ along }) => Math.abs(along - coach.along));
+  const distancesToStops = airportStops.map(({ distanceM }) => Math.abs(distanceM - coach.distanceM));
   return { point: coach.point, toAirportStopM: Math.min(...distancesToStops) };
 }

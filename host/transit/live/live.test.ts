@@ -147,7 +147,7 @@ test('a coach drives without a jump, and stands at its stop at the announced tim
 
   const alongs = Array.from(
     { length: 2400 },
-    (_, second) => coachPositionAt(run, due - 1200 + second)?.along ?? [],
+    (_, second) => coachPositionAt(run, due - 1200 + second)?.distanceM ?? [],
   ).flat();
   const moves = alongs.slice(1).map((along, index) => along - alongs[index]);
   expect([Math.min(...moves) > -1e-6, Math.max(...moves) < 9]).toEqual([true, true]);

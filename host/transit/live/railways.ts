@@ -19,8 +19,8 @@ const TRA_DIRECTIONS = { north: 0, south: 1 } as const;
 /**
  * Returns the response to /api/transit/national-rail: the departures of one railway station. All trains are on time.
  */
-export function createRailwayResponse(icao: AirportCode, sceneId: string, now: number) {
-  const station = railwayStationsAround(icao).find(({ id }) => railwaySceneId(id) === sceneId);
+export function createRailwayResponse(icao: AirportCode, stationIdInScene: string, now: number) {
+  const station = railwayStationsAround(icao).find(({ id }) => railwaySceneId(id) === stationIdInScene);
   if (!station) throw new Refusal('unknown station');
   const rows = departuresAt(station.id, now - RECENT_S, now + LOOK_AHEAD_S).map(createRow);
   const comingRows = rows.filter(({ expected }) => expected >= now);

@@ -26,18 +26,18 @@ const SYSTEMS = new Map<string, RailSystem[]>([
  * Converts the id of a system, station or service pattern to the id that the app uses. The app has no code for
  * Kaohsiung's light rail, so it receives the code of Kaohsiung's metro instead.
  */
-export const toAppId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
+export const toIdInApp = (id: string): string => id.replace(/^KLRT/, 'KRTC');
 
 /**
- * The metro stations, and the service patterns (the stops of a line's trains in one direction), that users can choose
- * for one airport. "App ids" are those that the app uses.
+ * The metro stations and service patterns that users can choose for one airport. A service pattern is the list of stops
+ * of a line's trains in one direction.
  */
 export type MetroCatalog = {
   airport: string;
   systems: RailSystem[];
-  /** Ids of the stations in the rail network. */
-  stationIdsByAppId: ReadonlyMap<string, string>;
-  patternsByAppId: ReadonlyMap<string, RailPattern>;
+  /** The rail network's id of each station, by the id that the app uses for it. */
+  stationIdsByIdInApp: ReadonlyMap<string, string>;
+  patternsByIdInApp: ReadonlyMap<string, RailPattern>;
 };
 
 const metroCatalogOf = memoize((airport: string): MetroCatalog => {
@@ -58,8 +58,8 @@ const metroCatalogOf = memoize((airport: string): MetroCatalog => {
   return {
     airport,
     systems,
-    stationIdsByAppId: new Map(directStationsFirst.map(({ id }) => [toAppId(id), id])),
-    patternsByAppId: new Map(patterns.map((pattern) => [toAppId(pattern.id), pattern])),
+    stationIdsByIdInApp: new Map(directStationsFirst.map(({ id }) => [toIdInApp(id), id])),
+    patternsByIdInApp: new Map(patterns.map((pattern) => [toIdInApp(pattern.id), pattern])),
   };
 });
 
@@ -69,27 +69,31 @@ export function readMetroCatalog(query: URLSearchParams): MetroCatalog {
   return metroCatalogOf(airport);
 }
 
-/** Reads a station from the query parameter `key`, and returns its id in the rail network. */
-export function readStation({ stationIdsByAppId }: MetroCatalog, query: URLSearchParams, key: string): string {
-  const id = stationIdsByAppId.get(query.get(key) ?? '');
+/** Reads a station from a query parameter, and returns its id in the rail network. */
+export function readStationId(
+  { stationIdsByIdInApp }: MetroCatalog,
+  query: URLSearchParams,
+  parameterName: string,
+): string {
+  const id = stationIdsByIdInApp.get(query.get(parameterName) ?? '');
   if (!id) throw new Refusal('unknown station');
   return id;
 }
 
 /** Returns the fields with which all responses about metro routes begin. */
-export const commonFieldsOf = ({ airport }: MetroCatalog) => ({
+export const commonResponseFields = ({ airport }: MetroCatalog) => ({
   schema_version: 1 as const,
   airport,
   snapshot_id: `timetable-${timetableDate()}`,
   source: DEMONSTRATION.routes,
 });
 
-/** Returns a pattern's operator, line and destination. */
+/** Returns the fields that describe a service pattern in responses, such as its operator, line and destination. */
 export function patternFieldsOf(pattern: RailPattern) {
   const { id, system, line, service, stations } = pattern;
   return {
-    pattern_id: toAppId(id),
-    system: toAppId(system),
+    pattern_id: toIdInApp(id),
+    system: toIdInApp(system),
     line,
     route_id: line,
     line_name: railNetwork().lines.find((other) => other.system === system && other.line === line)?.name,
@@ -100,12 +104,12 @@ export function patternFieldsOf(pattern: RailPattern) {
 
 function describeStation(id: string): TransitStation {
   const { nameEn, position } = stationOf(id);
-  return { id: toAppId(id), name: shortNameOf(id), english: nameEn, ...geoPointOf(position) };
+  return { id: toIdInApp(id), name: shortNameOf(id), english: nameEn, ...geoPointOf(position) };
 }
 
 function describePattern(pattern: RailPattern): TransitPattern {
   const { pattern_id: id, ...service } = patternFieldsOf(pattern);
-  return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(toAppId) };
+  return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(toIdInApp) };
 }
 
 const airportAreas = once(
@@ -113,14 +117,14 @@ const airportAreas = once(
 );
 
 export const createStationsResponse = (metro: MetroCatalog): TransitStations => ({
-  ...commonFieldsOf(metro),
-  stations: [...metro.stationIdsByAppId.values()].map(describeStation),
+  ...commonResponseFields(metro),
+  stations: [...metro.stationIdsByIdInApp.values()].map(describeStation),
 });
 
 export const createCatalogResponse = (metro: MetroCatalog): TransitCatalog => ({
   ...createStationsResponse(metro),
   airport_stations: airportMetroStations[metro.airport].map(describeStation),
-  patterns: [...metro.patternsByAppId.values()].map(describePattern),
+  patterns: [...metro.patternsByIdInApp.values()].map(describePattern),
   airport_areas: airportAreas(),
   capabilities: { current_station_origin: true },
 });

@@ -4,7 +4,7 @@ import { headwaysOf } from '../../../data/rail/timetable/headway-trips';
 import { type Departure, dayKindOf, iterateDepartures } from '../../../data/rail/timetable/timetable';
 import { Refusal } from '../../world/responses/api-request';
 import { DAY, dateAt, MINUTE, midnightOf } from '../../world/taipei';
-import { commonFieldsOf, type MetroCatalog, readStation, toAppId } from './catalog';
+import { commonResponseFields, type MetroCatalog, readStationId, toIdInApp } from './catalog';
 
 const FRESH_S = 180; // departures count as current for this long; the app requests new ones every 90 s
 const DEPARTURES_LISTED = 4;
@@ -35,7 +35,7 @@ type TrainRequest = {
   station: string;
   /** If given, only trains that stop at this station are returned. */
   alighting: string | undefined;
-  /** When the passenger is on the platform. */
+  /** When the passenger arrives on the platform, Unix seconds. */
   readyAt: number;
   now: number;
 };
@@ -52,8 +52,8 @@ function findNextTrains({ pattern, station, alighting, readyAt }: Omit<TrainRequ
 }
 
 /**
- * Returns the fields of a response that contain the next trains of a pattern at a station. Lines without a timetable
- * have no planned departures. `live_arrivals` simulates a live source: its trains are always on time.
+ * Returns the fields of a response that contain the next trains of a service pattern at a station. `next_departures` is
+ * empty for lines without a timetable. `live_arrivals` simulates a live source whose trains are always on time.
  */
 export function describeNextTrains(request: TrainRequest) {
   const { pattern, readyAt, now } = request;
@@ -80,10 +80,10 @@ export function describeNextTrains(request: TrainRequest) {
 }
 
 export function createDeparturesResponse(metro: MetroCatalog, query: URLSearchParams, now: number): TransitDepartures {
-  const pattern = metro.patternsByAppId.get(query.get('pattern_id') ?? '');
+  const pattern = metro.patternsByIdInApp.get(query.get('pattern_id') ?? '');
   if (!pattern) throw new Refusal('unknown pattern');
-  const station = readStation(metro, query, 'station');
-  const alighting = query.has('alighting') ? readStation(metro, query, 'alighting') : undefined;
+  const station = readStationId(metro, query, 'station');
+  const alighting = query.has('alighting') ? readStationId(metro, query, 'alighting') : undefined;
   const stationIndex = pattern.stations.indexOf(station);
   const isAlightingBefore = alighting !== undefined && pattern.stations.lastIndexOf(alighting) <= stationIndex;
   if (stationIndex < 0 || isAlightingBefore) {
@@ -91,10 +91,10 @@ export function createDeparturesResponse(metro: MetroCatalog, query: URLSearchPa
   }
   const nextTrains = describeNextTrains({ pattern, station, alighting, readyAt: now, now });
   return {
-    ...commonFieldsOf(metro),
-    pattern_id: toAppId(pattern.id),
-    station: toAppId(station),
-    alighting: alighting && toAppId(alighting),
+    ...commonResponseFields(metro),
+    pattern_id: toIdInApp(pattern.id),
+    station: toIdInApp(station),
+    alighting: alighting && toIdInApp(alighting),
     ...nextTrains,
     ...createTimingFields(now, nextTrains.live_arrivals.length ? 'live' : 'reference'),
   };

@@ -7,15 +7,17 @@ import { placeOf, platformOf, trackBetween } from '../planner/places';
 import { stationIndexesOf } from '../planner/routes';
 import type { Ride, Step } from '../planner/search';
 import type { Transfer } from '../planner/transfers';
-import { patternFieldsOf, toAppId } from './catalog';
+import { patternFieldsOf, toIdInApp } from './catalog';
 import { describeNextTrains } from './departures';
 
-/** The response also has the time of departure (`estimated_departure_at`), which the app does not read. */
+/**
+ * A leg by train, as in the response. The app's type has no `estimated_departure_at`, because the app does not read it.
+ */
 export type RailLeg = TransitLeg & { estimated_departure_at?: number | undefined };
 
 const stationFieldsOf = (from: string, to: string) => ({
-  boarding_station: toAppId(from),
-  alighting_station: toAppId(to),
+  boarding_station: toIdInApp(from),
+  alighting_station: toIdInApp(to),
   boarding_name: shortNameOf(from),
   alighting_name: shortNameOf(to),
 });
@@ -33,14 +35,14 @@ export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt:
   const boarding = stations[0];
   const alighting = stations[stations.length - 1];
   return {
-    id: `${toAppId(pattern.id)}:${codeOf(boarding)}-${codeOf(alighting)}`,
+    id: `${toIdInApp(pattern.id)}:${codeOf(boarding)}-${codeOf(alighting)}`,
     mode: 'rail',
     ...stationFieldsOf(boarding, alighting),
     ...patternFieldsOf(pattern),
     destination: shortNameOf(destinationOf(train)),
-    stations: stations.map(toAppId),
+    stations: stations.map(toIdInApp),
     stops: stations.map((id, index) => ({
-      id: toAppId(id),
+      id: toIdInApp(id),
       name: shortNameOf(id),
       ...platformOf(pattern, boardingIndex + index),
     })),
@@ -57,13 +59,13 @@ export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt:
 function createGeometry(pattern: RailPattern, boardingIndex: number, alightingIndex: number, now: number): LegGeometry {
   const metresTo = (stationIndex: number) => pattern.metres[stationIndex] - pattern.metres[boardingIndex];
   return {
-    id: toAppId(pattern.id),
+    id: toIdInApp(pattern.id),
     crs: 'WGS84',
     axis_order: 'latitude,longitude',
     coordinates: trackBetween(pattern, boardingIndex, alightingIndex),
     stop_distances: pattern.stations
       .slice(boardingIndex, alightingIndex + 1)
-      .map((station, index) => ({ station: toAppId(station), distance_m: metresTo(boardingIndex + index) })),
+      .map((station, index) => ({ station: toIdInApp(station), distance_m: metresTo(boardingIndex + index) })),
     length_m: metresTo(alightingIndex),
     boarding_distance_m: 0,
     gps_eligible: true,
@@ -76,10 +78,10 @@ export function createTransferLeg({ from, to, seconds, official }: Transfer): Tr
   const minutes = Math.ceil(seconds / MINUTE); // rounded up, as on the app's pages
   const goal = `${codeOf(to)} ${shortNameOf(to)}`;
   return {
-    id: `walk:${toAppId(from)}-${toAppId(to)}`,
+    id: `walk:${toIdInApp(from)}-${toIdInApp(to)}`,
     mode: 'transfer',
     ...stationFieldsOf(from, to),
-    stops: [from, to].map((id) => ({ id: toAppId(id), ...placeOf(id) })),
+    stops: [from, to].map((id) => ({ id: toIdInApp(id), ...placeOf(id) })),
     travel_seconds: seconds,
     description: official
       ? `依站內指標轉乘至 ${goal}，約 ${minutes} 分鐘。`

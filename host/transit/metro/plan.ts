@@ -7,7 +7,7 @@ import { findRoutes, ridesOf } from '../planner/routes';
 import type { Ride, Route, Step } from '../planner/search';
 import { railTransfers, sameStopTransferS } from '../planner/transfers';
 import { railServiceDays } from '../planner/vehicles';
-import { commonFieldsOf, type MetroCatalog, readStation, toAppId } from './catalog';
+import { commonResponseFields, type MetroCatalog, readStationId, toIdInApp } from './catalog';
 import { createTimingFields, headwayAt } from './departures';
 import { createRailLeg, createTransferLeg, type RailLeg } from './legs';
 
@@ -18,8 +18,8 @@ const MAX_ITINERARIES = 4;
 export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, now: number): TransitPlan {
   const mode = query.get('mode');
   if (mode !== 'to' && mode !== 'from') throw new Refusal('unknown mode');
-  const origin = readStation(metro, query, 'origin');
-  const destination = readStation(metro, query, 'destination');
+  const origin = readStationId(metro, query, 'origin');
+  const destination = readStationId(metro, query, 'destination');
   if (origin === destination) throw new Refusal('origin and destination are the same station');
   const airportStations = airportMetroStations[metro.airport];
   if (mode === 'to' && !airportStations.includes(destination))
@@ -33,17 +33,17 @@ export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, 
     mayStartOrEndWithTransfer: true,
     start: now,
     maxRides: MAX_RIDES,
-    isOffered: () => true,
+    isAllowed: () => true,
   });
   const itineraries = routes.slice(0, MAX_ITINERARIES).map((route) => createItinerary(route, now));
   for (const itinerary of itineraries) rememberOfferedRoute(itinerary.id, itinerary);
 
   const isFromAirport = airportStations.includes(origin);
   return {
-    ...commonFieldsOf(metro),
+    ...commonResponseFields(metro),
     mode,
-    origin: toAppId(origin),
-    destination: toAppId(destination),
+    origin: toIdInApp(origin),
+    destination: toIdInApp(destination),
     origin_is_airport: isFromAirport,
     context_kind: mode === 'from' && !isFromAirport ? 'current_leg' : undefined,
     itineraries,

@@ -83,11 +83,11 @@ const MAX_TRIP_TO_AIRPORT_S = 3 * HOUR;
 
 /**
  * Returns the days whose buses may run between two times. A bus belongs to the day on which it reaches the airport,
- * which can be the day after `to`.
+ * which can be the day after its departure.
  */
-export function busServiceDays(from: number, to: number): ServiceDay[] {
-  const latestAirportArrival = to + MAX_TRIP_TO_AIRPORT_S; // of a bus that departs at `to`
-  return serviceDaysBetween(from, latestAirportArrival).map((date) => ({
+export function busServiceDays(startTime: number, endTime: number): ServiceDay[] {
+  const latestAirportArrival = endTime + MAX_TRIP_TO_AIRPORT_S;
+  return serviceDaysBetween(startTime, latestAirportArrival).map((date) => ({
     midnight: midnightOf(date),
     vehiclesByStop: busesByStop(),
   }));

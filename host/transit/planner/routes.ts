@@ -3,12 +3,12 @@ import { DAY, dateAt, HOUR, MINUTE, midnightOf } from '../../world/taipei';
 import { MAX_WAIT_S, type Ride, type Route, type Search, searchRoutes } from './search';
 import type { ServiceDay } from './vehicles';
 
-type RouteRequest = Omit<Search, 'days' | 'latestArrival' | 'firstWaitS'> & {
+type RouteRequest = Omit<Search, 'days' | 'latestArrival' | 'maxFirstWaitS'> & {
   daysBetween(from: number, to: number): ServiceDay[];
 };
 
 const MAX_ROUTE_S = 12 * HOUR;
-const MORNING = { beginsS: 4 * HOUR, firstWaitS: 3.5 * HOUR };
+const MORNING = { beginsS: 4 * HOUR, maxFirstWaitS: 3.5 * HOUR };
 // Besides the fastest route, others are offered that arrive at most `maxDelayS` later.
 const ALTERNATIVES = { maxSearches: 4, maxDelayS: 25 * MINUTE };
 
@@ -43,23 +43,23 @@ export function routeKeyOf({ steps }: Route): string {
  * the next morning.
  */
 export function findRoutes(request: RouteRequest): Route[] {
-  const routesNow = findRoutesAt(request, request.start, MAX_WAIT_S);
-  if (routesNow.length) return routesNow;
-  const morningStart = Math.max(request.start, nearestMorning(request.start));
-  return findRoutesAt(request, morningStart, MORNING.firstWaitS);
+  const routesAtStart = findRoutesAt(request, request.start, MAX_WAIT_S);
+  if (routesAtStart.length) return routesAtStart;
+  return findRoutesAt(request, nextMorningStart(request.start), MORNING.maxFirstWaitS);
 }
 
-/** Returns when the morning begins: if `time` is before noon, on the same day, and otherwise on the next day. */
-function nearestMorning(time: number): number {
+/** Returns when the next morning begins, or `time` itself if it is already morning. */
+function nextMorningStart(time: number): number {
   const midnight = midnightOf(dateAt(time));
+  const morningStart = midnight + MORNING.beginsS;
   const isAfterNoon = time - midnight > DAY / 2;
-  return midnight + MORNING.beginsS + (isAfterNoon ? DAY : 0);
+  return isAfterNoon ? morningStart + DAY : Math.max(morningStart, time);
 }
 
-function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number): Route[] {
+function findRoutesAt(request: RouteRequest, start: number, maxFirstWaitS: number): Route[] {
   const searchEnd = start + MAX_ROUTE_S;
   const days = request.daysBetween(start, searchEnd);
-  const search: Search = { ...request, days, start, firstWaitS, latestArrival: searchEnd };
+  const search: Search = { ...request, days, start, maxFirstWaitS, latestArrival: searchEnd };
   const fastestFirst = searchRoutes(search).reverse(); // the search finds faster and faster routes
   const [fastest, ...slowerRoutes] = fastestFirst;
   if (!fastest) return [];
@@ -81,16 +81,16 @@ function removeDuplicates(routes: readonly Route[]): Route[] {
 }
 
 /**
- * Searches again for each line of the fastest route, without that line. This finds, for example, a local train instead
- * of the express.
+ * For each line of the fastest route, searches for a route that avoids this line. This finds, for example, a local
+ * train instead of the express.
  */
 function findRoutesWithOtherLines(fastest: Route, search: Search): Route[] {
   const rides = ridesOf(fastest);
   const maxRides = Math.min(search.maxRides, rides.length + 1);
   const lineKeys = new Set(rides.map(({ vehicle }) => vehicle.lineKey));
   return [...lineKeys].slice(0, ALTERNATIVES.maxSearches).flatMap((avoidedLine) => {
-    const isOffered: Search['isOffered'] = (vehicle) => vehicle.lineKey !== avoidedLine && search.isOffered(vehicle);
-    return searchRoutes({ ...search, maxRides, isOffered });
+    const isAllowed: Search['isAllowed'] = (vehicle) => vehicle.lineKey !== avoidedLine && search.isAllowed(vehicle);
+    return searchRoutes({ ...search, maxRides, isAllowed });
   });
 }
 

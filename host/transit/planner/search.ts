@@ -27,9 +27,9 @@ export type Search = {
   mayStartOrEndWithTransfer: boolean;
   start: number;
   latestArrival: number;
-  firstWaitS: number;
+  maxFirstWaitS: number;
   maxRides: number;
-  isOffered(vehicle: Vehicle): boolean;
+  isAllowed(vehicle: Vehicle): boolean;
 };
 
 // longest wait between two rides, so that no route waits at a station until the next morning
@@ -54,7 +54,7 @@ type Boarding = { day: SearchedDay; vehicle: Vehicle; stopIndex: number; departu
  * returned if it arrives earlier.
  */
 export function searchRoutes(search: Search): Route[] {
-  const { transfers, origins, goals, mayStartOrEndWithTransfer, start, firstWaitS, maxRides, isOffered } = search;
+  const { transfers, origins, goals, mayStartOrEndWithTransfer, start, maxFirstWaitS, maxRides, isAllowed } = search;
   const days = search.days.map((day): SearchedDay => ({ ...day, boardingIndexes: new Map() }));
   const earliestArrivals = new Map<string, number>();
   const earliestArrivalsByRide = new Map<string, number>();
@@ -91,7 +91,7 @@ export function searchRoutes(search: Search): Route[] {
     for (const day of days) {
       for (const { vehicles, stopIndex } of day.vehiclesByStop.get(stop) ?? []) {
         const vehicle = findFirstVehicle(vehicles, stopIndex, readyAt - day.midnight);
-        if (!vehicle || !isOffered(vehicle)) continue;
+        if (!vehicle || !isAllowed(vehicle)) continue;
         const departure = day.midnight + vehicle.stops[stopIndex].departure;
         if (departure <= readyAt + maxWaitS) boardings.push({ day, vehicle, stopIndex, departure });
       }
@@ -111,17 +111,17 @@ export function searchRoutes(search: Search): Route[] {
     return stopsAfterRide;
   }
 
-  /** Adds the stops that passengers reach by a ride to `stopsAfterRide`. */
+  /** Adds to `stopsAfterRide` all stops that passengers reach if they board this vehicle. */
   function addStopsOfRide(previous: ReachedStop, boarding: Boarding, stopsAfterRide: Map<string, ReachedStop>): void {
     const { day, vehicle, stopIndex: from, departure } = boarding;
-    // If the search has already boarded this vehicle at another stop, it knows the arrivals at all later stops. Then
-    // only the stops up to that one are new.
-    const knownAfterIndex = day.boardingIndexes.get(vehicle);
-    const lastNewIndex = knownAfterIndex ?? vehicle.stops.length - 1;
-    if (from >= lastNewIndex) return;
+    // If this vehicle was already boarded at a later stop, the arrivals after that stop are known. Only the stops up to
+    // it are new.
+    const earliestBoardingIndex = day.boardingIndexes.get(vehicle);
+    const lastUnvisitedIndex = earliestBoardingIndex ?? vehicle.stops.length - 1;
+    if (from >= lastUnvisitedIndex) return;
     day.boardingIndexes.set(vehicle, from);
 
-    for (let to = from + 1; to <= lastNewIndex; to++) {
+    for (let to = from + 1; to <= lastUnvisitedIndex; to++) {
       const stop = vehicle.stops[to].station;
       const arrival = day.midnight + vehicle.stops[to].arrival;
       const earliestArrival = earliestArrivalsByRide.get(stop) ?? Infinity;
@@ -156,7 +156,7 @@ export function searchRoutes(search: Search): Route[] {
   }
   addBestRoute(reachedStops.values());
   for (let rideCount = 0; rideCount < maxRides && reachedStops.size; rideCount++) {
-    const stopsAfterRide = findStopsAfterRide(rideCount === 0 ? firstWaitS : MAX_WAIT_S);
+    const stopsAfterRide = findStopsAfterRide(rideCount === 0 ? maxFirstWaitS : MAX_WAIT_S);
     reachedStops = new Map();
     for (const reached of stopsAfterRide.values()) addReachedStop(reached);
     for (const reached of stopsAfterRide.values()) addTransfersFrom(reached);
@@ -181,7 +181,7 @@ function findFirstVehicle(vehicles: readonly Vehicle[], stopIndex: number, ready
   return vehicles[low];
 }
 
-/** Returns the route to its last stop, by following the steps back to the start. */
+/** Returns the route that ends at the stop `last`, by following the steps back to the start. */
 function traceRoute(last: ReachedStop, arrival: number): Route {
   const steps: Step[] = [];
   let reached = last;

@@ -73,9 +73,9 @@ const railVehiclesByStop = memoize((system: RailSystem) =>
   ),
 );
 
-/** Returns the trains of some railway operators that may run between two times, grouped by day. */
-export function railServiceDays(systems: readonly RailSystem[], from: number, to: number): ServiceDay[] {
-  return serviceDaysBetween(from, to).flatMap((date) =>
+/** Returns the trains of the given operators that may run between two times, grouped by day. */
+export function railServiceDays(systems: readonly RailSystem[], startTime: number, endTime: number): ServiceDay[] {
+  return serviceDaysBetween(startTime, endTime).flatMap((date) =>
     systems.map((system) => ({
       midnight: midnightOf(date),
       vehiclesByStop: railVehiclesByStop(system)(dayKindOf(system, date)),

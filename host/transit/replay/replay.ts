@@ -12,20 +12,20 @@ import { type Departure, departuresAt } from '../../../data/rail/timetable/timet
 import type { TripStop } from '../../../data/rail/timetable/trip';
 import { pointBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
 import { DAY } from '../../world/taipei';
-import { toAppId } from '../metro/catalog';
+import { toIdInApp } from '../metro/catalog';
 import type { OfferedRoute } from '../offered';
 import { trackBetween } from '../planner/places';
 import { createTrackWriter, type TrackWriter } from './track-writer';
-import { createTunnelTest } from './tunnels';
+import { createTunnelDetector } from './tunnels';
 
 // A planned metro route begins and ends at a station. The simulated traveller also walks this far to the first station
 // and from the last one.
 const STATION_WALK_M = 200;
 const WALK_MPS = { usual: 1.3, hurried: 1.9 };
-const MIN_DURATION_S = { stop: 20, run: 20, toTheTrain: 15 };
+const MIN_DURATION_S = { atStop: 20, betweenStops: 20, onPlatform: 15 };
 const ALIGHTING_S = 10;
 const ARRIVAL_STAY_S = 110; // the track continues for this long after the traveller has reached the destination
-const WRONG_RIDE_STOPS = 2; // after a mistake, the traveller gets off this many stops later
+const WRONG_RIDE_STOPS = 2; // a traveller on the wrong train, or past the planned stop, gets off after this many stops
 // The phone receives positions for this long after a train's departure, even in a tunnel. The app needs them to notice
 // that the traveller is on the train.
 const TUNNEL_SIGNAL_S = 45;
@@ -48,9 +48,9 @@ type Stage = {
 };
 
 function findMetroRide({ pattern_id, stations = [] }: TransitLeg | JourneyLeg): MetroRide | undefined {
-  const pattern = railNetwork().patterns.find(({ id }) => toAppId(id) === pattern_id);
+  const pattern = railNetwork().patterns.find(({ id }) => toIdInApp(id) === pattern_id);
   if (!pattern) return undefined;
-  const findStation = (appId: string | undefined) => pattern.stations.find((id) => toAppId(id) === appId);
+  const findStation = (idInApp: string | undefined) => pattern.stations.find((id) => toIdInApp(id) === idInApp);
   const boarding = findStation(stations[0]);
   const alighting = findStation(stations.at(-1));
   return boarding && alighting ? { pattern, boarding, alighting } : undefined;
@@ -95,11 +95,11 @@ const createWalkToOrFromStation = (from: GeoPoint, to: GeoPoint): Stage => ({
 });
 
 /**
- * Chooses where the walk to or from a station begins or ends: `STATION_WALK_M` away, in the direction of the railway
- * line, because there is mostly a street above or below the line. If the line is unknown, the point lies in the
- * direction of `otherStation`.
+ * Chooses the other end of a walk to or from a station. It lies `STATION_WALK_M` from the station along the railway
+ * line, because there is mostly a street above or below the line. If the line is unknown, it lies towards
+ * `otherStation`.
  */
-function chooseWalkEnd(station: GeoPoint, line: readonly GeoPoint[], otherStation: GeoPoint): GeoPoint {
+function choosePointNearStation(station: GeoPoint, line: readonly GeoPoint[], otherStation: GeoPoint): GeoPoint {
   // points close to the station are no good measure of the line's direction
   const directionPoint = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherStation;
   const directionPointM = Math.max(1, haversineMeters(directionPoint, station));
@@ -113,8 +113,8 @@ function createMetroStages(legs: readonly TransitLeg[]): Stage[] {
   const last = stages[stages.length - 1];
   const firstLine = legs[0].geometry?.coordinates ?? [];
   const lastLine = legs[legs.length - 1].geometry?.coordinates ?? [];
-  const walkStart = chooseWalkEnd(first.from, firstLine, first.to);
-  const walkEnd = chooseWalkEnd(last.to, lastLine.toReversed(), last.from);
+  const walkStart = choosePointNearStation(first.from, firstLine, first.to);
+  const walkEnd = choosePointNearStation(last.to, lastLine.toReversed(), last.from);
   return [createWalkToOrFromStation(walkStart, first.from), ...stages, createWalkToOrFromStation(last.to, walkEnd)];
 }
 
@@ -125,7 +125,7 @@ function createStages(route: OfferedRoute): Stage[] {
 }
 
 /** The train that the traveller takes, and the index of the stop in `train.trip.stops` where the traveller gets off. */
-type TrainRide = { train: Departure; alightingIndex: number; isMistake: boolean };
+type TrainRide = { train: Departure; alightingIndex: number; leavesRoute: boolean };
 
 /**
  * Returns a ride on which the traveller gets off some stops after the mistake. `mistakeIndex` is the index of the stop
@@ -133,7 +133,7 @@ type TrainRide = { train: Departure; alightingIndex: number; isMistake: boolean 
  */
 function createMistakenRide(train: Departure, mistakeIndex: number): TrainRide {
   const lastIndex = train.trip.stops.length - 1;
-  return { train, alightingIndex: Math.min(mistakeIndex + WRONG_RIDE_STOPS, lastIndex), isMistake: true };
+  return { train, alightingIndex: Math.min(mistakeIndex + WRONG_RIDE_STOPS, lastIndex), leavesRoute: true };
 }
 
 /** Returns the ride on the next train that stops at the station where the traveller has to get off. */
@@ -143,7 +143,7 @@ function findPlannedRide(trains: readonly Departure[], { pattern, alighting }: M
     const alightingIndex = train.trip.stops.findIndex(
       ({ station }, index) => index > train.stopIndex && station === alighting,
     );
-    if (alightingIndex >= 0) return { train, alightingIndex, isMistake: false };
+    if (alightingIndex >= 0) return { train, alightingIndex, leavesRoute: false };
   }
   return undefined;
 }
@@ -173,8 +173,8 @@ function chooseRide(metro: MetroRide, readyAt: number, variant: ReplayVariant): 
 }
 
 /** Returns a function that tells whether a phone on a train has no signal, because the train is in a tunnel. */
-function createSignalLossTest(pattern: RailPattern, trainDeparture: number) {
-  const isInTunnel = createTunnelTest(pattern);
+function createSignalLossDetector(pattern: RailPattern, trainDeparture: number) {
+  const isInTunnel = createTunnelDetector(pattern);
   return (place: GeoPoint, time: number): boolean => time > trainDeparture + TUNNEL_SIGNAL_S && isInTunnel(place);
 }
 
@@ -182,15 +182,15 @@ function createSignalLossTest(pattern: RailPattern, trainDeparture: number) {
 function writeTrainRide(writer: TrackWriter, { train, alightingIndex }: TrainRide, variant: ReplayVariant): void {
   const { trip, midnight, stopIndex: boardingIndex, departure } = train;
   if (!trip.pattern) throw new Error('only metros have a known track');
-  const isWithoutSignal = variant === 'tunnels' ? createSignalLossTest(trip.pattern, departure) : undefined;
+  const isWithoutSignal = variant === 'tunnels' ? createSignalLossDetector(trip.pattern, departure) : undefined;
   const stops = trip.stops.slice(boardingIndex, alightingIndex + 1);
   const tracks = findTracksBetween(stops, trip.pattern);
   for (const [index, track] of tracks.entries()) {
     const stop = stops[index];
     const nextStop = stops[index + 1];
     writer.waitUntil(midnight + stop.departure);
-    const runS = midnight + arrivalAt(nextStop) - writer.time();
-    writer.rideAlong(track, Math.max(MIN_DURATION_S.run, runS), isWithoutSignal);
+    const runS = midnight + arrivalForMinimumStop(nextStop) - writer.time();
+    writer.rideAlong(track, Math.max(MIN_DURATION_S.betweenStops, runS), isWithoutSignal);
   }
 }
 
@@ -198,7 +198,8 @@ function writeTrainRide(writer: TrackWriter, { train, alightingIndex }: TrainRid
  * Returns when a train arrives at a stop, in seconds after midnight. Some timetables have the same time for arrival and
  * departure, but the train still has to stand there for a while.
  */
-const arrivalAt = ({ arrival, departure }: TripStop): number => Math.min(arrival, departure - MIN_DURATION_S.stop);
+const arrivalForMinimumStop = ({ arrival, departure }: TripStop): number =>
+  Math.min(arrival, departure - MIN_DURATION_S.atStop);
 
 /** Returns the track from each stop to the next one. */
 function findTracksBetween(stops: readonly TripStop[], pattern: RailPattern): GeoPoint[][] {
@@ -218,13 +219,13 @@ function findTracksBetween(stops: readonly TripStop[], pattern: RailPattern): Ge
  */
 function writeStraightRide(writer: TrackWriter, { from, to, durationS, stopDeparturesS }: Stage): void {
   const startedAt = writer.time();
-  const rideTo = (place: GeoPoint, arrival: number) =>
-    writer.rideAlong([writer.here(), place], Math.max(MIN_DURATION_S.run, arrival - writer.time()));
-  for (const departureS of stopDeparturesS) {
-    const departure = startedAt + departureS;
-    const estimatedPlace = pointBetween(from, to, Math.min(1, departureS / durationS));
-    rideTo(estimatedPlace, departure - MIN_DURATION_S.stop);
-    writer.waitUntil(departure);
+  const rideTo = (place: GeoPoint, arrivesAt: number) =>
+    writer.rideAlong([writer.here(), place], Math.max(MIN_DURATION_S.betweenStops, arrivesAt - writer.time()));
+  for (const secondsToDeparture of stopDeparturesS) {
+    const departsAt = startedAt + secondsToDeparture;
+    const estimatedPlace = pointBetween(from, to, Math.min(1, secondsToDeparture / durationS));
+    rideTo(estimatedPlace, departsAt - MIN_DURATION_S.atStop);
+    writer.waitUntil(departsAt);
   }
   rideTo(to, startedAt + durationS);
 }
@@ -235,7 +236,7 @@ function writeStraightRide(writer: TrackWriter, { from, to, durationS, stopDepar
  */
 function writeWalk(writer: TrackWriter, { to, durationS, departure: plannedDeparture }: Stage): void {
   const departure = plannedDeparture ?? writer.time();
-  const mustArriveAt = departure + durationS - MIN_DURATION_S.toTheTrain;
+  const mustArriveAt = departure + durationS - MIN_DURATION_S.onPlatform;
   writer.waitUntil(departure);
   const metres = haversineMeters(writer.here(), to);
   const requiredMps = metres / Math.max(1, mustArriveAt - writer.time());
@@ -257,7 +258,7 @@ export function createReplayTrack(route: OfferedRoute, start: number, variant: R
       writeWalk(writer, stage);
       continue;
     }
-    const departure = stage.departure ?? writer.time() + MIN_DURATION_S.toTheTrain;
+    const departure = stage.departure ?? writer.time() + MIN_DURATION_S.onPlatform;
     const readyAt = Math.max(writer.time(), departure);
     const trainRide = stage.metro && chooseRide(stage.metro, readyAt, variant);
     if (trainRide) {
@@ -267,7 +268,7 @@ export function createReplayTrack(route: OfferedRoute, start: number, variant: R
       writeStraightRide(writer, stage);
     }
     writer.waitUntil(writer.time() + ALIGHTING_S);
-    if (trainRide?.isMistake) break;
+    if (trainRide?.leavesRoute) break;
   }
   writer.waitUntil(writer.time() + ARRIVAL_STAY_S);
   return writer.points;

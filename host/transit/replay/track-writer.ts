@@ -14,7 +14,8 @@ function distanceTravelled(elapsedS: number, lengthM: number, durationS: number)
   // the train must accelerate at least this fast, even if it accelerates for half of the time and brakes for the rest
   const minAccelerationMps2 = (4 * lengthM) / durationS ** 2;
   const accelerationMps2 = Math.max(ACCELERATION_MPS2, minAccelerationMps2);
-  // solves: length = steadyMps * (durationS - acceleratingS), with steadyMps = accelerationMps2 * acceleratingS
+  // From lengthM = accelerationMps2 * acceleratingS * (durationS - acceleratingS) follow `acceleratingS` and `steadyS`,
+  // the time at a steady speed.
   const steadyS = Math.sqrt(Math.max(0, durationS ** 2 - (4 * lengthM) / accelerationMps2));
   const acceleratingS = (durationS - steadyS) / 2; // braking takes as long
   const remainingS = durationS - elapsedS;
@@ -24,8 +25,8 @@ function distanceTravelled(elapsedS: number, lengthM: number, durationS: number)
   const isBraking = elapsedS > durationS - acceleratingS;
   if (isBraking) return lengthM - (accelerationMps2 * remainingS ** 2) / 2;
   const steadyMps = accelerationMps2 * acceleratingS;
-  const lostS = acceleratingS / 2; // while it accelerates, the train is on average half as fast as at the steady speed
-  return steadyMps * (elapsedS - lostS);
+  const delayByAcceleratingS = acceleratingS / 2; // an accelerating train has on average half of the steady speed
+  return steadyMps * (elapsedS - delayByAcceleratingS);
 }
 
 export type TrackWriter = ReturnType<typeof createTrackWriter>;

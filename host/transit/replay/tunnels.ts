@@ -12,7 +12,7 @@ const BESIDE_M = 40;
  * Returns a function that tells whether a point on a metro line is in a tunnel. It only knows the tunnels on the
  * airports' maps.
  */
-export function createTunnelTest({ system, line }: RailPattern): (place: GeoPoint) => boolean {
+export function createTunnelDetector({ system, line }: RailPattern): (place: GeoPoint) => boolean {
   const tunnelsByAirport = AIRPORT_CODES.map((icao) => ({
     project: projectorOf(icao),
     tunnels: mappedRailOf(icao).tracks.filter(

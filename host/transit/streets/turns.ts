@@ -35,7 +35,7 @@ export function findTurns(streets: Streets, route: StreetRoute): Turn[] {
   const turns: (Turn & { sizeDeg: number })[] = [];
   for (let pointIndex = 1; pointIndex < route.arcs.length; pointIndex++) {
     const previousArc = route.arcs[pointIndex - 1]; // ends at this point
-    const nextArc = route.arcs[pointIndex]; // begins there
+    const nextArc = route.arcs[pointIndex]; // begins at this point
     const isAtRouteEnd = Math.min(distances[pointIndex], lengthM - distances[pointIndex]) < ROUTE_END_M;
     const otherArcs = otherArcsAtJunction(streets, previousArc, nextArc);
     if (isAtRouteEnd || !otherArcs.length) continue;

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
-import { closeHost, leavePage, startPhone } from '../../../../host/native/journeys/guided-phone.node';
+import { closeHost, startPhone, stopPhoneAndPage } from '../../../../host/native/journeys/guided-phone.node';
 import { positionOnTrack } from '../../../../host/native/location/tracks';
 import { createTrackWriter, type TrackWriter } from '../../../../host/transit/replay/track-writer';
 import { seededRandom, seedOf } from '../../../../host/world/random';
@@ -24,7 +24,7 @@ vi.mock('../../runtime/native/native-bridge', async (original) => {
 
 afterAll(closeHost);
 afterEach(() => {
-  leavePage();
+  stopPhoneAndPage();
   sessionStorage.clear();
 });
 
@@ -265,7 +265,7 @@ test.each<[kind: string, trip: Trip, press: string]>([
       for (const [name, record] of records) sessionStorage.setItem(name, record as string);
     };
     for (const isLate of [false, true]) {
-      leavePage();
+      stopPhoneAndPage();
       sessionStorage.clear();
       if (!isLate) bringBack();
       const page = await startPhone(transportPartFactories);

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import {
-  cardText,
   changeMember,
   closeHost,
-  leavePage,
+  guidanceCardText,
   startPhone,
+  stopPhoneAndPage,
 } from '../../../../../host/native/journeys/guided-phone.node';
 import type { GeoPoint } from '../../../core/geo-frame';
 import { taipeiTimeFormat } from '../../../core/taipei-time';
@@ -21,7 +21,7 @@ const [CITY_HALL, TAIPEI_METRO, TERMINAL_2] = ['TRTC:BL18', 'TRTC:BL12', 'TYMC:A
 
 afterAll(closeHost);
 afterEach(() => {
-  leavePage();
+  stopPhoneAndPage();
   sessionStorage.clear();
 });
 
@@ -122,12 +122,12 @@ test('continues by the timetable in a tunnel, says so, and stops five minutes af
   await page.until(() => page.summary()!.phase === 'riding');
   await page.until(() => nextStation() === '忠孝敦化');
   expect(texts('.app-guidance-estimate-basis')).toEqual(['TDX 站間時分推估']);
-  expect([page.summary()!.nextStationEstimated, cardText().includes('定位訊號不足')]).toEqual([true, true]);
+  expect([page.summary()!.nextStationEstimated, guidanceCardText().includes('定位訊號不足')]).toEqual([true, true]);
 
   page.receiver.isOn = false;
-  await page.until(() => cardText().includes('推估已到本段目的站，請確認下車。'));
+  await page.until(() => guidanceCardText().includes('推估已到本段目的站，請確認下車。'));
   const ended = Date.now();
-  await page.until(() => cardText().includes('時分推估已暫停，請確認目前車站。'));
+  await page.until(() => guidanceCardText().includes('時分推估已暫停，請確認目前車站。'));
   const waitedS = (Date.now() - ended) / 1000;
   // five minutes, and up to two more if the signal was lost between two stops
   expect([waitedS >= 285, waitedS <= 420]).toEqual([true, true]);
@@ -145,10 +145,10 @@ test.each([
   const page = await trip(variant);
   await page.until(() => page.summary()!.phase === phase);
   await settle(75_000);
-  expect(cardText()).not.toContain(sentence);
-  await page.until(() => cardText().includes(sentence), 1500);
+  expect(guidanceCardText()).not.toContain(sentence);
+  await page.until(() => guidanceCardText().includes(sentence), 1500);
   await settle(60_000);
-  expect([page.summary()!.phase, cardText()]).toEqual([phase, expect.stringContaining(sentence)]);
+  expect([page.summary()!.phase, guidanceCardText()]).toEqual([phase, expect.stringContaining(sentence)]);
 });
 
 test('reports fixes that run backwards along the leg, and withdraws the reminder', async () => {
@@ -157,7 +157,7 @@ test('reports fixes that run backwards along the leg, and withdraws the reminder
   const { coordinates } = legsOf(page)[0]!.geometry!;
   const track = coordinates.slice(0, Math.floor(coordinates.length / 2)).reverse();
   for (const point of track) {
-    if (cardText().includes('與所選路線方向相反')) break;
+    if (guidanceCardText().includes('與所選路線方向相反')) break;
     await settle(9000);
     page.device.send(fixAt(point));
   }
@@ -261,7 +261,7 @@ test.each([
   hide(page, false);
   await settle(30_000);
   expect([page.summary()!.phase, page.summary()!.transportSystem?.code]).toEqual(['riding', 'TYMC']);
-  expect(cardText()).not.toMatch(/目前位置未能對上所選軌道|疑似坐過下車站/);
+  expect(guidanceCardText()).not.toMatch(/目前位置未能對上所選軌道|疑似坐過下車站/);
 });
 
 const vagueFix = (page: Page) => page.device.send(fixAt(legsOf(page)[0]!.stops![0] as GeoPoint, { accuracy: 60 }));
@@ -293,12 +293,12 @@ test.each<[string, (page: Page) => unknown, number]>([
 test('does not ask travellers to check the route when they have just reached the platform', async () => {
   const page = await trip('guidance', 'TRTC:R28', 'from');
   await page.until(() => {
-    expect(cardText()).not.toContain('目前位置未能對上所選軌道');
+    expect(guidanceCardText()).not.toContain('目前位置未能對上所選軌道');
     return page.summary()!.phase === 'waiting' && page.summary()!.originName !== '機場第二航廈';
   });
   for (let second = 0; second < 90 && page.summary()!.phase === 'waiting'; second += 1) {
     await settle(1000);
-    expect(cardText()).not.toContain('目前位置未能對上所選軌道');
+    expect(guidanceCardText()).not.toContain('目前位置未能對上所選軌道');
   }
 });
 
@@ -325,7 +325,7 @@ test.each<[string, (page: Page) => unknown, string]>([
   arrange(page);
   await startTrip(page);
   await press('wait');
-  expect([cardText(), page.device.watches.size]).toEqual([expect.stringContaining(sentence), 0]);
+  expect([guidanceCardText(), page.device.watches.size]).toEqual([expect.stringContaining(sentence), 0]);
   const pressed: string[] = [];
   while (mainButton() !== '返回交通指南') {
     pressed.push(mainButton());
@@ -356,10 +356,13 @@ test('stops for an approximate position, keeps the watch after a failure, and sw
   device.send(fixAt(offsetGeoPoint(1500, 0, page.summary()!.walkTarget!.to)));
   expect(texts('[data-access-mode]').length).toBe(3);
   device.send(fixAt(offsetGeoPoint(0, 0), { accuracyAuthorization: 'reduced' }));
-  expect([cardText(), device.watches.size]).toEqual([expect.stringContaining('位置精確度不足，請開啟精確位置。'), 0]);
+  expect([guidanceCardText(), device.watches.size]).toEqual([
+    expect.stringContaining('位置精確度不足，請開啟精確位置。'),
+    0,
+  ]);
   await press('auto');
   [...device.watches.values()][0]!.failure!({ code: 3 });
-  expect([cardText(), device.watches.size]).toEqual([expect.stringContaining('定位訊號不足，保留最後進度'), 1]);
+  expect([guidanceCardText(), device.watches.size]).toEqual([expect.stringContaining('定位訊號不足，保留最後進度'), 1]);
   await press('board-now');
   await press('correct');
   expect(texts('#app-transport-guidance-correction .app-dropdown-option').length).toBe(4);
@@ -382,20 +385,20 @@ test('refreshes the next train also after recognition starts, and stops the coun
   const old = timeOfAnswer();
   release();
   await settle();
-  expect([timeOfAnswer() === old, cardText()]).toEqual([false, expect.stringContaining('下一班 ')]);
+  expect([timeOfAnswer() === old, guidanceCardText()]).toEqual([false, expect.stringContaining('下一班 ')]);
 
   page.server.changeResponse = (_, answer: { station: string }) => void (answer.station = TAIPEI_METRO);
   await settle(105_000);
   expect(page.countRequests('departures')).toBe(before + 1);
-  expect([cardText().includes('下一班 '), nextStation()]).toEqual([false, '市政府']);
-  expect(cardText()).toContain('離線資料，請以現場資訊確認班次');
+  expect([guidanceCardText().includes('下一班 '), nextStation()]).toEqual([false, '市政府']);
+  expect(guidanceCardText()).toContain('離線資料，請以現場資訊確認班次');
 });
 
 test('always shows the next train, even if the plan was read for minutes before the start', async () => {
   const page = await openPage();
   await startTrip(page, CITY_HALL, 'to', 170);
   for (let second = 0; second < 120; second += 5) {
-    expect([second, cardText()]).toEqual([second, expect.stringContaining('下一班 ')]);
+    expect([second, guidanceCardText()]).toEqual([second, expect.stringContaining('下一班 ')]);
     await settle(5000);
   }
 });
@@ -426,7 +429,7 @@ test('aims at the transfer station between express and local trains, and boards 
 test('restores leg, phase and tracking after a reload, without asking again', async () => {
   await trip();
   for (const action of ['board-now', 'alight', 'wait']) await press(action);
-  leavePage();
+  stopPhoneAndPage();
   const page = await openPage();
   expect(page.summary()).toMatchObject({ phase: 'waiting', targetName: '台北車站', paused: true });
   const ask = vi.spyOn(page.device.location, 'requestGuidanceTracking');
@@ -443,7 +446,7 @@ test.each<[string, (page: Page) => Promise<Page>]>([
   [
     'a reload',
     async () => {
-      leavePage();
+      stopPhoneAndPage();
       return openPage();
     },
   ],
@@ -465,13 +468,13 @@ test.each<[string, (page: Page) => Promise<Page>]>([
 
 test('restores nothing from a damaged, expired or foreign record, and survives a full storage', async () => {
   await trip();
-  leavePage();
+  stopPhoneAndPage();
   const record = JSON.parse(sessionStorage.getItem(STORED)!);
   const changes = [{ owner: 'a@b.tw' }, { schema: 2 }, { expires: 1 }, { context: { itinerary: { legs: [null] } } }];
   for (const text of ['{', ...changes.map((change) => JSON.stringify({ ...record, ...change }))]) {
     sessionStorage.setItem(STORED, text);
     expect((await openPage()).summary()).toBeNull();
-    leavePage();
+    stopPhoneAndPage();
   }
   const page = await openPage();
   page.server.changeResponse = (_, { itineraries }: TransitPlan) =>

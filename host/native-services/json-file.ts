@@ -6,7 +6,7 @@ import { dirname } from 'node:path';
  * another host may use the same folder. Both are synchronous, so that no other request of this host can change the file
  * between a read and the next write.
  */
-export function createDeviceRecord<Value>(file: string, initial: () => Value) {
+export function createJsonFileStore<Value>(file: string, initial: () => Value) {
   function read(): Value {
     try {
       return JSON.parse(readFileSync(file, 'utf8')) as Value;
@@ -19,10 +19,10 @@ export function createDeviceRecord<Value>(file: string, initial: () => Value) {
   }
 
   function write(next: Value): void {
-    const draft = `${file}.${process.pid}`; // a host that ends while it writes leaves the previous record intact
+    const temporaryFile = `${file}.${process.pid}`; // a host that ends while it writes leaves the previous file intact
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(draft, JSON.stringify(next), { mode: 0o600 });
-    renameSync(draft, file);
+    writeFileSync(temporaryFile, JSON.stringify(next), { mode: 0o600 });
+    renameSync(temporaryFile, file);
   }
 
   return { read, write };

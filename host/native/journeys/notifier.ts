@@ -7,20 +7,23 @@ import { showSettingInPanel } from '../panel-commands';
 const SHOWN_MS = 8000;
 const CHIME = '/static/audio/boarding-chime.mp3';
 
-type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
+type NotifierOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
 /**
  * Returns what the app opens after a tap on the notification of an event: a journey by its key, or the map packages.
  */
 export const tapTargetOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
 
-export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
+/** `tapTarget` is what the app opens when the user taps the notification. */
+type Notification = Omit<DeviceNotification, 'pending'> & { tapTarget: string };
+
+export type Notifier = ReturnType<typeof createNotifier>;
 
 /**
  * Shows notifications about journeys: as a banner over the page, and the latest one also in the host's panel. Both can
  * be tapped.
  */
-export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNoticesOptions) {
+export function createNotifier({ page, device, dialogs, onTap }: NotifierOptions) {
   let banner: HTMLElement | undefined;
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -38,8 +41,8 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
    */
   const playChime = () => new Audio(CHIME).play();
 
-  function show(notification: DeviceNotification): void {
-    device.set({ notification });
+  function show({ tapTarget, ...notification }: Notification): void {
+    device.set({ notification: { ...notification, pending: tapTarget } });
     hideBanner();
     banner = dialogs.createElement('button');
     banner.className = 'notice';
@@ -59,7 +62,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     const texts = isCargo
       ? { title: title.replaceAll('行程提醒', '貨運航班提醒'), body: cargoEventText(body) }
       : { title, body };
-    show({ ...texts, owner, pending: tapTargetOf(event) });
+    show({ ...texts, owner, tapTarget: tapTargetOf(event) });
   }
 
   return {
