@@ -11,7 +11,7 @@ import { type BoardSummary, flightRowMarkup, formatClock, formatTaipeiDate, KIND
 
 export type HomeBoard = { airport: string; kind: ScheduleKind; state: ScheduleState | undefined };
 
-/** Returns the airport's official page. The regional airports have none here, so theirs is the page of Taoyuan. */
+/** Returns the airport's official page. The app knows none for the regional airports, so it returns Taoyuan's. */
 const officialPageUrl = (icao: string): string =>
   (OFFICIAL_PAGES as Record<string, string>)[icao] ?? OFFICIAL_PAGES.RCTP;
 

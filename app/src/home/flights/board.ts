@@ -96,6 +96,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     return started.promise;
   }
 
+  /** Requests the board of one airport, and renders it before and after. */
   async function loadHomeSchedule(icao: string, day: string): Promise<RefreshOutcome> {
     boards.cancel();
     getRefreshRecord(icao).lastRequestAt = deviceClock.now();
@@ -103,7 +104,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     const refreshed = boards.refresh(icao);
     renderHomeBoard(); // shows that the board is loading
     const state = await refreshed;
-    const wasCancelled = state === undefined; // also by a new day
+    const wasCancelled = state === undefined; // a new day also cancels it
     if (!wasCancelled) return finishRefresh(icao, day, state);
     const hasNewDayBegun = today() !== day;
     if (hasNewDayBegun && !disposed) scheduleOrCancelRefresh(); // requests the board of the new day

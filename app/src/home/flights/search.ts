@@ -48,7 +48,7 @@ export function bindNationalFlightSearch(
 
   const today = () => taipeiDate(pageNow());
   const isSearchVisible = () => root.dataset['flightsView'] !== 'all'; // the full schedule has no search field
-  const isFetchingAllowed = () =>
+  const isRefreshAllowed = () =>
     query !== '' && isLiveAllowed() && root.dataset['homePage'] === 'flights' && isSearchVisible();
   const isRefreshDue = () => lastRefreshDay !== today() || deviceClock.now() >= nextRefreshAt;
 
@@ -103,7 +103,7 @@ export function bindNationalFlightSearch(
 
   /** Requests all boards, even if that is not due. Joins the current refresh if it is still running. */
   function refresh(): Promise<RefreshOutcome> {
-    if (!isFetchingAllowed()) return Promise.resolve(CANCELLED);
+    if (!isRefreshAllowed()) return Promise.resolve(CANCELLED);
     if (pendingRefresh && pendingRefresh.day !== today()) cancelRefresh();
     if (pendingRefresh) return pendingRefresh.promise;
     generation += 1;
@@ -123,7 +123,7 @@ export function bindNationalFlightSearch(
 
   /** Starts a refresh that is due, or cancels the current one if the page must not send requests now. */
   function updateSearch({ retryFailed = false } = {}): void {
-    if (!isFetchingAllowed()) cancelRefresh();
+    if (!isRefreshAllowed()) cancelRefresh();
     else if (isRefreshDue() || (retryFailed && hasFailedBoards())) void refresh();
     render();
   }
@@ -189,7 +189,7 @@ export function bindNationalFlightSearch(
   window.addEventListener('online', updateAndRetryFailed, { signal });
   window.addEventListener('airport-brands-updated', onBrandsUpdate, { signal });
   const checkTimer = setInterval(() => {
-    if (isFetchingAllowed()) updateSearch();
+    if (isRefreshAllowed()) updateSearch();
   }, CHECK_INTERVAL_MS);
   window.addEventListener(
     'pagehide',

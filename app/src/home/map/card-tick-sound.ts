@@ -88,7 +88,7 @@ export function createCardTickSound({
     lastInputAt = now();
     try {
       context ??= makeContext();
-      if (context.state === 'suspended') context.resume().catch(() => undefined); // refused: the cards stay silent
+      if (context.state === 'suspended') context.resume().catch(() => undefined); // the cards then stay silent
     } catch {
       // the device has no sound, so the cards stay silent
     }

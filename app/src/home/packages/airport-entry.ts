@@ -26,7 +26,7 @@ export type AirportEntry = {
 type EntryAttempt = {
   token: string;
   /** What the option `owner` returned when the attempt began. */
-  shownPageAtStart: string;
+  owner: string;
   cancelled: boolean;
   /** Resolves with false when the attempt is cancelled. */
   cancellation: Promise<false>;
@@ -52,7 +52,7 @@ export function createAirportEntryController({
   let attemptCount = 0;
 
   const isCurrent = (attempt: EntryAttempt) =>
-    attempt === currentAttempt && !attempt.cancelled && getShownPage() === attempt.shownPageAtStart;
+    attempt === currentAttempt && !attempt.cancelled && getShownPage() === attempt.owner;
 
   function createEntryAttempt(): EntryAttempt {
     let resolveCancellation = () => {};
@@ -61,7 +61,7 @@ export function createAirportEntryController({
     });
     attemptCount += 1;
     const token = `airport-entry-${Date.now()}-${attemptCount}`;
-    return { token, shownPageAtStart: getShownPage(), cancelled: false, cancellation, resolveCancellation };
+    return { token, owner: getShownPage(), cancelled: false, cancellation, resolveCancellation };
   }
 
   async function prepareEntry(icao: string): Promise<boolean> {

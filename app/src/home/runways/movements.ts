@@ -209,15 +209,15 @@ type Candidate = Classification & { runway: RunwayGeometry; location: Location }
 function classifyRelativeToRunway(
   report: Report,
   runway: RunwayGeometry,
-  bearing: number,
+  sceneBearing: number,
   now: number,
 ): Candidate | null {
-  const runwayAxis = createRunwayAxis(runway, bearing);
+  const runwayAxis = createRunwayAxis(runway, sceneBearing);
   const direction = runwayAxis.directionOf(report.track);
   if (!direction) return null;
   const location = runwayAxis.locate(report.position, direction);
   const classification =
-    classifyMovement(report, runwayAxis, location) ?? classifyLowPass(report, runway, bearing, now);
+    classifyMovement(report, runwayAxis, location) ?? classifyLowPass(report, runway, sceneBearing, now);
   return classification && { ...classification, runway, location };
 }
 
@@ -293,7 +293,12 @@ function classifyFlight(
  * Returns a movement of unknown kind for an aircraft that is fast and low over the runway but neither climbs nor
  * descends. The 3D pages use the same rule, classifyRunwayActivity().
  */
-function classifyLowPass(report: Report, runway: RunwayGeometry, bearing: number, now: number): Classification | null {
+function classifyLowPass(
+  report: Report,
+  runway: RunwayGeometry,
+  sceneBearing: number,
+  now: number,
+): Classification | null {
   const { raw, position, verticalRate, altitude, track, speedKmh, at, recent, onGround } = report;
   const { x, y: heightM, z } = position;
   const isLevel = verticalRate !== undefined && Math.abs(verticalRate) <= MIN_VERTICAL_RATE_FPM;
@@ -302,7 +307,7 @@ function classifyLowPass(report: Report, runway: RunwayGeometry, bearing: number
   const [first, second] = runway.points;
   const center: [number, number] = [(first[0] + second[0]) / 2, (first[1] + second[1]) / 2];
   const activity = classifyRunwayActivity(
-    { meta: { bearing }, features: [{ ...runway, kind: 'runway', center }] },
+    { meta: { bearing: sceneBearing }, features: [{ ...runway, kind: 'runway', center }] },
     {
       id: String(raw['id'] ?? ''),
       position: [x, heightM, z],
@@ -359,9 +364,9 @@ function describeMovement(
 
 /** Returns the movement on the nearest runway, or undefined if there is none or if two runways are equally near. */
 function findMovement(report: Report, icao: AirportCode, now: number): Candidate | undefined {
-  const { bearing, runways } = runwayGeometry[icao];
+  const { bearing: sceneBearing, runways } = runwayGeometry[icao];
   const [nearest, next] = runways
-    .map((runway) => classifyRelativeToRunway(report, runway, bearing, now))
+    .map((runway) => classifyRelativeToRunway(report, runway, sceneBearing, now))
     .filter((candidate) => candidate !== null)
     .sort((a, b) => a.location.fromCentreLineM - b.location.fromCentreLineM);
   if (!nearest || !next) return nearest;

@@ -32,11 +32,17 @@ export type ReturnState = {
 export type HomeNavigation = {
   openFlightSearch(request?: FlightSearchRequest): void;
   openContextPage(page: ContextPage): void;
-  /** Shows the page that the context page covered. With `restore: false`, that page stays hidden for another one. */
+  /**
+   * Closes the page that covers the tabs, and shows the page below it. With `restore: false`, that one stays hidden, and
+   * the caller must open another page.
+   */
   closeContextPage(options?: { restore?: boolean }): void;
   isContextPage(name: string): boolean;
   openFlightDetail(title?: string): void;
-  /** Shows the page that the details covered. With `selectSource: false`, that page stays hidden for another one. */
+  /**
+   * Closes the flight details, and shows the page below them. With `selectSource: false`, that one stays hidden, and the
+   * caller must open another page.
+   */
   closeFlightDetail(options?: { selectSource?: boolean }): void;
   isFlightDetail(): boolean;
   context(): HomeRoute;

@@ -72,8 +72,9 @@ export function createOverlays({
    * flight details, and any other context page.
    */
   function topPage(): 'flight detail' | 'context page' | 'tab page' {
-    const isFlightDetailOnTop = isFlightDetailOpen && (!contextPage || isContextPage(DAILY_FLIGHTS));
-    if (isFlightDetailOnTop) return 'flight detail';
+    const coversFlightDetail = contextPage !== null && !isContextPage(DAILY_FLIGHTS);
+    if (coversFlightDetail) return 'context page';
+    if (isFlightDetailOpen) return 'flight detail';
     return contextPage ? 'context page' : 'tab page';
   }
 
@@ -138,7 +139,8 @@ export function createOverlays({
     highlightTab();
     if (isFlightDetailOpen) {
       setInteractive(detail, true);
-      showPageHeaderAndUrl(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
+      const { sourceTitle: titleOfPageBelow } = closedPage;
+      showPageHeaderAndUrl(titleOfPageBelow, FLIGHT_DETAIL_HASH, 'flight-detail');
     } else showTabPage();
     dispatch('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
