@@ -18,9 +18,7 @@ const DOT_GAP_PX = 7; // Gap between the name of an upcoming airport and the dot
 
 type Size = { width: number; height: number };
 type LabelStyle = typeof NARROW | typeof WIDE;
-/**
- * What a label must keep clear of, and where it must stay, in map units. Each label becomes an obstacle for the next.
- */
+/** In map units. The labels of available airports add their boxes to the obstacles for the next labels. */
 type LabelConstraints = { obstacles: Rect[]; visibleArea: Rect };
 type Attributes = Record<string, number>;
 
@@ -201,11 +199,11 @@ export function bindHomeLayout(): void {
   bindHeaderHeight();
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
   if (!picture) return;
-  const availableAirportLabels = [...picture.querySelectorAll('.map-airport')].map(createAvailableAirportLabel);
-  const upcomingAirportLabels = [...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(
+  const availableLabels = [...picture.querySelectorAll('.map-airport')].map(createAvailableAirportLabel);
+  const upcomingLabels = [...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(
     createUpcomingAirportLabel,
   );
-  const labels = [...availableAirportLabels, ...upcomingAirportLabels];
+  const labels = [...availableLabels, ...upcomingLabels];
   const upcomingDots = picture.querySelectorAll('.upcoming-dot');
   const scaleFigures = picture.querySelectorAll('.map-scale text');
   const overlays = [...document.querySelectorAll(OVERLAYS)];
@@ -228,11 +226,10 @@ export function bindHomeLayout(): void {
       };
     };
     const clearance = DOT_CLEARANCE_PX / pxPerUnit;
-    const dotAreas = availableAirportLabels.map(({ dot }) => boxAround(dot, { width: clearance, height: clearance }));
+    const dotAreas = availableLabels.map(({ dot }) => boxAround(dot, { width: clearance, height: clearance }));
     const constraints = { obstacles: [...dotAreas, ...overlays.map(rectOnMap)], visibleArea: rectOnMap(picture!) };
     for (const label of labels) label.layOutLabel(pxPerUnit, style, constraints);
-    // Each layOutLabel() that draws a box has appended it to the obstacles.
-    const labelBoxes = constraints.obstacles.slice(dotAreas.length + overlays.length);
+    const labelBoxes = constraints.obstacles.slice(dotAreas.length + overlays.length); // added by layOutLabel()
     for (const dot of upcomingDots) {
       const dotPoint = { left: numberAttribute(dot, 'cx'), top: numberAttribute(dot, 'cy'), width: 0, height: 0 };
       const isUnderLabel = labelBoxes.some((labelBox) => overlaps(dotPoint, labelBox));

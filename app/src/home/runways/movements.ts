@@ -53,7 +53,7 @@ const MIN_DISTANCE_DIFFERENCE_M = 40;
 const EDGE_MARGIN_M = 8;
 const ROLL_KMH = { min: 45, minTakeOff: 100 };
 const MIN_VERTICAL_RATE_FPM = 100;
-const TOUCHDOWN = { minKmh: 100, maxHeightM: 15, maxSecondsSinceDescent: 75 };
+const TOUCHDOWN = { minKmh: 100, maxHeightM: 15, maxDescentAgeS: 75 };
 const FLYING = { minKmh: 120, maxAltitudeM: 1300, maxFromCentreLineM: 100 };
 const MIN_ALTITUDE_M = -100; // lower reports are not plausible
 const MAX_APPROACH_M = 15_000;
@@ -260,7 +260,7 @@ function wasOnFinalApproach(
   currentLocation: Location,
   runwayAxis: RunwayAxis,
 ): boolean {
-  const isRecentSample = sampleAgeS > 0 && sampleAgeS <= TOUCHDOWN.maxSecondsSinceDescent;
+  const isRecentSample = sampleAgeS > 0 && sampleAgeS <= TOUCHDOWN.maxDescentAgeS;
   const isDescending = sample.onGround === false && (sample.verticalRate ?? 0) < -MIN_VERTICAL_RATE_FPM;
   if (!isRecentSample || !isDescending || sample.track === undefined || !sample.position) return false;
   if (runwayAxis.directionOf(sample.track) !== currentLocation.direction) return false;

@@ -33,15 +33,15 @@ export type HomeNavigation = {
   openFlightSearch(request?: FlightSearchRequest): void;
   openContextPage(page: ContextPage): void;
   /**
-   * Closes the page that covers the tabs, and shows the page below it. With `restore: false`, that one stays hidden, and
-   * the caller must open another page.
+   * Closes the page that covers the tabs, and shows the page below it. With `restore: false`, that one stays hidden,
+   * and the caller must open another page.
    */
   closeContextPage(options?: { restore?: boolean }): void;
   isContextPage(name: string): boolean;
   openFlightDetail(title?: string): void;
   /**
-   * Closes the flight details, and shows the page below them. With `selectSource: false`, that one stays hidden, and the
-   * caller must open another page.
+   * Closes the flight details, and shows the page below them. With `selectSource: false`, that one stays hidden, and
+   * the caller must open another page.
    */
   closeFlightDetail(options?: { selectSource?: boolean }): void;
   isFlightDetail(): boolean;
