@@ -3,11 +3,11 @@ import { registerPlugin } from '../runtime/native/native-bridge';
 import { reloadWhenRestored, rememberReturnFromHistory } from '../runtime/page/navigation-memory';
 import { bindTouchBlur, patchDialogFocus } from '../runtime/page/page-utilities';
 import { bindPageZoom } from '../runtime/page/page-zoom';
-import { detectPlaceSearch } from './shell/place-search';
+import { detectPlaceSearchSupport } from './shell/place-search';
 import { startHome } from './start-home';
 
 registerPlugin('AppHaptics');
-void detectPlaceSearch();
+void detectPlaceSearchSupport();
 registerPlugin('AppHeading');
 registerPlugin('NativeTransportMap');
 

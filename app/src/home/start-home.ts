@@ -40,8 +40,9 @@ import { createHomeNavigation } from './shell/navigation';
 import { bindFlightPullRefresh } from './shell/pull-to-refresh';
 
 /**
- * Starts the features of the home page. Their order matters: they need the runtime for requests and the app's pages for
- * their elements, and the previous state can only be restored when all controls work. A failed step ends the start.
+ * Starts the features of the home page. The order matters: first the runtime, which sends their requests, then the
+ * app's pages, which contain their elements, and last the previous state, which all controls must be ready for. If a
+ * step throws, the later ones do not run.
  */
 export async function startHome(): Promise<void> {
   const outlineDrawn = drawLandOutline();
@@ -61,7 +62,7 @@ export async function startHome(): Promise<void> {
   markLoadingStatuses();
   runtime.currentHomeScheduleRows = currentHomeScheduleRows;
 
-  // bindFlightAirportDirectory() later adds the airports whose flight boards become available to these three lists.
+  // bindFlightAirportDirectory() later adds more airports to these three collections, when they have a flight board.
   const flightDirectory: Record<string, Partial<AirportInfo>> = { ...config.airports };
   const airports: Partial<AirportInfo>[] = Object.values(config.airports);
   const flightAirportCodes = Object.values(config.airports).map(({ icao }) => icao);
@@ -93,7 +94,7 @@ export async function startHome(): Promise<void> {
   const packages = createPackageManager({
     config,
     navigation,
-    reportMaps: (rows) => journeys.maps(rows),
+    reportMapVersions: (rows) => journeys.maps(rows),
     install: (icao, entry, update) => downloads.ensureAirportPackage(icao, entry, update),
   });
   const downloads = createPackageDownloads({

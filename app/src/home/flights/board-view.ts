@@ -11,13 +11,15 @@ import { type BoardSummary, flightRowMarkup, formatClock, formatTaipeiDate, KIND
 
 export type HomeBoard = { airport: string; kind: ScheduleKind; state: ScheduleState | undefined };
 
+/** Returns the airport's official page. The app knows none for the regional airports, so it returns Taoyuan's. */
 const officialPageUrl = (icao: string): string =>
   (OFFICIAL_PAGES as Record<string, string>)[icao] ?? OFFICIAL_PAGES.RCTP;
 
-type EmptyList = { board: BoardSummary; kind: ScheduleKind; showsFullSchedule: boolean; isNativeApp: boolean };
+/** What decides which text an empty list shows. */
+type EmptyListState = { board: BoardSummary; kind: ScheduleKind; showsFullSchedule: boolean; isNativeApp: boolean };
 
 /** Explains why a usable board has no rows to show. */
-function noFlightsLines({ board, kind, showsFullSchedule }: EmptyList): string[] {
+function explainMissingFlights({ board, kind, showsFullSchedule }: EmptyListState): string[] {
   const { word } = KIND_TEXTS[kind];
   if (board.freshness === 'stale' && !board.todaysRows.length)
     return ['來源更新延遲，尚未取得今日可用班表。', '稍後會自動重試。'];
@@ -26,17 +28,17 @@ function noFlightsLines({ board, kind, showsFullSchedule }: EmptyList): string[]
 }
 
 /** Explains why there is no usable board, and what the user can do. */
-function noBoardLines({ board, showsFullSchedule, isNativeApp }: EmptyList): string[] {
+function explainMissingBoard({ board, showsFullSchedule, isNativeApp }: EmptyListState): string[] {
   if (!isNativeApp) return ['班表更新失敗。', showsFullSchedule ? '請按更新重試。' : '請按更新重試，或進入機場查看。'];
   if (isFromTransportDataExchange(board.payload))
     return ['TDX 暫無可用的當日班表。', '超過 30 分鐘的資料不再顯示，稍後會自動重試。'];
   return ['班表暫時無法取得。', '請確認連線後下拉更新。'];
 }
 
-function emptyListMarkup(empty: EmptyList): string {
-  const { isFirstLoad, isUsable } = empty.board;
+function emptyListMarkup(listState: EmptyListState): string {
+  const { isFirstLoad, isUsable } = listState.board;
   if (isFirstLoad) return `<p class="board-empty">${loadingPlaceholder('rows', 4, '正在讀取航班')}</p>`;
-  const lines = isUsable ? noFlightsLines(empty) : noBoardLines(empty);
+  const lines = isUsable ? explainMissingFlights(listState) : explainMissingBoard(listState);
   return `<p class="board-empty">${lines.join('<br>')}</p>`;
 }
 
@@ -55,7 +57,7 @@ function describeUpdateTime({ payload, freshness, isUsable }: BoardSummary, isLo
 
 function describeUpdateStatus(board: BoardSummary, isLoading: boolean): string {
   let text = describeUpdateTime(board, isLoading);
-  if (!board.isBoardDateKnown) text += '；日期未提供';
+  if (!board.isBoardDayKnown) text += '；日期未提供';
   if (board.payload) text += ` · 來源：${board.source.label}`;
   return text;
 }
@@ -84,7 +86,7 @@ export function createFlightBoardView({ isNativeApp }: { isNativeApp: boolean })
     const lines = showsFullSchedule
       ? [formatTaipeiDate(now)]
       : [`現在 ${taipeiTimeFormat.format(now)} · 台灣時間`, '近 30 分鐘至未來 3 小時，最多 10 班'];
-    if (!showsFullSchedule && !board.isBoardDateKnown) lines.push('來源未提供日期，依公告時刻篩選');
+    if (!showsFullSchedule && !board.isBoardDayKnown) lines.push('來源未提供日期，依公告時刻篩選');
     morphHTML(byId('app-flight-window'), lines.join('<br>'));
   }
 
@@ -101,10 +103,10 @@ export function createFlightBoardView({ isNativeApp }: { isNativeApp: boolean })
     setText(byId('route-heading'), KIND_TEXTS[kind].column);
   }
 
-  function renderFeedState({ freshness, payload, feedText }: BoardSummary): void {
+  function renderFeedState({ freshness, payload, feedStatusText }: BoardSummary): void {
     const lacksSomeFlights = freshness === 'stale' && payload?.status === 'partial';
     byId('feed-state').className = `feed-state ${freshness}`;
-    setText(byId('feed-state'), lacksSomeFlights ? '航班資訊持續更新中' : feedText);
+    setText(byId('feed-state'), lacksSomeFlights ? '航班資訊持續更新中' : feedStatusText);
   }
 
   function selectRows(board: BoardSummary, kind: ScheduleKind, showsFullSchedule: boolean, now: number): ScheduleRow[] {
@@ -127,8 +129,8 @@ export function createFlightBoardView({ isNativeApp }: { isNativeApp: boolean })
     renderSelection(airport, kind);
     if (isNativeApp && showsFullSchedule) setText(byId('board-title'), name);
     renderFeedState(board);
-    setText(byId('departure-total'), board.totalTexts.departure);
-    setText(byId('arrival-total'), board.totalTexts.arrival);
+    setText(byId('departure-total'), board.flightCountTexts.departure);
+    setText(byId('arrival-total'), board.flightCountTexts.arrival);
     renderUpdateStatus(describeUpdateStatus(board, isLoading));
     renderTimeWindow(board, showsFullSchedule, now);
     renderSource(board);

@@ -18,12 +18,12 @@ const REQUEST_TIMEOUT_MS = 60_000;
 const RETRY = { firstMs: 30_000, doublings: 2 };
 const CANCELLED: RefreshOutcome = { status: 'cancelled' };
 
-/** Data about the refreshes of an airport. Times are those of the device's clock. */
-type AirportRecord = {
+/** Data about the refreshes of one airport's board. Times are those of the device's clock. */
+type RefreshRecord = {
   failures: number;
   nextRefreshAt: number;
   lastRequestAt: number;
-  /** Date in Taipei on which a board was last accepted. */
+  /** Date in Taipei on which the last valid response with a board was requested. */
   payloadDay?: string;
 };
 
@@ -42,7 +42,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   const draw = createFlightBoardView({ isNativeApp });
 
   const boards = createBoardStore({ timeoutMs: REQUEST_TIMEOUT_MS });
-  const records = new Map<string, AirportRecord>();
+  const refreshRecords = new Map<string, RefreshRecord>();
   let airport = isNativeApp && codes.includes(select.value) ? select.value : codes[0]!;
   let kind: ScheduleKind = 'departure';
   let pendingRefresh: { airport: string; day: string; promise: Promise<RefreshOutcome> } | undefined;
@@ -59,20 +59,20 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     refreshButton.disabled = Boolean(state?.loading);
   }
 
-  function getRecord(icao: string): AirportRecord {
-    const record = records.get(icao) ?? { failures: 0, nextRefreshAt: 0, lastRequestAt: 0 };
-    records.set(icao, record);
+  function getRefreshRecord(icao: string): RefreshRecord {
+    const record = refreshRecords.get(icao) ?? { failures: 0, nextRefreshAt: 0, lastRequestAt: 0 };
+    refreshRecords.set(icao, record);
     return record;
   }
 
-  function isPollingAllowed(): boolean {
+  function isRefreshAllowed(): boolean {
     if (disposed) return false;
     if (isNativeApp) return isLiveAllowed() && document.documentElement.dataset['homePage'] === 'flights';
     return isPageVisible();
   }
 
   function isRefreshNeeded(): boolean {
-    const { payloadDay, lastRequestAt } = getRecord(airport);
+    const { payloadDay, lastRequestAt } = getRefreshRecord(airport);
     const state = boards.stateOf(airport);
     return (
       payloadDay !== today() ||
@@ -84,7 +84,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
 
   function refresh(): Promise<RefreshOutcome> {
-    if (!isPollingAllowed()) return Promise.resolve(CANCELLED);
+    if (!isRefreshAllowed()) return Promise.resolve(CANCELLED);
     const day = today();
     if (pendingRefresh?.airport === airport && pendingRefresh.day === day) return pendingRefresh.promise;
     const started = { airport, day, promise: loadHomeSchedule(airport, day) };
@@ -96,40 +96,42 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     return started.promise;
   }
 
+  /** Requests the board of one airport, and renders it before and after. */
   async function loadHomeSchedule(icao: string, day: string): Promise<RefreshOutcome> {
     boards.cancel();
-    getRecord(icao).lastRequestAt = deviceClock.now();
+    getRefreshRecord(icao).lastRequestAt = deviceClock.now();
     clearTimeout(retryTimer);
     const refreshed = boards.refresh(icao);
     renderHomeBoard(); // shows that the board is loading
-    const state = await refreshed; // undefined if the request was cancelled or a new day has begun
-    if (state) return finishRefresh(icao, day, state);
+    const state = await refreshed;
+    const wasCancelled = state === undefined; // a new day also cancels it
+    if (!wasCancelled) return finishRefresh(icao, day, state);
     const hasNewDayBegun = today() !== day;
-    if (hasNewDayBegun && !disposed) checkBoardSoon(); // requests the board of the new day
+    if (hasNewDayBegun && !disposed) scheduleOrCancelRefresh(); // requests the board of the new day
     return CANCELLED;
   }
 
   function finishRefresh(icao: string, day: string, state: ScheduleState): RefreshOutcome {
-    const record = getRecord(icao);
+    const record = getRefreshRecord(icao);
     if (!state.failed) record.payloadDay = day;
     const outcome = scheduleStatus(state);
     if (outcome.status === 'updated') Object.assign(record, { failures: 0, nextRefreshAt: 0 });
-    else scheduleRetry(icao, record);
+    else retryLater(icao, record);
     renderHomeBoard();
     return outcome;
   }
 
-  function scheduleRetry(icao: string, record: AirportRecord): void {
+  function retryLater(icao: string, record: RefreshRecord): void {
     const delay = RETRY.firstMs * 2 ** Math.min(record.failures, RETRY.doublings);
     record.failures += 1;
     record.nextRefreshAt = deviceClock.now() + delay;
-    if (!isPollingAllowed() || icao !== airport) return;
+    if (!isRefreshAllowed() || icao !== airport) return;
     retryTimer = setTimeout(() => {
       if (icao === airport) void refresh();
     }, delay);
   }
 
-  function cancel(): void {
+  function cancelRefresh(): void {
     clearTimeout(retryTimer);
     boards.cancel();
     pendingRefresh = undefined;
@@ -137,21 +139,21 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
 
   /**
-   * Refreshes the board if necessary, or cancels its request if none is allowed now. Debounced, because several events
-   * can occur when the user returns to the page.
+   * Refreshes the board soon if that is necessary, or cancels its request if none is allowed now. Debounced, because
+   * several events can occur when the user returns to the page.
    */
-  function checkBoardSoon(): void {
+  function scheduleOrCancelRefresh(): void {
     clearTimeout(debounceTimer);
-    if (isPollingAllowed()) debounceTimer = setTimeout(checkBoard, DEBOUNCE_MS);
-    else cancel();
+    if (isRefreshAllowed()) debounceTimer = setTimeout(refreshIfNeeded, DEBOUNCE_MS);
+    else cancelRefresh();
   }
 
-  function checkBoard(): void {
-    updateClock();
-    if (isPollingAllowed() && isRefreshNeeded()) void refresh();
+  function refreshIfNeeded(): void {
+    updateClockAndBoard();
+    if (isRefreshAllowed() && isRefreshNeeded()) void refresh();
   }
 
-  function updateClock(): void {
+  function updateClockAndBoard(): void {
     const now = pageNow();
     clockElement.textContent = taipeiTimeFormat.format(now);
     clockElement.dateTime = new Date(now).toISOString();
@@ -159,26 +161,26 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     const day = taipeiDate(now);
     const isNewDay = clockDay !== '' && clockDay !== day;
     clockDay = day;
-    if (isNewDay) checkBoardSoon();
+    if (isNewDay) scheduleOrCancelRefresh();
   }
 
   function onPageChange(): void {
     renderHomeBoard();
-    if (!isPollingAllowed() || isRefreshNeeded()) checkBoardSoon();
+    if (!isRefreshAllowed() || isRefreshNeeded()) scheduleOrCancelRefresh();
   }
 
   function onAirportChange(): void {
     if (select.value === airport || !codes.includes(select.value)) return;
     airport = select.value;
-    if (isPollingAllowed()) void refresh();
+    if (isRefreshAllowed()) void refresh();
     else renderHomeBoard();
   }
 
   const listeners = new AbortController();
   const { signal } = listeners;
-  onVisibilityChange(checkBoardSoon, signal);
-  document.addEventListener('airport-app-network-change', checkBoardSoon, { signal });
-  window.addEventListener('online', checkBoardSoon, { signal });
+  onVisibilityChange(scheduleOrCancelRefresh, signal);
+  document.addEventListener('airport-app-network-change', scheduleOrCancelRefresh, { signal });
+  window.addEventListener('online', scheduleOrCancelRefresh, { signal });
   window.addEventListener('airport-brands-updated', renderHomeBoard, { signal });
   document.addEventListener('airport-home-page-change', onPageChange, { signal });
   select.addEventListener('change', onAirportChange, { signal });
@@ -190,9 +192,9 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     };
     button.addEventListener('click', selectKind, { signal });
   }
-  const clockTimer = setInterval(updateClock, CLOCK_INTERVAL_MS);
+  const clockTimer = setInterval(updateClockAndBoard, CLOCK_INTERVAL_MS);
   const refreshTimer = setInterval(() => {
-    if (deviceClock.now() >= getRecord(airport).nextRefreshAt) void refresh();
+    if (deviceClock.now() >= getRefreshRecord(airport).nextRefreshAt) void refresh();
   }, REFRESH_INTERVAL_MS);
 
   function dispose(): void {
@@ -201,11 +203,11 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     clearInterval(clockTimer);
     clearInterval(refreshTimer);
     clearTimeout(debounceTimer);
-    cancel();
+    cancelRefresh();
   }
   window.addEventListener('pagehide', dispose, { once: true });
 
-  updateClock();
+  updateClockAndBoard();
   void refresh();
   return { refreshHomeSchedule: refresh };
 }

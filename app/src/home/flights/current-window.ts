@@ -10,7 +10,7 @@ import {
   uniqueServices,
 } from '../../flights/schedule-payload';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { boardLacksDates } from './rows';
+import { lacksRowDates } from './rows';
 
 const LOOKAHEAD_MS = 180 * 60_000;
 
@@ -23,8 +23,8 @@ export function currentHomeScheduleRows(
   // Taichung's board has one row for each flight. Others repeat a flight for each airline that sells it.
   const flights: ScheduleRow[] = isTaichungBoard(payload) ? payload.rows : uniqueServices(payload);
   const boardDate = payload?.service_date || taipeiDate(now);
-  const msUntil = (flight: ScheduleRow) => expectedTimeMs(flight, flight.date || boardDate) - now;
-  const currentFlights = nextFlights(flights, kind, msUntil, LOOKAHEAD_MS);
-  // A board without dates shows scheduled times, so its flights are sorted by them. The others are by expected time.
-  return boardLacksDates(payload) ? sortByScheduledClock(currentFlights) : currentFlights;
+  const msUntilFlight = (flight: ScheduleRow) => expectedTimeMs(flight, flight.date || boardDate) - now;
+  const currentFlights = nextFlights(flights, kind, msUntilFlight, LOOKAHEAD_MS);
+  // nextFlights() has sorted the flights by expected time. A board without dates shows scheduled times instead.
+  return lacksRowDates(payload) ? sortByScheduledClock(currentFlights) : currentFlights;
 }

@@ -9,7 +9,10 @@ const DEFAULT_AIRPORT = 'RCTP';
 const BOARD_AIRPORT_KEY = 'airport-app-flight-airport-v1';
 const DIRECTORY_CHANGE = 'airport-flight-directory-change';
 
-/** Names of the regional airports that can be added to the flight lists. Others are ignored. */
+/**
+ * Names of the regional airports that the server's directory can add to the flight lists. Other airports of the
+ * directory are ignored.
+ */
 const regionalAirportNames: Readonly<Record<string, string>> = {
   RCCM: '七美機場',
   RCKU: '嘉義機場',
@@ -25,9 +28,9 @@ const regionalAirportNames: Readonly<Record<string, string>> = {
 };
 const regionalFlightAirports: readonly string[] = Object.keys(regionalAirportNames);
 
-type OpenedAirport = Pick<AirportInfo, 'icao' | 'iata' | 'short_name'>;
+type AvailableAirport = Pick<AirportInfo, 'icao' | 'iata' | 'short_name'>;
 /** The response of /api/flight-airports. */
-export type FlightAirportDirectory = { airports: (OpenedAirport & { available: boolean })[] };
+export type FlightAirportDirectory = { airports: (AvailableAirport & { available: boolean })[] };
 
 export type FlightDirectoryOptions = {
   /** New airports are added to this object and to the two lists in place, because other features use them too. */
@@ -45,7 +48,7 @@ function findGroup(select: HTMLSelectElement, label: string): HTMLOptGroupElemen
   return [...select.querySelectorAll('optgroup')].find((group) => group.label === label);
 }
 
-function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | undefined {
+function readAvailableAirport(entry: unknown, select: HTMLSelectElement): AvailableAirport | undefined {
   const { icao, iata, short_name, available } = asRecord(entry);
   const isValid =
     available === true &&
@@ -78,7 +81,7 @@ export function bindFlightAirportDirectory({
     read(answer) {
       const entries: unknown = (asRecord(answer) as Partial<FlightAirportDirectory>).airports;
       if (!Array.isArray(entries)) throw new Error('The response contains no airports');
-      return entries.map((entry) => readEntry(entry, select)).filter((airport) => airport !== undefined);
+      return entries.map((entry) => readAvailableAirport(entry, select)).filter((airport) => airport !== undefined);
     },
     onChange({ response }) {
       if (!response?.length) return;
@@ -88,7 +91,7 @@ export function bindFlightAirportDirectory({
   });
   window.addEventListener('pagehide', directoryFeed.dispose, { once: true });
 
-  function addAirports(newAirports: readonly OpenedAirport[]): void {
+  function addAirports(newAirports: readonly AvailableAirport[]): void {
     for (const airport of newAirports) {
       airportsByCode[airport.icao] = airport;
       enableOption(airport);
@@ -102,11 +105,11 @@ export function bindFlightAirportDirectory({
     document.dispatchEvent(new Event(DIRECTORY_CHANGE));
   }
 
-  function enableOption({ icao, iata, short_name }: OpenedAirport): void {
+  function enableOption({ icao, iata, short_name }: AvailableAirport): void {
     const option = findOption(select, icao)!;
     option.disabled = false;
     option.dataset['name'] = short_name;
-    option.dataset['timeBasis'] = 'dated';
+    option.dataset['timeBasis'] = 'dated'; // its board gives dates, not only times of day
     option.textContent = `${short_name} · ${iata}`;
     findGroup(select, '已開放')?.append(option);
   }

@@ -48,7 +48,7 @@ export const formatClock = (time: string | undefined): string => formatPublished
 // ── One airport's board ──
 
 /** Whether the rows of a board have only times of day. Taichung's board never has dates. */
-export const boardLacksDates = (payload: SchedulePayload | undefined): boolean =>
+export const lacksRowDates = (payload: SchedulePayload | undefined): boolean =>
   isTaichungBoard(payload) || payload?.service_date_verified === false;
 
 /** Taichung's board has a format of its own, with the flights in `rows` instead of `services`. */
@@ -64,17 +64,17 @@ export type BoardSummary = {
   /** Whether the rows have only times of day. */
   rowsLackDates: boolean;
   /** Whether the day of the board is known. Taichung's board is always for today, although its rows have no dates. */
-  isBoardDateKnown: boolean;
+  isBoardDayKnown: boolean;
   source: { label: string; url: string };
   todaysRows: ScheduleRow[];
   /** Number of today's flights, or a dash if the board does not allow counting them. */
-  totalTexts: Record<ScheduleKind, string>;
-  feedText: string;
+  flightCountTexts: Record<ScheduleKind, string>;
+  feedStatusText: string;
 };
 
 /** How the page names the transport data exchange (TDX) as the source of a board. */
 const TDX_NAME = '交通部 TDX';
-const FEED_TEXTS = { live: '官方班表', stale: '更新延遲', unavailable: '暫無資料' };
+const FEED_STATUS_TEXTS = { live: '官方班表', stale: '更新延遲', unavailable: '暫無資料' };
 
 export type BoardSummaryOptions = {
   now: number;
@@ -84,7 +84,7 @@ export type BoardSummaryOptions = {
   source: { label: string; url: string };
 };
 
-/** Returns what the pages show about a board at the time `now`. */
+/** Summarizes an airport's flight board for display at the time `now`. */
 export function summarizeBoard(
   state: ScheduleState | undefined,
   { now, timeBasis, source: fallback }: BoardSummaryOptions,
@@ -93,35 +93,35 @@ export function summarizeBoard(
   const freshness = scheduleFreshness(payload, state?.failed, now);
   const isUsable = freshness !== 'unavailable';
   const isFirstLoad = Boolean(state?.loading) && !payload;
-  const rowsLackDates = boardLacksDates(payload) || timeBasis === 'clock-only';
-  const isBoardDateKnown = !rowsLackDates || isTaichungBoard(payload);
+  const rowsLackDates = lacksRowDates(payload) || timeBasis === 'clock-only';
+  const isBoardDayKnown = !rowsLackDates || isTaichungBoard(payload);
   const { label, url } = scheduleSourceLink(payload, fallback);
   const source = { label, url: url || fallback.url };
 
   let todaysRows = isUsable ? selectTodaysRows(payload, now) : [];
-  if (isBoardDateKnown) todaysRows = todaysRows.filter((row) => isShownInTodaysLists(row, now));
+  if (isBoardDayKnown) todaysRows = todaysRows.filter((row) => isShownInTodaysLists(row, now));
 
   const coversWholeDay = !rowsLackDates || (isTaichungBoard(payload) && payload.complete === true);
-  function totalText(kind: ScheduleKind): string {
+  function flightCountText(kind: ScheduleKind): string {
     if (!isUsable || !coversWholeDay) return '—';
     return String(todaysRows.filter((row) => flightKind(row) === kind).length);
   }
 
-  let feedText = FEED_TEXTS[freshness];
-  if (isFirstLoad) feedText = '讀取中';
-  else if (freshness === 'live' && source.label === TDX_NAME) feedText = 'TDX 班表';
-  else if (freshness === 'live' && rowsLackDates) feedText = '表定時間';
+  let feedStatusText = FEED_STATUS_TEXTS[freshness];
+  if (isFirstLoad) feedStatusText = '讀取中';
+  else if (freshness === 'live' && source.label === TDX_NAME) feedStatusText = 'TDX 班表';
+  else if (freshness === 'live' && rowsLackDates) feedStatusText = '表定時間';
   return {
     payload,
     freshness,
     isUsable,
     isFirstLoad,
     rowsLackDates,
-    isBoardDateKnown,
+    isBoardDayKnown,
     source,
     todaysRows,
-    totalTexts: { departure: totalText('departure'), arrival: totalText('arrival') },
-    feedText,
+    flightCountTexts: { departure: flightCountText('departure'), arrival: flightCountText('arrival') },
+    feedStatusText,
   };
 }
 
@@ -148,10 +148,10 @@ export const flightButtonAttributes = (row: ScheduleRow, icao: string, payload: 
  * The expected or actual time of a flight on Taichung's board, shown beside the scheduled one. Without it, a flight
  * that left early would look as if it had not left yet.
  */
-function newClockMarkup(row: ScheduleRow & Partial<OfficialDisplayRow>): string {
-  const { scheduled_clock: scheduledClock, expected_or_actual_clock: newClock } = row;
-  if (isCancelledOrDiverted(row) || !isClockText(newClock) || newClock === scheduledClock) return '';
-  return `<small>${isFlightOver(row) ? '實際' : '預計'} ${newClock}</small>`;
+function changedTimeMarkup(row: ScheduleRow & Partial<OfficialDisplayRow>): string {
+  const { scheduled_clock: scheduledTime, expected_or_actual_clock: latestTime } = row;
+  if (isCancelledOrDiverted(row) || !isClockText(latestTime) || latestTime === scheduledTime) return '';
+  return `<small>${isFlightOver(row) ? '實際' : '預計'} ${latestTime}</small>`;
 }
 
 /** The date above the time of a flight. Empty if the flight is today or has no time. */
@@ -160,10 +160,10 @@ function dayMarkup(timeMs: number, now: number): string {
   return day && `<small>${day}</small> `;
 }
 
-/** Time of a flight whose board gives only times of day: the scheduled time and, if it has changed, the new one. */
+/** Time of a flight whose board gives only times of day: the scheduled time and, if different, the latest one. */
 function scheduledTimeMarkup(row: ScheduleRow, now: number): string {
   const clock = escapeHtml(row.scheduled_clock || '未提供');
-  return `<span>${dayMarkup(scheduledTimeMs(row), now)}${clock}${newClockMarkup(row)}</span>`;
+  return `<span>${dayMarkup(scheduledTimeMs(row), now)}${clock}${changedTimeMarkup(row)}</span>`;
 }
 
 function expectedTimeMarkup(row: ScheduleRow, now: number): string {

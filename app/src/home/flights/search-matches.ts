@@ -15,7 +15,7 @@ import {
   scheduleSourceLink,
 } from '../../flights/schedule-payload';
 import type { AirportInfo } from '../../runtime/app-config';
-import { boardLacksDates, selectTodaysRows } from './rows';
+import { lacksRowDates, selectTodaysRows } from './rows';
 
 export type SearchDirection = 'all' | ScheduleKind;
 
@@ -55,8 +55,8 @@ export type FlightSearchOptions = {
 type IndexedFlight = Omit<FlightMatch, 'airport' | 'state'> & {
   /** All texts of the flight, for `matchesSearchText`. */
   searchText: string;
-  /** All codes of the flight, and the names and codes of its codeshare airlines, as `normalizeText` returns them. */
-  codeshareTerms: string[];
+  /** All codes of the flight, and the names and codes of its codeshare partners, as `normalizeText` returns them. */
+  codesAndPartnerAirlines: string[];
   /** All codes of the flight, as `normalizeFlightCode` returns them. */
   normalizedCodes: (string | null)[];
 };
@@ -65,10 +65,10 @@ type IndexedFlight = Omit<FlightMatch, 'airport' | 'state'> & {
 function createQueryMatcher(query: string) {
   const normalizedQuery = normalizeText(query);
   const code = normalizeFlightCode(query); // a ticket may have BR32 or BR0032 instead of BR032
-  return ({ searchText, codeshareTerms, normalizedCodes }: IndexedFlight): boolean => {
+  return ({ searchText, codesAndPartnerAirlines, normalizedCodes }: IndexedFlight): boolean => {
     if (code !== null && normalizedCodes.includes(code)) return true;
     if (matchesSearchText(searchText, query)) return true;
-    return codeshareTerms.some((term) => term.includes(normalizedQuery));
+    return codesAndPartnerAirlines.some((text) => text.includes(normalizedQuery));
   };
 }
 
@@ -83,7 +83,7 @@ export function createFlightFinder() {
     const day = taipeiDate(now);
     const cachedIndex = indexes.get(payload);
     if (cachedIndex?.day === day) return cachedIndex.flights;
-    const rowsLackDates = boardLacksDates(payload);
+    const rowsLackDates = lacksRowDates(payload);
     const todaysRows = selectTodaysRows(payload, now);
     const { label: source } = scheduleSourceLink(payload, { label: `${airport.short_name}官方班表` });
 
@@ -105,7 +105,7 @@ export function createFlightFinder() {
           airport_iata: airport.iata,
           airport_icao: airport.icao,
         }),
-        codeshareTerms: flightSearchTerms(flight, chineseAirlineName).map(normalizeText),
+        codesAndPartnerAirlines: flightSearchTerms(flight, chineseAirlineName).map(normalizeText),
         normalizedCodes: flightCodes(flight).map(normalizeFlightCode),
       };
     }

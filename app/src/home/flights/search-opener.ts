@@ -48,15 +48,15 @@ export function createFlightSearchOpener({
 
   /** Scrolls to the target again whenever the layout changes, until the user scrolls or a short time has passed. */
   function keepInViewWhileLayoutSettles(target: HTMLElement): void {
-    const lifetime = new AbortController();
-    const { signal } = lifetime;
-    stopKeepingInView = () => lifetime.abort();
-    stopAfterGestureOrTimeout(lifetime);
+    const keepingInView = new AbortController();
+    const { signal } = keepingInView;
+    stopKeepingInView = () => keepingInView.abort();
+    abortAfterGestureOrTimeout(keepingInView);
 
-    const scrollUntilStopped = () => {
+    const scrollUnlessStopped = () => {
       if (!signal.aborted) scrollTo(target);
     };
-    const layoutObserver = new ResizeObserver(scrollUntilStopped);
+    const layoutObserver = new ResizeObserver(scrollUnlessStopped);
     // Also observes the page's content. Until the board has rows, the page is too short to scroll as far as the
     // heading.
     for (const part of [page, ...page.children]) layoutObserver.observe(part);
@@ -64,18 +64,18 @@ export function createFlightSearchOpener({
 
     scrollTo(target);
     // Scrolls again after the next layout, which follows the callbacks of the next frame.
-    nextFrame(() => nextFrame(scrollUntilStopped));
+    nextFrame(() => nextFrame(scrollUnlessStopped));
   }
 
-  function stopAfterGestureOrTimeout(lifetime: AbortController): void {
-    const { signal } = lifetime;
-    const stop = () => lifetime.abort();
-    for (const gesture of USER_GESTURES) page.addEventListener(gesture, stop, { passive: true, signal });
-    const timer = setTimeout(stop, KEEP_IN_VIEW_MS);
+  function abortAfterGestureOrTimeout(controller: AbortController): void {
+    const { signal } = controller;
+    const abort = () => controller.abort();
+    for (const gesture of USER_GESTURES) page.addEventListener(gesture, abort, { passive: true, signal });
+    const timer = setTimeout(abort, KEEP_IN_VIEW_MS);
     signal.addEventListener('abort', () => clearTimeout(timer));
   }
 
-  return ({ query = '', focus = true }: FlightSearchRequest = {}): void => {
+  return function openFlightSearch({ query = '', focus = true }: FlightSearchRequest = {}): void {
     stopKeepingInView();
     showFlights();
     if (!isShown()) return;

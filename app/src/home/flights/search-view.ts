@@ -20,18 +20,18 @@ function hasOtherAirport({ other_name, other, destination_display, origin_displa
   return cleanPlaceholder(other_name || other || destination_display || origin_display) !== '';
 }
 
-const routeLine = ({ airport: boardAirport, flight, kind }: FlightMatch): string => {
-  const boardAirportText = `<span>${escapeHtml(boardAirport.short_name)} · ${DIRECTION_WORDS[kind]}</span>`;
+const routeMarkup = ({ airport: boardAirport, flight, kind }: FlightMatch): string => {
+  const boardAirportMarkup = `<span>${escapeHtml(boardAirport.short_name)} · ${DIRECTION_WORDS[kind]}</span>`;
   const otherAirport = hasOtherAirport(flight) ? routePlaceMarkup(flight) : '';
-  return `<span class="app-national-route">${boardAirportText}${otherAirport}</span>`;
+  return `<span class="app-national-route">${boardAirportMarkup}${otherAirport}</span>`;
 };
 
-const airlineLine = ({ flight }: FlightMatch): string => {
+const airlineMarkup = ({ flight }: FlightMatch): string => {
   if (cleanPlaceholder(chineseAirlineName(flight)) === '') return '';
   return `<span class="home-flight-carrier">${airlineTailBadge(flight)}<span>${airlineNameMarkup(flight, chineseAirlineName)}</span></span>`;
 };
 
-const timeLine = ({ airport, kind, rowsLackDates, timeText }: FlightMatch): string => {
+const timeMarkup = ({ airport, kind, rowsLackDates, timeText }: FlightMatch): string => {
   const time = `<span>${rowsLackDates ? '表定' : '時間'} <b>${escapeHtml(timeText)}</b></span>`;
   return `<span class="app-national-time"><span>${escapeHtml(airport.iata)} · ${KIND_TEXTS[kind].word}</span>${timeText && time}</span>`;
 };
@@ -44,17 +44,17 @@ function matchMarkup(match: FlightMatch, now: number): string {
   const status = flightStatusMarkup(flight, { payload, state, showFreshness: true }, now);
   const lines = [
     `<span class="home-flight-line"><b class="app-national-code">${escapeHtml(code)}</b>${status}</span>`,
-    routeLine(match),
-    airlineLine(match),
+    routeMarkup(match),
+    airlineMarkup(match),
     codesharesMarkup(flight),
     serviceDateMarkup(flight),
-    timeLine(match),
+    timeMarkup(match),
     `<span class="app-national-source">來源：${escapeHtml(source)}</span>`,
   ];
   return `<button type="button" class="app-national-flight" ${flightButtonAttributes(flight, airport.icao!, payload)} data-schedule="${escapeHtml(key)}">${lines.join('')}</button>`;
 }
 
-/** Text below the list: that the search is running, has no results, or lacks an airport. */
+/** Says below the list that the search is running, has found nothing, or lacks the flights of some airports. */
 function noteMarkup(
   { matches, usableAirportCount, unavailableAirportCount }: FlightSearchResult,
   isSearching: boolean,

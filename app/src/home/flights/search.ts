@@ -41,19 +41,19 @@ export function bindNationalFlightSearch(
   let pendingRefresh: { day: string; promise: Promise<RefreshOutcome> } | undefined;
   /** Date in Taipei of the last refresh. */
   let lastRefreshDay = '';
-  /** When the next refresh is due on the same day, by the device's clock. */
+  /** When the next refresh is due, by the device's clock. When a new day begins, one is due at once. */
   let nextRefreshAt = 0;
-  /** Number of successive refreshes after which a board was missing or outdated. */
-  let degradedRefreshes = 0;
+  /** How many refreshes in a row have left a board missing or outdated. */
+  let degradedRefreshCount = 0;
 
   const today = () => taipeiDate(pageNow());
-  const isMainView = () => root.dataset['flightsView'] !== 'all';
-  const isFetchingAllowed = () =>
-    query !== '' && isLiveAllowed() && root.dataset['homePage'] === 'flights' && isMainView();
+  const isSearchVisible = () => root.dataset['flightsView'] !== 'all'; // the full schedule has no search field
+  const isRefreshAllowed = () =>
+    query !== '' && isLiveAllowed() && root.dataset['homePage'] === 'flights' && isSearchVisible();
   const isRefreshDue = () => lastRefreshDay !== today() || deviceClock.now() >= nextRefreshAt;
 
   function render(): void {
-    const isActive = query !== '' && isMainView();
+    const isActive = query !== '' && isSearchVisible();
     const now = pageNow();
     draw({
       result: isActive ? finder.find({ airports, getBoard: boards.stateOf, query, direction, now }) : undefined,
@@ -77,7 +77,7 @@ export function bindNationalFlightSearch(
     }
     await Promise.all(Array.from({ length: Math.min(MAX_REQUESTS, queue.length) }, loadQueuedBoards));
     if (isCancelled()) return CANCELLED;
-    const outcome = finishRefresh(day); // after midnight, the next check refreshes again, see isRefreshDue()
+    const outcome = finishRefresh(day); // if `day` has ended meanwhile, the next check refreshes again
     pendingRefresh = undefined;
     render();
     return outcome;
@@ -90,8 +90,10 @@ export function bindNationalFlightSearch(
     });
     const unavailableCount = freshness.filter((state) => state === 'unavailable').length;
     const isDegraded = unavailableCount > 0 || freshness.includes('stale');
-    const delay = isDegraded ? RETRY.firstMs * 2 ** Math.min(degradedRefreshes, RETRY.doublings) : REFRESH_INTERVAL_MS;
-    degradedRefreshes = isDegraded ? degradedRefreshes + 1 : 0;
+    const delay = isDegraded
+      ? RETRY.firstMs * 2 ** Math.min(degradedRefreshCount, RETRY.doublings)
+      : REFRESH_INTERVAL_MS;
+    degradedRefreshCount = isDegraded ? degradedRefreshCount + 1 : 0;
     lastRefreshDay = day;
     nextRefreshAt = deviceClock.now() + delay;
     if (unavailableCount === airports.length) return { status: 'unavailable' };
@@ -101,8 +103,8 @@ export function bindNationalFlightSearch(
 
   /** Requests all boards, even if that is not due. Joins the current refresh if it is still running. */
   function refresh(): Promise<RefreshOutcome> {
-    if (!isFetchingAllowed()) return Promise.resolve(CANCELLED);
-    if (pendingRefresh && pendingRefresh.day !== today()) cancel();
+    if (!isRefreshAllowed()) return Promise.resolve(CANCELLED);
+    if (pendingRefresh && pendingRefresh.day !== today()) cancelRefresh();
     if (pendingRefresh) return pendingRefresh.promise;
     generation += 1;
     const day = today();
@@ -111,7 +113,7 @@ export function bindNationalFlightSearch(
     return pendingRefresh.promise;
   }
 
-  function cancel(): void {
+  function cancelRefresh(): void {
     generation += 1;
     pendingRefresh = undefined;
     boards.cancel();
@@ -121,7 +123,7 @@ export function bindNationalFlightSearch(
 
   /** Starts a refresh that is due, or cancels the current one if the page must not send requests now. */
   function updateSearch({ retryFailed = false } = {}): void {
-    if (!isFetchingAllowed()) cancel();
+    if (!isRefreshAllowed()) cancelRefresh();
     else if (isRefreshDue() || (retryFailed && hasFailedBoards())) void refresh();
     render();
   }
@@ -138,7 +140,7 @@ export function bindNationalFlightSearch(
   }
 
   function onAirportListChange(): void {
-    cancel();
+    cancelRefresh();
     nextRefreshAt = 0; // the new airports have no boards yet
     updateSearch();
   }
@@ -181,20 +183,20 @@ export function bindNationalFlightSearch(
   }
   document.addEventListener('airport-home-page-change', () => updateSearch(), { signal });
   document.addEventListener('airport-flight-directory-change', onAirportListChange, { signal });
-  const onReturn = () => updateSearch({ retryFailed: true });
-  onVisibilityChange(onReturn, signal);
-  document.addEventListener('airport-app-network-change', onReturn, { signal });
-  window.addEventListener('online', onReturn, { signal });
+  const updateAndRetryFailed = () => updateSearch({ retryFailed: true });
+  onVisibilityChange(updateAndRetryFailed, signal);
+  document.addEventListener('airport-app-network-change', updateAndRetryFailed, { signal });
+  window.addEventListener('online', updateAndRetryFailed, { signal });
   window.addEventListener('airport-brands-updated', onBrandsUpdate, { signal });
   const checkTimer = setInterval(() => {
-    if (isFetchingAllowed()) updateSearch();
+    if (isRefreshAllowed()) updateSearch();
   }, CHECK_INTERVAL_MS);
   window.addEventListener(
     'pagehide',
     () => {
       listeners.abort();
       clearInterval(checkTimer);
-      cancel();
+      cancelRefresh();
     },
     { once: true },
   );

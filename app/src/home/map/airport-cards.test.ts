@@ -4,7 +4,7 @@ import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { renderHomePage } from '../page/home-page';
 import { replaceMissingPictures } from '../shell/missing-pictures';
 import { bindAirportCards, bindAirportPhotos, bindCardHaptics } from './airport-cards';
-import { tagPlacement } from './card-marker';
+import { placeTag } from './card-marker';
 import { createCardTickSound } from './card-tick-sound';
 
 const CARD_PX = 238;
@@ -111,7 +111,7 @@ test.each([
   ['clear of a high strip', { x: 100, y: 80 }, { left: 50, top: 118 }],
 ])('places the tag %s', (_, dot, place) => {
   const strip = { left: 0, top: 10, width: 140, height: 100 };
-  const found = tagPlacement(dot, { width: 100, height: 40 }, 400, dot.x === 100 ? strip : undefined);
+  const found = placeTag(dot, { width: 100, height: 40 }, 400, dot.x === 100 ? strip : undefined);
   expect(found).toMatchObject(place);
 });
 

@@ -55,7 +55,7 @@ export function bindAirportCards({
   const photos = bindAirportPhotos({ document, matchMedia, MutationObserver });
   const {
     arm: enableTickSound,
-    move: playTickSoundUpTo,
+    move: playTicksForPassedCards,
     dispose: disposeTickSound,
   } = createCardTickSound({ document });
   const mapAirports = [...document.querySelectorAll<SVGElement>('[data-map-airport], [data-upcoming-airport]')];
@@ -83,10 +83,10 @@ export function bindAirportCards({
     return nearest;
   }
 
-  function select(card: HTMLElement): void {
+  function selectCard(card: HTMLElement): void {
     current = card;
     if (mayLoadPhotos) photos.select(card);
-    playTickSoundUpTo(cards.indexOf(card));
+    playTicksForPassedCards(cards.indexOf(card));
     for (const other of cards) {
       other.classList.toggle('is-current', other === card);
       if (other === card) other.setAttribute('aria-current', 'true');
@@ -99,12 +99,12 @@ export function bindAirportCards({
     marker.switchTo(card);
   }
 
-  /** Selects the card at the start of the strip, and returns it. */
+  /** Selects the card nearest to the start of the strip's visible part, and returns it. */
   function selectNearestCard(): HTMLElement {
     cancelFrame(frame);
     frame = 0;
     const card = nearestCard();
-    if (card !== current) select(card);
+    if (card !== current) selectCard(card);
     marker.updatePosition();
     return card;
   }
@@ -148,9 +148,10 @@ export function bindAirportCards({
     strip!.classList.remove('is-dragging');
     if (hasMoved) snapToNearestCard();
   }
-  /** Ignores the click that ends a drag, so that it does not open an airport. `detail` is 0 for clicks by keyboard. */
-  function onClick(event: MouseEvent): void {
-    if (!suppressClick || event.detail === 0) return;
+  /** Otherwise the click that ends a drag would open an airport. */
+  function ignoreClickAfterDrag(event: MouseEvent): void {
+    const isByKeyboard = event.detail === 0;
+    if (!suppressClick || isByKeyboard) return;
     suppressClick = false;
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -208,7 +209,7 @@ export function bindAirportCards({
   document.addEventListener('pointermove', onPointerMove, { signal });
   for (const type of ['pointerup', 'pointercancel'] as const) document.addEventListener(type, endDrag, { signal });
   strip.addEventListener('lostpointercapture', endDrag, { signal });
-  strip.addEventListener('click', onClick, { signal, capture: true });
+  strip.addEventListener('click', ignoreClickAfterDrag, { signal, capture: true });
   strip.addEventListener('dragstart', (event) => event.preventDefault(), { signal });
   strip.addEventListener('wheel', onWheel, { signal, passive: false });
   strip.addEventListener('keydown', onKeyDown, { signal });

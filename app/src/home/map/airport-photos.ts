@@ -5,31 +5,34 @@ export type AirportPhotosOptions = {
 };
 
 /** Loads a photo into an image element. Calls `onEnd` at once if it has been loaded before. */
-function loadPhoto(slot: HTMLImageElement, photo: string, onEnd: (hasLoaded: boolean) => void): void {
-  slot.onload = () => onEnd(true);
-  slot.onerror = () => onEnd(false);
-  if (slot.getAttribute('src') !== photo) slot.src = photo;
-  if (slot.complete) onEnd(slot.naturalWidth > 0);
+function loadPhoto(image: HTMLImageElement, photo: string, onEnd: (hasLoaded: boolean) => void): void {
+  image.onload = () => onEnd(true);
+  image.onerror = () => onEnd(false);
+  if (image.getAttribute('src') !== photo) image.src = photo;
+  if (image.complete) onEnd(image.naturalWidth > 0);
 }
 
-/** Shows the selected airport's photo, by day or by night, behind the cards of a narrow screen. */
+/**
+ * On narrow screens, shows a photo of the selected airport behind the cards. Each airport has one for the light theme
+ * and one for the dark theme.
+ */
 export function bindAirportPhotos({
   document = globalThis.document,
   matchMedia = (query) => window.matchMedia(query),
   MutationObserver = globalThis.MutationObserver,
 }: AirportPhotosOptions = {}): { select(card: HTMLElement): void; dispose(): void } {
   const backdrop = document.getElementById('airport-photo-backdrop');
-  const slots = [...(backdrop?.querySelectorAll('img') ?? [])];
-  if (!backdrop || slots.length < 2) return { select() {}, dispose() {} };
+  const images = [...(backdrop?.querySelectorAll('img') ?? [])];
+  if (!backdrop || images.length < 2) return { select() {}, dispose() {} };
   const root = document.documentElement;
   const narrow = matchMedia('(max-width: 767px)');
   let card: HTMLElement | undefined;
-  /** Number of the latest choice of a photo. If an earlier choice loads later, it is not shown. */
+  /** Increases whenever a photo is chosen, so that one that finishes loading after a newer choice is ignored. */
   let generation = 0;
 
-  function showSlot(visible: HTMLImageElement | undefined, airport = ''): void {
-    for (const slot of slots) slot.hidden = slot !== visible;
-    if (visible) backdrop!.dataset['airport'] = airport;
+  function showOnlyImage(shownImage: HTMLImageElement | undefined, airport = ''): void {
+    for (const image of images) image.hidden = image !== shownImage;
+    if (shownImage) backdrop!.dataset['airport'] = airport;
     else delete backdrop!.dataset['airport'];
   }
 
@@ -40,15 +43,15 @@ export function bindAirportPhotos({
     const { photoDay, photoNight, cardAirport } = card?.dataset ?? {};
     const photo = root.classList.contains('night') ? photoNight : photoDay;
     if (!narrow.matches || !photo) {
-      showSlot(undefined);
+      showOnlyImage(undefined);
       return;
     }
-    const visibleSlot = slots.find((slot) => !slot.hidden);
-    if (visibleSlot?.getAttribute('src') === photo) return;
+    const visibleImage = images.find((image) => !image.hidden);
+    if (visibleImage?.getAttribute('src') === photo) return;
 
-    const hiddenSlot = slots.find((slot) => slot !== visibleSlot)!;
-    loadPhoto(hiddenSlot, photo, (hasLoaded) => {
-      if (ownGeneration === generation) showSlot(hasLoaded ? hiddenSlot : undefined, cardAirport);
+    const hiddenImage = images.find((image) => image !== visibleImage)!;
+    loadPhoto(hiddenImage, photo, (hasLoaded) => {
+      if (ownGeneration === generation) showOnlyImage(hasLoaded ? hiddenImage : undefined, cardAirport);
     });
   }
 

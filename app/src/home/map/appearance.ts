@@ -19,9 +19,9 @@ const WHITE_TEXT_DARKNESS = 0.355;
 
 /** Brightness and opacities of the map's pictures: their values by day, and by how much night reduces them. */
 const PICTURE_LIGHT = {
-  relief: { day: 1, nightReduction: 0.88 },
-  oceanOpacity: { day: 0.85, nightReduction: 0.5 },
-  terrainOpacity: { day: 0.65, nightReduction: 0.48 },
+  relief: { dayValue: 1, nightReduction: 0.88 },
+  oceanOpacity: { dayValue: 0.85, nightReduction: 0.5 },
+  terrainOpacity: { dayValue: 0.65, nightReduction: 0.48 },
 } as const;
 /** Above 1, this shortens the glow at sunrise and sunset. */
 const GLOW_EXPONENT = 1.4;
@@ -49,14 +49,14 @@ export type MapAppearance = Record<keyof typeof MAP_COLOURS, string> & {
 
 /** Returns the colours and opacities of the island map for the sun's altitude above the horizon. */
 export function mapAppearance(sunAltitudeDeg: number): MapAppearance {
-  /** 0 by day, 1 by night. It changes evenly with the sun's altitude, and `night` smoothly. */
+  /** 0 by day, 1 by night, linear in the sun's altitude. `easedDarkness` starts and ends gently. */
   const darkness = clamp((TWILIGHT_DEG - sunAltitudeDeg) / (2 * TWILIGHT_DEG), 0, 1);
-  const night = smoothstep(0, 1, darkness);
-  const reduceByNight = ({ day, nightReduction }: { day: number; nightReduction: number }) =>
-    day - night * nightReduction;
+  const easedDarkness = smoothstep(0, 1, darkness);
+  const reduceByNight = ({ dayValue, nightReduction }: { dayValue: number; nightReduction: number }) =>
+    dayValue - easedDarkness * nightReduction;
   return {
     phase: mapPhase(sunAltitudeDeg),
-    night,
+    night: easedDarkness,
     twilight: Math.max(0, Math.sin(Math.PI * darkness)) ** GLOW_EXPONENT,
     relief: reduceByNight(PICTURE_LIGHT.relief),
     oceanOpacity: reduceByNight(PICTURE_LIGHT.oceanOpacity),

@@ -41,7 +41,7 @@ export type OverviewOptions = {
 export function overviewBox(
   map: MapSize,
   extent: ViewBox,
-  { carouselHeight = 0, focusLift: wantedMoveUpPx = 0, northY: northernmostAirportY = 0 }: OverviewOptions = {},
+  { carouselHeight = 0, focusLift: wantedMoveIslandUpPx = 0, northY: northernmostAirportY = 0 }: OverviewOptions = {},
 ): ViewBox | null {
   if (!(map.width > 0 && map.height > 0)) return null;
   const uncoveredPx = {
@@ -56,9 +56,10 @@ export function overviewBox(
     height: map.height * unitsPerPx,
   };
   const airportBelowTopPx = (northernmostAirportY - box.y) / unitsPerPx;
-  const maxMoveUpPx = Math.max(0, airportBelowTopPx - NORTH_MARGIN_PX);
-  const moveUpPx = clamp(wantedMoveUpPx, 0, maxMoveUpPx);
-  return moveInside({ ...box, y: box.y + moveUpPx * unitsPerPx }, extent);
+  const maxMoveIslandUpPx = Math.max(0, airportBelowTopPx - NORTH_MARGIN_PX);
+  const moveIslandUpPx = clamp(wantedMoveIslandUpPx, 0, maxMoveIslandUpPx);
+  const lowerBox = { ...box, y: box.y + moveIslandUpPx * unitsPerPx }; // shows the island further up
+  return moveInside(lowerBox, extent);
 }
 
 /**
@@ -72,11 +73,14 @@ function overviewScale(map: MapSize, uncoveredPx: MapSize, extent: ViewBox): num
 
 const centreOf = ({ x, y, width, height }: ViewBox): Point => ({ x: x + width / 2, y: y + height / 2 });
 
-/** Scales a box around a point, by default its centre. The result stays inside the bounds. */
-export function zoomBox(box: ViewBox, factor: number, centre: Point = centreOf(box), bounds?: ViewBox): ViewBox {
+/**
+ * Returns a box of the scaled size around `newCentre`, by default the centre of the old box. If there are bounds, the
+ * result is moved inside them.
+ */
+export function zoomBox(box: ViewBox, factor: number, newCentre: Point = centreOf(box), bounds?: ViewBox): ViewBox {
   const width = box.width * factor;
   const height = box.height * factor;
-  const zoomed = { x: centre.x - width / 2, y: centre.y - height / 2, width, height };
+  const zoomed = { x: newCentre.x - width / 2, y: newCentre.y - height / 2, width, height };
   return bounds ? moveInside(zoomed, bounds) : zoomed;
 }
 

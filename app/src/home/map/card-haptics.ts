@@ -4,7 +4,7 @@ import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visib
 
 /** After a scroll gesture, movements of the strip count as the user's for this long. */
 const USER_SCROLL_MS = 2000;
-const MIN_TICK_INTERVAL_MS = 70;
+const MIN_HAPTIC_INTERVAL_MS = 70;
 /** The user scrolls the strip of cards with these elements. */
 const SCROLL_TARGETS = '#airport-card-track, [data-map-airport], [data-upcoming-airport]';
 const SCROLL_KEYS = ['ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', ' '];
@@ -21,19 +21,19 @@ export function bindCardHaptics({
   haptics = registerPlugin('AppHaptics'),
   now = () => performance.now(),
 }: CardHapticsOptions = {}): void {
-  const strip = document.getElementById('airport-card-track');
-  if (platform !== 'android' || !strip) return;
-  const currentAirport = () => strip.querySelector<HTMLElement>('[aria-current="true"]')?.dataset['cardAirport'];
-  let lastAirport = currentAirport();
+  const cardStrip = document.getElementById('airport-card-track');
+  if (platform !== 'android' || !cardStrip) return;
+  const currentAirport = () => cardStrip.querySelector<HTMLElement>('[aria-current="true"]')?.dataset['cardAirport'];
+  let lastHandledAirport = currentAirport();
   let userScrollUntil = 0;
-  let draggingPointer: number | undefined;
-  let lastTickAt = Number.NEGATIVE_INFINITY;
+  let draggingPointerId: number | undefined;
+  let lastHapticAt = Number.NEGATIVE_INFINITY;
 
   const isMapInFront = () =>
     isPageVisible() &&
     document.documentElement.dataset['homePage'] === 'map' &&
     !document.querySelector('dialog[open]');
-  const extendUserScroll = () => {
+  const noteUserScroll = () => {
     userScrollUntil = now() + USER_SCROLL_MS;
   };
 
@@ -43,35 +43,36 @@ export function bindCardHaptics({
     const isUnrelatedKey = event.type === 'keydown' && !SCROLL_KEYS.includes((event as KeyboardEvent).key);
     const isSecondaryButton = event.type === 'pointerdown' && (event as PointerEvent).button !== 0;
     if (isUnrelatedKey || isSecondaryButton) return;
-    if (event.type === 'pointerdown' && strip!.contains(target)) draggingPointer = (event as PointerEvent).pointerId;
-    extendUserScroll();
+    if (event.type === 'pointerdown' && cardStrip!.contains(target))
+      draggingPointerId = (event as PointerEvent).pointerId;
+    noteUserScroll();
   }
   /** Dragging the strip counts as scrolling by the user until the pointer is released. */
   function onPointerMoveOrRelease(event: Event): void {
-    if ((event as PointerEvent).pointerId !== draggingPointer) return;
-    if (event.isTrusted && isMapInFront()) extendUserScroll();
-    if (event.type !== 'pointermove') draggingPointer = undefined;
+    if ((event as PointerEvent).pointerId !== draggingPointerId) return;
+    if (event.isTrusted && isMapInFront()) noteUserScroll();
+    if (event.type !== 'pointermove') draggingPointerId = undefined;
   }
   /** Momentum scrolling continues after the finger is lifted, and still counts as the user's. */
   function onScroll(): void {
-    if (now() < userScrollUntil && isMapInFront()) extendUserScroll();
+    if (now() < userScrollUntil && isMapInFront()) noteUserScroll();
   }
-  function onCurrentChange(): void {
+  function onCurrentAirportChange(): void {
     const airport = currentAirport();
-    if (!airport || airport === lastAirport) return;
-    const hadAirport = lastAirport !== undefined;
-    lastAirport = airport;
+    if (!airport || airport === lastHandledAirport) return;
+    const hadAirport = lastHandledAirport !== undefined;
+    lastHandledAirport = airport;
     const isByUser = now() < userScrollUntil;
-    const isTooSoon = now() - lastTickAt < MIN_TICK_INTERVAL_MS;
+    const isTooSoon = now() - lastHapticAt < MIN_HAPTIC_INTERVAL_MS;
     if (!hadAirport || !isMapInFront() || !isByUser || isTooSoon) return;
-    lastTickAt = now();
+    lastHapticAt = now();
     haptics.selectionChanged().catch(() => undefined); // the device has no haptics
   }
   /** Called when the page changes or is hidden: later movements of the strip are not the user's. */
   function endUserScroll(): void {
     userScrollUntil = 0;
-    draggingPointer = undefined;
-    lastAirport = currentAirport();
+    draggingPointerId = undefined;
+    lastHandledAirport = currentAirport();
   }
 
   const listeners = new AbortController();
@@ -80,11 +81,11 @@ export function bindCardHaptics({
     document.addEventListener(type, onScrollGesture, options);
   for (const type of ['pointermove', 'pointerup', 'pointercancel'])
     document.addEventListener(type, onPointerMoveOrRelease, options);
-  strip.addEventListener('scroll', onScroll, options);
+  cardStrip.addEventListener('scroll', onScroll, options);
   document.addEventListener('airport-home-page-change', endUserScroll, options);
   onVisibilityChange(endUserScroll, listeners.signal);
-  const observer = new MutationObserver(onCurrentChange);
-  observer.observe(strip, { subtree: true, attributes: true, attributeFilter: ['aria-current'] });
+  const observer = new MutationObserver(onCurrentAirportChange);
+  observer.observe(cardStrip, { subtree: true, attributes: true, attributeFilter: ['aria-current'] });
   window.addEventListener(
     'pagehide',
     () => {

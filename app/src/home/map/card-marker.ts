@@ -14,13 +14,13 @@ type Size = { width: number; height: number };
  * Returns where to place the tag with an airport's name: above its dot, or below if there is no room or if the info
  * strip is in the way.
  */
-export function tagPlacement(dot: { x: number; y: number }, tag: Size, mapWidth: number, strip?: Rect) {
+export function placeTag(dot: { x: number; y: number }, tag: Size, mapWidth: number, infoStrip?: Rect) {
   const left = Math.max(MAP_MARGIN_PX, Math.min(dot.x - tag.width / 2, mapWidth - tag.width - MAP_MARGIN_PX));
   const topBelowDot = dot.y + DOT_GAP_PX;
   const hasRoomAbove = dot.y >= tag.height + MIN_SPACE_ABOVE_PX;
   let top = hasRoomAbove ? dot.y - tag.height - DOT_GAP_PX : topBelowDot;
-  if (strip && overlaps({ left, top, ...tag }, strip))
-    top = Math.max(topBelowDot, strip.top + strip.height + STRIP_GAP_PX);
+  if (infoStrip && overlaps({ left, top, ...tag }, infoStrip))
+    top = Math.max(topBelowDot, infoStrip.top + infoStrip.height + STRIP_GAP_PX);
   const connectorX = Math.max(left + CONNECTOR_INSET_PX, Math.min(dot.x, left + tag.width - CONNECTOR_INSET_PX));
   return { left, top, connectorX };
 }
@@ -42,7 +42,7 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   const tag = document.getElementById('airport-map-tag');
   const radar = document.getElementById('airport-map-radar');
   const connector = marker?.querySelector<HTMLElement>('.airport-map-connector');
-  const strip = document.getElementById('map-hud');
+  const infoStrip = document.getElementById('map-hud');
   let shownCard: HTMLElement | undefined;
   let currentFade: Animation | undefined;
 
@@ -63,11 +63,11 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
     const dotRect = rectOnMap(dot);
     const centre = { x: dotRect.left + dotRect.width / 2, y: dotRect.top + dotRect.height / 2 };
     const size = { width: tag.offsetWidth, height: tag.offsetHeight };
-    const { left, top, connectorX } = tagPlacement(
+    const { left, top, connectorX } = placeTag(
       centre,
       size,
       island.clientWidth,
-      strip ? rectOnMap(strip) : undefined,
+      infoStrip ? rectOnMap(infoStrip) : undefined,
     );
 
     const isTagBelowDot = top > centre.y;
@@ -80,7 +80,8 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
     connector.style.height = `${Math.max(0, connectorBottom - connectorTop)}px`;
   }
 
-  function showCard(card: HTMLElement): void {
+  /** Moves the marker to the airport of a card, and writes its name and code on the tag. */
+  function markAirportOf(card: HTMLElement): void {
     shownCard = card;
     if (!marker || !tag) return;
     marker.classList.toggle('is-upcoming', card.hasAttribute('data-upcoming-card'));
@@ -107,7 +108,7 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
     const fadeOut = startFade([currentOpacity, 0], FADE_MS.out);
     await fadeOut.finished;
     if (currentFade !== fadeOut) return; // the card has changed again
-    showCard(card);
+    markAirportOf(card);
     const fadeIn = startFade([0, 1], FADE_MS.in);
     fadeOut.cancel(); // only now, because it has kept the marker invisible until here
     await fadeIn.finished;
@@ -115,24 +116,26 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   }
 
   function switchTo(card: HTMLElement): void {
-    const canAnimate = typeof marker?.animate === 'function' && !prefersReducedMotion() && isPageVisible(document);
-    if (shownCard && canAnimate) {
+    const canFade = typeof marker?.animate === 'function' && !prefersReducedMotion() && isPageVisible(document);
+    if (shownCard && canFade) {
       fadeTo(card).catch(() => undefined); // cancelled, because the card has changed again
       return;
     }
     cancelFade();
-    showCard(card);
+    markAirportOf(card);
   }
 
   return {
     switchTo,
     updatePosition,
-    /** Stops the ring's pulse and the fading while the page is hidden. */
+    /**
+     * Stops or restarts the marker's pulse. When it stops, also ends a running fade and marks the airport of `card`.
+     */
     setPaused(paused: boolean, card?: HTMLElement): void {
       marker?.classList.toggle('is-paused', paused);
       if (!paused) return;
       cancelFade();
-      if (card) showCard(card);
+      if (card) markAirportOf(card);
     },
     dispose: cancelFade,
   };

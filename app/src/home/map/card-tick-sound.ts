@@ -26,12 +26,13 @@ export type CardTickSoundOptions = {
   now?: () => number;
 };
 
-/** Plays one tick. Until it ends, `activeTicks` contains a function that stops it. */
-function playTick(audio: AudioContext, start: number, activeTicks: Set<() => void>): void {
+/** Plays one tick. Until it ends, `activeTickStops` contains the function that stops it. */
+function playTick(audio: AudioContext, start: number, activeTickStops: Set<() => void>): void {
   const oscillator = audio.createOscillator();
   const gain = audio.createGain();
-  function stop(): void {
-    if (!activeTicks.delete(stop)) return;
+  function stopTick(): void {
+    const wasActive = activeTickStops.delete(stopTick);
+    if (!wasActive) return;
     oscillator.onended = null;
     oscillator.stop();
     oscillator.disconnect();
@@ -44,9 +45,9 @@ function playTick(audio: AudioContext, start: number, activeTicks: Set<() => voi
   gain.gain.exponentialRampToValueAtTime(TICK.peakGain, start + TICK.attackS);
   gain.gain.exponentialRampToValueAtTime(TICK.minGain, start + TICK.decayS);
   oscillator.connect(gain).connect(audio.destination);
-  oscillator.onended = stop;
+  oscillator.onended = stopTick;
   oscillator.start(start);
-  activeTicks.add(stop);
+  activeTickStops.add(stopTick);
   oscillator.stop(start + TICK.durationS);
 }
 
@@ -59,63 +60,63 @@ export function createCardTickSound({
   now = () => performance.now(),
 }: CardTickSoundOptions = {}) {
   const switchButton = document.getElementById('home-card-sound');
-  const activeTicks = new Set<() => void>();
+  const activeTickStops = new Set<() => void>();
   const listeners = new AbortController();
   const { signal } = listeners;
-  let isOn = currentRuntime()?.mediaEnabled !== false && readStored(SETTING_KEY, storage) !== 'false';
+  let isSoundOn = currentRuntime()?.mediaEnabled !== false && readStored(SETTING_KEY, storage) !== 'false';
   let context: AudioContext | undefined;
   let lastInputAt = Number.NEGATIVE_INFINITY;
   let lastIndex: number | undefined;
   let nextStart = 0;
 
   function stopTicks(): void {
-    for (const stop of activeTicks) stop();
+    for (const stopTick of activeTickStops) stopTick();
     nextStart = 0;
   }
 
-  function setOn(next: boolean): void {
-    isOn = next;
-    if (!isOn) stopTicks();
-    switchButton?.setAttribute('aria-checked', String(isOn));
-    switchButton?.setAttribute('aria-pressed', String(isOn));
-    if (switchButton) switchButton.textContent = isOn ? '開啟' : '關閉';
+  function setSoundOn(next: boolean): void {
+    isSoundOn = next;
+    if (!isSoundOn) stopTicks();
+    switchButton?.setAttribute('aria-checked', String(isSoundOn));
+    switchButton?.setAttribute('aria-pressed', String(isSoundOn));
+    if (switchButton) switchButton.textContent = isSoundOn ? '開啟' : '關閉';
   }
 
   /** Call this for each input on the strip: browsers allow sound only after the user has interacted with the page. */
-  function allowTicksAfter(event: Event): void {
-    if (!event.isTrusted || !isOn) return;
+  function enableSoundAfter(event: Event): void {
+    if (!event.isTrusted || !isSoundOn) return;
     lastInputAt = now();
     try {
       context ??= makeContext();
-      if (context.state === 'suspended') context.resume().catch(() => undefined); // the strip also works without sound
+      if (context.state === 'suspended') context.resume().catch(() => undefined); // the cards then stay silent
     } catch {
-      // the strip also works without sound
+      // the device has no sound, so the cards stay silent
     }
   }
 
   /** Call this when the card with this index becomes the current one. */
-  function playTicksUpTo(index: number): void {
+  function playTicksForPassedCards(index: number): void {
     if (!Number.isInteger(index) || index < 0 || index > MAX_CARD_INDEX || index === lastIndex) return;
     const passedCardCount = lastIndex === undefined ? 0 : Math.abs(index - lastIndex);
     lastIndex = index;
     const isMovedByUser = now() - lastInputAt <= MAX_GESTURE_AGE_MS;
-    if (!isOn || !isPageVisible(document) || !isMovedByUser || context?.state !== 'running') return;
+    if (!isSoundOn || !isPageVisible(document) || !isMovedByUser || context?.state !== 'running') return;
     try {
-      for (let i = 0; i < passedCardCount && activeTicks.size < MAX_TICKS; i += 1) {
+      for (let i = 0; i < passedCardCount && activeTickStops.size < MAX_TICKS; i += 1) {
         const start = Math.max(context.currentTime, nextStart);
-        playTick(context, start, activeTicks);
+        playTick(context, start, activeTickStops);
         nextStart = start + TICK.intervalS;
       }
     } catch {
-      // the strip also works without sound
+      // the tick could not be played, so the cards stay silent
     }
   }
 
   switchButton?.addEventListener(
     'click',
     () => {
-      setOn(!isOn);
-      writeStored(SETTING_KEY, String(isOn), storage); // if this fails, the setting applies until the page is closed
+      setSoundOn(!isSoundOn);
+      writeStored(SETTING_KEY, String(isSoundOn), storage); // if this fails, the setting lasts as long as the page
     },
     { signal },
   );
@@ -123,7 +124,7 @@ export function createCardTickSound({
     'storage',
     (event) => {
       const { key, newValue } = event as StorageEvent;
-      if (key === null || key === SETTING_KEY) setOn(newValue !== 'false');
+      if (key === null || key === SETTING_KEY) setSoundOn(newValue !== 'false');
     },
     { signal },
   );
@@ -131,7 +132,7 @@ export function createCardTickSound({
     if (!isVisible) stopTicks();
   };
   onVisibilityChange(stopIfHidden, signal, document);
-  setOn(isOn);
+  setSoundOn(isSoundOn);
 
   function dispose(): void {
     listeners.abort();
@@ -140,5 +141,5 @@ export function createCardTickSound({
     context = undefined;
   }
 
-  return { arm: allowTicksAfter, move: playTicksUpTo, dispose };
+  return { arm: enableSoundAfter, move: playTicksForPassedCards, dispose };
 }

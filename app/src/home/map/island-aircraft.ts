@@ -4,7 +4,13 @@ import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored } from '../../runtime/settings/storage';
 import type { Point } from './boxes';
-import { type IslandAircraft, type Report, readIslandFlights, trailPath, writePoseIfCurrent } from './island-tracks';
+import {
+  type IslandAircraft,
+  interpolatePoseIfCurrent,
+  type Pose,
+  readIslandFlights,
+  trailPath,
+} from './island-tracks';
 
 const SETTING_KEY = 'airport-home-aircraft';
 const DISPLAY_DELAY_S = 20; // shows aircraft where they were 20 s ago, because reports arrive late and irregularly
@@ -28,7 +34,8 @@ export type IslandAircraftOptions = {
 type AircraftElements = {
   plane: SVGGElement;
   trail: SVGPathElement;
-  aircraft?: IslandAircraft;
+  /** The record that was drawn last. Each response with new reports creates new records. */
+  drawnAircraft?: IslandAircraft;
   /** Where the plane's icon was drawn last. */
   drawnPose: Point & { heading: number };
   trailEnd: Point;
@@ -51,44 +58,45 @@ export function bindIslandAircraft({
   const noteElement = document.getElementById('island-source-note');
   const elementsById = new Map<string, AircraftElements>();
   /** Filled for one aircraft after the other, so that no frame creates objects. */
-  const reusedPose: Report = { x: 0, y: 0, heading: 0, at: 0, source: '' };
-  let isSwitchedOn = readStored(SETTING_KEY) !== 'false';
+  const reusedPose: Pose = { x: 0, y: 0, heading: 0, at: 0 };
+  let isLayerSwitchedOn = readStored(SETTING_KEY) !== 'false';
   let aircraftList: readonly IslandAircraft[] = [];
   let isDelayed = false;
   let frame = 0;
   let drawnAt = 0;
 
-  const isLayerVisible = () => isSwitchedOn && isPageVisible(document) && (root.dataset['homePage'] ?? 'map') === 'map';
+  const isLayerVisible = () =>
+    isLayerSwitchedOn && isPageVisible(document) && (root.dataset['homePage'] ?? 'map') === 'map';
 
-  function stateText(): string {
-    if (!isSwitchedOn) return '航機顯示已關閉';
+  function feedStateText(): string {
+    if (!isLayerSwitchedOn) return '航機顯示已關閉';
     if (elementsById.size) return `${elementsById.size} 架接收中${isDelayed ? ' · 更新延遲' : ''}`;
     if (isDelayed) return '航機位置暫時無法取得';
     return feed.response ? '目前無可用航機位置' : '正在讀取航機位置…';
   }
-  function showState(): void {
-    setText(stateElement, stateText());
+  function showFeedState(): void {
+    setText(stateElement, feedStateText());
   }
 
   function draw(): void {
     const now = clock.nowS();
     drawnAt = now;
-    if (isSwitchedOn) {
+    if (isLayerSwitchedOn) {
       const shownAt = now - (reducedMotion() ? 0 : DISPLAY_DELAY_S);
       for (const aircraft of aircraftList) {
-        const isCurrent = writePoseIfCurrent(aircraft, now, shownAt, reusedPose);
+        const isCurrent = interpolatePoseIfCurrent(aircraft, now, shownAt, reusedPose);
         if (isCurrent) drawAircraft(aircraft, reusedPose, now);
         else removeElements(aircraft.id);
       }
     }
-    showState();
+    showFeedState();
   }
 
   /** Updates an aircraft's icon and trail, but only if the change is visible. */
-  function drawAircraft(aircraft: IslandAircraft, pose: Report, now: number): void {
+  function drawAircraft(aircraft: IslandAircraft, pose: Pose, now: number): void {
     const elements = elementsById.get(aircraft.id) ?? createElements(aircraft.id);
     const { drawnPose, trailEnd } = elements;
-    const hasNewReports = elements.aircraft !== aircraft;
+    const hasNewReports = elements.drawnAircraft !== aircraft;
     const hasTurned = pose.heading !== drawnPose.heading;
     if (hasNewReports || hasTurned || distance(pose, drawnPose) > MIN_PLANE_MOVE) movePlane(elements, pose);
     if (hasNewReports || distance(pose, trailEnd) > MIN_TRAIL_MOVE) {
@@ -97,10 +105,10 @@ export function bindIslandAircraft({
       trailEnd.y = pose.y;
     }
     if (hasNewReports) elements.plane.dataset['source'] = aircraft.source;
-    elements.aircraft = aircraft;
+    elements.drawnAircraft = aircraft;
   }
 
-  function movePlane({ plane, drawnPose }: AircraftElements, { x, y, heading }: Report): void {
+  function movePlane({ plane, drawnPose }: AircraftElements, { x, y, heading }: Pose): void {
     const rotation = (heading - ICON_HEADING_DEG).toFixed(2);
     plane.setAttribute('transform', `translate(${x.toFixed(3)} ${y.toFixed(3)}) rotate(${rotation})`);
     drawnPose.x = x;
@@ -147,7 +155,7 @@ export function bindIslandAircraft({
         if (noteElement) noteElement.textContent = response.sourceNote;
       }
       if (isLayerVisible()) draw();
-      else showState();
+      else showFeedState();
     },
   });
 
@@ -158,11 +166,11 @@ export function bindIslandAircraft({
   }
 
   function startOrStopDrawing(): void {
-    isSwitchedOn = readStored(SETTING_KEY) !== 'false';
-    layer!.toggleAttribute('hidden', !isSwitchedOn);
+    isLayerSwitchedOn = readStored(SETTING_KEY) !== 'false';
+    layer!.toggleAttribute('hidden', !isLayerSwitchedOn);
     cancelAnimationFrame(frame);
     if (!isLayerVisible()) {
-      showState();
+      showFeedState();
       return;
     }
     draw();

@@ -14,7 +14,7 @@ const AIRPORT_ZOOM = 0.18;
 /** The start animation begins with a view that is larger than the overview by this factor, and zooms in to it. */
 const START_ZOOM = 1.22;
 const AIRPORT_LINKS = '[data-map-airport], [data-home-airport], #enter-airport';
-/** Parts of the page that are inert while the map moves, except in the app. */
+/** Parts of the page that are inert during the map's zoom animation. In the native app they stay usable. */
 const INERT_PARTS = '.home-header, .flight-board, .map-hud, .home-footer, .map-clock, .map-airport, .airport-carousel';
 
 export type RegionalMapOptions = {
@@ -45,7 +45,7 @@ export function bindRegionalMap({
     root.dataset['homeTransition'] = 'ready';
     return;
   }
-  const { island, picture, extent, dots, mapSize, overview } = view;
+  const { island, picture, extent, dots, mapSize, calculateOverviewBox } = view;
   const airports = JSON.parse(document.getElementById('home-airports')!.textContent!) as string[];
   let isEntering = false;
 
@@ -57,7 +57,7 @@ export function bindRegionalMap({
     for (const part of document.querySelectorAll(INERT_PARTS)) part.toggleAttribute('inert', phase !== 'ready');
   }
 
-  const transition = createMapTransition({ picture, overview, onPhase: applyPhase, ...motion });
+  const transition = createMapTransition({ picture, calculateOverviewBox, onPhase: applyPhase, ...motion });
 
   /** Zooms out to the overview from the airport that the user has left, or else zooms in slightly. */
   function playEntrance(): void {
@@ -66,7 +66,7 @@ export function bindRegionalMap({
     const map = mapSize();
     const isSameMapSize = previousView?.width === map.width && previousView.height === map.height;
     const previousBox = isSameMapSize ? previousView.box : null;
-    const finalBox = previousBox ?? overview() ?? readViewBox(picture);
+    const finalBox = previousBox ?? calculateOverviewBox() ?? readViewBox(picture);
     const startBox = previousView
       ? airportBox(previousView.airport, finalBox)
       : enlargeBox(finalBox, START_ZOOM, extent);
@@ -98,7 +98,7 @@ export function bindRegionalMap({
     }
   }
 
-  async function enterAirport(icao: string, address: string): Promise<void> {
+  async function enterAirport(icao: string, linkUrl: string): Promise<void> {
     isEntering = true;
     if (!(await prepareAirport(icao))) {
       isEntering = false;
@@ -107,7 +107,7 @@ export function bindRegionalMap({
     rememberIslandView(document, icao);
     const box = readViewBox(picture);
     transition.playExit(box, airportBox(icao, box), () =>
-      navigate(currentRuntime()?.airportDestination?.(icao) ?? address),
+      navigate(currentRuntime()?.airportDestination?.(icao) ?? linkUrl),
     );
   }
 

@@ -2,30 +2,30 @@ import { rememberHomeDeparture, type ViewBox } from '../../runtime/page/navigati
 import { type MapSize, MIN_WIDE_LAYOUT_PX, overviewBox, type Point, readViewBox } from './boxes';
 
 /** On narrow screens, the island is moved up from the cards below it by this distance, if there is room. */
-const MOVE_UP_PX = 36;
+const MOVE_ISLAND_UP_PX = 36;
 
 /** Returns the elements of the island map, the positions of its airports, and functions that measure the map. */
 export function createIslandView(document: Document) {
   const island = document.getElementById('island-map');
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
-  const extentBlock = document.getElementById('regional-map-extent');
-  if (!island || !picture || !extentBlock) return null;
-  const extent = JSON.parse(extentBlock.textContent!) as ViewBox;
+  const extentScript = document.getElementById('regional-map-extent');
+  if (!island || !picture || !extentScript) return null;
+  const extent = JSON.parse(extentScript.textContent!) as ViewBox;
   const dots = new Map([...picture.querySelectorAll<SVGElement>('.airport-dot, .upcoming-dot')].map(readAirportDot));
   const northernmostY = Math.min(...[...dots.values()].map(({ y }) => y));
 
   const mapSize = (): MapSize => ({ width: island.clientWidth, height: island.clientHeight });
 
   /** Returns the section that the map shows while no animation runs, or null while the map has no size. */
-  function overview(): ViewBox | null {
+  function calculateOverviewBox(): ViewBox | null {
     const carouselHeight = document.getElementById('airport-carousel')?.offsetHeight ?? 0;
     const map = mapSize();
     const areCardsBelowIsland = carouselHeight > 0 && map.width < MIN_WIDE_LAYOUT_PX;
-    const moveUpPx = areCardsBelowIsland ? MOVE_UP_PX : 0;
-    return overviewBox(map, extent, { carouselHeight, focusLift: moveUpPx, northY: northernmostY });
+    const moveIslandUpPx = areCardsBelowIsland ? MOVE_ISLAND_UP_PX : 0;
+    return overviewBox(map, extent, { carouselHeight, focusLift: moveIslandUpPx, northY: northernmostY });
   }
 
-  return { island, picture, extent, dots, mapSize, overview };
+  return { island, picture, extent, dots, mapSize, calculateOverviewBox };
 }
 
 /** Stores the visible part of the map, so that the map can zoom out to it when the user returns from the airport. */

@@ -8,28 +8,31 @@ export const overlaps = (one: Rect, other: Rect): boolean =>
   one.top < other.top + other.height &&
   one.top + one.height > other.top;
 
-type Axis = { start: 'left' | 'top'; size: 'width' | 'height' };
-const HORIZONTAL: Axis = { start: 'left', size: 'width' };
-const VERTICAL: Axis = { start: 'top', size: 'height' };
+/** Names the members of a `Rect` that belong to one axis. */
+type Axis = { startSide: 'left' | 'top'; sizeName: 'width' | 'height' };
+const HORIZONTAL: Axis = { startSide: 'left', sizeName: 'width' };
+const VERTICAL: Axis = { startSide: 'top', sizeName: 'height' };
 
 /**
- * Returns the shifts to try along one axis: none, to either side of each obstacle, and to the right or lower edge of
- * the view. All but the first keep the distance `gap`.
+ * Returns by how much `box` could move along one axis to get clear of the obstacles: not at all, to just before or
+ * after each obstacle, and to the end of the view. All of them keep the box inside the view, and all but the first keep
+ * `gap` free.
  */
 function possibleShifts(
-  { start, size }: Axis,
+  { startSide, sizeName }: Axis,
   box: Rect,
   obstacles: readonly Rect[],
   view: Rect,
   gap: number,
 ): number[] {
-  const endOf = (rect: Rect) => rect[start] + rect[size];
-  const shiftBefore = (edge: number) => edge - gap - endOf(box);
-  const shiftBehind = (edge: number) => edge + gap - box[start];
-  const shiftToFarEdge = shiftBefore(endOf(view));
-  const shifts = [0, shiftToFarEdge];
-  for (const obstacle of obstacles) shifts.push(shiftBefore(obstacle[start]), shiftBehind(endOf(obstacle)));
-  const isInsideView = (shift: number) => box[start] + shift >= view[start] && endOf(box) + shift <= endOf(view);
+  const endOf = (rect: Rect) => rect[startSide] + rect[sizeName];
+  const shiftToEndBefore = (edge: number) => edge - gap - endOf(box);
+  const shiftToStartAfter = (edge: number) => edge + gap - box[startSide];
+  const shifts = [0, shiftToEndBefore(endOf(view))];
+  for (const obstacle of obstacles)
+    shifts.push(shiftToEndBefore(obstacle[startSide]), shiftToStartAfter(endOf(obstacle)));
+  const isInsideView = (shift: number) =>
+    box[startSide] + shift >= view[startSide] && endOf(box) + shift <= endOf(view);
   return shifts.filter(isInsideView);
 }
 

@@ -18,8 +18,8 @@ const DOT_GAP_PX = 7; // Gap between the name of an upcoming airport and the dot
 
 type Size = { width: number; height: number };
 type LabelStyle = typeof NARROW | typeof WIDE;
-/** In map units. Each label that has been placed is an obstacle for the next ones. */
-type LabelSpace = { obstacles: Rect[]; visibleArea: Rect };
+/** In map units. The labels of available airports add their boxes to the obstacles for the next labels. */
+type LabelConstraints = { obstacles: Rect[]; visibleArea: Rect };
 type Attributes = Record<string, number>;
 
 const numberAttribute = (element: Element, name: string) => Number(element.getAttribute(name));
@@ -51,7 +51,7 @@ function endLeaderAtBox(leader: Element, dot: Point, centre: Point, halfSize: Si
 }
 
 /** Size of a text on the screen, and its centre relative to its anchor. */
-type TextMeasure = { style: LabelStyle; centrePx: Point; halfSizePx: Size };
+type TextMeasure = { style: LabelStyle; centreOffsetPx: Point; halfSizePx: Size };
 
 /**
  * Measures a text. One measurement for each style is enough, because the text has the same size on the screen at every
@@ -60,12 +60,12 @@ type TextMeasure = { style: LabelStyle; centrePx: Point; halfSizePx: Size };
 function createTextMeasure(textElement: SVGTextElement) {
   let lastMeasure: TextMeasure | undefined;
 
-  function measure(style: LabelStyle, pxPerUnit: number): TextMeasure {
+  function measureText(style: LabelStyle, pxPerUnit: number): TextMeasure {
     if (lastMeasure?.style === style) return lastMeasure;
     const { x, y, width, height } = textElement.getBBox();
     const measured = {
       style,
-      centrePx: {
+      centreOffsetPx: {
         x: (x + width / 2 - numberAttribute(textElement, 'x')) * pxPerUnit,
         y: (y + height / 2 - numberAttribute(textElement, 'y')) * pxPerUnit,
       },
@@ -82,17 +82,17 @@ function createTextMeasure(textElement: SVGTextElement) {
     },
     /** Returns the text's centre relative to its anchor, and half of its size, in map units. */
     read(style: LabelStyle, pxPerUnit: number) {
-      const { centrePx, halfSizePx } = measure(style, pxPerUnit);
+      const { centreOffsetPx, halfSizePx } = measureText(style, pxPerUnit);
       return {
-        centreOffset: { x: centrePx.x / pxPerUnit, y: centrePx.y / pxPerUnit },
+        centreOffset: { x: centreOffsetPx.x / pxPerUnit, y: centreOffsetPx.y / pxPerUnit },
         halfSize: { width: halfSizePx.width / pxPerUnit, height: halfSizePx.height / pxPerUnit },
       };
     },
   };
 }
 
-/** The label of an airport with a 3D page: a box with its name, and a line to its dot. */
-function createOpenLabel(airport: Element) {
+/** Finds the label of an airport with a 3D page: a box with its name, and a line to its dot. */
+function createAvailableAirportLabel(airport: Element) {
   const findPart = (name: string) => airport.querySelector(name)!;
   const boxElement = findPart('.airport-label-bg');
   const textElement = findPart('.airport-label') as SVGTextElement;
@@ -115,20 +115,24 @@ function createOpenLabel(airport: Element) {
   }
 
   /** Moves the label off its preferred place if other labels need that place. */
-  function findFreeCentre(pxPerUnit: number, { width, height }: Size, { obstacles, visibleArea }: LabelSpace): Point {
+  function findFreeCentre(
+    pxPerUnit: number,
+    { width, height }: Size,
+    { obstacles, visibleArea }: LabelConstraints,
+  ): Point {
     const preferredBox = { left: preferredCentre.x - width / 2, top: preferredCentre.y - height / 2, width, height };
     const shift = findFreeShift(preferredBox, obstacles, visibleArea, LABEL_GAP_PX / pxPerUnit);
     return { x: preferredCentre.x + shift.x, y: preferredCentre.y + shift.y };
   }
 
-  function layOut(pxPerUnit: number, style: LabelStyle, space: LabelSpace): void {
-    const isReplacedByCardTag = airport.classList.contains('is-card-current');
-    if (isReplacedByCardTag) return;
+  function layOutLabel(pxPerUnit: number, style: LabelStyle, constraints: LabelConstraints): void {
+    const isNamedByMarkerTag = airport.classList.contains('is-card-current');
+    if (isNamedByMarkerTag) return;
     const size = sizeOnMap(pxPerUnit, style);
-    const centre = findFreeCentre(pxPerUnit, size, space);
+    const centre = findFreeCentre(pxPerUnit, size, constraints);
     const halfSize = { width: size.width / 2, height: size.height / 2 };
     const labelBox = boxAround(centre, halfSize);
-    space.obstacles.push(labelBox);
+    constraints.obstacles.push(labelBox);
 
     const { left, top, width, height } = labelBox;
     setAttributes(boxElement, { x: left, y: top, width, height, rx: CORNER_RADIUS_PX / pxPerUnit });
@@ -144,44 +148,50 @@ function createOpenLabel(airport: Element) {
     setAttributes(textElement, { y: centreY - centreOffset.y });
   }
 
-  return { dot, layOut, resetMeasure: measure.reset };
+  return { dot, layOutLabel, resetMeasure: measure.reset };
 }
 
 /** Returns how far a text must move up to be at least `gap` above the dot. 0 if it does not cover the dot. */
-function distanceToUncoverDot(dot: Point, textCentre: Point, halfSize: Size, gap: number): number {
+function upwardShiftToUncoverDot(dot: Point, textCentre: Point, halfSize: Size, gap: number): number {
   const clearance = halfSize.height + gap;
   const coversDot = Math.abs(dot.x - textCentre.x) < halfSize.width && Math.abs(dot.y - textCentre.y) < clearance;
   return coversDot ? textCentre.y + clearance - dot.y : 0;
 }
 
 /** Whether a text is covered by another label or an overlay, or reaches beyond the upper edge of the map. */
-const isCovered = (textBox: Rect, { obstacles, visibleArea }: LabelSpace): boolean =>
+const isCovered = (textBox: Rect, { obstacles, visibleArea }: LabelConstraints): boolean =>
   textBox.top < visibleArea.top || obstacles.some((obstacle) => overlaps(textBox, obstacle));
 
 /**
- * The label of an airport that is not open yet: its name, and a line to its dot. The name moves up if it covers the
- * dot.
+ * Finds the label of an airport that has no 3D page yet: its name, and a line to its dot. The name moves up if it
+ * covers the dot.
  */
-function createUpcomingLabel(textElement: SVGTextElement) {
+function createUpcomingAirportLabel(textElement: SVGTextElement) {
   const codeElement = textElement.querySelector('.upcoming-label-code');
   const leaderLine = textElement.parentElement!.querySelector('.upcoming-leader');
   const anchor = { x: numberAttribute(textElement, 'x'), y: numberAttribute(textElement, 'y') };
   const dot = leaderLine && { x: numberAttribute(leaderLine, 'x1'), y: numberAttribute(leaderLine, 'y1') };
   const measure = createTextMeasure(textElement);
 
-  function layOut(pxPerUnit: number, style: LabelStyle, space: LabelSpace): void {
-    setAttributes(textElement, { 'font-size': style.namePx / pxPerUnit, 'stroke-width': OUTLINE_WIDTH_PX / pxPerUnit });
-    setAttributes(codeElement, { dy: style.lineGapPx / pxPerUnit, 'font-size': style.codePx / pxPerUnit });
+  function layOutLabel(pxPerUnit: number, style: LabelStyle, constraints: LabelConstraints): void {
+    setTextSizes(pxPerUnit, style);
     if (!leaderLine || !dot) return;
     const { centreOffset, halfSize } = measure.read(style, pxPerUnit);
     const preferredCentre = { x: anchor.x + centreOffset.x, y: anchor.y + centreOffset.y };
-    const moveUp = distanceToUncoverDot(dot, preferredCentre, halfSize, DOT_GAP_PX / pxPerUnit);
-    const centre = { x: preferredCentre.x, y: preferredCentre.y - moveUp };
-    setAttributes(textElement, { y: anchor.y - moveUp });
+    const shiftUp = upwardShiftToUncoverDot(dot, preferredCentre, halfSize, DOT_GAP_PX / pxPerUnit);
+    const centre = { x: preferredCentre.x, y: preferredCentre.y - shiftUp };
+    setAttributes(textElement, { y: anchor.y - shiftUp });
     endLeaderAtBox(leaderLine, dot, centre, halfSize);
-    textElement.parentElement!.classList.toggle('is-label-covered', isCovered(boxAround(centre, halfSize), space));
+    const isLabelCovered = isCovered(boxAround(centre, halfSize), constraints);
+    textElement.parentElement!.classList.toggle('is-label-covered', isLabelCovered);
   }
-  return { layOut, resetMeasure: measure.reset };
+
+  function setTextSizes(pxPerUnit: number, style: LabelStyle): void {
+    setAttributes(textElement, { 'font-size': style.namePx / pxPerUnit, 'stroke-width': OUTLINE_WIDTH_PX / pxPerUnit });
+    setAttributes(codeElement, { dy: style.lineGapPx / pxPerUnit, 'font-size': style.codePx / pxPerUnit });
+  }
+
+  return { layOutLabel, resetMeasure: measure.reset };
 }
 
 /** Keeps the map's labels at a constant size on the screen, and the CSS variable `--home-header-height` up to date. */
@@ -189,15 +199,17 @@ export function bindHomeLayout(): void {
   bindHeaderHeight();
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
   if (!picture) return;
-  const openLabels = [...picture.querySelectorAll('.map-airport')].map(createOpenLabel);
-  const upcomingLabels = [...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(createUpcomingLabel);
-  const labels = [...openLabels, ...upcomingLabels];
+  const availableLabels = [...picture.querySelectorAll('.map-airport')].map(createAvailableAirportLabel);
+  const upcomingLabels = [...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(
+    createUpcomingAirportLabel,
+  );
+  const labels = [...availableLabels, ...upcomingLabels];
   const upcomingDots = picture.querySelectorAll('.upcoming-dot');
   const scaleFigures = picture.querySelectorAll('.map-scale text');
   const overlays = [...document.querySelectorAll(OVERLAYS)];
   let frame = 0;
 
-  function layOut(): void {
+  function layOutAllLabels(): void {
     cancelAnimationFrame(frame);
     frame = 0;
     const matrix = picture!.getScreenCTM();
@@ -214,10 +226,10 @@ export function bindHomeLayout(): void {
       };
     };
     const clearance = DOT_CLEARANCE_PX / pxPerUnit;
-    const dotAreas = openLabels.map(({ dot }) => boxAround(dot, { width: clearance, height: clearance }));
-    const space = { obstacles: [...dotAreas, ...overlays.map(rectOnMap)], visibleArea: rectOnMap(picture!) };
-    for (const label of labels) label.layOut(pxPerUnit, style, space);
-    const labelBoxes = space.obstacles.slice(dotAreas.length + overlays.length); // added by the labels
+    const dotAreas = availableLabels.map(({ dot }) => boxAround(dot, { width: clearance, height: clearance }));
+    const constraints = { obstacles: [...dotAreas, ...overlays.map(rectOnMap)], visibleArea: rectOnMap(picture!) };
+    for (const label of labels) label.layOutLabel(pxPerUnit, style, constraints);
+    const labelBoxes = constraints.obstacles.slice(dotAreas.length + overlays.length); // added by layOutLabel()
     for (const dot of upcomingDots) {
       const dotPoint = { left: numberAttribute(dot, 'cx'), top: numberAttribute(dot, 'cy'), width: 0, height: 0 };
       const isUnderLabel = labelBoxes.some((labelBox) => overlaps(dotPoint, labelBox));
@@ -227,12 +239,12 @@ export function bindHomeLayout(): void {
       setAttributes(figure, { 'font-size': SCALE_TEXT.size / pxPerUnit, y: SCALE_TEXT.below / pxPerUnit });
   }
   function scheduleLayout(): void {
-    if (!frame) frame = requestAnimationFrame(layOut);
+    if (!frame) frame = requestAnimationFrame(layOutAllLabels);
   }
 
   const sizeObserver = new ResizeObserver(scheduleLayout);
   // Runs at once instead of in the next frame, so that the labels move together with the map.
-  const moveObserver = new MutationObserver(layOut);
+  const moveObserver = new MutationObserver(layOutAllLabels);
   function startObserving(): void {
     sizeObserver.observe(picture!);
     moveObserver.observe(picture!, { attributes: true, attributeFilter: ['viewBox'] });

@@ -1,5 +1,6 @@
 import { clamp } from '../../core/clamp';
 import type { ViewBox } from '../../runtime/page/navigation-memory';
+import type { Point } from './boxes';
 import type { CroppedPicture, CroppedPictures } from './pictures';
 import type { MapTheme } from './theme';
 
@@ -22,9 +23,19 @@ export type MapPainterOptions = {
 };
 
 /** Reads a number from 0 to 1, which may be written as a percentage. */
-function readShare(text: string): number {
+function parseFraction(text: string): number {
   const value = Number.parseFloat(text) || 0;
   return clamp(text.endsWith('%') ? value / 100 : value, 0, 1);
+}
+
+/**
+ * Returns where a gradient from the upper left to the lower right corner of a box must end, so that the other two
+ * corners get the middle colour, as in the SVG map. For that, it must run perpendicular to the diagonal between those
+ * two.
+ */
+function endOfDiagonalGradient({ x, y, width, height }: ViewBox): Point {
+  const lengthFactor = (2 * width * height) / (width * width + height * height);
+  return { x: x + height * lengthFactor, y: y + width * lengthFactor };
 }
 
 const rgb = ([red, green, blue]: readonly number[]) => `rgb(${red} ${green} ${blue})`;
@@ -36,22 +47,21 @@ const rgb = ([red, green, blue]: readonly number[]) => `rgb(${red} ${green} ${bl
 export function createMapPainter({ document, area, pictures, land, landBox, gradients }: MapPainterOptions) {
   if (!(landBox.width > 0 && landBox.height > 0)) throw new Error('The outline of the land has no size');
   const { region, pixelsPerUnit } = area;
-  const context = makeLayer({ alpha: false });
+  const context = createLayerContext({ alpha: false });
   const { canvas } = context;
   const { landMask, coastMask } = drawMasks();
-  const ocean = drawMutedOcean();
+  const seaFloor = drawMutedSeaFloor();
 
-  /** Creates a canvas for the whole region, with map units as its coordinates. */
-  function makeLayer(settings?: CanvasRenderingContext2DSettings): CanvasRenderingContext2D {
+  /** Creates a canvas for the whole region, and returns its context, whose coordinates are map units. */
+  function createLayerContext(settings?: CanvasRenderingContext2DSettings): CanvasRenderingContext2D {
     const layer = document.createElement('canvas');
     layer.width = Math.max(1, Math.round(region.width * pixelsPerUnit));
     layer.height = Math.max(1, Math.round(region.height * pixelsPerUnit));
-    const target = layer.getContext('2d', settings);
-    if (!target) throw new Error('The browser provides no canvas context');
-    const pixelsPerUnitX = layer.width / region.width;
-    const pixelsPerUnitY = layer.height / region.height;
-    target.setTransform(pixelsPerUnitX, 0, 0, pixelsPerUnitY, -region.x * pixelsPerUnitX, -region.y * pixelsPerUnitY);
-    return target;
+    const layerContext = layer.getContext('2d', settings);
+    if (!layerContext) throw new Error('The browser provides no canvas context');
+    layerContext.scale(layer.width / region.width, layer.height / region.height);
+    layerContext.translate(-region.x, -region.y);
+    return layerContext;
   }
 
   /**
@@ -59,16 +69,16 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
    * points.
    */
   function drawMasks() {
-    const fillLayer = makeLayer();
+    const fillLayer = createLayerContext();
     fillLayer.fill(land, 'evenodd');
-    const outlineLayer = makeLayer();
+    const outlineLayer = createLayerContext();
     outlineLayer.lineWidth = EDGE_WIDTH;
     outlineLayer.stroke(land);
     return { landMask: fillLayer.canvas, coastMask: outlineLayer.canvas };
   }
 
-  function drawMutedOcean(): HTMLCanvasElement {
-    const target = makeLayer({ alpha: false });
+  function drawMutedSeaFloor(): HTMLCanvasElement {
+    const target = createLayerContext({ alpha: false });
     target.filter = `saturate(${OCEAN_SATURATION})`;
     drawPicture(target, pictures.ocean);
     return target.canvas;
@@ -88,17 +98,10 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
     target.globalAlpha = 1;
   }
 
-  /**
-   * Returns a gradient from the land's north-west to its south-east corner. The other two corners get the middle
-   * colour, as in the SVG map.
-   */
-  function landGradient({ landStart, landEnd }: MapTheme): CanvasGradient {
-    const { x, y, width, height } = landBox;
-    // The direction (height, width) is perpendicular to the diagonal from the north-east to the south-west corner. The
-    // gradient ends where the south-east corner is projected onto the line in this direction.
-    const lengthFactor = (2 * width * height) / (width * width + height * height);
-    const end = { x: x + height * lengthFactor, y: y + width * lengthFactor };
-    const gradient = context.createLinearGradient(x, y, end.x, end.y);
+  /** Returns a gradient from the land's north-west to its south-east corner. */
+  function createLandGradient({ landStart, landEnd }: MapTheme): CanvasGradient {
+    const end = endOfDiagonalGradient(landBox);
+    const gradient = context.createLinearGradient(landBox.x, landBox.y, end.x, end.y);
     gradient.addColorStop(0, rgb(landStart));
     gradient.addColorStop(1, rgb(landEnd));
     return gradient;
@@ -131,22 +134,23 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
 
   /** Paints the relief, tinted with the colours of the land, and the coastline. */
   function paintLand(theme: MapTheme): void {
-    const layer = makeLayer();
+    const { terrain: reliefOpacity, brightness, edge: coastColour } = theme;
+    const layer = createLayerContext();
     fillRegion(layer, '#fff');
-    drawDarkened(layer, theme.terrain, theme.brightness, () => drawPicture(layer, pictures.relief));
+    drawDarkened(layer, reliefOpacity, brightness, () => drawPicture(layer, pictures.relief));
     layer.globalCompositeOperation = 'multiply';
-    fillRegion(layer, landGradient(theme));
+    fillRegion(layer, createLandGradient(theme));
     applyMask(layer, landMask);
     drawLayer(context, layer.canvas);
 
-    fillRegion(layer, theme.edge);
+    fillRegion(layer, coastColour);
     applyMask(layer, coastMask);
     drawLayer(context, layer.canvas);
     layer.canvas.width = layer.canvas.height = 0; // frees its memory at once
   }
 
-  function createTwilightGradient({ sunrise }: MapTheme): CanvasGradient | null {
-    const element = sunrise ? gradients.sunrise : gradients.sunset;
+  function createTwilightGradient(isSunrise: boolean): CanvasGradient | null {
+    const element = isSunrise ? gradients.sunrise : gradients.sunset;
     if (!element) return null;
     const readCoordinate = (name: string) => Number(element.getAttribute(name));
     const gradient = context.createLinearGradient(
@@ -156,32 +160,34 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
       readCoordinate('y2'),
     );
     for (const stop of element.querySelectorAll('stop')) {
-      const opacity = readShare(stop.getAttribute('stop-opacity') ?? '1');
+      const opacity = parseFraction(stop.getAttribute('stop-opacity') ?? '1');
       const alpha = Math.round(opacity * 255)
         .toString(16)
         .padStart(2, '0');
-      const offset = readShare(stop.getAttribute('offset') ?? '0');
+      const offset = parseFraction(stop.getAttribute('offset') ?? '0');
       gradient.addColorStop(offset, `${stop.getAttribute('stop-color')}${alpha}`);
     }
     return gradient;
   }
 
   function paint(theme: MapTheme): void {
-    fillRegion(context, theme.sea);
-    drawDarkened(context, theme.ocean, theme.brightness, () => drawLayer(context, ocean));
+    const { sea: seaColour, ocean: seaFloorOpacity, brightness, night: nightLightsOpacity } = theme;
+    const { twilight: glowOpacity, sunrise: isSunrise, weather: weatherOpacity } = theme;
+    fillRegion(context, seaColour);
+    drawDarkened(context, seaFloorOpacity, brightness, () => drawLayer(context, seaFloor));
     paintLand(theme);
-    context.globalAlpha = theme.night;
+    context.globalAlpha = nightLightsOpacity;
     drawPicture(context, pictures.night);
-    const glow = theme.twilight > 0 ? createTwilightGradient(theme) : null;
-    if (glow) fillRegion(context, glow, theme.twilight);
-    fillRegion(context, WEATHER_SHADE, theme.weather);
+    const glow = glowOpacity > 0 ? createTwilightGradient(isSunrise) : null;
+    if (glow) fillRegion(context, glow, glowOpacity);
+    fillRegion(context, WEATHER_SHADE, weatherOpacity);
   }
 
   /** Copies the painted map to a context whose coordinates are map units. */
   const copyTo = (target: CanvasRenderingContext2D) => drawLayer(target, canvas);
 
   function dispose(): void {
-    for (const layer of [canvas, landMask, coastMask, ocean]) layer.width = layer.height = 0;
+    for (const layer of [canvas, landMask, coastMask, seaFloor]) layer.width = layer.height = 0;
     for (const { image } of Object.values(pictures)) image.close();
   }
 

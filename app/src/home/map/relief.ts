@@ -27,10 +27,10 @@ function canvasSizeFor({ width, height }: DOMRect): MapSize {
 }
 
 /**
- * Loads the pictures of the SVG map. Their URLs are in `data-href`, because the browser would load an `href` before
- * more visible pictures.
+ * Loads the background pictures of the SVG map. Until then, their URLs are in `data-href`, because the browser would
+ * load an `href` at once, and so delay the pictures that the user sees first.
  */
-function showVectorPictures(): void {
+function showSvgBackground(): void {
   for (const image of document.querySelectorAll<SVGImageElement>('image[data-href]'))
     image.setAttribute('href', image.dataset['href']!);
 }
@@ -49,7 +49,7 @@ export function bindHomeRelief(): void {
   canvas.setAttribute('aria-hidden', 'true');
   const context = canvas.getContext('2d', { alpha: false });
   if (!view || !outline || !coastline || !context || typeof Path2D === 'undefined') {
-    showVectorPictures();
+    showSvgBackground();
     return;
   }
   const { island, picture: map, extent } = view;
@@ -57,7 +57,7 @@ export function bindHomeRelief(): void {
   island.prepend(canvas);
   let painter: MapPainter | undefined;
   let landBox: ViewBox | undefined;
-  let pictures: MapPictures | undefined;
+  let canvasPictures: MapPictures | undefined;
   let isPreparing = false;
   /** The theme of the painted map as JSON. Empty before the painter has painted it. */
   let paintedTheme = '';
@@ -69,7 +69,7 @@ export function bindHomeRelief(): void {
     root.dataset['appHomeRelief'] = ready ? 'ready' : 'fallback';
   }
 
-  /** Whether the painted area still covers the overview, and has about the resolution of the screen. */
+  /** Whether the painted area still covers the overview (the map without zoom), at about the screen's resolution. */
   function isAreaUsable(area: PaintedArea, overview: ViewBox, pixelsPerUnit: number): boolean {
     const scaleChange = area.pixelsPerUnit / pixelsPerUnit;
     return containsBox(area.region, overview) && scaleChange < MAX_SCALE_CHANGE && scaleChange > 1 / MAX_SCALE_CHANGE;
@@ -77,13 +77,13 @@ export function bindHomeRelief(): void {
 
   /** Creates a painter for the current size of the map. The previous one stays in use until the new one is ready. */
   async function createPainter(overview: ViewBox, pixelsPerUnit: number): Promise<void> {
-    if (isPreparing || !pictures) return;
+    if (isPreparing || !canvasPictures) return;
     isPreparing = true;
     try {
-      // Firefox only measures visible elements, and the coastline is hidden once the canvas is ready.
+      // Measured only once, before the canvas is ready: then the coastline is hidden, and Firefox cannot measure it.
       landBox ??= coastline!.getBBox();
       const area = { region: enlargeBox(overview, AREA_ENLARGEMENT, extent), pixelsPerUnit };
-      const croppedPictures = await cropMapPictures(pictures, extent, area.region);
+      const croppedPictures = await cropMapPictures(canvasPictures, extent, area.region);
       if (disposed) return;
       painter?.dispose();
       painter = createMapPainter({
@@ -100,7 +100,7 @@ export function bindHomeRelief(): void {
       paintedTheme = '';
       scheduleDraw();
     } catch (cause) {
-      useVectorMap(cause);
+      useSvgMap(cause);
     } finally {
       isPreparing = false;
     }
@@ -109,13 +109,13 @@ export function bindHomeRelief(): void {
   const draw = (): void => {
     cancelAnimationFrame(frame);
     frame = 0;
-    if (disposed || !pictures || !isPageVisible() || root.dataset['homePage'] !== 'map') return;
+    if (disposed || !canvasPictures || !isPageVisible() || root.dataset['homePage'] !== 'map') return;
     const islandRect = island.getBoundingClientRect();
     const mapMatrix = map.getScreenCTM();
     if (!(islandRect.width > 0 && islandRect.height > 0) || !mapMatrix) return;
 
     const { width, height } = canvasSizeFor(islandRect);
-    const overview = view.overview() ?? extent;
+    const overview = view.calculateOverviewBox() ?? extent;
     const pixelsPerUnit = width / overview.width;
     if (!painter || !isAreaUsable(painter.area, overview, pixelsPerUnit)) void createPainter(overview, pixelsPerUnit);
     if (!painter) return;
@@ -129,7 +129,7 @@ export function bindHomeRelief(): void {
       setReady(false);
     }
   };
-  /** Draws the painted map where the SVG map shows it. `mapMatrix` converts map units to pixels of the window. */
+  /** Draws the painted map exactly below the SVG map. `mapMatrix` converts map units to pixels of the window. */
   function drawMap(mapPainter: MapPainter, islandRect: DOMRect, mapMatrix: DOMMatrix): void {
     const { width, height } = canvas;
     const theme = readMapTheme(getComputedStyle(root));
@@ -181,28 +181,28 @@ export function bindHomeRelief(): void {
   }
   window.addEventListener('pagehide', dispose, { once: true });
 
-  function useVectorMap(cause: unknown): void {
+  function useSvgMap(cause: unknown): void {
     if (disposed) return;
     console.warn('The map canvas has failed, so the layers of the SVG map stay visible', cause);
     dispose();
-    showVectorPictures();
+    showSvgBackground();
     root.dataset['appHomeRelief'] = 'fallback';
   }
 
-  async function loadPictures(): Promise<void> {
-    if (disposed || pictures) return;
+  async function loadCanvasPictures(): Promise<void> {
+    if (disposed || canvasPictures) return;
     try {
-      pictures = await loadMapPictures();
+      canvasPictures = await loadMapPictures();
       const isMapHidden = root.dataset['homePage'] !== 'map';
-      if (isMapHidden) showVectorPictures(); // visible when the map opens, until the canvas has been drawn
+      if (isMapHidden) showSvgBackground(); // visible when the map opens, until the canvas has been drawn
       scheduleDraw();
     } catch (cause) {
       if (disposed) return;
       console.warn('The pictures for the map canvas could not be loaded. Another attempt follows', cause);
-      showVectorPictures();
+      showSvgBackground();
       setReady(false);
-      void waitForRetry().then(loadPictures);
+      void waitForRetry().then(loadCanvasPictures);
     }
   }
-  loadAfterVisiblePictures(loadPictures, 'map');
+  loadAfterVisiblePictures(loadCanvasPictures, 'map');
 }

@@ -1,14 +1,14 @@
 import { openAirportScene } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { rememberIslandView } from './island-view';
-import { openUpcomingDialog } from './upcoming-dialog';
+import { openUpcomingAirportsDialog } from './upcoming-dialog';
 
 const MAP_AIRPORTS = '[data-map-airport], [data-upcoming-airport]';
 const DOTS = '.airport-dot, .upcoming-dot';
 /** Names of airports. A tap on a name selects its airport, even if the dot of another one is nearer. */
 const AIRPORT_NAMES = '.airport-label, .airport-label-bg, .upcoming-label';
-/** The tag that shows the name of the current card's airport. */
-const CARD_TAG = '#airport-map-tag';
+/** The tag of the marker that `createCardMarker` places at the current card's airport. It shows the airport's name. */
+const MARKER_TAG = '#airport-map-tag';
 const TAP_TARGET_PX = 44;
 
 export type MapAirportTaps = {
@@ -34,20 +34,20 @@ export function bindMapAirportTaps({
   openScene = openAirportScene,
 }: MapAirportTaps): void {
   const root = document.documentElement;
-  const groups = [...document.querySelectorAll<SVGElement>(`#island-picture :is(${MAP_AIRPORTS})`)];
+  const mapAirports = [...document.querySelectorAll<SVGElement>(`#island-picture :is(${MAP_AIRPORTS})`)];
   let isEntering = false;
 
-  for (const group of groups) {
-    addTapTarget(group);
-    if (group.dataset['upcomingAirport'] === undefined) continue;
-    group.setAttribute('role', 'button');
-    group.setAttribute('tabindex', '0');
-    group.setAttribute('aria-haspopup', 'dialog');
+  for (const mapAirport of mapAirports) {
+    addTapTarget(mapAirport);
+    if (mapAirport.dataset['upcomingAirport'] === undefined) continue;
+    mapAirport.setAttribute('role', 'button');
+    mapAirport.setAttribute('tabindex', '0');
+    mapAirport.setAttribute('aria-haspopup', 'dialog');
   }
 
   function onClick(event: MouseEvent): void {
     if (!isPlainClick(event) || root.dataset['homePage'] !== 'map' || !(event.target instanceof Element)) return;
-    if (root.dataset['contextPage']) return; // the transport page covers the map and has its own airports
+    if (root.dataset['contextPage']) return; // another page covers the map and handles the taps on its own airports
     const airport = findTappedAirport(event, event.target);
     if (!airport) return;
     event.preventDefault();
@@ -55,13 +55,14 @@ export function bindMapAirportTaps({
     if (isEntering) return;
     const { upcomingAirport, mapAirport, homeAirport } = airport.dataset;
     const icao = mapAirport ?? homeAirport ?? '';
-    if (upcomingAirport !== undefined) openUpcomingDialog(document);
+    if (upcomingAirport !== undefined) openUpcomingAirportsDialog(document);
     else if (airports.includes(icao)) void enterAirport(icao);
   }
 
   /** Returns the airport on the map, or the link to an airport, that the user has tapped or activated by keyboard. */
   function findTappedAirport(event: MouseEvent, target: Element): HTMLElement | SVGElement | null | undefined {
-    if (target.closest(CARD_TAG)) return groups.find((group) => group.classList.contains('is-card-current'));
+    if (target.closest(MARKER_TAG))
+      return mapAirports.find((mapAirport) => mapAirport.classList.contains('is-card-current'));
     const isByPointer = event.detail > 0;
     if (isByPointer && target.closest(MAP_AIRPORTS)) return findAirportAt(event);
     return target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
@@ -75,11 +76,13 @@ export function bindMapAirportTaps({
       const labelledAirport = element.closest(AIRPORT_NAMES)?.closest<SVGElement>(MAP_AIRPORTS);
       if (labelledAirport) return labelledAirport;
     }
-    const distance = (group: SVGElement) => {
-      const dot = group.querySelector(DOTS)!.getBoundingClientRect();
+    const distance = (mapAirport: SVGElement) => {
+      const dot = mapAirport.querySelector(DOTS)!.getBoundingClientRect();
       return Math.hypot(dot.x + dot.width / 2 - clientX, dot.y + dot.height / 2 - clientY);
     };
-    return groups.reduce((nearest, group) => (distance(group) < distance(nearest) ? group : nearest));
+    return mapAirports.reduce((nearest, mapAirport) =>
+      distance(mapAirport) < distance(nearest) ? mapAirport : nearest,
+    );
   }
 
   async function enterAirport(icao: string): Promise<void> {
@@ -105,7 +108,7 @@ export function bindMapAirportTaps({
     if (event.key !== 'Enter' && event.key !== ' ') return;
     if (!(event.target instanceof Element) || !event.target.closest('[data-upcoming-airport]')) return;
     event.preventDefault();
-    openUpcomingDialog(document);
+    openUpcomingAirportsDialog(document);
   }
 
   document.addEventListener('click', onClick);
@@ -124,10 +127,10 @@ export function bindMapAirportTaps({
  * Adds a transparent circle around the dot, because the dot is smaller than a fingertip. The circle keeps its size on
  * the screen.
  */
-function addTapTarget(group: SVGElement): void {
-  const dot = group.querySelector(DOTS);
+function addTapTarget(mapAirport: SVGElement): void {
+  const dot = mapAirport.querySelector(DOTS);
   if (!dot) return;
-  const target = group.ownerDocument.createElementNS('http://www.w3.org/2000/svg', 'circle');
+  const target = mapAirport.ownerDocument.createElementNS('http://www.w3.org/2000/svg', 'circle');
   const attributes = {
     class: 'airport-tap-target',
     cx: dot.getAttribute('cx')!,
@@ -141,5 +144,5 @@ function addTapTarget(group: SVGElement): void {
     'aria-hidden': 'true',
   };
   for (const [name, value] of Object.entries(attributes)) target.setAttribute(name, value);
-  group.prepend(target);
+  mapAirport.prepend(target);
 }

@@ -10,7 +10,7 @@ export type TransitionPhase = 'entering' | 'ready' | 'leaving';
 export type MapTransitionOptions = {
   picture: SVGElement;
   /** Returns the box that the map shows while no animation runs, or null while the map has no size. */
-  overview: () => ViewBox | null;
+  calculateOverviewBox: () => ViewBox | null;
   onPhase: (phase: TransitionPhase) => void;
   reducedMotion?: () => boolean;
   requestFrame?: (callback: FrameRequestCallback) => number;
@@ -22,43 +22,43 @@ type Transition = { from: ViewBox; to: ViewBox; isExit: boolean; onEnd?: (() => 
 /** Animates the island map: out of the airport that the user has left, and into the one that is opened. */
 export function createMapTransition({
   picture,
-  overview,
+  calculateOverviewBox,
   onPhase,
   reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches,
   requestFrame = (callback) => requestAnimationFrame(callback),
   cancelFrame = (frame) => cancelAnimationFrame(frame),
 }: MapTransitionOptions) {
-  let running: Transition | undefined;
+  let runningTransition: Transition | undefined;
   let hasExitStarted = false;
   let frame = 0;
 
-  function showView(box: ViewBox, opacity: number): void {
+  function showView(box: ViewBox, opacity = 1): void {
     picture.setAttribute('viewBox', `${box.x} ${box.y} ${box.width} ${box.height}`);
     picture.style.opacity = String(opacity);
   }
 
   function stop(): void {
     cancelFrame(frame);
-    running = undefined;
+    runningTransition = undefined;
   }
 
   function startTransition(transition: Transition): void {
     stop();
-    running = transition;
+    runningTransition = transition;
     hasExitStarted = transition.isExit;
-    showView(transition.from, 1);
+    showView(transition.from);
     onPhase(transition.isExit ? 'leaving' : 'entering');
-    if (reducedMotion()) finish(transition);
+    if (reducedMotion()) finishTransition(transition);
     else frame = requestFrame(drawFrame);
   }
 
   function drawFrame(now: number): void {
-    if (!running) return;
-    const { from, to, isExit } = running;
-    running.start ??= now; // counts from the first frame, which may be late while the page loads
-    const elapsedMs = now - running.start;
+    if (!runningTransition) return;
+    const { from, to, isExit } = runningTransition;
+    runningTransition.start ??= now; // counts from the first frame, which may be late while the page loads
+    const elapsedMs = now - runningTransition.start;
     if (elapsedMs >= DURATION_MS) {
-      finish(running);
+      finishTransition(runningTransition);
       return;
     }
     const eased = smoothstep(0, DURATION_MS, elapsedMs);
@@ -70,8 +70,8 @@ export function createMapTransition({
     frame = requestFrame(drawFrame);
   }
 
-  function finish({ to, isExit, onEnd }: Transition): void {
-    running = undefined;
+  function finishTransition({ to, isExit, onEnd }: Transition): void {
+    runningTransition = undefined;
     showView(to, isExit ? EXIT_OPACITY : 1);
     onPhase(isExit ? 'leaving' : 'ready');
     onEnd?.();
@@ -80,10 +80,10 @@ export function createMapTransition({
   /** Fits the map to its new size, unless it is already zooming into an airport. */
   function resize(): void {
     if (hasExitStarted) return;
-    const box = overview();
+    const box = calculateOverviewBox();
     if (!box) return;
-    if (running) running.to = box;
-    else showView(box, 1);
+    if (runningTransition) runningTransition.to = box;
+    else showView(box);
   }
 
   return {
@@ -92,7 +92,7 @@ export function createMapTransition({
     resize,
     stop,
     get isRunning() {
-      return running !== undefined;
+      return runningTransition !== undefined;
     },
   };
 }

@@ -1,21 +1,22 @@
-const findDialog = (page: Document) => page.getElementById('upcoming-dialog') as HTMLDialogElement | null;
+const findUpcomingAirportsDialog = (document: Document) =>
+  document.getElementById('upcoming-dialog') as HTMLDialogElement | null;
 
-export function openUpcomingDialog(page: Document): void {
-  const dialog = findDialog(page);
+export function openUpcomingAirportsDialog(document: Document): void {
+  const dialog = findUpcomingAirportsDialog(document);
   if (dialog && !dialog.open) dialog.showModal();
 }
 
 /** Binds the list of upcoming airports, and the buttons and cards that open it. */
-export function bindUpcomingDialog(page: Document = document): { dispose(): void } | undefined {
-  const dialog = findDialog(page);
-  const trigger = page.getElementById('open-upcoming');
+export function bindUpcomingDialog(document: Document = globalThis.document): { dispose(): void } | undefined {
+  const dialog = findUpcomingAirportsDialog(document);
+  const trigger = document.getElementById('open-upcoming');
   if (!dialog || !trigger) return undefined;
 
-  const openers = [trigger, ...page.querySelectorAll('[data-upcoming-card]')];
-  const open = () => openUpcomingDialog(page);
+  const openers = [trigger, ...document.querySelectorAll('[data-upcoming-card]')];
+  const open = () => openUpcomingAirportsDialog(document);
   for (const opener of openers) opener.addEventListener('click', open);
 
-  page.getElementById('close-upcoming')?.addEventListener('click', () => dialog.close());
+  document.getElementById('close-upcoming')?.addEventListener('click', () => dialog.close());
   dialog.addEventListener('click', (event) => {
     if (event.target !== dialog) return;
     const { left, right, top, bottom } = dialog.getBoundingClientRect();

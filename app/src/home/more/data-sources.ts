@@ -6,11 +6,11 @@ const CLOSING = '本頁隨 App 提供，離線也能閱讀；外部網站需要�
 
 const paragraph = (text: string) => `<p>${escapeHtml(text)}</p>`;
 
-function cardMarkup({ title, paragraphs, links, transport }: SourceCard): string {
-  const kind = transport ? ' data-app-transport-source' : '';
+function cardMarkup({ title, paragraphs, links, transport: isTransportSource }: SourceCard): string {
+  const transportAttribute = isTransportSource ? ' data-app-transport-source' : '';
   const anchors = links.map(
     ({ label, url }) =>
-      `<a href="${escapeHtml(url)}" target="_blank" rel="noopener noreferrer"${kind}>${escapeHtml(label)}<span aria-hidden="true"> ↗</span></a>`,
+      `<a href="${escapeHtml(url)}" target="_blank" rel="noopener noreferrer"${transportAttribute}>${escapeHtml(label)}<span aria-hidden="true"> ↗</span></a>`,
   );
   return `<article class="app-source-card"><h2>${escapeHtml(title)}</h2>${paragraphs.map(paragraph).join('')}<div class="app-source-links">${anchors.join('')}</div></article>`;
 }

@@ -27,7 +27,9 @@ export type MemberCardOptions = {
 const displayName = (name: string, email: string): string =>
   name.trim() || email.slice(0, Math.max(0, email.indexOf('@')));
 
-/** Removes the source of a hidden picture, so that it neither loads nor fails. */
+/**
+ * Shows the picture, or hides the image if `source` is empty. A hidden image gets no `src`, so it cannot fail to load.
+ */
 function setPicture(image: HTMLImageElement, source: string): void {
   image.hidden = !source;
   if (!source) image.removeAttribute('src');
@@ -60,7 +62,7 @@ export function bindMemberAccountCard({
   const nameElement = findElement('app-account-name');
   nameElement.after(emailElement);
   const picture = findElement<HTMLImageElement>('app-account-avatar');
-  const initialElement = findElement('app-account-avatar-placeholder');
+  const initialLetterElement = findElement('app-account-avatar-placeholder');
   const tabPicture = document.querySelector<HTMLImageElement>('.app-nav-avatar > img')!;
   const tabIcon = document.querySelector<SVGElement>('.app-nav-avatar > svg')!;
   const notice = document.createElement('p');
@@ -75,24 +77,25 @@ export function bindMemberAccountCard({
   let isLoggingOut = false;
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
 
-  function showPictures(source: string): void {
+  function showProfilePicture(source: string): void {
     setPicture(picture, source);
-    initialElement.hidden = source !== '';
+    initialLetterElement.hidden = source !== '';
     showTabPicture(source);
   }
+  const hideProfilePicture = () => showProfilePicture('');
   function showTabPicture(source: string): void {
     setPicture(tabPicture, source);
     tabIcon.toggleAttribute('hidden', source !== '');
   }
 
   function render(): void {
-    const { ready, available, member, pending } = state;
+    const { ready, available, member, pending: isVerificationPending } = state;
     guest.hidden = Boolean(member);
     account.hidden = !member;
     emailElement.textContent = member?.email ?? '';
     if (member) renderProfile(member.email);
-    else showPictures('');
-    loginLink.textContent = pending ? '繼續驗證' : '登入';
+    else hideProfilePicture();
+    loginLink.textContent = isVerificationPending ? '繼續驗證' : '登入';
     logoutButton.disabled = isLoggingOut;
     if (ready && !available) messageLine.textContent = UNAVAILABLE;
     else if (messageLine.textContent === UNAVAILABLE) messageLine.textContent = '';
@@ -102,10 +105,11 @@ export function bindMemberAccountCard({
     const profile = readMemberProfile();
     const shownName = displayName(profile.name, memberEmail);
     nameElement.textContent = shownName;
-    initialElement.textContent = [...shownName][0]?.toUpperCase() ?? DEFAULT_INITIAL;
+    initialLetterElement.textContent = [...shownName][0]?.toUpperCase() ?? DEFAULT_INITIAL;
     const avatar = profile.avatar ?? '';
     const isUsable = avatar.startsWith(AVATAR_PREFIX) && avatar !== failedPicture;
-    showPictures(isUsable ? avatar : '');
+    if (isUsable) showProfilePicture(avatar);
+    else hideProfilePicture();
   }
 
   function hideNotice(): void {
@@ -169,7 +173,7 @@ export function bindMemberAccountCard({
   logoutButton.addEventListener('click', () => void logOut());
   picture.addEventListener('error', () => {
     failedPicture = picture.getAttribute('src') ?? failedPicture;
-    showPictures('');
+    hideProfilePicture();
   });
   tabPicture.addEventListener('error', () => showTabPicture(''));
   events.addEventListener('airport-member-profile-changed', render);

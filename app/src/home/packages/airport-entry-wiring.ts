@@ -17,8 +17,8 @@ export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'pre
 };
 
 /**
- * Creates the controller for opening airports. Connects it to the loading screen that covers the page meanwhile, and to
- * all events that cancel it.
+ * Creates the function that prepares an airport's page for opening. A loading screen covers the current page meanwhile,
+ * and the events that are bound here cancel the opening.
  */
 export async function connectAirportEntry({
   config,
@@ -30,8 +30,8 @@ export async function connectAirportEntry({
   events = window,
 }: EntryConnections): Promise<AirportEntry> {
   const loadingScreen = createAirportEntryArtwork({ document, onBack: (token) => entry.cancel(token) });
-  /** Shows or hides the native back button above the loading screen. Browsers have none, so the call fails there. */
-  const setNativeBackButton = (request: EntryLoadingRequest) => maps.entryLoading(request).catch(() => undefined);
+  /** Shows or hides the title and back button of the native app. Browsers have none, so the call fails there. */
+  const updateNativeOverlay = (request: EntryLoadingRequest) => maps.entryLoading(request).catch(() => undefined);
 
   const entry = createAirportEntryController({
     owner,
@@ -39,11 +39,11 @@ export async function connectAirportEntry({
     show(icao, token) {
       loadingScreen.show(icao, token);
       const title = `正在開啟${config.airports[icao]?.short_name ?? '機場'}地圖`;
-      return setNativeBackButton({ visible: true, backOnly: true, token, title, dark: true });
+      return updateNativeOverlay({ visible: true, backOnly: true, token, title, dark: true });
     },
     hide(token) {
       loadingScreen.hide(token);
-      return setNativeBackButton({ visible: false, token });
+      return updateNativeOverlay({ visible: false, token });
     },
   });
   publish(entry);

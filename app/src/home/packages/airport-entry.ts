@@ -1,27 +1,31 @@
 export type AirportEntryOptions = {
-  /** Shows an overlay over the page. The token identifies this attempt. */
+  /** Shows the loading overlay. The token identifies this attempt to open the airport, and is also given to `hide`. */
   show: (icao: string, token: string) => unknown;
   hide: (token: string) => unknown;
   /** Installs the airport's package if necessary. `current` returns false once the attempt is cancelled. */
   prepare: (icao: string, options: { current: () => boolean }) => Promise<boolean>;
-  /** Identifies what the page shows. When this changes, the attempt is cancelled. */
+  /** Returns a text that identifies the page that the user sees. When it changes, the attempt is cancelled. */
   owner?: () => string;
   /** Resolves when the browser has painted the overlay. */
   paint?: () => Promise<unknown>;
 };
 
 export type AirportEntry = {
-  /** Resolves with true if the airport's page may be opened. */
+  /**
+   * Prepares an airport's page. Resolves with true if the page can be opened now, and with false if the attempt failed
+   * or was cancelled.
+   */
   (icao: string): Promise<boolean>;
-  /** Cancels the current attempt, or only the one with this token. Returns whether there was one. */
+  /** Cancels the current attempt, unless a token is given and it has another one. Returns whether it was cancelled. */
   cancel(token?: string): boolean;
   /** Cancels the current attempt if the page now shows something else. */
   checkOwner(): void;
 };
 
-type Attempt = {
+/** One attempt to open an airport's page. */
+type EntryAttempt = {
   token: string;
-  /** Identifies what the page showed when the attempt began. */
+  /** What the option `owner` returned when the attempt began. */
   owner: string;
   cancelled: boolean;
   /** Resolves with false when the attempt is cancelled. */
@@ -30,27 +34,27 @@ type Attempt = {
 };
 
 /** Resolves after the next paint. */
-const waitForPaint = () =>
+const waitForNextPaint = () =>
   new Promise<void>((painted) => requestAnimationFrame(() => requestAnimationFrame(() => painted())));
 
 /**
  * Prepares one airport at a time for opening, while an overlay covers the page. If the user cancels, the overlay is
- * hidden at once. A download may still be running then, and stops when `current` returns false.
+ * hidden at once, and the function `current` that `prepare` has received returns false, so that a download can stop.
  */
 export function createAirportEntryController({
   show,
   hide,
   prepare,
   owner: getShownPage = () => '',
-  paint = waitForPaint,
+  paint: waitForPaint = waitForNextPaint,
 }: AirportEntryOptions): AirportEntry {
-  let currentAttempt: Attempt | undefined;
+  let currentAttempt: EntryAttempt | undefined;
   let attemptCount = 0;
 
-  const isCurrent = (attempt: Attempt) =>
+  const isCurrent = (attempt: EntryAttempt) =>
     attempt === currentAttempt && !attempt.cancelled && getShownPage() === attempt.owner;
 
-  function createAttempt(): Attempt {
+  function createEntryAttempt(): EntryAttempt {
     let resolveCancellation = () => {};
     const cancellation = new Promise<false>((resolve) => {
       resolveCancellation = () => resolve(false);
@@ -60,12 +64,12 @@ export function createAirportEntryController({
     return { token, owner: getShownPage(), cancelled: false, cancellation, resolveCancellation };
   }
 
-  async function enter(icao: string): Promise<boolean> {
+  async function prepareEntry(icao: string): Promise<boolean> {
     if (currentAttempt) return false;
-    const attempt = createAttempt();
+    const attempt = createEntryAttempt();
     currentAttempt = attempt;
     try {
-      const isReady = await Promise.race([showAndPrepare(icao, attempt), attempt.cancellation]).finally(() =>
+      const isReady = await Promise.race([showOverlayAndPrepare(icao, attempt), attempt.cancellation]).finally(() =>
         hideOverlay(attempt.token),
       );
       return isReady === true && isCurrent(attempt);
@@ -74,9 +78,9 @@ export function createAirportEntryController({
     }
   }
 
-  async function showAndPrepare(icao: string, attempt: Attempt): Promise<boolean> {
+  async function showOverlayAndPrepare(icao: string, attempt: EntryAttempt): Promise<boolean> {
     await show(icao, attempt.token);
-    await paint();
+    await waitForPaint();
     return isCurrent(attempt) && prepare(icao, { current: () => isCurrent(attempt) });
   }
 
@@ -101,5 +105,5 @@ export function createAirportEntryController({
     if (currentAttempt && !isCurrent(currentAttempt)) cancel();
   }
 
-  return Object.assign(enter, { cancel, checkOwner });
+  return Object.assign(prepareEntry, { cancel, checkOwner });
 }

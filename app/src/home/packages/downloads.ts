@@ -2,7 +2,7 @@ import { type AppConfig, rendererContractFor, sceneAirports } from '../../runtim
 import { confirmWithUser } from '../../runtime/native/native-bridge';
 import { createDownloadDialog } from './download-dialog';
 import type { PackageManager } from './manager';
-import { formatSize, isLocked, mapDownloadBytes, type UpdateQueue, vehicleDownloadBytes } from './state';
+import { formatSize, isLocked, mapDownloadBytes, type UpdateRun, vehicleDownloadBytes } from './state';
 import { type MapPackageCatalogEntry, type PackageStore, packageStore } from './store';
 import { airportName } from './view';
 
@@ -18,9 +18,13 @@ const PHASES: Record<string, string> = {
   installing: '安裝中',
   ready: '安裝完成',
 };
+const VEHICLE_PACKAGE = 'VEHICLES';
 const CANCELLABLE_PHASES = ['downloading', 'retrying'];
 
-/** Progress of an installation, as the native plugin reports it. Without `totalBytes` the percentage is unknown. */
+/**
+ * Progress of an installation, as the native plugin reports it. `airport` is "VEHICLES" for the shared vehicle models.
+ * Without `totalBytes`, the percentage is unknown.
+ */
 export type MapPackageProgress = { airport: string; phase: string; receivedBytes?: number; totalBytes?: number };
 
 export type PackageDownloadOptions = {
@@ -36,9 +40,10 @@ export type PackageDownloadOptions = {
 
 export type PackageDownloads = {
   /**
-   * Installs or updates an airport's package if that is necessary, or if `update` is true. Resolves with true if the
-   * airport can be opened with it, and with false after an error or once `current` returns false. With `entering`, the
-   * airport is opened after a successful retry.
+   * Installs or updates an airport's package if necessary, or always if `update` is true. Resolves with true if the
+   * airport can then be opened, and with false after an error. `entering` means that the user wants to open the
+   * airport, so it opens if a retry from the dialog succeeds. `current` returns false once the caller no longer needs
+   * the package; the result is then false.
    */
   ensureAirportPackage(
     icao: string,
@@ -56,14 +61,14 @@ export type PackageDownloads = {
 
 type ConnectionCheck = {
   /** Whether the user has allowed a metered connection already, so that the question is left out. */
-  isMeteredAllowed?: boolean;
+  isMeteredAlreadyAllowed?: boolean;
   throwIfCancelled?: () => void;
   /** Message of the error if the phone is offline. */
-  offline: string;
+  offlineMessage: string;
   /** Question before a download by a metered connection. */
   question: string;
   /** Message of the error if the user answers no. */
-  declined: string;
+  declinedMessage: string;
 };
 
 const errorMessage = (cause: unknown, otherwise: string): string => (cause as Error | undefined)?.message || otherwise;
@@ -91,7 +96,7 @@ export function createPackageDownloads({
     if (feedback) feedback.textContent = text;
   }
 
-  /** Downloads the package of one airport. The user can retry it in the dialog. */
+  /** After a failure, the download dialog stays open and offers a retry. */
   async function ensureAirportPackage(
     icao: string,
     entry: MapPackageCatalogEntry | undefined,
@@ -107,9 +112,9 @@ export function createPackageDownloads({
     lastDownload = download;
     const title = update ? '更新機場地圖' : '下載機場地圖';
     dialog.setHeading({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
-    startInstallation();
+    markAsBusy();
     try {
-      const { isInstalled, hasCurrentFormat } = await inspectPackage(icao, throwIfCancelled);
+      const { isInstalled, hasCurrentFormat } = await inspectPackageAndVehicles(icao, throwIfCancelled);
       const canBeOpened = isInstalled && hasCurrentFormat && state.vehicleAssetsReady;
       if (canBeOpened && !update) return true;
       if (isInstalled && !hasCurrentFormat) {
@@ -126,7 +131,7 @@ export function createPackageDownloads({
       return false;
     } finally {
       dialog.setCancelButton({ visible: false });
-      endInstallation();
+      markAsIdle();
       void refreshInstalledList();
     }
   }
@@ -138,21 +143,21 @@ export function createPackageDownloads({
     dialog.setRetryButton({ visible: true });
   }
 
-  function startInstallation(): void {
+  function markAsBusy(): void {
     state.busy = true;
     dialog.setProgress(undefined);
     dialog.setRetryButton({ visible: false });
     manager.renderMapPackages();
   }
 
-  function endInstallation(): void {
+  function markAsIdle(): void {
     state.busy = false;
     dialog.setProgress(undefined);
     manager.renderMapPackages();
   }
 
-  /** Checks the installed package, and stores whether the shared vehicles are ready. */
-  async function inspectPackage(icao: string, throwIfCancelled = () => {}) {
+  /** Checks the installed package. Also stores whether the vehicle models that all airports use are installed. */
+  async function inspectPackageAndVehicles(icao: string, throwIfCancelled = () => {}) {
     const { status, rendererContract, vehicleAssetsReady } = await store.inspect({ airport: icao });
     throwIfCancelled();
     state.vehicleAssetsReady = vehicleAssetsReady === true;
@@ -170,18 +175,18 @@ export function createPackageDownloads({
   async function installPackage(
     icao: string,
     knownEntry: MapPackageCatalogEntry | undefined,
-    { throwIfCancelled, isMeteredAllowed = false }: { throwIfCancelled: () => void; isMeteredAllowed?: boolean },
+    options: { throwIfCancelled: () => void; isMeteredAlreadyAllowed?: boolean },
   ): Promise<void> {
+    const { throwIfCancelled } = options;
     dialog.setNotice(`正在準備${airportName(config, icao)}地圖…`);
     dialog.openDownloadDialog();
     const entry = knownEntry ?? (await fetchCatalogEntry(icao, throwIfCancelled));
     const size = formatSize(mapDownloadBytes(state, entry) + vehicleDownloadBytes(state, config));
-    const allowMetered = await confirmMeteredConnection({
-      isMeteredAllowed,
-      throwIfCancelled,
-      offline: '目前沒有可用網路，請連網後下載地圖。',
+    const allowMetered = await requireUsableConnection({
+      ...options,
+      offlineMessage: '目前沒有可用網路，請連網後下載地圖。',
       question: `目前使用行動網路或計量連線，下載約 ${size}（地圖及交通工具估計值；另需下載音效與廣播素材）。要繼續嗎？`,
-      declined: '已暫停下載，切換 Wi-Fi 後可再試。',
+      declinedMessage: '已暫停下載，切換 Wi-Fi 後可再試。',
     });
     dialog.setNotice('正在檢查安裝空間…');
     await store.install({ airport: icao, packageVersion: entry.packageVersion, allowMetered });
@@ -201,34 +206,35 @@ export function createPackageDownloads({
    * Resolves with true if the user allows a download by a metered connection, and with false if that is not necessary.
    * Throws if the phone is offline or the user declines.
    */
-  async function confirmMeteredConnection({
-    isMeteredAllowed = false,
+  async function requireUsableConnection({
+    isMeteredAlreadyAllowed = false,
     throwIfCancelled = () => {},
-    offline,
+    offlineMessage,
     question,
-    declined,
+    declinedMessage,
   }: ConnectionCheck): Promise<boolean> {
     const connection = await store.connectionInfo();
     throwIfCancelled();
-    if (!connection.online) throw new Error(offline);
+    if (!connection.online) throw new Error(offlineMessage);
     if (!connection.metered) return false;
-    if (isMeteredAllowed) return true;
+    if (isMeteredAlreadyAllowed) return true;
     const isConfirmed = await ask(question);
     throwIfCancelled();
-    if (!isConfirmed) throw new Error(declined);
+    if (!isConfirmed) throw new Error(declinedMessage);
     return true;
   }
 
   async function retryDownload(): Promise<void> {
     if (!lastDownload) return;
-    const { retryAirport: icao, retryUpdate: isUpdate, retryEntering: opensAirport } = lastDownload;
-    const isReady = await ensureAirportPackage(icao, manager.findCatalogEntry(icao), isUpdate, opensAirport);
-    if (isReady && opensAirport) enterAirport(icao);
+    const { retryAirport, retryUpdate, retryEntering } = lastDownload;
+    const entry = manager.findCatalogEntry(retryAirport);
+    const isReady = await ensureAirportPackage(retryAirport, entry, retryUpdate, retryEntering);
+    if (isReady && retryEntering) enterAirport(retryAirport);
   }
 
   async function updateAllMapPackages(): Promise<void> {
     if (isLocked(state) || state.catalogRefreshing) return;
-    const queue: UpdateQueue = { cancelled: false, error: '', updated: 0 };
+    const queue: UpdateRun = { cancelled: false, error: '', updated: 0 };
     state.queue = queue;
     manager.renderMapPackages();
     lastDownload = undefined;
@@ -243,7 +249,7 @@ export function createPackageDownloads({
     dialog.setNotice('正在檢查地圖更新…');
     dialog.openDownloadDialog();
     try {
-      await updateAirports(queue);
+      await updateAllAirportMaps(queue);
       showResult(`已完成 ${queue.updated} 座機場及相關資源下載／更新。`);
       dialog.close();
     } catch (cause) {
@@ -262,56 +268,56 @@ export function createPackageDownloads({
   }
 
   /** Updates the maps of all airports, one after the other. If it stops early, the message of its error says why. */
-  async function updateAirports(queue: UpdateQueue): Promise<void> {
-    const entries = await fetchAllCatalogEntries(queue);
+  async function updateAllAirportMaps(run: UpdateRun): Promise<void> {
+    const entries = await fetchAllCatalogEntries(run);
     const count = entries.length;
     const mapBytes = entries.reduce((sum, entry) => sum + mapDownloadBytes(state, entry), 0);
     const size = formatSize(mapBytes + vehicleDownloadBytes(state, config));
-    const isMeteredAllowed = await confirmMeteredConnection({
-      offline: '目前沒有可用網路，請連網後更新地圖。',
+    const isMeteredAllowed = await requireUsableConnection({
+      offlineMessage: '目前沒有可用網路，請連網後更新地圖。',
       question: `目前使用行動網路或計量連線，${count} 座機場地圖及交通工具估計 ${size}，另需下載音效與廣播素材。要全部下載／更新嗎？`,
-      declined: '已暫停全部下載／更新，切換 Wi-Fi 後可再試。',
+      declinedMessage: '已暫停全部下載／更新，切換 Wi-Fi 後可再試。',
     });
 
     for (const [index, entry] of entries.entries()) {
-      if (queue.cancelled || queue.error) break;
+      if (run.cancelled || run.error) break;
       dialog.setDescription(`第 ${index + 1}／${count} 座 · ${airportName(config, entry.airport)}`);
-      await updateAirport(entry, queue, isMeteredAllowed);
+      await updateAirportMap(entry, run, isMeteredAllowed);
     }
-    const { cancelled, error, updated } = queue;
+    const { cancelled, error, updated } = run;
     if (cancelled) throw new Error(`已停止全部下載／更新，已完成 ${updated}／${count} 座；可稍後再次更新。`);
     if (error) throw new Error(`已完成 ${updated}／${count} 座。${error} 可稍後再次按「全部下載／更新」。`);
   }
 
-  async function fetchAllCatalogEntries(queue: UpdateQueue): Promise<MapPackageCatalogEntry[]> {
+  async function fetchAllCatalogEntries(run: UpdateRun): Promise<MapPackageCatalogEntry[]> {
     state.catalog = await store.catalog({ requireFresh: true });
     state.lastCatalogAt = now();
     await manager.refreshMapPackageList();
-    if (queue.cancelled) throw new Error(STOPPED);
+    if (run.cancelled) throw new Error(STOPPED);
     const entries = sceneAirports.flatMap((icao) => manager.findCatalogEntry(icao) ?? []);
     if (entries.length < sceneAirports.length) throw new Error('部分機場的下載資料暫時不可用，請稍後重試。');
     return entries;
   }
 
-  /** Updates one airport, and stores the result in the queue. */
-  async function updateAirport(
+  /** Updates the map of one airport, and stores the result in `run`. */
+  async function updateAirportMap(
     entry: MapPackageCatalogEntry,
-    queue: UpdateQueue,
-    isMeteredAllowed: boolean,
+    run: UpdateRun,
+    isMeteredAlreadyAllowed: boolean,
   ): Promise<void> {
     const throwIfCancelled = () => {
-      if (queue.cancelled) throw new Error(STOPPED);
+      if (run.cancelled) throw new Error(STOPPED);
     };
-    startInstallation();
+    markAsBusy();
     try {
-      await inspectPackage(entry.airport); // updates `vehicleAssetsReady`, on which the size of the download depends
-      await installPackage(entry.airport, entry, { throwIfCancelled, isMeteredAllowed });
-      queue.updated += 1;
+      await inspectPackageAndVehicles(entry.airport); // the size of the download depends on the missing vehicles
+      await installPackage(entry.airport, entry, { throwIfCancelled, isMeteredAlreadyAllowed });
+      run.updated += 1;
     } catch (cause) {
       console.warn(`The map package of ${entry.airport} is not ready`, cause);
-      queue.error = errorMessage(cause, FAILED);
+      run.error = errorMessage(cause, FAILED);
     } finally {
-      endInstallation();
+      markAsIdle();
       await refreshInstalledList(); // the size of the next download depends on this list
     }
   }
@@ -333,11 +339,11 @@ export function createPackageDownloads({
   }
 
   function showPackageProgress(progress: unknown): void {
-    const { airport, phase, receivedBytes = 0, totalBytes = 0 } = progress as MapPackageProgress;
+    const { airport: packageId, phase, receivedBytes = 0, totalBytes = 0 } = progress as MapPackageProgress;
     const percent = totalBytes > 0 ? Math.min(100, (receivedBytes / totalBytes) * 100) : undefined;
     if (!state.queue?.cancelled) {
-      const subject =
-        airport === 'VEHICLES' ? '共用交通工具資源' : (config.airports[airport]?.short_name ?? '機場地圖');
+      const airportMapName = config.airports[packageId]?.short_name ?? '機場地圖';
+      const subject = packageId === VEHICLE_PACKAGE ? '共用交通工具資源' : airportMapName;
       const percentText = percent === undefined ? '' : ` ${Math.floor(percent)}%`;
       dialog.setNotice(`${subject} · ${PHASES[phase] ?? '處理中'}${percentText}`);
     }

@@ -36,15 +36,15 @@ test.each<[string, Partial<MapPackageListEntry>, string, string[]]>([
 });
 
 test('marks a map as outdated if vehicles are missing, but only once the catalogue is loaded', async () => {
-  const { manager, reportMaps, vehicles } = openPackages({ RCTP: installed() });
+  const { manager, reportMapVersions, vehicles } = openPackages({ RCTP: installed() });
   vehicles.compatible = false;
   await manager.refreshMapPackageList();
   const status = () => byId('app-airport-downloads').querySelector('small')!.textContent;
   expect(status()).toBe('已下載，可離線開啟 · 已佔用 10.0 MB');
-  expect(reportMaps).not.toHaveBeenCalled();
+  expect(reportMapVersions).not.toHaveBeenCalled();
   await manager.refreshMapCatalog();
   expect(status()).toBe('已下載 · 已佔用 10.0 MB');
-  expect(reportMaps.mock.lastCall![0][0]).toEqual({
+  expect(reportMapVersions.mock.lastCall![0][0]).toEqual({
     airport: 'RCTP',
     name: '桃園',
     version: 'v2',

@@ -13,10 +13,10 @@ import {
 } from './state';
 import { type MapPackageCatalogEntry, type PackageStore, packageStore } from './store';
 import {
-  airportMapMarkup,
   airportName,
   airportRowsMarkup,
   audioStatusMarkup,
+  mapPackageMarkup,
   type PackageAction,
   vehicleStatusText,
 } from './view';
@@ -34,7 +34,7 @@ export type PackageManagerOptions = {
   config: AppConfig;
   navigation: Pick<HomeNavigation, 'openAirportMap' | 'getAirportMap'>;
   /** Receives the versions of all maps, so that the home tab can list the maps that have an update. */
-  reportMaps: (rows: MapUpdateRow[]) => void;
+  reportMapVersions: (rows: MapUpdateRow[]) => void;
   /** Downloads or updates the map of one airport. */
   install: (icao: string, entry: MapPackageCatalogEntry | undefined, update: boolean) => Promise<unknown>;
   store?: PackageStore;
@@ -44,7 +44,7 @@ export type PackageManagerOptions = {
 };
 
 export type PackageManager = {
-  /** Shared with the downloads, which also change it. */
+  /** The same object that `createPackageDownloads` uses and changes. */
   state: PackageState;
   /** Whether an installation, a removal or the update of all maps is running. */
   isBusy(): boolean;
@@ -60,7 +60,7 @@ export type PackageManager = {
 export function createPackageManager({
   config,
   navigation,
-  reportMaps,
+  reportMapVersions,
   install,
   store = packageStore,
   document = globalThis.document,
@@ -80,27 +80,27 @@ export function createPackageManager({
   }
 
   function createUpdateRow(airport: string): MapUpdateRow {
-    const { state: listEntry, entry: catalogEntry, update } = describeMapPackage(state, airport);
+    const { state: listEntry, entry: catalogEntry, update: hasUpdate } = describeMapPackage(state, airport);
     return {
       airport,
       name: airportName(config, airport),
       version: catalogEntry?.packageVersion ?? '',
       installed: listEntry?.packageVersion ?? '',
-      updateAvailable: update,
+      updateAvailable: hasUpdate,
     };
   }
 
   function renderMapPackages(): void {
-    const isListed = isListLoaded(state);
-    const isBlocked = isLocked(state) || state.catalogRefreshing;
-    if (state.catalog && isListed) reportMaps(sceneAirports.map(createUpdateRow));
+    const areAllMapsListed = isListLoaded(state);
+    const areButtonsLocked = isLocked(state) || state.catalogRefreshing;
+    if (state.catalog && areAllMapsListed) reportMapVersions(sceneAirports.map(createUpdateRow));
     setMarkup('app-airport-downloads', airportRowsMarkup(state, config));
     setStatus('app-vehicle-download-status', vehicleStatusText(state, config));
     setMarkup('app-audio-download-status', audioStatusMarkup(state, config));
-    setDisabled('update-all-maps', isBlocked || !isListed);
-    setDisabled('refresh-catalog', isBlocked);
+    setDisabled('update-all-maps', areButtonsLocked || !areAllMapsListed);
+    setDisabled('refresh-catalog', areButtonsLocked);
     const shownAirport = navigation.getAirportMap();
-    setMarkup('app-airport-map-detail', shownAirport ? airportMapMarkup(state, config, shownAirport) : '');
+    setMarkup('app-airport-map-detail', shownAirport ? mapPackageMarkup(state, config, shownAirport) : '');
   }
 
   async function refreshMapPackageList(): Promise<void> {

@@ -73,18 +73,30 @@ export function openPackages(device: Record<string, Partial<MapPackageListEntry>
     entryLoading: vi.fn(async () => undefined),
   } satisfies PackageStore;
   const ask = vi.fn(async (_question: string) => true);
-  const reportMaps = vi.fn();
+  const reportMapVersions = vi.fn();
   const enterAirport = vi.fn();
   const page = { airport: null as string | null };
   const navigation = { openAirportMap: vi.fn(), getAirportMap: () => page.airport };
   const manager = createPackageManager({
     config: CONFIG,
     navigation,
-    reportMaps,
+    reportMapVersions,
     install: (icao, entry, update) => downloads.ensureAirportPackage(icao, entry, update),
     store,
     ask,
   });
   const downloads = createPackageDownloads({ config: CONFIG, manager, enterAirport, store, ask });
-  return { ask, contracts, device, downloads, enterAirport, manager, navigation, page, reportMaps, store, vehicles };
+  return {
+    ask,
+    contracts,
+    device,
+    downloads,
+    enterAirport,
+    manager,
+    navigation,
+    page,
+    reportMapVersions,
+    store,
+    vehicles,
+  };
 }

@@ -2,7 +2,7 @@ import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import type { MapPackageCatalog, MapPackageCatalogEntry, MapPackageListEntry, SharedVehicles } from './store';
 
 /** Progress of the running update of all maps. */
-export type UpdateQueue = { cancelled: boolean; error: string; updated: number };
+export type UpdateRun = { cancelled: boolean; error: string; updated: number };
 
 /** State of the offline maps, shared by the manager, its views and the downloads. */
 export type PackageState = {
@@ -15,7 +15,7 @@ export type PackageState = {
   orphanVehicleBytes: number;
   /** Whether an installation or a removal is running. */
   busy: boolean;
-  queue: UpdateQueue | undefined;
+  queue: UpdateRun | undefined;
   catalogRefreshing: boolean;
   lastCatalogAt: number;
 };
@@ -71,7 +71,8 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
     if (!listEntry) return '正在讀取地圖狀態…';
     if (hasUpdate && isOtherVersion) return '有地圖更新';
     if (hasUpdate && lacksAudio) return '需下載音效與語音素材';
-    if (hasUpdate) return '已下載'; // only the vehicles are missing, and the page shows their state separately
+    const lacksOnlyVehicles = hasUpdate; // the page shows the state of the vehicles separately
+    if (lacksOnlyVehicles) return '已下載';
     if (isReady) return '已下載，可離線開啟';
     if (needsRepair(listEntry)) return '地圖需要修復';
     if (listEntry.partialBytes) return '下載尚未完成';

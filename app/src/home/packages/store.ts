@@ -34,7 +34,9 @@ export type SharedVehicles = { compatible?: boolean; storedBytes?: number; stage
 
 export type ConnectionInfo = { online: boolean; metered: boolean };
 
-/** The methods of the native plugin that only the home page uses, and `entryLoading`. */
+/**
+ * The methods of the native plugin that the home page uses. Other pages use `entryLoading` too, so its type is shared.
+ */
 export type PackageStore = Pick<MapPackagesPlugin, 'entryLoading'> & {
   inspect(options: AirportOption): Promise<MapPackageStatus>;
   list(): Promise<{ airports: MapPackageListEntry[]; vehicleAssets?: SharedVehicles }>;

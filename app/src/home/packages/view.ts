@@ -72,15 +72,18 @@ function installLabel({ state: listEntry, update: hasUpdate }: PackageDescriptio
 
 function packageButtons(packages: PackageState, description: PackageDescription): string[] {
   const { state: listEntry, ready, update: hasUpdate, occupied: occupiedBytes } = description;
-  const isBlocked = isLocked(packages);
-  const button = (action: PackageAction, label: string, { disabled = isBlocked, look = 'button' } = {}) =>
+  const areButtonsLocked = isLocked(packages);
+  const button = (action: PackageAction, label: string, { disabled = areButtonsLocked, look = 'button' } = {}) =>
     `<button type="button" class="${look}" data-package-action="${action}"${disabled ? ' disabled' : ''}>${label}</button>`;
   const isUpToDate = ready && !hasUpdate;
-  const isListed = listEntry !== undefined;
+  const isListEntryLoaded = listEntry !== undefined;
   const buttons = [
     isUpToDate
       ? button('refresh', '檢查地圖與資源更新')
-      : button('install', installLabel(description), { disabled: isBlocked || !isListed, look: 'primary' }),
+      : button('install', installLabel(description), {
+          disabled: areButtonsLocked || !isListEntryLoaded,
+          look: 'primary',
+        }),
   ];
   if (occupiedBytes > 0) buttons.push(button('remove', '移除下載'));
   else if (packages.orphanVehicleBytes > 0) buttons.push(button('remove', '移除交通工具下載'));
@@ -88,7 +91,7 @@ function packageButtons(packages: PackageState, description: PackageDescription)
 }
 
 /** The page for an airport's map, with its state, its size and buttons for download and removal. */
-export function airportMapMarkup(packages: PackageState, { airports }: AppConfig, icao: string): string {
+export function mapPackageMarkup(packages: PackageState, { airports }: AppConfig, icao: string): string {
   const description = describeMapPackage(packages, icao);
   const { entry, text } = description;
   const sizes = entry

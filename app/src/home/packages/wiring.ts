@@ -6,7 +6,7 @@ import type { PackageManager } from './manager';
 const CATALOG_MAX_AGE_MS = { online: 10_000, visible: 30_000 };
 const UNREADABLE_TEXT = '本機地圖暫時無法讀取，請重新開啟 App。';
 
-/** Adds the download dialog to the page, and the sections for packages and connection to its settings. */
+/** Adds the download dialog to the page. Adds the sections for map packages and for the connection to the settings. */
 export function insertPackageMarkup(): void {
   const settings = document.querySelector('#display-settings .settings-scroll');
   if (!settings) throw new Error('The home page lacks the settings dialog');
@@ -50,7 +50,10 @@ export function bindPackageControls({
     bindCancel: () => onClick('cancel', () => downloads.cancelMapDownload()),
     bindCatalogButton: () => onClick('refresh-catalog', () => packages.refreshMapCatalog(true)),
 
-    /** Refreshes the lists when the device is online again and when the page becomes visible. */
+    /**
+     * Refreshes the catalogue of maps when the device is online again. When the page becomes visible, refreshes the
+     * list of installed maps too.
+     */
     bindRefreshTriggers(): void {
       events.addEventListener('online', () => {
         if (isCatalogOlderThan(CATALOG_MAX_AGE_MS.online)) void packages.refreshMapCatalog();

@@ -1,10 +1,10 @@
 import { icon } from '../../runtime/page/markup';
-import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
+import { AVAILABLE_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
 const captionMarkup = (iata: string, name: string, action: string) =>
   `<span class="airport-card-code">${iata}</span><strong>${name}</strong><span class="airport-card-action">${action}</span>`;
 
-function openAirportCardMarkup({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number], index: number): string {
+function availableAirportCardMarkup({ icao, iata, name }: (typeof AVAILABLE_AIRPORTS)[number], index: number): string {
   const isCurrent = index === 0;
   const className = isCurrent ? 'airport-card is-current' : 'airport-card';
   const currentAttribute = isCurrent ? ' aria-current="true"' : '';
@@ -20,7 +20,7 @@ const upcomingAirportCardMarkup = ({ icao, iata, name }: (typeof UPCOMING_AIRPOR
 export const renderAirportCards =
   (): string => `<nav id="airport-carousel" class="airport-carousel" aria-label="滑動選擇機場">
         <div id="airport-card-track" class="airport-card-track" aria-label="機場卡片">
-          ${[...OPEN_AIRPORTS.map(openAirportCardMarkup), ...UPCOMING_AIRPORTS.map(upcomingAirportCardMarkup)].join('\n          ')}
+          ${[...AVAILABLE_AIRPORTS.map(availableAirportCardMarkup), ...UPCOMING_AIRPORTS.map(upcomingAirportCardMarkup)].join('\n          ')}
         </div>
       </nav>`;
 

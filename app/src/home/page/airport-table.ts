@@ -1,10 +1,10 @@
 import { AIRPORT_PAGES } from '../../airports/facts';
 import { AIRPORT_CODES } from '../../core/capabilities';
 
-/** Airports with a 3D page. */
-export const OPEN_AIRPORTS = AIRPORT_CODES.map((icao) => ({ icao, ...AIRPORT_PAGES[icao] }));
+/** Airports with a 3D page, which are open to the user. */
+export const AVAILABLE_AIRPORTS = AIRPORT_CODES.map((icao) => ({ icao, ...AIRPORT_PAGES[icao] }));
 
-/** Airports that will open later. All lists on the page show them in this order. */
+/** Airports that have no 3D page yet. All lists on the home page show them in this order. */
 export const UPCOMING_AIRPORTS: readonly { icao: string; iata: string; name: string }[] = [
   { icao: 'RCNN', iata: 'TNN', name: '臺南機場' },
   { icao: 'RCYU', iata: 'HUN', name: '花蓮機場' },

@@ -1,8 +1,8 @@
 import { EXTERNAL_PAGES } from '../../core/sources';
 import { icon } from '../../runtime/page/markup';
-import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
+import { AVAILABLE_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
-const openOptionMarkup = ({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number]) =>
+const availableOptionMarkup = ({ icao, iata, name }: (typeof AVAILABLE_AIRPORTS)[number]) =>
   `<option value="${icao}" data-name="${name}" data-time-basis="dated">${name} · ${iata}</option>`;
 const upcomingOptionMarkup = ({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]) =>
   `<option value="${icao}" disabled>${name} · ${iata} · ${SOON}</option>`;
@@ -11,7 +11,7 @@ const AIRPORT_PICKER = `<label class="airport-picker">
           <span>查看機場</span>
           <select id="board-airport">
             <optgroup label="已開放">
-              ${OPEN_AIRPORTS.map(openOptionMarkup).join('\n              ')}
+              ${AVAILABLE_AIRPORTS.map(availableOptionMarkup).join('\n              ')}
             </optgroup>
             <optgroup label="${SOON}">
               ${UPCOMING_AIRPORTS.map(upcomingOptionMarkup).join('\n              ')}
@@ -38,7 +38,7 @@ export const renderFlightBoard = (): string => `<section class="flight-board" ar
         <div class="board-columns" aria-hidden="true"><span>時間</span><span id="route-heading">航班 / 目的地</span><span>狀態</span></div>
         <div id="home-flights" class="home-flights" aria-label="航班" aria-busy="true"></div>
         <p id="board-summary-note" class="note">列出近 30 分鐘至未來 3 小時的航班。</p>
-        <a id="enter-airport" class="primary" href="/?airport=${OPEN_AIRPORTS[0]!.icao}">進入機場${icon('forward')}</a>
+        <a id="enter-airport" class="primary" href="/?airport=${AVAILABLE_AIRPORTS[0]!.icao}">進入機場${icon('forward')}</a>
       </section>`;
 
 export const renderFooter = (): string => `<footer class="home-footer">

@@ -1,17 +1,19 @@
 import { icon } from '../../runtime/page/markup';
 import { renderUpcomingDialog } from './airport-cards-markup';
-import { OPEN_AIRPORTS } from './airport-table';
+import { AVAILABLE_AIRPORTS } from './airport-table';
 import { renderFlightBoard, renderFooter } from './flight-board-markup';
 import { MAP_EXTENT } from './island-map-markup';
 import { renderMapSection } from './map-section-markup';
 import { renderDisplaySettings, renderMemberDrawer } from './settings-markup';
 
-const [FIRST_AIRPORT] = OPEN_AIRPORTS as [(typeof OPEN_AIRPORTS)[number]];
+const [FIRST_AIRPORT] = AVAILABLE_AIRPORTS as [(typeof AVAILABLE_AIRPORTS)[number]];
 
 const jsonScriptMarkup = (id: string, value: unknown) =>
   `<script type="application/json" id="${id}">${JSON.stringify(value).replaceAll('<', '\\u003c')}</script>`;
 
-const WEATHER_PLACES = Object.fromEntries(OPEN_AIRPORTS.map(({ icao, name, lat, lon }) => [icao, { lat, lon, name }]));
+const WEATHER_PLACES = Object.fromEntries(
+  AVAILABLE_AIRPORTS.map(({ icao, name, lat, lon }) => [icao, { lat, lon, name }]),
+);
 
 /** The app's logo: a quill above the line of a bay. */
 const LOGO = `<svg class="home-logo" viewBox="4 4 92 96" aria-hidden="true" fill="none" stroke="currentColor" stroke-linecap="round"><path d="M27 73C23 42 49 15 90 9C88 27 82 40 74 49L61 50L69 55C60 64 50 69 44 70L35 66L38 72Q32 73.5 27 73Z" fill="currentColor" stroke="none"/><path d="M29 70C42 54 56 40 74 25" stroke="var(--logo-vein, #fff)" stroke-width="3.4"/><path d="M12 91Q19 81 27 72" stroke-width="5"/><path d="M27 91C36 83 44 83 52 88S70 95 90 82" stroke-width="6"/></svg>`;
@@ -27,8 +29,8 @@ const STYLES = [
 ];
 
 /**
- * The static home page, which is readable without scripts. startHome() turns it into an app with tabs. Features expect
- * their elements here or in what startHome() adds.
+ * The static home page, which is readable without scripts. startHome() turns it into an app with tabs. Features look up
+ * their elements by id, so each of these elements must be in this markup, or startHome() must add it.
  */
 export const renderHomePage = (): string => `<!doctype html>
 <html lang="zh-Hant-TW">
@@ -62,7 +64,7 @@ export const renderHomePage = (): string => `<!doctype html>
     ${jsonScriptMarkup('home-weather-locations', WEATHER_PLACES)}
     ${jsonScriptMarkup(
       'home-airports',
-      OPEN_AIRPORTS.map(({ icao }) => icao),
+      AVAILABLE_AIRPORTS.map(({ icao }) => icao),
     )}
     <script type="module" src="/app/src/home/main.ts"></script>
   </body>

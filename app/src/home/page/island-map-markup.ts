@@ -1,5 +1,5 @@
 import { projectToMap } from '../map/boxes';
-import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
+import { AVAILABLE_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
 // Coordinates are in map units, see `projectToMap`.
 
@@ -26,12 +26,12 @@ const UPCOMING_DOTS: Record<string, Point> = {
   RCWA: [182.5, 469.63],
 };
 
-/** Boxes for the names of open airports. labels.ts keeps their size on the screen constant while the map zooms. */
+/** Boxes for the names of airports with a 3D page. labels.ts keeps their size on the screen constant. */
 const LABEL_BOX = { width: 220, height: 114, radius: 16 };
 
 /**
- * For each upcoming airport that has room for a name: the position of the name, and the end of the line from the dot to
- * it.
+ * Names of airports that have no 3D page yet, where the map has room for one. `text` is the position of the name, and
+ * `leader` is where the line from the airport's dot to the name ends.
  */
 const UPCOMING_LABELS: Record<string, { text: Point; leader: Point }> = {
   RCYU: { text: [495, 365], leader: [550, 385] },
@@ -51,22 +51,30 @@ const twilightGradientMarkup = (id: string, [x1, y1]: Point, [x2, y2]: Point) =>
 const lineMarkup = (className: string, [x1, y1]: Point, [x2, y2]: Point) =>
   `<line class="${className}" x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}" />`;
 
-function markerOfOpenAirport({ icao, iata, name, lat, lon, islandLabel }: (typeof OPEN_AIRPORTS)[number]): string {
+function availableAirportMarkup({
+  icao,
+  iata,
+  name,
+  lat,
+  lon,
+  islandLabel,
+}: (typeof AVAILABLE_AIRPORTS)[number]): string {
   const position = projectToMap(lon, lat);
   const x = Number(position.x.toFixed(2));
   const y = Number(position.y.toFixed(2));
-  const [left, top] = islandLabel;
+  const [labelLeft, labelTop] = islandLabel;
   const { width, height, radius } = LABEL_BOX;
+  const textLeft = labelLeft + 20;
   return `<a class="map-airport" data-map-airport="${icao}" href="/?airport=${icao}" aria-label="進入${name} ${iata}立體場景">
-            ${lineMarkup('airport-leader', [x, y], [left + width / 2, top + height / 2])}
+            ${lineMarkup('airport-leader', [x, y], [labelLeft + width / 2, labelTop + height / 2])}
             <circle class="airport-halo" cx="${x}" cy="${y}" r="15" />
             <circle class="airport-dot" cx="${x}" cy="${y}" r="6" />
-            <rect class="airport-label-bg" x="${left}" y="${top}" width="${width}" height="${height}" rx="${radius}" />
-            <text class="airport-label" x="${left + 20}" y="${top + 48}">${name}<tspan class="airport-label-code" x="${left + 20}" dy="36">${iata}</tspan><tspan class="airport-label-enter" dx="16">進入機場 ↗</tspan></text>
+            <rect class="airport-label-bg" x="${labelLeft}" y="${labelTop}" width="${width}" height="${height}" rx="${radius}" />
+            <text class="airport-label" x="${textLeft}" y="${labelTop + 48}">${name}<tspan class="airport-label-code" x="${textLeft}" dy="36">${iata}</tspan><tspan class="airport-label-enter" dx="16">進入機場 ↗</tspan></text>
           </a>`;
 }
 
-function markerOfUpcomingAirport({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string {
+function upcomingAirportMarkup({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string {
   const [x, y] = UPCOMING_DOTS[icao]!;
   const label = UPCOMING_LABELS[icao];
   const labelMarkup = label
@@ -81,7 +89,7 @@ function markerOfUpcomingAirport({ icao, iata, name }: (typeof UPCOMING_AIRPORTS
 }
 
 /** Taiwan and the surrounding sea as an SVG. drawLandOutline() adds the outline of the land later. */
-export const renderIslandPicture = (): string => `<svg
+export const renderIslandMap = (): string => `<svg
         id="island-picture"
         class="island-picture"
         viewBox="${INITIAL_VIEW_BOX}"
@@ -119,8 +127,8 @@ export const renderIslandPicture = (): string => `<svg
         </g>
         <g id="island-aircraft" class="island-aircraft" clip-path="url(#map-aircraft-clip)" pointer-events="none"></g>
         <g class="map-airports">
-          ${OPEN_AIRPORTS.map(markerOfOpenAirport).join('\n          ')}
-          ${UPCOMING_AIRPORTS.map(markerOfUpcomingAirport).join('\n          ')}
+          ${AVAILABLE_AIRPORTS.map(availableAirportMarkup).join('\n          ')}
+          ${UPCOMING_AIRPORTS.map(upcomingAirportMarkup).join('\n          ')}
         </g>
         <g class="map-scale" transform="translate(540 665)" aria-hidden="true">
           <path d="M0 -5V0H140V-5" />

@@ -9,7 +9,7 @@ export type RunwayAircraftModel = { model: string; model_source: string };
 const REPORTED = '航機位置來源的機型資料';
 const SCHEDULED = '交通部 TDX 班表機型；非單機機籍確認';
 const UNKNOWN: RunwayAircraftModel = { model: '', model_source: '' };
-const NO_SOURCE = 'not_provided'; // the server's word for a type without a source
+const NO_SOURCE = 'not_provided'; // the server's `model_source` if it does not know where the aircraft type comes from
 
 const MANUFACTURER = /^(?:AIRBUS|BOEING|EMBRAER)\s*/;
 const DESIGNATORS = [
@@ -27,9 +27,8 @@ export function normalizeModelDesignator(text: unknown): string {
 
 /** Identifies a flight. Several rows of the schedule that match an aircraft may be the same flight. */
 function flightKey(row: Record<string, unknown>): string {
-  if (row['service_id']) return String(row['service_id']);
-  const code = row['operating_code'] || row['code'];
-  return [row['airport'], row['date'], row['kind'], row['scheduled'], row['other'], code].join('|');
+  const { service_id: id, airport, date, kind, scheduled, other: otherAirport, operating_code, code } = row;
+  return id ? String(id) : [airport, date, kind, scheduled, otherAirport, operating_code || code].join('|');
 }
 
 /**
@@ -51,29 +50,29 @@ export function resolveRunwayAircraftModel(
   }
   const rows = aircraft['schedule_candidates'];
   const candidates = (Array.isArray(rows) ? rows : []).filter(isRecord);
-  const scheduledModel = findScheduledModel(candidates, icao, kind, now * 1000);
+  const scheduledModel = findUnambiguousModel(candidates, icao, kind, now * 1000);
   return scheduledModel ? { model: scheduledModel, model_source: SCHEDULED } : UNKNOWN;
 }
 
 /**
- * Returns the type of an aircraft from the schedule. `candidates` are the schedule's rows that match it. If more
- * than one of today's flights is among them, returns an empty text.
+ * Returns the type of an aircraft from the schedule. `candidates` are the schedule's rows that match the aircraft. If
+ * several of today's flights are among them, returns an empty text.
  */
-function findScheduledModel(
+function findUnambiguousModel(
   candidates: readonly Record<string, unknown>[],
   icao: string,
   kind: string | undefined,
   nowMs: number,
 ): string {
-  const isPossibleFlight = (row: Record<string, unknown>): boolean =>
+  const isMatchingFlightOfToday = (row: Record<string, unknown>): boolean =>
     row['source'] === 'tdx' &&
     row['airport'] === icao &&
     belongsToToday(row as ScheduleRow, nowMs) &&
     row['service_date_verified'] === true &&
     !row['cancelled'] &&
     (!kind || row['kind'] === kind);
-  const possibleRows = candidates.filter(isPossibleFlight) as ScheduleRow[];
-  const rowsNearestToNow = [...groupByCodeOnNearestDate(possibleRows, nowMs, displayedCode).values()].flat();
+  const todaysRows = candidates.filter(isMatchingFlightOfToday) as ScheduleRow[];
+  const rowsNearestToNow = [...groupByCodeOnNearestDate(todaysRows, nowMs, displayedCode).values()].flat();
   const flights = new Set(rowsNearestToNow.map(flightKey));
   const models = new Set(rowsNearestToNow.map((row) => normalizeModelDesignator(row.model)));
   const [firstModel = ''] = models;

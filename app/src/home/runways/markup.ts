@@ -21,8 +21,8 @@ export type RunwayFeed = {
 const runwayMovementIcons = { departure: ctaIcon('departure'), arrival: ctaIcon('arrival') };
 const ROUTE_WORDS = { departure: '前往', arrival: '來自', unknown: '' };
 
-/** Shown where there is no aircraft to show a picture of. */
-const RADAR = `<svg class="app-runway-radar" viewBox="0 0 120 120" aria-hidden="true"><path d="M60 60 60 6A54 54 0 0 1 106.800 33z" fill="currentColor" opacity=".16"/><g fill="none" stroke="currentColor" stroke-width="1.5"><circle cx="60" cy="60" r="54"/><circle cx="60" cy="60" r="36"/><circle cx="60" cy="60" r="18"/><path d="M60 2v116M2 60h116" opacity=".5"/><path d="M60 60 60 6" stroke-width="2.5"/></g></svg>`;
+/** Shown in place of an aircraft's picture while no aircraft uses the runway. */
+const RADAR_PICTURE = `<svg class="app-runway-radar" viewBox="0 0 120 120" aria-hidden="true"><path d="M60 60 60 6A54 54 0 0 1 106.800 33z" fill="currentColor" opacity=".16"/><g fill="none" stroke="currentColor" stroke-width="1.5"><circle cx="60" cy="60" r="54"/><circle cx="60" cy="60" r="36"/><circle cx="60" cy="60" r="18"/><path d="M60 2v116M2 60h116" opacity=".5"/><path d="M60 60 60 6" stroke-width="2.5"/></g></svg>`;
 
 const NOTE = 'ADS-B 位置觀測推估，不代表航管放行或跑道使用指示。';
 const DETAIL_NOTE =
@@ -50,12 +50,12 @@ const runwayLabel = (icao: string, runway: RunwayGeometry): string =>
 const formatClock = (seconds: number): string => taipeiClockFormat.format(seconds * 1000);
 
 /** The picture of the aircraft type, or a radar if there is no aircraft. */
-function pictureMarkup(movement: RunwayMovement | undefined): string {
-  if (!movement) return RADAR;
+function aircraftPictureMarkup(movement: RunwayMovement | undefined): string {
+  if (!movement) return RADAR_PICTURE;
   const { airline: flightRecord, service, model } = movement;
   const reportedModel = String(flightRecord['source_model'] ?? '');
-  // aircraftArtMarkup() also reads other fields that name the aircraft type. The schedule's fields overwrite those of
-  // the report.
+  // aircraftArtMarkup() gets all fields, because it looks for the aircraft type in several of them. Fields of the
+  // schedule overwrite those of the report.
   return aircraftArtMarkup({ ...flightRecord, ...service, model, source_model: reportedModel });
 }
 
@@ -75,8 +75,8 @@ function emptyStateTexts({ ambiguous, fresh }: RunwayMovementState, isLoading: b
 
 function routeMarkup({ kind, service }: RunwayMovement): string {
   if (!service) return '';
-  const { primary, airport, iata } = routePlaceOf(service);
-  const city = cleanPlaceholder(primary);
+  const { primary: cityName, airport, iata } = routePlaceOf(service);
+  const city = cleanPlaceholder(cityName);
   const direction = ROUTE_WORDS[kind];
   const detail = [airport, iata].filter((text) => text && text !== city).join(' · ');
   if (!city && !detail) return '';
@@ -89,18 +89,23 @@ function routeMarkup({ kind, service }: RunwayMovement): string {
 }
 
 /** The name of the airline and the aircraft type. Empty if neither is known. */
-function carrierMarkup(movement: RunwayMovement): string {
-  const airline = cleanPlaceholder(chineseAirlineName(movement.airline));
-  const model = cleanPlaceholder(movement.model);
+function carrierMarkup({
+  airline: flightRecord,
+  model: aircraftType,
+  model_source: typeSource,
+}: RunwayMovement): string {
+  const airline = cleanPlaceholder(chineseAirlineName(flightRecord));
+  const model = cleanPlaceholder(aircraftType);
   const parts = [];
   if (airline) parts.push(`<span>${escapeHtml(airline)}</span>`);
-  if (model) parts.push(`<span title="${escapeHtml(movement.model_source)}">機型 ${escapeHtml(model)}</span>`);
+  if (model) parts.push(`<span title="${escapeHtml(typeSource)}">機型 ${escapeHtml(model)}</span>`);
   return parts.length ? `<span class="app-runway-carrier">${parts.join('<i aria-hidden="true">·</i>')}</span>` : '';
 }
 
 function flightMarkup(movement: RunwayMovement): string {
-  const isAirlineKnown = cleanPlaceholder(chineseAirlineName(movement.airline)) !== '';
-  const badge = isAirlineKnown ? airlineTailBadge(movement.airline) : '';
+  const { airline: flightRecord } = movement;
+  const airlineName = cleanPlaceholder(chineseAirlineName(flightRecord));
+  const badge = airlineName ? airlineTailBadge(flightRecord) : '';
   const code = cleanPlaceholder(movement.code) || '航班資訊持續更新中';
   return [
     `<span class="app-runway-flight">${badge}<strong>${escapeHtml(code)}</strong></span>`,
@@ -130,7 +135,7 @@ function footerText(state: RunwayMovementState, { delayed, failed }: RunwayFeed)
 function runwayCardMarkup(icao: string, state: RunwayMovementState, feed: RunwayFeed): string {
   const { runway, movement } = state;
   const parts = [
-    pictureMarkup(movement),
+    aircraftPictureMarkup(movement),
     `<span class="app-runway-heading"><span>${runwayLabel(icao, runway)}</span>${badgeMarkup(movement)}</span>`,
     movementMarkup(state, feed),
     `<small class="app-runway-footer">${footerText(state, feed)}</small>`,
@@ -153,7 +158,8 @@ function positionNote(fresh: boolean, { loading, failed, delayed, snapshotAt }: 
 }
 
 /**
- * The buttons that choose the runway. The empty element before them tells whether they stick to the top of the page.
+ * The buttons that choose the runway. watchStickyBar() uses the position of the empty element before them to find out
+ * whether they stick to the top of the page.
  */
 function runwayChoiceMarkup(icao: string, states: readonly RunwayMovementState[], chosenId: string): string {
   const buttons = states.map(
@@ -175,7 +181,7 @@ export function runwayDetailMarkup(
   return [
     states.length > 1 ? runwayChoiceMarkup(icao, states, runway.id) : '',
     '<article class="app-runway-detail app-aircraft-card">',
-    pictureMarkup(movement),
+    aircraftPictureMarkup(movement),
     `<div class="app-runway-heading"><h2>關注 ${runwayLabel(icao, runway)}</h2>${badgeMarkup(movement)}</div>`,
     movementMarkup(selected, feed),
     '</article>',

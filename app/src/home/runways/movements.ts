@@ -8,11 +8,14 @@ import { pageClock } from '../../runtime/requests/page-clock';
 import { type RunwayAircraftModel, resolveRunwayAircraftModel } from './aircraft-model';
 import { isAirportWithRunways, type RunwayGeometry, runwayGeometry } from './geometry';
 
-type Raw = Record<string, unknown>;
+type RawRecord = Record<string, unknown>;
 
-/** Phases of a movement. If there are several aircraft, the one with the lowest rank is shown. */
+/** Phases of a take-off or landing. Of several aircraft on one runway, the one with the lowest rank is shown. */
 const PHASE_RANKS = { 落地滑跑: 0, 起飛滑跑: 0, 跑道位置觀測: 0, 接地區觀測: 1, 離地爬升: 2, 進場降落: 3 };
-const MAX_CONFLICT_RANK = 1; // up to this rank, an arrival and a departure on one runway contradict each other
+/**
+ * Up to this rank, aircraft are on the runway or just above it, where different kinds of movement exclude each other.
+ */
+const MAX_CONFLICT_RANK = 1;
 
 export type RunwayMovementKind = 'departure' | 'arrival' | 'unknown';
 
@@ -28,9 +31,9 @@ export type RunwayMovement = RunwayAircraftModel & {
   /** Sort key, ascending: metres from the aircraft to the end of the runway where its landing or take-off begins. */
   order: number;
   /** The scheduled flight, if only one matches. */
-  service?: Raw;
+  service?: RawRecord;
   /** The fields of the scheduled flight and of the report. Where both have a field, the report's is used. */
-  airline: Raw;
+  airline: RawRecord;
 };
 
 export type RunwayMovementState = {
@@ -40,10 +43,11 @@ export type RunwayMovementState = {
   /** Whether the movements of two aircraft contradict each other, so that none is shown. */
   ambiguous: boolean;
   movement?: RunwayMovement;
-  // `movement` again in the list of its kind. The other lists are empty.
+  // Also has one list for each kind. The one of the movement's kind contains `movement`, and the others are empty.
 } & Record<RunwayMovementKind, RunwayMovement[]>;
 
-const AGE_S = { min: -15, maxReport: 45, maxSample: 120 };
+const MAX_AGE_S = { report: 45, sample: 120 };
+const MAX_CLOCK_ERROR_S = 15; // reports may seem to come from the future by this much
 const MIN_COSINE_TO_RUNWAY = Math.cos((12 * Math.PI) / 180); // tracks may differ from the runway by 12°
 const MIN_DISTANCE_DIFFERENCE_M = 40;
 const EDGE_MARGIN_M = 8;
@@ -63,31 +67,36 @@ type Position = { x: number; z: number; y?: number };
 type Sample = { at: number; position?: Position; onGround: unknown; verticalRate?: number; track?: number };
 /** A report of an aircraft with a known position, track and speed. */
 type Report = Sample & {
-  raw: Raw;
+  raw: RawRecord;
   position: Position;
   track: number;
   speedKmh: number;
   altitude?: number;
   recent: Sample[];
-  services: Raw[];
+  scheduledFlights: RawRecord[];
 };
 
 const optionalNumber = (value: unknown): number | undefined => (isNumber(value) ? value : undefined);
-const isRecent = (age: number, maxAge: number) => age >= AGE_S.min && age < maxAge;
-const isSimulated = ({ simulated, mode }: Raw) => Boolean(simulated) || mode === 'simulation';
+const isRecent = (age: number, maxAge: number) => age >= -MAX_CLOCK_ERROR_S && age < maxAge;
+const isSimulated = ({ simulated, mode }: RawRecord) => Boolean(simulated) || mode === 'simulation';
 
-function toPosition(x: unknown, z: unknown, y?: unknown): Position | undefined {
-  return isNumber(x) && isNumber(z) ? { x, z, y: optionalNumber(y) } : undefined;
+function toPosition(x: unknown, z: unknown, height?: unknown): Position | undefined {
+  return isNumber(x) && isNumber(z) ? { x, z, y: optionalNumber(height) } : undefined;
 }
 
 /** Reads the position of a report. In Taichung it may be unconfirmed, or lack a height. */
-function readPosition({ position, candidate_position, horizontal_position }: Raw): Position | undefined {
+function readPosition({ position, candidate_position, horizontal_position }: RawRecord): Position | undefined {
   const coordinates = position ?? candidate_position;
-  if (Array.isArray(coordinates)) return toPosition(coordinates[0], coordinates[2], coordinates[1]);
-  return Array.isArray(horizontal_position) ? toPosition(horizontal_position[0], horizontal_position[1]) : undefined;
+  if (Array.isArray(coordinates)) {
+    const [x, height, z] = coordinates;
+    return toPosition(x, z, height);
+  }
+  if (!Array.isArray(horizontal_position)) return undefined;
+  const [x, z] = horizontal_position;
+  return toPosition(x, z);
 }
 
-const readSample = (raw: Raw, at: number): Sample => ({
+const readSample = (raw: RawRecord, at: number): Sample => ({
   at,
   position: readPosition(raw),
   onGround: raw['on_ground'],
@@ -105,16 +114,16 @@ const aircraftTexts = recordOf({
 const readServices = listOf(readScheduleRow);
 
 /** Reads an aircraft like a row of the schedule, because both have the same fields for airline, type and route. */
-function readAircraft(given: unknown): Raw | undefined {
+function readAircraft(given: unknown): RawRecord | undefined {
   const row = readScheduleRow(aircraftTexts(given));
-  return row && { ...row, schedule_candidates: readServices((row as Raw)['schedule_candidates']) ?? [] };
+  return row && { ...row, schedule_candidates: readServices((row as RawRecord)['schedule_candidates']) ?? [] };
 }
 
 function readReport(given: unknown, now: number): Report | null {
   const raw = readAircraft(given);
   if (!raw || isSimulated(raw)) return null;
   const { observed_at: at, renderState } = raw;
-  if (!isNumber(at) || !isRecent(now - at, AGE_S.maxReport)) return null;
+  if (!isNumber(at) || !isRecent(now - at, MAX_AGE_S.report)) return null;
   if (isRecord(renderState) && renderState['inferredArrival']) return null;
 
   const { position, track, ...sample } = readSample(raw, at);
@@ -126,7 +135,7 @@ function readReport(given: unknown, now: number): Report | null {
   const samples = raw['samples'] ?? raw['history'];
   const recent = (Array.isArray(samples) ? samples : []).filter(isRecord).flatMap((earlier) => {
     const time = earlier['observed_at'];
-    return isNumber(time) && isRecent(now - time, AGE_S.maxSample) ? [readSample(earlier, time)] : [];
+    return isNumber(time) && isRecent(now - time, MAX_AGE_S.sample) ? [readSample(earlier, time)] : [];
   });
   return {
     ...sample,
@@ -136,7 +145,7 @@ function readReport(given: unknown, now: number): Report | null {
     speedKmh,
     altitude,
     recent,
-    services: raw['schedule_candidates'] as Raw[],
+    scheduledFlights: raw['schedule_candidates'] as RawRecord[],
   };
 }
 
@@ -151,7 +160,7 @@ function readSnapshot(snapshot: unknown, icao: string, now: number): Report[] | 
     sampleKind !== 'synthetic-fixture' &&
     mode !== 'simulation' &&
     isNumber(at) &&
-    isRecent(now - at, AGE_S.maxReport);
+    isRecent(now - at, MAX_AGE_S.report);
   if (!isUsable || !Array.isArray(aircraft) || (status === 'empty' && aircraft.length)) return null;
   return aircraft.map((raw) => readReport(raw, now)).filter((report) => report !== null);
 }
@@ -160,7 +169,7 @@ function readSnapshot(snapshot: unknown, icao: string, now: number): Report[] | 
 
 type Direction = 'towards first end' | 'towards second end';
 
-/** Where an aircraft is, relative to a runway in the direction of its movement. */
+/** Position of an aircraft relative to a runway. The runway starts at the end from which the aircraft comes. */
 type Location = { direction: Direction; fromStartM: number; fromCentreLineM: number; isOverRunway: boolean };
 
 /** Returns functions that locate aircraft relative to a runway. `sceneBearing` is the heading of the scene's x axis. */
@@ -197,13 +206,18 @@ type Classification = Pick<RunwayMovement, 'kind' | 'phase'>;
 /** A runway on which an aircraft may be moving. */
 type Candidate = Classification & { runway: RunwayGeometry; location: Location };
 
-function classifyOnRunway(report: Report, runway: RunwayGeometry, bearing: number, now: number): Candidate | null {
-  const runwayAxis = createRunwayAxis(runway, bearing);
+function classifyRelativeToRunway(
+  report: Report,
+  runway: RunwayGeometry,
+  sceneBearing: number,
+  now: number,
+): Candidate | null {
+  const runwayAxis = createRunwayAxis(runway, sceneBearing);
   const direction = runwayAxis.directionOf(report.track);
   if (!direction) return null;
   const location = runwayAxis.locate(report.position, direction);
   const classification =
-    classifyMovement(report, runwayAxis, location) ?? classifyLowPass(report, runway, bearing, now);
+    classifyMovement(report, runwayAxis, location) ?? classifyLowPass(report, runway, sceneBearing, now);
   return classification && { ...classification, runway, location };
 }
 
@@ -218,10 +232,10 @@ const wasOnGround = ({ recent }: Report): boolean => recent.some(({ onGround }) 
 const wasAirborne = ({ recent }: Report): boolean => recent.some(({ onGround }) => onGround === false);
 
 function classifyRoll(report: Report): Classification | null {
-  const { speedKmh, services } = report;
+  const { speedKmh, scheduledFlights } = report;
   if (speedKmh < ROLL_KMH.min) return null;
   if (wasAirborne(report)) return { kind: 'arrival', phase: '落地滑跑' };
-  const isExpectedToArrive = services.some(({ kind }) => kind === 'arrival');
+  const isExpectedToArrive = scheduledFlights.some(({ kind }) => kind === 'arrival');
   if (wasOnGround(report) && speedKmh >= ROLL_KMH.minTakeOff && !isExpectedToArrive)
     return { kind: 'departure', phase: '起飛滑跑' };
   return { kind: 'unknown', phase: '跑道位置觀測' };
@@ -236,19 +250,23 @@ function isTouchingDown(report: Report, runwayAxis: RunwayAxis, location: Locati
   const isHeightKnown = position.y !== undefined && raw['height_illustration'] !== true;
   const isLow = isHeightKnown && position.y! >= 0 && position.y! <= TOUCHDOWN.maxHeightM;
   if (!location.isOverRunway || !isLow || speedKmh < TOUCHDOWN.minKmh) return false;
-  return recent.some((sample) => wasOnFinalApproach(sample, report.at, location, runwayAxis));
+  return recent.some((sample) => wasOnFinalApproach(sample, report.at - sample.at, location, runwayAxis));
 }
 
-/** Whether an earlier sample shows the aircraft in a descent to the runway, shortly before it reached `location`. */
-function wasOnFinalApproach(sample: Sample, reachedAt: number, location: Location, runwayAxis: RunwayAxis): boolean {
-  const secondsBefore = reachedAt - sample.at;
-  const isInTime = secondsBefore > 0 && secondsBefore <= TOUCHDOWN.maxDescentAgeS;
+/** Whether a sample shows the aircraft in a descent to the runway, shortly before it was at `currentLocation`. */
+function wasOnFinalApproach(
+  sample: Sample,
+  sampleAgeS: number,
+  currentLocation: Location,
+  runwayAxis: RunwayAxis,
+): boolean {
+  const isRecentSample = sampleAgeS > 0 && sampleAgeS <= TOUCHDOWN.maxDescentAgeS;
   const isDescending = sample.onGround === false && (sample.verticalRate ?? 0) < -MIN_VERTICAL_RATE_FPM;
-  if (!isInTime || !isDescending || sample.track === undefined || !sample.position) return false;
-  if (runwayAxis.directionOf(sample.track) !== location.direction) return false;
-  const earlier = runwayAxis.locate(sample.position, location.direction);
+  if (!isRecentSample || !isDescending || sample.track === undefined || !sample.position) return false;
+  if (runwayAxis.directionOf(sample.track) !== currentLocation.direction) return false;
+  const earlier = runwayAxis.locate(sample.position, currentLocation.direction);
   const isOnApproachPath = earlier.fromCentreLineM < FLYING.maxFromCentreLineM && earlier.fromStartM >= -MAX_APPROACH_M;
-  return isOnApproachPath && earlier.fromStartM < location.fromStartM;
+  return isOnApproachPath && earlier.fromStartM < currentLocation.fromStartM;
 }
 
 function classifyFlight(
@@ -273,9 +291,14 @@ function classifyFlight(
 
 /**
  * Returns a movement of unknown kind for an aircraft that is fast and low over the runway but neither climbs nor
- * descends, by the same rule as the airport scenes.
+ * descends. The 3D pages use the same rule, classifyRunwayActivity().
  */
-function classifyLowPass(report: Report, runway: RunwayGeometry, bearing: number, now: number): Classification | null {
+function classifyLowPass(
+  report: Report,
+  runway: RunwayGeometry,
+  sceneBearing: number,
+  now: number,
+): Classification | null {
   const { raw, position, verticalRate, altitude, track, speedKmh, at, recent, onGround } = report;
   const { x, y: heightM, z } = position;
   const isLevel = verticalRate !== undefined && Math.abs(verticalRate) <= MIN_VERTICAL_RATE_FPM;
@@ -284,7 +307,7 @@ function classifyLowPass(report: Report, runway: RunwayGeometry, bearing: number
   const [first, second] = runway.points;
   const center: [number, number] = [(first[0] + second[0]) / 2, (first[1] + second[1]) / 2];
   const activity = classifyRunwayActivity(
-    { meta: { bearing }, features: [{ ...runway, kind: 'runway', center }] },
+    { meta: { bearing: sceneBearing }, features: [{ ...runway, kind: 'runway', center }] },
     {
       id: String(raw['id'] ?? ''),
       position: [x, heightM, z],
@@ -320,8 +343,8 @@ function describeMovement(
   icao: string,
   now: number,
 ): RunwayMovement {
-  const { raw, services, track, at } = report;
-  const service = services.length === 1 ? services[0] : undefined;
+  const { raw, scheduledFlights, track, at } = report;
+  const service = scheduledFlights.length === 1 ? scheduledFlights[0] : undefined;
   const code = raw['flight_code'] || raw['operating_code'] || raw['callsign'];
   const distanceFromStartM = Math.abs(location.fromStartM);
   const flightRecord = { ...service, ...raw };
@@ -341,9 +364,9 @@ function describeMovement(
 
 /** Returns the movement on the nearest runway, or undefined if there is none or if two runways are equally near. */
 function findMovement(report: Report, icao: AirportCode, now: number): Candidate | undefined {
-  const { bearing, runways } = runwayGeometry[icao];
+  const { bearing: sceneBearing, runways } = runwayGeometry[icao];
   const [nearest, next] = runways
-    .map((runway) => classifyOnRunway(report, runway, bearing, now))
+    .map((runway) => classifyRelativeToRunway(report, runway, sceneBearing, now))
     .filter((candidate) => candidate !== null)
     .sort((a, b) => a.location.fromCentreLineM - b.location.fromCentreLineM);
   if (!nearest || !next) return nearest;
@@ -354,7 +377,7 @@ function findMovement(report: Report, icao: AirportCode, now: number): Candidate
 const compareMovements = (a: RunwayMovement, b: RunwayMovement): number =>
   PHASE_RANKS[a.phase] - PHASE_RANKS[b.phase] || b.observed_at - a.observed_at || a.order - b.order;
 
-/** Whether two movements are of different kinds, but equally certain. */
+/** Whether two movements on one runway exclude each other, so that neither is certain. */
 const contradictEachOther = (one: RunwayMovement, other: RunwayMovement): boolean =>
   one.kind !== other.kind &&
   PHASE_RANKS[one.phase] === PHASE_RANKS[other.phase] &&

@@ -36,8 +36,8 @@ export type RunwaysPageOptions = {
 };
 
 /**
- * Binds the runway movements: cards above the flight list, and a page in the More tab that can open a runway on the
- * map.
+ * Shows which aircraft use the runways: on cards above the flight list, and on a page in the More tab, from which the
+ * user can open a runway in the airport's 3D page.
  */
 export function bindRunwaysPage(
   config: Pick<AppConfig, 'airports'>,
@@ -46,10 +46,10 @@ export function bindRunwaysPage(
 ): void {
   const byId = <Found extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Found;
   const root = document.documentElement;
-  const codes = sceneAirports.filter((icao) => airportRunways(icao).length && config.airports[icao]);
+  const airportCodes = sceneAirports.filter((icao) => airportRunways(icao).length && config.airports[icao]);
 
   document.querySelector('.app-flight-section-heading')!.insertAdjacentHTML('beforebegin', runwaySummaryMarkup());
-  byId('app-runways-content').innerHTML = runwayPageMarkup(codes.map((icao) => config.airports[icao]!));
+  byId('app-runways-content').innerHTML = runwayPageMarkup(airportCodes.map((icao) => config.airports[icao]!));
   const summary = document.querySelector<HTMLElement>('.app-runway-summary')!;
   const cards = byId('app-runway-cards');
   const airportSelect = byId<HTMLSelectElement>('app-runway-airport');
@@ -59,55 +59,55 @@ export function bindRunwaysPage(
   const boardAirportSelect = byId<HTMLSelectElement>('board-airport');
   const searchField = byId<HTMLInputElement>('national-flight-search');
 
-  let airport = codes.includes(boardAirportSelect.value) ? boardAirportSelect.value : (codes[0] ?? '');
+  let airport = airportCodes.includes(boardAirportSelect.value) ? boardAirportSelect.value : (airportCodes[0] ?? '');
   let selectedRunway = '';
   const listeners = new AbortController();
   const { signal } = listeners;
 
-  const isSummaryShown = () =>
+  const isRunwaySummaryShown = () =>
     root.dataset['homePage'] === 'flights' &&
     root.dataset['flightsView'] !== 'all' &&
-    codes.includes(boardAirportSelect.value) &&
+    airportCodes.includes(boardAirportSelect.value) &&
     !searchField.value.trim();
 
-  const positions = startFeed({
+  const positionFeed = startFeed({
     url: () => `/api/flights?airport=${encodeURIComponent(airport)}`,
     errorMessage: 'FLIGHT_FEED_UNAVAILABLE',
     intervalMs: POLL_MS,
-    isNeeded: () => isPageVisible() && (isSummaryShown() || !runwaysView.hidden),
-    read: (answer) => readPositions(answer, airport),
+    isNeeded: () => isPageVisible() && (isRunwaySummaryShown() || !runwaysView.hidden),
+    read: (answer) => checkPositionsResponse(answer, airport),
     serverTime: ({ server_time: time }) => (isNumber(time) ? time : Date.parse(String(time)) / 1000),
-    onRequest: () => queueMicrotask(render), // delayed, because `positions` is not assigned yet during the first request
-    onChange: () => render(),
+    onRequest: () => queueMicrotask(renderRunways), // not at once: the first request starts before startFeed() returns
+    onChange: () => renderRunways(),
   });
 
-  const sticky = watchStickyBar({
+  const stickyRunwayButtons = watchStickyBar({
     scroller,
     anchor: () => detail.querySelector('.app-runway-lock-anchor'),
     bar: () => detail.querySelector('.app-runway-lock'),
     isShown: () => !runwaysView.hidden,
   });
 
-  function render(): void {
+  function renderRunways(): void {
     if (signal.aborted) return;
-    const isShown = isSummaryShown();
-    const mustFollowBoard = isShown && boardAirportSelect.value !== airport;
-    if (mustFollowBoard) {
-      selectAirport(boardAirportSelect.value); // renders the page
+    const isShown = isRunwaySummaryShown();
+    const hasBoardAirportChanged = boardAirportSelect.value !== airport;
+    if (isShown && hasBoardAirportChanged) {
+      selectAirport(boardAirportSelect.value); // calls renderRunways() again
       return;
     }
     summary.hidden = !isShown;
-    const states = classifyRunwayMovements(airport, positions.response, pageClock.nowS());
+    const states = classifyRunwayMovements(airport, positionFeed.response, pageClock.nowS());
     const chosen = states.find(({ runway }) => runway.id === selectedRunway) ?? states[0];
     if (!chosen) return;
     const feed = describeFeed();
     morphHTML(cards, runwayCardsMarkup(airport, states, feed));
     morphHTML(detail, runwayDetailMarkup(airport, states, chosen, feed));
-    sticky.scheduleCheck();
+    stickyRunwayButtons.scheduleCheck();
   }
 
   function describeFeed(): RunwayFeed {
-    const { response: snapshot, hasFailed: failed, isRequesting: loading } = positions;
+    const { response: snapshot, hasFailed: failed, isRequesting: loading } = positionFeed;
     const snapshotAt = snapshot?.['snapshot_at'];
     return {
       hasSnapshot: snapshot !== undefined,
@@ -118,53 +118,52 @@ export function bindRunwaysPage(
     };
   }
 
-  /** `updateBoard` also selects the airport in the flight lists. */
-  function selectAirport(icao: string, runwayId = '', { updateBoard = true } = {}): void {
-    if (!codes.includes(icao)) return;
+  function selectAirport(icao: string, runwayId = '', { alsoSelectOnBoard = true } = {}): void {
+    if (!airportCodes.includes(icao)) return;
     if (icao === airport) {
       if (hasRunway(icao, runwayId)) selectedRunway = runwayId;
-      render();
-      refreshIfOld();
+      renderRunways();
+      refreshPositionsIfOld();
       return;
     }
     airport = icao;
     selectedRunway = runwayId;
-    void positions.refresh();
+    void positionFeed.refresh();
     airportSelect.value = icao;
     if (!runwaysView.hidden) scroller.scrollTop = 0;
-    if (updateBoard && boardAirportSelect.value !== icao) {
+    if (alsoSelectOnBoard && boardAirportSelect.value !== icao) {
       boardAirportSelect.value = icao;
       boardAirportSelect.dispatchEvent(new Event('change', { bubbles: true }));
     }
-    render();
+    renderRunways();
   }
 
   /** Requests positions only if the last ones are old. Otherwise each switch between pages would cause a request. */
-  function refreshIfOld(): void {
-    const areRecent = pageClock.nowS() - positions.receivedAt < MIN_REFRESH_INTERVAL_S;
-    if (!areRecent) void positions.refresh();
+  function refreshPositionsIfOld(): void {
+    const areRecent = pageClock.nowS() - positionFeed.receivedAt < MIN_REFRESH_INTERVAL_S;
+    if (!areRecent) void positionFeed.refresh();
   }
 
   function openRunway(runwayId: string): void {
     selectedRunway = runwayId;
     openRunwaysView();
-    refreshIfOld();
+    refreshPositionsIfOld();
   }
 
   function openRunwaysView(): void {
     navigation.openMoreChild('runways');
-    render();
+    renderRunways();
   }
 
   /** Opens the airport page at a runway. Stores the runway for that page only when it is certain to open. */
-  async function focusOnMap(id: string): Promise<void> {
+  async function openSceneAtRunway(runwayId: string): Promise<void> {
     const icao = airport;
-    if (!hasRunway(icao, id)) return;
+    if (!hasRunway(icao, runwayId)) return;
     try {
       const isReady = await currentRuntime()?.prepareAirport?.(icao);
       const isStillSelected = airport === icao;
       if (isReady !== true || signal.aborted || !isStillSelected) return;
-      const handoff: RunwayFocusHandoff = { airport: icao, id, at: Date.now() };
+      const handoff: RunwayFocusHandoff = { airport: icao, id: runwayId, at: Date.now() };
       writeStored(FOCUS_KEY, JSON.stringify(handoff), storage);
       openScene(icao);
     } catch (cause) {
@@ -173,8 +172,8 @@ export function bindRunwaysPage(
   }
 
   function onBoardChange(): void {
-    if (codes.includes(boardAirportSelect.value)) selectAirport(boardAirportSelect.value);
-    else render();
+    if (airportCodes.includes(boardAirportSelect.value)) selectAirport(boardAirportSelect.value);
+    else renderRunways();
   }
 
   /** Returns the runway whose button for an action was clicked, if any. */
@@ -185,7 +184,7 @@ export function bindRunwaysPage(
     'click',
     () => {
       openRunwaysView();
-      void positions.refresh();
+      void positionFeed.refresh();
     },
     { signal },
   );
@@ -201,34 +200,34 @@ export function bindRunwaysPage(
     'click',
     (event) => {
       const runwayIdForMap = findClickedRunwayId(event, 'map');
-      if (runwayIdForMap) void focusOnMap(runwayIdForMap);
+      if (runwayIdForMap) void openSceneAtRunway(runwayIdForMap);
       const chosenRunwayId = findClickedRunwayId(event, 'lock');
       if (!chosenRunwayId) return;
       selectedRunway = chosenRunwayId;
-      render();
+      renderRunways();
     },
     { signal },
   );
   airportSelect.addEventListener('change', () => selectAirport(airportSelect.value), { signal });
   boardAirportSelect.addEventListener('change', onBoardChange, { signal });
-  searchField.addEventListener('input', render, { signal });
-  window.addEventListener('airport-brands-updated', render, { signal });
+  searchField.addEventListener('input', renderRunways, { signal });
+  window.addEventListener('airport-brands-updated', renderRunways, { signal });
   const renderAndRefresh = () => {
-    render();
-    refreshIfOld();
+    renderRunways();
+    refreshPositionsIfOld();
   };
   document.addEventListener('airport-home-page-change', renderAndRefresh, { signal });
-  createForegroundInterval(render, POLL_MS); // movements also become outdated while no response arrives
+  createForegroundInterval(renderRunways, POLL_MS); // movements also become outdated while no response arrives
   const updateIfVisible = (isVisible: boolean) => {
-    if (isVisible) render();
+    if (isVisible) renderRunways();
   };
   onVisibilityChange(updateIfVisible, signal);
   window.addEventListener(
     'pagehide',
     () => {
       listeners.abort();
-      positions.dispose();
-      sticky.dispose();
+      positionFeed.dispose();
+      stickyRunwayButtons.dispose();
     },
     { once: true },
   );
@@ -236,16 +235,15 @@ export function bindRunwaysPage(
   const runtime = currentRuntime();
   if (runtime) {
     runtime.captureRunway = () => ({ airport, selected: selectedRunway });
-    // Does not change the airport of the flight board: that is restored separately, and its runways may be unknown
-    // here.
-    runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { updateBoard: false });
+    // Leaves the flight board's airport as it is: it is restored separately, and this page may not know its runways.
+    runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { alsoSelectOnBoard: false });
   }
   airportSelect.value = airport;
   renderAndRefresh(); // the page may have started on the flights tab
 }
 
-function readPositions(answer: unknown, icao: string): Record<string, unknown> {
-  if (!isRecord(answer) || answer['airport'] !== icao || !FEED_STATES.includes(answer['status']))
+function checkPositionsResponse(response: unknown, icao: string): Record<string, unknown> {
+  if (!isRecord(response) || response['airport'] !== icao || !FEED_STATES.includes(response['status']))
     throw new Error('The response contains no positions');
-  return answer;
+  return response;
 }

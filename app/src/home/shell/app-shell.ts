@@ -71,12 +71,12 @@ export function buildAppShell({
     return { back, title };
   }
 
-  function buildMapPage() {
-    const page = requireElement('.island-section', layout);
-    page.id = 'app-map-page';
-    page.classList.add('app-home-page');
-    page.setAttribute('aria-label', '地圖');
-    return page;
+  function turnMapSectionIntoPage() {
+    const mapSection = requireElement('.island-section', layout);
+    mapSection.id = 'app-map-page';
+    mapSection.classList.add('app-home-page');
+    mapSection.setAttribute('aria-label', '地圖');
+    return mapSection;
   }
 
   function buildFlightsPage() {
@@ -138,40 +138,40 @@ export function buildAppShell({
     };
   }
 
-  function buildPersonalPages() {
+  function addPersonalPagesAndRemindersButton() {
     const pages = PERSONAL_PAGES.map((entry) => [entry.page, createFromMarkup(personalPageMarkup(entry))] as const);
     layout.prepend(...pages.map(([, page]) => page));
-    const reminders = createFromMarkup<HTMLButtonElement>(HEADER_REMINDERS);
-    header.append(reminders);
+    const remindersButton = createFromMarkup<HTMLButtonElement>(HEADER_REMINDERS);
+    header.append(remindersButton);
     return {
-      reminders,
-      personal: Object.fromEntries(pages) as Record<(typeof PERSONAL_PAGES)[number]['page'], HTMLElement>,
+      remindersButton,
+      personalPages: Object.fromEntries(pages) as Record<(typeof PERSONAL_PAGES)[number]['page'], HTMLElement>,
     };
   }
 
   function buildMorePage() {
     const page = createFromMarkup(morePageMarkup());
     layout.append(page);
-    moveDownloads(page);
-    movePrivacyLink(page);
-    moveConnectionSettings(page);
-    bindHomeAircraft(requireElement<HTMLInputElement>('#home-aircraft', page));
-    moveDisplaySettings(page);
-    moveMemberDrawer(page);
+    moveDownloadsTo(page);
+    movePrivacyLinkTo(page);
+    moveConnectionSettingsTo(page);
+    bindAircraftSwitch(requireElement<HTMLInputElement>('#home-aircraft', page));
+    moveDisplaySettingsTo(page);
+    moveMemberDrawerContentsTo(page);
     decorateSettingsLinks();
     return page;
   }
 
-  function moveDownloads(page: HTMLElement): void {
+  function moveDownloadsTo(page: HTMLElement): void {
     const downloads = document.getElementById('app-map-download-settings');
     if (downloads) requireElement('#app-airport-settings-content', page).append(downloads);
   }
 
-  function movePrivacyLink(page: HTMLElement): void {
+  function movePrivacyLinkTo(page: HTMLElement): void {
     requireElement('#app-settings-about-links', page).append(requireElement('#home-privacy'));
   }
 
-  function moveConnectionSettings(page: HTMLElement): void {
+  function moveConnectionSettingsTo(page: HTMLElement): void {
     const connection = requireElement('#online').closest<HTMLElement>('fieldset');
     if (!connection) throw new Error('The home page lacks the fieldset around #online');
     requireElement('legend', connection).textContent = '即時連線';
@@ -180,15 +180,15 @@ export function buildAppShell({
     requireElement('#app-home-map-settings-content', page).append(connection);
   }
 
-  function bindHomeAircraft(control: HTMLInputElement): void {
-    control.checked = readStored(HOME_AIRCRAFT_KEY, storage) !== 'false';
-    control.addEventListener('change', () => {
-      writeStored(HOME_AIRCRAFT_KEY, String(control.checked), storage);
+  function bindAircraftSwitch(checkbox: HTMLInputElement): void {
+    checkbox.checked = readStored(HOME_AIRCRAFT_KEY, storage) !== 'false';
+    checkbox.addEventListener('change', () => {
+      writeStored(HOME_AIRCRAFT_KEY, String(checkbox.checked), storage);
       document.dispatchEvent(new Event('airport-home-preferences-change'));
     });
   }
 
-  function moveDisplaySettings(page: HTMLElement): void {
+  function moveDisplaySettingsTo(page: HTMLElement): void {
     const dialog = requireElement('dialog#display-settings');
     const settings = requireElement('.settings-scroll', dialog);
     dialog.remove();
@@ -198,7 +198,7 @@ export function buildAppShell({
     adaptSceneSoundSettings(settings);
   }
 
-  function moveMemberDrawer(page: HTMLElement): void {
+  function moveMemberDrawerContentsTo(page: HTMLElement): void {
     const drawer = requireElement('dialog#member-drawer');
     const community = requireElement('.member-community-links', drawer);
     const section = createFromMarkup(MEMBER_SECTION);
@@ -213,15 +213,15 @@ export function buildAppShell({
 
   root.classList.add('app-tabs-home');
   const { back, title } = buildHeader();
-  const map = buildMapPage();
+  const map = turnMapSectionIntoPage();
   const flights = buildFlightsPage();
-  const { personal, reminders } = buildPersonalPages();
+  const { personalPages, remindersButton } = addPersonalPagesAndRemindersButton();
   const more = buildMorePage();
   const tabBar = createFromMarkup(tabBarMarkup());
   document.body.append(tabBar);
   const detail = createFromMarkup(FLIGHT_DETAIL_PAGE);
   layout.append(detail);
 
-  const pages: Record<HomePageName, HTMLElement> = { ...personal, map, flights: flights.page, more };
-  return { pages, detail, flights, header: { brand, back, title, reminders }, tabBar };
+  const pages: Record<HomePageName, HTMLElement> = { ...personalPages, map, flights: flights.page, more };
+  return { pages, detail, flights, header: { brand, back, title, remindersButton }, tabBar };
 }

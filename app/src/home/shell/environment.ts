@@ -20,11 +20,11 @@ const STALE_AFTER_MIN = 90;
 const UNAVAILABLE_AFTER_MIN = 360;
 const FEED_TIMING = { intervalMs: 300_000, timeoutMs: 15_000 };
 const UPDATE_INTERVAL_MS = 15_000;
-const UNAVAILABLE: HomeWeather = { status: 'unavailable' };
+const UNAVAILABLE_WEATHER: HomeWeather = { status: 'unavailable' };
 
 export type HomeEnvironmentOptions = {
   environment?: HomeEnvironment | undefined;
-  remember?: (icao: string, payload: RememberedEnvironment) => void;
+  cacheEnvironment?: (icao: string, payload: RememberedEnvironment) => void;
   fetcher?: typeof fetch;
   clock?: PageClock;
 };
@@ -32,7 +32,7 @@ export type HomeEnvironmentOptions = {
 /** Keeps the weather at the board's airport and the clock on the map up to date. */
 export function bindHomeEnvironment({
   environment = globalThis.airportHomeEnvironment,
-  remember = (icao, payload) => globalThis.airportSceneTheme?.rememberEnvironment(icao, payload),
+  cacheEnvironment = (icao, payload) => globalThis.airportSceneTheme?.rememberEnvironment(icao, payload),
   fetcher,
   clock = pageClock,
 }: HomeEnvironmentOptions = {}): void {
@@ -54,10 +54,11 @@ export function bindHomeEnvironment({
       state.weather = { ...state.weather, status: 'stale' };
   }
 
-  /** Updates the page's clock, the age of the weather, and what the page shows of both. */
+  /** Corrects the clock by the server's time, marks old weather as such, and updates the page's colours and clock. */
   function tickEnvironment(): void {
     const serverNowMs = Math.round(clock.nowS() * 1000);
-    state.offset = serverNowMs - Date.now();
+    const serverClockOffsetMs = serverNowMs - Date.now();
+    state.offset = serverClockOffsetMs;
     markOldWeather();
     environment!.update();
     if (!clockElement) return;
@@ -67,13 +68,13 @@ export function bindHomeEnvironment({
   }
 
   function applyEnvironment(payload: EnvironmentPayload): void {
-    remember(airport, payload);
+    cacheEnvironment(airport, payload);
     const { latitude: lat, longitude: lon } = payload;
-    setSunLocation(typeof lat === 'number' && typeof lon === 'number' ? { lat, lon } : places[airport]);
-    state.weather = payload.weather ?? UNAVAILABLE;
+    setObserverLocation(typeof lat === 'number' && typeof lon === 'number' ? { lat, lon } : places[airport]);
+    state.weather = payload.weather ?? UNAVAILABLE_WEATHER;
   }
 
-  function setSunLocation(location: Pick<WeatherPlace, 'lat' | 'lon'> | undefined): void {
+  function setObserverLocation(location: Pick<WeatherPlace, 'lat' | 'lon'> | undefined): void {
     if (!location) return;
     state.lat = location.lat;
     state.lon = location.lon;
@@ -95,7 +96,7 @@ export function bindHomeEnvironment({
     /** Shows no error after a failed request: the last weather remains valid until it is too old. */
     onChange({ response, hasFailed }) {
       if (response && !hasFailed) applyEnvironment(response);
-      else if (!state.weather.observed_at) state.weather = UNAVAILABLE;
+      else if (!state.weather.observed_at) state.weather = UNAVAILABLE_WEATHER;
       tickEnvironment();
     },
   });
@@ -113,8 +114,8 @@ export function bindHomeEnvironment({
     const newAirport = select.value;
     if (!places[newAirport] || newAirport === airport) return;
     airport = newAirport;
-    setSunLocation(places[newAirport]);
-    state.weather = UNAVAILABLE;
+    setObserverLocation(places[newAirport]);
+    state.weather = UNAVAILABLE_WEATHER;
     tickEnvironment();
     void feed.refresh();
   };

@@ -1,12 +1,12 @@
 import { type HomePageName, normalizeNavigationState } from '../../runtime/page/navigation-memory';
 
-/** A tab and its view: "main" or a child view. */
+/** A tab, and in `child` the name of its subpage, or "main". */
 export type HomeRoute = { page: HomePageName; child: string };
 
 const AIRPORT_MAP_PREFIX = 'airport-maps/';
 const HOME_ROUTE: HomeRoute = { page: 'home', child: 'main' };
 
-/** Child views of the More tab that are now tab pages of their own. */
+/** Former subpages of the More tab that are now pages of their own. */
 const MOVED_ROUTES: Record<string, HomeRoute> = {
   'more/tracking': { page: 'trips', child: 'main' },
   'more/reminders': { page: 'reminders', child: 'main' },
@@ -21,7 +21,7 @@ const PAGE_TITLES = {
   more: '更多',
 } satisfies Record<HomePageName, string>;
 
-const CHILD_TITLES: Record<string, string> = {
+const SUBPAGE_TITLES: Record<string, string> = {
   all: '當日航班',
   'airport-maps': '下載管理',
   scene: '場景設定',
@@ -35,35 +35,34 @@ export const FLIGHT_DETAIL_TITLE = '航班詳情';
 export const BOARD_TITLE = '航班動態';
 
 /**
- * Returns the route if it exists. Otherwise an unknown child leads to the tab's main view, and an unknown tab to the
- * home tab.
+ * Returns the route if it exists. An unknown subpage leads to the tab's main page, and an unknown tab to the home tab.
  */
-export function resolveRoute(page: string, child = 'main'): HomeRoute {
-  const moved = MOVED_ROUTES[`${page}/${child}`];
+export function resolveRoute(page: string, subpage = 'main'): HomeRoute {
+  const moved = MOVED_ROUTES[`${page}/${subpage}`];
   if (moved) return moved;
-  const entry = normalizeNavigationState({ page, child }) ?? normalizeNavigationState({ page });
+  const entry = normalizeNavigationState({ page, child: subpage }) ?? normalizeNavigationState({ page });
   return entry ? { page: entry.page, child: entry.child } : HOME_ROUTE;
 }
 
 /** Whether the route lies below the main page of a tab. The reminders belong to the home tab. */
-export const isSubpage = ({ page, child }: HomeRoute): boolean => page === 'reminders' || child !== 'main';
+export const isSubpage = ({ page, child: subpage }: HomeRoute): boolean => page === 'reminders' || subpage !== 'main';
 
-export const isFullSchedule = ({ page, child }: HomeRoute): boolean => page === 'flights' && child === 'all';
+export const isFullSchedule = ({ page, child: subpage }: HomeRoute): boolean => page === 'flights' && subpage === 'all';
 
-/** Returns the airport whose map package the route shows, if any. */
-export const airportOfMapRoute = ({ page, child }: HomeRoute): string | null =>
-  page === 'more' && child.startsWith(AIRPORT_MAP_PREFIX) ? child.slice(AIRPORT_MAP_PREFIX.length) : null;
+/** Returns the airport if the route is the subpage of its map package. The inverse of `mapSubpageOfAirport`. */
+export const airportOfMapSubpage = ({ page, child: subpage }: HomeRoute): string | null =>
+  page === 'more' && subpage.startsWith(AIRPORT_MAP_PREFIX) ? subpage.slice(AIRPORT_MAP_PREFIX.length) : null;
 
-export const childViewOfAirport = (icao: string): string => AIRPORT_MAP_PREFIX + icao;
+export const mapSubpageOfAirport = (icao: string): string => AIRPORT_MAP_PREFIX + icao;
 
-/** Name of the element in the More tab that shows a child view. All airports share one. */
-export const settingsViewName = (child: string): string =>
-  child.startsWith(AIRPORT_MAP_PREFIX) ? 'airport-map-detail' : child;
+/** Name of the element in the More tab that shows a subpage. All airports' map packages share one. */
+export const settingsViewName = (subpage: string): string =>
+  subpage.startsWith(AIRPORT_MAP_PREFIX) ? 'airport-map-detail' : subpage;
 
 export function routeTitle(route: HomeRoute, airports: Record<string, { short_name?: string }>): string {
-  const icao = airportOfMapRoute(route);
+  const icao = airportOfMapSubpage(route);
   if (icao) return airports[icao]?.short_name ?? '';
-  return route.child === 'main' ? PAGE_TITLES[route.page] : (CHILD_TITLES[route.child] ?? '');
+  return route.child === 'main' ? PAGE_TITLES[route.page] : (SUBPAGE_TITLES[route.child] ?? '');
 }
 
 /** Returns the URL of a route: a fragment, or only the path for the home tab. */
@@ -80,10 +79,10 @@ export const FLIGHT_DETAIL_HASH = '#flights/detail';
  */
 export function parseFragment(hash: string): { route: HomeRoute; needsRewrite: boolean } {
   const [page = '', ...rest] = hash.replace(/^#/, '').split('/');
-  const child = rest.join('/') || 'main';
-  const currentPage = page === 'settings' ? 'more' : page;
-  const currentChild = child === 'home-map' ? 'airport-maps' : child;
-  const isOutdated = currentPage !== page || currentChild !== child;
-  const cannotBeOpenedByUrl = page === 'flights' && (child === 'search' || child === 'detail');
-  return { route: resolveRoute(currentPage, currentChild), needsRewrite: isOutdated || cannotBeOpenedByUrl };
+  const subpage = rest.join('/') || 'main';
+  const renamedPage = page === 'settings' ? 'more' : page;
+  const renamedSubpage = subpage === 'home-map' ? 'airport-maps' : subpage;
+  const isOutdated = renamedPage !== page || renamedSubpage !== subpage;
+  const cannotBeOpenedByUrl = page === 'flights' && (subpage === 'search' || subpage === 'detail');
+  return { route: resolveRoute(renamedPage, renamedSubpage), needsRewrite: isOutdated || cannotBeOpenedByUrl };
 }

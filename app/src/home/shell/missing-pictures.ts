@@ -1,6 +1,6 @@
 import { waitForRetry } from '../../runtime/page/picture-turn';
 
-const OWN_IMAGE_PREFIX = '/static/'; // other pictures have replacements of their own
+const OWN_IMAGE_PREFIX = '/static/'; // only the app's own pictures are handled here
 /** Elements with changing pictures, such as one for day and one for night. */
 const PHOTO_CONTAINERS = '.app-trips-hero, .app-home-airport-photo';
 

@@ -8,12 +8,12 @@ import {
 import { type Captured, currentRuntime } from '../../runtime/runtime-object';
 import { MAX_QUERY_LENGTH } from '../flights/search-opener';
 import type { HomeRoute } from './home-routes';
-import type { CurrentRoute } from './navigation';
+import type { ReturnState } from './navigation';
 import { restoreScrollOffsets } from './scroll-restore';
 
 const MAX_PARENTS = 8;
 
-/** Groups of buttons, of which one is pressed. A click on that button restores the choice. */
+/** Groups of buttons, one of which is always selected. restoreNavigation() clicks the one that was selected before. */
 const CHOICES = {
   kind: { group: '.flight-board', attribute: 'data-kind', values: ['departure', 'arrival'] },
   searchDirection: {
@@ -29,8 +29,9 @@ export type NavigationStateOptions = {
    * The state that was saved when the user opened an airport page. Null unless the user has just come back from there.
    */
   saved: NavigationState | null;
-  /** The navigation's own record, not a copy. Restoring the saved state changes it in place. */
-  currentRoute: CurrentRoute;
+  /** The navigation's own records, not copies. Restoring the saved state changes `returnState` in place. */
+  currentRoute: HomeRoute;
+  returnState: ReturnState;
   pages: Record<HomePageName, HTMLElement>;
   detailPage: HTMLElement;
   isFlightDetail: () => boolean;
@@ -50,6 +51,7 @@ const limitedText = (value: unknown): string => String(value ?? '').slice(0, MAX
 export function createNavigationState({
   saved,
   currentRoute,
+  returnState,
   pages,
   detailPage,
   isFlightDetail,
@@ -58,11 +60,12 @@ export function createNavigationState({
 }: NavigationStateOptions): NavigationStateKeeper {
   const findControl = <Found extends HTMLInputElement | HTMLSelectElement>(id: string) =>
     document.getElementById(id) as Found | null;
-  const searchField = () => findControl<HTMLInputElement>('national-flight-search');
-  const homeSearchField = () => findControl<HTMLInputElement>('app-home-flight-query'); // only on the dashboard
+  const flightSearchField = () => findControl<HTMLInputElement>('national-flight-search');
+  /** Returns null until the home tab is rendered. */
+  const homeSearchField = () => findControl<HTMLInputElement>('app-home-flight-query');
   const boardAirportSelect = () => findControl<HTMLSelectElement>('board-airport');
 
-  function pressedValue({ group, attribute }: (typeof CHOICES)[keyof typeof CHOICES]): string | undefined {
+  function valueOfPressedButton({ group, attribute }: (typeof CHOICES)[keyof typeof CHOICES]): string | undefined {
     return document.querySelector(`${group} [${attribute}][aria-pressed="true"]`)?.getAttribute(attribute) ?? undefined;
   }
 
@@ -71,15 +74,15 @@ export function createNavigationState({
     return {
       page: currentRoute.page,
       child: currentRoute.child,
-      parents: currentRoute.parents,
+      parents: returnState.parents,
       scrolls: Object.fromEntries(Object.entries(pages).map(([name, page]) => [name, page.scrollTop])),
-      currentFlightsScroll: currentRoute.currentFlightsScroll,
-      query: searchField()?.value ?? '',
+      currentFlightsScroll: returnState.currentFlightsScroll,
+      query: flightSearchField()?.value ?? '',
       homeQuery: homeSearchField()?.value ?? '',
       airport: boardAirportSelect()?.value ?? '',
-      kind: pressedValue(CHOICES.kind),
-      searchDirection: pressedValue(CHOICES.searchDirection),
-      tripFilter: pressedValue(CHOICES.tripFilter),
+      kind: valueOfPressedButton(CHOICES.kind),
+      searchDirection: valueOfPressedButton(CHOICES.searchDirection),
+      tripFilter: valueOfPressedButton(CHOICES.tripFilter),
       runway: runtime?.captureRunway?.(),
       flightDetail: isFlightDetail() ? (runtime?.captureFlightDetail?.() ?? null) : null,
       detailScroll: detailPage.scrollTop,
@@ -88,7 +91,7 @@ export function createNavigationState({
   }
 
   function restoreSearch(query: unknown): void {
-    const field = searchField();
+    const field = flightSearchField();
     if (!field) return;
     field.value = limitedText(query);
     field.dispatchEvent(new Event('input'));
@@ -101,7 +104,7 @@ export function createNavigationState({
     select.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
-  function restoreChoice(name: keyof typeof CHOICES, value: unknown): void {
+  function pressSavedChoice(name: keyof typeof CHOICES, value: unknown): void {
     const { group, attribute, values } = CHOICES[name];
     if (!(values as readonly unknown[]).includes(value)) return;
     const button = document.querySelector<HTMLElement>(`${group} [${attribute}="${value}"]`);
@@ -109,17 +112,17 @@ export function createNavigationState({
     else if (name === 'tripFilter') currentRuntime()?.restoreTripFilter?.(value); // its buttons are created later
   }
 
-  function restoreControls(state: NavigationState): void {
+  function restoreSearchAndChoices(state: NavigationState): void {
     restoreSearch(state['query']);
     restoreBoardAirport(state['airport']);
-    restoreChoice('kind', state['kind']);
-    restoreChoice('searchDirection', state['searchDirection']);
-    restoreChoice('tripFilter', state['tripFilter']);
+    pressSavedChoice('kind', state['kind']);
+    pressSavedChoice('searchDirection', state['searchDirection']);
+    pressSavedChoice('tripFilter', state['tripFilter']);
     const runway = state['runway'];
     if (isRecord(runway)) currentRuntime()?.restoreRunway?.(runway as { airport: string; selected: string });
   }
 
-  /** Reopens the flight details and the transport page if they covered the tab page. */
+  /** Reopens the flight details and the transport page if they were open when the state was saved. */
   function restoreOverlays({ flightDetail, detailScroll, transport }: NavigationState): void {
     const runtime = currentRuntime();
     if (isRecord(flightDetail)) {
@@ -134,13 +137,13 @@ export function createNavigationState({
     const route = normalizeNavigationState(saved); // null if the app no longer has that page
     if (!saved || !route) return;
     const { parents, scrolls, currentFlightsScroll } = saved;
-    currentRoute.parents = (Array.isArray(parents) ? parents : [])
+    returnState.parents = (Array.isArray(parents) ? parents : [])
       .slice(-MAX_PARENTS)
       .map(normalizeNavigationState)
       .filter((entry) => entry !== null);
-    restoreControls(saved);
+    restoreSearchAndChoices(saved);
     showRoute(route);
-    currentRoute.currentFlightsScroll = Number(currentFlightsScroll) || 0; // showRoute() has just overwritten this
+    returnState.currentFlightsScroll = Number(currentFlightsScroll) || 0; // showRoute() has just overwritten this
     const field = homeSearchField();
     if (field) field.value = limitedText(saved['homeQuery']);
     restoreOverlays(saved);

@@ -6,12 +6,12 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { createFlightSearchOpener, type FlightSearchRequest } from '../flights/search-opener';
 import { buildAppShell } from './app-shell';
 import {
-  airportOfMapRoute,
+  airportOfMapSubpage,
   BOARD_TITLE,
-  childViewOfAirport,
   type HomeRoute,
   isFullSchedule,
   isSubpage,
+  mapSubpageOfAirport,
   parseFragment,
   resolveRoute,
   routeTitle,
@@ -21,8 +21,9 @@ import {
 import { createNavigationState } from './navigation-state';
 import { type ContextPage, createOverlays, setInteractive } from './overlays';
 
-/** The current route, and the ones to which the back button returns. */
-export type CurrentRoute = HomeRoute & {
+/** What the user can return to from the current route. */
+export type ReturnState = {
+  /** The pages from which the user came to a subpage, oldest first. The back button opens the last one. */
   parents: NavigationEntry[];
   /** Scroll offset of the current flights, saved while the page shows the full schedule. */
   currentFlightsScroll: number;
@@ -31,11 +32,17 @@ export type CurrentRoute = HomeRoute & {
 export type HomeNavigation = {
   openFlightSearch(request?: FlightSearchRequest): void;
   openContextPage(page: ContextPage): void;
-  /** With `restore: false`, does not show the page below again. */
+  /**
+   * Closes the page that covers the tabs, and shows the page below it. With `restore: false`, that one stays hidden,
+   * and the caller must open another page.
+   */
   closeContextPage(options?: { restore?: boolean }): void;
   isContextPage(name: string): boolean;
   openFlightDetail(title?: string): void;
-  /** With `selectSource: false`, does not show the page below again. */
+  /**
+   * Closes the flight details, and shows the page below them. With `selectSource: false`, that one stays hidden, and
+   * the caller must open another page.
+   */
   closeFlightDetail(options?: { selectSource?: boolean }): void;
   isFlightDetail(): boolean;
   context(): HomeRoute;
@@ -87,7 +94,8 @@ export async function createHomeNavigation({
   const tabs = [...tabBar.querySelectorAll<HTMLElement>('[data-home-page]')];
   const settingsViews = [...pages.more.querySelectorAll<HTMLElement>('[data-settings-view]')];
 
-  const currentRoute: CurrentRoute = { page: 'home', child: 'main', parents: [], currentFlightsScroll: 0 };
+  const currentRoute: HomeRoute = { page: 'home', child: 'main' };
+  const returnState: ReturnState = { parents: [], currentFlightsScroll: 0 };
   const saved = takeSceneReturnState();
   let openPopover: HTMLElement | null = null;
 
@@ -114,7 +122,7 @@ export async function createHomeNavigation({
     root.dataset['navigationLevel'] = isSecondary ? 'secondary' : 'primary';
   }
 
-  function highlightTab(page: string = currentRoute.parents[0]?.page ?? currentRoute.page): void {
+  function highlightTab(page: string = returnState.parents[0]?.page ?? currentRoute.page): void {
     const tabName = page === 'reminders' ? 'home' : page;
     for (const tab of tabs) {
       if (tab.dataset['homePage'] === tabName) tab.setAttribute('aria-current', 'page');
@@ -148,13 +156,13 @@ export async function createHomeNavigation({
     flights.updateStickyOffset();
   }
 
-  function applyRoute(page: string, child = 'main'): void {
+  function applyRoute(page: string, subpage = 'main'): void {
     overlays.closeContextPage({ showsPageBelow: false });
     overlays.closeFlightDetail({ showsPageBelow: false });
-    const route = resolveRoute(page, child);
+    const route = resolveRoute(page, subpage);
     const opensFullSchedule = isFullSchedule(route) && !isFullSchedule(currentRoute);
     const leavesFullSchedule = isFullSchedule(currentRoute) && !isFullSchedule(route);
-    if (opensFullSchedule) currentRoute.currentFlightsScroll = pages.flights.scrollTop;
+    if (opensFullSchedule) returnState.currentFlightsScroll = pages.flights.scrollTop;
     Object.assign(currentRoute, route);
 
     root.dataset['homePage'] = route.page;
@@ -166,7 +174,7 @@ export async function createHomeNavigation({
     if (route.page !== 'flights') flights.searchField.blur();
     const change = { page: route.page, child: route.child };
     document.dispatchEvent(new CustomEvent('airport-home-page-change', { detail: change }));
-    if (leavesFullSchedule) pages.flights.scrollTop = currentRoute.currentFlightsScroll; // only now, because the event has just filled the list
+    if (leavesFullSchedule) pages.flights.scrollTop = returnState.currentFlightsScroll; // the event has filled the list
   }
 
   function updateHeader(): void {
@@ -179,11 +187,11 @@ export async function createHomeNavigation({
     for (const [name, element] of Object.entries(pages)) setInteractive(element, name === currentRoute.page);
     const view = settingsViewName(currentRoute.page === 'more' ? currentRoute.child : 'main');
     for (const element of settingsViews) element.hidden = element.dataset['settingsView'] !== view;
-    releaseInertParts(pages[currentRoute.page]);
+    makeAllPartsInteractive(pages[currentRoute.page]);
   }
 
-  /** Parts of the pages are inert while the map's transition runs. After it, none of them may stay inert. */
-  function releaseInertParts(page: HTMLElement): void {
+  /** The map's transition makes parts of the pages inert while it runs. After it, none of them may stay inert. */
+  function makeAllPartsInteractive(page: HTMLElement): void {
     if (root.dataset['homeTransition'] !== 'ready') return;
     for (const element of page.querySelectorAll<HTMLElement>('[inert]')) element.inert = false;
   }
@@ -195,30 +203,30 @@ export async function createHomeNavigation({
     if (!tabBar.contains(document.activeElement)) header.title.focus({ preventScroll: true });
   }
 
-  function navigate(page: string, child = 'main', direction: 'forward' | 'back' = 'forward'): void {
+  function navigate(page: string, subpage = 'main', direction: 'forward' | 'back' = 'forward'): void {
     overlays.closeContextPage();
     overlays.closeFlightDetail();
-    const route = resolveRoute(page, child);
+    const route = resolveRoute(page, subpage);
     if (isEnteringAirport() || (route.page === currentRoute.page && route.child === currentRoute.child)) return;
     const opensSubpage = direction === 'forward' && isSubpage(route);
     if (opensSubpage) {
       const scroll = pages[currentRoute.page].scrollTop;
-      currentRoute.parents.push({ page: currentRoute.page, child: currentRoute.child, scroll });
-    } else if (direction === 'forward') currentRoute.parents.length = 0;
+      returnState.parents.push({ page: currentRoute.page, child: currentRoute.child, scroll });
+    } else if (direction === 'forward') returnState.parents.length = 0;
     showRoute(route);
     if (opensSubpage) pages[route.page].scrollTop = 0;
   }
 
   function goBack(): void {
     if (overlays.goBack()) return;
-    const parent = currentRoute.parents.pop();
+    const parent = returnState.parents.pop();
     if (parent) {
       navigate(parent.page, parent.child, 'back');
       pages[parent.page].scrollTop = parent.scroll;
     } else if (currentRoute.page === 'reminders') navigate('home');
     else if (isFullSchedule(currentRoute)) navigate('flights');
     else if (currentRoute.page === 'more' && currentRoute.child !== 'main') {
-      showRoute(resolveRoute('more', airportOfMapRoute(currentRoute) ? 'airport-maps' : 'main'));
+      showRoute(resolveRoute('more', airportOfMapSubpage(currentRoute) ? 'airport-maps' : 'main'));
       pages.more.scrollTop = 0;
     }
   }
@@ -255,8 +263,8 @@ export async function createHomeNavigation({
   }
 
   /**
-   * Opens the page that the URL fragment names. Context pages and flight details cannot be opened this way, because the
-   * URL does not contain their data.
+   * Opens the page that the URL fragment names. Flight details, and pages that cover the tabs, cannot be opened this
+   * way, because the URL does not contain the data that they show.
    */
   function applyUrlFragment(): void {
     const { route, needsRewrite } = parseFragment(location.hash);
@@ -288,7 +296,7 @@ export async function createHomeNavigation({
 
   document.addEventListener('beforetoggle', trackOpenPopover, true); // capturing, because this event does not bubble
   header.back.addEventListener('click', handleBack);
-  header.reminders.addEventListener('click', () => navigate('reminders'));
+  header.remindersButton.addEventListener('click', () => navigate('reminders'));
   header.brand.addEventListener('click', (event) => {
     event.preventDefault();
     navigate('home');
@@ -317,6 +325,7 @@ export async function createHomeNavigation({
   const { captureNavigation, restoreSceneState } = createNavigationState({
     saved,
     currentRoute,
+    returnState,
     pages,
     detailPage: detail,
     isFlightDetail: overlays.isFlightDetail,
@@ -344,9 +353,9 @@ export async function createHomeNavigation({
     openFlights,
     openMore: () => navigate('more'),
     openAirportMap(icao) {
-      if (codes.includes(icao)) navigate('more', childViewOfAirport(icao));
+      if (codes.includes(icao)) navigate('more', mapSubpageOfAirport(icao));
     },
-    getAirportMap: () => airportOfMapRoute(currentRoute),
+    getAirportMap: () => airportOfMapSubpage(currentRoute),
     restoreSceneState,
   };
 }

@@ -3,7 +3,7 @@ import { FLIGHT_DETAIL_HASH, FLIGHT_DETAIL_TITLE } from './home-routes';
 
 const DAILY_FLIGHTS = 'daily-flights';
 
-/** A page of another feature that covers the tab page, such as the list of daily flights or the transport page. */
+/** A page that covers the selected tab's page, such as the list of daily flights or the transport page. */
 export type ContextPage = {
   name: string;
   element: HTMLElement;
@@ -13,20 +13,21 @@ export type ContextPage = {
   /** Returns true if it has handled the back button. */
   onBack?: () => boolean;
   onClose?: () => void;
+  /** Returns the element to focus after the page has closed. */
   returnFocus?: () => HTMLElement | null | undefined;
 };
 
 type OverlaysOptions = {
   shell: ReturnType<typeof buildAppShell>;
   document: Document;
-  /** Returns the name of the tab page. */
+  /** Returns the name of the selected tab's page, also while another page covers it. */
   currentPage: () => string;
   hidePages: () => void;
-  /** Highlights a tab, by default the one to which the current tab page belongs. */
+  /** Highlights the tab of `page`, by default the selected one. */
   highlightTab: (page?: string) => void;
   updateNavigationLevel: () => void;
   replaceUrl: (url: string, name: string) => void;
-  /** Shows the tab page again, and its URL. */
+  /** Shows the selected tab's page again, and restores its URL. Called when no other page covers it any more. */
   showTabPage: () => void;
 };
 
@@ -36,15 +37,15 @@ export function setInteractive(element: HTMLElement, interactive: boolean): void
   else element.setAttribute('aria-hidden', 'true');
 }
 
-/** Shows or hides a page that covers the tab page. The tab page only becomes inert, so that it keeps its layout. */
+/** Shows or hides a page that covers a tab's page. The tab's page only becomes inert, so that it keeps its layout. */
 function setShown(element: HTMLElement, shown: boolean): void {
   element.hidden = !shown;
   setInteractive(element, shown);
 }
 
 /**
- * Opens and closes the pages that cover the tab page: the flight details, and one other page at a time, which is called
- * the context page. The flight details can also cover the list of daily flights.
+ * Opens and closes the pages that cover the selected tab's page: the flight details, and one other page at a time,
+ * which is called the context page. If that is the list of daily flights, the flight details can open on top of it.
  */
 export function createOverlays({
   shell,
@@ -62,17 +63,18 @@ export function createOverlays({
   let contextPage: (ContextPage & { sourceTitle: string }) | null = null;
   let isFlightDetailOpen = false;
   let onDetailClose = () => {};
-  let handleDetailBack = () => false;
+  let goBackInsideDetail = () => false;
 
   const isContextPage = (name: string) => contextPage?.name === name;
 
   /**
-   * Returns which page the user sees. The flight details open over the list of daily flights. All other context pages
-   * open over the flight details.
+   * Returns which page is on top. From bottom to top, they are: the selected tab's page, the list of daily flights, the
+   * flight details, and any other context page.
    */
   function topPage(): 'flight detail' | 'context page' | 'tab page' {
-    const isFlightDetailOnTop = isFlightDetailOpen && (!contextPage || isContextPage(DAILY_FLIGHTS));
-    if (isFlightDetailOnTop) return 'flight detail';
+    const coversFlightDetail = contextPage !== null && !isContextPage(DAILY_FLIGHTS);
+    if (coversFlightDetail) return 'context page';
+    if (isFlightDetailOpen) return 'flight detail';
     return contextPage ? 'context page' : 'tab page';
   }
 
@@ -82,8 +84,8 @@ export function createOverlays({
     header.title.textContent = title;
   }
 
-  /** Shows the title, the back button and the URL of a page that covers another one. */
-  function showPageHeader(title: string, url: string, pageName: string): void {
+  /** Shows the title, the back button and the URL of a page that covers another one, and focuses the title. */
+  function showPageHeaderAndUrl(title: string, url: string, pageName: string): void {
     setTitle(title);
     header.back.hidden = false;
     header.title.focus({ preventScroll: true }); // So that a screen reader announces the new page.
@@ -91,10 +93,10 @@ export function createOverlays({
   }
 
   /** Returns the name of the tab that stays highlighted while a context page is open, if any. */
-  const tabOf = ({ owner }: ContextPage) => (owner && owner in pages ? owner : undefined);
+  const tabOfContextPage = ({ owner }: ContextPage) => (owner && owner in pages ? owner : undefined);
 
-  function contextUrl(page: ContextPage): string {
-    const tab = tabOf(page);
+  function contextPageHash(page: ContextPage): string {
+    const tab = tabOfContextPage(page);
     return tab ? `#${tab}/${page.name}` : `#${page.name}`;
   }
 
@@ -111,13 +113,13 @@ export function createOverlays({
     setInteractive(detail, false);
     setShown(page.element, true);
     updateNavigationLevel();
-    const tab = tabOf(page);
+    const tab = tabOfContextPage(page);
     if (tab) highlightTab(tab);
-    showPageHeader(page.title, contextUrl(page), page.name);
+    showPageHeaderAndUrl(page.title, contextPageHash(page), page.name);
     dispatch('airport-context-page-visibility', { open: true });
   }
 
-  /** Hides the context page. The caller shows another page instead. */
+  /** Hides the context page without showing the page below it. The caller must then show a page. */
   function hideContextPage(): void {
     const closedPage = contextPage;
     if (!closedPage) return;
@@ -137,12 +139,14 @@ export function createOverlays({
     highlightTab();
     if (isFlightDetailOpen) {
       setInteractive(detail, true);
-      showPageHeader(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
+      const { sourceTitle: titleOfPageBelow } = closedPage;
+      showPageHeaderAndUrl(titleOfPageBelow, FLIGHT_DETAIL_HASH, 'flight-detail');
     } else showTabPage();
     dispatch('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
-      const target = closedPage.returnFocus?.();
-      if (target?.isConnected && !target.closest('[inert]')) target.focus({ preventScroll: true });
+      const elementToFocus = closedPage.returnFocus?.();
+      if (elementToFocus?.isConnected && !elementToFocus.closest('[inert]'))
+        elementToFocus.focus({ preventScroll: true });
     });
   }
 
@@ -159,7 +163,7 @@ export function createOverlays({
     detail.scrollTop = 0;
     hidePages();
     updateNavigationLevel();
-    showPageHeader(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_HASH, 'flight-detail');
+    showPageHeaderAndUrl(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_HASH, 'flight-detail');
     dispatch('airport-flight-detail-visibility', { open: true, page: currentPage() });
   }
 
@@ -181,14 +185,14 @@ export function createOverlays({
   function showContextPageAgain(): void {
     if (!contextPage) return;
     setShown(contextPage.element, true);
-    showPageHeader(contextPage.title, contextUrl(contextPage), contextPage.name);
+    showPageHeaderAndUrl(contextPage.title, contextPageHash(contextPage), contextPage.name);
   }
 
-  /** Goes back in the page that covers the tab page. Returns false if there is none. */
+  /** Goes back within the page on top, or closes it. Returns false if only the selected tab's page is open. */
   function goBack(): boolean {
     switch (topPage()) {
       case 'flight detail':
-        if (!handleDetailBack()) closeFlightDetail();
+        if (!goBackInsideDetail()) closeFlightDetail();
         return true;
       case 'context page':
         if (!contextPage!.onBack?.()) closeContextPage();
@@ -211,7 +215,7 @@ export function createOverlays({
       onDetailClose = callback;
     },
     onFlightDetailBack(callback: () => boolean): void {
-      handleDetailBack = callback;
+      goBackInsideDetail = callback;
     },
   };
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { searchTransportPlaces } from '../../transport/planner/place-search';
-import { detectPlaceSearch } from './place-search';
+import { detectPlaceSearchSupport } from './place-search';
 
 test.each([
   [async () => ({ available: true }), true],
@@ -12,7 +12,7 @@ test.each([
   async (available, expected) => {
     const heard = vi.fn();
     document.addEventListener('airport-place-search-availability', heard, { once: true });
-    await detectPlaceSearch({ available });
+    await detectPlaceSearchSupport({ available });
     expect([searchTransportPlaces.available, heard.mock.calls.length]).toEqual([expected, 1]);
   },
 );

@@ -28,7 +28,10 @@ export type PullRefreshOptions = {
   refreshSearch: () => Promise<RefreshOutcome>;
 };
 
-/** Updates the flights when the user pulls down the top of the page or presses the button, and shows the result. */
+/**
+ * Refreshes the flights when the user pulls the page down from its top, or presses the button that is added there.
+ * Briefly shows whether that succeeded.
+ */
 export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefreshOptions): void {
   const { dataset } = document.documentElement;
   const page = document.getElementById('app-flights-page')!;
@@ -56,14 +59,14 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
   let resetTimer: ReturnType<typeof setTimeout> | undefined;
   let previousAnchoring: string | undefined;
 
-  const isEnabled = () =>
+  const isFlightsPageInFront = () =>
     dataset['homePage'] === 'flights' &&
     dataset['flightDetail'] !== 'true' &&
     !dataset['contextPage'] &&
     isPageVisible() &&
     !document.querySelector('dialog[open]');
 
-  function show(icon: string, message: string): void {
+  function showHint(icon: string, message: string): void {
     if (iconElement.dataset['icon'] !== icon) iconElement.innerHTML = ctaIcon(icon);
     iconElement.dataset['icon'] = icon;
     setText(textElement, message);
@@ -90,20 +93,21 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
 
   function onTouchStart({ touches, target }: TouchEvent): void {
     const isAtTop = page.scrollTop <= MAX_TOP_SCROLL_PX;
-    if (isUpdating || !isEnabled() || touches.length !== 1 || !isAtTop || !canStartAt(target)) return;
+    if (isUpdating || !isFlightsPageInFront() || touches.length !== 1 || !isAtTop || !canStartAt(target)) return;
     reset();
     previousAnchoring = page.style.getPropertyValue('overflow-anchor');
     page.style.setProperty('overflow-anchor', 'none'); // otherwise the browser scrolls the page when the strip grows
-    show('down', '下拉以更新航班');
+    showHint('down', '下拉以更新航班');
     const [{ clientX: x, clientY: y, identifier: id }] = touches as unknown as [Touch];
     touchStart = { x, y, id };
   }
 
-  /** Whether a movement is a pull, another gesture, or too short to decide. */
-  function classifyMove(dx: number, dy: number): 'pull' | 'wait' | 'other' {
+  /** `horizontalPx` is a distance without direction, `verticalPx` is positive downwards. */
+  function classifyMove(horizontalPx: number, verticalPx: number): 'pull' | 'undecided' | 'other gesture' {
     if (isDragging) return 'pull';
-    if ((dx > MIN_GESTURE_PX && dx > Math.abs(dy)) || dy < -MAX_UPWARD_PX) return 'other';
-    return dy > 0 && dy >= dx ? 'pull' : 'wait';
+    if ((horizontalPx > MIN_GESTURE_PX && horizontalPx > Math.abs(verticalPx)) || verticalPx < -MAX_UPWARD_PX)
+      return 'other gesture';
+    return verticalPx > 0 && verticalPx >= horizontalPx ? 'pull' : 'undecided';
   }
 
   function onTouchMove(event: TouchEvent): void {
@@ -111,11 +115,11 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
     const { touches, cancelable } = event;
     const touch = touches[0]!;
     const isSameTouch = touches.length === 1 && touch.identifier === touchStart.id;
-    const canPull = isSameTouch && isEnabled() && page.scrollTop <= MAX_TOP_SCROLL_PX;
+    const canPull = isSameTouch && isFlightsPageInFront() && page.scrollTop <= MAX_TOP_SCROLL_PX;
     const dy = touch.clientY - touchStart.y;
-    const gesture = canPull ? classifyMove(Math.abs(touch.clientX - touchStart.x), dy) : 'other';
-    if (gesture === 'wait') return;
-    if (gesture === 'other' || !cancelable) {
+    const gesture = canPull ? classifyMove(Math.abs(touch.clientX - touchStart.x), dy) : 'other gesture';
+    if (gesture === 'undecided') return;
+    if (gesture === 'other gesture' || !cancelable) {
       reset();
       return;
     }
@@ -144,20 +148,20 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
   }
 
   async function refresh(): Promise<void> {
-    if (disposed || isUpdating || !isEnabled()) return;
+    if (disposed || isUpdating || !isFlightsPageInFront()) return;
     reset();
     isUpdating = true;
     button.disabled = true;
     strip.classList.add('is-updating');
     setHeight(REFRESH_DISTANCE_PX);
-    show('refresh', '正在更新航班…');
+    showHint('refresh', '正在更新航班…');
     const isSearching = dataset['flightsView'] !== 'all' && field.value.trim() !== '';
     try {
       const { status } = await (isSearching ? refreshSearch() : refreshBoard());
-      if (!disposed) show(OUTCOMES[status].icon, OUTCOMES[status].text);
+      if (!disposed) showHint(OUTCOMES[status].icon, OUTCOMES[status].text);
     } catch (cause) {
       console.error('The flights could not be refreshed', cause);
-      if (!disposed) show('warning', '更新失敗，請稍後再試');
+      if (!disposed) showHint('warning', '更新失敗，請稍後再試');
     }
     isUpdating = false;
     button.disabled = false;
@@ -168,7 +172,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
   const listeners = new AbortController();
   const { signal } = listeners;
   const resetWhenHidden = () => {
-    if (!isEnabled() && !isUpdating) reset();
+    if (!isFlightsPageInFront() && !isUpdating) reset();
   };
   page.addEventListener('touchstart', onTouchStart, { passive: true, signal });
   page.addEventListener('touchmove', onTouchMove, { passive: false, signal });

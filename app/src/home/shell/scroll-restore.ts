@@ -15,28 +15,28 @@ export function restoreScrollOffsets(pages: Record<string, HTMLElement>, offsets
   const gestureListeners = new AbortController();
   let frame = 0;
 
-  function applyOffsets(): void {
+  function restorePendingOffsets(): void {
     frame = 0;
     for (const [page, offset] of pendingOffsets) {
       page.scrollTop = offset;
       if (Math.abs(page.scrollTop - offset) <= TOLERANCE_PX) pendingOffsets.delete(page);
     }
-    if (!pendingOffsets.size) stop();
+    if (!pendingOffsets.size) stopRestoring();
   }
-  function scheduleApply(): void {
-    if (!frame) frame = requestAnimationFrame(applyOffsets);
+  function scheduleRestore(): void {
+    if (!frame) frame = requestAnimationFrame(restorePendingOffsets);
   }
-  function stop(): void {
+  function stopRestoring(): void {
     observer.disconnect();
     clearTimeout(timer);
     cancelAnimationFrame(frame);
     gestureListeners.abort();
   }
 
-  const observer = new MutationObserver(scheduleApply);
+  const observer = new MutationObserver(scheduleRestore);
   for (const page of Object.values(pages)) observer.observe(page, { childList: true, subtree: true });
-  const timer = setTimeout(stop, TIMEOUT_MS);
+  const timer = setTimeout(stopRestoring, TIMEOUT_MS);
   for (const type of GESTURES)
-    document.addEventListener(type, stop, { capture: true, passive: true, signal: gestureListeners.signal });
-  scheduleApply();
+    document.addEventListener(type, stopRestoring, { capture: true, passive: true, signal: gestureListeners.signal });
+  scheduleRestore();
 }

@@ -1,4 +1,4 @@
-import { installHomeTheme } from './theme';
+import { installHomeEnvironment } from './theme';
 
 const theme = globalThis.airportSceneTheme; // set by the previous script, scene-theme.js
-if (theme) installHomeTheme({ theme, scriptData: document.currentScript?.dataset ?? {} });
+if (theme) installHomeEnvironment({ theme, scriptData: document.currentScript?.dataset ?? {} });

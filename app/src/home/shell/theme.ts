@@ -41,9 +41,12 @@ function phaseNote(phase: MapPhase, isSunRising: boolean): string {
   return isSunRising ? NOTES.morning : NOTES.evening;
 }
 
-export type HomeThemeOptions = {
+export type CreateHomeEnvironmentOptions = {
   theme: SceneTheme;
-  /** The script's data attributes: an airport, whose cached weather is used, and its position. */
+  /**
+   * Data attributes of the `<script>` element that loads the theme: an airport and its position. The theme starts with
+   * the weather that is cached for this airport.
+   */
   scriptData: DOMStringMap;
   document?: Document;
   clock?: () => number;
@@ -58,7 +61,7 @@ export function createHomeEnvironment({
   scriptData,
   document = globalThis.document,
   clock = Date.now,
-}: HomeThemeOptions): HomeEnvironment {
+}: CreateHomeEnvironmentOptions): HomeEnvironment {
   const root = document.documentElement;
   const cached = theme.cachedEnvironment(scriptData['airport'] ?? '');
   const state: HomeEnvironment['state'] = {
@@ -106,7 +109,9 @@ export function createHomeEnvironment({
 }
 
 /** Sets the colours now, every 15 s, and when the page becomes visible. */
-export function installHomeTheme(options: HomeThemeOptions & { events?: EventTarget }): HomeEnvironment {
+export function installHomeEnvironment(
+  options: CreateHomeEnvironmentOptions & { events?: EventTarget },
+): HomeEnvironment {
   const { document = globalThis.document, events = window } = options;
   const environment = createHomeEnvironment(options);
   globalThis.airportHomeEnvironment = environment;
