@@ -72,7 +72,7 @@ export function categoriesFor(purpose: TravelPurpose): TransportCategory[] {
  * Converts a saved or selected value to a direction. "pickup" and "dropoff" become "to", because these users also
  * travel to the airport.
  */
-const toTravelDirection = (value: unknown): TravelDirection => (value === 'from' ? 'from' : 'to');
+export const normalizeTransportMode = (value: unknown): TravelDirection => (value === 'from' ? 'from' : 'to');
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
@@ -102,7 +102,7 @@ const isArrivalAt = (flightItem: FlightItem, icao: string): boolean =>
   flightItem?.flight.kind === 'arrival' && flightItem.flight.airport === icao;
 
 /** Returns "from" if the user has landed and leaves the airport. Returns "to" if they depart or pick up a passenger. */
-function travelDirectionForFlight(flightItem: FlightItem, icao: string): TravelDirection {
+export function transportModeForFlight(flightItem: FlightItem, icao: string): TravelDirection {
   const userRole = savedJourneyOf(flightItem)?.role;
   const isArrivingPassenger = isArrivalAt(flightItem, icao) && userRole !== 'pickup';
   return isArrivingPassenger ? 'from' : 'to';
@@ -134,30 +134,33 @@ export function liveTerminalId(flightItem: FlightItem, icao: string, now = pageN
 /**
  * Returns the text of the button that opens the transport page. It names the direction if the user follows the flight.
  */
-function transportButtonText(flightItem: FlightItem): string {
+export function transportEntryTitle(flightItem: FlightItem): string {
   if (!flightItem || !savedJourneyOf(flightItem)) return '機場交通';
-  return transportModeLabels[travelDirectionForFlight(flightItem, flightItem.flight.airport)];
+  return transportModeLabels[transportModeForFlight(flightItem, flightItem.flight.airport)];
 }
 
-const boardingPointText = (method: TransportGuideItem, terminal: string): string =>
+/** Returns where the user boards at the terminal, or how to find the place. */
+export const transportLocation = (method: TransportGuideItem, terminal: string): string =>
   method.locations?.[terminal] || method.location || '請先確認航廈，再查看乘車位置';
 
-const carParksAt = (method: TransportGuideItem | undefined, terminal: string): TransportPlace[] =>
+/** Returns the car parks of the terminal. If the terminal is empty, returns those of the whole airport. */
+export const transportPlaces = (method: TransportGuideItem | undefined, terminal: string): TransportPlace[] =>
   method?.places?.filter(({ terminals }) => !terminal || terminals.includes(terminal)) ?? [];
 
-const findCarPark = (
+/** Returns a car park. Undefined if it does not belong to the terminal. */
+export const transportPlace = (
   method: TransportGuideItem | undefined,
   terminal: string,
   carParkId: unknown,
-): TransportPlace | undefined => carParksAt(method, terminal).find(({ id }) => id === carParkId);
+): TransportPlace | undefined => transportPlaces(method, terminal).find(({ id }) => id === carParkId);
 
 /**
  * Returns the text with which a map app finds the car park or the boarding point. Empty if the user has not chosen a
  * car park, or if the guide has no text.
  */
-function mapSearchText(method: TransportGuideItem, terminal: string, carParkId = ''): string {
+export function transportMapQuery(method: TransportGuideItem, terminal: string, carParkId = ''): string {
   const hasCarParks = method.places !== undefined;
-  if (hasCarParks) return findCarPark(method, terminal, carParkId)?.query ?? '';
+  if (hasCarParks) return transportPlace(method, terminal, carParkId)?.query ?? '';
   return method.targets?.[terminal] || method.target || '';
 }
 
@@ -170,8 +173,8 @@ export function transportChoiceSummary(choice: TransportChoice | null | undefine
   return [
     findGuideAirport(airport)!.iata,
     findGuideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
-    transportModeLabels[toTravelDirection(mode)],
-    findCarPark(method, terminal, place)?.name ?? method.title,
+    transportModeLabels[normalizeTransportMode(mode)],
+    transportPlace(method, terminal, place)?.name ?? method.title,
   ].join(' · ');
 }
 
@@ -184,19 +187,8 @@ const DRIVING_NOTES: Readonly<Record<TravelPurpose, string>> = {
 const TAXI_TO_AIRPORT_NOTE = '以下是離開機場的乘車處；前往機場或送機的下車處，請另依出發航廈與業者指引。';
 
 /** Returns advice for trips by car or taxi. Empty if there is none. */
-function carOrTaxiNote(purpose: TravelPurpose, category: TransportCategory): string {
+export function transportRoleNote(purpose: TravelPurpose, category: TransportCategory): string {
   if (category === 'drive') return DRIVING_NOTES[purpose];
   const isTaxiToAirport = category === 'taxi' && purpose !== 'from';
   return isTaxiToAirport ? TAXI_TO_AIRPORT_NOTE : '';
 }
-
-export {
-  boardingPointText as transportLocation,
-  carOrTaxiNote as transportRoleNote,
-  carParksAt as transportPlaces,
-  findCarPark as transportPlace,
-  mapSearchText as transportMapQuery,
-  toTravelDirection as normalizeTransportMode,
-  transportButtonText as transportEntryTitle,
-  travelDirectionForFlight as transportModeForFlight,
-};

@@ -1,16 +1,16 @@
 import { escapeHtml } from '../../core/text';
 import { awaitsFlight, type TransportState } from '../page/state';
 import {
-  transportLocation as boardingPointText,
-  transportRoleNote as carOrTaxiNote,
   categoriesFor,
-  transportPlace as findCarPark,
   findGuideAirport,
   isPublicTransportId,
-  transportMapQuery as mapSearchText,
   selectableMethods,
   transportCategoryLabels,
   transportGuideVerifiedAt,
+  transportLocation,
+  transportMapQuery,
+  transportPlace,
+  transportRoleNote,
 } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon, transportSourceLink } from './controls';
 import type { TransportGuideItem } from './guide-types';
@@ -70,14 +70,14 @@ export function transportItemsMarkup(state: TransportState): string {
 function adviceCard({ terminal }: TransportState, method: TransportGuideItem): string {
   const { icon, title, category, points, fee_note } = method;
   return cardMarkup(
-    `${iconTitle(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(boardingPointText(method, terminal))}</dd></dl>` +
+    `${iconTitle(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(transportLocation(method, terminal))}</dd></dl>` +
       points.map((point) => `<p>${escapeHtml(point)}</p>`).join('') +
       (fee_note ? `<div class="app-transport-fee"><h4>費用與公告</h4><p>${escapeHtml(fee_note)}</p></div>` : ''),
   );
 }
 
 function carParkCard({ terminal, place: carParkId }: TransportState, method: TransportGuideItem): string {
-  const carPark = findCarPark(method, terminal, carParkId);
+  const carPark = transportPlace(method, terminal, carParkId);
   return cardMarkup(
     `<h3>${escapeHtml(carPark?.name ?? '選擇停車場')}</h3><p>${escapeHtml(carPark?.location ?? '在上方選擇停車場，再開啟地圖確認位置或規劃路線。')}</p>` +
       noteMarkup(
@@ -87,7 +87,7 @@ function carParkCard({ terminal, place: carParkId }: TransportState, method: Tra
 }
 
 function directionsCard({ terminal, place: carParkId, mode }: TransportState, method: TransportGuideItem): string {
-  const carPark = findCarPark(method, terminal, carParkId);
+  const carPark = transportPlace(method, terminal, carParkId);
   const isLeavingAirport = mode === 'from';
   const advice = isLeavingAirport
     ? '從上述站點、乘車處或停車場出發，輸入您的目的地。'
@@ -115,8 +115,8 @@ export function transportItemMarkup(state: TransportState, method: TransportGuid
   if (isRoadTransport(method)) return roadTransportMarkup(state, method, { destination: state.roadDestination });
   // Of the methods in today's guide, only buses get this far. The note and the car park card are for methods that the
   // guide may contain later.
-  const note = carOrTaxiNote(state.mode, method.category);
-  const hasMapSearch = mapSearchText(method, state.terminal, state.place) !== '';
+  const note = transportRoleNote(state.mode, method.category);
+  const hasMapSearch = transportMapQuery(method, state.terminal, state.place) !== '';
   return [
     adviceCard(state, method),
     note ? `<p class="app-transport-context">${note}</p>` : '',

@@ -5,17 +5,17 @@ import { roundUpToMinutes } from '../../journeys/transit/clock';
 import { jsonAttribute } from '../../journeys/transit/identity';
 import { infoIcon } from '../../journeys/transit/route-cards';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { transportPlaces as carParksAt, findGuideTerminal } from './access-guide';
+import { findGuideTerminal, transportPlaces } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon } from './controls';
 import type { TransportGuideItem, TransportTerminal } from './guide-types';
 import {
   type AirportStop,
   type DrivePurpose,
   drivePurpose,
-  roadPoint as findAirportStop,
   type ParkingAvailability,
   parkingLabel,
   type RoadState,
+  roadPoint,
   usesArrivalsHall,
   usesCarPark,
 } from './road';
@@ -100,7 +100,7 @@ function carParkButtonsMarkup(
   method: TransportGuideItem,
   parking: ParkingAvailability | undefined,
 ): string {
-  const buttons = carParksAt(method, state.terminal).map(({ id, name }) => {
+  const buttons = transportPlaces(method, state.terminal).map(({ id, name }) => {
     const freeSpaces = parkingLabel(parking, id, pageNow(), state.airport);
     const freeSpacesMarkup = freeSpaces
       ? `<span aria-hidden="true">｜</span><span class="app-road-parking-status">${freeSpaces}</span>`
@@ -143,7 +143,7 @@ export function roadTransportMarkup(
   { parking, destination, route }: RoadMarkupOptions = {},
 ): string {
   const terminal = findGuideTerminal(state.airport, state.terminal);
-  const airportStop = findAirportStop(state, method);
+  const airportStop = roadPoint(state, method);
   const choices = [
     headingMarkup(method, terminal),
     method.id === 'drive' ? purposeButtonsMarkup(state) : '',

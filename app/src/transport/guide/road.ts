@@ -2,12 +2,12 @@ import type { GeoPoint } from '../../core/geo-frame';
 import type { RouteInfo } from '../../journeys/transit/route-info';
 import type { TransportState } from '../page/state';
 import {
-  transportLocation as boardingPointText,
-  transportPlace as findCarPark,
   findGuideAirport,
   findGuideTerminal,
   isPickUp,
-  transportMapQuery as mapSearchText,
+  transportLocation,
+  transportMapQuery,
+  transportPlace,
 } from './access-guide';
 import { airportCentres } from './airport-centres';
 import { externalMapURL } from './controls';
@@ -65,8 +65,8 @@ function taxiStand(
 ): AirportStop {
   return {
     title: TAXI_STAND,
-    location: boardingPointText(method, terminal.id),
-    query: mapSearchText(method, terminal.id) || `${airport.name} ${terminal.name} ${TAXI_STAND}`,
+    location: transportLocation(method, terminal.id),
+    query: transportMapQuery(method, terminal.id) || `${airport.name} ${terminal.name} ${TAXI_STAND}`,
   };
 }
 
@@ -83,12 +83,12 @@ function terminalHall(
 }
 
 /** Returns where the car or taxi stops. Null if the user has not yet chosen the terminal or the car park. */
-function findAirportStop(state: RoadState, method: TransportGuideItem): AirportStop | null {
+export function roadPoint(state: RoadState, method: TransportGuideItem): AirportStop | null {
   const airport = findGuideAirport(state.airport);
   const terminal = findGuideTerminal(state.airport, state.terminal);
   if (!airport || !terminal) return null;
   if (usesCarPark(state, method)) {
-    const carPark = findCarPark(method, terminal.id, state.place);
+    const carPark = transportPlace(method, terminal.id, state.place);
     return carPark ? { title: carPark.name, location: carPark.location, query: carPark.query } : null;
   }
   const isLeavingByTaxi = method.id === 'taxi' && state.mode === 'from';
@@ -105,7 +105,7 @@ function driveDestination(
   method: TransportGuideItem,
   typedDestination: string,
 ): { name: string; query: string } | null {
-  const airportStop = findAirportStop(state, method);
+  const airportStop = roadPoint(state, method);
   if (!airportStop) return null;
   if (state.mode === 'to') return { name: airportStop.title, query: airportStop.query };
   const typedPlace = typedDestination.trim();
@@ -171,5 +171,3 @@ export const roadInfo = (method: TransportGuideItem, state: RoadState): RouteInf
   ].filter(Boolean),
   sources: [method.source, ...(method.extra_sources ?? [])],
 });
-
-export { findAirportStop as roadPoint };

@@ -1,7 +1,7 @@
 import { MapPackages } from '../../runtime/packages/map-packages';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { findGuideMethod, transportMapQuery as mapSearchText } from '../guide/access-guide';
+import { findGuideMethod, transportMapQuery } from '../guide/access-guide';
 import { externalMapURL } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
 import { roadInfo, roadNavigationURL } from '../guide/road';
@@ -109,11 +109,11 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       focusFirstHeading();
     },
     place({ state, method }) {
-      const query = mapSearchText(method, state.terminal, state.place);
+      const query = transportMapQuery(method, state.terminal, state.place);
       if (query) openExternalLink(externalMapURL('search', { query }));
     },
     route({ state, method }) {
-      const placeAtAirport = mapSearchText(method, state.terminal, state.place);
+      const placeAtAirport = transportMapQuery(method, state.terminal, state.place);
       if (!placeAtAirport) return;
       const travelmode = method.travel_mode ?? 'transit';
       if (state.mode === 'to') {

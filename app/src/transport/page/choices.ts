@@ -2,7 +2,7 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import {
   findGuideAirport,
   findGuideTerminal,
-  normalizeTransportMode as toTravelDirection,
+  normalizeTransportMode,
   transportAirportsForFlight,
 } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
@@ -78,7 +78,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     const { selects } = elements;
     const { value } = target as HTMLSelectElement;
     if (target === selects.airport) changeAirport(value);
-    else if (target === selects.mode) applyAndSave({ mode: toTravelDirection(value), modeManual: true });
+    else if (target === selects.mode) applyAndSave({ mode: normalizeTransportMode(value), modeManual: true });
     else if (target === selects.place) applyAndSave({ place: value });
     else if (target === selects.terminal) {
       const terminal = findGuideTerminal(session.state?.airport, value)?.id ?? '';

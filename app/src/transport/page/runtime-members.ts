@@ -4,12 +4,7 @@ import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/jour
 import type { TravelDirection } from '../../journeys/transit/responses';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
 import { readUserChange } from '../guidance/common';
-import {
-  findGuideAirport,
-  liveTerminalId,
-  savedJourneyOf,
-  transportModeForFlight as travelDirectionForFlight,
-} from '../guide/access-guide';
+import { findGuideAirport, liveTerminalId, savedJourneyOf, transportModeForFlight } from '../guide/access-guide';
 import { takeOverTransportClick } from './entry-button';
 import type { PageContext } from './session';
 import {
@@ -43,7 +38,7 @@ const terminalAfterUpdate = ({ manualTerminal, terminal, airport }: TransportSta
   manualTerminal ? terminal : liveTerminalId(item, airport) || terminal;
 
 const directionAfterUpdate = ({ modeManual, mode, airport }: TransportState, item: JourneyFlightItem) =>
-  modeManual ? mode : travelDirectionForFlight(item, airport);
+  modeManual ? mode : transportModeForFlight(item, airport);
 
 /** Returns a text with all data of the flight that the page shows. The page is redrawn when the text changes. */
 function signatureOf(item: JourneyFlightItem, terminal: string, direction: TravelDirection): string {

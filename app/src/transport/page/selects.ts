@@ -1,12 +1,12 @@
 import { setText } from '../../runtime/page/page-utilities';
 import {
-  transportPlaces as carParksAt,
   findGuideAirport,
   findGuideTerminal,
   liveTerminalId,
   TERMINAL_UNKNOWN,
   transportAirports,
   transportModeLabels,
+  transportPlaces,
 } from '../guide/access-guide';
 import { isRoadTransport } from '../guide/road';
 import { fillSelect, optionsMarkup, type PageElements, setHidden } from './elements';
@@ -71,7 +71,7 @@ function drawCarParkSelect({ selects, carParkLabel }: PageElements, state: Trans
   const method = chosenMethod(state);
   const hasCarParks = method?.places !== undefined;
   const noCarPark: SelectOption = ['', '請選擇停車場'];
-  const options = [noCarPark, ...toOptions(carParksAt(method, state.terminal))];
+  const options = [noCarPark, ...toOptions(transportPlaces(method, state.terminal))];
   fillSelect(selects.place, optionsMarkup(options), state.place, !hasCarParks);
   setHidden(carParkLabel, isRoadTransport(method) || !hasCarParks);
 }

@@ -2,15 +2,15 @@ import { isFiniteNumber } from '../../core/readers';
 import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
 import type { TravelDirection } from '../../journeys/transit/responses';
 import {
-  transportPlace as findCarPark,
   findGuideAirport,
   findGuideMethod,
   findGuideTerminal,
   liveTerminalId,
+  normalizeTransportMode,
   savedJourneyOf,
-  normalizeTransportMode as toTravelDirection,
   transportAirportsForFlight,
-  transportModeForFlight as travelDirectionForFlight,
+  transportModeForFlight,
+  transportPlace,
 } from '../guide/access-guide';
 import { MAX_DESTINATION_LENGTH } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
@@ -120,7 +120,7 @@ export const createChoices = (flightItem: JourneyFlightItem | null, airport: str
   airport,
   terminal: liveTerminalId(flightItem, airport),
   manualTerminal: false,
-  mode: travelDirectionForFlight(flightItem, airport),
+  mode: transportModeForFlight(flightItem, airport),
   modeManual: false,
   entry: null, // no means of transport
   place: '', // no car park
@@ -166,7 +166,7 @@ function isChoiceStillOffered(choice: TransportChoice): boolean {
   const method = chosenMethod(choice);
   if (!method || !SAVED_MODES.includes(mode)) return false;
   const isTerminalGone = terminal && !findGuideTerminal(airport, terminal);
-  const isCarParkGone = carParkId && method.places && !findCarPark(method, terminal, carParkId);
+  const isCarParkGone = carParkId && method.places && !transportPlace(method, terminal, carParkId);
   return !isTerminalGone && !isCarParkGone;
 }
 
@@ -196,7 +196,7 @@ function savedChoicesOf(
     ...terminalFromChoice(choice, flightItem),
     place,
     drivePurpose: place ? 'parking' : 'hall',
-    mode: toTravelDirection(mode),
+    mode: normalizeTransportMode(mode),
     modeManual: true,
   };
 }
@@ -230,12 +230,12 @@ function restoreDirection(
   defaults: TripChoices,
 ): Pick<TripChoices, 'mode' | 'modeManual'> {
   if (!SAVED_MODES.includes(mode)) return { mode: defaults.mode, modeManual: false };
-  return { mode: toTravelDirection(mode), modeManual: modeManual === true };
+  return { mode: normalizeTransportMode(mode), modeManual: modeManual === true };
 }
 
 function restoreMethod(options: OpeningOptions, airport: string, terminal: string) {
   const method = findGuideMethod(airport, options.entry);
-  const carPark = findCarPark(method, terminal, options.place);
+  const carPark = transportPlace(method, terminal, options.place);
   const { drivePurpose: savedPurpose, roadDestination: savedDestination } = options;
   const isPurposeValid = savedPurpose === 'hall' || savedPurpose === 'parking';
   const defaultPurpose = carPark ? 'parking' : 'hall';

@@ -3,18 +3,18 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { metroGuidanceAirports } from '../../journeys/transit/stations';
 import { morphHTML } from '../../runtime/page/morph-html';
 import {
-  transportPlace as findCarPark,
   findGuideAirport,
   findGuideTerminal,
   isPublicTransportId,
   selectableMethods,
   transportAirports,
   transportAirportsForFlight,
+  transportPlace,
 } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID } from '../guide/controls';
 import { journeyDestinations } from '../guide/guide-texts';
 import type { TransportGuideItem } from '../guide/guide-types';
-import { transportItemMarkup as itemDetailsMarkup, transportItemsMarkup as itemListMarkup } from '../guide/item-markup';
+import { transportItemMarkup, transportItemsMarkup } from '../guide/item-markup';
 import { isRoadTransportId } from '../guide/road';
 import type { RailPlannerContext } from '../planner/planner-types';
 import { canPlanMixedTrip } from '../planner/trip';
@@ -87,7 +87,7 @@ function completeChoices(state: TransportState): void {
   const hasOneTerminal = airport.terminals.length === 1;
   if (!state.terminal && hasOneTerminal) state.terminal = airport.terminals[0]!.id;
   const method = chosenMethod(state);
-  const hasInvalidCarPark = method?.places && !findCarPark(method, state.terminal, state.place);
+  const hasInvalidCarPark = method?.places && !transportPlace(method, state.terminal, state.place);
   if (hasInvalidCarPark) state.place = '';
 }
 
@@ -168,7 +168,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   function publicTransportMarkup(state: TransportState): string {
     const method = findPublicTransport(state.airport);
-    const details = method && !session.routesShown ? itemDetailsMarkup(state, method) : '';
+    const details = method && !session.routesShown ? transportItemMarkup(state, method) : '';
     return details + BUS_CARD_PLACEHOLDER;
   }
 
@@ -176,7 +176,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     if (session.guidanceShown) return parts.guidance.render();
     if (isPublicTransportId(state.entry)) return publicTransportMarkup(state);
     const method = chosenMethod(state);
-    return method ? itemDetailsMarkup(state, method) : itemListMarkup(state);
+    return method ? transportItemMarkup(state, method) : transportItemsMarkup(state);
   }
 
   function drawBody(state: TransportState): void {
