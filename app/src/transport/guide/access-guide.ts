@@ -49,13 +49,14 @@ export const isPublicTransportId = (methodId: unknown): boolean => methodId === 
  */
 export function selectableMethods(icao: string): readonly TransportGuideItem[] {
   const methods = findGuideAirport(icao)?.items ?? [];
-  const hasMetro = methods.some(({ id }) => id === 'rail');
-  return hasMetro ? methods.filter(({ id }) => id !== 'bus') : methods;
+  const isBusOfferedWithMetro = methods.some(({ id }) => id === 'rail');
+  return isBusOfferedWithMetro ? methods.filter(({ id }) => id !== 'bus') : methods;
 }
 
 /**
- * Why the user travels: "to" or "from" the airport as a passenger, or to pick up or drop off another one. The transport
- * page only sets "to" and "from". The other two can only come from a choice that was saved with a flight.
+ * Why the user travels: "to" the airport for a departure, "from" it after a landing, or to pick up or drop off a
+ * passenger. The transport page only sets "to" and "from". The other two can only come from a choice that was saved
+ * with a flight.
  */
 type TravelPurpose = TransportChoice['mode'];
 
@@ -77,8 +78,8 @@ export const normalizeTransportMode = (value: unknown): TravelDirection => (valu
 type FlightItem = JourneyFlightItem | null | undefined;
 
 /**
- * Returns the airports between which the user can choose for a flight: the one in whose schedule the flight is and, if
- * the guide contains it, the one at the other end.
+ * Returns the airports to or from which the user can travel for a flight: the airport whose schedule lists the flight
+ * and, if the transport guide covers it, the flight's other airport.
  */
 export function transportAirportsForFlight(flightItem: FlightItem): string[] {
   const flight = flightItem?.flight;
@@ -107,6 +108,8 @@ export function transportModeForFlight(flightItem: FlightItem, icao: string): Tr
   const isArrivingPassenger = isArrivalAt(flightItem, icao) && userRole !== 'pickup';
   return isArrivingPassenger ? 'from' : 'to';
 }
+
+export const isLeavingAirport = ({ mode: direction }: Pick<TripChoices, 'mode'>): boolean => direction === 'from';
 
 /** Whether the user travels to the airport to pick up a passenger. */
 export const isPickUp = ({ mode: direction, item, airport }: Pick<TripChoices, 'mode' | 'item' | 'airport'>): boolean =>
@@ -167,14 +170,14 @@ export function transportMapQuery(method: TransportGuideItem, terminal: string, 
 /** Returns a short text about the transport choice that is saved with a trip. */
 export function transportChoiceSummary(choice: TransportChoice | null | undefined): string {
   if (!choice) return '尚未安排';
-  const { airport, entry, terminal, place, mode } = choice;
-  const method = findGuideMethod(airport, entry);
+  const { airport, entry: methodId, terminal, place: carParkId, mode: purpose } = choice;
+  const method = findGuideMethod(airport, methodId);
   if (!method) return '安排資料已變更，請重新選擇';
   return [
     findGuideAirport(airport)!.iata,
     findGuideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
-    transportModeLabels[normalizeTransportMode(mode)],
-    transportPlace(method, terminal, place)?.name ?? method.title,
+    transportModeLabels[normalizeTransportMode(purpose)],
+    transportPlace(method, terminal, carParkId)?.name ?? method.title,
   ].join(' · ');
 }
 

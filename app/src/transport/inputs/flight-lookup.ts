@@ -93,20 +93,22 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
     return validateFlightLookup(await response.json(), airport, { code, date });
   }
 
-  async function lookUpAt(airport: string): Promise<AirportLookup> {
-    const request = new AbortController();
+  async function lookUpFlightAt(airport: string): Promise<AirportLookup> {
+    const requestController = new AbortController();
     try {
-      const payload = await withNativeTimeout(() => requestFlights(airport, request.signal), signal, { timeoutMs });
+      const payload = await withNativeTimeout(() => requestFlights(airport, requestController.signal), signal, {
+        timeoutMs,
+      });
       return { airport, payload };
     } catch (error) {
-      request.abort(); // after a timeout or a cancelled search, the request would otherwise continue
+      requestController.abort(); // after a timeout or a cancelled search, the request would otherwise continue
       return { airport, error: failureKind(error) };
     }
   }
 
   return Promise.all(
     airports.map(async (airport) => {
-      const result = await lookUpAt(airport);
+      const result = await lookUpFlightAt(airport);
       if (!signal.aborted) onResult?.(result);
       return result;
     }),
