@@ -53,7 +53,7 @@ export async function bindTransport(
     end() {},
   };
 
-  /** Clicks the button again, so that the loaded page handles the click. */
+  /** Clicks the button again, so that the loaded page handles the click. If the button is gone, opens the page. */
   function repeatClickAfterLoading(button: HTMLButtonElement): void {
     const noFlight = null;
     if (button.isConnected) button.click();

@@ -33,12 +33,12 @@ function calendarDays(dayInMonth: string): { date: string; isOutsideMonth: boole
   });
 }
 
-function monthMarkup(focusedDate: string, chosenDate: string): string {
+function monthMarkup(currentDay: string, chosenDate: string): string {
   const today = taipeiToday();
-  const [year, month] = focusedDate.split('-').map(Number);
-  const days = calendarDays(focusedDate).map(
+  const [year, month] = currentDay.split('-').map(Number);
+  const days = calendarDays(currentDay).map(
     ({ date, isOutsideMonth }) =>
-      `<button type="button" data-calendar-date="${date}"${isOutsideMonth ? ' class="is-outside"' : ''} aria-label="${date}" aria-pressed="${date === chosenDate}"${date === today ? ' aria-current="date"' : ''} tabindex="${date === focusedDate ? 0 : -1}">${Number(date.slice(8))}</button>`,
+      `<button type="button" data-calendar-date="${date}"${isOutsideMonth ? ' class="is-outside"' : ''} aria-label="${date}" aria-pressed="${date === chosenDate}"${date === today ? ' aria-current="date"' : ''} tabindex="${date === currentDay ? 0 : -1}">${Number(date.slice(8))}</button>`,
   );
   return `<div class="app-calendar-month"><button type="button" class="small-icon" data-calendar-action="previous" aria-label="上個月">${ctaIcon('left')}</button><strong aria-live="polite">${year} 年 ${month} 月</strong><button type="button" class="small-icon" data-calendar-action="next" aria-label="下個月">${ctaIcon('right')}</button></div>
 <div class="app-calendar-week" aria-hidden="true">${[...'日一二三四五六'].map((name) => `<span>${name}</span>`).join('')}</div>

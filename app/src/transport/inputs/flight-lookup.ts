@@ -57,8 +57,8 @@ function validateFlightLookup(payload: unknown, airport: string, query: FlightQu
   const flights = flightRows.map(asRecord);
   if (!flights.every((flight) => isRequestedFlight(flight, airport, query))) throw new Error('航班查詢結果不符');
   // The times of display-only timetables are not confirmed, but the app would treat them as if they were.
-  const hasUnconfirmedTimes = isForDisplayOnly === true && flights.some(hasFlightTime);
-  if (hasUnconfirmedTimes) throw new Error('顯示班表含未確認事件時間');
+  const mustOmitTimes = isForDisplayOnly === true;
+  if (mustOmitTimes && flights.some(hasFlightTime)) throw new Error('顯示班表含未確認事件時間');
   return response as FlightLookupResult;
 }
 

@@ -21,11 +21,11 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
   const { showError, clearMessages } = elements;
 
   /**
-   * Opens a link or a page with `open`, and shows `errorText` if this fails. `open` can call `isPageStillOpen` to check
-   * that the user has not closed the transport page since the click.
+   * Calls `openTarget`, which opens a link or a page, and shows `errorText` if this fails. `openTarget` can call
+   * `isPageStillOpen` to check that the user has not closed the transport page since the click.
    */
   async function openOrShowError(
-    open: (isPageStillOpen: () => boolean) => Promise<unknown>,
+    openTarget: (isPageStillOpen: () => boolean) => Promise<unknown>,
     errorText: string,
   ): Promise<void> {
     if (session.isLinkOpening) return;
@@ -34,7 +34,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     session.isLinkOpening = true;
     clearMessages();
     try {
-      await open(isPageStillOpen);
+      await openTarget(isPageStillOpen);
     } catch (cause) {
       console.warn(errorText, cause);
       if (isPageStillOpen()) showError(errorText);

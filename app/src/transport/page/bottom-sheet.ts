@@ -16,7 +16,7 @@ const UNMEASURED_OFFSETS: Record<SheetSnap, string> = {
 
 const MAX_TAP_PX = 5; // a shorter movement counts as a tap
 const MIN_DRAG_PX = 8;
-/** Content counts as wider than its element only if the difference is larger, because browsers round widths. */
+/** Content counts as wider than its element only if the difference exceeds this, because browsers round widths. */
 const MAX_ROUNDING_ERROR_PX = 2;
 const MIN_VERTICAL_RATIO = 1.2; // of vertical to horizontal movement, so that swipes to the side are ignored
 const FLING = { maxPauseMs: 120, maxPxPerMs: 2, projectionMs: 180 };

@@ -110,9 +110,9 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   });
   const card = createStationCard(state, originPicker, options.terminalSelect);
   const view = createPlannerView(card, onClick);
-  const mixedTripPlanner = createMixedTripPlanner();
+  const mixedTripPlanner = createMixedTripPlannerIfPossible();
 
-  function createMixedTripPlanner(): MixedTripPlanner | undefined {
+  function createMixedTripPlannerIfPossible(): MixedTripPlanner | undefined {
     const { journeyProvider } = options;
     if (!journeyProvider) return undefined;
     return options.createMixedTripPlanner?.({
