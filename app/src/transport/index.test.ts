@@ -15,7 +15,7 @@ function start(loadPage: () => Promise<void>) {
   const bound = bindTransport({} as PageContext['navigation'], {
     loadPage: async () => {
       await loadPage();
-      return { bindCompleteTransportPage: () => Object.assign(currentRuntime()!, { openTransport: open }) };
+      return { bindTransportPageWithAllParts: () => Object.assign(currentRuntime()!, { openTransport: open }) };
     },
   });
   return { open, bound };

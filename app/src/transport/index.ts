@@ -1,33 +1,34 @@
 import { createNotice } from '../journeys/notice';
 import { currentRuntime } from '../runtime/runtime-object';
 import { hasSavedGuidance } from './guidance/session-record';
-import { takeOverTransportClick } from './page/entry-button';
+import { interceptTransportClick } from './page/entry-button';
 import type { PageContext } from './page/session';
 
 export type TransportOptions = {
   streetMapTiles?: string | undefined;
-  loadPage?: () => Promise<Pick<typeof import('./page/whole-page'), 'bindCompleteTransportPage'>>;
+  loadPage?: () => Promise<Pick<typeof import('./page/whole-page'), 'bindTransportPageWithAllParts'>>;
 };
 
 /**
  * Registers small placeholder functions for the transport page, whose code is large. The first call to one of them
- * loads the page and passes the call on to it. If a guidance was saved, the page is loaded at once.
+ * loads the page and passes the call on to it. If the user was being guided along a trip when the app was last closed
+ * or reloaded, the page is loaded at once.
  */
 export async function bindTransport(
   navigation: PageContext['navigation'],
   { streetMapTiles, loadPage = () => import('./page/whole-page') }: TransportOptions = {},
 ): Promise<void> {
   const runtime = currentRuntime()!;
-  const listeners = new AbortController();
-  const { signal } = listeners;
+  const placeholderListeners = new AbortController();
+  const { signal } = placeholderListeners;
   let pagePromise: Promise<void> | null = null;
   let waitingButton: HTMLButtonElement | null = null; // was clicked before the page was loaded
 
   async function loadAndBindPage(): Promise<void> {
-    const { bindCompleteTransportPage } = await loadPage();
+    const { bindTransportPageWithAllParts } = await loadPage();
     signal.throwIfAborted();
-    bindCompleteTransportPage(navigation, { streetMapTiles });
-    listeners.abort();
+    bindTransportPageWithAllParts(navigation, { streetMapTiles });
+    placeholderListeners.abort();
   }
 
   async function loadPageAndRun(action?: () => void): Promise<void> {
@@ -52,8 +53,8 @@ export async function bindTransport(
     end() {},
   };
 
-  /** Clicks the button again, so that the loaded page handles the click. */
-  function repeatClick(button: HTMLButtonElement): void {
+  /** Clicks the button again, so that the loaded page handles the click. If the button is gone, opens the page. */
+  function repeatClickAfterLoading(button: HTMLButtonElement): void {
     const noFlight = null;
     if (button.isConnected) button.click();
     else runtime.openTransport!(noFlight);
@@ -64,11 +65,11 @@ export async function bindTransport(
    * another page during that time, the click is forgotten.
    */
   function onTransportButtonClick(event: MouseEvent): void {
-    const button = takeOverTransportClick(event);
+    const button = interceptTransportClick(event);
     if (!button || waitingButton) return;
     waitingButton = button;
     void loadPageAndRun(() => {
-      if (waitingButton === button) repeatClick(button);
+      if (waitingButton === button) repeatClickAfterLoading(button);
     }).finally(forgetClick);
   }
 
@@ -78,7 +79,7 @@ export async function bindTransport(
 
   document.addEventListener('airport-home-page-change', forgetClick, { signal });
   document.addEventListener('click', onTransportButtonClick, { signal, capture: true });
-  window.addEventListener('pagehide', () => listeners.abort(), { signal });
+  window.addEventListener('pagehide', () => placeholderListeners.abort(), { signal });
 
   if (hasSavedGuidance()) await loadPageAndRun();
 }

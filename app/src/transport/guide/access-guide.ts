@@ -49,13 +49,14 @@ export const isPublicTransportId = (methodId: unknown): boolean => methodId === 
  */
 export function selectableMethods(icao: string): readonly TransportGuideItem[] {
   const methods = findGuideAirport(icao)?.items ?? [];
-  const hasMetro = methods.some(({ id }) => id === 'rail');
-  return hasMetro ? methods.filter(({ id }) => id !== 'bus') : methods;
+  const isBusOfferedWithMetro = methods.some(({ id }) => id === 'rail');
+  return isBusOfferedWithMetro ? methods.filter(({ id }) => id !== 'bus') : methods;
 }
 
 /**
- * Why the user travels: "to" or "from" the airport as a passenger, or to pick up or drop off another one. The transport
- * page only sets "to" and "from". The other two can only come from a choice that was saved with a flight.
+ * Why the user travels: "to" the airport for a departure, "from" it after a landing, or to pick up or drop off a
+ * passenger. The transport page only sets "to" and "from". The other two can only come from a choice that was saved
+ * with a flight.
  */
 type TravelPurpose = TransportChoice['mode'];
 
@@ -72,13 +73,13 @@ export function categoriesFor(purpose: TravelPurpose): TransportCategory[] {
  * Converts a saved or selected value to a direction. "pickup" and "dropoff" become "to", because these users also
  * travel to the airport.
  */
-const toTravelDirection = (value: unknown): TravelDirection => (value === 'from' ? 'from' : 'to');
+export const normalizeTransportMode = (value: unknown): TravelDirection => (value === 'from' ? 'from' : 'to');
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
 /**
- * Returns the airports between which the user can choose for a flight: the one in whose schedule the flight is and, if
- * the guide contains it, the one at the other end.
+ * Returns the airports to or from which the user can travel for a flight: the airport whose schedule lists the flight
+ * and, if the transport guide covers it, the flight's other airport.
  */
 export function transportAirportsForFlight(flightItem: FlightItem): string[] {
   const flight = flightItem?.flight;
@@ -102,11 +103,13 @@ const isArrivalAt = (flightItem: FlightItem, icao: string): boolean =>
   flightItem?.flight.kind === 'arrival' && flightItem.flight.airport === icao;
 
 /** Returns "from" if the user has landed and leaves the airport. Returns "to" if they depart or pick up a passenger. */
-function travelDirectionForFlight(flightItem: FlightItem, icao: string): TravelDirection {
+export function transportModeForFlight(flightItem: FlightItem, icao: string): TravelDirection {
   const userRole = savedJourneyOf(flightItem)?.role;
   const isArrivingPassenger = isArrivalAt(flightItem, icao) && userRole !== 'pickup';
   return isArrivingPassenger ? 'from' : 'to';
 }
+
+export const isLeavingAirport = ({ mode: direction }: Pick<TripChoices, 'mode'>): boolean => direction === 'from';
 
 /** Whether the user travels to the airport to pick up a passenger. */
 export const isPickUp = ({ mode: direction, item, airport }: Pick<TripChoices, 'mode' | 'item' | 'airport'>): boolean =>
@@ -134,44 +137,47 @@ export function liveTerminalId(flightItem: FlightItem, icao: string, now = pageN
 /**
  * Returns the text of the button that opens the transport page. It names the direction if the user follows the flight.
  */
-function transportButtonText(flightItem: FlightItem): string {
+export function transportEntryTitle(flightItem: FlightItem): string {
   if (!flightItem || !savedJourneyOf(flightItem)) return '機場交通';
-  return transportModeLabels[travelDirectionForFlight(flightItem, flightItem.flight.airport)];
+  return transportModeLabels[transportModeForFlight(flightItem, flightItem.flight.airport)];
 }
 
-const boardingPointText = (method: TransportGuideItem, terminal: string): string =>
+/** Returns where the user boards at the terminal, or how to find the place. */
+export const transportLocation = (method: TransportGuideItem, terminal: string): string =>
   method.locations?.[terminal] || method.location || '請先確認航廈，再查看乘車位置';
 
-const carParksAt = (method: TransportGuideItem | undefined, terminal: string): TransportPlace[] =>
+/** Returns the car parks of the terminal. If the terminal is empty, returns those of the whole airport. */
+export const transportPlaces = (method: TransportGuideItem | undefined, terminal: string): TransportPlace[] =>
   method?.places?.filter(({ terminals }) => !terminal || terminals.includes(terminal)) ?? [];
 
-const findCarPark = (
+/** Returns a car park. Undefined if it does not belong to the terminal. */
+export const transportPlace = (
   method: TransportGuideItem | undefined,
   terminal: string,
   carParkId: unknown,
-): TransportPlace | undefined => carParksAt(method, terminal).find(({ id }) => id === carParkId);
+): TransportPlace | undefined => transportPlaces(method, terminal).find(({ id }) => id === carParkId);
 
 /**
  * Returns the text with which a map app finds the car park or the boarding point. Empty if the user has not chosen a
  * car park, or if the guide has no text.
  */
-function mapSearchText(method: TransportGuideItem, terminal: string, carParkId = ''): string {
+export function transportMapQuery(method: TransportGuideItem, terminal: string, carParkId = ''): string {
   const hasCarParks = method.places !== undefined;
-  if (hasCarParks) return findCarPark(method, terminal, carParkId)?.query ?? '';
+  if (hasCarParks) return transportPlace(method, terminal, carParkId)?.query ?? '';
   return method.targets?.[terminal] || method.target || '';
 }
 
 /** Returns a short text about the transport choice that is saved with a trip. */
 export function transportChoiceSummary(choice: TransportChoice | null | undefined): string {
   if (!choice) return '尚未安排';
-  const { airport, entry, terminal, place, mode } = choice;
-  const method = findGuideMethod(airport, entry);
+  const { airport, entry: methodId, terminal, place: carParkId, mode: purpose } = choice;
+  const method = findGuideMethod(airport, methodId);
   if (!method) return '安排資料已變更，請重新選擇';
   return [
     findGuideAirport(airport)!.iata,
     findGuideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
-    transportModeLabels[toTravelDirection(mode)],
-    findCarPark(method, terminal, place)?.name ?? method.title,
+    transportModeLabels[normalizeTransportMode(purpose)],
+    transportPlace(method, terminal, carParkId)?.name ?? method.title,
   ].join(' · ');
 }
 
@@ -184,19 +190,8 @@ const DRIVING_NOTES: Readonly<Record<TravelPurpose, string>> = {
 const TAXI_TO_AIRPORT_NOTE = '以下是離開機場的乘車處；前往機場或送機的下車處，請另依出發航廈與業者指引。';
 
 /** Returns advice for trips by car or taxi. Empty if there is none. */
-function carOrTaxiNote(purpose: TravelPurpose, category: TransportCategory): string {
+export function transportRoleNote(purpose: TravelPurpose, category: TransportCategory): string {
   if (category === 'drive') return DRIVING_NOTES[purpose];
   const isTaxiToAirport = category === 'taxi' && purpose !== 'from';
   return isTaxiToAirport ? TAXI_TO_AIRPORT_NOTE : '';
 }
-
-export {
-  boardingPointText as transportLocation,
-  carOrTaxiNote as transportRoleNote,
-  carParksAt as transportPlaces,
-  findCarPark as transportPlace,
-  mapSearchText as transportMapQuery,
-  toTravelDirection as normalizeTransportMode,
-  transportButtonText as transportEntryTitle,
-  travelDirectionForFlight as transportModeForFlight,
-};

@@ -333,7 +333,7 @@ const taichung: TransportGuideAirport = {
 };
 
 export const airportTransportGuide: AirportTransportGuide = {
-  verified_at: '2026-12-26', // the day on which the texts were last compared with the data
+  verified_at: '2026-12-26', // the day on which the texts were last checked against the open data
   airports: { RCTP: taoyuan, RCSS: songshan, RCKH: kaohsiung, RCMQ: taichung },
 };
 

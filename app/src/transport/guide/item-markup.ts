@@ -1,21 +1,22 @@
 import { escapeHtml } from '../../core/text';
-import { awaitsFlight, type TransportState } from '../page/state';
+import { mustChooseFlight, type TransportState } from '../page/state';
 import {
-  transportLocation as boardingPointText,
-  transportRoleNote as carOrTaxiNote,
   categoriesFor,
-  transportPlace as findCarPark,
   findGuideAirport,
+  isLeavingAirport,
   isPublicTransportId,
-  transportMapQuery as mapSearchText,
   selectableMethods,
   transportCategoryLabels,
   transportGuideVerifiedAt,
+  transportLocation,
+  transportMapQuery,
+  transportPlace,
+  transportRoleNote,
 } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon, transportSourceLink } from './controls';
 import type { TransportGuideItem } from './guide-types';
 import { isRoadTransport } from './road';
-import { iconTitle, roadTransportMarkup } from './road-markup';
+import { roadTransportMarkup, titleWithIconMarkup } from './road-markup';
 import './guide.css';
 
 const noteMarkup = (text: string): string => `<p class="app-setting-note">${text}</p>`;
@@ -40,8 +41,8 @@ export function shortMethodTitle({ id, title }: TransportGuideItem): string {
   return id === 'taxi' ? '計程車' : title;
 }
 
-/** Returns a general list of the means of transport, which is shown before the airport is known. */
-function generalListMarkup(): string {
+/** Returns the list of the means of transport that is shown before the user has chosen a flight. */
+function methodsWithoutAirportMarkup(): string {
   const publicTransportId = 'bus'; // also stands for the metro
   const buttons = [
     methodButtonMarkup(publicTransportId, 'train', '大眾運輸'),
@@ -53,7 +54,7 @@ function generalListMarkup(): string {
 
 /** Returns the list of all means of transport at the chosen airport. */
 export function transportItemsMarkup(state: TransportState): string {
-  if (awaitsFlight(state)) return generalListMarkup();
+  if (mustChooseFlight(state)) return methodsWithoutAirportMarkup();
   if (!findGuideAirport(state.airport))
     return `<div class="app-transport-empty"><h3>規劃機場交通</h3>${noteMarkup('選擇上方的機場、航廈與交通情境，即可查看對應的交通方式、接送與停車指南。')}</div>`;
   const groups = categoriesFor(state.mode).map((category) =>
@@ -70,14 +71,14 @@ export function transportItemsMarkup(state: TransportState): string {
 function adviceCard({ terminal }: TransportState, method: TransportGuideItem): string {
   const { icon, title, category, points, fee_note } = method;
   return cardMarkup(
-    `${iconTitle(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(boardingPointText(method, terminal))}</dd></dl>` +
+    `${titleWithIconMarkup(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(transportLocation(method, terminal))}</dd></dl>` +
       points.map((point) => `<p>${escapeHtml(point)}</p>`).join('') +
       (fee_note ? `<div class="app-transport-fee"><h4>費用與公告</h4><p>${escapeHtml(fee_note)}</p></div>` : ''),
   );
 }
 
 function carParkCard({ terminal, place: carParkId }: TransportState, method: TransportGuideItem): string {
-  const carPark = findCarPark(method, terminal, carParkId);
+  const carPark = transportPlace(method, terminal, carParkId);
   return cardMarkup(
     `<h3>${escapeHtml(carPark?.name ?? '選擇停車場')}</h3><p>${escapeHtml(carPark?.location ?? '在上方選擇停車場，再開啟地圖確認位置或規劃路線。')}</p>` +
       noteMarkup(
@@ -86,15 +87,14 @@ function carParkCard({ terminal, place: carParkId }: TransportState, method: Tra
   );
 }
 
-function directionsCard({ terminal, place: carParkId, mode }: TransportState, method: TransportGuideItem): string {
-  const carPark = findCarPark(method, terminal, carParkId);
-  const isLeavingAirport = mode === 'from';
-  const advice = isLeavingAirport
+function directionsCard(state: TransportState, method: TransportGuideItem): string {
+  const carPark = transportPlace(method, state.terminal, state.place);
+  const advice = isLeavingAirport(state)
     ? '從上述站點、乘車處或停車場出發，輸入您的目的地。'
     : '在外部地圖確認前往所選設施的路線。';
   return cardMarkup(
     `<h3>規劃路線</h3><p>${carPark ? `${escapeHtml(carPark.name)} · ` : ''}${advice}</p>` +
-      (isLeavingAirport ? destinationFieldMarkup('輸入地址、車站或地點') : '') +
+      (isLeavingAirport(state) ? destinationFieldMarkup('輸入地址、車站或地點') : '') +
       actionsMarkup(
         actionButtonMarkup('route', 'external', '在 Google 地圖規劃'),
         actionButtonMarkup('place', 'map', method.category === 'drive' ? '查看停車場位置' : '查看乘車處位置'),
@@ -113,10 +113,10 @@ export function transportItemMarkup(state: TransportState, method: TransportGuid
   const isShownInRoutePlanner = method.id === 'rail';
   if (isShownInRoutePlanner) return '';
   if (isRoadTransport(method)) return roadTransportMarkup(state, method, { destination: state.roadDestination });
-  // Of the methods in today's guide, only buses get this far. The note and the car park card are for methods that the
-  // guide may contain later.
-  const note = carOrTaxiNote(state.mode, method.category);
-  const hasMapSearch = mapSearchText(method, state.terminal, state.place) !== '';
+  // At present, only buses get here. The note and the car park card are for means of transport that may be added to the
+  // guide later.
+  const note = transportRoleNote(state.mode, method.category);
+  const hasMapSearch = transportMapQuery(method, state.terminal, state.place) !== '';
   return [
     adviceCard(state, method),
     note ? `<p class="app-transport-context">${note}</p>` : '',

@@ -5,17 +5,17 @@ import { roundUpToMinutes } from '../../journeys/transit/clock';
 import { jsonAttribute } from '../../journeys/transit/identity';
 import { infoIcon } from '../../journeys/transit/route-cards';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { transportPlaces as carParksAt, findGuideTerminal } from './access-guide';
+import { findGuideTerminal, isLeavingAirport, transportPlaces } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon } from './controls';
 import type { TransportGuideItem, TransportTerminal } from './guide-types';
 import {
-  type AirportStop,
   type DrivePurpose,
   drivePurpose,
-  roadPoint as findAirportStop,
   type ParkingAvailability,
+  type PlaceAtAirport,
   parkingLabel,
   type RoadState,
+  roadPoint,
   usesArrivalsHall,
   usesCarPark,
 } from './road';
@@ -40,7 +40,7 @@ const ROUTE_FAILURES: Readonly<Record<string, string>> = {
   cancelled: '尚未選擇路線地點',
 };
 
-export const iconTitle = (icon: string, title: string): string =>
+export const titleWithIconMarkup = (icon: string, title: string): string =>
   `<div class="app-transport-item-title">${transportIcon(icon)}<h3>${escapeHtml(title)}</h3></div>`;
 
 const cardMarkup = (content: string): string =>
@@ -53,7 +53,7 @@ function routeStepMarkup({ instructions = '', distance }: RoadRouteStep, index: 
   return `<div class="app-road-route-step" data-road-step="${jsonAttribute(step)}"><b>${step.number}</b><span>${escapeHtml(step.text)}</span><small>${step.distance}</small></div>`;
 }
 
-function readyRouteCard({ duration, distance, steps = [] }: RoadRoute): string {
+function loadedRouteMarkup({ duration, distance, steps = [] }: RoadRoute): string {
   const hasDuration = isFiniteNumber(duration) && duration >= 0;
   const title = hasDuration ? `車程約 ${Math.max(1, roundUpToMinutes(duration))} 分鐘` : '道路路線';
   const shownSteps = steps.filter(({ instructions }) => instructions?.trim()).slice(0, MAX_STEPS);
@@ -65,7 +65,7 @@ function readyRouteCard({ duration, distance, steps = [] }: RoadRoute): string {
 
 export function roadRouteMarkup(route: RoadRoute | null | undefined): string {
   if (!route) return '';
-  if (route.status === 'ready') return readyRouteCard(route);
+  if (route.status === 'ready') return loadedRouteMarkup(route);
   const failure = ROUTE_FAILURES[route.status];
   const isWaitingForPosition = failure === undefined;
   if (isWaitingForPosition) return routeCardMarkup('<p>取得精確定位後顯示道路路線</p>');
@@ -100,7 +100,7 @@ function carParkButtonsMarkup(
   method: TransportGuideItem,
   parking: ParkingAvailability | undefined,
 ): string {
-  const buttons = carParksAt(method, state.terminal).map(({ id, name }) => {
+  const buttons = transportPlaces(method, state.terminal).map(({ id, name }) => {
     const freeSpaces = parkingLabel(parking, id, pageNow(), state.airport);
     const freeSpacesMarkup = freeSpaces
       ? `<span aria-hidden="true">｜</span><span class="app-road-parking-status">${freeSpaces}</span>`
@@ -114,15 +114,21 @@ function carParkButtonsMarkup(
   return `<div class="app-road-parking-options" role="group" aria-label="選擇停車場">${buttons.join('')}</div>`;
 }
 
-function airportStopHeading(state: RoadState, method: TransportGuideItem): string {
-  if (method.id === 'taxi') return iconTitle('car', state.mode === 'from' ? '上車處' : '目的地');
-  if (usesCarPark(state, method)) return iconTitle('parking', '停車場');
-  return iconTitle('driving', usesArrivalsHall(state) ? '接機上車' : '送機下車');
+function placeAtAirportHeading(state: RoadState, method: TransportGuideItem): string {
+  if (method.id === 'taxi') return titleWithIconMarkup('car', isLeavingAirport(state) ? '上車處' : '目的地');
+  if (usesCarPark(state, method)) return titleWithIconMarkup('parking', '停車場');
+  return titleWithIconMarkup('driving', usesArrivalsHall(state) ? '接機上車' : '送機下車');
 }
 
 /** Shows where the car or taxi stops at the airport. */
-const airportStopCard = (state: RoadState, method: TransportGuideItem, { title, location }: AirportStop): string =>
-  cardMarkup(`${airportStopHeading(state, method)}<strong>${escapeHtml(title)}</strong><p>${escapeHtml(location)}</p>`);
+const placeAtAirportCard = (
+  state: RoadState,
+  method: TransportGuideItem,
+  { title, location }: PlaceAtAirport,
+): string =>
+  cardMarkup(
+    `${placeAtAirportHeading(state, method)}<strong>${escapeHtml(title)}</strong><p>${escapeHtml(location)}</p>`,
+  );
 
 function headingMarkup(method: TransportGuideItem, terminal: TransportTerminal | undefined): string {
   const vehicle = method.id === 'drive' ? '開車' : '計程車';
@@ -143,24 +149,24 @@ export function roadTransportMarkup(
   { parking, destination, route }: RoadMarkupOptions = {},
 ): string {
   const terminal = findGuideTerminal(state.airport, state.terminal);
-  const airportStop = findAirportStop(state, method);
+  const placeAtAirport = roadPoint(state, method);
   const choices = [
     headingMarkup(method, terminal),
     method.id === 'drive' ? purposeButtonsMarkup(state) : '',
     terminal && usesCarPark(state, method) ? carParkButtonsMarkup(state, method, parking) : '',
-    airportStop ? airportStopCard(state, method, airportStop) : '',
+    placeAtAirport ? placeAtAirportCard(state, method, placeAtAirport) : '',
     terminal ? '' : cardMarkup(`<p>請先選擇航廈</p>${terminalButtonMarkup('選擇航廈')}`),
   ];
   const navigateButton = transportButton(
     'road-navigate',
     `${transportIcon('external')}開啟 Google 導航`,
-    `class="primary app-transport-map-start"${airportStop ? '' : ' disabled'}`,
+    `class="primary app-transport-map-start"${placeAtAirport ? '' : ' disabled'}`,
   );
   return [
     // All choices are in one element, so that the text field after them always has the same position. If a redraw had
     // to move the field, the field would lose the focus while the user types.
     `<div class="app-road-choices">${choices.join('')}</div>`,
-    state.mode === 'from' ? destinationFieldMarkup('輸入地址或地點', destination) : '',
+    isLeavingAirport(state) ? destinationFieldMarkup('輸入地址或地點', destination) : '',
     roadRouteMarkup(route),
     method.id === 'taxi' ? transportButton('road-preview', '查看可用道路預覽', 'class="app-location-text"') : '',
     `<div class="app-road-footer">${navigateButton}</div>`,

@@ -2,12 +2,13 @@ import type { GeoPoint } from '../../core/geo-frame';
 import type { RouteInfo } from '../../journeys/transit/route-info';
 import type { TransportState } from '../page/state';
 import {
-  transportLocation as boardingPointText,
-  transportPlace as findCarPark,
   findGuideAirport,
   findGuideTerminal,
+  isLeavingAirport,
   isPickUp,
-  transportMapQuery as mapSearchText,
+  transportLocation,
+  transportMapQuery,
+  transportPlace,
 } from './access-guide';
 import { airportCentres } from './airport-centres';
 import { externalMapURL } from './controls';
@@ -24,7 +25,7 @@ export type RoadState = Pick<
  * Where a car or taxi stops at the airport, for example at a car park. The trip begins or ends there. `query` is the
  * text with which a map app finds the place.
  */
-export type AirportStop = { title: string; location: string; query: string };
+export type PlaceAtAirport = { title: string; location: string; query: string };
 
 /** Number of free spaces in an airport's car parks. `updatedAt` is in epoch ms. No data source provides this yet. */
 export type ParkingAvailability = {
@@ -44,6 +45,7 @@ export const isRoadTransport = (method: TransportGuideItem | undefined): boolean
 /** The user either stops at the terminal hall for a moment, or parks the car. */
 export type DrivePurpose = 'hall' | 'parking';
 
+/** Returns what the user has chosen. Without a choice, the user parks if a car park is selected. */
 export function drivePurpose({
   drivePurpose: chosenPurpose,
   place: carParkId,
@@ -56,17 +58,17 @@ export const usesCarPark = (state: RoadState, method: TransportGuideItem): boole
   method.id === 'drive' && drivePurpose(state) === 'parking';
 
 /** Whether the car stops at the arrivals hall, to pick up arriving passengers. */
-export const usesArrivalsHall = (state: RoadState): boolean => state.mode === 'from' || isPickUp(state);
+export const usesArrivalsHall = (state: RoadState): boolean => isLeavingAirport(state) || isPickUp(state);
 
 function taxiStand(
   method: TransportGuideItem,
   airport: TransportGuideAirport,
   terminal: TransportTerminal,
-): AirportStop {
+): PlaceAtAirport {
   return {
     title: TAXI_STAND,
-    location: boardingPointText(method, terminal.id),
-    query: mapSearchText(method, terminal.id) || `${airport.name} ${terminal.name} ${TAXI_STAND}`,
+    location: transportLocation(method, terminal.id),
+    query: transportMapQuery(method, terminal.id) || `${airport.name} ${terminal.name} ${TAXI_STAND}`,
   };
 }
 
@@ -74,7 +76,7 @@ function terminalHall(
   hall: '入境大廳' | '出境大廳',
   airport: TransportGuideAirport,
   terminal: TransportTerminal,
-): AirportStop {
+): PlaceAtAirport {
   return {
     title: hall,
     location: `${airport.name} · ${terminal.name}`,
@@ -83,15 +85,15 @@ function terminalHall(
 }
 
 /** Returns where the car or taxi stops. Null if the user has not yet chosen the terminal or the car park. */
-function findAirportStop(state: RoadState, method: TransportGuideItem): AirportStop | null {
+export function roadPoint(state: RoadState, method: TransportGuideItem): PlaceAtAirport | null {
   const airport = findGuideAirport(state.airport);
   const terminal = findGuideTerminal(state.airport, state.terminal);
   if (!airport || !terminal) return null;
   if (usesCarPark(state, method)) {
-    const carPark = findCarPark(method, terminal.id, state.place);
+    const carPark = transportPlace(method, terminal.id, state.place);
     return carPark ? { title: carPark.name, location: carPark.location, query: carPark.query } : null;
   }
-  const isLeavingByTaxi = method.id === 'taxi' && state.mode === 'from';
+  const isLeavingByTaxi = method.id === 'taxi' && isLeavingAirport(state);
   if (isLeavingByTaxi) return taxiStand(method, airport, terminal);
   return terminalHall(usesArrivalsHall(state) ? '入境大廳' : '出境大廳', airport, terminal);
 }
@@ -105,9 +107,9 @@ function driveDestination(
   method: TransportGuideItem,
   typedDestination: string,
 ): { name: string; query: string } | null {
-  const airportStop = findAirportStop(state, method);
-  if (!airportStop) return null;
-  if (state.mode === 'to') return { name: airportStop.title, query: airportStop.query };
+  const placeAtAirport = roadPoint(state, method);
+  if (!placeAtAirport) return null;
+  if (!isLeavingAirport(state)) return { name: placeAtAirport.title, query: placeAtAirport.query };
   const typedPlace = typedDestination.trim();
   return typedPlace ? { name: typedPlace, query: typedPlace } : null;
 }
@@ -171,5 +173,3 @@ export const roadInfo = (method: TransportGuideItem, state: RoadState): RouteInf
   ].filter(Boolean),
   sources: [method.source, ...(method.extra_sources ?? [])],
 });
-
-export { findAirportStop as roadPoint };

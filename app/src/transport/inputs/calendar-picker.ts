@@ -33,12 +33,12 @@ function calendarDays(dayInMonth: string): { date: string; isOutsideMonth: boole
   });
 }
 
-function monthMarkup(focusedDate: string, chosenDate: string): string {
+function monthMarkup(currentDay: string, chosenDate: string): string {
   const today = taipeiToday();
-  const [year, month] = focusedDate.split('-').map(Number);
-  const days = calendarDays(focusedDate).map(
+  const [year, month] = currentDay.split('-').map(Number);
+  const days = calendarDays(currentDay).map(
     ({ date, isOutsideMonth }) =>
-      `<button type="button" data-calendar-date="${date}"${isOutsideMonth ? ' class="is-outside"' : ''} aria-label="${date}" aria-pressed="${date === chosenDate}"${date === today ? ' aria-current="date"' : ''} tabindex="${date === focusedDate ? 0 : -1}">${Number(date.slice(8))}</button>`,
+      `<button type="button" data-calendar-date="${date}"${isOutsideMonth ? ' class="is-outside"' : ''} aria-label="${date}" aria-pressed="${date === chosenDate}"${date === today ? ' aria-current="date"' : ''} tabindex="${date === currentDay ? 0 : -1}">${Number(date.slice(8))}</button>`,
   );
   return `<div class="app-calendar-month"><button type="button" class="small-icon" data-calendar-action="previous" aria-label="上個月">${ctaIcon('left')}</button><strong aria-live="polite">${year} 年 ${month} 月</strong><button type="button" class="small-icon" data-calendar-action="next" aria-label="下個月">${ctaIcon('right')}</button></div>
 <div class="app-calendar-week" aria-hidden="true">${[...'日一二三四五六'].map((name) => `<span>${name}</span>`).join('')}</div>
@@ -51,7 +51,7 @@ export function attachCalendarPicker(
   input: HTMLInputElement,
   { title = '選擇航班日期', label = '航班日期' } = {},
 ): Picker {
-  let focusedDate = ''; // the calendar shows the month of this day
+  let currentDay = ''; // the calendar shows the month of this day
   input.required = false;
 
   const { dialog, panel, signal, close, choose, picker } = createPicker(input, {
@@ -63,22 +63,22 @@ export function attachCalendarPicker(
       );
       trigger.setAttribute('aria-label', `${label}：${input.value || NO_DATE}`);
     },
-    prepare: () => showMonthOf(isCalendarDate(input.value) ? input.value : taipeiToday()),
-    onShown: focusCurrentDay,
+    prepare: () => moveToDay(isCalendarDate(input.value) ? input.value : taipeiToday()),
+    onShown: focusCurrentDayButton,
   });
 
-  function showMonthOf(date: string): void {
-    focusedDate = date;
+  function moveToDay(date: string): void {
+    currentDay = date;
     const heading = sheetHeadingMarkup(
       `${dialog.id}-title`,
       title,
       'data-calendar-action="close" aria-label="關閉日曆"',
     );
-    morphHTML(panel, heading + monthMarkup(focusedDate, input.value));
+    morphHTML(panel, heading + monthMarkup(currentDay, input.value));
   }
 
-  function focusCurrentDay(): void {
-    panel.querySelector<HTMLElement>(`[data-calendar-date="${focusedDate}"]`)?.focus({ preventScroll: true });
+  function focusCurrentDayButton(): void {
+    panel.querySelector<HTMLElement>(`[data-calendar-date="${currentDay}"]`)?.focus({ preventScroll: true });
   }
 
   function onClick(event: MouseEvent): void {
@@ -88,7 +88,7 @@ export function attachCalendarPicker(
     else if (action === 'today') choose(taipeiToday());
     else if (action === 'close') close();
     else if (MONTH_STEPS[action]) {
-      showMonthOf(firstOfAdjacentMonth(focusedDate, MONTH_STEPS[action]));
+      moveToDay(firstOfAdjacentMonth(currentDay, MONTH_STEPS[action]));
       button!.focus({ preventScroll: true });
     }
   }
@@ -98,8 +98,8 @@ export function attachCalendarPicker(
     const dayStep = DAY_STEPS[event.key];
     if (!date || !dayStep) return;
     event.preventDefault();
-    showMonthOf(addDays(date, dayStep));
-    focusCurrentDay();
+    moveToDay(addDays(date, dayStep));
+    focusCurrentDayButton();
   }
 
   panel.addEventListener('click', onClick, { signal });

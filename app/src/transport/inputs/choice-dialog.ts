@@ -51,9 +51,9 @@ function optionMarkup({ kind, title, subtitle, value = '', icon = 'chevron', sel
 const terminalName = (icao: string, terminal: string): string =>
   findGuideTerminal(icao, terminal)?.name ?? TERMINAL_UNKNOWN;
 
-function settingsOptions({ airport: icao, terminal, mode: direction, entry }: TransportState): string[] {
+function settingsOptions({ airport: icao, terminal, mode: direction, entry: methodId }: TransportState): string[] {
   const airport = findGuideAirport(icao);
-  const method = findGuideMethod(icao, entry);
+  const method = findGuideMethod(icao, methodId);
   return [
     optionMarkup({ kind: 'airport', title: airport?.name ?? '機場', subtitle: airport?.iata, icon: 'map' }),
     optionMarkup({ kind: 'terminal', title: terminalName(icao, terminal), subtitle: '手動選擇航廈', icon: 'map' }),
@@ -143,7 +143,7 @@ function draftAfterPick(draft: TransportState, kind: PickKind, value: string): T
 }
 
 type ApplyDraft = (draft: TransportState) => void;
-type OpenDialog = {
+type DialogState = {
   /**
    * The choices as the user has changed them in the dialog. They are applied when the user confirms them, and discarded
    * if the user closes the dialog without confirming.
@@ -168,9 +168,9 @@ export function createTransportChoiceDialog() {
   const sheet = createPanelDialog({ id: 'app-transport-choice-dialog', className: 'app-transport-choice-dialog' });
   const { dialog, panel, signal, close } = sheet;
   dialog.setAttribute('aria-labelledby', TITLE_ID);
-  let openDialog: OpenDialog | undefined;
+  let dialogState: DialogState | undefined;
 
-  function draw({ draft, selectableAirports }: OpenDialog, view: View): void {
+  function showView({ draft, selectableAirports }: DialogState, view: View): void {
     panel.innerHTML = `${sheetHeadingMarkup(TITLE_ID, TITLES[view], 'data-transport-choice="close" aria-label="關閉交通選單"')}<div class="app-dropdown-options">${optionsOfView(view, draft, selectableAirports).join('')}</div>`;
     if (dialog.open) panel.querySelector('h2')!.focus({ preventScroll: true });
   }
@@ -182,10 +182,11 @@ export function createTransportChoiceDialog() {
   ): void {
     if (dialog.open) return;
     const flight = state.item?.flight;
+    const otherAirportIata = flight?.other;
     const isAirportOfFlight = (icao: string) =>
-      icao === flight?.airport || transportAirports[icao]!.iata === flight?.other;
+      icao === flight?.airport || transportAirports[icao]!.iata === otherAirportIata;
     const allAirports = Object.keys(transportAirports);
-    openDialog = {
+    dialogState = {
       draft: { ...state },
       selectableAirports: flight ? allAirports.filter(isAirportOfFlight) : allAirports,
       applyDraft,
@@ -193,53 +194,53 @@ export function createTransportChoiceDialog() {
       isConfirmed: false,
       previousFocus: document.activeElement,
     };
-    draw(openDialog, view);
+    showView(dialogState, view);
     dialog.showModal();
   }
 
-  function confirmAndClose(current: OpenDialog): void {
+  function confirmAndClose(current: DialogState): void {
     current.isConfirmed = true;
     close();
   }
 
-  function confirmOrAskForMethod(current: OpenDialog): void {
+  function confirmOrAskForMethod(current: DialogState): void {
     const hasMethod = findGuideMethod(current.draft.airport, current.draft.entry) !== undefined;
     if (hasMethod) confirmAndClose(current);
-    else draw(current, 'method');
+    else showView(current, 'method');
   }
 
-  function pick(current: OpenDialog, kind: PickKind, value: string): void {
+  function pick(current: DialogState, kind: PickKind, value: string): void {
     current.draft = draftAfterPick(current.draft, kind, value);
     if (current.closesOnPick) confirmAndClose(current);
-    else draw(current, 'settings');
+    else showView(current, 'settings');
   }
 
   function onClick(event: MouseEvent): void {
     const button = (event.target as Element).closest<HTMLElement>('[data-transport-choice]');
-    if (!button || !openDialog || sheet.isClosing()) return;
+    if (!button || !dialogState || sheet.isClosing()) return;
     const choice = button.dataset.transportChoice as 'close' | 'apply' | Option['kind'];
     switch (choice) {
       case 'close':
         close();
         break;
       case 'apply':
-        confirmOrAskForMethod(openDialog);
+        confirmOrAskForMethod(dialogState);
         break;
       case 'pick-airport':
       case 'pick-terminal':
       case 'pick-mode':
       case 'pick-method':
-        pick(openDialog, choice, button.dataset.value ?? '');
+        pick(dialogState, choice, button.dataset.value ?? '');
         break;
-      default:
-        draw(openDialog, choice);
+      default: // all other buttons open the view of that name
+        showView(dialogState, choice);
     }
   }
 
   function onClose(): void {
-    if (!openDialog || dialog.open) return;
-    const { draft, applyDraft, isConfirmed, previousFocus } = openDialog;
-    openDialog = undefined;
+    if (!dialogState || dialog.open) return;
+    const { draft, applyDraft, isConfirmed, previousFocus } = dialogState;
+    dialogState = undefined;
     if (isConfirmed) {
       applyDraft(draft);
       return;

@@ -84,7 +84,7 @@ export function createFlightInput(
   let pendingSearch: AbortController | undefined;
   let foundFlights: JourneyFlightItem[] = [];
 
-  function cancel(): void {
+  function cancelSearch(): void {
     const isLoadingShown = pendingSearch !== undefined && foundFlights.length === 0;
     if (isLoadingShown) setText(statusLine, SEARCH_PROMPT);
     endSearch();
@@ -134,10 +134,10 @@ export function createFlightInput(
     }
     resetResults('正在查詢機場班表…');
     showLoading();
-    const request = new AbortController();
-    pendingSearch = request;
-    const isCurrent = () => pendingSearch === request;
-    const timeout = setTimeout(() => request.abort(), SEARCH_TIMEOUT_MS);
+    const thisSearch = new AbortController();
+    pendingSearch = thisSearch;
+    const isCurrent = () => pendingSearch === thisSearch;
+    const timeout = setTimeout(() => thisSearch.abort(), SEARCH_TIMEOUT_MS);
     const query = { code, date };
     const payloads: FlightLookupResult[] = [];
     try {
@@ -145,7 +145,7 @@ export function createFlightInput(
         ...query,
         airports: AIRPORTS,
         fetcher: appFetch,
-        signal: request.signal,
+        signal: thisSearch.signal,
         onResult({ payload }) {
           if (payload) payloads.push(payload);
           showResults(payloads, query, { isFinished: false });
@@ -165,12 +165,12 @@ export function createFlightInput(
     onInvalidate();
   }
 
-  function onTab(tab: HTMLElement): void {
+  function onTabSelected(tab: HTMLElement): void {
     const state = getState();
     if (!state) return;
     const mode = tab.dataset.transportInputMode as InputMode;
     if (mode !== state.inputMode) {
-      cancel();
+      cancelSearch();
       onModeChange(state.inputMode, mode);
       state.inputMode = mode;
     }
@@ -183,12 +183,12 @@ export function createFlightInput(
     const button = (event.target as Element).closest<HTMLElement>('[data-transport-flight-result]');
     const item = button ? foundFlights[Number(button.dataset.transportFlightResult)] : undefined;
     if (!item) return;
-    cancel();
+    cancelSearch();
     results.hidden = true;
     onChoose(item);
   }
 
-  const showTab = bindTabList(tabs, onTab);
+  const showTab = bindTabList(tabs, onTabSelected);
   codeField.addEventListener('input', onEdit);
   dateField.addEventListener('change', onEdit);
   panel.addEventListener('submit', (event) => {
@@ -222,7 +222,7 @@ export function createFlightInput(
       codeField.value = capture?.code ?? '';
       setDate(capture?.date);
     },
-    cancel,
+    cancel: cancelSearch,
     reselect(): void {
       onInvalidate();
       results.hidden = false;
@@ -232,7 +232,7 @@ export function createFlightInput(
     capture: (): FlightInputCapture => ({ code: codeField.value, date: dateField.value }),
     dispose(): void {
       calendar.dispose();
-      cancel();
+      cancelSearch();
       tabList.remove();
       panel.remove();
     },

@@ -57,8 +57,8 @@ function validateFlightLookup(payload: unknown, airport: string, query: FlightQu
   const flights = flightRows.map(asRecord);
   if (!flights.every((flight) => isRequestedFlight(flight, airport, query))) throw new Error('航班查詢結果不符');
   // The times of display-only timetables are not confirmed, but the app would treat them as if they were.
-  const hasUnconfirmedTimes = isForDisplayOnly === true && flights.some(hasFlightTime);
-  if (hasUnconfirmedTimes) throw new Error('顯示班表含未確認事件時間');
+  const mustOmitTimes = isForDisplayOnly === true;
+  if (mustOmitTimes && flights.some(hasFlightTime)) throw new Error('顯示班表含未確認事件時間');
   return response as FlightLookupResult;
 }
 
@@ -93,20 +93,22 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
     return validateFlightLookup(await response.json(), airport, { code, date });
   }
 
-  async function lookUpAt(airport: string): Promise<AirportLookup> {
-    const request = new AbortController();
+  async function lookUpFlightAt(airport: string): Promise<AirportLookup> {
+    const requestController = new AbortController();
     try {
-      const payload = await withNativeTimeout(() => requestFlights(airport, request.signal), signal, { timeoutMs });
+      const payload = await withNativeTimeout(() => requestFlights(airport, requestController.signal), signal, {
+        timeoutMs,
+      });
       return { airport, payload };
     } catch (error) {
-      request.abort(); // after a timeout or a cancelled search, the request would otherwise continue
+      requestController.abort(); // after a timeout or a cancelled search, the request would otherwise continue
       return { airport, error: failureKind(error) };
     }
   }
 
   return Promise.all(
     airports.map(async (airport) => {
-      const result = await lookUpAt(airport);
+      const result = await lookUpFlightAt(airport);
       if (!signal.aborted) onResult?.(result);
       return result;
     }),

@@ -37,8 +37,8 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
 <div class="app-time-content"><output aria-live="polite"></output><div class="app-time-wheels">${PARTS.map(wheelMarkup).join('')}</div></div>
 <button type="button" class="primary app-time-confirm" data-time-action="confirm">確定</button>`;
       const [hour = 0, minute = 0] = isClockText(input.value) ? input.value.split(':').map(Number) : [];
-      setPendingTime('hour', hour);
-      setPendingTime('minute', minute);
+      setPendingTimePart('hour', hour);
+      setPendingTimePart('minute', minute);
     },
     onShown() {
       scrollWheels();
@@ -51,14 +51,14 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
   const timePartOf = (event: Event) =>
     (event.target as Element).closest<HTMLElement>('[data-time-wheel]')?.dataset.timeWheel as TimePart | undefined;
 
-  function setPendingTime(part: TimePart, value: number): void {
+  function setPendingTimePart(part: TimePart, value: number): void {
     pendingTime[part] = Math.min(Math.max(value, 0), WHEELS[part].count - 1);
     setText(panel.querySelector('output'), pendingTimeText());
     for (const [index, row] of [...wheelOf(part).children].entries()) {
-      const isSelected = String(index === pendingTime[part]);
-      if (row.getAttribute('aria-selected') === isSelected) continue;
-      row.setAttribute('aria-selected', isSelected);
-      row.setAttribute('aria-pressed', isSelected);
+      const selectedText = String(index === pendingTime[part]);
+      if (row.getAttribute('aria-selected') === selectedText) continue;
+      row.setAttribute('aria-selected', selectedText);
+      row.setAttribute('aria-pressed', selectedText);
     }
   }
 
@@ -68,7 +68,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
 
   function onScroll(event: Event): void {
     const part = timePartOf(event);
-    if (part && dialog.open && !isClosing()) setPendingTime(part, Math.round(wheelOf(part).scrollTop / ROW_PX));
+    if (part && dialog.open && !isClosing()) setPendingTimePart(part, Math.round(wheelOf(part).scrollTop / ROW_PX));
   }
 
   function onKey(event: KeyboardEvent): void {
@@ -83,7 +83,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
     const value = valuesByKey[event.key];
     if (value === undefined) return;
     event.preventDefault();
-    setPendingTime(part, value);
+    setPendingTimePart(part, value);
     scrollWheels();
   }
 
@@ -93,7 +93,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
     if (button?.dataset.timeAction === 'close') close();
     else if (button?.dataset.timeAction === 'confirm') choose(pendingTimeText());
     else if (button && part) {
-      setPendingTime(part, Number(button.getAttribute(`data-time-${part}`)));
+      setPendingTimePart(part, Number(button.getAttribute(`data-time-${part}`)));
       scrollWheels();
     }
   }

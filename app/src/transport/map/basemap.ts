@@ -113,7 +113,7 @@ export function createTransportBasemap(
   const route = L.layerGroup().addTo(map);
 
   let airport = '';
-  let pointsToShow: L.LatLngTuple[] = [];
+  let pointsToShow: L.LatLngTuple[] = []; // the route or, without one, the airport; empty until the first update
   let routeKey = '';
   let paused = false;
   let disposed = false;
@@ -165,12 +165,12 @@ export function createTransportBasemap(
   }
 
   /** Centres Taiwan in the part of the map that is not covered. */
-  function showTaiwan(): void {
+  function moveToTaiwan(): void {
     const { top, bottom } = getPadding();
     map.setView(shiftSouth(taiwanMapView.center, (bottom - top) / 2), map.getMinZoom(), WITHOUT_ANIMATION);
   }
 
-  function showRoute(): void {
+  function moveToRoute(): void {
     const { top, bottom } = getPadding();
     map.fitBounds(pointsToShow, {
       ...WITHOUT_ANIMATION,
@@ -196,15 +196,15 @@ export function createTransportBasemap(
     else if (hasMoved) centreOnUser(fix, map.getZoom());
   }
 
-  /** Shows the followed user or, if the map follows no user, the route. Shows Taiwan until an airport is chosen. */
-  function showUserOrRoute(): void {
-    const isBeforeFirstUpdate = pointsToShow.length === 0;
-    if (isBeforeFirstUpdate) return;
+  /** Moves the map to the followed user or else to the route. Until an airport is chosen, moves it to Taiwan. */
+  function moveToUserOrRoute(): void {
+    const hasReceivedUpdate = pointsToShow.length > 0;
+    if (!hasReceivedUpdate) return;
     const isPositionMissing = isFollowing && !userFix;
     if (isPositionMissing) isZoomInPending = true;
     if (isFollowing && userFix) keepUserCentred(userFix);
-    else if (airport) showRoute();
-    else if (isAtStartView) showTaiwan();
+    else if (airport) moveToRoute();
+    else if (isAtStartView) moveToTaiwan();
   }
 
   function drawRoute({ sections, stops }: TransportMapUpdate): void {
@@ -236,7 +236,7 @@ export function createTransportBasemap(
     if (key === routeKey) return;
     routeKey = key;
     if (paused) isViewOutdated = true;
-    else showUserOrRoute();
+    else moveToUserOrRoute();
   }
 
   /** Turns the user's marker into an arrow in the direction of the heading, or into a dot if the heading is unknown. */
@@ -259,12 +259,17 @@ export function createTransportBasemap(
     userMark.circle.setLatLng(latLng).setRadius(fix.coords.accuracy);
     userMark.marker.setLatLng(latLng);
     showHeading(heading);
+    moveToUserIfNeeded(fix, state);
+  }
 
-    isFollowing = state.following;
+  /** Moves the map to the user if it follows them, or if it still shows all of Taiwan. */
+  function moveToUserIfNeeded(fix: PositionFix, { following, shouldZoomIn }: FollowState): void {
+    isFollowing = following;
+    const showsAllOfTaiwan = !airport && isAtStartView;
     if (isFollowing) {
-      if (state.shouldZoomIn) isZoomInPending = true;
+      if (shouldZoomIn) isZoomInPending = true;
       keepUserCentred(fix);
-    } else if (!airport && isAtStartView) {
+    } else if (showsAllOfTaiwan) {
       isAtStartView = false;
       centreOnUser(fix, ZOOM.user);
     }
@@ -303,12 +308,13 @@ export function createTransportBasemap(
         break;
       case 'fit':
         isFollowing = false;
-        if (airport) showRoute();
-        else showTaiwan();
+        if (airport) moveToRoute();
+        else moveToTaiwan();
     }
   }
 
-  function resize(): void {
+  /** Adapts the map to the size of its element, and moves it to the user or the route again. */
+  function resizeAndMove(): void {
     if (paused) {
       isViewOutdated = true;
       return;
@@ -316,7 +322,7 @@ export function createTransportBasemap(
     removePanningLimit(); // otherwise Leaflet would animate the map back into the old bounds
     map.invalidateSize(WITHOUT_ANIMATION);
     limitZoomToTaiwan();
-    showUserOrRoute();
+    moveToUserOrRoute();
     limitPanningToTaiwan();
   }
 
@@ -349,7 +355,7 @@ export function createTransportBasemap(
   function resume(): void {
     if (!paused) return;
     paused = false;
-    if (isViewOutdated) resize();
+    if (isViewOutdated) resizeAndMove();
     else map.invalidateSize(WITHOUT_ANIMATION);
     isViewOutdated = false;
     tiles.addTo(map); // last, so that no tiles of the previous view are requested
@@ -376,7 +382,7 @@ export function createTransportBasemap(
     clearPosition: unlessDisposed(clearPosition),
     heading: unlessDisposed(showHeading),
     zoom: unlessDisposed(onZoomButton),
-    resize: unlessDisposed(resize),
+    resize: unlessDisposed(resizeAndMove),
     pause: unlessDisposed(pause),
     resume: unlessDisposed(resume),
     dispose: unlessDisposed(() => {

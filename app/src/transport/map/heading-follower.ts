@@ -25,7 +25,7 @@ const ignoreError = () => undefined;
 export function createHeadingFollower({
   isActive,
   onHeading,
-  native = registerPlugin<AppHeadingPlugin>('AppHeading'),
+  native: compass = registerPlugin<AppHeadingPlugin>('AppHeading'),
   now = Date.now,
 }: HeadingFollowerOptions) {
   let enabled = false;
@@ -33,7 +33,7 @@ export function createHeadingFollower({
   let latestRequest = 0; // number of the latest request to switch the compass on or off; earlier ones are outdated
   let expiryTimer: ReturnType<typeof setTimeout> | undefined;
 
-  function clear(): void {
+  function clearHeading(): void {
     clearTimeout(expiryTimer);
     onHeading(null);
   }
@@ -41,25 +41,25 @@ export function createHeadingFollower({
   function onReading(reading: HeadingReading): void {
     if (!enabled || !isActive()) return;
     if (!isCompassHeadingUsable(reading, now())) {
-      clear();
+      clearHeading();
       return;
     }
     clearTimeout(expiryTimer);
-    expiryTimer = setTimeout(clear, Math.max(0, reading.timestamp + MAX_READING_AGE_MS - now()));
+    expiryTimer = setTimeout(clearHeading, Math.max(0, reading.timestamp + MAX_READING_AGE_MS - now()));
     onHeading(reading.heading);
   }
 
-  const listenerAdded = native.addListener('heading', onReading).catch(ignoreError);
+  const listenerAdded = compass.addListener('heading', onReading).catch(ignoreError);
 
-  async function switchCompass(on: boolean): Promise<void> {
+  async function setCompassEnabled(isCompassNeeded: boolean): Promise<void> {
     const thisRequest = ++latestRequest;
     const isOutdated = () => thisRequest !== latestRequest;
     await listenerAdded;
     if (isOutdated()) return;
     try {
-      await native.setEnabled({ enabled: on });
+      await compass.setEnabled({ enabled: isCompassNeeded });
     } catch {
-      if (!isOutdated()) clear();
+      if (!isOutdated()) clearHeading();
     }
   }
 
@@ -70,19 +70,19 @@ export function createHeadingFollower({
      */
     sync(fix: PositionFix | null | undefined): void {
       const isCompassNeeded = !disposed && isPositionFixUsable(fix, now()) && isActive();
-      if (fix && isCompassNeeded) native.reference({ ...fix.coords, timestamp: fix.timestamp }).catch(ignoreError);
+      if (fix && isCompassNeeded) compass.reference({ ...fix.coords, timestamp: fix.timestamp }).catch(ignoreError);
       if (isCompassNeeded === enabled) return;
       enabled = isCompassNeeded;
-      if (!enabled) clear();
-      void switchCompass(enabled);
+      if (!enabled) clearHeading();
+      void setCompassEnabled(enabled);
     },
     dispose(): void {
       disposed = true;
       enabled = false;
       latestRequest += 1;
-      clear();
+      clearHeading();
       listenerAdded.then((handle) => handle?.remove()).catch(ignoreError);
-      native.setEnabled({ enabled: false }).catch(ignoreError);
+      compass.setEnabled({ enabled: false }).catch(ignoreError);
     },
   };
 }

@@ -13,7 +13,7 @@ const LOCATING_TEXT = '正在取得位置';
 const UNRELIABLE_TEXT = '暫時無法取得可靠位置';
 const NOT_PRECISE_TEXT = '地圖定位需要精確位置，請在 Android 設定開啟精確位置。';
 
-export type FollowerReport = {
+export type LocationReport = {
   /** Whether the map follows the user. */
   following: boolean;
   /** Why the map does not show the user's position yet. Empty if it shows the position or does not need it. */
@@ -26,7 +26,7 @@ export type LocationFollowerOptions = {
   /** Whether the map is shown. */
   isActive(): boolean;
   onFix(fix: PositionFix, state: FollowState): void;
-  onState?(report: FollowerReport): void;
+  onState?(report: LocationReport): void;
   geolocation?: AppGeolocation;
   settings?: Pick<LocationSettings, 'state' | 'subscribe' | 'requestTracking'>;
   now?: () => number;
@@ -49,13 +49,13 @@ export function createLocationFollower({
   let isAskingForLocation = false;
   let disposed = false;
 
-  const report = (status: string) => onState?.({ following, status, isLocationOff: false });
-  const clearStatus = () => report('');
+  const reportStatus = (status: string) => onState?.({ following, status, isLocationOff: false });
+  const clearStatus = () => reportStatus('');
   /**
    * Whether the guidance may be asking the user to switch location on, because it has no position yet. Meanwhile,
    * `following` stays true, so that the map follows them as soon as there is a position.
    */
-  const mayGuidanceBeAskingForLocation = () => isGuidanceActive && awaitsFirstFix;
+  const isGuidanceAwaitingFirstFix = () => isGuidanceActive && awaitsFirstFix;
 
   function showFix(fix: PositionFix): void {
     const shouldZoomIn = following && awaitsFirstFix;
@@ -76,11 +76,12 @@ export function createLocationFollower({
       // The position is too old or too inaccurate. The location watch does not count this as an error, so the user is
       // told here, unless the map can still show the last position.
       const isLastFixShown = isPositionFixUsable(lastFix, now());
-      if (!isLastFixShown) report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
+      if (!isLastFixShown)
+        reportStatus(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
       return;
     }
     if (!isInTaiwan(fix.coords)) {
-      report('目前位置不在地圖支援範圍');
+      reportStatus('目前位置不在地圖支援範圍');
       return;
     }
     lastFix = fix;
@@ -96,29 +97,29 @@ export function createLocationFollower({
     const thisWatch: typeof watch = {};
     const isStopped = () => watch !== thisWatch;
     watch = thisWatch;
-    report(following ? LOCATING_TEXT : '');
+    reportStatus(following ? LOCATING_TEXT : '');
     thisWatch.id = geolocation.watchPosition(
       (fix) => {
         if (!isStopped() && isActive()) onNewFix(fix);
       },
       () => {
-        if (!isStopped()) report(UNRELIABLE_TEXT);
+        if (!isStopped()) reportStatus(UNRELIABLE_TEXT);
       },
       { timeout: WATCH_TIMEOUT_MS },
     );
   }
 
-  function onLocationOff(): void {
+  function stopAndReportLocationOff(): void {
     stopWatch();
     lastFix = undefined;
-    const maySoonBeSwitchedOn = isAskingForLocation || mayGuidanceBeAskingForLocation();
+    const maySoonBeSwitchedOn = isAskingForLocation || isGuidanceAwaitingFirstFix();
     if (!maySoonBeSwitchedOn) following = false;
     onState?.({ following, status: '定位未開啟', isLocationOff: true });
   }
 
   function startOrStopWatch(): void {
     if (disposed) return;
-    if (!settings.state.enabled) onLocationOff();
+    if (!settings.state.enabled) stopAndReportLocationOff();
     else if (!isActive()) stopWatch();
     else if (!watch) startWatch();
   }
@@ -126,7 +127,7 @@ export function createLocationFollower({
   function beginFollowing(): void {
     following = true;
     awaitsFirstFix = true;
-    report(LOCATING_TEXT);
+    reportStatus(LOCATING_TEXT);
   }
 
   /** Asks the user to switch location on. */
@@ -155,8 +156,8 @@ export function createLocationFollower({
       beginFollowing();
       if (!settings.state.enabled) await askForLocation();
       if (!settings.state.enabled) {
-        if (!mayGuidanceBeAskingForLocation()) following = false;
-        report('請允許使用位置');
+        if (!isGuidanceAwaitingFirstFix()) following = false;
+        reportStatus('請允許使用位置');
         return;
       }
       startOrStopWatch();

@@ -4,22 +4,23 @@ import type { RouteMapPreview, TransportRouteMap } from './map-types';
 type Card = { onReplaced(): void };
 
 /**
- * The bus card and the road card show their routes on the same map, but only one at a time. Returns a function that
- * creates a `TransportRouteMap` for a card. With it, a card can replace the other card's route, but not remove it.
+ * The bus card and the card for taxis and walks share one map, which shows the route of only one card at a time.
+ * Returns a function that creates a `TransportRouteMap` for a card. When a card shows a route, it replaces the other
+ * card's route. When a card removes its route, the other card's route stays.
  */
 export function shareMapBetweenCards(map: TransportRouteMap) {
-  let shownCard: Card | undefined;
+  let cardOfShownRoute: Card | undefined;
 
   function showRoute(card: Card, route: RouteMapPreview): void {
-    const previousCard = shownCard;
-    shownCard = card;
+    const previousCard = cardOfShownRoute;
+    cardOfShownRoute = card;
     if (previousCard !== card) previousCard?.onReplaced();
     map.preview(route);
   }
 
   function removeRoute(card: Card): void {
-    if (shownCard !== card) return;
-    shownCard = undefined;
+    if (cardOfShownRoute !== card) return;
+    cardOfShownRoute = undefined;
     map.preview(null);
   }
 

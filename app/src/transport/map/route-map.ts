@@ -8,7 +8,7 @@ import { elementFromMarkup, setHidden } from '../page/elements';
 import type { createTransportBasemap, TileStatus, TransportBasemap } from './basemap';
 import { createDrawingView, type ZoomAction } from './drawing-view';
 import { createHeadingFollower } from './heading-follower';
-import { createLocationFollower, type FollowerReport } from './location-follower';
+import { createLocationFollower, type LocationReport } from './location-follower';
 import type { FollowState, RouteMapPreview, RouteMapState, TransportMapUpdate, TransportRouteMap } from './map-types';
 import { contentKeyOf, createRoutePicture, NO_AIRPORT_TEXT, NOT_LIVE_TEXT } from './route-picture';
 import './map.css';
@@ -37,7 +37,7 @@ export function createTransportRouteMap(
   element.innerHTML = MARKUP;
   const findPart = (name: string) => element.querySelector<HTMLElement>(`[data-map-${name}]`)!;
   const canvas = findPart('canvas');
-  const drawingHost = findPart('drawing');
+  const fallbackElement = findPart('drawing');
   const noteLine = findPart('empty');
   const locateButton = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
   const basemapElement = canvas.firstElementChild as HTMLElement;
@@ -48,7 +48,7 @@ export function createTransportRouteMap(
 
   const listeners = new AbortController();
   const { signal } = listeners;
-  const drawing = createDrawingView(canvas, drawingHost, signal);
+  const fallbackMap = createDrawingView(canvas, fallbackElement, signal);
   let state: RouteMapState | undefined;
   let drawnContentKey: string | undefined; // undefined if the map must be redrawn
   let preview: RouteMapPreview | null = null;
@@ -100,7 +100,7 @@ export function createTransportRouteMap(
 
   // ── The user's position ──
 
-  function forgetUser(): void {
+  function forgetUserPosition(): void {
     clearTimeout(positionExpiryTimer);
     user = undefined;
     shouldZoomInOnceLoaded = false;
@@ -109,7 +109,7 @@ export function createTransportRouteMap(
   }
 
   function onPositionExpired(): void {
-    forgetUser();
+    forgetUserPosition();
     locateButton.setAttribute('aria-label', '等待可靠位置');
     setPositionNote('等待可靠位置');
   }
@@ -139,8 +139,8 @@ export function createTransportRouteMap(
     locateButton.title = status;
   }
 
-  function onFollowerReport({ following, status, isLocationOff }: FollowerReport): void {
-    if (isLocationOff) forgetUser();
+  function onLocationReport({ following, status, isLocationOff }: LocationReport): void {
+    if (isLocationOff) forgetUserPosition();
     isFollowing = following;
     updateLocateButton(following, status);
     if (status) setPositionNote(describeLocationProblem(status));
@@ -149,8 +149,8 @@ export function createTransportRouteMap(
   }
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
-  const follower = createLocationFollower({ isActive, onFix, onState: onFollowerReport });
-  const { manualPan: stopFollowing, guidance: setGuidanceShown } = follower;
+  const locationFollower = createLocationFollower({ isActive, onFix, onState: onLocationReport });
+  const { manualPan: stopFollowing, guidance: setGuidanceShown } = locationFollower;
 
   // ── The street map ──
 
@@ -172,7 +172,7 @@ export function createTransportRouteMap(
       console.warn('transport_basemap_unavailable', (error as Error).message);
       basemap = undefined;
       basemapElement.hidden = true;
-      drawingHost.hidden = false;
+      fallbackElement.hidden = false;
       setMapNote('街道底圖目前無法啟動，仍可查看已取得的路線；請重新開啟交通頁。');
     }
     isBasemapLoading = false;
@@ -191,7 +191,7 @@ export function createTransportRouteMap(
     const isUserPositionUsable = currentPosition() !== null;
     if (user && isUserPositionUsable)
       basemap.position(user.fix, { ...user.followState, shouldZoomIn: shouldZoomInOnceLoaded });
-    drawingHost.hidden = true;
+    fallbackElement.hidden = true;
     setMapNote('');
   }
 
@@ -201,17 +201,20 @@ export function createTransportRouteMap(
     else if (!isBasemapLoading && !hasBasemapFailed) void startBasemap();
   }
 
-  /** Shows the route of the bus card or the road card. If neither has a route, shows the planned one. */
+  /**
+   * Shows the route that the user has opened in the bus card or in the card for taxis and walks. If there is none,
+   * shows the planned route.
+   */
   function redraw(): void {
     if (signal.aborted || !state) return;
     const picture = createRoutePicture(state, preview);
     mapContent = picture.mapContent;
-    setText(findPart('kind'), picture.kind);
+    setText(findPart('kind'), picture.caption);
     setText(findPart('source'), picture.source);
     basemap?.update(mapContent);
     startOrPauseBasemap();
     if (!basemap) {
-      drawing.show(picture.fallbackDrawing);
+      fallbackMap.show(picture.fallbackDrawing);
       setMapNote(picture.note);
     }
   }
@@ -224,14 +227,15 @@ export function createTransportRouteMap(
     // The note about the user's missing position belongs to the previous trip. Keep it only if the user still wants the
     // map to follow them.
     if (!isFollowing) dismissPositionNote();
-    drawing.zoom('fit');
+    fallbackMap.zoom('fit');
     redraw();
   }
 
+  /** Starts the compass, the street map and the location watch while the map is visible. Otherwise pauses them. */
   function startOrPauseUpdates(): void {
     compass.sync(user?.fix);
     startOrPauseBasemap();
-    follower.startOrStopWatch();
+    locationFollower.startOrStopWatch();
   }
 
   function onResize(): void {
@@ -252,11 +256,11 @@ export function createTransportRouteMap(
     if (!action) return;
     if (action === 'locate') {
       isPositionNoteAllowed = true;
-      void follower.follow();
+      void locationFollower.follow();
       return;
     }
     if (action === 'fit') stopFollowing();
-    (basemap ?? drawing).zoom(action);
+    (basemap ?? fallbackMap).zoom(action);
   }
 
   element.addEventListener('click', onClick, { signal });
@@ -287,7 +291,7 @@ export function createTransportRouteMap(
       listeners.abort();
       observer?.disconnect();
       clearTimeout(positionExpiryTimer);
-      for (const one of [follower, compass, basemap]) one?.dispose();
+      for (const one of [locationFollower, compass, basemap]) one?.dispose();
       credit.remove();
     },
   };

@@ -19,7 +19,7 @@ export type RoutePicture = {
   /** An SVG that is shown without the street map. Empty if there is nothing to draw. */
   fallbackDrawing: string;
   /** Tells the user what the map shows, such as a rail route or the stations of an airport. */
-  kind: string;
+  caption: string;
   /** Tells the user where the data comes from. */
   source: string;
   /** Why the map shows no route. Empty if it shows one. */
@@ -66,26 +66,27 @@ function describeEmptyMap(
   return '目前沒有可用的官方路線座標，請查看下方交通指南。';
 }
 
-/**
- * A route or the stations of the airport, with texts about them. `endIds`: ids of the stops at the ends, which the
- * drawing shows with their names.
- */
+/** What the map shows: a route, or the stations of the airport. The drawing has labels for `labelledStopIds` only. */
 type ShownContent = Omit<TransportMapUpdate, 'airport'> &
-  Pick<RoutePicture, 'kind' | 'source'> & { endIds: readonly (string | undefined)[] };
+  Pick<RoutePicture, 'caption' | 'source'> & { labelledStopIds: readonly (string | undefined)[] };
 
-const contentOfPreview = ({ sections, stops, source }: RouteMapPreview, kind: string): ShownContent => ({
+const contentOfPreview = ({ sections, stops, source }: RouteMapPreview, caption: string): ShownContent => ({
   sections,
   stops,
-  endIds: [stops[0]?.id, stops.at(-1)?.id],
-  kind,
+  labelledStopIds: [stops[0]?.id, stops.at(-1)?.id],
+  caption,
   source,
 });
 
 /** Returns the stations of the airport. If the chosen terminal has a station of its own, returns only that one. */
 function findAirportStops({ airport, airport_stations, stations }: TransitCatalog, terminal: string): RouteStop[] {
-  const terminalStation = airportStationForTerminal(airport, terminal);
-  const shownIds = airport_stations.map(({ id }) => id).filter((id) => !terminalStation || id === terminalStation);
-  return stations.filter((station) => shownIds.includes(station.id) && isValidCoordinate(station)) as RouteStop[];
+  const terminalStationId = airportStationForTerminal(airport, terminal);
+  const shownStationIds = airport_stations
+    .map(({ id }) => id)
+    .filter((id) => !terminalStationId || id === terminalStationId);
+  return stations.filter(
+    (station) => shownStationIds.includes(station.id) && isValidCoordinate(station),
+  ) as RouteStop[];
 }
 
 /** Returns the chosen rail route. If it can't be drawn, returns the stations of the airport. */
@@ -100,48 +101,51 @@ function contentOfRailTrip(
     return {
       sections,
       stops: sections.flatMap(({ stops }) => stops),
-      endIds: tripEndIds,
-      kind: '所選路線 · 官方座標',
+      labelledStopIds: tripEndIds,
+      caption: '所選路線 · 官方座標',
       source: `TDX Metro Shape／車站資料 · 非列車定位或步行導航${AGE_NOTES[availability]}`,
     };
   return {
     sections: [],
     stops: airportStops,
-    endIds: tripEndIds ?? airportStops.map(({ id }) => id),
-    kind: '機場車站位置',
+    labelledStopIds: tripEndIds ?? airportStops.map(({ id }) => id),
+    caption: '機場車站位置',
     source: 'TDX 車站位置 · 規劃後顯示可用路線',
   };
 }
 
-/** Returns what the map should show. `cardPreview` is a bus or road route, which replaces the planned route. */
-export function createRoutePicture(state: RouteMapState, cardPreview: RouteMapPreview | null): RoutePicture {
+/** Returns what the map should show. `routeOfCard` is a bus or road route, which replaces the planned route. */
+export function createRoutePicture(state: RouteMapState, routeOfCard: RouteMapPreview | null): RoutePicture {
   const { airport, terminal = '', selected = 0, mixed: mixedTrip } = state;
   const catalog = state.catalog?.data.airport === airport ? state.catalog.data : undefined;
   const railPlans = state.plans?.data.airport === airport ? state.plans : undefined;
   const railTrip = railPlans?.data.itineraries[selected];
 
   function chooseContent(): ShownContent {
-    if (cardPreview) return contentOfPreview(cardPreview, '道路路線預覽');
+    if (routeOfCard) return contentOfPreview(routeOfCard, '道路路線預覽');
     if (mixedTrip) return contentOfPreview(createMixedTripPreview(mixedTrip), '混乘方案地點');
     const airportStops = catalog ? findAirportStops(catalog, terminal) : [];
     return contentOfRailTrip(railTrip, railPlans?.availability ?? 'available', airportStops);
   }
 
-  const { sections, stops, endIds, kind, source } = chooseContent();
+  const { sections, stops, labelledStopIds, caption, source } = chooseContent();
   const uniqueStops = [...new Map(stops.map((stop) => [stop.id, stop])).values()];
   const mapContent = { airport, sections, stops: uniqueStops };
-  const fallbackDrawing = routeDrawingMarkup(mapContent, endIds);
+  const fallbackDrawing = routeDrawingMarkup(mapContent, labelledStopIds);
   const isMapEmpty = fallbackDrawing === '';
-  if (!isMapEmpty) return { mapContent, fallbackDrawing, kind, source, note: '' };
+  if (!isMapEmpty) return { mapContent, fallbackDrawing, caption, source, note: '' };
   const note = describeEmptyMap(state, {
     hasStationList: catalog !== undefined,
     hasChosenRoute: railTrip !== undefined,
   });
-  return { mapContent, fallbackDrawing, kind: '交通路線參考', source: NOT_LIVE_TEXT, note };
+  return { mapContent, fallbackDrawing, caption: '交通路線參考', source: NOT_LIVE_TEXT, note };
 }
 
 /** Returns an SVG with the sections and stops. Empty if there are none, or if a coordinate is invalid. */
-function routeDrawingMarkup({ sections, stops }: TransportMapUpdate, endIds: ShownContent['endIds']): string {
+function routeDrawingMarkup(
+  { sections, stops }: TransportMapUpdate,
+  labelledStopIds: ShownContent['labelledStopIds'],
+): string {
   const viewport = fitMercatorViewport(
     [...sections.flatMap(({ points }) => points), ...stops],
     DRAWING.width,
@@ -160,7 +164,7 @@ function routeDrawingMarkup({ sections, stops }: TransportMapUpdate, endIds: Sho
   const marks = stops.map((stop) => {
     const [x, y] = viewport.point(stop);
     const name = [...String(stop.name || stop.id)];
-    const isEnd = endIds.includes(stop.id);
+    const isEnd = labelledStopIds.includes(stop.id);
     const circle = `<circle ${isEnd ? 'class="is-endpoint" r="5"' : 'r="2.6"'} cx="${x.toFixed(2)}" cy="${y.toFixed(2)}"><title>${escapeHtml(name.join(''))}</title></circle>`;
     if (!isEnd) return circle;
     const label = name.length <= LABEL.maxLength ? name : [...name.slice(0, LABEL.maxLength - 1), '…'];

@@ -1,8 +1,8 @@
-import type { ShownView } from '../page/layout';
+import type { SheetContent } from '../page/layout';
 
 /** Functions that tell what the web page currently shows. They read this from the page's attributes. */
 
-export function shownViewOf(page: HTMLElement): ShownView {
+export function shownViewOf(page: HTMLElement): SheetContent {
   const { transportGuidance: isGuidanceShown, transportImmersive: areInputsHidden } = page.dataset;
   if (isGuidanceShown === 'true') return 'guidance';
   return areInputsHidden === 'true' ? 'routes' : 'inputs';

@@ -1,14 +1,14 @@
 import { MapPackages } from '../../runtime/packages/map-packages';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { findGuideMethod, transportMapQuery as mapSearchText } from '../guide/access-guide';
+import { findGuideMethod, isLeavingAirport, transportMapQuery } from '../guide/access-guide';
 import { externalMapURL } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
 import { roadInfo, roadNavigationURL } from '../guide/road';
 import type { PageChoices } from './choices';
 import type { RoadCardRequest } from './parts';
 import type { PageContext } from './session';
-import { chosenMethod, type TransportState } from './state';
+import { chosenMethod, SCROLLED_TO_TOP, type TransportState } from './state';
 import type { PageView } from './view';
 
 /** What an action needs to know about the click. `method` is the chosen means of transport. */
@@ -19,12 +19,13 @@ export type PageActions = ReturnType<typeof createPageActions>;
 /** Handles clicks on the buttons and links of the page. */
 export function createPageActions({ elements, session, parts }: PageContext, view: PageView, choices: PageChoices) {
   const { showError, clearMessages } = elements;
+
   /**
-   * Opens a link or a page with `open`, and shows `errorText` if this fails. `open` can call `isPageStillOpen` to check
-   * that the user has not closed the transport page since the click.
+   * Calls `openTarget`, which opens a link or a page, and shows `errorText` if this fails. `openTarget` can call
+   * `isPageStillOpen` to check that the user has not closed the transport page since the click.
    */
   async function openOrShowError(
-    open: (isPageStillOpen: () => boolean) => Promise<unknown>,
+    openTarget: (isPageStillOpen: () => boolean) => Promise<unknown>,
     errorText: string,
   ): Promise<void> {
     if (session.isLinkOpening) return;
@@ -33,7 +34,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     session.isLinkOpening = true;
     clearMessages();
     try {
-      await open(isPageStillOpen);
+      await openTarget(isPageStillOpen);
     } catch (cause) {
       console.warn(errorText, cause);
       if (isPageStillOpen()) showError(errorText);
@@ -48,7 +49,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       '目前無法開啟外部資訊，請確認網路與瀏覽器後再試。',
     );
 
-  const prepareAndOpenScene = (icao: string) =>
+  const prepareAndOpenAirportPage = (icao: string) =>
     void openOrShowError(async (isPageStillOpen) => {
       const runtime = currentRuntime();
       const isSceneReady = await runtime?.prepareAirport?.(icao);
@@ -95,7 +96,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     'road-navigate'({ state, method }) {
       const url = roadNavigationURL(state, method, getDestination(state));
       if (url) openExternalLink(url);
-      else if (state.mode === 'from') askForDestination('請輸入目的地。');
+      else if (isLeavingAirport(state)) askForDestination('請輸入目的地。');
       else showError('請先選擇航廈與停車場。');
     },
     'road-preview': ({ method }) => openRoadCard({ travelMode: method.id === 'taxi' ? 'driving' : 'walking' }),
@@ -105,18 +106,18 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       if (!pressedMethod || pressedMethod.id === state.entry) return;
       parts.roadInfoDialog.close();
       session.overviewScroll = parts.layout.scroll.scrollTop;
-      choices.applyAndSave({ entry: pressedMethod.id }, 0);
+      choices.applyAndSave({ entry: pressedMethod.id }, SCROLLED_TO_TOP);
       focusFirstHeading();
     },
     place({ state, method }) {
-      const query = mapSearchText(method, state.terminal, state.place);
+      const query = transportMapQuery(method, state.terminal, state.place);
       if (query) openExternalLink(externalMapURL('search', { query }));
     },
     route({ state, method }) {
-      const placeAtAirport = mapSearchText(method, state.terminal, state.place);
+      const placeAtAirport = transportMapQuery(method, state.terminal, state.place);
       if (!placeAtAirport) return;
       const travelmode = method.travel_mode ?? 'transit';
-      if (state.mode === 'to') {
+      if (!isLeavingAirport(state)) {
         openExternalLink(externalMapURL('dir', { destination: placeAtAirport, travelmode }));
         return;
       }
@@ -124,7 +125,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       if (destination) openExternalLink(externalMapURL('dir', { origin: placeAtAirport, destination, travelmode }));
       else askForDestination('請輸入想前往的地址、車站或地點。');
     },
-    scene: ({ state }) => prepareAndOpenScene(state.airport),
+    scene: ({ state }) => prepareAndOpenAirportPage(state.airport),
   };
 
   function onClick(event: MouseEvent): void {

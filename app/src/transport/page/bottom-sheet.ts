@@ -7,7 +7,7 @@ export type SheetSnap = (typeof SNAPS)[number];
 type Offsets = Record<SheetSnap, number>;
 
 export const PEEK_PX = 88;
-const HALF_OPEN_SHARE = 0.48;
+const HALF_HIDDEN_SHARE = 0.48;
 const UNMEASURED_OFFSETS: Record<SheetSnap, string> = {
   expanded: '0px',
   half: '48%',
@@ -16,7 +16,7 @@ const UNMEASURED_OFFSETS: Record<SheetSnap, string> = {
 
 const MAX_TAP_PX = 5; // a shorter movement counts as a tap
 const MIN_DRAG_PX = 8;
-/** An element scrolls to the side only if its content is wider by more than this, because browsers round widths. */
+/** Content counts as wider than its element only if the difference exceeds this, because browsers round widths. */
 const MAX_ROUNDING_ERROR_PX = 2;
 const MIN_VERTICAL_RATIO = 1.2; // of vertical to horizontal movement, so that swipes to the side are ignored
 const FLING = { maxPauseMs: 120, maxPxPerMs: 2, projectionMs: 180 };
@@ -29,7 +29,7 @@ const FIELD_SELECTOR = 'input, select, textarea, .app-select-trigger';
 function sheetSnapOffsets(height: number, peekHeight = PEEK_PX): Offsets {
   const sheetHeight = Math.max(0, height || 0);
   const peek = sheetHeight - Math.min(sheetHeight, peekHeight);
-  return { expanded: 0, half: Math.min(peek, Math.round(HALF_OPEN_SHARE * sheetHeight)), peek };
+  return { expanded: 0, half: Math.min(peek, Math.round(HALF_HIDDEN_SHARE * sheetHeight)), peek };
 }
 
 function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
@@ -38,17 +38,17 @@ function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
 }
 
 /**
- * Returns the position to which the sheet moves after a drag: the nearest one, unless it lies against the direction of
- * the drag. After a short drag down from "expanded", the nearest one is still "expanded", but the sheet moves to
- * "half". If a drag down from "half" ends with a flick up, the sheet returns to "half".
+ * Returns the position to which the sheet moves after a drag. Usually this is `nearest`, which takes the speed of the
+ * finger into account. But a drag down never ends at "expanded", and a drag up never at "peek": the sheet then returns
+ * to its previous position, or moves to "half" if it would otherwise stay in place.
  */
 function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
   const isDraggedUp = draggedDownPx < -MIN_DRAG_PX;
   const isNearestAgainstDrag = (isDraggedDown && nearest === 'expanded') || (isDraggedUp && nearest === 'peek');
   if (!isNearestAgainstDrag) return nearest;
-  const isBackAtStart = nearest === previous;
-  return isBackAtStart ? 'half' : previous;
+  const wouldStayInPlace = nearest === previous;
+  return wouldStayInPlace ? 'half' : previous;
 }
 
 /**
@@ -108,7 +108,7 @@ export function createBottomSheet({
 }: BottomSheetOptions) {
   const listeners = new AbortController();
   const { signal } = listeners;
-  let snap = initial;
+  let currentSnap = initial;
   let offsets: Offsets | undefined; // undefined until the sheet has a height
   let offset = 0;
   let sheetTop = 0; // cached, because reading it during a drag would force a layout
@@ -117,7 +117,7 @@ export function createBottomSheet({
 
   function setOffset(wantedOffset: number): void {
     if (!offsets) {
-      sheet.style.setProperty('--transport-sheet-y', UNMEASURED_OFFSETS[snap]);
+      sheet.style.setProperty('--transport-sheet-y', UNMEASURED_OFFSETS[currentSnap]);
       return;
     }
     offset = clamp(wantedOffset, 0, offsets.peek);
@@ -125,12 +125,12 @@ export function createBottomSheet({
     sheet.parentElement?.style.setProperty('--transport-map-visible-bottom', `${sheetTop + offset}px`);
   }
 
-  function measure(): void {
+  function measureAndReposition(): void {
     const height = sheet.clientHeight || sheet.getBoundingClientRect().height;
     if (!(height > 0)) return;
     offsets = sheetSnapOffsets(height, getPeekHeight());
     sheetTop = sheet.offsetTop;
-    setOffset(offsets[snap]);
+    setOffset(offsets[currentSnap]);
   }
 
   function setDragging(dragging: boolean): void {
@@ -141,14 +141,14 @@ export function createBottomSheet({
 
   function snapTo(next: SheetSnap): void {
     if (!SNAPS.includes(next)) return;
-    snap = next;
-    sheet.dataset.sheetSnap = snap;
+    currentSnap = next;
+    sheet.dataset.sheetSnap = currentSnap;
     setDragging(false);
-    setOffset(offsets?.[snap] ?? 0);
-    handle.setAttribute('aria-expanded', String(snap === 'expanded'));
-    handle.setAttribute('aria-label', snap === 'expanded' ? '收合交通卡片' : '展開交通卡片');
-    scroll.inert = snap === 'peek';
-    onSnap?.(snap);
+    setOffset(offsets?.[currentSnap] ?? 0);
+    handle.setAttribute('aria-expanded', String(currentSnap === 'expanded'));
+    handle.setAttribute('aria-label', currentSnap === 'expanded' ? '收合交通卡片' : '展開交通卡片');
+    scroll.inert = currentSnap === 'peek';
+    onSnap?.(currentSnap);
   }
 
   /**
@@ -157,12 +157,12 @@ export function createBottomSheet({
    */
   function refresh(): void {
     if (signal.aborted || drag) return;
-    measure();
-    snapTo(snap);
+    measureAndReposition();
+    snapTo(currentSnap);
   }
 
   function startDrag({ clientX, clientY }: Point, time: number, handlePointerId?: number): void {
-    measure();
+    measureAndReposition();
     const startsOnHandle = handlePointerId !== undefined;
     drag = {
       start: { clientX, clientY },
@@ -179,10 +179,10 @@ export function createBottomSheet({
     if (startsOnHandle) setDragging(true);
   }
 
-  /** Decides whether a drag that began on the content moves the sheet or scrolls the content. */
-  function decideContentDrag(contentDrag: Drag, { clientX, clientY }: Point): void {
+  /** Starts to move the sheet, or lets the browser scroll the content. Waits if the direction is not clear yet. */
+  function startMovingSheetOrScrolling(contentDrag: Drag, { clientX, clientY }: Point): void {
     const { start } = contentDrag;
-    const target = targetOfContentDrag(clientX - start.clientX, clientY - start.clientY, snap);
+    const target = targetOfContentDrag(clientX - start.clientX, clientY - start.clientY, currentSnap);
     if (target === 'content') drag = undefined; // the browser scrolls the content until the finger is lifted
     if (target === 'sheet') {
       contentDrag.isMovingSheet = true;
@@ -194,7 +194,7 @@ export function createBottomSheet({
   function dragSheet(finger: Point, time: number): boolean {
     const currentDrag = drag;
     if (!currentDrag) return false;
-    if (!currentDrag.isMovingSheet) decideContentDrag(currentDrag, finger);
+    if (!currentDrag.isMovingSheet) startMovingSheetOrScrolling(currentDrag, finger);
     if (!currentDrag.isMovingSheet) return false;
     trackFinger(currentDrag, finger.clientY, time);
     const draggedDownPx = finger.clientY - currentDrag.start.clientY;
@@ -206,16 +206,17 @@ export function createBottomSheet({
     if (!drag) return;
     const { start, lastY, lastTime, velocity, handlePointerId, hasMoved } = drag;
     drag = undefined;
-    ignoreNextClick = handlePointerId !== undefined && hasMoved && !cancelled;
+    const startedOnHandle = handlePointerId !== undefined;
+    ignoreNextClick = startedOnHandle && hasMoved && !cancelled;
     if (cancelled) {
-      snapTo(snap);
+      snapTo(currentSnap);
       return;
     }
     const hasPaused = time - lastTime > FLING.maxPauseMs;
     const flingPx = hasPaused ? 0 : clamp(velocity, -FLING.maxPxPerMs, FLING.maxPxPerMs) * FLING.projectionMs;
-    const nearest = offsets ? nearestSnap(offset + flingPx, offsets) : snap;
+    const nearest = offsets ? nearestSnap(offset + flingPx, offsets) : currentSnap;
     const draggedDownPx = lastY - start.clientY;
-    snapTo(snapAfterDrag(nearest, snap, draggedDownPx));
+    snapTo(snapAfterDrag(nearest, currentSnap, draggedDownPx));
   }
 
   function isInHorizontalScroller(touched: Element): boolean {
@@ -247,12 +248,12 @@ export function createBottomSheet({
       if (isDraggedBy(event)) endDrag(name === 'pointercancel', event.timeStamp);
     });
   listen(handle, 'click', () => {
-    if (!ignoreNextClick) snapTo(snap === 'expanded' ? 'half' : 'expanded');
+    if (!ignoreNextClick) snapTo(currentSnap === 'expanded' ? 'half' : 'expanded');
     ignoreNextClick = false;
   });
   listen(handle, 'keydown', (event) => {
     ignoreNextClick = false;
-    const index = SNAPS.indexOf(snap);
+    const index = SNAPS.indexOf(currentSnap);
     const lastIndex = SNAPS.length - 1;
     const nextIndex = { Home: 0, End: lastIndex, ArrowUp: index - 1, ArrowDown: index + 1 }[event.key];
     if (nextIndex === undefined) return;
@@ -290,11 +291,11 @@ export function createBottomSheet({
   window.addEventListener('resize', refresh, { signal });
   document.addEventListener('airport-context-page-visibility', refresh, { signal });
   snapTo(initial);
-  measure();
+  measureAndReposition();
 
   return {
     get snap() {
-      return snap;
+      return currentSnap;
     },
     set: snapTo,
     refresh,

@@ -2,7 +2,7 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import {
   findGuideAirport,
   findGuideTerminal,
-  normalizeTransportMode as toTravelDirection,
+  normalizeTransportMode,
   transportAirportsForFlight,
 } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
@@ -15,14 +15,13 @@ import {
   isOpenedFromFlight,
   NO_AIRPORT,
   pickChoices,
+  SCROLLED_TO_TOP,
   type TransportState,
   type TripChoices,
   UNSET_TIME,
 } from './state';
 import { createTransportChoiceSaver } from './transport-choice-saver';
 import type { PageView } from './view';
-
-const SCROLLED_TO_TOP = 0;
 
 export type PageChoices = ReturnType<typeof createPageChoices>;
 
@@ -33,16 +32,16 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     if (session.state) saveChoice(session.state);
   };
 
-  function applyChanges(changes: Partial<TripChoices>, scroll?: number): void {
+  function applyChanges(changes: Partial<TripChoices>, scrollTop?: number): void {
     if (!session.state) return;
     Object.assign(session.state, changes);
     elements.clearMessages();
-    view.render(scroll);
+    view.render(scrollTop);
   }
 
   /** Applies the user's changes. If the user follows the flight, the changes are also saved with it. */
-  function applyAndSave(changes: Partial<TripChoices>, scroll?: number): void {
-    applyChanges(changes, scroll);
+  function applyAndSave(changes: Partial<TripChoices>, scrollTop?: number): void {
+    applyChanges(changes, scrollTop);
     saveTransportChoice();
   }
 
@@ -78,7 +77,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     const { selects } = elements;
     const { value } = target as HTMLSelectElement;
     if (target === selects.airport) changeAirport(value);
-    else if (target === selects.mode) applyAndSave({ mode: toTravelDirection(value), modeManual: true });
+    else if (target === selects.mode) applyAndSave({ mode: normalizeTransportMode(value), modeManual: true });
     else if (target === selects.place) applyAndSave({ place: value });
     else if (target === selects.terminal) {
       const terminal = findGuideTerminal(session.state?.airport, value)?.id ?? '';

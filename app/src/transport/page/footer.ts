@@ -13,14 +13,14 @@ const MAIN_ACTIONS = [
 ].join();
 
 /**
- * While the footer is shown, it contains the main button of `content`. `originalPlace` is a comment node in `content`
- * that marks where to put the button back.
+ * The footer contains the main button of `content`. `placeholder` is a comment node in `content` that marks where to
+ * put the button back.
  */
-type Footer = { element: HTMLElement; content: Element; mainButton: Element; originalPlace: Comment };
+type Footer = { element: HTMLElement; content: Element; mainButton: Element; placeholder: Comment };
 
 let footer: Footer | undefined;
 
-/** While planned routes are shown, the main button is the one that starts the guidance, not the one that plans. */
+/** Whether this is the plan button while routes are shown. The main button is then the one that starts the guidance. */
 const isPlanButtonAboveRoutes = (button: Element): boolean =>
   button.matches('[data-rail-action="plan"]') &&
   button.closest('.app-rail-planner')?.getAttribute('data-rail-view') === 'routes';
@@ -42,19 +42,19 @@ export function attachTransportFooter(
   const mainButton = findMainButton(content);
   if (hasFooter || !mainButton) return;
 
-  const originalPlace = document.createComment('transport action');
-  mainButton.replaceWith(originalPlace);
+  const placeholder = document.createComment('transport action');
+  mainButton.replaceWith(placeholder);
   const element = document.createElement('div');
   element.className = 'app-transport-fixed-actions';
   element.append(mainButton);
   if (onClick) element.addEventListener('click', onClick);
   sheet.append(element);
-  footer = { element, content, mainButton, originalPlace };
+  footer = { element, content, mainButton, placeholder };
 }
 
 /**
- * Returns the footer if `area` contains the content from which its button was taken or, because that content may have
- * been removed from the page, the footer itself.
+ * Returns the footer if it belongs to `area`: if `area` contains the footer, or the content from which the footer's
+ * button was taken. Both are checked, because that content may have been removed from the page.
  */
 function findFooter(area: Element): Footer | undefined {
   const isInArea = footer !== undefined && (area.contains(footer.content) || area.contains(footer.element));
@@ -65,9 +65,9 @@ function findFooter(area: Element): Footer | undefined {
 export function detachTransportFooter(area: Element): void {
   const attachedFooter = findFooter(area);
   if (!attachedFooter) return;
-  const { originalPlace, mainButton } = attachedFooter;
-  const isContentUnchanged = originalPlace.parentNode !== null;
-  if (isContentUnchanged) originalPlace.replaceWith(mainButton);
+  const { placeholder, mainButton } = attachedFooter;
+  const isPlaceholderStillInContent = placeholder.parentNode !== null;
+  if (isPlaceholderStillInContent) placeholder.replaceWith(mainButton);
   attachedFooter.element.remove();
   footer = undefined;
 }

@@ -30,9 +30,10 @@ const methodTabContent = (method: TransportGuideItem): string =>
     : transportIcon(method.icon) + escapeHtml(shortMethodTitle(method));
 
 export function methodTabsMarkup({ airport, entry: chosenId }: TransportState): string {
+  const isPublicTransportChosen = isPublicTransportId(chosenId);
   const tabs = selectableMethods(airport).map((method) => {
-    const areBothPublicTransport = isPublicTransportId(method.id) && isPublicTransportId(chosenId);
-    const isPressed = method.id === chosenId || areBothPublicTransport;
+    // metro and bus share one tab
+    const isPressed = isPublicTransportId(method.id) ? isPublicTransportChosen : method.id === chosenId;
     return transportButton('item', methodTabContent(method), `data-item="${method.id}" aria-pressed="${isPressed}"`);
   });
   return tabs.join('');
@@ -48,7 +49,7 @@ function flightIdentityMarkup(flight: JourneyFlight): string {
  * Returns the name of the place at the other end of the flight. Each source of schedules fills different fields. They
  * are tried in order, the best names first.
  */
-const otherPlaceName = (flight: JourneyFlight): string =>
+const placeAtOtherEnd = (flight: JourneyFlight): string =>
   flight.route_place?.city ||
   flight.route_place?.airport_name ||
   flight.announcement_destination?.name ||
@@ -60,7 +61,7 @@ const otherPlaceName = (flight: JourneyFlight): string =>
   '地點未提供';
 
 /** Returns the IATA code of the airport at the other end of the flight. Empty if the schedule does not contain it. */
-function otherAirportCode(flight: JourneyFlight): string {
+function airportCodeAtOtherEnd(flight: JourneyFlight): string {
   const { route_place, destination_iata, announcement_destination, other: nameOrCode = '' } = flight;
   const code = route_place?.iata || destination_iata || announcement_destination?.iata;
   if (code) return code;
@@ -69,16 +70,16 @@ function otherAirportCode(flight: JourneyFlight): string {
 }
 
 /** Returns the place and the airport's code, for example "東京 · NRT". */
-function describeOtherAirport(flight: JourneyFlight): string {
-  const name = otherPlaceName(flight);
-  const code = otherAirportCode(flight);
+function describeOtherEnd(flight: JourneyFlight): string {
+  const name = placeAtOtherEnd(flight);
+  const code = airportCodeAtOtherEnd(flight);
   return code === '' || code === name ? name : `${name} · ${code}`;
 }
 
 function flightRouteMarkup(flight: JourneyFlight): string {
   const direction = flight.kind === 'arrival' ? '來自' : '前往';
   const date = (flight.date || flight.scheduled)?.slice(0, 10);
-  return `<div class="app-transport-flight-route"><span>${direction} <strong>${escapeHtml(describeOtherAirport(flight))}</strong></span><time>${escapeHtml(date)}</time></div>`;
+  return `<div class="app-transport-flight-route"><span>${direction} <strong>${escapeHtml(describeOtherEnd(flight))}</strong></span><time>${escapeHtml(date)}</time></div>`;
 }
 
 /**

@@ -5,7 +5,7 @@ import { createBottomSheet, PEEK_PX, type SheetSnap } from './bottom-sheet';
 import { elementFromMarkup, type PageElements, setHidden } from './elements';
 import { airportTabsMarkup, methodTabsMarkup, selectedFlightMarkup } from './layout-markup';
 import { resolvePlanningTime, type TimeChange } from './planning-time';
-import { awaitsFlight, hasAirportTabs, type TransportState } from './state';
+import { hasAirportTabs, mustChooseFlight, type TransportState } from './state';
 import { createTimeControls } from './time-controls';
 import './page.css';
 
@@ -28,9 +28,9 @@ export type LayoutView = {
 };
 
 /** What the sheet shows: the fields for the trip, the planned routes, or the guidance on the way. */
-export type ShownView = 'inputs' | 'routes' | 'guidance';
+export type SheetContent = 'inputs' | 'routes' | 'guidance';
 
-function toShownView({ guidanceVisible, routePreviewVisible }: LayoutView): ShownView {
+function sheetContentOf({ guidanceVisible, routePreviewVisible }: LayoutView): SheetContent {
   if (guidanceVisible) return 'guidance';
   return routePreviewVisible ? 'routes' : 'inputs';
 }
@@ -53,7 +53,7 @@ export function createTransportLayout(options: LayoutOptions) {
   const handle = elementFromMarkup(
     '<button type="button" class="app-transport-sheet-handle"><span class="app-transport-sheet-grabber" aria-hidden="true"></span></button>',
   );
-  const pinned = elementFromMarkup('<div class="app-transport-sheet-pinned"></div>');
+  const pinnedHeader = elementFromMarkup('<div class="app-transport-sheet-pinned"></div>');
   const scroll = elementFromMarkup('<div class="app-transport-sheet-scroll"></div>');
   const airportTabs = elementFromMarkup(
     '<div class="app-transport-airport-tabs" role="tablist" aria-label="選擇機場"></div>',
@@ -68,7 +68,7 @@ export function createTransportLayout(options: LayoutOptions) {
   page.classList.add('app-transport-map-first', 'app-transport-drawer-page');
   body.classList.add('app-transport-map-sheet-body');
   selectionCard.prepend(airportTabs);
-  if (inputTabs) pinned.append(inputTabs);
+  if (inputTabs) pinnedHeader.append(inputTabs);
   const { terminalStatus, carParkLabel, error, status } = options;
   const sheetParts = [
     selectionCard,
@@ -84,7 +84,7 @@ export function createTransportLayout(options: LayoutOptions) {
     body,
   ];
   scroll.append(...sheetParts.filter((part) => part !== null));
-  sheet.append(handle, pinned, scroll);
+  sheet.append(handle, pinnedHeader, scroll);
   content.append(map, sheet);
 
   /** Returns how many pixels at the top of the map are covered by texts. The map shows its route below them. */
@@ -102,11 +102,11 @@ export function createTransportLayout(options: LayoutOptions) {
     document.dispatchEvent(new Event('airport-transport-sheet-change'));
   }
 
-  const getPeekHeight = () => Math.max(PEEK_PX, HANDLE_PX + pinned.offsetHeight + PINNED_MARGIN_PX);
+  const getPeekHeight = () => Math.max(PEEK_PX, HANDLE_PX + pinnedHeader.offsetHeight + PINNED_MARGIN_PX);
   const bottomSheet = createBottomSheet({ sheet, handle, scroll, onSnap, getPeekHeight });
 
-  function measurePinned(): void {
-    sheet.style.setProperty('--transport-pinned-height', `${pinned.offsetHeight}px`);
+  function updatePinnedHeaderHeight(): void {
+    sheet.style.setProperty('--transport-pinned-height', `${pinnedHeader.offsetHeight}px`);
     bottomSheet.refresh();
   }
 
@@ -120,36 +120,36 @@ export function createTransportLayout(options: LayoutOptions) {
 
   /**
    * Whether the tabs for public transport, car and taxi are shown. At airports with a metro, the user first sees the
-   * fields for the metro, and the tabs only next to the planned routes. Other airports may have no such fields, so the
-   * tabs are there from the beginning.
+   * fields for the metro, and the tabs only next to the planned routes. Other airports have no such fields, so the tabs
+   * are there from the beginning.
    */
-  function showsMethodTabs({ airport }: TransportState, shownView: ShownView): boolean {
-    if (shownView === 'guidance') return false;
+  function showsMethodTabs({ airport }: TransportState, sheetContent: SheetContent): boolean {
+    if (sheetContent === 'guidance') return false;
     const hasMetro = findGuideMethod(airport, 'rail') !== undefined;
-    const areMetroFieldsShown = hasMetro && shownView === 'inputs';
+    const areMetroFieldsShown = hasMetro && sheetContent === 'inputs';
     return !areMetroFieldsShown;
   }
 
   /** The summary of a cancelled flight is always shown, because it contains the warning. */
-  function showsFlightSummary({ item }: TransportState, shownView: ShownView): boolean {
+  function showsFlightSummary({ item }: TransportState, sheetContent: SheetContent): boolean {
     if (!item) return false;
-    return shownView === 'inputs' || cancellationNote(item.flight) !== '';
+    return sheetContent === 'inputs' || cancellationNote(item.flight) !== '';
   }
 
   /** Shows the parts of the sheet that are needed at the moment, and hides the others. */
-  function updateVisibleParts(state: TransportState, shownView: ShownView): void {
-    const showsInputs = shownView === 'inputs';
+  function updateVisibleParts(state: TransportState, sheetContent: SheetContent): void {
+    const showsInputs = sheetContent === 'inputs';
     const hasVisibleInputTabs = inputTabs !== null && !inputTabs.hidden;
-    setVisible(pinned, showsInputs && hasVisibleInputTabs);
+    setVisible(pinnedHeader, showsInputs && hasVisibleInputTabs);
     setVisible(airportTabs, showsInputs && hasAirportTabs(state));
     setVisible(selectionCard, showsInputs && hasAirportTabs(state));
 
-    const isReadyToPlan = findGuideAirport(state.airport) !== undefined && !awaitsFlight(state);
+    const isReadyToPlan = findGuideAirport(state.airport) !== undefined && !mustChooseFlight(state);
     setVisible(controls, isReadyToPlan && showsInputs);
     setVisible(timeControls.element, isReadyToPlan && showsInputs);
-    setVisible(methodTabs, isReadyToPlan && showsMethodTabs(state, shownView));
-    setVisible(summary, isReadyToPlan && showsFlightSummary(state, shownView));
-    setVisible(body, !awaitsFlight(state));
+    setVisible(methodTabs, isReadyToPlan && showsMethodTabs(state, sheetContent));
+    setVisible(summary, isReadyToPlan && showsFlightSummary(state, sheetContent));
+    setVisible(body, !mustChooseFlight(state));
   }
 
   /** Moves the sheet to half its height when the page shows something else than before. */
@@ -169,7 +169,7 @@ export function createTransportLayout(options: LayoutOptions) {
       transportImmersive: guidanceVisible || routePreviewVisible,
       transportGuidance: guidanceVisible,
       transportGuidancePhase: guidanceVisible ? guidancePhase : '',
-      transportAwaitingFlight: awaitsFlight(state),
+      transportAwaitingFlight: mustChooseFlight(state),
     });
     Object.assign(sheet.dataset, { planning: routePreviewVisible, guidance: guidanceVisible });
   }
@@ -177,17 +177,17 @@ export function createTransportLayout(options: LayoutOptions) {
   function drawParts(state: TransportState, { allowedAirports, terminalSummary }: LayoutView): void {
     morphHTML(airportTabs, airportTabsMarkup(allowedAirports, state.airport));
     morphHTML(methodTabs, methodTabsMarkup(state));
-    timeControls.showTime(resolvePlanningTime(state), state.item !== null);
+    timeControls.showTime(resolvePlanningTime(state), { hasFlight: state.item !== null });
     lastDrawn = { state, terminalSummary };
     drawFlightSummary();
   }
 
   function showState(state: TransportState, view: LayoutView): void {
     updateDataAttributes(state, view);
-    updateVisibleParts(state, toShownView(view));
+    updateVisibleParts(state, sheetContentOf(view));
     drawParts(state, view);
     resetSheetAfterChange(state, view);
-    measurePinned();
+    updatePinnedHeaderHeight();
     document.dispatchEvent(new Event('airport-transport-context-change'));
   }
 
@@ -220,8 +220,8 @@ export function createTransportLayout(options: LayoutOptions) {
   airportTabs.addEventListener('click', onTabClick, { signal });
   airportTabs.addEventListener('keydown', onTabKey, { signal });
   window.addEventListener('airport-brands-updated', drawFlightSummary, { signal });
-  const observer = globalThis.ResizeObserver && new ResizeObserver(measurePinned);
-  observer?.observe(pinned);
+  const observer = globalThis.ResizeObserver && new ResizeObserver(updatePinnedHeaderHeight);
+  observer?.observe(pinnedHeader);
 
   return {
     map,

@@ -66,7 +66,7 @@ const LOOKUP_RESPONSE_BASE = {
 } as const;
 
 /** Returns a response with one flight that has the requested airport, flight number and date. */
-function respondToFlightSearch(query: URLSearchParams): FlightLookupResult {
+function fakeFlightSearchResponse(query: URLSearchParams): FlightLookupResult {
   const { airport = '', code = '', date = '' } = Object.fromEntries(query);
   const scheduled = `${date}T14:00:00+08:00`;
   const { flight, fetched_at } = flightItem({ airport, code, date, scheduled, terminal: '2' });
@@ -104,7 +104,7 @@ export async function startTransportPage(options: TransportPageOptions = {}, cha
     const url = new URL(String(address), 'https://localhost');
     server.requestedUrls.push(url);
     const isFlightSearch = url.searchParams.get('view') === 'lookup';
-    if (isFlightSearch && server.findsFlightsAtOnce) return Response.json(respondToFlightSearch(url.searchParams));
+    if (isFlightSearch && server.findsFlightsAtOnce) return Response.json(fakeFlightSearchResponse(url.searchParams));
     const { status, json } = await handleApiRequest({
       method: init?.body ? 'POST' : 'GET',
       path: url.pathname,

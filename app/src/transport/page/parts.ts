@@ -113,7 +113,9 @@ export function createPageGuidance(
     get summary() {
       return currentGuidance()?.summary ?? null;
     },
-    /** The guided rail trip. Null during a mixed trip, because the mixed guidance draws the route itself. */
+    /**
+     * The guided rail trip, which the page draws on the map. Null if the mixed guidance is active: it draws its own.
+     */
     get railContext() {
       return mixedGuidance?.active ? null : (railGuidance?.context ?? null);
     },

@@ -17,7 +17,7 @@ const DEFAULT_BUFFER_MINUTES = { to: 180, from: 60 };
 const MINUTE_MS = 60_000;
 /** The current departures only apply to trips whose planned time is at most this long before or after now. */
 const MAX_NOW_DIFFERENCE_MS = 900_000;
-/** Until this long after its time, a flight counts as late. After that, it counts as over. */
+/** How long a flight counts as delayed after its time has passed. After that, it counts as over. */
 const MAX_FLIGHT_DELAY_MS = 6 * 3_600_000;
 
 export type PlanningTime = {
@@ -48,23 +48,23 @@ function bufferMinutesOf(state: PlanningState): number {
  * the airport start after it. The buffer time lies in between. Undefined if there is no flight, or if its time is
  * unknown.
  */
-function timeBasedOnFlight(
-  { item, mode: direction }: PlanningState,
+function planningTimeFromFlight(
+  { item: flightItem, mode: direction }: PlanningState,
   bufferMinutes: number,
   now: number,
 ): number | undefined {
-  if (!item) return undefined;
-  const flightAt = flightTimeToPlanFor(item.flight, now);
+  if (!flightItem) return undefined;
+  const flightAt = flightTimeToPlanFor(flightItem.flight, now);
   if (!Number.isFinite(flightAt)) return undefined;
   const bufferMs = bufferMinutes * MINUTE_MS;
   return direction === 'from' ? flightAt + bufferMs : flightAt - bufferMs;
 }
 
 /** Returns whether the planned time is that of the departure or that of the arrival. */
-function timeModeOf({ timeMode, mode: direction, item }: PlanningState): PlanningTime['timeMode'] {
+function timeModeOf({ timeMode, mode: direction, item: flightItem }: PlanningState): PlanningTime['timeMode'] {
   if (direction === 'from') return 'depart';
   if (timeMode === 'depart' || timeMode === 'arrive') return timeMode;
-  return item ? 'arrive' : 'depart';
+  return flightItem ? 'arrive' : 'depart';
 }
 
 /**
@@ -74,7 +74,7 @@ function timeModeOf({ timeMode, mode: direction, item }: PlanningState): Plannin
 export function resolvePlanningTime(state: PlanningState, now = pageNow()): PlanningTime {
   const { travelDate, travelTime, manualTravelTime } = state;
   const bufferMinutes = bufferMinutesOf(state);
-  const flightBasedAt = timeBasedOnFlight(state, bufferMinutes, now);
+  const flightBasedAt = planningTimeFromFlight(state, bufferMinutes, now);
   const usesInputs = manualTravelTime === true || flightBasedAt === undefined;
   const hasDateInput = usesInputs && isCalendarDate(travelDate);
   const hasClockInput = usesInputs && isClockText(travelTime);

@@ -4,13 +4,8 @@ import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/jour
 import type { TravelDirection } from '../../journeys/transit/responses';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
 import { readUserChange } from '../guidance/common';
-import {
-  findGuideAirport,
-  liveTerminalId,
-  savedJourneyOf,
-  transportModeForFlight as travelDirectionForFlight,
-} from '../guide/access-guide';
-import { takeOverTransportClick } from './entry-button';
+import { findGuideAirport, liveTerminalId, savedJourneyOf, transportModeForFlight } from '../guide/access-guide';
+import { interceptTransportClick } from './entry-button';
 import type { PageContext } from './session';
 import {
   isOpenedFromFlight,
@@ -39,11 +34,13 @@ const copyFlightData = ({ flight, fetched_at, verified, payloadStatus }: Journey
  * Keeps the terminal that the user has chosen. Otherwise returns the one in the new schedule, if that is recent and
  * names a terminal.
  */
-const terminalAfterUpdate = ({ manualTerminal, terminal, airport }: TransportState, item: JourneyFlightItem): string =>
-  manualTerminal ? terminal : liveTerminalId(item, airport) || terminal;
+const terminalForNewFlightData = (
+  { manualTerminal, terminal, airport }: TransportState,
+  item: JourneyFlightItem,
+): string => (manualTerminal ? terminal : liveTerminalId(item, airport) || terminal);
 
-const directionAfterUpdate = ({ modeManual, mode, airport }: TransportState, item: JourneyFlightItem) =>
-  modeManual ? mode : travelDirectionForFlight(item, airport);
+const directionForNewFlightData = ({ modeManual, mode, airport }: TransportState, item: JourneyFlightItem) =>
+  modeManual ? mode : transportModeForFlight(item, airport);
 
 /** Returns a text with all data of the flight that the page shows. The page is redrawn when the text changes. */
 function signatureOf(item: JourneyFlightItem, terminal: string, direction: TravelDirection): string {
@@ -145,8 +142,8 @@ export function installRuntimeMembers(
       return;
     }
     state.item = item;
-    const terminal = terminalAfterUpdate(state, item);
-    const direction = directionAfterUpdate(state, item);
+    const terminal = terminalForNewFlightData(state, item);
+    const direction = directionForNewFlightData(state, item);
     const signature = signatureOf(item, terminal, direction);
     if (signature === state.signature) return;
     Object.assign(state, { signature, terminal, mode: direction });
@@ -175,9 +172,9 @@ export function installRuntimeMembers(
   document.dispatchEvent(new Event('airport-guidance-change'));
 
   function onTransportButtonClick(event: MouseEvent): void {
-    const button = takeOverTransportClick(event);
+    const button = interceptTransportClick(event);
     if (!button) return;
-    session.returnFocus = button;
+    session.openingButton = button;
     view.open();
   }
 

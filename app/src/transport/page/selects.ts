@@ -1,24 +1,24 @@
 import { setText } from '../../runtime/page/page-utilities';
 import {
-  transportPlaces as carParksAt,
   findGuideAirport,
   findGuideTerminal,
   liveTerminalId,
   TERMINAL_UNKNOWN,
   transportAirports,
   transportModeLabels,
+  transportPlaces,
 } from '../guide/access-guide';
 import { isRoadTransport } from '../guide/road';
 import { fillSelect, optionsMarkup, type PageElements, setHidden } from './elements';
-import { awaitsFlight, chosenMethod, isLimitedToFlight, type TransportState } from './state';
+import { chosenMethod, isLimitedToFlight, mustChooseFlight, type TransportState } from './state';
 
 type SelectOption = [value: string, label: string];
 
 const toOptions = (records: readonly { id: string; name: string }[] = []): SelectOption[] =>
   records.map(({ id, name }) => [id, name]);
 
-const isTerminalUnannounced = ({ item, airport }: TransportState): boolean =>
-  Boolean(item) && !liveTerminalId(item, airport);
+const isTerminalUnannounced = ({ item: flightItem, airport }: TransportState): boolean =>
+  flightItem !== null && !liveTerminalId(flightItem, airport);
 
 /**
  * Returns a text about the terminal to which the trip is planned, if the schedule does not tell the flight's terminal
@@ -31,7 +31,7 @@ export function describePlannedTerminal(state: TransportState): string {
 }
 
 /** Returns a warning if the terminal is missing, or if it is not the one in the schedule. Otherwise an empty string. */
-function warnAboutTerminal(state: TransportState): string {
+function terminalWarningOf(state: TransportState): string {
   const { terminal, manualTerminal } = state;
   if (isTerminalUnannounced(state)) return terminal ? '' : '航廈尚未公告，請先選擇規劃航廈。';
   const announcedTerminal = liveTerminalId(state.item, state.airport);
@@ -58,20 +58,20 @@ function drawTerminalSelect({ selects, terminalLabel, terminalStatus }: PageElem
 
   const isOnlyPlanned = isTerminalUnannounced(state) || state.manualTerminal;
   setText(terminalLabel, isOnlyPlanned ? '規劃航廈' : '航廈');
-  const warning = warnAboutTerminal(state);
+  const warning = terminalWarningOf(state);
   setText(terminalStatus, warning);
-  setHidden(terminalStatus, !warning || awaitsFlight(state));
+  setHidden(terminalStatus, !warning || mustChooseFlight(state));
 }
 
 /**
- * Draws the select for car parks. Today it is always hidden: only trips by car have car parks, and their details
- * already contain a list of them.
+ * Draws the select for car parks. It is never visible at present: only trips by car have car parks, and their details
+ * already show these as buttons.
  */
 function drawCarParkSelect({ selects, carParkLabel }: PageElements, state: TransportState): void {
   const method = chosenMethod(state);
   const hasCarParks = method?.places !== undefined;
   const noCarPark: SelectOption = ['', '請選擇停車場'];
-  const options = [noCarPark, ...toOptions(carParksAt(method, state.terminal))];
+  const options = [noCarPark, ...toOptions(transportPlaces(method, state.terminal))];
   fillSelect(selects.place, optionsMarkup(options), state.place, !hasCarParks);
   setHidden(carParkLabel, isRoadTransport(method) || !hasCarParks);
 }

@@ -47,8 +47,8 @@ export const createPageSession = () => ({
   ...createVisit(null),
   /** The page's state when it last showed the guidance. Used to show the guidance again. */
   lastStateWithGuidance: null as TransportState | null,
-  /** The button that gets the focus when the page is closed. */
-  returnFocus: null as HTMLElement | null,
+  /** The button that has opened the page. It gets the focus when the page is closed. */
+  openingButton: null as HTMLElement | null,
   /** Which mixed trips the server can plan. Null until the server has responded. */
   journeyCapabilities: null as JourneyCapabilities | null,
 });
@@ -65,7 +65,7 @@ export function endVisit(session: PageSession): void {
 export const destinationDraftKey = ({ airport, terminal, entry: methodId }: TransportState): string =>
   [airport, terminal, methodId].join('|');
 
-/** The parts of the page. They are created last, because they call functions of the view and the actions. */
+/** The parts of the page. They are created after the page's view and actions, because they call functions of both. */
 export type PageParts = {
   layout: TransportLayout;
   flightInput: FlightInput;

@@ -2,15 +2,15 @@ import { isFiniteNumber } from '../../core/readers';
 import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
 import type { TravelDirection } from '../../journeys/transit/responses';
 import {
-  transportPlace as findCarPark,
   findGuideAirport,
   findGuideMethod,
   findGuideTerminal,
   liveTerminalId,
+  normalizeTransportMode,
   savedJourneyOf,
-  normalizeTransportMode as toTravelDirection,
   transportAirportsForFlight,
-  transportModeForFlight as travelDirectionForFlight,
+  transportModeForFlight,
+  transportPlace,
 } from '../guide/access-guide';
 import { MAX_DESTINATION_LENGTH } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
@@ -40,7 +40,7 @@ export type TripChoices = TimeInputs & {
   manualTerminal: boolean;
   /** Whether the user has chosen the direction. If so, another airport or a new schedule does not change it. */
   modeManual: boolean;
-  /** Id of the chosen means of transport, such as "rail" or "drive". For short, it is called the method. */
+  /** Id of the chosen means of transport, such as "rail" or "drive". Other code calls it `methodId`. */
   entry: string | null;
   /** Id of the chosen car park. Empty if there is none. */
   place: string;
@@ -66,8 +66,8 @@ export type TransportState = TripChoices & {
 };
 
 /**
- * The state of the transport page as it is saved when the user leaves the app's home page for an airport's 3D page. It
- * is restored when the user returns.
+ * The saved state of the transport page, which is part of the home page. Saved when the user opens an airport's 3D
+ * page, and restored when they come back.
  */
 export type TransportCapture = Omit<TripChoices, 'item'> &
   Pick<TransportState, 'inputMode' | 'homeEntry' | 'journeyEntry'> & {
@@ -91,8 +91,8 @@ export type OpeningOptions = Partial<TransportCapture>;
 const DEFAULT_AIRPORT = 'RCTP';
 export const NO_AIRPORT = '';
 
-/** Values that `mode` can have in saved choices. "pickup" and "dropoff" count as trips to the airport. */
-const SAVED_MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
+/** Why the user travels, as `mode` in saved choices. "pickup" and "dropoff" count as trips to the airport. */
+const TRAVEL_PURPOSES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
 
 /** Whether the page was opened from a flight's detail page. */
 export const isOpenedFromFlight = ({ homeEntry }: TransportState): boolean => !homeEntry;
@@ -105,7 +105,7 @@ export const hasAirportTabs = (state: TransportState): boolean =>
   !isOpenedFromFlight(state) && state.inputMode === 'manual';
 
 /** Whether the page shows the tab for flights, but the user has not chosen a flight yet. */
-export const awaitsFlight = (state: TransportState): boolean =>
+export const mustChooseFlight = (state: TransportState): boolean =>
   !isOpenedFromFlight(state) && state.inputMode === 'flight' && !state.item;
 
 /** Returns the chosen method, which is the means of transport. */
@@ -120,7 +120,7 @@ export const createChoices = (flightItem: JourneyFlightItem | null, airport: str
   airport,
   terminal: liveTerminalId(flightItem, airport),
   manualTerminal: false,
-  mode: travelDirectionForFlight(flightItem, airport),
+  mode: transportModeForFlight(flightItem, airport),
   modeManual: false,
   entry: null, // no means of transport
   place: '', // no car park
@@ -164,21 +164,21 @@ export const pickChoices = (state: TransportState): TripChoices => pickFields(st
 function isChoiceStillOffered(choice: TransportChoice): boolean {
   const { airport, terminal, place: carParkId, mode } = choice;
   const method = chosenMethod(choice);
-  if (!method || !SAVED_MODES.includes(mode)) return false;
+  if (!method || !TRAVEL_PURPOSES.includes(mode)) return false;
   const isTerminalGone = terminal && !findGuideTerminal(airport, terminal);
-  const isCarParkGone = carParkId && method.places && !findCarPark(method, terminal, carParkId);
+  const isCarParkGone = carParkId && method.places && !transportPlace(method, terminal, carParkId);
   return !isTerminalGone && !isCarParkGone;
 }
 
 /**
- * Returns the terminal of the saved choice. If the user had not chosen it, but the flight schedule had named it, the
- * terminal in the latest schedule replaces it.
+ * Returns the saved terminal. If it was announced by the flight schedule and not chosen by the user, the terminal in
+ * the latest schedule replaces it.
  */
 function terminalFromChoice(
-  { airport, terminal, terminalAnnounced: isFromSchedule }: TransportChoice,
+  { airport, terminal, terminalAnnounced: isAnnounced }: TransportChoice,
   flightItem: JourneyFlightItem | null,
 ): Pick<TripChoices, 'terminal' | 'manualTerminal'> {
-  if (isFromSchedule) return { terminal: liveTerminalId(flightItem, airport) || terminal, manualTerminal: false };
+  if (isAnnounced) return { terminal: liveTerminalId(flightItem, airport) || terminal, manualTerminal: false };
   return { terminal, manualTerminal: Boolean(terminal) };
 }
 
@@ -189,14 +189,14 @@ function savedChoicesOf(
 ): Partial<TripChoices> | undefined {
   const choice = savedJourneyOf(flightItem)?.transport;
   if (!choice || !airportsOfFlight.includes(choice.airport) || !isChoiceStillOffered(choice)) return undefined;
-  const { airport, entry, place, mode } = choice;
+  const { airport, entry, place: carParkId, mode: purpose } = choice;
   return {
     airport,
     entry,
     ...terminalFromChoice(choice, flightItem),
-    place,
-    drivePurpose: place ? 'parking' : 'hall',
-    mode: toTravelDirection(mode),
+    place: carParkId,
+    drivePurpose: carParkId ? 'parking' : 'hall',
+    mode: normalizeTransportMode(purpose),
     modeManual: true,
   };
 }
@@ -218,10 +218,10 @@ function restoreTerminal(
   airport: string,
 ): Pick<TripChoices, 'terminal' | 'manualTerminal'> {
   const savedTerminal = findGuideTerminal(airport, options.terminal)?.id ?? '';
-  const scheduledTerminal = liveTerminalId(flightItem, airport);
+  const announcedTerminal = liveTerminalId(flightItem, airport);
   const isChosenByUser = options.manualTerminal === true;
-  if (!isChosenByUser) return { terminal: scheduledTerminal || savedTerminal, manualTerminal: false };
-  const terminal = savedTerminal || scheduledTerminal;
+  if (!isChosenByUser) return { terminal: announcedTerminal || savedTerminal, manualTerminal: false };
+  const terminal = savedTerminal || announcedTerminal;
   return { terminal, manualTerminal: terminal !== '' };
 }
 
@@ -229,13 +229,13 @@ function restoreDirection(
   { mode, modeManual }: OpeningOptions,
   defaults: TripChoices,
 ): Pick<TripChoices, 'mode' | 'modeManual'> {
-  if (!SAVED_MODES.includes(mode)) return { mode: defaults.mode, modeManual: false };
-  return { mode: toTravelDirection(mode), modeManual: modeManual === true };
+  if (!TRAVEL_PURPOSES.includes(mode)) return { mode: defaults.mode, modeManual: false };
+  return { mode: normalizeTransportMode(mode), modeManual: modeManual === true };
 }
 
 function restoreMethod(options: OpeningOptions, airport: string, terminal: string) {
   const method = findGuideMethod(airport, options.entry);
-  const carPark = findCarPark(method, terminal, options.place);
+  const carPark = transportPlace(method, terminal, options.place);
   const { drivePurpose: savedPurpose, roadDestination: savedDestination } = options;
   const isPurposeValid = savedPurpose === 'hall' || savedPurpose === 'parking';
   const defaultPurpose = carPark ? 'parking' : 'hall';
@@ -283,15 +283,16 @@ export function createOpeningState(
   const choices = options
     ? restoreChoices(options, defaults, airportsOfFlight)
     : { ...defaults, ...savedChoicesOf(flightItem, airportsOfFlight) };
-  const wasFirstOpenedFromFlight = openedFromFlight || options?.journeyEntry === true;
+  const firstOpenedFromFlight = openedFromFlight || options?.journeyEntry === true;
   return {
     ...choices,
     inputMode,
     homeEntry: !openedFromFlight,
-    journeyEntry: wasFirstOpenedFromFlight,
+    journeyEntry: firstOpenedFromFlight,
     restoreGuidance: options?.guidanceVisible === true,
     signature: '', // empty, so that the first update of the flight's data always redraws the page
   };
 }
 
+export const SCROLLED_TO_TOP = 0;
 export const toScrollTop = (value: unknown): number => (isFiniteNumber(value) ? Math.max(0, value) : 0);

@@ -22,7 +22,8 @@ export function createTimeControls(onTime: (kind: TimeChange, value: string) => 
   for (const [kind, field] of Object.entries(fields))
     field.addEventListener('change', () => onTime(kind as TimeChange, field.value));
 
-  function showTime({ date, clock, bufferMinutes, timeMode, note }: PlanningTime, hasFlight: boolean): void {
+  function showTime(planningTime: PlanningTime, { hasFlight }: { hasFlight: boolean }): void {
+    const { date, clock, bufferMinutes, timeMode, note } = planningTime;
     const values = { date, time: clock, buffer: String(bufferMinutes) };
     for (const [kind, field] of Object.entries(fields))
       if (field !== document.activeElement) field.value = values[kind as TimeChange];

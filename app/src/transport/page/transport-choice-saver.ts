@@ -4,11 +4,12 @@ import { savedJourneyOf } from '../guide/access-guide';
 import type { TransportState } from './state';
 
 function choiceFromState(state: TransportState): TransportChoice | null {
-  const { airport, entry, terminal, manualTerminal, place, mode } = state;
-  if (!entry) return null;
-  const choice: TransportChoice = { airport, entry, terminal, place: entry === 'drive' ? place : '', mode };
-  const isTerminalFromSchedule = terminal !== '' && !manualTerminal;
-  return isTerminalFromSchedule ? { ...choice, terminalAnnounced: true } : choice;
+  const { airport, entry: methodId, terminal, manualTerminal, place, mode } = state;
+  if (!methodId) return null;
+  const carParkId = methodId === 'drive' ? place : '';
+  const choice: TransportChoice = { airport, entry: methodId, terminal, place: carParkId, mode };
+  const isTerminalAnnounced = terminal !== '' && !manualTerminal;
+  return isTerminalAnnounced ? { ...choice, terminalAnnounced: true } : choice;
 }
 
 /** Returns what the user has saved with the flight. Undefined if the user does not follow the flight. */

@@ -24,7 +24,7 @@ import { createTransportLayout } from './layout';
 import { type AccessRoute, createPageGuidance, type TransportPartFactories } from './parts';
 import { installRuntimeMembers } from './runtime-members';
 import { createPageSession, endVisit, type PageContext, type PageParts } from './session';
-import { awaitsFlight } from './state';
+import { mustChooseFlight, SCROLLED_TO_TOP } from './state';
 import { createPageView, type PageView } from './view';
 
 const CAPABILITIES_INTERVAL_MS = 300_000;
@@ -42,7 +42,7 @@ function createPlannerCallbacks(
 ): RailPlannerOptions {
   function showRoutes(shown: boolean): void {
     session.routesShown = shown;
-    view.render(0);
+    view.render(SCROLLED_TO_TOP);
   }
 
   /** Makes the map show the planned route again, by removing the bus or road route that is shown in its place. */
@@ -56,7 +56,7 @@ function createPlannerCallbacks(
     session.guidanceShown = true;
     session.lastStateWithGuidance = session.state && { ...session.state };
     start();
-    view.render(0);
+    view.render(SCROLLED_TO_TOP);
   }
 
   const getTripContext = () => {
@@ -85,7 +85,7 @@ function createPlannerCallbacks(
       beginGuidance(() => parts.mixedGuidance?.start(context, data, index));
     },
     onMap(shown) {
-      if (!session.state || awaitsFlight(session.state)) return;
+      if (!session.state || mustChooseFlight(session.state)) return;
       const { airport, terminal, mode } = session.state;
       const { context } = shown;
       const isForCurrentTrip = context?.airport === airport && context.terminal === terminal && context.mode === mode;
@@ -222,7 +222,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   });
   parts.flightInput = createFlightInput(elements.page, {
     getState: () => session.state,
-    render: () => view.render(0),
+    render: () => view.render(SCROLLED_TO_TOP),
     onModeChange: choices.switchTab,
     onInvalidate: choices.dropFlight,
     onChoose: choices.chooseFlight,

@@ -3,18 +3,18 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { metroGuidanceAirports } from '../../journeys/transit/stations';
 import { morphHTML } from '../../runtime/page/morph-html';
 import {
-  transportPlace as findCarPark,
   findGuideAirport,
   findGuideTerminal,
   isPublicTransportId,
   selectableMethods,
   transportAirports,
   transportAirportsForFlight,
+  transportPlace,
 } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID } from '../guide/controls';
 import { journeyDestinations } from '../guide/guide-texts';
 import type { TransportGuideItem } from '../guide/guide-types';
-import { transportItemMarkup as itemDetailsMarkup, transportItemsMarkup as itemListMarkup } from '../guide/item-markup';
+import { transportItemMarkup, transportItemsMarkup } from '../guide/item-markup';
 import { isRoadTransportId } from '../guide/road';
 import type { RailPlannerContext } from '../planner/planner-types';
 import { canPlanMixedTrip } from '../planner/trip';
@@ -23,13 +23,14 @@ import { resolvePlanningTime } from './planning-time';
 import { describePlannedTerminal, drawSelects } from './selects';
 import { destinationDraftKey, endVisit, PAGE_NAME, type PageContext, startVisit } from './session';
 import {
-  awaitsFlight,
   chosenMethod,
   createOpeningState,
   hasAirportTabs,
   isLimitedToFlight,
   isOpenedFromFlight,
+  mustChooseFlight,
   type OpeningOptions,
+  SCROLLED_TO_TOP,
   type TransportState,
   toScrollTop,
 } from './state';
@@ -61,7 +62,7 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
     immediateDeparture: isNow,
     referenceOnly,
     simplifyStations: showsBoardingStationAsText,
-    mapFirst: true, // required by the format of the guidance's summary, which contains these fields
+    mapFirst: true, // has no effect, but the format of the guidance's summary requires it
   };
 }
 
@@ -74,20 +75,20 @@ function selectPublicTransport(state: TransportState): void {
 }
 
 /** Only public transport has input fields. For cars and taxis, the sheet shows their details instead. */
-const hasInputFields = ({ entry: methodId }: TransportState): boolean => !isRoadTransportId(methodId);
+const methodHasInputFields = ({ entry: methodId }: TransportState): boolean => !isRoadTransportId(methodId);
 
 /**
  * Selects a means of transport if there is none, and the terminal if the airport has only one. Removes a car park that
  * does not belong to the terminal.
  */
-function completeChoices(state: TransportState): void {
+function completeAndCorrectChoices(state: TransportState): void {
   const airport = findGuideAirport(state.airport);
-  if (!airport || awaitsFlight(state)) return;
+  if (!airport || mustChooseFlight(state)) return;
   state.entry ??= (findPublicTransport(state.airport) ?? airport.items[0]!).id;
   const hasOneTerminal = airport.terminals.length === 1;
   if (!state.terminal && hasOneTerminal) state.terminal = airport.terminals[0]!.id;
   const method = chosenMethod(state);
-  const hasInvalidCarPark = method?.places && !findCarPark(method, state.terminal, state.place);
+  const hasInvalidCarPark = method?.places && !transportPlace(method, state.terminal, state.place);
   if (hasInvalidCarPark) state.place = '';
 }
 
@@ -113,7 +114,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   }
 
   /** Removes all routes from the map when the airport, terminal, direction or means of transport has changed. */
-  function clearMapForNewTrip({ airport, terminal, mode: direction, entry: methodId }: TransportState): void {
+  function clearMapIfTripChanged({ airport, terminal, mode: direction, entry: methodId }: TransportState): void {
     const tripKey = [airport, terminal, direction, methodId].join('|');
     if (tripKey === lastTripKey) return;
     lastTripKey = tripKey;
@@ -152,23 +153,22 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
     const { routesShown: wereRoutesShown, guidanceShown } = session;
-    if (awaitsFlight(state)) return false;
-    if (hasInputFields(state))
+    if (mustChooseFlight(state)) return false;
+    if (methodHasInputFields(state))
       return wereRoutesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
-    // For cars and taxis, the sheet shows either the guidance or their details, which count as routes.
-    const showsDetails = !guidanceShown;
-    return wereRoutesShown || showsDetails;
+    // Cars and taxis have no input fields. Unless the guidance is shown, their details are, and these count as routes.
+    return wereRoutesShown || !guidanceShown;
   }
 
   function shouldShowPlanner(state: TransportState): boolean {
-    if (session.guidanceShown || awaitsFlight(state) || !isPublicTransportId(state.entry)) return false;
+    if (session.guidanceShown || mustChooseFlight(state) || !isPublicTransportId(state.entry)) return false;
     const hasMetro = metroGuidanceAirports.includes(state.airport);
     return hasMetro || canPlanMixedTrip(createPlannerContext(state), session.journeyCapabilities);
   }
 
   function publicTransportMarkup(state: TransportState): string {
     const method = findPublicTransport(state.airport);
-    const details = method && !session.routesShown ? itemDetailsMarkup(state, method) : '';
+    const details = method && !session.routesShown ? transportItemMarkup(state, method) : '';
     return details + BUS_CARD_PLACEHOLDER;
   }
 
@@ -176,7 +176,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     if (session.guidanceShown) return parts.guidance.render();
     if (isPublicTransportId(state.entry)) return publicTransportMarkup(state);
     const method = chosenMethod(state);
-    return method ? itemDetailsMarkup(state, method) : itemListMarkup(state);
+    return method ? transportItemMarkup(state, method) : transportItemsMarkup(state);
   }
 
   function drawBody(state: TransportState): void {
@@ -196,7 +196,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     if (shouldShowPlanner(state)) {
       planner.setView(session.routesShown ? 'routes' : 'input');
       planner.configure(createPlannerContext(state));
-    } else if (awaitsFlight(state)) planner.cancel();
+    } else if (mustChooseFlight(state)) planner.cancel();
     else planner.pause(); // unlike `cancel`, this keeps the planned routes
   }
 
@@ -220,7 +220,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   function drawContent(state: TransportState): void {
     const { guidanceShown, routesShown } = session;
-    // a style sheet then hides the app's navigation bar
+    // while this is "true", a style sheet hides the app's navigation bar
     root.dataset.transportImmersive = String(routesShown || guidanceShown);
     const allowedAirports = isLimitedToFlight(state)
       ? transportAirportsForFlight(state.item)
@@ -243,7 +243,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   /** Shows the page if it is not yet open. Otherwise only updates its title. */
   function showPage(state: TransportState): void {
     const findElementToFocusAfterClosing = () =>
-      isOpenedFromFlight(state) ? document.querySelector<HTMLElement>(DETAIL_BUTTON) : session.returnFocus;
+      isOpenedFromFlight(state) ? document.querySelector<HTMLElement>(DETAIL_BUTTON) : session.openingButton;
     navigation.openContextPage({
       name: PAGE_NAME,
       owner: 'trips',
@@ -255,22 +255,27 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     });
   }
 
-  /** Draws the page. Scrolls to `scroll` if it is given. */
-  function render(scroll?: number): void {
-    const { state } = session;
-    if (!state) return;
-    const focused = document.activeElement as HTMLElement | null;
-    detachTransportFooter(page);
-    completeChoices(state);
-    clearMapForNewTrip(state);
+  /** Decides what the page shows now, before it is drawn. */
+  function updateSession(state: TransportState): void {
+    completeAndCorrectChoices(state);
+    clearMapIfTripChanged(state);
     hideEndedGuidance();
     restoreGuidance(state);
     hideRoadCardAfterBoarding();
     session.routesShown = shouldShowRoutes(state);
+  }
+
+  /** Draws the page. Scrolls to `scrollTop` if it is given. */
+  function render(scrollTop?: number): void {
+    const { state } = session;
+    if (!state) return;
+    const focused = document.activeElement as HTMLElement | null;
+    detachTransportFooter(page);
+    updateSession(state);
     drawContent(state);
     attachTransportFooter(body);
     showPage(state);
-    if (scroll !== undefined) parts.layout.scroll.scrollTop = toScrollTop(scroll);
+    if (scrollTop !== undefined) parts.layout.scroll.scrollTop = toScrollTop(scrollTop);
     // a button loses the focus when it is moved to the footer
     if (focused !== document.activeElement && page.contains(focused)) focused!.focus({ preventScroll: true });
   }
@@ -283,7 +288,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   ): void {
     if (flightItem && isCargoFlight(flightItem.flight)) return;
     const isAlreadyOpen = session.state !== null;
-    if (isAlreadyOpen) navigation.closeContextPage();
+    if (isAlreadyOpen) navigation.closeContextPage(); // calls `close`, which ends the current visit
     const openedFromFlight = flightItem !== null && navigation.isFlightDetail();
     startVisit(session, createOpeningState(flightItem, options, openedFromFlight));
     session.guidanceShown = showsGuidance;
@@ -303,7 +308,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   /** Goes back to the input fields, from the routes or from the details for cars and taxis. */
   function returnToInputFields(state: TransportState): void {
     session.routesShown = false;
-    if (!hasInputFields(state)) selectPublicTransport(state);
+    if (!methodHasInputFields(state)) selectPublicTransport(state);
   }
 
   /**
@@ -319,7 +324,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     else if (session.routesShown && state) returnToInputFields(state);
     else return false;
     elements.clearMessages();
-    render(0);
+    render(SCROLLED_TO_TOP);
     return true;
   }
 

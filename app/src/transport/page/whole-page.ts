@@ -18,7 +18,7 @@ export const transportPartFactories: TransportPartFactories = {
 };
 
 /** Creates the transport page with all optional parts. */
-export const bindCompleteTransportPage = (
+export const bindTransportPageWithAllParts = (
   navigation: PageContext['navigation'],
   options: { streetMapTiles?: string | undefined },
 ): void => bindTransportPage(navigation, { ...transportPartFactories, ...options });

@@ -16,8 +16,8 @@ const railActionSelector = (...names: string[]) => names.map((name) => `[data-ra
 // ── Map and sheet ──
 
 /**
- * What the sheet or the map shows. A metro route and a mixed route, which uses several means of transport, come from
- * the route planner. The other routes are previews in the cards for buses, taxis and walking.
+ * What the sheet or the map shows. The route planner creates metro routes and mixed routes, which use several means of
+ * transport. Bus routes are chosen in the bus card, road routes in the card for taxis and walks.
  */
 type ContentKind =
   | 'metro route'
@@ -43,7 +43,7 @@ const findMetroRides = (): { from: string; to: string }[] =>
 /** The button that requests a road route reads "更新路線" (update the route) once a route is loaded. */
 const isRoadRouteLoaded = () => showsText('[data-road-action="query"]', /更新路線/);
 /** Whether the bus card tells the user that it knows only the stops of the chosen bus route, and not its course. */
-const areOnlyBusStopsKnown = () => showsText('[data-bus-status]', /^目前未提供完整官方線形/);
+const isBusRouteLineMissing = () => showsText('[data-bus-status]', /^目前未提供完整官方線形/);
 const isBusRouteSelected = () => findVisible('[data-bus-preview-field] select').some(({ value }) => value !== '');
 const isMetroRoutePlanned = () => isShown(railActionSelector('select-route')) && findMetroRides().length > 0;
 const isMixedRoutePlanned = () => isShown(railActionSelector('select-journey'));
@@ -52,9 +52,9 @@ const isMixedRoutePlanned = () => isShown(railActionSelector('select-journey'));
  * Returns what the sheet shows. Bus and road routes are checked first, because the planned routes may still be listed
  * below them.
  */
-function detectSheetKind(): ContentKind {
+function detectSheetContentKind(): ContentKind {
   if (isRoadRouteLoaded()) return 'road route';
-  if (areOnlyBusStopsKnown()) return 'bus stops';
+  if (isBusRouteLineMissing()) return 'bus stops';
   if (isBusRouteSelected()) return 'bus route';
   if (isShown('.app-guidance')) return 'guidance';
   if (isMetroRoutePlanned()) return 'metro route';
@@ -62,14 +62,14 @@ function detectSheetKind(): ContentKind {
 }
 
 function detectSheetContent(): Content {
-  const kind = detectSheetKind();
+  const kind = detectSheetContentKind();
   if (kind !== 'metro route') return { kind, stations: [] };
   const rides = findMetroRides();
   return { kind, stations: [rides[0]!.from, rides.at(-1)!.to] };
 }
 
 /** Tells from the source caption below the map whether the map shows bus stops, a bus route or a road route. */
-function detectPreviewKind(): ContentKind {
+function detectPreviewedRouteKind(): ContentKind {
   const source = find('[data-map-source]').textContent;
   if (source.includes('官方站點')) return 'bus stops';
   return source.includes('公車') ? 'bus route' : 'road route';
@@ -78,7 +78,7 @@ function detectPreviewKind(): ContentKind {
 function detectWebMapContent(): Content {
   switch (find('[data-map-kind]').textContent) {
     case '道路路線預覽':
-      return { kind: detectPreviewKind(), stations: [] };
+      return { kind: detectPreviewedRouteKind(), stations: [] };
     case '混乘方案地點':
       return { kind: 'mixed route', stations: [] };
     case '所選路線 · 官方座標':
@@ -139,13 +139,13 @@ type Choice = {
   /** Returns the value that the page shows now. Undefined if the page shows no control for the choice. */
   shownValue(): string | undefined;
   /** Returns the value that the user sets with this control. */
-  valueSetBy(control: HTMLInputElement): string;
+  valueAfterUsing(control: HTMLInputElement): string;
 };
 
 const fieldChoice = (selector: string): Choice => ({
   selector,
   shownValue: () => findVisible(selector)[0]?.value,
-  valueSetBy: (control) => control.value,
+  valueAfterUsing: (control) => control.value,
 });
 
 /** A choice between several buttons. `attribute` contains the value of each button. */
@@ -156,7 +156,7 @@ const buttonChoice = (selector: string, attribute: string): Choice => ({
     const [pressedButton] = findVisible(`${selector}[aria-pressed="true"]`);
     return pressedButton?.getAttribute(attribute) ?? NOTHING_CHOSEN;
   },
-  valueSetBy: (button) => button.getAttribute(attribute)!,
+  valueAfterUsing: (button) => button.getAttribute(attribute)!,
 });
 
 /** All choices that the tests check. */
@@ -182,7 +182,7 @@ type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
 
 const INPUT_TAB = '[data-transport-input-mode]';
-/** When the user returns to an input tab, the page restores their choices in this tab. It may forget only these. */
+/** The only choices that the page may lose when the user leaves an input tab and returns to it. */
 const FORGETTABLE_KEYS: readonly Key[] = ['metroRoute', 'mixedRoute', 'bus', 'address', 'code'];
 /** Buttons that plan or select a route, or start the guidance along it. */
 const PLAN_CONTROLS = railActionSelector('plan', 'select-route', 'select-journey', 'start', 'start-journey');
@@ -211,8 +211,8 @@ const AFFECTED_CHOICES: readonly (readonly [selector: string, keys: readonly Key
 ];
 
 /**
- * Remembers the user's choices, to check later that the page still shows them. A choice is forgotten when the user
- * operates a control that may change it.
+ * Remembers what the user has chosen, so that a test can check that the page does not lose it. A choice is forgotten
+ * when the user operates a control that may change it.
  */
 export function createChoiceMemory() {
   let chosen = new Map<Key, string>();
@@ -253,7 +253,7 @@ export function createChoiceMemory() {
         choicesOfOtherTab = previouslyChosen;
       }
       const key = KEYS.find((one) => control.matches(CHOICES[one].selector));
-      if (key) rememberValue(key, CHOICES[key].valueSetBy(control));
+      if (key) rememberValue(key, CHOICES[key].valueAfterUsing(control));
     },
     /**
      * Returns a description of each choice for which the page now shows another value than the user has chosen. Each
@@ -278,6 +278,6 @@ export function isNewPlanHiddenByOldRoute(pressedControl: Element | undefined): 
   const isPlanRequested = pressedControl?.matches(PLAN_CONTROLS) === true;
   const hasPlannedRoutes = isShown(railActionSelector('select-route', 'select-journey'));
   if (!isPlanRequested || !hasPlannedRoutes) return false;
-  const isOldRouteShown = ['bus route', 'bus stops', 'road route'].includes(detectSheetKind());
+  const isOldRouteShown = ['bus route', 'bus stops', 'road route'].includes(detectSheetContentKind());
   return isOldRouteShown;
 }

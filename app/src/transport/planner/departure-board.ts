@@ -83,7 +83,7 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
    * Creates the departure board's entry for a train service. Previous departures stay visible until new ones are
    * loaded.
    */
-  function updateOrCreateEntry(pattern: TrainService): DepartureBoardEntry {
+  function entryFor(pattern: TrainService): DepartureBoardEntry {
     const previousEntry = entries.find(
       ({ pattern: { id, station, alighting } }) =>
         id === pattern.id && station === pattern.station && alighting === pattern.alighting,
@@ -98,17 +98,17 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
     if (!request) return;
     currentRequests = new AbortController();
     const { signal } = currentRequests;
-    entries = findServicesToShow(request).map(updateOrCreateEntry);
+    entries = findServicesToShow(request).map(entryFor);
     onChange();
     // One choice of the user can reload the board several times in a row. Each reload aborts the signal of the previous
     // one, so that only the last reload sends requests.
     queueMicrotask(() => {
       const isLastReload = !signal.aborted;
-      if (isLastReload) void requestAllDepartures(request.catalog.airport, signal);
+      if (isLastReload) void loadDeparturesAndScheduleReload(request.catalog.airport, signal);
     });
   }
 
-  async function requestAllDepartures(airport: string, signal: AbortSignal): Promise<void> {
+  async function loadDeparturesAndScheduleReload(airport: string, signal: AbortSignal): Promise<void> {
     await Promise.all(entries.map((entry) => requestDepartures(airport, entry, signal)));
     if (signal.aborted) return;
     refreshTimer = setTimeout(reload, REFRESH_MS);

@@ -40,7 +40,7 @@ export function createStationLocator(options: StationLocatorOptions) {
   const { fix: useAsOriginIfSuitable, beginLocation: prepareOriginForPosition } = originPicker;
   let currentWatch: AbortController | undefined;
 
-  function stop(): void {
+  function stopLocating(): void {
     currentWatch?.abort();
     state.isWatchingPosition = false;
   }
@@ -55,16 +55,16 @@ export function createStationLocator(options: StationLocatorOptions) {
     showStatus(status);
   }
 
-  function stopWithFailure(status: string): void {
-    stop();
+  function stopLocatingWithFailure(status: string): void {
+    stopLocating();
     showFailure(status);
   }
 
   function onPosition(position: PositionFix): void {
-    const isUsedAsOrigin = useAsOriginIfSuitable(position);
+    const isPositionUsedAsOrigin = useAsOriginIfSuitable(position);
     if (state.isPlanning) return; // the stations must not change while a plan is requested
-    if (showsOriginPicker() && !isUsedAsOrigin) showFailure(explainRejectedPosition(position));
-    else suggestStation(position, isUsedAsOrigin);
+    if (showsOriginPicker() && !isPositionUsedAsOrigin) showFailure(explainRejectedPosition(position));
+    else selectNearbyStation(position, isPositionUsedAsOrigin);
   }
 
   /**
@@ -81,14 +81,14 @@ export function createStationLocator(options: StationLocatorOptions) {
     return unambiguousStation ?? nearestStation;
   }
 
-  function suggestStation(position: PositionFix, isUsedAsOrigin: boolean): void {
+  function selectNearbyStation(position: PositionFix, isPositionUsedAsOrigin: boolean): void {
     const stations = stationsByDistance(state.catalog?.stations ?? [], position.coords).filter(
       ({ distance }) => distance <= NEARBY.radiusM,
     );
     const suggestion = findStationToSuggest(stations, position);
     if (!suggestion) {
       showStatus(
-        isUsedAsOrigin
+        isPositionUsedAsOrigin
           ? '已使用目前位置；附近捷運站待確認，可依可用路線規劃。'
           : '定位不足或附近沒有可確認車站，請手動選擇。',
       );
@@ -103,8 +103,8 @@ export function createStationLocator(options: StationLocatorOptions) {
 
   function onPositionFailure(): void {
     // While routes are planned, the planner requests a new position itself and shows a message if that fails.
-    if (state.isPlanning) stop();
-    else stopWithFailure('定位訊號不足，請更新位置或手動選擇出發地。');
+    if (state.isPlanning) stopLocating();
+    else stopLocatingWithFailure('定位訊號不足，請更新位置或手動選擇出發地。');
   }
 
   /** Watches the position until the signal is aborted, or until the user switches the location service off. */
@@ -119,7 +119,7 @@ export function createStationLocator(options: StationLocatorOptions) {
       { timeout: POSITION_TIMEOUT_MS },
     );
     const unsubscribe = location.subscribe(({ enabled, busy, error }) => {
-      if (!enabled && !busy) stopWithFailure(error || '定位已關閉，請重新啟用或手動選擇出發地。');
+      if (!enabled && !busy) stopLocatingWithFailure(error || '定位已關閉，請重新啟用或手動選擇出發地。');
     });
     signal.addEventListener('abort', () => {
       geolocation.clearWatch(watchId);
@@ -136,7 +136,7 @@ export function createStationLocator(options: StationLocatorOptions) {
       const mayReplaceOrigin = prepareOriginForPosition({ explicit: isRequestedByUser });
       if (!mayReplaceOrigin) return;
     }
-    stop();
+    stopLocating();
     const { location, geolocation } = currentRuntime() ?? {};
     if (!location || !geolocation) return showFailure('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
     currentWatch = new AbortController();
@@ -148,7 +148,7 @@ export function createStationLocator(options: StationLocatorOptions) {
     const isEnabled = await location.setEnabled(true).catch(() => false);
     if (signal.aborted) return;
     if (isEnabled && isPageVisible()) watchPosition(geolocation, location, signal);
-    else stopWithFailure(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
+    else stopLocatingWithFailure(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
   }
 
   /**
@@ -167,12 +167,12 @@ export function createStationLocator(options: StationLocatorOptions) {
       // The watch has a timeout of its own, but each position restarts it, even if the position is too inaccurate.
       const timeout = setTimeout(stopWatching, POSITION_TIMEOUT_MS);
       const watchId = geolocation.watchPosition((position) => {
-        const isUsedAsOrigin = useAsOriginIfSuitable(position);
-        if (isUsedAsOrigin) stopWatching();
+        const isPositionUsedAsOrigin = useAsOriginIfSuitable(position);
+        if (isPositionUsedAsOrigin) stopWatching();
       }, stopWatching);
       signal.addEventListener('abort', stopWatching);
     });
   }
 
-  return { locate, stop, renewOrigin };
+  return { locate, stop: stopLocating, renewOrigin };
 }

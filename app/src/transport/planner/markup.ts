@@ -23,7 +23,7 @@ export function locateButtonMarkup(isWatchingPosition: boolean): string {
 export const createPlanButton = (isPlanning: boolean): PlanButton => ({
   label: isPlanning ? '正在規劃…' : '規劃行程',
   disabled: isPlanning,
-  waiting: false,
+  isCoolingDown: false,
 });
 
 export const skeletonMarkup = (label: string, lines: 1 | 2 = 2): string =>
@@ -58,7 +58,7 @@ type TimingOptions = {
 };
 
 /** Tells the user when the first train departs, if that is more than half an hour from now. Empty otherwise. */
-function waitingTimeText(firstRide: TransitLeg | undefined, { referenceOnly, stale, now }: TimingOptions): string {
+function waitUntilText(firstRide: TransitLeg | undefined, { referenceOnly, stale, now }: TimingOptions): string {
   if (!firstRide || referenceOnly || stale) return '';
   const departureText = clockTextIfFarAhead(departureAtOf(firstRide), now);
   return departureText ? `候車至 ${departureText} · ` : '';
@@ -80,7 +80,7 @@ function itineraryCardMarkup(
     eta: referenceOnly ? '' : arrivalWindowText(itinerary, { stale, now: now / 1000 }),
     legs: itinerary.legs,
     route: rides.map(railServiceLabel).join(' → '),
-    meta: `${waitingTimeText(rides[0], timing)}${transferCount} 次轉乘 · ${sourceText}`,
+    meta: `${waitUntilText(rides[0], timing)}${transferCount} 次轉乘 · ${sourceText}`,
     action: 'select-route',
     index,
     selected: isSelected,

@@ -13,15 +13,17 @@ import { canPlanMixedTrip, messageOf } from './trip';
 const AUTOMATIC_PLANNING = { maxAttempts: 2, minIntervalS: 60 };
 const EXPIRED_TEXT = '路線已過期，請重新規劃。';
 
+/** An unreadable time (NaN) counts as expired. */
 const isExpired = ({ expires_at }: JourneyPreview): boolean => !(parseTransitTime(expires_at) > pageNow());
 
-const describeError = (error: unknown): string => messageOf(error, journeyErrorMessage(0));
+const NO_HTTP_STATUS = 0;
+const describeError = (error: unknown): string => messageOf(error, journeyErrorMessage(NO_HTTP_STATUS));
 
 /**
  * Returns how many seconds the app must wait before its next request, according to the server. 0 if the error does not
  * say so.
  */
-function retryDelaySOf(error: unknown): number {
+function retryDelaySecondsOf(error: unknown): number {
   const { retryAfter } = asRecord(error);
   return isFiniteNumber(retryAfter) ? retryAfter : 0;
 }
@@ -30,8 +32,8 @@ const switchButton = (action: string, label: string): string =>
   `<button type="button" class="button" data-rail-action="${action}">${label}</button>`;
 
 /**
- * Counts how often an expired trip was planned again automatically. The count starts at 0 each time the user plans a
- * trip. `nextAt` is the earliest time for the next attempt.
+ * Returns a new record of how often an expired trip was planned again automatically. It is replaced each time the user
+ * plans a trip. `nextAt` is the earliest time for the next attempt, `hasSucceeded` whether one has found a valid trip.
  */
 const noAttemptsYet = () => ({ count: 0, nextAt: 0, hasSucceeded: false });
 
@@ -47,7 +49,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   let selectedIndex = 0;
   let isRailChosen = false;
   let hasUserApproved = false;
-  let automaticAttempts = noAttemptsYet();
+  let automaticPlanAttempts = noAttemptsYet();
 
   /** Whether the server can plan the current trip with several means of transport. */
   function isMixedTripPossible(): boolean {
@@ -129,7 +131,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
       render();
       return;
     }
-    automaticAttempts = noAttemptsYet();
+    automaticPlanAttempts = noAttemptsYet();
     const signal = removeRoutesAndBeginPlanning();
     try {
       const newJourney = await requestJourneyWithConsent(signal);
@@ -147,7 +149,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   // ── Expired trips ──
 
   function canPlanAutomatically(): boolean {
-    const { count, nextAt, hasSucceeded } = automaticAttempts;
+    const { count, nextAt, hasSucceeded } = automaticPlanAttempts;
     const hasAttemptsLeft = !hasSucceeded && count < AUTOMATIC_PLANNING.maxAttempts;
     if (!hasAttemptsLeft || pageNow() < nextAt) return false;
     if (isBusy() || getCooldownS() > 0) return false;
@@ -155,36 +157,37 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   }
 
   function postponeNextAttempt(intervalS: number): void {
-    automaticAttempts.nextAt = pageNow() + Math.max(AUTOMATIC_PLANNING.minIntervalS, intervalS) * 1000;
+    automaticPlanAttempts.nextAt = pageNow() + Math.max(AUTOMATIC_PLANNING.minIntervalS, intervalS) * 1000;
   }
 
   /** Plans an expired trip again. If that fails, shows the expired trip again. */
   async function replaceExpiredJourney(expiredJourney: JourneyPreview, expiredIndex: number): Promise<void> {
-    automaticAttempts.count += 1;
+    automaticPlanAttempts.count += 1;
     postponeNextAttempt(AUTOMATIC_PLANNING.minIntervalS);
     const signal = removeRoutesAndBeginPlanning();
     try {
       const newJourney = await requestJourney(signal);
       acceptJourney(newJourney);
-      automaticAttempts.hasSucceeded = !isExpired(newJourney);
+      automaticPlanAttempts.hasSucceeded = !isExpired(newJourney);
     } catch (error) {
       if (signal.aborted) return;
       state.validation = { message: describeError(error) };
       journey = expiredJourney;
       selectedIndex = expiredIndex;
-      postponeNextAttempt(retryDelaySOf(error));
+      postponeNextAttempt(retryDelaySecondsOf(error));
     }
     state.isPlanning = false;
     render();
-    // While there were no routes, the page may have gone back to the input fields. This makes it show the routes again.
+    // While there were no routes, the page may have gone back to the input fields. `onPlan` makes it show the routes
+    // again, also the expired ones.
     const isAutomatic = true;
     if (journey?.alternatives.length) options.onPlan?.(journey, isAutomatic);
   }
 
-  function handleExpiry(): void {
+  function replanIfExpired(): void {
     if (!journey || !isExpired(journey)) return;
-    const isGuidanceRunning = canResumeMixed(journey, selectedIndex);
-    if (isGuidanceRunning) return;
+    const canResumeGuidance = canResumeMixed(journey, selectedIndex);
+    if (canResumeGuidance) return;
     if (canPlanAutomatically()) void replaceExpiredJourney(journey, selectedIndex);
     else if (state.validation?.message !== EXPIRED_TEXT) showValidation(EXPIRED_TEXT);
   }
@@ -201,8 +204,8 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   function startGuidance(index: number): void {
     if (!journey?.alternatives[index]) return;
     selectedIndex = index;
-    const isGuidanceRunning = canResumeMixed(journey, index);
-    if (isExpired(journey) && !isGuidanceRunning) {
+    const canResumeGuidance = canResumeMixed(journey, index);
+    if (isExpired(journey) && !canResumeGuidance) {
       showValidation(EXPIRED_TEXT);
       return;
     }
@@ -220,7 +223,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
     },
     get planButton() {
       const cooldownS = getCooldownS();
-      if (cooldownS > 0) return { label: `${cooldownS} 秒後重新規劃`, disabled: true, waiting: true };
+      if (cooldownS > 0) return { label: `${cooldownS} 秒後重新規劃`, disabled: true, isCoolingDown: true };
       return createPlanButton(isBusy());
     },
     switchMarkup() {
@@ -240,7 +243,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
     plan,
     selectAlternative,
     startGuidance,
-    handleExpiry,
+    replanIfExpired,
     dropJourney(): void {
       journey = null;
     },
@@ -257,7 +260,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
       journey = null;
       isRailChosen = wasRailChosen;
       hasUserApproved = false;
-      automaticAttempts = noAttemptsYet();
+      automaticPlanAttempts = noAttemptsYet();
     },
     async replanJourney({ signal, hasConsent = false, ...wish }) {
       const context = host.getContext();

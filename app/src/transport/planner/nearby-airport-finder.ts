@@ -38,7 +38,7 @@ export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: Nearby
 
   const stop = () => currentSearch?.abort();
 
-  /** Loads the stations and areas of all airports. Leaves out airports whose request fails. */
+  /** Loads the station catalogue of each airport that has metro guidance. Leaves out airports whose request fails. */
   async function loadCatalogs(signal: AbortSignal): Promise<TransitCatalog[]> {
     const responses = await Promise.allSettled(
       metroGuidanceAirports.map((airport) => client.get('catalog', { airport }, { signal })),
@@ -47,8 +47,8 @@ export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: Nearby
   }
 
   /**
-   * Starts the search, unless it was started before. If the user has requested it, the search starts again and switches
-   * the location service on.
+   * Starts to watch the user's position, unless this was started before. If the user has requested it, it starts again
+   * and also switches the location service on.
    */
   async function start(isRequestedByUser = false): Promise<void> {
     if (started && !isRequestedByUser) return;

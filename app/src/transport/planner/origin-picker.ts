@@ -65,7 +65,7 @@ export function createOriginPicker({
   const id = `app-transport-origin-${++pickerCount}`;
   let state = EMPTY;
 
-  const isEnabled = () => searchPlace !== undefined && searchPlace.available !== false;
+  const isPlaceSearchAvailable = () => searchPlace !== undefined && searchPlace.available !== false;
   const fieldText = () => (state.origin?.kind === 'gps' ? state.origin.name : state.query);
 
   /** Returns the chosen origin. Returns null if it is a position that was measured too long ago. */
@@ -99,7 +99,7 @@ export function createOriginPicker({
   }
 
   async function search(): Promise<void> {
-    if (!isEnabled() || !isActive()) return;
+    if (!isPlaceSearchAvailable() || !isActive()) return;
     const query = state.query.trim();
     if (query.length < QUERY_LENGTH.min) return changeState({ message: '請輸入至少兩個字的地址或地點。' });
     const thisSearch = {};
@@ -130,7 +130,7 @@ export function createOriginPicker({
    * redraw keeps the element and the user can continue typing.
    */
   function markup({ locating: isWatchingPosition = false } = {}): string {
-    const enabled = isEnabled();
+    const enabled = isPlaceSearchAvailable();
     const results = state.results.map(
       ({ name, address }, index) =>
         `<button type="button" class="app-origin-result" data-rail-action="choose-origin" data-index="${index}"><strong>${escapeHtml(name)}</strong><small>${escapeHtml(address)}</small></button>`,
@@ -149,7 +149,7 @@ export function createOriginPicker({
 
   return {
     get enabled() {
-      return isEnabled();
+      return isPlaceSearchAvailable();
     },
     get value() {
       return getValidOrigin();

@@ -104,14 +104,14 @@ export const createPlannerState = (): PlannerState => ({
 
 /** A planned trip with several means of transport: the server's response, and the index of the chosen alternative. */
 export type ChosenJourney = { data: JourneyPreview; index: number };
-export type PlanButton = { label: string; disabled: boolean; waiting: boolean };
+export type PlanButton = { label: string; disabled: boolean; isCoolingDown: boolean };
 
 /**
  * The part of the route planner that plans mixed trips: from any place to the airport, by several means of public
  * transport. Without this part, the route planner can only plan rail trips, which are metro trips between two stations.
  */
 export type MixedTripPlanner = {
-  /** Whether the route planner plans mixed trips at the moment, and not rail trips. */
+  /** Whether the route planner is switched to mixed trips instead of rail trips. */
   readonly isInUse: boolean;
   /** Whether there is a planned trip. */
   readonly hasJourney: boolean;
@@ -126,17 +126,18 @@ export type MixedTripPlanner = {
   selectAlternative(index: number): void;
   startGuidance(index: number): void;
   /**
-   * Called every second. If the planned trip has expired, plans it again. If that is not possible, for example after
-   * two attempts, asks the user to do so.
+   * Called every second. If the planned trip has expired, plans it again, at most twice. After that, or if it cannot be
+   * planned automatically, asks the user to plan it again.
    */
-  handleExpiry(): void;
+  replanIfExpired(): void;
   dropJourney(): void;
   /** Whether the user has chosen to plan rail trips instead of mixed trips. */
   readonly isRailChosen: boolean;
   chooseRail(isRailChosen: boolean): void;
   /**
    * Forgets the planned trip. Call this when the airport, the flight or another part of `RailPlannerContext` changes.
-   * `isRailChosen`: what the user chose when they last planned a trip in the context that now applies.
+   * `isRailChosen`: whether the user had chosen rail trips when they last used the planner for the new airport and
+   * flight.
    */
   reset(isRailChosen?: boolean): void;
   /**

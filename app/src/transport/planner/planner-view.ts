@@ -51,7 +51,7 @@ export function createPlannerView(card: StationCard, onClick: (event: MouseEvent
       setText(departuresCard.querySelector('p'), departuresCaption ?? '');
       setChildren(element, [card.element, departuresCaption !== null && departuresCard, results]);
     },
-    attachFooter: () => attachTransportFooter(element, onClick),
-    detachFooter: () => detachTransportFooter(element),
+    moveMainButtonToFooter: () => attachTransportFooter(element, onClick),
+    moveMainButtonBack: () => detachTransportFooter(element),
   };
 }

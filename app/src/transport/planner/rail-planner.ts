@@ -38,7 +38,7 @@ import {
   destinationStationIdOf,
   findPlanningObstacle,
   findStation,
-  findStationForOrigin,
+  findStationIdForOrigin,
   guidanceContextOf,
   isTripToAirport,
   messageOf,
@@ -110,9 +110,9 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   });
   const card = createStationCard(state, originPicker, options.terminalSelect);
   const view = createPlannerView(card, onClick);
-  const mixedTripPlanner = createMixedTripPlanner();
+  const mixedTripPlanner = createMixedTripPlannerIfPossible();
 
-  function createMixedTripPlanner(): MixedTripPlanner | undefined {
+  function createMixedTripPlannerIfPossible(): MixedTripPlanner | undefined {
     const { journeyProvider } = options;
     if (!journeyProvider) return undefined;
     return options.createMixedTripPlanner?.({
@@ -147,7 +147,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     return isVisible() && !mixedTripPlanner?.hasJourney;
   }
 
-  /** Whether the planner plans a mixed trip at the moment, and not a rail trip. */
+  /** Whether the planner is switched to mixed trips (by several means of transport) instead of rail trips. */
   function isMixedTrip(): boolean {
     return mixedTripPlanner?.isInUse === true;
   }
@@ -212,7 +212,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     // Without station data, the plan button must disappear. It may be in the page's footer, where `card.draw` can't
     // remove it, so it is first moved back to the card.
     const canPlan = state.catalog !== null || isMixedTrip();
-    if (!canPlan) view.detachFooter();
+    if (!canPlan) view.moveMainButtonBack();
     card.draw(currentContext, {
       showsOriginPicker: showsOriginPicker(),
       isMixedTrip: isMixedTrip(),
@@ -221,12 +221,12 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const departuresRequest = getDeparturesRequest();
     view.draw(departuresRequest ? departuresCaption(departuresRequest) : null);
     drawTimeDependentParts(currentContext);
-    view.attachFooter();
+    view.moveMainButtonToFooter();
   }
 
   function tick(): void {
     if (!currentContext || !isVisible()) return;
-    mixedTripPlanner?.handleExpiry();
+    mixedTripPlanner?.replanIfExpired();
     drawTimeDependentParts(currentContext);
   }
 
@@ -257,7 +257,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     state.locationStatus = origin ? '已確認出發地；附近上車站仍須以可用路線確認。' : '';
     if (!origin) return;
     state.isBoardingStationFixed = true;
-    changeBoardingStation(findStationForOrigin(state, origin));
+    changeBoardingStation(findStationIdForOrigin(state, origin));
   }
 
   /**
@@ -316,7 +316,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       return;
     }
     const suggestedStationId = isTripToAirport(context)
-      ? findStationForOrigin(state, originPicker.value)
+      ? findStationIdForOrigin(state, originPicker.value)
       : airportStationIdOf(context, state);
     changeBoardingStation(suggestedStationId);
     locateIfAllowed();
@@ -329,7 +329,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const hasStationData = metroGuidanceAirports.includes(airport) && currentRuntime()?.centralTransitReady === true;
     if (!hasStationData) {
       render();
-      const canStartAtAnyPlace = originPicker.enabled; // for mixed trips, which need no station data
+      // Mixed trips can start at any place, and need no station data.
+      const canStartAtAnyPlace = originPicker.enabled;
       if (canStartAtAnyPlace) locateIfAllowed();
       return;
     }
@@ -384,7 +385,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       card.focus(obstacle.field);
       return;
     }
-    if (currentRuntime()?.centralTransitReady !== true) {
+    const isMetroPlanningAvailable = currentRuntime()?.centralTransitReady === true;
+    if (!isMetroPlanningAvailable) {
       state.planMessage = '捷運規劃服務尚待中央版本啟用，請先查看官方交通指南。';
       render();
       return;
@@ -482,7 +484,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   // ── Lifecycle ──
 
-  function stopActivities(): void {
+  function stopRequestsAndLocating(): void {
     originPicker.pause();
     cancelPlanRequest();
     locator.stop();
@@ -491,7 +493,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function onVisibility(): void {
     if (!isPageVisible()) {
-      stopActivities();
+      stopRequestsAndLocating();
       return;
     }
     render();
@@ -505,24 +507,25 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   /** Shows the planner for a trip. Keeps the stations and routes if the trip is the same as before. */
   function configure(context: RailPlannerContext): void {
-    const wasInactive = !isActive;
+    const wasPlannerInactive = !isActive;
     isActive = true;
     ticker ??= createForegroundInterval(tick, TICK_MS);
-    if (matchesContext(context)) updateContext(context, wasInactive);
+    const isSameTrip = matchesContext(context);
+    if (isSameTrip) updateContext(context, wasPlannerInactive);
     else switchContext(context);
   }
 
   const matchesContext = (context: RailPlannerContext): boolean => contextKeyOf(context) === contextKey;
 
   /**
-   * Applies a new context for the same trip, so that the stations and the planned routes stay valid. Only details
-   * differ, such as whether the current departures apply.
+   * Applies a context for the same trip as before. It differs only in details, for example in whether the current
+   * departures are shown. The chosen stations and the planned routes are kept.
    */
-  function updateContext(newContext: RailPlannerContext, wasInactive: boolean): void {
-    const hadDepartures = currentContext !== undefined && usesCurrentDepartures(currentContext);
-    const isBoardOutdated = wasInactive || usesCurrentDepartures(newContext) !== hadDepartures;
+  function updateContext(newContext: RailPlannerContext, wasPlannerInactive: boolean): void {
+    const usedCurrentDepartures = currentContext !== undefined && usesCurrentDepartures(currentContext);
+    const isBoardOutdated = wasPlannerInactive || usesCurrentDepartures(newContext) !== usedCurrentDepartures;
     currentContext = newContext;
-    if (wasInactive && !state.catalog) void loadCatalog(newContext);
+    if (wasPlannerInactive && !state.catalog) void loadCatalog(newContext);
     else if (isBoardOutdated) departureBoard.reload();
     render();
   }
@@ -531,7 +534,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function switchContext(newContext: RailPlannerContext): void {
     saveInput();
     const savedInput = savedInputs.get(savedInputKeyOf(newContext));
-    resetState(savedInput);
+    resetOrRestoreState(savedInput);
     currentContext = newContext;
     contextKey = contextKeyOf(newContext);
     const hasSavedCatalog = state.catalog !== null;
@@ -559,8 +562,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     });
   }
 
-  function resetState(savedInput?: SavedInput): void {
-    stopActivities();
+  function resetOrRestoreState(savedInput?: SavedInput): void {
+    stopRequestsAndLocating();
     cancelCatalogRequest();
     originPicker.reset(savedInput?.origin);
     departureBoard.clear();
@@ -570,10 +573,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function pause(): void {
     isActive = false;
-    view.detachFooter();
-    card.forgetValidation();
+    view.moveMainButtonBack();
+    card.clearValidationMessage();
     infoDialog?.close();
-    stopActivities();
+    stopRequestsAndLocating();
     cancelCatalogRequest();
     ticker?.dispose();
     ticker = undefined;
@@ -583,7 +586,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     pause();
     contextKey = undefined;
     savedInputs.clear();
-    resetState();
+    resetOrRestoreState();
     client.clear();
     currentContext = undefined;
   }
@@ -604,7 +607,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       if (newView === shownView) return;
       shownView = newView;
       if (newView !== 'routes') infoDialog?.close();
-      view.detachFooter(); // the footer still contains the main button of the previous view
+      view.moveMainButtonBack(); // the footer still contains the main button of the previous view
       view.element.dataset.railView = newView;
       render();
     },
@@ -617,9 +620,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     },
     /** Stops all requests and the location watch. The planned routes are kept. */
     pause,
-    /**
-     * Like `pause`, but the planned routes are discarded before the planner is used again. The user's input is kept.
-     */
+    /** Like `pause`, but the next call of `configure` discards the planned routes. The user's input is kept. */
     cancel(): void {
       saveInput();
       pause();

@@ -11,7 +11,7 @@ import { airportStationIdOf, canPlanFromBoardingStation, findStation, isTripToAi
 
 export type StationCardOptions = {
   showsOriginPicker: boolean;
-  /** Whether the planner plans mixed trips at the moment. They need no stations. */
+  /** Whether the planner is switched to mixed trips. For these, the user chooses no stations. */
   isMixedTrip: boolean;
   /** Markup of the button that switches between mixed trips and rail trips. */
   switchMarkup: string;
@@ -193,15 +193,16 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
      * Removes the error message and the mark on the invalid field. Also works while the planner is hidden, because the
      * select for the terminal is outside the planner and stays visible.
      */
-    forgetValidation(): void {
+    clearValidationMessage(): void {
       state.validation = null;
       markInvalidField();
     },
     /** Updates the plan button in the card or in the footer. */
-    drawPlanButton({ label, disabled, waiting }: PlanButton): void {
+    drawPlanButton({ label, disabled, isCoolingDown }: PlanButton): void {
       setText(planButton, label);
       if (planButton.disabled !== disabled) planButton.disabled = disabled;
-      if (planButton.dataset.journeyWaiting !== String(waiting)) planButton.dataset.journeyWaiting = String(waiting);
+      if (planButton.dataset.journeyWaiting !== String(isCoolingDown))
+        planButton.dataset.journeyWaiting = String(isCoolingDown);
     },
     drawOriginStatus: () => setText(originHost.querySelector('[data-origin-status]'), originPicker.status),
     /** Scrolls to the origin and to the search results below it. */

@@ -69,7 +69,7 @@ export const findStation = ({ catalog }: PlannerState, id: string | undefined) =
  * Returns the id of the station that the user chose as origin, or else of the station nearest to the origin. Empty if
  * no station is near.
  */
-export function findStationForOrigin(state: PlannerState, origin: JourneyOrigin | null): string {
+export function findStationIdForOrigin(state: PlannerState, origin: JourneyOrigin | null): string {
   const chosenStation = origin?.kind === 'place' ? findStation(state, origin.stationId) : undefined;
   const [nearestStation] = nearbyPlaces(state.catalog?.stations ?? [], origin);
   const station = chosenStation ?? nearestStation;
@@ -119,7 +119,7 @@ export function guidanceContextOf(
   const stationName = (id: string) => findStation(state, id)?.name ?? stripStationSystem(id);
   return {
     ...context,
-    // "current_leg" is the server's word for a trip from the airport that starts at another station
+    // "current_leg" is the server's word for a trip away from the airport that begins at a later station
     currentLeg: context_kind === 'current_leg',
     origin,
     destination,

@@ -79,13 +79,13 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
   }
 
   /**
-   * Requests data. `showAndDescribe` shows the response and returns the text for the status line. A new request cancels
-   * the previous one.
+   * Requests data. `showAndReturnStatus` shows the response and returns the text for the status line. A new request
+   * cancels the previous one.
    */
   async function loadAndShow(
     path: string,
     query: Record<string, string>,
-    showAndDescribe: (body: unknown) => string,
+    showAndReturnStatus: (body: unknown) => string,
   ): Promise<void> {
     cancelRequest();
     const thisController = new AbortController();
@@ -100,7 +100,7 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
       if (!response.ok) throw new Error('公車路線資料尚未就緒。', { cause: response.status });
       const body: unknown = await response.json();
       if (isCancelled()) return;
-      status = showAndDescribe(body);
+      status = showAndReturnStatus(body);
     } catch (error) {
       if (isCancelled()) return;
       status = isAbortError(error) ? '查詢已停止。' : (error as Error).message;
@@ -146,7 +146,7 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
     chosenIndex = '';
   }
 
-  function pause(): void {
+  function cancelLoading(): void {
     cancelRequest();
     const wasRouteLoading = chosenIndex !== '' && !isRouteOnMap;
     if (wasRouteLoading) unselectRoute(); // so that the user can choose it again
@@ -166,7 +166,7 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
 
   return {
     element,
-    pause,
+    pause: cancelLoading,
     removeRoute,
     clear() {
       removeRoute();

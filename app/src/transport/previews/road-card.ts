@@ -16,10 +16,10 @@ import './previews.css';
 
 const MODES = { walking: '步行', taxi: '計程車' };
 const CONFIRM_POINTS_TEXT = '請確認起訖點，再按預覽路線。';
-const ROUTE_END_NAMES = { origin: '起點', destination: '終點' };
+const ENDPOINT_NAMES = { origin: '起點', destination: '終點' };
 
-type RouteEnd = keyof typeof ROUTE_END_NAMES;
-type Card = Record<RouteEnd, GeoPoint | null> & {
+type Endpoint = keyof typeof ENDPOINT_NAMES;
+type Card = Record<Endpoint, GeoPoint | null> & {
   mode: RoutePreviewRequest['mode'];
   /** Link that opens the route in a map app. */
   url: string | null;
@@ -36,10 +36,10 @@ function cardMarkup(card: Card): string {
     ([mode, name]) =>
       `<button type="button" data-road-mode="${mode}" aria-pressed="${mode === card.mode}">${name}</button>`,
   );
-  const routeEndButton = (end: RouteEnd) => {
-    const point = card[end];
+  const endpointButton = (endpoint: Endpoint) => {
+    const point = card[endpoint];
     const pointText = point ? `${point.latitude.toFixed(5)}, ${point.longitude.toFixed(5)}` : '尚未選擇';
-    return button(end, `${ROUTE_END_NAMES[end]} · ${pointText}`);
+    return button(endpoint, `${ENDPOINT_NAMES[endpoint]} · ${pointText}`);
   };
   const actions = actionRow(
     button('query', card.hasRoute ? '更新路線' : '預覽路線', card.pendingRequest ? ' aria-disabled="true"' : ''),
@@ -48,7 +48,7 @@ function cardMarkup(card: Card): string {
   );
   return `<h3>道路路線預覽</h3><p class="app-setting-note">目前僅測試松山機場周邊道路；不含即時路況、車資或逐步導航。其他地區請使用外部地圖。</p>
 <div class="app-transport-method-tabs" role="group" aria-label="道路交通方式">${modes.join('')}</div>
-<div class="app-road-endpoints">${routeEndButton('origin')}${routeEndButton('destination')}</div>
+<div class="app-road-endpoints">${endpointButton('origin')}${endpointButton('destination')}</div>
 ${button('location', '以目前位置作為起點', ' class="app-location-text"')}
 <p role="status" data-road-status>${escapeHtml(card.status)}</p><div class="app-road-waiting">${card.pendingRequest ? skeletonMarkup('正在取得道路路線') : ''}</div>${actions}`;
 }
@@ -125,27 +125,27 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
     changeCard({ origin: null, destination: null, status: '' });
   }
 
-  function setRouteEnd(end: RouteEnd, point: GeoPoint): void {
+  function setEndpoint(endpoint: Endpoint, point: GeoPoint): void {
     discardRoute();
     stopPickingPoint();
-    changeCard({ [end]: toGeoPoint(point), status: `已選擇${ROUTE_END_NAMES[end]}，請按預覽路線。` });
+    changeCard({ [endpoint]: toGeoPoint(point), status: `已選擇${ENDPOINT_NAMES[endpoint]}，請按預覽路線。` });
   }
 
-  function pickOnMap(end: RouteEnd): void {
-    map.pickPoint((point) => setRouteEnd(end, point));
-    changeCard({ status: `請在地圖點選${ROUTE_END_NAMES[end]}。` });
+  function pickOnMap(endpoint: Endpoint): void {
+    map.pickPoint((point) => setEndpoint(endpoint, point));
+    changeCard({ status: `請在地圖點選${ENDPOINT_NAMES[endpoint]}。` });
   }
 
-  function startFromCurrentPosition(): void {
+  function setOriginToCurrentPosition(): void {
     const fix = map.currentPosition();
-    if (fix) setRouteEnd('origin', fix.coords);
+    if (fix) setEndpoint('origin', fix.coords);
     else changeCard({ status: '尚未取得可靠位置，請使用地圖定位按鈕或手動選點。' });
   }
 
   function showRoute(route: RoutePreview, { origin, destination }: RoutePreviewRequest): void {
     const stops = [
-      { id: 'road-origin', name: ROUTE_END_NAMES.origin, ...origin },
-      { id: 'road-destination', name: ROUTE_END_NAMES.destination, ...destination },
+      { id: 'road-origin', name: ENDPOINT_NAMES.origin, ...origin },
+      { id: 'road-destination', name: ENDPOINT_NAMES.destination, ...destination },
     ];
     map.preview({ sections: route.sections, stops, source: `${route.source} · 測試道路預覽 · 不含即時路況` });
     changeCard({ pendingRequest: null, hasRoute: true, status: describeRoute(route) });
@@ -169,7 +169,8 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
       showRoute(route, request);
     } catch (error) {
       if (isCancelled()) return;
-      const status = isAbortError(error) ? '路線查詢已停止，請重試。' : (error as Error).message;
+      const hasTimedOut = isAbortError(error);
+      const status = hasTimedOut ? '路線查詢已停止，請重試。' : (error as Error).message;
       changeCard({ pendingRequest: null, status });
     }
   }
@@ -187,7 +188,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
   const ACTIONS: Readonly<Record<string, () => unknown>> = {
     origin: () => pickOnMap('origin'),
     destination: () => pickOnMap('destination'),
-    location: startFromCurrentPosition,
+    location: setOriginToCurrentPosition,
     query: requestRoute,
     external: openInMapApp,
     clear: clearPoints,
