@@ -28,7 +28,7 @@ const FACADE_KINDS = new Set(['building', 'hangar', 'office']);
 
 /** Builds each feature of the airport in a group of its own. Returns those that move or light up. */
 export function* buildFeaturesInSlices(site: SongshanSite): SlicedBuild<FeatureBehaviour[]> {
-  const [stand, gate] = [createMarkers(site, 'stand'), createMarkers(site, 'gate')];
+  const [stand, gate] = [createMarkerBatch(site, 'stand'), createMarkerBatch(site, 'gate')];
   // The first rule that lists a feature's id or kind applies.
   const rules: readonly FeatureRule[] = [
     { kinds: ['runway'], layer: 'airfield', build: buildRunway },
@@ -68,7 +68,7 @@ export function* buildFeaturesInSlices(site: SongshanSite): SlicedBuild<FeatureB
 }
 
 /** Creates the discs that mark stands or gates. Each can be selected, but all are drawn in one call. */
-function createMarkers({ groups }: SongshanSite, kind: keyof typeof MARKER_COLOURS) {
+function createMarkerBatch({ groups }: SongshanSite, kind: keyof typeof MARKER_COLOURS) {
   const disc = new CircleGeometry(4, 20).rotateX(-Math.PI / 2);
   const material = new MeshBasicMaterial({
     color: MARKER_COLOURS[kind],
@@ -109,21 +109,21 @@ function addGroundPickBox(group: Group, feature: SceneFeature, site: SongshanSit
 }
 
 function buildControlTower(group: Group, { center: [x, z], points = [] }: SceneFeature, site: SongshanSite): void {
-  const { box, polygon, mats } = site;
+  const { box, createPolygonMesh, mats } = site;
   box(group, 12, 26, 10, mats.white, x, 13, z);
   box(group, 20, 5, 18, mats.glass, x, 28.5, z);
   box(group, 23, 1.2, 21, mats.roof, x, 32, z);
   box(group, 1, 6, 1, mats.dark, x, 35, z);
-  group.add(polygon(points, mats.concrete, 4));
+  group.add(createPolygonMesh(points, mats.concrete, 4));
 }
 
 function buildBlock(
   group: Group,
   { id, kind, points = [], height = 0 }: SceneFeature,
-  { polygon, mats }: SongshanSite,
+  { createPolygonMesh, mats }: SongshanSite,
 ) {
-  const walls = polygon(points, mats.white, height);
-  const roof = polygon(points, mats.roof, 0.35, height);
+  const walls = createPolygonMesh(points, mats.white, height);
+  const roof = createPolygonMesh(points, mats.roof, 0.35, height);
   walls.userData.featureId = id;
   roof.userData.featureId = id;
   if (FACADE_KINDS.has(kind)) {

@@ -51,7 +51,7 @@ export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuil
   for (const { width, y, nodes, edges } of graphs.values()) {
     const fixedPoints = new Set<PlanPoint>();
     for (const node of nodes.values()) {
-      pairEdges(node);
+      linkStraightestEdges(node);
       const { point, key } = node;
       if (node.edges.length !== 2) caps.push({ point, width, y });
       if (node.edges.length !== 2 || segmentEndCounts.get(key)! > 2 || flyoverKeys.has(key)) fixedPoints.add(point);
@@ -64,7 +64,7 @@ export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuil
   }
 
   const ground = paths.filter((path) => !isElevated(path));
-  const distanceToFlyover = yield* createFlyoverDistanceInSlices(ground, flyoverEnds);
+  const distanceToFlyover = yield* createDistanceToFlyoverInSlices(ground, flyoverEnds);
   for (const [index, path] of ground.entries()) {
     raiseRamps(path, distanceToFlyover);
     if (index % ITEMS_PER_SLICE === 0) yield;
@@ -104,7 +104,7 @@ const otherEnd = (edge: Edge, node: Node) => edge.ends[1 - endIndexAt(edge, node
  * Pairs the edges of a node that form one street, the straightest pair first. At a junction no street turns by more
  * than a right angle.
  */
-function pairEdges(node: Node): void {
+function linkStraightestEdges(node: Node): void {
   const isJunction = node.edges.length > 2;
   let unpaired = node.edges.map((edge): EdgeFromNode => {
     const far = otherEnd(edge, node).point;
@@ -169,7 +169,7 @@ function* walkStreets(edges: readonly Edge[]): Generator<PlanPoint[]> {
  * Returns a function for the distance by road from a point to the next flyover, metres. It is infinite for points that
  * are far from all flyovers.
  */
-function* createFlyoverDistanceInSlices(
+function* createDistanceToFlyoverInSlices(
   groundPaths: readonly RoadPath[],
   flyoverEnds: Polyline,
 ): SlicedBuild<(point: PlanPoint) => number> {

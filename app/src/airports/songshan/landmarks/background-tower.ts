@@ -4,12 +4,12 @@ import {
   addPanel,
   addPost,
   addWindowBand,
-  BODY,
-  bestOf,
-  DETAIL,
+  BODY_LAYER,
+  DETAIL_LAYER,
   type FootprintFrame,
   indices,
   type LandmarkShapeBuilder,
+  maxBy,
   type Ring,
   rectRing,
   ringAtHeight,
@@ -40,7 +40,7 @@ const SPANDREL = {
   bay: 200,
   opening: 0.99,
   inset: 0.04,
-  detail: BODY,
+  detail: BODY_LAYER,
 };
 const SILVER_BAND = { heightM: 0.48, glass: 'silver', bay: 25, opening: 0.995 } as const;
 const WINDOW_BAND = { heightM: 1.75, glass: 'mallGlass', bay: 6, opening: 0.84 } as const;
@@ -94,12 +94,12 @@ export function buildBackgroundTower(
   if (id === 'farglory-finance')
     addSpire(
       builder,
-      bestOf(tiers, ({ top }) => top),
+      maxBy(tiers, ({ top }) => top),
     );
   if (id === 'huaku') addBalconies(builder, tiers[0].ring);
   if (sharedPrefix === 'cinema-') addSigns(builder, tiers, ['curtainBlue', 'roseTrim', 'amber'], 0.15, [9.1, 16]);
   if (id === 'xinyi-a9' || id === 'att-4-fun') addSigns(builder, tiers, ['darkGlass'], 0.49, [12, 21]);
-  if (id === 'far-eastern-a13') for (const tier of tiers) addGlazedBase(builder, tier);
+  if (id === 'far-eastern-a13') for (const tier of tiers) addLowerGlassBand(builder, tier);
   if (walkway) addWalkway(builder, ringToFrame(frame, walkway));
 }
 
@@ -110,7 +110,7 @@ function addFacadeBands(
 ): void {
   const { ring, holes, bottom, top } = tier;
   if (spandrels && top - bottom > 30) addSpandrels(builder, tier, spandrels);
-  if (top - bottom > 0.9) builder.prism('roofSteel', ring, top - 0.19, 0.2, holes, DETAIL);
+  if (top - bottom > 0.9) builder.prism('roofSteel', ring, top - 0.19, 0.2, holes, DETAIL_LAYER);
   // The storeys of all tiers are counted from the ground, so that their window bands line up.
   const firstBandY = Math.ceil((bottom + 0.8) / storeyM) * storeyM;
   const lastBandY = Math.min(maxBandY, top - 0.2 - windowBand.heightM);
@@ -135,9 +135,10 @@ function addFins(builder: LandmarkShapeBuilder, { ring, bottom, top }: Tier, { f
 function addSpire(builder: LandmarkShapeBuilder, { ring, top }: Tier): void {
   const apexM = 194;
   const [x, z] = meanPoint(ring);
-  for (const foot of ringAtHeight(rectRing(10, 10, x, z), top)) builder.bar('silver', foot, [x, apexM, z], 0.64, BODY);
-  builder.cylinder('silver', 1.4, 29.5, x, top, z, BODY, 0.58);
-  builder.cylinder('silver', 0.58, 14.3, x, apexM, z, BODY, 0.15);
+  for (const foot of ringAtHeight(rectRing(10, 10, x, z), top))
+    builder.bar('silver', foot, [x, apexM, z], 0.64, BODY_LAYER);
+  builder.cylinder('silver', 1.4, 29.5, x, top, z, BODY_LAYER, 0.58);
+  builder.cylinder('silver', 0.58, 14.3, x, apexM, z, BODY_LAYER, 0.15);
 }
 
 function addBalconies(builder: LandmarkShapeBuilder, ring: Ring): void {
@@ -145,7 +146,7 @@ function addBalconies(builder: LandmarkShapeBuilder, ring: Ring): void {
     const corners = [atShare(0.12, 0, 1.8), atShare(0.88, 0, 1.8), atShare(0.88, 0, -0.35), atShare(0.12, 0, -0.35)];
     const slab = corners.map(([x, , z]): PlanPoint => [x, z]);
     for (const y of range(5, 150, 8)) {
-      builder.prism('concrete', slab, y, 0.62, [], DETAIL);
+      builder.prism('concrete', slab, y, 0.62, [], DETAIL_LAYER);
       builder.bar('greenTile', atShare(0.19, y + 1, 1.25), atShare(0.81, y + 1, 1.25), 0.55);
     }
   }
@@ -168,19 +169,19 @@ function addSigns(
 }
 
 const findMostDetailedGroundTier = (tiers: readonly Tier[]): Tier =>
-  bestOf(tiers, ({ bottom, ring: { length: cornerCount } }) => (bottom === 0 ? cornerCount : 0));
+  maxBy(tiers, ({ bottom, ring: { length: cornerCount } }) => (bottom === 0 ? cornerCount : 0));
 
 /** How much a wall's distance towards the front of the site, which is at +z, counts in comparison with its length. */
 const FRONT_WEIGHT = 0.96;
 
 const findLongFrontWall = (ring: Ring) =>
-  bestOf(wallsOf(ring), ({ from, to }) => {
+  maxBy(wallsOf(ring), ({ from, to }) => {
     const lengthAlongX = Math.abs(to[0] - from[0]);
     const middleZ = (from[1] + to[1]) / 2;
     return lengthAlongX + FRONT_WEIGHT * middleZ;
   });
 
-function addGlazedBase(builder: LandmarkShapeBuilder, { ring, bottom, top }: Tier): void {
+function addLowerGlassBand(builder: LandmarkShapeBuilder, { ring, bottom, top }: Tier): void {
   const [from, to] = [Math.max(bottom, 15), Math.min(top, 26)];
   if (to - from > 0.1)
     addWindowBand(builder, ring, from, to - from, { glass: 'curtainLight', bay: 6, inset: 0.25, opening: 0.96 });

@@ -6,9 +6,9 @@ import {
   addFrameGroup,
   addPost,
   addSign,
-  bestOf,
-  DETAIL,
+  DETAIL_LAYER,
   edgeFrame,
+  maxBy,
   type Ring,
   roundedRectRing,
   scaleRing,
@@ -47,7 +47,7 @@ export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit
     builder.prism('darkGlass', scaleRing(outline, 0.82), 0, lobbyM);
     builder.prism('curtainBlue', outline, lobbyM, top - lobbyM);
     for (const y of range(lobbyM, top, storeyM))
-      builder.prism('roofSteel', scaleRing(outline, 1.008), y, 0.28, [], DETAIL);
+      builder.prism('roofSteel', scaleRing(outline, 1.008), y, 0.28, [], DETAIL_LAYER);
     for (const face of wallsOf(outline)) {
       for (const share of range(0, 1, 1 / Math.ceil(face.length / 3)))
         addPost(builder, 'hotelStone', face, share, [lobbyM, top], 0, 0.4);
@@ -64,7 +64,7 @@ export function addLinkBridge(
   [westTower, eastTower]: readonly [Ring, Ring],
   terrainHeight: GroundHeight,
 ): void {
-  const [westEnd, eastEnd] = [bestOf(westTower, ([x]) => x), bestOf(eastTower, ([x]) => -x)];
+  const [westEnd, eastEnd] = [maxBy(westTower, ([x]) => x), maxBy(eastTower, ([x]) => -x)];
   const center = midpoint(westEnd, eastEnd);
   const angle = Math.atan2(eastEnd[1] - westEnd[1], eastEnd[0] - westEnd[0]);
   const builder = kit.start(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
@@ -78,7 +78,7 @@ export function addLinkBridge(
 export function addBreezeLettering(ringGroup: Object3D, ring: Ring): void {
   const walls = wallsOf(ring).filter(({ from, to }) => from[1] > LETTERED_WALL_Z && to[1] > LETTERED_WALL_Z);
   if (walls.length === 0) return;
-  const [x, z] = bestOf(walls, ({ from }) => -from[0]).from;
+  const [x, z] = maxBy(walls, ({ from }) => -from[0]).from;
   const letters = paintTexture(512, 112, (pen) => {
     Object.assign(pen, { fillStyle: '#b91626', textBaseline: 'alphabetic', font: '600 77px Arial, sans-serif' });
     pen.fillText('Breeze', 256, 68);

@@ -1,7 +1,7 @@
 import { range, rangeInclusive, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
-import type { ExitKit } from './exit-kit';
+import type { StationExitKit } from './exit-kit';
 
 /** A canopy of the station exit. Its glazing slopes down at the end that is farther from the exit's middle. */
 export type Canopy = { name: string; centerX: number; length: number };
@@ -9,7 +9,7 @@ export type Canopy = { name: string; centerX: number; length: number };
 const STEPS = { count: 5, riseM: 0.16, treadM: 0.75, topZ: -5.3 };
 const GLAZING = { footY: 0.9, topY: 7.75, slopeM: 4.5, halfWidthM: 4.8 };
 
-export function addCanopy(kit: ExitKit, canopy: Canopy): void {
+export function addCanopy(kit: StationExitKit, canopy: Canopy): void {
   const { name, centerX, length } = canopy;
   const emptyLabelGroup = addGroup(kit.root, name); // the parts of all canopies share the kit's meshes
   emptyLabelGroup.userData.slopedGlass = true;
@@ -26,12 +26,12 @@ export function addCanopy(kit: ExitKit, canopy: Canopy): void {
 }
 
 /** Adds steps that lead down to the street. */
-function addSteps({ box, stone }: ExitKit, { centerX, length }: Canopy): void {
+function addSteps({ box, stone }: StationExitKit, { centerX, length }: Canopy): void {
   const { count, riseM, treadM, topZ } = STEPS;
   for (let k = 0; k < count; k++) box(length + 1, riseM, 1, centerX, riseM * (count - k), topZ - treadM * k, stone);
 }
 
-function addGlazing({ box, quad, addTube, glass, steel }: ExitKit, { centerX, length }: Canopy): void {
+function addGlazing({ box, quad, addTube, glass, steel }: StationExitKit, { centerX, length }: Canopy): void {
   const { footY, topY, slopeM, halfWidthM } = GLAZING;
   const slopingEnd = Math.sign(centerX);
   /** Returns the x of the glazing's left end (−1) or right end (1), at the height `y`. */
@@ -69,7 +69,7 @@ function addGlazing({ box, quad, addTube, glass, steel }: ExitKit, { centerX, le
 const roofRiseAt = (z: number): number => 0.65 * Math.cos((z / 8) * (Math.PI / 2));
 
 /** Adds the roof: slats on arched purlins, which rest on perforated beams. */
-function addRoof(kit: ExitKit, { centerX, length }: Canopy): void {
+function addRoof(kit: StationExitKit, { centerX, length }: Canopy): void {
   const { box, addTube, white } = kit;
   const half = length / 2;
   for (let k = 0; k < 16; k++) {
@@ -87,12 +87,12 @@ function addRoof(kit: ExitKit, { centerX, length }: Canopy): void {
   }
 }
 
-function addPurlin({ addTube, white }: ExitKit, x: number): void {
+function addPurlin({ addTube, white }: StationExitKit, x: number): void {
   const arch = rangeInclusive(-7, 7.4, 1.2).map((z): Point => [x, 8.15 + roofRiseAt(z), z]);
   for (const [from, to] of segmentsOf(arch)) addTube(from, to, 0.09, white);
 }
 
 /** Adds a thin dark disc, which looks like a hole in the white beam. */
-function addHoleInBeam({ strut, dark }: ExitKit, x: number, side: number): void {
+function addHoleInBeam({ strut, dark }: StationExitKit, x: number, side: number): void {
   strut([x, 7.7, side * 5.085], [x, 7.7, side * 5.115], 0.18, dark, 10);
 }

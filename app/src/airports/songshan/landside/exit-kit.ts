@@ -26,13 +26,13 @@ const MAX_NAME_PX = 980;
 const LOWER_LEFT_VERTEX = 2; // of a `PlaneGeometry`
 const signFont = (size: number) => `900 ${size}px Inter, "Songti TC", "Noto Serif TC", "PMingLiU", serif`;
 
-export type ExitKit = ReturnType<typeof createExitKit>;
+export type StationExitKit = ReturnType<typeof createStationExitKit>;
 
 /**
  * Creates the materials and drawing functions for the metro station's exit. In its group's coordinates, the street lies
  * towards −z.
  */
-export function createExitKit(root: Group) {
+export function createStationExitKit(root: Group) {
   const shapes = createMergedShapes(root);
   const light = new MeshBasicMaterial({ color: 0xffe6b7 });
 

@@ -67,7 +67,7 @@ export function buildAirportLandmarkClock(
   addTower(shapes, materials);
   for (const yaw of FACES.yaws) addFace(shapes, yaw, materials);
   shapes.finish();
-  addName(group);
+  addAirportNameSign(group);
 
   const light = new PointLight(0xffdeb0, 260, 35, 2);
   light.position.set(0, 15, 4);
@@ -150,7 +150,7 @@ function addFace({ add }: MergedShapes, yaw: number, { bronze, face, dark }: Clo
   }
 }
 
-function addName(group: Object3D): void {
+function addAirportNameSign(group: Object3D): void {
   const map = paintTexture(128, 1024, (pen) => {
     pen.fillStyle = '#b28a38';
     pen.font = '600 104px Inter, "PingFang TC", sans-serif';

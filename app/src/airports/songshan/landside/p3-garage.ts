@@ -10,19 +10,26 @@ import type { SongshanMaterials } from '../palette';
 
 export type GarageFeature = SceneFeature & { mapped_points?: Polyline; rotation_y?: number };
 
-const WALLS_M = 12.8;
+const WALL_HEIGHT_M = 12.8;
 const MIN_OPEN_WALL_M = 14;
 const DECKS_Y = [2.1, 5.7, 9.3];
 const YAW = 0.02;
 const ENTRANCE_X = 96;
 
 /** Builds the multi-storey car park at its mapped position, then turns it about its centre. */
-export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon, mats }: SongshanBuildTools): void {
+export function buildP3Garage(
+  group: Object3D,
+  feature: GarageFeature,
+  { createPolygonMesh, mats }: SongshanBuildTools,
+): void {
   const outline = feature.mapped_points ?? feature.points ?? [];
   group.userData.architecture = 'P3';
-  group.add(polygon(outline, mats.garageStone, WALLS_M), polygon(outline, mats.roof, 0.35, WALLS_M));
+  group.add(
+    createPolygonMesh(outline, mats.garageStone, WALL_HEIGHT_M),
+    createPolygonMesh(outline, mats.roof, 0.35, WALL_HEIGHT_M),
+  );
   const shapes = createMergedShapes(group);
-  for (const edge of wallEdges(outline)) if (edge.length > MIN_OPEN_WALL_M) addOpenWall(shapes, edge, mats);
+  for (const edge of wallEdges(outline)) if (edge.length > MIN_OPEN_WALL_M) addGarageWall(shapes, edge, mats);
   addStairTower(shapes, mats);
   addEntranceDrive(shapes, mats);
   addEntrancePortal(shapes, mats);
@@ -34,7 +41,7 @@ export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon
   group.rotation.y = feature.rotation_y ?? 0;
 }
 
-function addOpenWall({ box }: MergedShapes, { length, yaw, at }: WallEdge, mats: SongshanMaterials): void {
+function addGarageWall({ box }: MergedShapes, { length, yaw, at }: WallEdge, mats: SongshanMaterials): void {
   const { dark, white } = mats;
   const addToWall = (size: [number, number, number], along: number, y: number, material: Material) => {
     const [x, z] = at(along, 0.2);

@@ -1,7 +1,7 @@
 import { evenlySpaced, range } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
-import { closedRow, indices, raiseRow, unitSquareRing } from '../landmarks/kit';
+import { closedRow, indices, raiseRow, squareRing } from '../landmarks/kit';
 import type { Hotel } from './grand-hotel-materials';
 import { addQuadRows } from './solids';
 
@@ -30,7 +30,7 @@ export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
   const [outermost, innermost] = [LOWER_SECTIONS[0].extraWidth, LOWER_SECTIONS.at(-1)!.extraWidth];
   const rows = LOWER_SECTIONS.map(({ extraWidth, extraDepth, y }) => {
     const nearnessToEdge = (extraWidth - innermost) / (outermost - innermost);
-    return unitSquareRing(32).map(([xShare, zShare]): Point => {
+    return squareRing(32).map(([xShare, zShare]): Point => {
       const cornerRise = LOWER_CORNER_RISE_M * nearnessToCorner(xShare, zShare) * nearnessToEdge;
       return [(xShare * (width + extraWidth)) / 2, y + cornerRise, (zShare * (depth + extraDepth)) / 2];
     });
@@ -39,7 +39,7 @@ export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
 }
 
 /** Returns half the width, half the depth and the height of the upper roof in each row, from the eaves to the ridge. */
-export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'>) {
+export function upperRoofProfile({ width, depth }: Pick<Hotel, 'width' | 'depth'>) {
   return indices(ROWS + 1).map((row) => {
     const shareToRidge = row / ROWS;
     const shareToGable = Math.min(row / GABLE_ROW, 1); // the gables stand above the walls, without an overhang
@@ -54,7 +54,7 @@ export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'
 
 export function addUpperRoof(hotel: Hotel): void {
   const { shapes, tiles, tileRibs } = hotel;
-  const section = upperRoofSection(hotel);
+  const section = upperRoofProfile(hotel);
   /**
    * Returns a point of the roof, by its shares of the row's half-width and half-depth. The corners rise at the eaves.
    */
@@ -94,7 +94,7 @@ export function addUpperRoof(hotel: Hotel): void {
 
 function addGable(hotel: Hotel, end: number): void {
   const { shapes, gables, vermilion, tiles, depth } = hotel;
-  const section = upperRoofSection(hotel).slice(GABLE_ROW);
+  const section = upperRoofProfile(hotel).slice(GABLE_ROW);
   const [{ x, y: sill }] = section;
   for (const side of BOTH_SIDES) {
     const verge = section.map(({ y, z }): Point => [end * x, y, side * z]);

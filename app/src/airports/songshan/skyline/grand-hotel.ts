@@ -10,7 +10,7 @@ import { addFrameGroup, closedRow, indices, pointToWorld, rectRing, ringAtHeight
 import { HOTELS } from '../landmarks/kit/palette';
 import type { CityLandmarkRecord } from '../scene-data';
 import { createHotelMaterials, type Hotel } from './grand-hotel-materials';
-import { addLowerRoof, addUpperRoof, upperRoofSection } from './grand-hotel-roofs';
+import { addLowerRoof, addUpperRoof, upperRoofProfile } from './grand-hotel-roofs';
 import { fitMinAreaRectangle } from './min-area-rectangle';
 import { addQuadRows, type Wall, wallsOfBlock } from './solids';
 
@@ -26,7 +26,7 @@ const MAX_LIT_SHARE = 0.11;
 /** `windows` is the brightness of the rooms, or the share of lit windows for each kind of use. */
 type HotelLighting = { decorative?: number; windows?: number | readonly number[] };
 
-function roomBrightness(windows: number | readonly number[]): number {
+function hotelRoomBrightness(windows: number | readonly number[]): number {
   if (typeof windows === 'number') return windows;
   const litShare = windows[HOTELS] ?? 0;
   return Math.min(1, litShare / MAX_LIT_SHARE);
@@ -51,29 +51,29 @@ export function* buildGrandHotelInSlices(
     roofType: 'double-eaved hip-and-gable with swept corners',
     sources: ["the hotel's own page", "the city's tourism page", 'a museum collection record'],
     upperGallery: GALLERY,
-    roofSection: upperRoofSection(hotel),
+    roofSection: upperRoofProfile(hotel),
   };
 
-  const lowestGroundUnder = (base: Polyline) =>
+  const foundationFootY = (base: Polyline) =>
     Math.min(0, ...base.map((corner) => heightAt(...pointToWorld(frame, corner)) - ground - 0.35));
-  yield* addBuildingsInSlices(hotel, lowestGroundUnder(rectRing(width, depth)));
-  addForecourt(hotel, lowestGroundUnder);
+  yield* addHotelInSlices(hotel, foundationFootY(rectRing(width, depth)));
+  addForecourt(hotel, foundationFootY);
   yield;
   for (const mesh of hotel.shapes.finish()) {
-    mesh.receiveShadow = mesh.material !== hotel.fixtures;
+    mesh.receiveShadow = mesh.material !== hotel.lightStrips;
     if (mesh.material === hotel.tileRibs) hideBeyond(TILE_RIBS_VISIBLE_M, mesh);
   }
 
   function setLighting({ decorative = 0, windows = 0 }: HotelLighting): void {
     for (const [name, glow] of Object.entries(GLOW))
       hotel[name as keyof typeof GLOW].emissiveIntensity = glow * decorative;
-    hotel.rooms.emissiveIntensity = 0.65 * roomBrightness(windows);
-    hotel.fixtures.opacity = 0.8 * decorative;
+    hotel.litWindows.emissiveIntensity = 0.65 * hotelRoomBrightness(windows);
+    hotel.lightStrips.opacity = 0.8 * decorative;
   }
   return { root, frame, lighting: setLighting };
 }
 
-function* addBuildingsInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
+function* addHotelInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
   const { shapes, width, depth } = hotel;
   shapes.box(width, 1 - footY, depth, 0, (footY + 1) / 2, 0, hotel.stone);
   shapes.box(width - 4, 5, depth - 6, 0, 3.5, 0, hotel.glazing);
@@ -81,9 +81,9 @@ function* addBuildingsInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
   shapes.box(width - 2 * GALLERY.recess, 6.4, depth - 2 * GALLERY.recess, 0, 56.3, 0, hotel.glazing);
   for (const wall of wallsOfBlock(shapes, width, depth)) {
     addGlazingAndColumns(hotel, wall, LOBBY);
-    for (const floor of range(1, FLOORS, 1)) addRoomFloor(hotel, wall, floor);
+    for (const floor of range(1, FLOORS, 1)) addGuestRoomStorey(hotel, wall, floor);
     addGallery(hotel, wall);
-    addEaveFittings(hotel, wall);
+    addEaveBeamsAndLights(hotel, wall);
     yield;
   }
   for (const add of [addLowerRoof, addUpperRoof, addPorch]) {
@@ -109,8 +109,8 @@ function addGlazingAndColumns({ shapes, glazing, vermilion }: Hotel, wall: Wall,
 }
 
 /** Adds a storey of rooms with a balcony. */
-function addRoomFloor(hotel: Hotel, wall: Wall, floor: number): void {
-  const { vermilion, cream, rooms } = hotel;
+function addGuestRoomStorey(hotel: Hotel, wall: Wall, floor: number): void {
+  const { vermilion, cream, litWindows } = hotel;
   const { runsAlongX, length, box } = wall;
   const [y, height] = [6 + (floor - 0.5) * 3.4, 2.85];
   addGlazingAndColumns(hotel, wall, { middleY: y, height, columnRadius: 0.31 });
@@ -122,7 +122,7 @@ function addRoomFloor(hotel: Hotel, wall: Wall, floor: number): void {
   const bayWidth = length / countBays(wall);
   const windowWidth = (runsAlongX ? 0.63 : 0.6) * bayWidth;
   for (const bay of indices(countBays(wall))) {
-    if (isRoomLit(wall, floor, bay)) box(columns[bay] + bayWidth / 2, y, -2.58, windowWidth, 1.9, 0.08, rooms);
+    if (isRoomLit(wall, floor, bay)) box(columns[bay] + bayWidth / 2, y, -2.58, windowWidth, 1.9, 0.08, litWindows);
   }
 }
 
@@ -130,7 +130,7 @@ function addRoomFloor(hotel: Hotel, wall: Wall, floor: number): void {
 const isRoomLit = ({ runsAlongX }: Wall, floor: number, bay: number): boolean =>
   runsAlongX ? (7 * bay + 3 * floor) % 11 < 3 : (5 * bay + floor) % 9 < 2;
 
-function addGallery({ shapes, vermilion, cream, rooms }: Hotel, wall: Wall): void {
+function addGallery({ shapes, vermilion, cream, litWindows }: Hotel, wall: Wall): void {
   const { runsAlongX, length, box, point } = wall;
   const innerLength = length - 2 * GALLERY.recess;
   const innerBay = innerLength / countBays(wall);
@@ -139,7 +139,7 @@ function addGallery({ shapes, vermilion, cream, rooms }: Hotel, wall: Wall): voi
     const along = k * innerBay - innerLength / 2;
     box(along, 56.3, -2.43, 0.23, 6.4, 0.22, vermilion);
     const isPaneLit = runsAlongX ? k % 5 === 2 : k % 4 === 1;
-    if (isPaneLit) box(along + innerBay / 2, 56.6, -2.38, 0.7 * innerBay, 2.8, 0.08, rooms);
+    if (isPaneLit) box(along + innerBay / 2, 56.6, -2.38, 0.7 * innerBay, 2.8, 0.08, litWindows);
   }
   for (const along of columnPositions(wall))
     shapes.strut(point(along, GALLERY.floor, 0), point(along, 59.1, 0), 0.29, vermilion);
@@ -154,11 +154,11 @@ function addBalustrade(wall: Wall, material: Material): void {
 }
 
 /** Adds the beams and stepped brackets under both roofs, and the light strips that illuminate them. */
-function addEaveFittings({ vermilion, green, fixtures }: Hotel, wall: Wall): void {
+function addEaveBeamsAndLights({ vermilion, green, lightStrips }: Hotel, wall: Wall): void {
   const { runsAlongX, length, box } = wall;
-  box(0, 50.7, 5, length + 9, 0.13, 0.25, fixtures);
+  box(0, 50.7, 5, length + 9, 0.13, 0.25, lightStrips);
   if (!runsAlongX) return;
-  box(0, 56, 5, length + 8, 0.13, 0.25, fixtures);
+  box(0, 56, 5, length + 8, 0.13, 0.25, lightStrips);
   for (const y of [49.7, 57.8]) {
     box(0, y, 1, length + 3, 0.6, 1.2, vermilion);
     for (const along of columnPositions(wall)) addBracket(wall, along, y, green);
@@ -171,10 +171,10 @@ function addBracket({ box }: Wall, along: number, y: number, material: Material)
 }
 
 /** Adds the level ground in front of the porch. Its retaining walls reach below the surface of the hillside. */
-function addForecourt({ shapes, depth, stone, cream }: Hotel, lowestGroundUnder: (base: Polyline) => number): void {
+function addForecourt({ shapes, depth, stone, cream }: Hotel, foundationFootY: (base: Polyline) => number): void {
   const [wide, deep] = [FORECOURT.widthM, FORECOURT.depthM];
   const z = FORECOURT.underHotelM - (depth + deep) / 2;
-  const foot = lowestGroundUnder(rectRing(wide, deep, 0, z));
+  const foot = foundationFootY(rectRing(wide, deep, 0, z));
   shapes.box(wide, -foot, deep, 0, foot / 2, z, stone);
   shapes.box(wide, 1, 0.4, 0, 0.5, z - deep / 2 + 0.2, cream);
   for (const side of BOTH_SIDES) shapes.box(0.4, 1, deep, side * (wide / 2 - 0.2), 0.5, z, cream);

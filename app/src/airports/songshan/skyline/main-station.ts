@@ -9,7 +9,7 @@ import { addQuadRows, createLightStripMaterial, createMaterial, type Wall, walls
 import { buildStationPlazas, type StationPlazaModel } from './station-plazas';
 
 // Sizes of the hall and the roof's two edges as shares of the building's width and depth.
-const [HALL_SHARE, EAVE_SCALE, ROOF_TOP_SCALE] = [0.5, 1.075, 0.6];
+const [HALL_SHARE_OF_BUILDING, EAVE_SCALE, ROOF_TOP_SCALE] = [0.5, 1.075, 0.6];
 const SKYLIGHT = { eave: 27, ridge: 29 };
 const FLOOR_TILE_M = 7;
 const STRUT_SIDES = 5;
@@ -56,7 +56,7 @@ export function buildTaipeiMainStation(
     frame,
     architecturalEstimate: true,
     roofType: 'curved terracotta hip around recessed glazed atrium',
-    skylight: { width: HALL_SHARE * width, depth: HALL_SHARE * depth, ...SKYLIGHT },
+    skylight: { width: HALL_SHARE_OF_BUILDING * width, depth: HALL_SHARE_OF_BUILDING * depth, ...SKYLIGHT },
     sources: [
       'OSM way 23641610',
       'TRA Magnificent 2016',
@@ -66,7 +66,7 @@ export function buildTaipeiMainStation(
   };
   const materials = createMaterials();
   const station = { shapes: createMergedShapes(group), materials, width, depth };
-  for (const add of [addStoreys, addHall, addRoof, addSkylight, addUplights]) add(station);
+  for (const add of [addBaseAndWalls, addHall, addRoof, addSkylight, addUplights]) add(station);
   for (const mesh of station.shapes.finish()) {
     if (mesh.material === materials.roof) mesh.name = 'Curved terracotta hipped roof';
     if (mesh.material === materials.skylight) mesh.name = 'Glazed central concourse skylight';
@@ -88,7 +88,7 @@ export function buildTaipeiMainStation(
   return Object.assign(group, { plaza, floodlights: floodlights.group, setLighting });
 }
 
-function addStoreys(station: Station): void {
+function addBaseAndWalls(station: Station): void {
   const { shapes, materials, width, depth } = station;
   shapes.box(width, 0.24, depth, 0, 0.12, 0, materials.stone);
   for (const wall of wallsOfBlock(shapes, width, depth)) {
@@ -99,9 +99,9 @@ function addStoreys(station: Station): void {
 
 /** Adds the wing between a wall and the hall. The corners of the building belong to the side wings. */
 function addWing({ materials, width, depth }: Station, { runsAlongX, length, box }: Wall): void {
-  const wingLength = runsAlongX ? HALL_SHARE * length : length;
+  const wingLength = runsAlongX ? HALL_SHARE_OF_BUILDING * length : length;
   const buildingDepth = runsAlongX ? depth : width;
-  const wingDepth = ((1 - HALL_SHARE) * buildingDepth) / 2;
+  const wingDepth = ((1 - HALL_SHARE_OF_BUILDING) * buildingDepth) / 2;
   box(0, 13.2, -wingDepth / 2, wingLength, 12.6, wingDepth, materials.stone);
 }
 
@@ -118,7 +118,7 @@ function addFacade({ materials: { stone, ivory, windows } }: Station, { length, 
 
 function addHall(station: Station): void {
   const { shapes, materials, width, depth } = station;
-  for (const { length, box } of wallsOfBlock(shapes, HALL_SHARE * width, HALL_SHARE * depth)) {
+  for (const { length, box } of wallsOfBlock(shapes, HALL_SHARE_OF_BUILDING * width, HALL_SHARE_OF_BUILDING * depth)) {
     box(0, 13.8, 0.08, length, 19, 0.18, materials.stone);
     for (const y of [9, 12.4, 15.8, 19.2, 22.6]) {
       for (const along of range(2 - length / 2, length / 2, 3.4))
@@ -129,7 +129,7 @@ function addHall(station: Station): void {
 }
 
 function addChequeredFloor({ shapes, materials, width, depth }: Station): void {
-  const [right, front] = [(HALL_SHARE * width) / 2, (HALL_SHARE * depth) / 2];
+  const [right, front] = [(HALL_SHARE_OF_BUILDING * width) / 2, (HALL_SHARE_OF_BUILDING * depth) / 2];
   for (const [column, x] of range(-right, right, FLOOR_TILE_M).entries()) {
     for (const [row, z] of range(-front, front, FLOOR_TILE_M).entries()) {
       const [tileWidth, tileDepth] = [Math.min(FLOOR_TILE_M, right - x), Math.min(FLOOR_TILE_M, front - z)];
@@ -160,7 +160,7 @@ function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station):
 }
 
 function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, depth }: Station): void {
-  const [halfW, halfD] = [(HALL_SHARE * width) / 2, (HALL_SHARE * depth) / 2];
+  const [halfW, halfD] = [(HALL_SHARE_OF_BUILDING * width) / 2, (HALL_SHARE_OF_BUILDING * depth) / 2];
   const pointOnGlass = (x: number, z: number, lift = 0) =>
     [x, MathUtils.lerp(SKYLIGHT.ridge, SKYLIGHT.eave, Math.abs(x) / halfW) + lift, z] as const;
   addQuadRows(

@@ -1,4 +1,4 @@
-import { bestOf, boundsAtAngle, edgeAngles, type PlanFrame, type Ring } from '../landmarks/kit';
+import { boundsAtAngle, edgeAngles, maxBy, type PlanFrame, type Ring } from '../landmarks/kit';
 
 export type FittedRectangle = PlanFrame & { area: number };
 
@@ -10,5 +10,5 @@ export function fitMinAreaRectangle(points: Ring): FittedRectangle {
   const rectangles = edgeAngles(points)
     .map((angle) => boundsAtAngle(points, angle))
     .map((frame) => ({ ...frame, area: frame.width * frame.depth }));
-  return bestOf(rectangles, ({ area }) => -area);
+  return maxBy(rectangles, ({ area }) => -area);
 }

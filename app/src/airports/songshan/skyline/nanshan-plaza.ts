@@ -5,9 +5,9 @@ import { box } from '../build-tools';
 import { NANSHAN_PLAZA_ID } from '../city/tables';
 import {
   addFrameGroup,
-  BODY,
+  BODY_LAYER,
   createTaipeiLandmarkKit,
-  DETAIL,
+  DETAIL_LAYER,
   indices,
   type LandmarkLighting,
   type LandmarkShapeBuilder,
@@ -26,8 +26,8 @@ const FLOOR_BANDS = { firstY: 6, spacingM: 4.5 };
 const POSITIONS = { towerX: 1476, podiumX: 1536, pavilionX: 1558, z: 3932 };
 
 /** Distances of a wing's two faces from the tower's middle. The outer face leans inward. */
-const outerFaceAt = (y: number) => 22.5 - (9 * Math.min(y, HEIGHT_M)) / HEIGHT_M;
-const innerFaceAt = (y: number) => (y > WING.setbackY ? 8.7 : 7.5);
+const outerDistanceAt = (y: number) => 22.5 - (9 * Math.min(y, HEIGHT_M)) / HEIGHT_M;
+const innerDistanceAt = (y: number) => (y > WING.setbackY ? 8.7 : 7.5);
 
 /** Builds the plaza at fixed coordinates. Its record isn't used. */
 export function buildNanshanPlaza(
@@ -60,24 +60,24 @@ export function buildNanshanPlaza(
 
 function addWing(builder: LandmarkShapeBuilder, side: number): void {
   const { widthM, roofY, crownTopY } = WING;
-  const outerZAt = (y: number) => side * outerFaceAt(y);
-  const thicknessAt = (y: number) => outerFaceAt(y) - innerFaceAt(y);
-  const middleZAt = (y: number) => (side * (outerFaceAt(y) + innerFaceAt(y))) / 2;
+  const outerZAt = (y: number) => side * outerDistanceAt(y);
+  const thicknessAt = (y: number) => outerDistanceAt(y) - innerDistanceAt(y);
+  const middleZAt = (y: number) => (side * (outerDistanceAt(y) + innerDistanceAt(y))) / 2;
   const sectionAt = (y: number) => ringAtHeight(rectRing(widthM, thicknessAt(y), 0, middleZAt(y)), y);
   builder.loft('curtainBlue', WING_SECTIONS_Y.map(sectionAt));
   builder.cap('roofSteel', sectionAt(roofY));
 
   /** Adds a band along the outer face and both ends of the wing. */
   const addFloorBand = (y: number) => {
-    builder.block('roofSteel', widthM, 0.45, 0.28, 0, y, outerZAt(y), DETAIL);
+    builder.block('roofSteel', widthM, 0.45, 0.28, 0, y, outerZAt(y), DETAIL_LAYER);
     for (const end of BOTH_SIDES)
-      builder.block('roofSteel', 0.25, 0.4, thicknessAt(y), (end * widthM) / 2, y, middleZAt(y), DETAIL);
+      builder.block('roofSteel', 0.25, 0.4, thicknessAt(y), (end * widthM) / 2, y, middleZAt(y), DETAIL_LAYER);
   };
   for (const y of range(FLOOR_BANDS.firstY, roofY, FLOOR_BANDS.spacingM)) addFloorBand(y);
 
   for (const x of rangeInclusive(-widthM / 2, widthM / 2, 4)) {
     builder.bar('skylightFrame', [x, 0, outerZAt(0)], [x, roofY, outerZAt(roofY)], 0.26);
-    builder.bar('silver', [x, roofY, outerZAt(roofY)], [x, crownTopY, outerZAt(HEIGHT_M)], 0.42, BODY);
+    builder.bar('silver', [x, roofY, outerZAt(roofY)], [x, crownTopY, outerZAt(HEIGHT_M)], 0.42, BODY_LAYER);
   }
   for (const railY of [266, 269, crownTopY])
     builder.block('silver', widthM + 0.4, 0.5, 0.48, 0, railY, outerZAt(railY));

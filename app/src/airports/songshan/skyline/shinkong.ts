@@ -2,7 +2,7 @@ import { CylinderGeometry, type Object3D } from 'three';
 import { boundsCentre } from '../../../core/plan';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { shinkongSlabs } from '../city/tables';
-import { bestOf, type Ring } from '../landmarks/kit';
+import { maxBy, type Ring } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import type { SkylineMaterials } from './materials';
 import { extrudeTapered, mergeByMaterial } from './solids';
@@ -37,7 +37,7 @@ export function buildSteppedTower(
       holes,
     );
   }
-  const { points, top } = bestOf(slabs, (slab) => slab.top);
+  const { points, top } = maxBy(slabs, (slab) => slab.top);
   const spireM = (record.height ?? top) - top;
   if (spireM > 0) {
     const [x, z] = boundsCentre(points);

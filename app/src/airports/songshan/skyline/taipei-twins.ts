@@ -14,7 +14,7 @@ const STOREY_M = 5;
 const PLANNED = { podiumM: 45, crownM: 12 };
 
 /** Builds the tower twice in the same place, as a construction site and finished. The caller shows one of the two. */
-export function buildPlannedTower(
+export function buildCurrentAndPlannedTower(
   group: Object3D,
   record: CityLandmarkRecord,
   ground: number,

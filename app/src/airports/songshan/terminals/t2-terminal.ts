@@ -14,7 +14,7 @@ import { box, type SongshanBuildTools } from '../build-tools';
 import { createMaterials } from '../palette';
 import { addFacadeSign } from './facade-signs';
 
-const WALLS_M = 9.2;
+const WALL_HEIGHT_M = 9.2;
 const MIDDLE_X = -234;
 const YAW = 0.018;
 const FRONT_Z = 684;
@@ -33,10 +33,18 @@ const MOSAIC = {
 const SIGN = { width: 45, tint: 0xf0bd35, nightTint: 0xffcf62, tracking: false };
 
 /** Builds Terminal 2, with a blue mosaic above a canopy on struts. */
-export function buildDomesticTerminal(group: Object3D, outline: Polyline, { polygon, mats }: SongshanBuildTools) {
+export function buildDomesticTerminal(
+  group: Object3D,
+  outline: Polyline,
+  { createPolygonMesh, mats }: SongshanBuildTools,
+) {
   const { white } = mats;
   const { panel, tie, mosaic } = createMaterials(MATERIALS);
-  group.add(polygon(outline, white, WALLS_M), polygon(outline, mats.roof, 0.5, WALLS_M), buildMosaic(mosaic));
+  group.add(
+    createPolygonMesh(outline, white, WALL_HEIGHT_M),
+    createPolygonMesh(outline, mats.roof, 0.5, WALL_HEIGHT_M),
+    buildMosaic(mosaic),
+  );
   addBluePanel(group, panel, white);
   addEntranceGlazing(group, mats.glass, white);
   addCanopy(group, white, tie);

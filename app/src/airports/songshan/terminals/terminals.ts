@@ -31,9 +31,12 @@ function addBlock(
   group: Object3D,
   { points, base, height }: BuildingPart,
   slabM: number,
-  { polygon, mats }: SongshanBuildTools,
+  { createPolygonMesh, mats }: SongshanBuildTools,
 ) {
-  group.add(polygon(points, mats.white, height, base), polygon(points, mats.roof, slabM, base + height));
+  group.add(
+    createPolygonMesh(points, mats.white, height, base),
+    createPolygonMesh(points, mats.roof, slabM, base + height),
+  );
 }
 
 function buildInternationalTerminal(group: Object3D, parts: readonly NamedPart[], tools: SongshanBuildTools): void {
@@ -50,7 +53,7 @@ function buildInternationalTerminal(group: Object3D, parts: readonly NamedPart[]
 }
 
 function buildObservationDeck(group: Object3D, parts: readonly NamedPart[], tools: SongshanBuildTools): void {
-  const { box, polygon, mats } = tools;
+  const { box, createPolygonMesh, mats } = tools;
   for (const part of parts) {
     if (part.name === 'fingers') {
       // these parts north of the deck have no glazed storey
@@ -60,9 +63,9 @@ function buildObservationDeck(group: Object3D, parts: readonly NamedPart[], tool
     }
     const { points, base } = part;
     group.add(
-      polygon(points, mats.white, DECK.wallTopY - base, base),
-      polygon(points, mats.glass, DECK.roofY - DECK.wallTopY, DECK.wallTopY),
-      polygon(points, mats.roof, 0.45, DECK.roofY),
+      createPolygonMesh(points, mats.white, DECK.wallTopY - base, base),
+      createPolygonMesh(points, mats.glass, DECK.roofY - DECK.wallTopY, DECK.wallTopY),
+      createPolygonMesh(points, mats.roof, 0.45, DECK.roofY),
     );
     addFacade(group, { points, base, height: DECK.roofY - base }, tools);
   }

@@ -4,10 +4,10 @@ import { lerpPoint, type Point } from '../../../../scene/blocks/geometry/merged-
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addEaves,
-  BODY,
+  BODY_LAYER,
   chamferedRing,
   columnOfPoints,
-  DETAIL,
+  DETAIL_LAYER,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -72,7 +72,7 @@ function addParapet(
   builder.block('white', corner - stairEdge, 0.74, 0.45, (side * (corner + stairEdge)) / 2, y, z);
   for (const post of indices(7)) {
     const postX = side * MathUtils.lerp(stairEdge, corner, post / 6);
-    builder.block('white', 0.6, 1.15, 0.68, postX, y, z, DETAIL);
+    builder.block('white', 0.6, 1.15, 0.68, postX, y, z, DETAIL_LAYER);
   }
 }
 
@@ -100,12 +100,12 @@ function addStair(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   for (const slope of [centralRamp, ...sideWalls]) {
     const lowerEnd = raiseRow(lineAcross(slope, 0, 0), slope.lift);
     const upperEnd = raiseRow(lineAcross(slope, STEPS, STEPS), slope.lift);
-    addSlopingWall(builder, lowerEnd, upperEnd);
+    addWallWithSlopingTop(builder, lowerEnd, upperEnd);
   }
 }
 
 /** Adds a wall whose top slopes between two lines across it, with a coping along both edges. */
-function addSlopingWall(builder: LandmarkShapeBuilder, lowerEnd: Row, upperEnd: Row): void {
+function addWallWithSlopingTop(builder: LandmarkShapeBuilder, lowerEnd: Row, upperEnd: Row): void {
   builder.sheet('white', [lowerEnd, upperEnd]);
   for (const edge of [0, 1]) builder.bar('limestone', lowerEnd[edge], upperEnd[edge], 0.32);
   const top = [lowerEnd[0], lowerEnd[1], upperEnd[1], upperEnd[0]];
@@ -116,7 +116,7 @@ function addSlopingWall(builder: LandmarkShapeBuilder, lowerEnd: Row, upperEnd: 
 function addHall(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const hall = { width: 0.55 * w, depth: 0.49 * d, z };
   addHallBody(builder, hall, 0.15 * w);
-  addHallShoulders(builder, hall);
+  addSlopedHallTop(builder, hall);
   for (const side of BOTH_SIDES) {
     addCornerPier(builder, hall, side);
     addFrontPilasters(builder, hall, side);
@@ -133,12 +133,23 @@ function addHallBody(builder: LandmarkShapeBuilder, hall: MemorialHall, gateWidt
   const [height, frontWallM, gateHeight] = [HALL_TOP_M - PLATFORM_M, 2.4, 16];
   const front = frontOf(hall);
   builder.block('white', width, height, depth - frontWallM, 0, PLATFORM_M, z - frontWallM / 2);
-  builder.arch('white', width, height, frontWallM, 0, PLATFORM_M, front - frontWallM / 2, gateWidth, gateHeight, BODY);
+  builder.arch(
+    'white',
+    width,
+    height,
+    frontWallM,
+    0,
+    PLATFORM_M,
+    front - frontWallM / 2,
+    gateWidth,
+    gateHeight,
+    BODY_LAYER,
+  );
   builder.block('shade', gateWidth, 16.1, 0.18, 0, PLATFORM_M, front - 2.25); // the dark interior
 }
 
 /** Adds the slopes between the square walls and the octagonal roof. */
-function addHallShoulders(builder: LandmarkShapeBuilder, { width, depth, z }: MemorialHall): void {
+function addSlopedHallTop(builder: LandmarkShapeBuilder, { width, depth, z }: MemorialHall): void {
   const foot = ringAtHeight(chamferedRing(width, depth, 0.1, 0, z), HALL_TOP_M);
   const top = ringAtHeight(chamferedRing(0.97 * width, 0.97 * depth, 10, 0, z), 38.5);
   builder.loft('white', [foot, top]);
@@ -156,8 +167,8 @@ function addFrontPilasters(builder: LandmarkShapeBuilder, hall: MemorialHall, si
   const faceZ = frontOf(hall) + 0.1;
   for (const share of [0.22, 0.32, 0.42]) {
     const x = side * share * hall.width;
-    builder.block('limestone', 1.2, 18, 0.4, x, 15, faceZ, DETAIL);
-    builder.block('white', 2, 1, 0.8, x, 32.8, faceZ, DETAIL); // its capital
+    builder.block('limestone', 1.2, 18, 0.4, x, 15, faceZ, DETAIL_LAYER);
+    builder.block('white', 2, 1, 0.8, x, 32.8, faceZ, DETAIL_LAYER); // its capital
   }
 }
 
@@ -189,8 +200,8 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   builder.loft('white', [createOctagon(0.68, 43.8), createOctagon(0.68, 49.8)]);
   addBracketCourse(builder, createOctagon(0.91, 37.75, 1.5));
   addBracketCourse(builder, createOctagon(0.74, 47.9, 1.5));
-  builder.cylinder('gold', 1.9, 1.1, 0, 66.4, z, BODY, 1.2);
-  builder.cylinder('gold', 1.1, 2.5, 0, 67.5, z, BODY, 0.12);
+  builder.cylinder('gold', 1.9, 1.1, 0, 66.4, z, BODY_LAYER, 1.2);
+  builder.cylinder('gold', 1.1, 2.5, 0, 67.5, z, BODY_LAYER, 0.12);
 }
 
 /** Adds a band of stone below a roof, with the brackets that carry the eaves. */
@@ -199,7 +210,7 @@ function addBracketCourse(builder: LandmarkShapeBuilder, topEdge: Row): void {
   for (const [from, to] of edgesOf(topEdge)) {
     for (const share of [0.25, 0.75]) {
       const [x, y, z] = lerpPoint(from, to, share);
-      builder.block('memorialTrim', 0.8, 1.12, 0.8, x, y - 1.46, z, DETAIL);
+      builder.block('memorialTrim', 0.8, 1.12, 0.8, x, y - 1.46, z, DETAIL_LAYER);
     }
   }
 }

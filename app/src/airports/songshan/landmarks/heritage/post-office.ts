@@ -3,12 +3,10 @@ import {
   addDisc,
   addPanel,
   addPost,
-  BODY,
+  BODY_LAYER,
   closedRow,
   countDivisions,
-  counterClockwise,
-  DETAIL,
-  directionToFrame,
+  DETAIL_LAYER,
   dot,
   type EdgeFrame,
   edgeFrame,
@@ -16,9 +14,11 @@ import {
   type LandmarkShapeBuilder,
   rectRing,
   ringAtHeight,
+  rotateIntoFrame,
   type Surface,
   wallSpan,
   wallsOf,
+  withPositiveArea,
 } from '../kit';
 
 /** The front faces the North Gate. Its walls are found by this direction, because the site's frame may be turned. */
@@ -42,7 +42,7 @@ const COLUMN_TIERS = [
 ];
 
 export const taipeiPost: LandmarkModel = (builder, frame) => {
-  const ring = counterClockwise(frame.ring);
+  const ring = withPositiveArea(frame.ring);
   builder.prism('postTrim', ring, 0, 0.72);
   builder.prism('postBrick', ring, 0.72, 18.08);
   builder.prism('postTrim', ring, 18.8, 0.48);
@@ -55,7 +55,7 @@ export const taipeiPost: LandmarkModel = (builder, frame) => {
   ])
     builder.rail('postTrim', closedRow(ringAtHeight(ring, y)), thickness);
 
-  const walls = splitOffFront(wallsOf(ring), directionToFrame(frame, FRONT.towards));
+  const walls = splitOffFront(wallsOf(ring), rotateIntoFrame(frame, FRONT.towards));
   if (!walls) return;
   for (const stretch of groupStraightFaces(walls.otherFaces)) addSideWindows(builder, stretch);
   for (const add of [addArcade, addFrontWindows, addColumns, addPediment]) add(builder, walls.front);
@@ -162,9 +162,9 @@ function addArcade(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
     addDoor(builder, front, along, 0.73 * bay);
     const [openingWidth, openingHeight] = [0.86 * bay, 4.35];
     const archFoot = point(along, 0, 1.85);
-    builder.arch('postTrim', bay, 5.15, 0.72, ...archFoot, openingWidth, openingHeight, BODY, front.angle);
+    builder.arch('postTrim', bay, 5.15, 0.72, ...archFoot, openingWidth, openingHeight, BODY_LAYER, front.angle);
     const lamp = point(along, openingHeight, 2.24);
-    builder.cylinder('warmWhite', 0.16, 0.43, ...lamp, DETAIL, 0.22);
+    builder.cylinder('warmWhite', 0.16, 0.43, ...lamp, DETAIL_LAYER, 0.22);
   }
   addLedge(builder, 'postTrim', front, length + 0.44, 2.65, 5.15, 0.52);
   addLedge(builder, 'postBrick', front, length + 0.1, 2.48, 5.67, 0.34);
@@ -196,8 +196,8 @@ function addColumns(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   for (const along of middlesOfPairs.flatMap((middle) => [middle - 0.38, middle + 0.38])) {
     for (const { foot, top, radius } of COLUMN_TIERS) {
       builder.cylinder('postTrim', 1.25 * radius, 0.3, ...point(along, foot, 0.4));
-      builder.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), BODY, 0.88 * radius);
-      builder.cylinder('postTrim', radius, 0.4, ...point(along, top - 0.4, 0.4), DETAIL, 1.3 * radius);
+      builder.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), BODY_LAYER, 0.88 * radius);
+      builder.cylinder('postTrim', radius, 0.4, ...point(along, top - 0.4, 0.4), DETAIL_LAYER, 1.3 * radius);
     }
   }
   addLedge(builder, 'postTrim', front, length + 0.4, 1.08, 14.05, 0.47);

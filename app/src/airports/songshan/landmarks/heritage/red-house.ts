@@ -5,15 +5,15 @@ import {
   addArchedPane,
   addNameBoard,
   addWindowBand,
-  bestOf,
-  directionToFrame,
   dot,
   type EdgeFrame,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
+  maxBy,
   type Ring,
   ringAtHeight,
+  rotateIntoFrame,
   scaleRing,
   wallsOf,
 } from '../kit';
@@ -34,7 +34,7 @@ const GABLE = [
 /** The site's first outline is the octagonal hall, its second the market behind it. */
 export const ximenRedHouse: LandmarkModel = (builder, frame, ringIndex, ringGroup) => {
   const { ring } = frame;
-  if (ringIndex > 0) return addMarketWing(builder, ring);
+  if (ringIndex > 0) return addMarketHall(builder, ring);
   builder.prism('brick', ring, 0, WALL_M);
   builder.prism('darkStone', scaleRing(ring, 1.012), 0, 0.3);
   for (const y of [3.42, 4.4, 5.95, 7.72]) builder.prism('postTrim', scaleRing(ring, 1.014), y, 0.15);
@@ -45,8 +45,8 @@ export const ximenRedHouse: LandmarkModel = (builder, frame, ringIndex, ringGrou
   const faces = wallsOf(ring);
   for (const face of faces) addFace(builder, face);
 
-  const east = directionToFrame(frame, [1, 0]);
-  const front = bestOf(faces, ({ normal }) => dot(normal, east));
+  const east = rotateIntoFrame(frame, [1, 0]);
+  const front = maxBy(faces, ({ normal }) => dot(normal, east));
   const lineAlongFront = (y: number, out: number) => [front.atShare(0.23, y, out), front.atShare(0.77, y, out)];
   const [canopyEdge, canopyTop] = [lineAlongFront(3.32, 1.78), lineAlongFront(3.58, 0.18)];
   builder.sheet('roofSteel', [canopyEdge, canopyTop]);
@@ -99,12 +99,12 @@ function addSashWindow(
  * Builds the market, whose plan is a cross. Each arm lies between two inner corners of the outline and has its own
  * ridge.
  */
-function addMarketWing(builder: LandmarkShapeBuilder, ring: Ring): void {
+function addMarketHall(builder: LandmarkShapeBuilder, ring: Ring): void {
   builder.prism('brick', ring, 0, WING.eavesM);
   addWindowBand(builder, ring, 0.9, 2.55, { glass: 'postSash', frame: 'postTrim', bay: 3.1, opening: 0.63 });
   const arms = splitAtInnerCorners(ring);
   const centre = meanPoint(arms.map(([innerCorner]) => innerCorner));
-  for (const arm of arms) addArmRoof(builder, arm, centre);
+  for (const arm of arms) addWingRoof(builder, arm, centre);
 }
 
 /** Returns the parts of a ring from each inner corner to the next. */
@@ -123,8 +123,8 @@ function splitAtInnerCorners(ring: Ring): Ring[] {
 }
 
 /** Adds the roof of an arm. Its ridge runs from the centre of the cross to the middle of the arm's end wall. */
-function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint): void {
-  const { outerEnd, ridgePointBeside } = findRidge(arm, centre);
+function addWingRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint): void {
+  const { outerEnd, ridgePointBeside } = findWingRidge(arm, centre);
   const eaves = ringAtHeight(arm, WING.eavesM);
   const ridge = ringAtHeight(arm.map(ridgePointBeside), WING.ridgeM);
   const [ridgeAtCentre, ridgeAtEnd] = ringAtHeight([centre, outerEnd], WING.ridgeM);
@@ -136,15 +136,15 @@ function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint)
 }
 
 /** Finds the outer end of an arm's ridge, and the point of the ridge that lies beside each corner of the arm. */
-function findRidge(arm: Ring, centre: PlanPoint) {
+function findWingRidge(arm: Ring, centre: PlanPoint) {
   const innerEnd = midpoint(arm[0], arm.at(-1)!);
   const { toLocal } = planLine(centre, innerEnd);
-  const distanceOut = (point: PlanPoint) => toLocal(point)[0];
+  const distanceAlongWing = (point: PlanPoint) => toLocal(point)[0];
   const middlesOfWalls = segmentsOf(arm).map(([from, to]) => midpoint(from, to));
-  const outerEnd = bestOf(middlesOfWalls, distanceOut);
-  const armLength = distanceOut(outerEnd) - distanceOut(innerEnd) || 1;
+  const outerEnd = maxBy(middlesOfWalls, distanceAlongWing);
+  const wingLength = distanceAlongWing(outerEnd) - distanceAlongWing(innerEnd) || 1;
   const ridgePointBeside = (corner: PlanPoint): PlanPoint => {
-    const share = (distanceOut(corner) - distanceOut(innerEnd)) / armLength;
+    const share = (distanceAlongWing(corner) - distanceAlongWing(innerEnd)) / wingLength;
     return lerpPlanPoint(innerEnd, outerEnd, MathUtils.clamp(share, 0, 1));
   };
   return { outerEnd, ridgePointBeside };

@@ -4,13 +4,13 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addStepFlight,
-  BODY,
+  BODY_LAYER,
   columnOfPoints,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
   raiseRow,
-  unitSquareRing,
+  squareRing,
 } from '../kit';
 
 const MAX_SIZE_M = 100;
@@ -43,7 +43,7 @@ export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
 
   const half = 0.44 * size;
   const addColumn = (x: number, z: number, height: number) =>
-    builder.cylinder('concrete', 0.88, height, x * half, FLOOR_M, z * half, BODY);
+    builder.cylinder('concrete', 0.88, height, x * half, FLOOR_M, z * half, BODY_LAYER);
   for (const k of indices(14)) {
     const along = (2 * k) / 13 - 1;
     const isAtEntrance = Math.abs(along) < 0.3;
@@ -70,7 +70,7 @@ function bendOfEaves(x: number, z: number) {
 }
 
 function addRoof(builder: LandmarkShapeBuilder, size: number): void {
-  const square = unitSquareRing(32);
+  const square = squareRing(32);
   const rows = ROOF.map(([scaleX, scaleZ, y]) => {
     const nearnessToEaves = scaleZ; // from 1 down to almost 0 at the ridge
     return square.map(([x, z]): Point => {

@@ -1,7 +1,7 @@
 import type { Group, Object3D } from 'three';
 import { boundsOf, type PlanPoint } from '../../../../core/plan';
 import { addGroup } from '../../../../scene/blocks/geometry/scene-objects';
-import { bestOf, dot, type Ring, wallsOf } from './rings';
+import { dot, maxBy, type Ring, wallsOf } from './rings';
 
 /** A rectangle in the plan. Its width runs along its x axis, which is (cos angle, sin angle). */
 export type PlanFrame = { angle: number; width: number; depth: number; center: PlanPoint };
@@ -17,23 +17,23 @@ const QUARTER_TURNS = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
 const FACING_WEIGHT = 0.025;
 
 /** Converts a direction from world coordinates to those of the frame. */
-export function directionToFrame({ angle }: Pick<PlanFrame, 'angle'>, [x, z]: PlanPoint): PlanPoint {
+export function rotateIntoFrame({ angle }: Pick<PlanFrame, 'angle'>, [x, z]: PlanPoint): PlanPoint {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   return [x * cos + z * sin, z * cos - x * sin];
 }
 
 export const ringToFrame = (frame: PlanFrame, ring: Ring): Ring =>
-  ring.map(([x, z]) => directionToFrame(frame, [x - frame.center[0], z - frame.center[1]]));
+  ring.map(([x, z]) => rotateIntoFrame(frame, [x - frame.center[0], z - frame.center[1]]));
 
 export function pointToWorld({ angle, center }: PlanFrame, point: PlanPoint): PlanPoint {
-  const [x, z] = directionToFrame({ angle: -angle }, point);
+  const [x, z] = rotateIntoFrame({ angle: -angle }, point);
   return [center[0] + x, center[1] + z];
 }
 
 /** Returns the smallest rectangle at this angle that contains the ring. */
 export function boundsAtAngle(ring: Ring, angle: number): PlanFrame {
-  const [minX, maxX, minZ, maxZ] = boundsOf(ring.map((point) => directionToFrame({ angle }, point)));
-  const center = directionToFrame({ angle: -angle }, [(minX + maxX) / 2, (minZ + maxZ) / 2]);
+  const [minX, maxX, minZ, maxZ] = boundsOf(ring.map((point) => rotateIntoFrame({ angle }, point)));
+  const center = rotateIntoFrame({ angle: -angle }, [(minX + maxX) / 2, (minZ + maxZ) / 2]);
   return { angle, width: maxX - minX, depth: maxZ - minZ, center };
 }
 
@@ -52,7 +52,7 @@ export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): Footp
     const wrongFacingPenalty = FACING_WEIGHT * (1 - agreement);
     return width * depth * (1 + wrongFacingPenalty);
   };
-  const best = bestOf(candidates, (frame) => -penalizedArea(frame));
+  const best = maxBy(candidates, (frame) => -penalizedArea(frame));
   return { ...best, score: penalizedArea(best), ring: ringToFrame(best, ring), holes: [] };
 }
 

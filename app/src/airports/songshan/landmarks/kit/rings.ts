@@ -21,10 +21,10 @@ export const indices = (count: number): number[] => Array.from({ length: count }
  */
 export const countDivisions = (length: number, size: number): number => Math.max(1, Math.round(length / size + 1e-9));
 
-export const counterClockwise = (ring: Ring): Ring => (signedArea(ring) > 0 ? ring : ring.toReversed());
+export const withPositiveArea = (ring: Ring): Ring => (signedArea(ring) > 0 ? ring : ring.toReversed());
 
 /** Returns the item with the highest score, and the first of several. */
-export const bestOf = <Item>(items: readonly Item[], score: (item: Item) => number): Item =>
+export const maxBy = <Item>(items: readonly Item[], score: (item: Item) => number): Item =>
   items.reduce((best, item) => (score(item) > score(best) ? item : best));
 
 /** Scales a ring about the origin of the frame. */
@@ -79,8 +79,8 @@ export const trackRing = (radius: number, halfStraight: number, steps = 40): Rin
 ];
 
 /** Returns points along the square from −1 to 1, starting at (−1, −1). Curved roofs are made by moving these points. */
-export function unitSquareRing(perSide: number): Ring {
-  const backSide: Ring = indices(perSide).map((k) => [(2 * k) / perSide - 1, -1]);
+export function squareRing(pointsPerSide: number): Ring {
+  const backSide: Ring = indices(pointsPerSide).map((k) => [(2 * k) / pointsPerSide - 1, -1]);
   const rightSide = backSide.map(([position]): PlanPoint => [1, position]);
   const backAndRightSide = [...backSide, ...rightSide];
   const frontAndLeftSide = scaleRing(backAndRightSide, -1);

@@ -20,7 +20,7 @@ export type Row = readonly Point[];
 export type Lift = (x: number, z: number, index: number) => number;
 
 /** Values of the argument `isDetail`. A body casts shadows; details are drawn only from nearby. */
-export const [BODY, DETAIL] = [false, true];
+export const [BODY_LAYER, DETAIL_LAYER] = [false, true];
 
 const CYLINDER_SIDES = 12;
 const SPHERE_SEGMENTS = [16, 9] as const; // enough for the largest spheres, the crowns of trees
@@ -158,7 +158,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
   ): void {
     const outline = [
       [-width / 2, 0],
-      ...archOpening(openingWidth, openingHeight),
+      ...createArchOutline(openingWidth, openingHeight),
       [width / 2, 0],
       [width / 2, height],
       [-width / 2, height],
@@ -201,12 +201,12 @@ export const columnOfPoints = (rows: readonly Row[], index: number): Point[] => 
 
 export const closedRow = (row: Row): Point[] => [...row, row[0]];
 
-function archOpening(width: number, height: number): number[][] {
+function createArchOutline(width: number, height: number): number[][] {
   if (width === 0) return [];
-  const springing = ARCH.jambShare * height;
+  const archFootY = ARCH.jambShare * height;
   const head = Array.from({ length: ARCH.segments + 1 }, (_, k) => {
     const angle = (Math.PI * k) / ARCH.segments;
-    return [(-Math.cos(angle) * width) / 2, springing + Math.sin(angle) * (height - springing)];
+    return [(-Math.cos(angle) * width) / 2, archFootY + Math.sin(angle) * (height - archFootY)];
   });
   return [[-width / 2, 0], ...head, [width / 2, 0]];
 }

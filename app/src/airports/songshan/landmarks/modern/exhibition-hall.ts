@@ -16,7 +16,7 @@ import {
 // All sizes are metres, not shares of the site's size. The site's outline is drawn to match them.
 const ROOF_M = 25.4;
 const ATRIUM = { x: 22, width: 69, depth: 81, wallTopM: 26.2 };
-const VAULT = { springingM: 26.5, riseM: 6.1, panesAcross: 28, panesAlong: 32 };
+const VAULT = { footM: 26.5, riseM: 6.1, panesAcross: 28, panesAlong: 32 };
 const GREEN_ROOF: Ring = [
   [-54, -32],
   [-24, -65],
@@ -54,13 +54,13 @@ export const twtcOne: LandmarkModel = (builder, { ring, depth }, ringIndex) => {
 };
 
 function addVault(builder: LandmarkShapeBuilder): void {
-  const { springingM, riseM, panesAcross, panesAlong } = VAULT;
+  const { footM, riseM, panesAcross, panesAlong } = VAULT;
   const arches = indices(panesAlong + 1).map((row) =>
     indices(panesAcross + 1).map((column): Point => {
       const aside = (2 * column) / panesAcross - 1; // −1 and 1 at the sides
       return [
         ATRIUM.x + (aside * ATRIUM.width) / 2,
-        springingM + riseM * (1 - aside ** 2),
+        footM + riseM * (1 - aside ** 2),
         ATRIUM.depth * (row / panesAlong - 0.5),
       ];
     }),

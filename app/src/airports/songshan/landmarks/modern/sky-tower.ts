@@ -3,15 +3,15 @@ import { type PlanPoint, range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
   addMullionGrid,
-  BODY,
+  BODY_LAYER,
   closedRow,
   columnOfPoints,
-  directionToFrame,
   dot,
   type LandmarkModel,
   type LandmarkShapeBuilder,
   type Ring,
   ringAtHeight,
+  rotateIntoFrame,
   roundedRectRing,
   scaleRing,
 } from '../kit';
@@ -40,7 +40,7 @@ export const skyTower: LandmarkModel = (builder, frame, ringIndex) => {
   const rows = SHAFT.map(([y, scale]) => ringAtHeight(fluted, y, scale));
   builder.loft('greenGlass', rows);
   for (const i of range(0, fluted.length, 2)) builder.rail('paleGlass', columnOfPoints(rows, i), 0.22);
-  addCrown(builder, fluted, directionToFrame(frame, [0, 1]));
+  addCrown(builder, fluted, rotateIntoFrame(frame, [0, 1]));
 };
 
 function addCrown(builder: LandmarkShapeBuilder, fluted: Ring, south: PlanPoint): void {
@@ -59,7 +59,8 @@ function addCrown(builder: LandmarkShapeBuilder, fluted: Ring, south: PlanPoint)
   };
   builder.loft('darkGlass', [crownOutline(0), crownOutline(0.72)]);
   builder.cap('roofSteel', crownOutline(0.72));
-  for (const heightShare of [0.84, 1]) builder.rail('roofSteel', closedRow(crownOutline(heightShare)), 0.28, BODY);
+  for (const heightShare of [0.84, 1])
+    builder.rail('roofSteel', closedRow(crownOutline(heightShare)), 0.28, BODY_LAYER);
   const [postFeet, postTops] = [crownOutline(0), crownOutline(1)];
-  for (const i of range(0, fluted.length, 2)) builder.bar('darkStone', postFeet[i], postTops[i], 0.22, BODY);
+  for (const i of range(0, fluted.length, 2)) builder.bar('darkStone', postFeet[i], postTops[i], 0.22, BODY_LAYER);
 }

@@ -1,9 +1,9 @@
 import { rangeInclusive } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
-  BODY,
+  BODY_LAYER,
   columnOfPoints,
-  DETAIL,
+  DETAIL_LAYER,
   ellipseRing,
   type FootprintFrame,
   indices,
@@ -28,7 +28,7 @@ export const smallArena: LandmarkModel = (builder, frame) => {
   };
   builder.loft('mallGlass', [wallOutline(WALL.footM), wallOutline(WALL.topM)]);
   for (const y of [4.6, 8.1, 11.65, 15.1])
-    builder.loft('silver', [wallOutline(y, 0.002), wallOutline(y + 0.24, 0.002)], DETAIL);
+    builder.loft('silver', [wallOutline(y, 0.002), wallOutline(y + 0.24, 0.002)], DETAIL_LAYER);
   const ribs = [wallOutline(1.1, 0.002), wallOutline(15.4, 0.002)];
   for (const i of oval.keys()) builder.rail('silver', columnOfPoints(ribs, i), 0.39);
   builder.prism('darkStone', scaleRing(oval, 0.93, 0.945), 14.9, 1.8);
@@ -37,8 +37,8 @@ export const smallArena: LandmarkModel = (builder, frame) => {
     [8.8, 0.35 * w, 0.28 * d],
     [7, -0.32 * w, 0.25 * d],
   ]) {
-    builder.cylinder('mallGlass', radius, 21, x, 0.4, z, BODY, 0.87 * radius);
-    builder.cylinder('silver', 0.9 * radius, 0.47, x, 21.4, z, BODY);
+    builder.cylinder('mallGlass', radius, 21, x, 0.4, z, BODY_LAYER, 0.87 * radius);
+    builder.cylinder('silver', 0.9 * radius, 0.47, x, 21.4, z, BODY_LAYER);
   }
 };
 

@@ -3,9 +3,9 @@ import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
-  BODY,
+  BODY_LAYER,
   columnOfPoints,
-  DETAIL,
+  DETAIL_LAYER,
   ellipseRing,
   indices,
   type LandmarkModel,
@@ -26,7 +26,7 @@ const STANDS = {
   footM: 0.39,
   riseM: 0.46,
   mainRiseM: 0.34,
-  narrowingPerRow: 0.013,
+  depthShrinkPerRow: 0.013,
 };
 const CANOPIES = [
   { side: -1, length: 150, depth: 28, outerY: 14.8, innerY: 17.4, arch: 4 },
@@ -37,14 +37,14 @@ const trackOutline = (radius: number) => trackRing(radius, TRACK.halfStraightM);
 
 export const taipeiStadium: LandmarkModel = (builder, { ring, width }) => {
   builder.prism('warmConcrete', ring, 0, 0.1);
-  addTrack(builder);
+  addRunningTrack(builder);
   addPitch(builder);
   const outerRadius = Math.min(0.44 * width, STANDS.maxOuterM);
   addStands(builder, outerRadius);
   for (const canopy of CANOPIES) addCanopy(builder, outerRadius, canopy);
 };
 
-function addTrack(builder: LandmarkShapeBuilder): void {
+function addRunningTrack(builder: LandmarkShapeBuilder): void {
   const { innerM, outerM, laneM, y, paintY } = TRACK;
   const longStraight = { length: 103, z: 2.7 }; // on the −x side; it continues beyond the bends of the track
   builder.loft('track', [ringAtHeight(trackOutline(outerM), y), ringAtHeight(trackOutline(innerM), y)]);
@@ -52,10 +52,10 @@ function addTrack(builder: LandmarkShapeBuilder): void {
   for (const radius of indices(TRACK.lines).map((k) => innerM + k * laneM)) {
     const [outerEdge, innerEdge] = [radius + 0.031, radius - 0.031];
     const lineEdges = [outerEdge, innerEdge].map((edge) => ringAtHeight(trackOutline(edge), paintY));
-    builder.loft('white', lineEdges, DETAIL);
-    builder.block('white', 0.056, 0.01, longStraight.length, -radius, paintY, longStraight.z, DETAIL);
+    builder.loft('white', lineEdges, DETAIL_LAYER);
+    builder.block('white', 0.056, 0.01, longStraight.length, -radius, paintY, longStraight.z, DETAIL_LAYER);
   }
-  for (const z of [-38, -25, 40]) builder.block('white', 9.76, 0.01, 0.1, -innerM - 4.88, paintY, z, DETAIL);
+  for (const z of [-38, -25, 40]) builder.block('white', 9.76, 0.01, 0.1, -innerM - 4.88, paintY, z, DETAIL_LAYER);
 }
 
 function addPitch(builder: LandmarkShapeBuilder): void {
@@ -64,17 +64,17 @@ function addPitch(builder: LandmarkShapeBuilder): void {
   const addPitchLine = (createOutline: CreateOutline, width: number, depth: number, z = 0) => {
     const edgeOfLine = (wider: number) =>
       ringAtHeight(shiftRing(createOutline(width + wider, depth + wider), 0, z), 0.2);
-    builder.loft('white', [edgeOfLine(0.1), edgeOfLine(-0.1)], DETAIL);
+    builder.loft('white', [edgeOfLine(0.1), edgeOfLine(-0.1)], DETAIL_LAYER);
   };
   addPitchLine(rectRing, 68, 105);
   addPitchLine(ellipseRing, 18.4, 18.4);
   for (const end of BOTH_SIDES) addPitchLine(rectRing, 40.3, 16.5, 44.25 * end);
-  builder.block('white', 68, 0.01, 0.1, 0, 0.19, 0, DETAIL);
+  builder.block('white', 68, 0.01, 0.1, 0, 0.19, 0, DETAIL_LAYER);
 }
 
 /** Adds the stands. The main stand, on the −x side, is higher than the others. */
 function addStands(builder: LandmarkShapeBuilder, outerRadius: number): void {
-  const { innerM, rows, footM, riseM, mainRiseM, narrowingPerRow } = STANDS;
+  const { innerM, rows, footM, riseM, mainRiseM, depthShrinkPerRow } = STANDS;
   /** Returns an edge of the steps that the rows form: `rowsOut` steps outward and `rowsUp` steps upward. */
   const edgeOfStep = (rowsOut: number, rowsUp: number) => {
     const outline = trackOutline(MathUtils.lerp(innerM, outerRadius, rowsOut / rows));
@@ -82,7 +82,7 @@ function addStands(builder: LandmarkShapeBuilder, outerRadius: number): void {
       const nearnessToMainStand = Math.max(0, -x / outerRadius);
       return mainRiseM * Math.max(0, rowsUp) * nearnessToMainStand;
     };
-    return ringAtHeight(outline, footM + riseM * rowsUp, 1, 1 - narrowingPerRow * rowsOut, extraRiseOfMainStand);
+    return ringAtHeight(outline, footM + riseM * rowsUp, 1, 1 - depthShrinkPerRow * rowsOut, extraRiseOfMainStand);
   };
   for (const row of indices(rows)) {
     const [seatFront, seatBack] = [edgeOfStep(row, row), edgeOfStep(row + 1, row)];
@@ -91,7 +91,7 @@ function addStands(builder: LandmarkShapeBuilder, outerRadius: number): void {
     builder.loft('concrete', [seatFront, riserFoot]);
   }
   // The outer wall stands a little inside the last row, which rests on it.
-  const wall = ringAtHeight(trackOutline(outerRadius), 0, 0.97, 0.97 * (1 - narrowingPerRow * rows));
+  const wall = ringAtHeight(trackOutline(outerRadius), 0, 0.97, 0.97 * (1 - depthShrinkPerRow * rows));
   builder.loft('concrete', [wall, raiseRow(wall, 5.3), edgeOfStep(rows, rows - 1)]);
 }
 
@@ -114,7 +114,7 @@ function addCanopy(
   for (const k of range(0, 29, 3)) {
     const [x, y, z] = rows[0][k];
     // posts start at the ground, because the outermost ones stand beside the stands
-    builder.bar('silver', [x, 0, z], [x, y, z], 0.68, BODY);
+    builder.bar('silver', [x, 0, z], [x, y, z], 0.68, BODY_LAYER);
     builder.rail('silver', columnOfPoints(rows, k), 0.2);
   }
 }

@@ -6,10 +6,10 @@ import {
   addMullionGrid,
   addPanel,
   addWindowBand,
-  BODY,
+  BODY_LAYER,
   closedRow,
   countDivisions,
-  DETAIL,
+  DETAIL_LAYER,
   ellipseRing,
   type FootprintFrame,
   indices,
@@ -48,10 +48,10 @@ export const fourSeasons: LandmarkModel = (builder, { ring, width: w, depth: d }
   builder.block('silver', 0.93 * width, 2.4, 0.9 * depth, x, 177.6, z);
   for (const side of BOTH_SIDES) {
     for (const k of rangeInclusive(-5, 5, 1))
-      builder.block('silver', 0.46, 166, 0.7, x + (k * width) / 12, 11.8, z + (side * depth) / 2, DETAIL);
+      builder.block('silver', 0.46, 166, 0.7, x + (k * width) / 12, 11.8, z + (side * depth) / 2, DETAIL_LAYER);
   }
   for (const k of indices(4))
-    builder.block('darkGlass', 0.41 * width, 2.1, 0.45, x + 0.23 * width, 33 + 37 * k, z + depth / 2, DETAIL);
+    builder.block('darkGlass', 0.41 * width, 2.1, 0.45, x + 0.23 * width, 33 + 37 * k, z + depth / 2, DETAIL_LAYER);
 };
 
 /** The site's first outline is the podium, the second the tower. */
@@ -91,7 +91,7 @@ function addCathayTower(builder: LandmarkShapeBuilder, { ring, width }: Footprin
   const crown = ringAtHeight(finPositions, 206.8, 1, 1, crownRise);
   builder.loft('curtainBlue', [ringAtHeight(finPositions, 197.9), crown]);
   builder.cap('roofSteel', crown);
-  builder.rail('silver', closedRow(crown), 0.21, BODY);
+  builder.rail('silver', closedRow(crown), 0.21, BODY_LAYER);
   for (const [x, y, z] of crown) builder.bar('silver', [x, 197.8, z], [x, y, z], 0.19);
 }
 
