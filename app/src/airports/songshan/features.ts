@@ -67,7 +67,7 @@ export function* buildFeaturesInSlices(site: SongshanSite): SlicedBuild<FeatureB
   return animated;
 }
 
-/** Creates the discs that mark stands or gates. Each can be selected, but all are drawn in one call. */
+/** Adds the discs that mark stands or gates. Each belongs to its feature's group, but all are drawn in one call. */
 function createMarkerBatch({ groups }: SongshanSite, kind: keyof typeof MARKER_COLOURS) {
   const disc = new CircleGeometry(4, 20).rotateX(-Math.PI / 2);
   const material = new MeshBasicMaterial({
@@ -76,15 +76,15 @@ function createMarkerBatch({ groups }: SongshanSite, kind: keyof typeof MARKER_C
     opacity: 0.5,
     depthWrite: false,
   });
-  const batch = createMeshBatch(groups.gates, `Songshan ${kind} markers`);
+  const markersDrawnTogether = createMeshBatch(groups.gates, `Songshan ${kind} markers`);
   return {
     add(group: Group, { center: [x, z] }: SceneFeature): void {
       const marker = new Mesh(disc, material);
       marker.position.set(x, 0.22, z);
       group.add(marker);
-      batch.add(marker);
+      markersDrawnTogether.add(marker);
     },
-    finish: batch.refresh,
+    finish: markersDrawnTogether.refresh,
   };
 }
 

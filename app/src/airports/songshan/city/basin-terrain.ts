@@ -18,7 +18,7 @@ import type { BasinElevation, TunnelSlope } from '../scene-data';
 import { buildHillGeometryInSlices } from './hill-mesh';
 import { type Cutting, createPortalCutting } from './portal-cutting';
 
-/** An area that keeps its hills although dense city surrounds it. */
+/** An area in which hills keep their height, although hills in the dense city are levelled. */
 export type TerrainKeepZone = { center: PlanPoint; radius: number; fade: number };
 /** Returns metres above the airport. The terrain's triangles meet along the lines and the diagonals of `grid`. */
 export type TerrainHeight = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' | 'step'> };

@@ -46,10 +46,6 @@ const ROAD_BRIDGE = { deckY: 8, rampM: 55, girderM: 1.55, pierEveryM: 58, lampEv
 const FOOTBRIDGE = { deckY: 7, rampM: 14, girderM: 0.65, pierEveryM: 48, lampEveryM: 20, poleM: 3.8 };
 const WIDEST_FOOTBRIDGE_M = 6;
 const DOUBLE_DECK_Y = 13;
-/**
- * The lower of two decks lies `roadwayBelowUndersideM` below the underside of the upper one. Its girders lie `girdersBelowUpperRoadwayM`
- * below the roadway of the upper one.
- */
 const LOWER_DECK = { roadwayBelowUndersideM: 2.6, girdersBelowUpperRoadwayM: 4 };
 const BELOW_MAPPED_ROAD_M = 0.07;
 const RAILING = { footM: 0.05, topM: 0.6 };
@@ -137,7 +133,7 @@ export function* buildTaipeiRiverBridgesInSlices(
       start,
       end,
       edgeOffset: width / 2 - 0.25,
-      moveOffLanes: (along, aside) => offsetBesideLanes(deck, isLane, along, aside),
+      moveOffLanes: (along, offset) => moveOffLanes(deck, isLane, along, offset),
     };
 
     decks.push({ road: bridge, width, ...addGirders(site) });
@@ -200,24 +196,27 @@ function addLights(
 }
 
 /**
- * Moves an offset outward until it is clear of traffic lanes, because mapped carriageways can be wider than their
- * bridge.
+ * Moves an offset from the middle of the deck outward until it is clear of traffic lanes, because mapped carriageways
+ * can be wider than their bridge.
  */
-function offsetBesideLanes(deck: DeckLine, isLane: LaneTest, along: number, aside: number): number {
+function moveOffLanes(deck: DeckLine, isLane: LaneTest, along: number, offset: number): number {
   const { step, max } = LANE_SEARCH_M;
-  const distanceOut = rangeInclusive(0, max, step).find((out) => {
-    const [x, y, z] = deck.at(along, aside + Math.sign(aside) * out);
+  const outward = Math.sign(offset);
+  const distanceToMove = rangeInclusive(0, max, step).find((moved) => {
+    const [x, y, z] = deck.at(along, offset + outward * moved);
     return !isLane(x, z, y);
   });
-  return aside + Math.sign(aside) * (distanceOut ?? 0);
+  return offset + outward * (distanceToMove ?? 0);
 }
+
+const hasTwoDecks = (style: RiverBridge['style']): boolean => style === 'double-arch';
 
 function computeDeckLine(
   { points, width, style, existing: hasMappedDeck }: RiverBridge,
   kind: BridgeSite['kind'],
   heightAt: TerrainHeight,
 ): DrapedLine {
-  const deckY = style === 'double-arch' ? DOUBLE_DECK_Y : kind.deckY;
+  const deckY = hasTwoDecks(style) ? DOUBLE_DECK_Y : kind.deckY;
   if (hasMappedDeck) return drapeLine(points, width, deckY, heightAt);
   const line = resample(points, ROAD_STEP_M); // a deck of only two points would have none in the middle to raise
   const distances = distancesAlong(line);
@@ -256,7 +255,7 @@ function addGirders({
       width,
       heights.map((y) => y - depth),
     );
-  const hasLowerDeck = style === 'double-arch';
+  const hasLowerDeck = hasTwoDecks(style);
   const undersideDepth = hasMappedDeck ? BELOW_MAPPED_ROAD_M : kind.girderM;
   addGeometry(createSurfaceBelowDeck(undersideDepth), hasMappedDeck ? road : concrete);
   if (hasLowerDeck) addGeometry(createSurfaceBelowDeck(undersideDepth + LOWER_DECK.roadwayBelowUndersideM), concrete);
@@ -293,8 +292,8 @@ function addPiers({
   const count = Math.max(1, Math.floor((farBank - near) / kind.pierEveryM));
   for (let pier = 0; pier < count; pier++) {
     const along = near + ((pier + 0.5) * (farBank - near)) / count;
-    const addColumn = (aside: number, width: number, depth: number) => {
-      const top = deck.at(along, aside, -kind.girderM + 0.08);
+    const addColumn = (offset: number, width: number, depth: number) => {
+      const top = deck.at(along, offset, -kind.girderM + 0.08);
       addBeam(top, [top[0], Math.min(-2, top[1] - 2), top[2]], width, depth, concrete);
     };
     if (kind === FOOTBRIDGE) {
@@ -325,11 +324,11 @@ function addLampPosts({
   addRod,
 }: BridgeSite): SoftLightSource[] {
   return range(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
-    const footAside = moveOffLanes(along, -0.93 * edgeOffset);
-    const lampAside = footAside + Math.min(1.65, 0.3 * width);
-    const top = deck.at(along, footAside, kind.poleM);
-    addRod(deck.at(along, footAside), top, 0.23, steel);
-    addBeam(top, deck.at(along, lampAside, kind.poleM - 0.18), 0.22, 0.26, steel);
-    return { position: deck.at(along, lampAside, kind.poleM - 0.2), color: STREET_LIGHT.color };
+    const footOffset = moveOffLanes(along, -0.93 * edgeOffset);
+    const lampOffset = footOffset + Math.min(1.65, 0.3 * width);
+    const top = deck.at(along, footOffset, kind.poleM);
+    addRod(deck.at(along, footOffset), top, 0.23, steel);
+    addBeam(top, deck.at(along, lampOffset, kind.poleM - 0.18), 0.22, 0.26, steel);
+    return { position: deck.at(along, lampOffset, kind.poleM - 0.2), color: STREET_LIGHT.color };
   });
 }

@@ -64,13 +64,13 @@ export function buildRiversidePaths(
     root.add(object);
   }
 
-  function setLighting({ street }: { street: number }): void {
-    const brightness = street * GLOW.brightness;
-    lights.visible = street > MIN_STREET_LIGHT;
+  function setLighting({ street: streetLightLevel }: { street: number }): void {
+    const brightness = streetLightLevel * GLOW.brightness;
+    lights.visible = streetLightLevel > MIN_STREET_LIGHT;
     lights.material.uniforms.brightness.value = brightness;
     materials.head.emissiveIntensity = brightness;
-    pools.visible = street > MIN_STREET_LIGHT;
-    pools.material.opacity = street;
+    pools.visible = streetLightLevel > MIN_STREET_LIGHT;
+    pools.material.opacity = streetLightLevel;
   }
   setLighting({ street: 0 });
   return setLighting;

@@ -54,8 +54,8 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
 
   const { paths, caps } = yield* stitchRoadsInSlices(roads);
   const flyovers: { path: RoadPath; draped: DrapedLine }[] = [];
-  /** Roads on which no railing may stand: all raised ones, and those that have railings already. */
-  const raised: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_MARGIN_M }));
+  /** Surfaces that the railings of other roads must not cross: all raised roads, and bridges with their own railings. */
+  const raisedRoads: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_MARGIN_M }));
   yield;
   const isJunction = yield* createJunctionTestInSlices(paths);
   const lines: { tile: string; line: BufferGeometry }[] = [];
@@ -70,7 +70,7 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
     const lineHeights = elevations.map((y) => y + CENTRE_LINE.liftM);
     lines.push({ tile: tileOf(points), line: buildRibbonGeometry(points, CENTRE_LINE.widthM, lineHeights) });
 
-    if (path.baseElevations || isElevated(path)) raised.push({ road: path, points, heights: elevations, width });
+    if (path.baseElevations || isElevated(path)) raisedRoads.push({ road: path, points, heights: elevations, width });
     if (isElevated(path)) flyovers.push({ path, draped });
     yield;
   }
@@ -80,7 +80,7 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
     yield;
   }
   const railings = new Map<string, BridgeRailingBatch>();
-  const isLane = createLaneTest(yield* indexRoadsInSlices(raised));
+  const isLane = createLaneTest(yield* indexRoadsInSlices(raisedRoads));
   for (const { path, draped } of flyovers) {
     addRailings(railings, draped, path, heightAt, isLane);
     yield;
@@ -99,7 +99,10 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
   return asphalt;
 }
 
-/** Leaves out the discs that are covered by a street of the same width or more, which passes through them. */
+/**
+ * Returns the round caps of road ends that are visible. A street that is at least as wide hides a cap if it passes
+ * through the cap's centre.
+ */
 function* findVisibleCapsInSlices(caps: readonly RoadCap[], paths: readonly RoadPath[]): SlicedBuild<RoadCap[]> {
   const capPoints = new Set(caps.map(({ point }) => roadPointKey(point)));
   const widestStreetAtPoint = new Map<number, number>();
@@ -150,15 +153,16 @@ function tileOf(line: Polyline): string {
 }
 
 /**
- * Adds railings in stretches, each to the tile of its middle. Otherwise one long viaduct would keep the railings of its
- * tile visible from everywhere.
+ * Adds the railings of a viaduct, but none across the lanes of another road. They are split into short stretches, and
+ * each is added to the tile that contains its middle. Otherwise the railings of a long viaduct would enlarge one tile so
+ * much that it would never be hidden.
  */
 function addRailings(
   tiles: Map<string, BridgeRailingBatch>,
   line: DrapedLine,
   path: RoadPath,
   heightAt: TerrainHeight,
-  isLane: LaneTest,
+  isOnLane: LaneTest,
 ): void {
   for (const first of range(0, line.points.length - 1, RAILING_STRETCH)) {
     const end = first + RAILING_STRETCH + 1;
@@ -166,8 +170,8 @@ function addRailings(
     const tile = tileOf(stretch.points);
     if (!tiles.has(tile)) tiles.set(tile, {});
     const { points, elevations } = removeNeedlessPoints(stretch, heightAt);
-    const addDeckEdge = true;
-    addBridgeRailings(tiles.get(tile)!, points, elevations, path, addDeckEdge, isLane);
+    const hasDeckEdge = true;
+    addBridgeRailings(tiles.get(tile)!, points, elevations, path, hasDeckEdge, isOnLane);
   }
 }
 
