@@ -104,18 +104,22 @@ function addStair(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   }
 }
 
-/** Adds a wall whose top slopes between two lines across it, with a coping along both edges. */
+/** Adds a wall with a sloping top, and a coping along both long edges of that top. */
 function addWallWithSlopingTop(builder: LandmarkShapeBuilder, lowerEnd: Row, upperEnd: Row): void {
+  const [lowerRight, lowerLeft] = lowerEnd;
+  const [upperRight, upperLeft] = upperEnd;
   builder.sheet('white', [lowerEnd, upperEnd]);
-  for (const edge of [0, 1]) builder.bar('limestone', lowerEnd[edge], upperEnd[edge], 0.32);
-  const top = [lowerEnd[0], lowerEnd[1], upperEnd[1], upperEnd[0]];
+  builder.bar('limestone', lowerRight, upperRight, 0.32);
+  builder.bar('limestone', lowerLeft, upperLeft, 0.32);
+  const top = [lowerRight, lowerLeft, upperLeft, upperRight];
   const foot = top.map(([x, , z]): Point => [x, 0, z]);
   builder.loft('limestone', [foot, top]);
 }
 
 function addHall(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const hall = { width: 0.55 * w, depth: 0.49 * d, z };
-  addHallBody(builder, hall, 0.15 * w);
+  const gateWidth = 0.15 * w;
+  addHallBody(builder, hall, gateWidth);
   addSlopedHallTop(builder, hall);
   for (const side of BOTH_SIDES) {
     addCornerPier(builder, hall, side);
@@ -127,7 +131,7 @@ function addHall(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
 type MemorialHall = { width: number; depth: number; z: number };
 const frontOf = ({ z, depth }: MemorialHall): number => z + depth / 2;
 
-/** Adds the hall with its arched gate. The front wall stands 2.4 m before the solid body. */
+/** Adds a solid body, and in front of it a wall 2.4 m thick with the arched gate. */
 function addHallBody(builder: LandmarkShapeBuilder, hall: MemorialHall, gateWidth: number): void {
   const { width, depth, z } = hall;
   const [height, frontWallM, gateHeight] = [HALL_TOP_M - PLATFORM_M, 2.4, 16];
@@ -148,10 +152,11 @@ function addHallBody(builder: LandmarkShapeBuilder, hall: MemorialHall, gateWidt
   builder.block('shade', gateWidth, 16.1, 0.18, 0, PLATFORM_M, front - 2.25); // the dark interior
 }
 
-/** Adds the slopes between the square walls and the octagonal roof. */
+/** Adds the top of the hall, which slopes from the four walls to the octagonal roof. */
 function addSlopedHallTop(builder: LandmarkShapeBuilder, { width, depth, z }: MemorialHall): void {
-  const foot = ringAtHeight(chamferedRing(width, depth, 0.1, 0, z), HALL_TOP_M);
-  const top = ringAtHeight(chamferedRing(0.97 * width, 0.97 * depth, 10, 0, z), 38.5);
+  const cutCorners = { atWalls: 0.1, atRoof: 10 }; // almost a rectangle below, an octagon above
+  const foot = ringAtHeight(chamferedRing(width, depth, cutCorners.atWalls, 0, z), HALL_TOP_M);
+  const top = ringAtHeight(chamferedRing(0.97 * width, 0.97 * depth, cutCorners.atRoof, 0, z), 38.5);
   builder.loft('white', [foot, top]);
   builder.cap('white', top);
 }
@@ -182,24 +187,39 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const corners = indices(8)
     .map((k) => ((k + 0.5) * Math.PI) / 4)
     .map((angle): PlanPoint => [radius * Math.cos(angle), radius * Math.sin(angle)]);
+  /** Returns an octagon at the height `y`. Its corners are `cornerRise` higher than the middles of its sides. */
   const createOctagon = (scale: number, y: number, cornerRise = 0) =>
-    wallsOf(scaleRing(corners, scale)).flatMap(({ atShare }) =>
+    wallsOf(scaleRing(corners, scale)).flatMap(({ atShare: pointOnSide }) =>
       range(0, 1, 1 / POINTS_PER_SIDE).map((shareOfSide): Point => {
-        const [px, , pz] = atShare(shareOfSide, 0);
+        const [px, , pz] = pointOnSide(shareOfSide, 0);
         const nearnessToCorner = (2 * shareOfSide - 1) ** 2;
         return [px, y + cornerRise * nearnessToCorner, z + pz];
       }),
     );
-  for (const roof of ROOFS) {
-    const rows = roof.map(([scale, y, cornerRise]) => createOctagon(scale, y, cornerRise));
-    builder.loft('memorialTile', rows);
-    builder.cap('memorialTile', rows.at(-1)!);
-    addEaves(builder, rows[0], 0.85, 'memorialTrim', 'memorialTrim');
-    for (const k of indices(8)) builder.rail('memorialTrim', columnOfPoints(rows, k * POINTS_PER_SIDE), 0.52);
+  for (const sections of ROOFS) {
+    addRoof(
+      builder,
+      sections.map(([scale, y, cornerRise]) => createOctagon(scale, y, cornerRise)),
+    );
   }
-  builder.loft('white', [createOctagon(0.68, 43.8), createOctagon(0.68, 49.8)]);
+  const wallBetweenRoofs = [createOctagon(0.68, 43.8), createOctagon(0.68, 49.8)];
+  builder.loft('white', wallBetweenRoofs);
   addBracketCourse(builder, createOctagon(0.91, 37.75, 1.5));
   addBracketCourse(builder, createOctagon(0.74, 47.9, 1.5));
+  addFinial(builder, z);
+}
+
+/** Adds a roof through octagons, from the eaves up, with a rib along each corner. */
+function addRoof(builder: LandmarkShapeBuilder, octagons: readonly Row[]): void {
+  builder.loft('memorialTile', octagons);
+  builder.cap('memorialTile', octagons.at(-1)!);
+  addEaves(builder, octagons[0], 0.85, 'memorialTrim', 'memorialTrim');
+  for (const corner of indices(8))
+    builder.rail('memorialTrim', columnOfPoints(octagons, corner * POINTS_PER_SIDE), 0.52);
+}
+
+/** Adds the golden ornament on top of the upper roof. */
+function addFinial(builder: LandmarkShapeBuilder, z: number): void {
   builder.cylinder('gold', 1.9, 1.1, 0, 66.4, z, BODY_LAYER, 1.2);
   builder.cylinder('gold', 1.1, 2.5, 0, 67.5, z, BODY_LAYER, 0.12);
 }

@@ -19,6 +19,8 @@ import {
 } from '../kit';
 
 const POINTS_PER_SIDE = 8;
+// The sides of a roof's outline, in the order of its points.
+const SIDES = { back: 0, right: 1, front: 2, left: 3 };
 const FLOOR_M = 2;
 
 type Hall = {
@@ -56,12 +58,18 @@ function palaceHall(hall: Hall): LandmarkModel {
     const colonnade = { height: 12, y: FLOOR_M, count: hall.columns };
     addColonnade(builder, { ...colonnade, width: 0.95 * w, z: 0.42 * d, depth: 0.1 * d });
     addColonnade(builder, { ...colonnade, width: 0.87 * w, z: -0.39 * d, depth: 0.035 * d });
-    for (const x of [-0.456 * w, 0.456 * w]) {
-      for (const k of indices(8)) builder.cylinder('red', 0.62, 12.4, x, FLOOR_M, 0.77 * d * (k / 7 - 0.5), BODY_LAYER);
-      builder.block('red', 1.7, 1.2, 0.82 * d, x, 14.35, 0);
-    }
+    for (const x of [-0.456 * w, 0.456 * w]) addSideColonnade(builder, x, d);
     addRoofs(builder, frame, hall);
   };
+}
+
+/** Adds a row of columns with a beam on top, along one of the short sides. */
+function addSideColonnade(builder: LandmarkShapeBuilder, x: number, buildingDepth: number): void {
+  for (const column of indices(8)) {
+    const z = 0.77 * buildingDepth * (column / 7 - 0.5);
+    builder.cylinder('red', 0.62, 12.4, x, FLOOR_M, z, BODY_LAYER);
+  }
+  builder.block('red', 1.7, 1.2, 0.82 * buildingDepth, x, 14.35, 0);
 }
 
 function addRoofs(builder: LandmarkShapeBuilder, frame: FootprintFrame, hall: Hall): void {
@@ -79,12 +87,12 @@ function addRoofs(builder: LandmarkShapeBuilder, frame: FootprintFrame, hall: Ha
     builder.bar('gold', [end * halfRidge, ridgeY, 0], [end * (halfRidge + 2), ridgeY + 2, 0], 0.75, BODY_LAYER);
 }
 
-/** Returns a cross-section of a roof. Its sizes are shares of the building's, and its corners rise by `cornerRise`. */
+/** Returns a roof's outline at the height `y`. Its sizes are shares of the building's, its corners rise by `cornerRise`. */
 function createRoofOutline(
   { width, depth }: FootprintFrame,
   [widthShare, depthShare]: readonly [number, number],
   y: number,
-  cornerRise = 0,
+  { cornerRise = 0 } = {},
 ): Row {
   const riseAtCorners = (x: number, z: number) => cornerRise * Math.abs(x * z) ** 5;
   return ringAtHeight(
@@ -99,8 +107,8 @@ function createRoofOutline(
 /** Adds the lower roof, and returns its cross-sections from the eaves up. */
 function addLowerRoof(builder: LandmarkShapeBuilder, frame: FootprintFrame, eaves: number): Row[] {
   const rows = [
-    createRoofOutline(frame, [0.99, 0.91], eaves, 2.2),
-    createRoofOutline(frame, [0.9, 0.81], eaves + 0.9, 1.1),
+    createRoofOutline(frame, [0.99, 0.91], eaves, { cornerRise: 2.2 }),
+    createRoofOutline(frame, [0.9, 0.81], eaves + 0.9, { cornerRise: 1.1 }),
     createRoofOutline(frame, [0.77, 0.66], eaves + 4.5),
   ];
   builder.loft('amber', rows);
@@ -116,15 +124,15 @@ function addUpperRoof(
   { upperWidths: { gableFoot, halfwayUp, ridge }, ends }: Hall,
 ): Row[] {
   const rows = [
-    createRoofOutline(frame, [0.9, 0.78], eaves, 2.1),
-    createRoofOutline(frame, [0.81, 0.64], eaves + 1, 1.3),
-    createRoofOutline(frame, [gableFoot, 0.45], eaves + 3.6, 0.45),
+    createRoofOutline(frame, [0.9, 0.78], eaves, { cornerRise: 2.1 }),
+    createRoofOutline(frame, [0.81, 0.64], eaves + 1, { cornerRise: 1.3 }),
+    createRoofOutline(frame, [gableFoot, 0.45], eaves + 3.6, { cornerRise: 0.45 }),
     createRoofOutline(frame, [halfwayUp, 0.22], eaves + 7.4),
     createRoofOutline(frame, [ridge, 0.009], eaves + 12),
   ];
   builder.loft('amber', rows.slice(0, 3));
-  for (const side of indices(4)) {
-    const isEnd = side % 2 === 1;
+  for (const side of Object.values(SIDES)) {
+    const isEnd = side === SIDES.right || side === SIDES.left;
     const slope = rows.slice(2).map((row) => selectRoofSide(row, side));
     builder.sheet(isEnd ? ends : 'amber', slope);
   }
@@ -138,17 +146,17 @@ const selectRoofSide = (row: Row, side: number) =>
 function addRoofTrim(builder: LandmarkShapeBuilder, rows: readonly Row[]): void {
   addEaves(builder, rows[0], 0.65, 'gold', 'brick');
   for (const corner of indices(4)) builder.rail('gold', columnOfPoints(rows, corner * POINTS_PER_SIDE), 0.46);
-  for (const side of [0, 2]) {
+  for (const side of [SIDES.back, SIDES.front]) {
     const slope = rows.map((row) => selectRoofSide(row, side));
-    for (const position of range(0.25, POINTS_PER_SIDE, 0.25)) {
-      const rib = slope.map((row) => pointAtPosition(row, position));
+    for (const fractionalIndex of range(0.25, POINTS_PER_SIDE, 0.25)) {
+      const rib = slope.map((row) => interpolatePoint(row, fractionalIndex));
       builder.rail('gold', rib, 0.14);
     }
   }
 }
 
-/** Returns a point of a row by its position, which is counted in points: 2.5 lies halfway between points 2 and 3. */
-function pointAtPosition(row: Row, position: number): Point {
-  const before = Math.floor(position);
-  return lerpPoint(row[before], row[Math.ceil(position)], position - before);
+/** Returns the point of a row at an index such as 2.5, which lies halfway between points 2 and 3. */
+function interpolatePoint(row: Row, fractionalIndex: number): Point {
+  const before = Math.floor(fractionalIndex);
+  return lerpPoint(row[before], row[Math.ceil(fractionalIndex)], fractionalIndex - before);
 }

@@ -8,7 +8,7 @@ import {
   ringAtHeight,
   scaleRing,
   shiftRing,
-  wallsOf,
+  wallsLongerThan,
   withPositiveArea,
 } from '../kit';
 
@@ -29,7 +29,7 @@ export const astronomy: LandmarkModel = (builder, { ring }) => {
     latitudes.map((angle) => ringAtHeight(createCircle(Math.cos(angle)), footM + radiusM * Math.sin(angle))),
   );
 
-  for (const face of wallsOf(withPositiveArea(ring), 12)) {
+  for (const face of wallsLongerThan(withPositiveArea(ring), 12)) {
     const count = countDivisions(face.length, 4);
     for (const k of indices(count)) {
       for (const y of [2, 6])

@@ -16,8 +16,8 @@ import {
 const LONG_BLOCK = { x: -0.35, z: -5, length: 200, depth: 19.8, footY: 6.4, height: 34.2 };
 
 /**
- * The site's first outline is the base, which also carries the long block. The long block's sizes are in metres and do
- * not depend on the outline. The other outlines are the wings that cross it.
+ * The site's first outline is the base. On it stands a long block, whose size is fixed. Each of the other outlines is a
+ * wing that crosses the long block.
  */
 export const cityHall: LandmarkModel = (builder, frame, ringIndex) => {
   if (ringIndex === 0) addLongBlock(builder, frame);

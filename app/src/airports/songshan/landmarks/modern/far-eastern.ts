@@ -14,7 +14,7 @@ import {
   rectRing,
   ringAtHeight,
   type Surface,
-  wallsOf,
+  wallsLongerThan,
 } from '../kit';
 
 const PODIUM_M = 23;
@@ -33,7 +33,7 @@ function addMall(builder: LandmarkShapeBuilder, ring: Ring): void {
   builder.cylinder('glass', 8, 4.5, 0, PODIUM_M, 0, BODY_LAYER, 0.25);
   addWindowBand(builder, ring, 1, 5.8, { glass: 'mallGlass', frame: null, opening: 0.61 });
   addWindowBand(builder, ring, 8.2, 5.6, { glass: 'mallGlass', frame: null, opening: 0.43 });
-  for (const face of wallsOf(ring, 12)) addDisc(builder, 'mallGlass', face, 18.3, 1.4, 0.12);
+  for (const face of wallsLongerThan(ring, 12)) addDisc(builder, 'mallGlass', face, 18.3, 1.4, 0.12);
 }
 
 function addTower(

@@ -15,6 +15,8 @@ import {
 
 const WALL = { footM: 1.55, topM: 15.2, leanX: 0.075, leanZ: 0.06 };
 const ROOF_RINGS = 26;
+/** The curved band of windows in the roof. All sizes are shares of the building's width and depth. */
+const CLERESTORY = { x: 0.09, halfWidth: 0.176, endsZ: 0.2, bulgeToFront: 0.078 };
 const CLERESTORY_PANES = 36;
 
 export const smallArena: LandmarkModel = (builder, frame) => {
@@ -73,9 +75,10 @@ function addClerestory(
   pointOnRoof: RoofSurface,
 ): void {
   const sill = indices(CLERESTORY_PANES + 1).map((pane) => {
-    const aside = 1 - (2 * pane) / CLERESTORY_PANES; // from 1 at one end of the band to −1 at the other
-    const towardsFront = 1 - aside ** 2; // the middle of the band curves towards the front
-    return pointOnRoof(w * (0.09 + 0.176 * aside), d * (0.2 + 0.078 * towardsFront), 0.13);
+    const acrossShare = 1 - (2 * pane) / CLERESTORY_PANES; // from 1 at one end of the band to −1 at the other
+    const xShare = CLERESTORY.x + CLERESTORY.halfWidth * acrossShare;
+    const zShare = CLERESTORY.endsZ + CLERESTORY.bulgeToFront * (1 - acrossShare ** 2);
+    return pointOnRoof(w * xShare, d * zShare, 0.13);
   });
   const top = sill.map(([x, y, z], pane): Point => {
     const height = 0.18 + 2.55 * Math.sin((Math.PI * pane) / CLERESTORY_PANES);

@@ -19,6 +19,7 @@ import {
 } from '../kit';
 
 const TRACK = { innerM: 36.5, outerM: 47.06, halfStraightM: 42.195, laneM: 1.22, lines: 9, y: 0.18, paintY: 0.192 };
+const START_LINES_Z = [-38, -25, 40];
 const STANDS = {
   innerM: 50.86,
   maxOuterM: 74,
@@ -46,24 +47,33 @@ export const taipeiStadium: LandmarkModel = (builder, { ring, width }) => {
 
 function addRunningTrack(builder: LandmarkShapeBuilder): void {
   const { innerM, outerM, laneM, y, paintY } = TRACK;
-  const longStraight = { length: 103, z: 2.7 }; // on the −x side; it continues beyond the bends of the track
+  const sprintStraight = { length: 103, z: 2.7 }; // on the −x side; it runs on past the start of the bend
   builder.loft('track', [ringAtHeight(trackOutline(outerM), y), ringAtHeight(trackOutline(innerM), y)]);
-  builder.block('track', 10.5, 0.045, longStraight.length, -41.6, y - 0.05, longStraight.z);
-  for (const radius of indices(TRACK.lines).map((k) => innerM + k * laneM)) {
-    const [outerEdge, innerEdge] = [radius + 0.031, radius - 0.031];
+  builder.block('track', 10.5, 0.045, sprintStraight.length, -41.6, y - 0.05, sprintStraight.z);
+  for (const distanceFromAxis of indices(TRACK.lines).map((k) => innerM + k * laneM)) {
+    const [outerEdge, innerEdge] = [distanceFromAxis + 0.031, distanceFromAxis - 0.031];
     const lineEdges = [outerEdge, innerEdge].map((edge) => ringAtHeight(trackOutline(edge), paintY));
     builder.loft('white', lineEdges, DETAIL_LAYER);
-    builder.block('white', 0.056, 0.01, longStraight.length, -radius, paintY, longStraight.z, DETAIL_LAYER);
+    builder.block(
+      'white',
+      0.056,
+      0.01,
+      sprintStraight.length,
+      -distanceFromAxis,
+      paintY,
+      sprintStraight.z,
+      DETAIL_LAYER,
+    );
   }
-  for (const z of [-38, -25, 40]) builder.block('white', 9.76, 0.01, 0.1, -innerM - 4.88, paintY, z, DETAIL_LAYER);
+  for (const z of START_LINES_Z) builder.block('white', 9.76, 0.01, 0.1, -innerM - 4.88, paintY, z, DETAIL_LAYER);
 }
 
 function addPitch(builder: LandmarkShapeBuilder): void {
   builder.prism('turf', trackOutline(TRACK.innerM), 0.14, 0.04);
   type CreateOutline = (width: number, depth: number) => Ring;
   const addPitchLine = (createOutline: CreateOutline, width: number, depth: number, z = 0) => {
-    const edgeOfLine = (wider: number) =>
-      ringAtHeight(shiftRing(createOutline(width + wider, depth + wider), 0, z), 0.2);
+    const edgeOfLine = (extraWidth: number) =>
+      ringAtHeight(shiftRing(createOutline(width + extraWidth, depth + extraWidth), 0, z), 0.2);
     builder.loft('white', [edgeOfLine(0.1), edgeOfLine(-0.1)], DETAIL_LAYER);
   };
   addPitchLine(rectRing, 68, 105);
@@ -75,24 +85,26 @@ function addPitch(builder: LandmarkShapeBuilder): void {
 /** Adds the stands. The main stand, on the −x side, is higher than the others. */
 function addStands(builder: LandmarkShapeBuilder, outerRadius: number): void {
   const { innerM, rows, footM, riseM, mainRiseM, depthShrinkPerRow } = STANDS;
-  /** Returns an edge of the steps that the rows form: `rowsOut` steps outward and `rowsUp` steps upward. */
-  const edgeOfStep = (rowsOut: number, rowsUp: number) => {
-    const outline = trackOutline(MathUtils.lerp(innerM, outerRadius, rowsOut / rows));
+  /** Returns a line around the pitch, `rowsOutward` rows outward and `rowsUpward` rows upward from the foot of the seats. */
+  const lineAlongSeats = (rowsOutward: number, rowsUpward: number) => {
+    const outline = trackOutline(MathUtils.lerp(innerM, outerRadius, rowsOutward / rows));
     const extraRiseOfMainStand = (x: number) => {
       const nearnessToMainStand = Math.max(0, -x / outerRadius);
-      return mainRiseM * Math.max(0, rowsUp) * nearnessToMainStand;
+      return mainRiseM * Math.max(0, rowsUpward) * nearnessToMainStand;
     };
-    return ringAtHeight(outline, footM + riseM * rowsUp, 1, 1 - depthShrinkPerRow * rowsOut, extraRiseOfMainStand);
+    const y = footM + riseM * rowsUpward;
+    const depthScale = 1 - depthShrinkPerRow * rowsOutward;
+    return outline.map(([x, z]): Point => [x, y + extraRiseOfMainStand(x), z * depthScale]);
   };
   for (const row of indices(rows)) {
-    const [seatFront, seatBack] = [edgeOfStep(row, row), edgeOfStep(row + 1, row)];
-    const riserFoot = edgeOfStep(row, row - 1);
+    const [seatFront, seatBack] = [lineAlongSeats(row, row), lineAlongSeats(row + 1, row)];
+    const riserFoot = lineAlongSeats(row, row - 1);
     builder.loft(row % 3 === 0 ? 'warmConcrete' : 'seats', [seatBack, seatFront]);
     builder.loft('concrete', [seatFront, riserFoot]);
   }
   // The outer wall stands a little inside the last row, which rests on it.
   const wall = ringAtHeight(trackOutline(outerRadius), 0, 0.97, 0.97 * (1 - depthShrinkPerRow * rows));
-  builder.loft('concrete', [wall, raiseRow(wall, 5.3), edgeOfStep(rows, rows - 1)]);
+  builder.loft('concrete', [wall, raiseRow(wall, 5.3), lineAlongSeats(rows, rows - 1)]);
 }
 
 function addCanopy(
@@ -104,16 +116,16 @@ function addCanopy(
     indices(29).map((k): Point => {
       const inward = row / 8; // from 0 at the outer edge to 1 above the seats
       const along = k / 14 - 1; // from −1 at one end to 1 at the other
-      const [endsInward, endsDown] = [5 * along ** 2, 2 * along ** 2]; // the ends bend towards the pitch and the ground
-      const y = MathUtils.lerp(outerY, innerY, inward) + arch * Math.sin(Math.PI * inward) - endsDown;
-      return [side * (outerRadius - depth * inward - endsInward), y, (side * along * length) / 2];
+      const [pullInAtEnds, dropAtEnds] = [5 * along ** 2, 2 * along ** 2];
+      const y = MathUtils.lerp(outerY, innerY, inward) + arch * Math.sin(Math.PI * inward) - dropAtEnds;
+      return [side * (outerRadius - depth * inward - pullInAtEnds), y, (side * along * length) / 2];
     }),
   );
   builder.sheet('silver', rows);
   builder.sheet('darkStone', rows.map((row) => raiseRow(row, -0.37)).reverse());
   for (const k of range(0, 29, 3)) {
     const [x, y, z] = rows[0][k];
-    // posts start at the ground, because the outermost ones stand beside the stands
+    // all posts reach down to the ground, because there are no seats under the outermost ones
     builder.bar('silver', [x, 0, z], [x, y, z], 0.68, BODY_LAYER);
     builder.rail('silver', columnOfPoints(rows, k), 0.2);
   }

@@ -66,13 +66,13 @@ function addBallpark(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }
 
 /** Adds a thin band around the dome, along a row of its shell. */
 function addSeam(builder: LandmarkShapeBuilder, row: Row, rowBelow: Row, rowAbove: Row): void {
-  const lowerEdge = raiseRow(row, 0.075);
-  const upperEdge = lowerEdge.map(([x, y, z], i): Point => {
+  const outerEdge = raiseRow(row, 0.075);
+  const innerEdge = outerEdge.map(([x, y, z], i): Point => {
     const [belowX, , belowZ] = rowBelow[i];
     const [aboveX, , aboveZ] = rowAbove[i];
     return [x + SEAM_SHARE * (aboveX - belowX), y, z + SEAM_SHARE * (aboveZ - belowZ)];
   });
-  builder.loft('titaniumSeam', [lowerEdge, upperEdge], DETAIL_LAYER);
+  builder.loft('titaniumSeam', [outerEdge, innerEdge], DETAIL_LAYER);
 }
 
 /**

@@ -14,7 +14,8 @@ import {
   shiftRing,
 } from '../kit';
 
-// Sizes are metres, not shares of the sites' sizes. The outlines of the two sites are drawn to match them.
+// Sizes in metres. Most landmarks are scaled to their site's outline. Here the outlines of the convention centre and of
+// the hotel were drawn to fit these sizes.
 /** Each block: width, depth, x, z, bottom, top. */
 const CONVENTION_BLOCKS = [
   [68, 39, -13, 13, 11.95, 22.7],
@@ -91,7 +92,9 @@ export const grandHyatt: LandmarkModel = (builder, { ring }) => {
 };
 
 export const twtcTradeTower: LandmarkModel = (builder, { ring, width: w, depth: d }) => {
-  const shaftOutline = (scale = 1) => shiftRing(scaleRing(chamferedRing(w - 8.3, d - 4.05, 5.3), scale), -3.35, -1.775);
+  const [shaftWidth, shaftDepth, cutCorner] = [w - 8.3, d - 4.05, 5.3];
+  const shaftAtOrigin = chamferedRing(shaftWidth, shaftDepth, cutCorner);
+  const shaftOutline = (scale = 1) => shiftRing(scaleRing(shaftAtOrigin, scale), -3.35, -1.775);
   builder.prism('hotelStone', ring, 0, 5.1);
   builder.prism('hotelStone', shaftOutline(), 5, 137.65);
   builder.prism('oxidizedRoof', shaftOutline(0.963), 142.65, 0.17);

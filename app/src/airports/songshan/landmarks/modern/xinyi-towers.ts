@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
 import { lerpPlanPoint, range, rangeInclusive } from '../../../../core/plan';
+import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addCurtainPrism,
@@ -76,19 +77,19 @@ function addCathayPodium(builder: LandmarkShapeBuilder, { ring, width: w, depth:
 function addCathayTower(builder: LandmarkShapeBuilder, { ring, width }: FootprintFrame): void {
   const shaft = scaleRing(ring, 0.993);
   const bayWidthM = 2.7;
-  const framing = { trim: 'curtainLight', glass: 'silver' } as const; // the surfaces of the rails and of the mullions
   builder.prism('curtainBlue', shaft, 20, 178);
-  addMullionGrid(builder, shaft, 20.2, 177.7, { rows: 42, bays: bayWidthM, ...framing });
+  const [railSurface, mullionSurface] = ['curtainLight', 'silver'] as const;
+  addMullionGrid(builder, shaft, 20.2, 177.7, { rows: 42, bays: bayWidthM, trim: railSurface, glass: mullionSurface });
   const finPositions = wallsOf(shaft).flatMap(({ from, to, length }) =>
     range(0, 1, 1 / countDivisions(length, bayWidthM)).map((share) => lerpPlanPoint(from, to, share)),
   );
   /** The crown is arched from side to side, and higher at the front. */
-  const crownRise = (x: number, z: number) => {
+  const crownTopAt = (x: number, z: number) => {
     const dropTowardsSides = 3.1 * (x / (0.5 * width)) ** 2;
     const frontRise = 5.2 * MathUtils.clamp(z / 6, 0, 1);
-    return frontRise - dropTowardsSides;
+    return 206.8 + (frontRise - dropTowardsSides);
   };
-  const crown = ringAtHeight(finPositions, 206.8, 1, 1, crownRise);
+  const crown = finPositions.map(([x, z]): Point => [x, crownTopAt(x, z), z]);
   builder.loft('curtainBlue', [ringAtHeight(finPositions, 197.9), crown]);
   builder.cap('roofSteel', crown);
   builder.rail('silver', closedRow(crown), 0.21, BODY_LAYER);
