@@ -69,9 +69,7 @@ export function createStationExitKit(root: Group) {
   /** Adds a yellow plate whose lower edge rises to the left. */
   function addExitSign(center: Point): void {
     const plate = new PlaneGeometry(2.3, 2.6);
-    const cornerHeightShare = 0.42; // height of the lower left corner as a share of the plate's height
-    plate.attributes.position.setY(LOWER_LEFT_VERTEX, (cornerHeightShare - 0.5) * plate.parameters.height);
-    plate.attributes.uv.setY(LOWER_LEFT_VERTEX, cornerHeightShare); // keeps the text undistorted
+    raiseLowerLeftCorner(plate, 0.42);
     const sign = addSign('出口 3', plate, center, '#f2c75e', (pen, _, heightPx) => {
       pen.fillStyle = '#182e38';
       pen.font = signFont(0.19 * heightPx);
@@ -92,4 +90,10 @@ export function createStationExitKit(root: Group) {
     addNameBoard,
     addExitSign,
   };
+}
+
+/** `share` is the new height of the corner, as a share of the plate's height. The texture on the plate is not distorted. */
+function raiseLowerLeftCorner({ attributes, parameters }: PlaneGeometry, share: number): void {
+  attributes.position.setY(LOWER_LEFT_VERTEX, (share - 0.5) * parameters.height);
+  attributes.uv.setY(LOWER_LEFT_VERTEX, share);
 }
