@@ -12,11 +12,15 @@ import type { SongshanMaterials } from './palette';
 /** Drawing functions and materials for the builders of the airport's features. */
 export type SongshanBuildTools = {
   box: typeof box;
-  createPolygonMesh: typeof createPolygonMesh;
+  polygon: typeof createPolygonMesh;
   mats: SongshanMaterials;
 };
 
-export const createBuildTools = (mats: SongshanMaterials): SongshanBuildTools => ({ box, createPolygonMesh, mats });
+export const createBuildTools = (mats: SongshanMaterials): SongshanBuildTools => ({
+  box,
+  polygon: createPolygonMesh,
+  mats,
+});
 
 /** Adds a box centred at (x, y, z) to `parent`. */
 export function box(

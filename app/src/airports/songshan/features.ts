@@ -109,21 +109,21 @@ function addGroundPickBox(group: Group, feature: SceneFeature, site: SongshanSit
 }
 
 function buildControlTower(group: Group, { center: [x, z], points = [] }: SceneFeature, site: SongshanSite): void {
-  const { box, createPolygonMesh, mats } = site;
+  const { box, polygon, mats } = site;
   box(group, 12, 26, 10, mats.white, x, 13, z);
   box(group, 20, 5, 18, mats.glass, x, 28.5, z);
   box(group, 23, 1.2, 21, mats.roof, x, 32, z);
   box(group, 1, 6, 1, mats.dark, x, 35, z);
-  group.add(createPolygonMesh(points, mats.concrete, 4));
+  group.add(polygon(points, mats.concrete, 4));
 }
 
 function buildBlock(
   group: Group,
   { id, kind, points = [], height = 0 }: SceneFeature,
-  { createPolygonMesh, mats }: SongshanSite,
+  { polygon, mats }: SongshanSite,
 ) {
-  const walls = createPolygonMesh(points, mats.white, height);
-  const roof = createPolygonMesh(points, mats.roof, 0.35, height);
+  const walls = polygon(points, mats.white, height);
+  const roof = polygon(points, mats.roof, 0.35, height);
   walls.userData.featureId = id;
   roof.userData.featureId = id;
   if (FACADE_KINDS.has(kind)) {

@@ -55,11 +55,11 @@ export function buildCaaTennis(group: Object3D, { id, points = [] }: SceneFeatur
   else buildCourts(group, tools);
 }
 
-function buildOffice(group: Object3D, outline: Polyline, { box, createPolygonMesh, mats }: SongshanBuildTools): void {
+function buildOffice(group: Object3D, outline: Polyline, { box, polygon, mats }: SongshanBuildTools): void {
   const { wall, glazing, fin, blue, light } = createMaterials(OFFICE);
   const shapes = createMergedShapes(group);
   group.userData.photoReference = 'Facade photographs; dimensions estimated';
-  group.add(createPolygonMesh(outline, wall, OFFICE_M), createPolygonMesh(outline, mats.roof, 0.32, OFFICE_M));
+  group.add(polygon(outline, wall, OFFICE_M), polygon(outline, mats.roof, 0.32, OFFICE_M));
 
   const edges = wallEdges(outline);
   for (const { length, yaw, at } of edges.slice(0, EDGES.frontCount)) {

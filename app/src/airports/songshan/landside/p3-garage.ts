@@ -17,17 +17,10 @@ const YAW = 0.02;
 const ENTRANCE_X = 96;
 
 /** Builds the multi-storey car park at its mapped position, then turns it about its centre. */
-export function buildP3Garage(
-  group: Object3D,
-  feature: GarageFeature,
-  { createPolygonMesh, mats }: SongshanBuildTools,
-): void {
+export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon, mats }: SongshanBuildTools): void {
   const outline = feature.mapped_points ?? feature.points ?? [];
   group.userData.architecture = 'P3';
-  group.add(
-    createPolygonMesh(outline, mats.garageStone, WALL_HEIGHT_M),
-    createPolygonMesh(outline, mats.roof, 0.35, WALL_HEIGHT_M),
-  );
+  group.add(polygon(outline, mats.garageStone, WALL_HEIGHT_M), polygon(outline, mats.roof, 0.35, WALL_HEIGHT_M));
   const shapes = createMergedShapes(group);
   for (const edge of wallEdges(outline)) {
     if (edge.length > MIN_WALL_WITH_OPENINGS_M) addBarredOpenings(shapes, edge, mats);
@@ -41,7 +34,7 @@ export function buildP3Garage(
   turnAboutPoint(group, feature.center, feature.rotation_y ?? 0);
 }
 
-/** Turns a group with all its parts about a point of the plan. The group must stand at the origin. */
+/** Turns a group about a point of the plan. Its parts must be placed in scene coordinates. */
 function turnAboutPoint(group: Object3D, [x, z]: PlanPoint, yaw: number): void {
   group.position.set(x, 0, z);
   for (const child of group.children) child.position.sub(group.position);

@@ -1,5 +1,6 @@
 import type { Group, Object3D } from 'three';
 import { range, rangeInclusive } from '../../../core/plan';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { box } from '../build-tools';
 import { NANSHAN_PLAZA_ID } from '../city/tables';
@@ -18,6 +19,7 @@ import type { CityLandmarkRecord } from '../scene-data';
 import { createMaterial } from './solids';
 
 const HEIGHT_M = 272;
+const DETAILS_VISIBLE_M = { tower: 1450, pavilion: 1000 };
 /** Above `setbackY` the inner face of a wing is set back. */
 const WING = { widthM: 64, setbackY: 230, roofY: 264, crownTopY: 271.5 };
 const WING_SECTIONS_Y = [0, 110, WING.setbackY, 251, WING.roofY];
@@ -44,17 +46,18 @@ export function buildNanshanPlaza(
   );
   for (const side of BOTH_SIDES) addWing(tower, side);
   addCore(tower);
-  tower.flush(1450);
+  tower.flush(DETAILS_VISIBLE_M.tower);
 
   addPodium(group, ground);
 
   const pavilion = kit.start(group);
-  const roofZ = POSITIONS.z - 1;
-  const roofSlope = (_x: number, z: number) => (z - roofZ) * 0.39;
-  const roof = ringAtHeight(rectRing(34, 31, POSITIONS.pavilionX + 2, roofZ), ground + 22, 1, 1, roofSlope);
+  const roofMiddleZ = POSITIONS.z - 1;
+  const roofYAt = (z: number) => ground + 22 + (z - roofMiddleZ) * 0.39;
+  const roofOutline = rectRing(34, 31, POSITIONS.pavilionX + 2, roofMiddleZ);
+  const roof = roofOutline.map(([x, z]): Point => [x, roofYAt(z), z]);
   pavilion.loft('roofSteel', [ringAtHeight(rectRing(14, 24, POSITIONS.pavilionX, POSITIONS.z), ground), roof]);
   pavilion.cap('silver', roof);
-  pavilion.flush(1000);
+  pavilion.flush(DETAILS_VISIBLE_M.pavilion);
   return Object.assign(group, { setWindowLighting: kit.lighting });
 }
 
@@ -75,9 +78,10 @@ function addWing(builder: LandmarkShapeBuilder, side: number): void {
   };
   for (const y of range(FLOOR_BANDS.firstY, roofY, FLOOR_BANDS.spacingM)) addFloorBand(y);
 
+  const [roofZ, crownTopZ] = [outerZAt(roofY), outerZAt(HEIGHT_M)];
   for (const x of rangeInclusive(-widthM / 2, widthM / 2, 4)) {
-    builder.bar('skylightFrame', [x, 0, outerZAt(0)], [x, roofY, outerZAt(roofY)], 0.26);
-    builder.bar('silver', [x, roofY, outerZAt(roofY)], [x, crownTopY, outerZAt(HEIGHT_M)], 0.42, BODY_LAYER);
+    builder.bar('skylightFrame', [x, 0, outerZAt(0)], [x, roofY, roofZ], 0.26);
+    builder.bar('silver', [x, roofY, roofZ], [x, crownTopY, crownTopZ], 0.42, BODY_LAYER);
   }
   for (const railY of [266, 269, crownTopY])
     builder.block('silver', widthM + 0.4, 0.5, 0.48, 0, railY, outerZAt(railY));

@@ -12,8 +12,8 @@ const STONE_BELOW_M = 20;
 type Slab = { points: Ring; base: number; top: number; holes?: readonly Ring[] };
 
 /**
- * Builds the Shinkong tower from prepared slabs, because its mapped parts overlap. Other towers are built from their
- * mapped parts.
+ * Builds a tower from stacked slabs. These are its mapped parts. Only the Shinkong tower has prepared slabs instead,
+ * because its mapped parts overlap.
  */
 export function buildSteppedTower(
   group: Object3D,

@@ -47,7 +47,7 @@ export function* buildTaipei101MallInSlices(
     builder.flush(DETAIL_DISTANCE_M);
     yield;
   }
-  return { root, lighting: kit.lighting };
+  return { root, setLighting: kit.lighting };
 }
 
 function addGlassBlock(builder: LandmarkShapeBuilder, { ring, width, depth }: FootprintFrame, height: number): void {

@@ -12,7 +12,7 @@ import { CROWN_RED, type SkylineMaterials } from './materials';
 import { extrudeTapered, mergeByMaterial } from './solids';
 import { buildTaipei101MallInSlices } from './taipei-101-mall';
 
-// Heights in metres above the ground.
+// Levels in metres above the ground. `heightM`, `bandM` and `litM` are the sizes of parts.
 const MALL_TOP_M = 42;
 const PEDESTAL_M = 93;
 const TIER = { count: 8, heightM: 293 / 8, bandM: 1.2 };
@@ -55,16 +55,16 @@ export function* buildTaipei101InSlices(
   const obstructionLights = addObstructionLights(group, tower);
 
   function setLighting(state: Partial<CityLightingState>): void {
-    const { decorative = 0, obstruction = 0, towerColor = CROWN_RED } = state;
-    mall.lighting(state);
+    const { decorative: decorativeLevel = 0, obstruction: obstructionLevel = 0, towerColor = CROWN_RED } = state;
+    mall.setLighting(state);
     materials.crown.color.set(towerColor);
     edges.crownHalo.material.uniforms.edgeColor.value.set(towerColor);
-    for (const strip of [materials.crown, materials.tierEdges, materials.corners]) strip.opacity = decorative;
+    for (const strip of [materials.crown, materials.tierEdges, materials.corners]) strip.opacity = decorativeLevel;
     for (const { material } of [edges.crownHalo, edges.tierHalo])
-      material.uniforms.brightness.value = HALO_BRIGHTNESS * decorative;
-    edges.group.visible = decorative > 0.005;
-    obstructionLights.visible = obstruction > 0.01;
-    obstructionLights.material.uniforms.brightness.value = OBSTRUCTION.brightness * obstruction;
+      material.uniforms.brightness.value = HALO_BRIGHTNESS * decorativeLevel;
+    edges.group.visible = decorativeLevel > 0.005;
+    obstructionLights.visible = obstructionLevel > 0.01;
+    obstructionLights.material.uniforms.brightness.value = OBSTRUCTION.brightness * obstructionLevel;
   }
 
   setLighting({});
@@ -95,12 +95,12 @@ function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }:
   const shapes = createMergedShapes(group);
   const crownEdges: LitEdges = { material: materials.crown, haloSegments: [] };
   const tierEdges: LitEdges = { material: materials.tierEdges, haloSegments: [] };
-  const scaledRingAt = (ring: Ring, height: number, scale: number) =>
-    ringAtHeight(scaleAbout(ring, meanPoint(ring), scale), ground + height);
+  const scaledRing = (ring: Ring, scale: number) => scaleAbout(ring, meanPoint(ring), scale);
 
+  /** Adds a band of light around the tower, and its edges to those that get a halo. */
   function addLitBand(ring: Ring, height: number, scale: number, { material, haloSegments }: LitEdges): void {
     const y = ground + height;
-    for (const edge of wallsOf(scaleAbout(ring, meanPoint(ring), scale))) {
+    for (const edge of wallsOf(scaledRing(ring, scale))) {
       haloSegments.push(...edge.atShare(0, y), ...edge.atShare(1, y));
       shapes.box(edge.length, 0.55, 0.45, ...edge.point(0, y), material, edge.angle);
     }
@@ -111,7 +111,8 @@ function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }:
   for (const base of TIER_BASES) {
     const band = base + TIER.heightM - TIER.bandM / 2;
     addLitBand(outline, band, 1.025, tierEdges);
-    const [feet, heads] = [scaledRingAt(outline, base, 0.875), scaledRingAt(outline, band, 1.025)];
+    const feet = ringAtHeight(scaledRing(outline, 0.875), ground + base);
+    const heads = ringAtHeight(scaledRing(outline, 1.025), ground + band);
     for (const i of range(0, outline.length, pointsPerStrut)) addTierCornerStrut(feet[i], heads[i]);
   }
   for (const { points, base, top } of parts) {
