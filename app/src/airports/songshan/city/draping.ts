@@ -114,7 +114,7 @@ export function removeNeedlessPoints({ points, elevations }: DrapedLine, heightA
   let lastKept = points[0];
   for (const [i, point] of points.entries()) {
     const isEnd = i === 0 || i === points.length - 1;
-    // On hills, straight stretches keep some points, too: the ground beside the line may have bumps that the line lacks.
+    // On hills, straight stretches keep some points, too, because the ground beside the line may be bumpy.
     const isNeededOnHill = !isEnd && isOnHill(point) && distance(lastKept, points[i + 1]) > ROAD_STEP_M;
     if (isEnd || isNeededOnHill) {
       isKept[i] = 1;

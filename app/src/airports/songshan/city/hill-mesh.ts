@@ -12,8 +12,8 @@ const FLAT_M = 0.01; // lower cells are left out, and the flat ground shows ther
 const GREENS = { low: new Color(0x84916b), lowM: 35, high: new Color(0x61754f), highM: 350 };
 
 /**
- * Builds the mesh of the hills, without the level floor of the basin. Where a railway is cut into a hill, the finer grid
- * of the cutting takes the place of the terrain's cells.
+ * Builds the mesh of the hills, without the level floor of the basin. Where a railway is cut into a hill, the finer
+ * grid of the cutting takes the place of the terrain's cells.
  */
 export function* buildHillGeometryInSlices(
   grid: PlanGrid,

@@ -168,8 +168,8 @@ function* walkStreets(edges: readonly Edge[]): Generator<PlanPoint[]> {
 }
 
 /**
- * Returns a function that measures how far the nearest flyover is from a point, in metres along the roads. The result is
- * Infinity if no flyover is near.
+ * Returns a function that measures how far the nearest flyover is from a point, in metres along the roads. The result
+ * is Infinity if no flyover is near.
  */
 function* createDistanceToFlyoverInSlices(
   groundPaths: readonly RoadPath[],

@@ -54,7 +54,7 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
 
   const { paths, caps } = yield* stitchRoadsInSlices(roads);
   const flyovers: { path: RoadPath; draped: DrapedLine }[] = [];
-  /** Surfaces that the railings of other roads must not cross: all raised roads, and bridges with their own railings. */
+  /** Surfaces that no railing of another road may cross: all raised roads, and bridges with their own railings. */
   const raisedRoads: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_MARGIN_M }));
   yield;
   const isJunction = yield* createJunctionTestInSlices(paths);
@@ -154,8 +154,8 @@ function tileOf(line: Polyline): string {
 
 /**
  * Adds the railings of a viaduct, but none across the lanes of another road. They are split into short stretches, and
- * each is added to the tile that contains its middle. Otherwise the railings of a long viaduct would enlarge one tile so
- * much that it would never be hidden.
+ * each is added to the tile that contains its middle. Otherwise the railings of a long viaduct would enlarge one tile
+ * so much that it would never be hidden.
  */
 function addRailings(
   tiles: Map<string, BridgeRailingBatch>,

@@ -3,8 +3,8 @@ import { distance, evenlySpaced, type PlanPoint, type Polyline, planLine } from 
 export const SAME_POINT_M = 0.001;
 const STRAIGHT_COS = 0.9998; // smaller bends, below about 1.15 degrees, count as straight
 /**
- * How far from its corner a curve begins and ends: two widths of the road, but at most 45 % of the shorter segment beside
- * the corner. Below `minM` the corner stays as it is.
+ * How far from its corner a curve begins and ends: two widths of the road, but at most 45 % of the shorter segment
+ * beside the corner. Below `minM` the corner stays as it is.
  */
 const CUT_BACK = { roadWidths: 2, maxSegmentShare: 0.45, minM: 0.01 };
 const CURVE_STEP_M = 0.75;

@@ -36,7 +36,7 @@ const createWaistedOutline = (width: number, depth: number): Ring =>
     return [x, z * (1 - narrowing) + OUTLINE_SKEW * x];
   });
 
-/** Adds the two office blocks opposite the airport. Their floor plan has a waist: it is narrower between its two ends. */
+/** Adds the two office blocks opposite the airport. Their floor plan is narrower in the middle than at its ends. */
 export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit, terrainHeight: GroundHeight): void {
   const { angle, lobbyM, storeyM } = BACKDROP;
   for (const { center, floors, width, depth } of BACKDROP_TOWERS) {

@@ -12,7 +12,7 @@ const GLAZING = { footY: 0.9, topY: 7.75, slopeRunM: 4.5, halfWidthM: 4.8 };
 
 export function addCanopy(kit: StationExitKit, canopy: Canopy): void {
   const { name, centerX, length } = canopy;
-  // Only carries the canopy's name. It stays empty, because the parts of both canopies are merged into the kit's meshes.
+  // Only carries the canopy's name. It stays empty, because both canopies are merged into the kit's meshes.
   const nameGroup = addGroup(kit.root, name);
   nameGroup.userData.slopedGlass = true;
   kit.box(length, 0.7, 10, centerX, 0.5, 0, kit.stone);

@@ -92,7 +92,7 @@ export function createStationExitKit(root: Group) {
   };
 }
 
-/** `share` is the new height of the corner, as a share of the plate's height. The texture on the plate is not distorted. */
+/** Raises a corner to a share of the plate's height, without distorting the texture on the plate. */
 function raiseLowerLeftCorner({ attributes, parameters }: PlaneGeometry, share: number): void {
   attributes.position.setY(LOWER_LEFT_VERTEX, (share - 0.5) * parameters.height);
   attributes.uv.setY(LOWER_LEFT_VERTEX, share);

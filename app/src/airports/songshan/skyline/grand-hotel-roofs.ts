@@ -16,7 +16,7 @@ const EAVE_UPTURN = { riseM: 1.2, sharpness: 24 };
 const UPPER = { eaveM: 58.5, riseM: 22, power: 1.8, ridgeM: 80.8 };
 /** Width of the thin tile ribs on the long slopes, as a share of the roof's length. */
 const TILE_RIB_WIDTH_SHARE = 8e-4;
-/** Outlines of the lower roof, from its eaves inward: their height, and how many metres they are larger than the walls. */
+/** Outlines of the lower roof, from its eaves inward: height, and how much larger than the walls, in metres. */
 const LOWER_SECTIONS = [
   { extraWidth: 21, extraDepth: 22, y: 50.9 },
   { extraWidth: 15, extraDepth: 15, y: 50.45 },

@@ -55,7 +55,7 @@ export function* buildGrandHotelInSlices(
     roofSection: upperRoofProfile(hotel),
   };
 
-  /** Returns how low a foundation must begin to reach into the hillside at all corners, relative to the hotel's floor. */
+  /** Returns the y of a foundation's foot, which lies below the hillside at all corners. The hotel stands on y = 0. */
   const foundationFootY = (base: Polyline) =>
     Math.min(0, ...base.map((corner) => heightAt(...pointToWorld(frame, corner)) - ground - FOUNDATION_DEPTH_M));
   yield* addHotelInSlices(hotel, foundationFootY(rectRing(width, depth)));
@@ -66,11 +66,11 @@ export function* buildGrandHotelInSlices(
     if (mesh.material === hotel.tileRibs) hideBeyond(TILE_RIBS_VISIBLE_M, mesh);
   }
 
-  function setLighting({ decorative = 0, windows = 0 }: HotelLighting): void {
+  function setLighting({ decorative: decorativeLevel = 0, windows = 0 }: HotelLighting): void {
     for (const [name, glow] of Object.entries(GLOW))
-      hotel[name as keyof typeof GLOW].emissiveIntensity = glow * decorative;
+      hotel[name as keyof typeof GLOW].emissiveIntensity = glow * decorativeLevel;
     hotel.litWindows.emissiveIntensity = 0.65 * hotelRoomBrightness(windows);
-    hotel.lightStrips.opacity = 0.8 * decorative;
+    hotel.lightStrips.opacity = 0.8 * decorativeLevel;
   }
   return { root, frame, lighting: setLighting };
 }

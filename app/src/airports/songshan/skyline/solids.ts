@@ -114,8 +114,8 @@ export function wallsOfBlock(shapes: MergedShapes, width: number, depth: number)
 }
 
 /**
- * Adds quads between rows of points. They face outward if the rows are listed from the bottom up, and the points of each
- * row clockwise as seen from above.
+ * Adds quads between rows of points. They face outward if the rows are listed from the bottom up, and the points of
+ * each row clockwise as seen from above.
  */
 export function addQuadRows(shapes: MergedShapes, rows: readonly (readonly Point[])[], material: Material): void {
   for (let row = 1; row < rows.length; row++) {

@@ -8,7 +8,7 @@ import { buildDomesticTerminal } from './t2-terminal';
 
 type MappedPart = NonNullable<SceneFeature['parts']>[number] & { name?: string };
 
-/** Heights of the building under the observation deck. Its walls end at `wallTopY`, the glazed storey above at `roofY`. */
+/** The building under the observation deck has walls up to `wallTopY`, and above them a glazed storey up to `roofY`. */
 const DECK = { wallTopY: 8.2, roofY: 11.9, yaw: 0.013 };
 
 /** Builds a terminal or the observation deck, in scene coordinates. */

@@ -87,7 +87,7 @@ function addRoofs(builder: LandmarkShapeBuilder, frame: FootprintFrame, hall: Ha
     builder.bar('gold', [end * halfRidge, ridgeY, 0], [end * (halfRidge + 2), ridgeY + 2, 0], 0.75, BODY_LAYER);
 }
 
-/** Returns a roof's outline at the height `y`. Its sizes are shares of the building's, its corners rise by `cornerRise`. */
+/** Returns a roof's outline at the height `y`, sized in shares of the building. Its corners are `cornerRise` higher. */
 function createRoofOutline(
   { width, depth }: FootprintFrame,
   [widthShare, depthShare]: readonly [number, number],

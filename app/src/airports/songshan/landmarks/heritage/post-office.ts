@@ -22,8 +22,8 @@ import {
 } from '../kit';
 
 /**
- * The front faces the North Gate, in this direction of the scene. The front walls are found by it, because the rectangle
- * fitted around the site may face another way.
+ * The front faces the North Gate, in this direction of the scene. The front walls are found by it, because the
+ * rectangle fitted around the site may face another way.
  */
 const FRONT = { towards: [-0.64, -0.768] as PlanPoint, minCosine: 0.985, withinM: 0.8 };
 const STRAIGHT_COSINE = 0.86;
@@ -65,8 +65,8 @@ export const taipeiPost: LandmarkModel = (builder, frame) => {
 };
 
 /**
- * Joins the faces at the front into one wall. Returns it and the other faces, in the order in which they follow it around
- * the building. Returns undefined if no face looks to the front.
+ * Joins the faces at the front into one wall. Returns it and the other faces, in the order in which they follow it
+ * around the building. Returns undefined if no face looks to the front.
  */
 function splitOffFront(
   faces: readonly EdgeFrame[],
@@ -98,8 +98,8 @@ function groupStraightFaces(faces: readonly EdgeFrame[]): EdgeFrame[][] {
 }
 
 /**
- * Adds evenly spaced windows along a row of walls that meet at slight angles. A window at such a corner is split between
- * the two walls.
+ * Adds evenly spaced windows along a row of walls that meet at slight angles. A window at such a corner is split
+ * between the two walls.
  */
 function addSideWindows(builder: LandmarkShapeBuilder, stretch: readonly EdgeFrame[]): void {
   const length = stretch.reduce((sum, face) => sum + face.length, 0);

@@ -108,8 +108,8 @@ function addSashWindow(
 }
 
 /**
- * Builds the market hall, whose plan is a cross. Each of its wings lies between two inner corners of the outline and has
- * a roof ridge of its own.
+ * Builds the market hall, whose plan is a cross. Each of its wings lies between two inner corners of the outline and
+ * has a roof ridge of its own.
  */
 function addMarketHall(builder: LandmarkShapeBuilder, ring: Ring): void {
   builder.prism('brick', ring, 0, WING.eavesM);

@@ -45,8 +45,8 @@ export const edgeAngles = (ring: Ring, minLength = 0): number[] =>
   wallsLongerThan(ring, minLength).map(({ from, to }) => Math.atan2(to[1] - from[1], to[0] - from[0]));
 
 /**
- * Returns the smallest rectangle around the outline that is parallel to one of its edges. It
- * prefers one whose front looks towards `facing`.
+ * Returns the smallest rectangle around the outline that is parallel to one of its edges. It prefers one whose front
+ * looks towards `facing`.
  */
 export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): FootprintFrame {
   const candidates = edgeAngles(ring, MIN_EDGE_M).flatMap((angle) =>

@@ -10,8 +10,8 @@ import {
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 
 /**
- * A closed outline whose points run clockwise as seen from above. Its signed area is positive, and the outward normal of
- * an edge along (dx, dz) is (dz, −dx).
+ * A closed outline whose points run clockwise as seen from above. Its signed area is positive, and the outward normal
+ * of an edge along (dx, dz) is (dz, −dx).
  */
 export type Ring = Polyline;
 
@@ -99,7 +99,7 @@ function arc(radius: number, from: number, sweep: number, steps: number): Ring {
   });
 }
 
-/** A wall above one edge of a building's outline. Seen from outside, it runs from `from` on the right to `to` on the left. */
+/** A wall above one edge of a building's outline. Seen from outside, `from` is its right end and `to` its left end. */
 export type EdgeFrame = {
   from: PlanPoint;
   to: PlanPoint;

@@ -19,7 +19,7 @@ import type { Ring } from './rings';
 export type Row = readonly Point[];
 export type Lift = (x: number, z: number, index: number) => number;
 
-/** Values of the argument `isDetail`. Shapes of the body cast shadows; those of the detail are drawn only from nearby. */
+/** Values of the argument `isDetail`. The body casts shadows, while details are drawn only from nearby. */
 export const [BODY_LAYER, DETAIL_LAYER] = [false, true];
 
 const CYLINDER_SIDES = 12;
@@ -32,9 +32,9 @@ const UP = new Vector3(0, 1, 0);
 export type LandmarkShapeBuilder = ReturnType<typeof createShapeBuilder>;
 
 /**
- * Creates a builder that collects shapes and merges them into one mesh for each surface and level of detail. Faces
- * are visible from one side only. List the points of each row clockwise as seen from above, like those of a `Ring`, and
- * the rows of a loft from the bottom up. Then lofts face outward and caps face up.
+ * Creates a builder that collects shapes and merges them into one mesh for each surface and level of detail. Faces are
+ * visible from one side only. List the points of each row clockwise as seen from above, like those of a `Ring`, and the
+ * rows of a loft from the bottom up. Then lofts face outward and caps face up.
  */
 export function createShapeBuilder(parent: Object3D, materials: Record<Surface, Material>) {
   const details = new Group();

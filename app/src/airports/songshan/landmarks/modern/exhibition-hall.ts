@@ -16,6 +16,7 @@ import {
 const ROOF_M = 25.4;
 const ATRIUM = { x: 22, width: 69, depth: 81, wallTopM: 26.2 };
 const VAULT = { footM: 26.5, riseM: 6.1, panesAcross: 28, panesAlong: 32 };
+const CANOPY = { width: 36, depth: 24, undersideY: 5.45, slabM: 1.1 };
 const GREEN_ROOF: Ring = [
   [-54, -32],
   [-24, -65],
@@ -96,7 +97,7 @@ function addFront(builder: LandmarkShapeBuilder, frontZ: number): void {
 
 /** Adds the oval canopy over the entrance: a slab on four columns, with a thin edge on top. */
 function addOvalCanopy(builder: LandmarkShapeBuilder, x: number, z: number): void {
-  const { width, depth, undersideY, slabM } = { width: 36, depth: 24, undersideY: 5.45, slabM: 1.1 };
+  const { width, depth, undersideY, slabM } = CANOPY;
   const createOval = (extraWidth: number) => shiftRing(ellipseRing(width + extraWidth, depth + extraWidth), x, z);
   builder.prism('pinkStone', createOval(0), undersideY, slabM);
   builder.prism('roseTrim', createOval(0.2), 6.49, 0.18);

@@ -85,7 +85,7 @@ function addPitch(builder: LandmarkShapeBuilder): void {
 /** Adds the stands. The main stand, on the −x side, is higher than the others. */
 function addStands(builder: LandmarkShapeBuilder, outerRadius: number): void {
   const { innerM, rows, footM, riseM, mainRiseM, depthShrinkPerRow } = STANDS;
-  /** Returns a line around the pitch, `rowsOutward` rows outward and `rowsUpward` rows upward from the foot of the seats. */
+  /** Returns a line around the pitch, this many rows outward and upward from the foot of the seats. */
   const lineAlongSeats = (rowsOutward: number, rowsUpward: number) => {
     const outline = trackOutline(MathUtils.lerp(innerM, outerRadius, rowsOutward / rows));
     const extraRiseOfMainStand = (x: number) => {
