@@ -28,14 +28,14 @@ export function buildRunway(group: Object3D, runway: SceneFeature, { surfaceBatc
   buildRunwayMarkings(group, runway, mats.paint, { height: surfaceLayerHeights.runwayPaint });
 }
 
-export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHeight): SoftLightSource[] {
+export function planRunwayLights({ points = [] }: SceneFeature, heightAt: GroundHeight): SoftLightSource[] {
   if (points.length < 2) return [];
   const [from, to] = points;
   const { length, ux, uz, toWorld } = planLine(from, to);
   const lights: SoftLightSource[] = [];
   const addLight = (alongRunway: number, toTheRight: number, color: number, direction?: Point) => {
     const [x, z] = toWorld(alongRunway, toTheRight);
-    const position: Point = [x, height(x, z) + LIGHT_LIFT_M, z];
+    const position: Point = [x, heightAt(x, z) + LIGHT_LIFT_M, z];
     lights.push(direction ? { position, color, direction } : { position, color });
   };
 

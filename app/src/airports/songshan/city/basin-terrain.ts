@@ -62,7 +62,7 @@ export function* createTaipeiBasinTerrainInSlices(
     createPortalCutting(portal, grid, heightWithoutCuttings),
   );
 
-  function height(x: number, z: number): number {
+  function heightAt(x: number, z: number): number {
     for (let i = 0; i < cuttings.length; i++) {
       const cut = cuttings[i].height(x, z);
       if (!Number.isNaN(cut)) return cut;
@@ -80,7 +80,7 @@ export function* createTaipeiBasinTerrainInSlices(
     return mesh;
   }
 
-  return { height: Object.assign(height, { grid: { left: grid.left, top: grid.top, step } }), add: addHillsInSlices };
+  return { height: Object.assign(heightAt, { grid: { left: grid.left, top: grid.top, step } }), add: addHillsInSlices };
 }
 
 function* omitHillsInSlices(): SlicedBuild<undefined> {

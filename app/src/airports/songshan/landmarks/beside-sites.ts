@@ -37,11 +37,11 @@ const createWaistedOutline = (width: number, depth: number): Ring =>
   });
 
 /** Adds the two office blocks opposite the airport. Their floor plan is narrower in the middle than at its ends. */
-export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit, terrainHeight: GroundHeight): void {
+export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit, heightAt: GroundHeight): void {
   const { angle, lobbyM, storeyM } = BACKDROP;
   for (const { center, floors, width, depth } of BACKDROP_TOWERS) {
     const builder = kit.start(
-      addFrameGroup(parent, { center, angle }, terrainHeight(center[0], center[1]), '全球人壽總部背景'),
+      addFrameGroup(parent, { center, angle }, heightAt(center[0], center[1]), '全球人壽總部背景'),
     );
     const top = lobbyM + storeyM * floors;
     const outline = createWaistedOutline(width, depth);
@@ -63,13 +63,13 @@ export function addLinkBridge(
   siteGroup: Object3D,
   kit: TaipeiLandmarkKit,
   [westTower, eastTower]: readonly [Ring, Ring],
-  terrainHeight: GroundHeight,
+  heightAt: GroundHeight,
 ): void {
   const westEnd = maxBy(westTower, ([x]) => x);
   const eastEnd = minBy(eastTower, ([x]) => x);
   const center = midpoint(westEnd, eastEnd);
   const angle = Math.atan2(eastEnd[1] - westEnd[1], eastEnd[0] - westEnd[0]);
-  const builder = kit.start(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
+  const builder = kit.start(addFrameGroup(siteGroup, { center, angle }, heightAt(...center)));
   const length = edgeFrame(westEnd, eastEnd).length + 3;
   builder.block('glass', length, 4.6, 5.3, 0, 8.7, 0);
   builder.block('silver', length + 0.4, 0.65, 5.6, 0, 8.2, 0);

@@ -35,11 +35,11 @@ const detailDistance = ({ width, depth }: FootprintFrame) => Math.min(2200, 11 *
 export function* buildTaipeiLandmarksInSlices(
   parent: Object3D,
   sites: readonly LandmarkSite[],
-  terrainHeight: GroundHeight,
+  heightAt: GroundHeight,
 ): SlicedBuild<TaipeiLandmarkGroup> {
   const root = addGroup(parent, '臺北地標');
   const kit = createTaipeiLandmarkKit();
-  addBackdropOfficeTowers(parent, kit, terrainHeight);
+  addBackdropOfficeTowers(parent, kit, heightAt);
   const buildings = new Map<string, Object3D>();
   const modelGroups: Group[] = [];
 
@@ -51,7 +51,7 @@ export function* buildTaipeiLandmarksInSlices(
     for (const [index, ring] of rings.entries()) {
       const frame = fitFootprintFrame(ring, site.facing);
       if (index === 0) frame.holes = holes.map((hole) => ringToFrame(frame, hole));
-      const modelGroup = addFrameGroup(group, frame, Math.max(0, terrainHeight(...frame.center) - HILL_LOWER_M));
+      const modelGroup = addFrameGroup(group, frame, Math.max(0, heightAt(...frame.center) - HILL_LOWER_M));
       const builder = kit.start(modelGroup);
       if (isBackground) buildBackgroundTower(builder, frame, site);
       else buildTaipeiLandmarkModel(builder, frame, id, index, modelGroup);
@@ -62,7 +62,7 @@ export function* buildTaipeiLandmarksInSlices(
     }
     if (id === 'songshan-station') {
       const [, westTower, eastTower] = rings;
-      addLinkBridge(group, kit, [westTower, eastTower], terrainHeight);
+      addLinkBridge(group, kit, [westTower, eastTower], heightAt);
     }
     if (!isBackground && site.selectable !== false) buildings.set(id, group);
   }

@@ -11,8 +11,8 @@ import {
 } from '../kit';
 
 /** The site's first outline is the main building, its second the tower. */
-export const presidentialOffice: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) addMainBuilding(builder, frame);
+export const presidentialOffice: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) addMainBuilding(builder, frame);
   else addTower(builder, frame);
 };
 

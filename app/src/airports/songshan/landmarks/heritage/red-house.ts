@@ -40,9 +40,9 @@ const GABLE = [
 ];
 
 /** The site's first outline is the octagonal hall, its second the market behind it. */
-export const ximenRedHouse: LandmarkModel = (builder, frame, ringIndex, ringGroup) => {
+export const ximenRedHouse: LandmarkModel = (builder, frame, outlineIndex, modelGroup) => {
   const { ring } = frame;
-  if (ringIndex > 0) return addMarketHall(builder, ring);
+  if (outlineIndex > 0) return addMarketHall(builder, ring);
   builder.prism('brick', ring, 0, WALL_M);
   builder.prism('darkStone', scaleRing(ring, 1.012), 0, 0.3);
   for (const y of [3.42, 4.4, 5.95, 7.72]) builder.prism('postTrim', scaleRing(ring, 1.014), y, 0.15);
@@ -59,7 +59,7 @@ export const ximenRedHouse: LandmarkModel = (builder, frame, ringIndex, ringGrou
   const [canopyEdge, canopyTop] = [lineAlongFront(3.32, 1.78), lineAlongFront(3.58, 0.18)];
   builder.sheet('roofSteel', [canopyEdge, canopyTop]);
   builder.rail('postSash', canopyEdge, 0.15);
-  addNameBoard(ringGroup, front, '紅 西門 樓', 0.5 * front.length, 0.9, 4.01, 0.38);
+  addNameBoard(modelGroup, front, '紅 西門 樓', 0.5 * front.length, 0.9, 4.01, 0.38);
 };
 
 function addFace(builder: LandmarkShapeBuilder, face: EdgeFrame): void {

@@ -13,14 +13,14 @@ const WAREHOUSES = { first: 2, last: 6 };
 const BOILER_HOUSE = 7;
 
 /** The former tobacco factory with its courtyards, five warehouses, and smaller buildings. */
-export const songshanCultural: LandmarkModel = (builder, { ring, holes, width: w, depth: d }, ringIndex) => {
-  if (ringIndex >= WAREHOUSES.first && ringIndex <= WAREHOUSES.last) {
+export const songshanCultural: LandmarkModel = (builder, { ring, holes, width: w, depth: d }, outlineIndex) => {
+  if (outlineIndex >= WAREHOUSES.first && outlineIndex <= WAREHOUSES.last) {
     builder.prism('warmWhite', ring, 0, 6);
     addGableRoof(builder, 1.025 * w, 1.05 * d, 5.96, 2.65, 'slate');
     addWindowRows(builder, 0.98 * w, d, 3.3, 1, 2.5, { count: 10 });
     return;
   }
-  const [isFactory, isBoilerHouse] = [ringIndex === 0, ringIndex === BOILER_HOUSE];
+  const [isFactory, isBoilerHouse] = [outlineIndex === 0, outlineIndex === BOILER_HOUSE];
   let top = 9.4;
   if (isFactory) top = 11.5;
   if (isBoilerHouse) top = 8.4;

@@ -39,7 +39,7 @@ export const ximenNewWorld: LandmarkModel = (builder, frame) => {
 };
 
 /** The north-eastern corner of the building is cut off and carries its name. */
-export const ximenWannian: LandmarkModel = (builder, frame, _, ringGroup) => {
+export const ximenWannian: LandmarkModel = (builder, frame, _, modelGroup) => {
   const northEast = rotateIntoFrame(frame, [1, -1]);
   const northEastCorner = maxBy(frame.ring, (point) => dot(point, northEast));
   const ring = cutOffCorner(frame.ring, northEastCorner);
@@ -53,12 +53,12 @@ export const ximenWannian: LandmarkModel = (builder, frame, _, ringGroup) => {
     const isOnStreet = face === faces[0] || face === faces.at(-1);
     addWannianFace(builder, face, isOnStreet);
   }
-  addNameBoard(ringGroup, corner, '萬年商業大樓', 0.82 * corner.length, 19, 19, 0.12, true);
+  addNameBoard(modelGroup, corner, '萬年商業大樓', 0.82 * corner.length, 19, 19, 0.12, true);
   for (const [name, along] of [
     ['年', -1.12],
     ['萬', 1.12],
   ] as const) {
-    addSign(ringGroup, paintEmblem(name), {
+    addSign(modelGroup, paintEmblem(name), {
       name,
       width: 2.15,
       height: 2.15,

@@ -19,8 +19,8 @@ const LONG_BLOCK = { x: -0.35, z: -5, length: 200, depth: 19.8, footY: 6.4, heig
  * The site's first outline is the base. On it stands a long block, whose size is fixed. Each of the other outlines is a
  * wing that crosses the long block.
  */
-export const cityHall: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) addLongBlock(builder, frame);
+export const cityHall: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) addLongBlock(builder, frame);
   else addWing(builder, frame);
 };
 
@@ -76,8 +76,8 @@ export const cityCouncil: LandmarkModel = (builder, { ring, width: w, depth: d }
 };
 
 /** The site's first outline is the two plazas with the street between them, the others are their pools. */
-export const civicSquare: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) addPlazas(builder, frame);
+export const civicSquare: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) addPlazas(builder, frame);
   else addPool(builder, frame.ring);
 };
 

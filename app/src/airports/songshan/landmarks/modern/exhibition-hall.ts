@@ -33,8 +33,8 @@ const SIDE_WINDOWS: Ring = [
 ];
 
 /** The site's first outline is the hall around its atrium, the second the roof of its annex. */
-export const twtcOne: LandmarkModel = (builder, { ring, depth }, ringIndex) => {
-  if (ringIndex > 0) {
+export const twtcOne: LandmarkModel = (builder, { ring, depth }, outlineIndex) => {
+  if (outlineIndex > 0) {
     builder.prism('pinkStone', ring, ROOF_M, 1.05);
     builder.prism('roofSteel', scaleRing(ring, 0.97), 26.2, 0.7);
     return;

@@ -22,9 +22,9 @@ const STOREY_M = 3.85;
 const TALL_STOREYS = [0, 17, 34];
 
 /** The site's outlines are the mall, the hotel and the office tower. The two towers mirror each other. */
-export const farEastern: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) addMall(builder, frame.ring);
-  else if (ringIndex === 1) addTower(builder, frame, 1, 'hotelGlass');
+export const farEastern: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) addMall(builder, frame.ring);
+  else if (outlineIndex === 1) addTower(builder, frame, 1, 'hotelGlass');
   else addTower(builder, frame, -1, 'darkGlass');
 };
 

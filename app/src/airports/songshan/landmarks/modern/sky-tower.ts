@@ -28,9 +28,9 @@ const SHAFT = [
 const CROWN = { topM: 280, scale: 0.77, slopeM: 28, glassTop: 0.72, rails: [0.84, 1] };
 
 /** The site's first outline is the podium, the second the fluted tower. The tower's crown slopes down to the north. */
-export const skyTower: LandmarkModel = (builder, frame, ringIndex) => {
+export const skyTower: LandmarkModel = (builder, frame, outlineIndex) => {
   const { ring, width: w, depth: d } = frame;
-  if (ringIndex === 0) {
+  if (outlineIndex === 0) {
     builder.prism('darkGlass', ring, 0, 25);
     addMullionGrid(builder, ring, 1, 23, { rows: 5, bays: 5 });
     return;

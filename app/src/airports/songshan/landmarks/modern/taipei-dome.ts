@@ -35,11 +35,11 @@ const [LOW_OFFICES, HIGH_OFFICES] = [
 ];
 
 /** The site's first outline is the ballpark, the others are the office blocks beside it. */
-export const taipeiDome: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) return addBallpark(builder, frame);
-  const offices = ringIndex === 2 ? HIGH_OFFICES : LOW_OFFICES;
+export const taipeiDome: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) return addBallpark(builder, frame);
+  const offices = outlineIndex === 2 ? HIGH_OFFICES : LOW_OFFICES;
   addOffices(builder, frame.ring, offices);
-  if (ringIndex !== 1) return;
+  if (outlineIndex !== 1) return;
   const roofBox = shiftRing(roundedRectRing(134, 21, 5), -17, 15);
   builder.prism('curtainBlue', roofBox, offices.height + 0.43, 5.65);
   addMullionGrid(builder, roofBox, offices.height + 0.46, 5.57, { rows: 2, bays: 2.5, glass: 'silver' });

@@ -23,8 +23,8 @@ import {
 } from '../kit';
 
 /** The site's first outline is the tower, the second its podium. */
-export const fubonA25: LandmarkModel = (builder, { ring, width: w, depth: d }, ringIndex) => {
-  if (ringIndex > 0) {
+export const fubonA25: LandmarkModel = (builder, { ring, width: w, depth: d }, outlineIndex) => {
+  if (outlineIndex > 0) {
     builder.prism('white', ring, 0, 20.5);
     builder.prism('silver', scaleRing(ring, 0.95), 20.5, 2.4);
     builder.block('darkGlass', 0.71 * w, 5.3, 1.15, 0, 0.5, 0.47 * d);
@@ -56,8 +56,8 @@ export const fourSeasons: LandmarkModel = (builder, { ring, width: w, depth: d }
 };
 
 /** The site's first outline is the podium, the second the tower. */
-export const cathayLandmark: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) addCathayPodium(builder, frame);
+export const cathayLandmark: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) addCathayPodium(builder, frame);
   else addCathayTower(builder, frame);
 };
 
