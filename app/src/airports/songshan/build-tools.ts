@@ -10,11 +10,7 @@ import { buildPolygonGeometry, buildRibbonGeometry, copyGeometry } from '../../s
 import type { SongshanMaterials } from './palette';
 
 /** Drawing functions and materials for the builders of the airport's features. */
-export type SongshanBuildTools = {
-  box: typeof box;
-  polygon: typeof createPolygonMesh;
-  mats: SongshanMaterials;
-};
+export type SongshanBuildTools = { box: typeof box; polygon: typeof createPolygonMesh; mats: SongshanMaterials };
 
 export const createBuildTools = (mats: SongshanMaterials): SongshanBuildTools => ({
   box,

@@ -101,24 +101,13 @@ export function* planMedianLampSitesInSlices(
   const isInLitCity = (x: number, z: number) =>
     distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && heightAt(x, z) <= LIT_CITY.highestGroundM;
 
-  /**
-   * Returns the middle of the median beside a point of a road, and its distance from the road's centre line. Returns
-   * undefined if the road has no median there.
-   */
-  function findMedian(
-    roadPosition: PointOnLine,
-    streetName: string,
-    roadWidth: number,
-  ): { medianPoint: PlanPoint; distanceToRoad: number } | undefined {
+  /** Returns the middle of the median beside a point of a road, or undefined if the road has no median there. */
+  function findMedian(roadPosition: PointOnLine, streetName: string, roadWidth: number): PlanPoint | undefined {
     const { point: roadPoint } = roadPosition;
     const sameStreet = segments.at(...roadPoint).filter(({ name }) => name === streetName);
     const oppositePoint = findOppositeCarriageway(sameStreet, roadPosition, roadWidth);
-    if (oppositePoint)
-      return {
-        medianPoint: midpoint(roadPoint, oppositePoint),
-        distanceToRoad: distance(roadPoint, oppositePoint) / 2,
-      };
-    return roadWidth < MIN_SINGLE_ROAD_WIDTH_M ? undefined : { medianPoint: roadPoint, distanceToRoad: 0 };
+    if (oppositePoint) return midpoint(roadPoint, oppositePoint);
+    return roadWidth >= MIN_SINGLE_ROAD_WIDTH_M ? roadPoint : undefined;
   }
 
   /**
@@ -126,14 +115,14 @@ export function* planMedianLampSitesInSlices(
    * road has no median there, or if the lamp would not stand clear.
    */
   function addLamp(roadPosition: PointOnLine, streetName: string, roadWidth: number): void {
-    const median = findMedian(roadPosition, streetName, roadWidth);
-    if (!median) return;
+    const medianPoint = findMedian(roadPosition, streetName, roadWidth);
+    if (!medianPoint) return;
     const { point: roadPoint, direction, from, to } = roadPosition;
-    const { medianPoint, distanceToRoad } = median;
     const isNearJunction = [from, to].some((end) => isJunction(end) && distance(end, roadPoint) < CLEAR_M.junction);
     if (isNearJunction || bridgeEnds.isNear(...medianPoint) || !isInLitCity(...medianPoint)) return;
 
-    const kerbPoint = offsetPoint(medianPoint, direction, 0, distanceToRoad + roadWidth / 2 + 1);
+    const medianToKerb = distance(medianPoint, roadPoint) + roadWidth / 2 + 1;
+    const kerbPoint = offsetPoint(medianPoint, direction, 0, medianToKerb);
     const hasViaductAbove = viaducts.isNear(...medianPoint);
     const lampPoint = hasViaductAbove ? kerbPoint : medianPoint;
     if (!isInLitCity(...lampPoint) || occupied.isNear(...lampPoint)) return;
@@ -249,14 +238,7 @@ export function* buildMedianLampsInSlices(
   return network;
 }
 
-function createLampSite({
-  x,
-  y,
-  z,
-  dx,
-  dz,
-  medianRow: sourceRoad = 'reviewed-city-median',
-}: MedianLampSite): RoadLampSite {
+function createLampSite({ x, y, z, dx, dz, medianRow }: MedianLampSite): RoadLampSite {
   const length = Math.hypot(dx, dz);
   const [ux, uz] = [dx / length, dz / length];
   const [roadX, roadZ] = offsetPoint([x, z], [ux, uz], 0, ARM_TO_ROAD_M);
@@ -268,6 +250,6 @@ function createLampSite({
     height: HEIGHT_M,
     slope: 0,
     doubleArm: true,
-    sourceRoad,
+    sourceRoad: medianRow ?? 'reviewed-city-median',
   };
 }

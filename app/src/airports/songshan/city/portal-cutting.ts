@@ -34,7 +34,7 @@ export function createPortalCutting(portal: RailPortalCutting, terrainGrid: Plan
   const mouthLeft = snapDown(portalX - halfWidth, minX, step);
   const mouthRight = snapUp(portalX + halfWidth, minX, step);
 
-  const trenchHeights = Float32Array.from({ length: columns * rows }, (_, sample) => {
+  const heights = Float32Array.from({ length: columns * rows }, (_, sample) => {
     const x = minX + (sample % columns) * step;
     const z = minZ + Math.floor(sample / columns) * step;
     const isBehindMouth = z > mouthZ;
@@ -44,18 +44,9 @@ export function createPortalCutting(portal: RailPortalCutting, terrainGrid: Plan
   const height: GroundHeight = (x, z) => {
     // Here the grid would slope from the trench up to the hill. In fact a vertical headwall stands above the mouth.
     const isOverMouth = z >= mouthZ && z <= mouthZ + step && x >= mouthLeft && x <= mouthRight;
-    return isOverMouth ? ground(x, z) : heightOnTriangles(trenchHeights, grid, x, z);
+    return isOverMouth ? ground(x, z) : heightOnTriangles(heights, grid, x, z);
   };
-  return {
-    box,
-    grid,
-    heights: trenchHeights,
-    mouthZ,
-    mouthLeft,
-    mouthRight,
-    mouthTopY: railY + MOUTH_HEIGHT_M,
-    height,
-  };
+  return { box, grid, heights, mouthZ, mouthLeft, mouthRight, mouthTopY: railY + MOUTH_HEIGHT_M, height };
 }
 
 // Return the next line of a grid below or above a value. One of the grid's lines lies at `origin`.

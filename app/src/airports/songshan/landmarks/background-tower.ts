@@ -1,11 +1,11 @@
 import { meanPoint, type PlanPoint, range, rangeInclusive } from '../../../core/plan';
 import type { LandmarkSite } from '../scene-data';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addPanel,
   addPost,
   addWindowBand,
-  BODY_LAYER,
-  DETAIL_LAYER,
   type FootprintFrame,
   indices,
   type LandmarkShapeBuilder,
@@ -41,7 +41,7 @@ const SPANDREL = {
   bay: 200,
   opening: 0.99,
   inset: 0.04,
-  detail: BODY_LAYER,
+  detail: AS_BODY,
 };
 const SILVER_BAND = { heightM: 0.48, glass: 'silver', bay: 25, opening: 0.995 } as const;
 const WINDOW_BAND = { heightM: 1.75, glass: 'mallGlass', bay: 6, opening: 0.84 } as const;
@@ -111,7 +111,7 @@ function addFacadeBands(
 ): void {
   const { ring, holes, bottom, top } = tier;
   if (spandrels && top - bottom > 30) addSpandrels(builder, tier, spandrels);
-  if (top - bottom > 0.9) builder.prism('roofSteel', ring, top - 0.19, 0.2, holes, DETAIL_LAYER);
+  if (top - bottom > 0.9) builder.prism('roofSteel', ring, top - 0.19, 0.2, holes, AS_DETAIL);
   // The storeys of all tiers are counted from the ground, so that their window bands line up.
   const firstBandY = Math.ceil((bottom + 0.8) / storeyM) * storeyM;
   const lastBandY = Math.min(maxBandY, top - 0.2 - windowBand.heightM);
@@ -137,9 +137,9 @@ function addSpire(builder: LandmarkShapeBuilder, { ring, top }: Tier): void {
   const apexM = 194;
   const [x, z] = meanPoint(ring);
   for (const foot of ringAtHeight(rectRing(10, 10, x, z), top))
-    builder.bar('silver', foot, [x, apexM, z], 0.64, BODY_LAYER);
-  builder.cylinder('silver', 1.4, 29.5, x, top, z, BODY_LAYER, 0.58);
-  builder.cylinder('silver', 0.58, 14.3, x, apexM, z, BODY_LAYER, 0.15);
+    builder.bar('silver', foot, [x, apexM, z], 0.64, AS_BODY);
+  builder.cylinder('silver', 1.4, 29.5, x, top, z, AS_BODY, 0.58);
+  builder.cylinder('silver', 0.58, 14.3, x, apexM, z, AS_BODY, 0.15);
 }
 
 function addBalconies(builder: LandmarkShapeBuilder, ring: Ring): void {
@@ -147,7 +147,7 @@ function addBalconies(builder: LandmarkShapeBuilder, ring: Ring): void {
     const corners = [atShare(0.12, 0, 1.8), atShare(0.88, 0, 1.8), atShare(0.88, 0, -0.35), atShare(0.12, 0, -0.35)];
     const slab = corners.map(([x, , z]): PlanPoint => [x, z]);
     for (const y of range(5, 150, 8)) {
-      builder.prism('concrete', slab, y, 0.62, [], DETAIL_LAYER);
+      builder.prism('concrete', slab, y, 0.62, [], AS_DETAIL);
       builder.bar('greenTile', atShare(0.19, y + 1, 1.25), atShare(0.81, y + 1, 1.25), 0.55);
     }
   }

@@ -3,10 +3,10 @@ import { midpoint, range } from '../../../core/plan';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import {
+  AS_DETAIL,
   addFrameGroup,
   addPost,
   addSign,
-  DETAIL_LAYER,
   edgeFrame,
   maxBy,
   minBy,
@@ -48,7 +48,7 @@ export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit
     builder.prism('darkGlass', scaleRing(outline, 0.82), 0, lobbyM);
     builder.prism('curtainBlue', outline, lobbyM, top - lobbyM);
     for (const y of range(lobbyM, top, storeyM))
-      builder.prism('roofSteel', scaleRing(outline, 1.008), y, 0.28, [], DETAIL_LAYER);
+      builder.prism('roofSteel', scaleRing(outline, 1.008), y, 0.28, [], AS_DETAIL);
     for (const face of wallsOf(outline)) {
       for (const share of range(0, 1, 1 / Math.ceil(face.length / 3)))
         addPost(builder, 'hotelStone', face, share, [lobbyM, top], 0, 0.4);

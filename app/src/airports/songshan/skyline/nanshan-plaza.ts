@@ -5,10 +5,10 @@ import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objec
 import { box } from '../build-tools';
 import { NANSHAN_PLAZA_ID } from '../city/tables';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addFrameGroup,
-  BODY_LAYER,
   createTaipeiLandmarkKit,
-  DETAIL_LAYER,
   indices,
   type LandmarkLighting,
   type LandmarkShapeBuilder,
@@ -72,16 +72,16 @@ function addWing(builder: LandmarkShapeBuilder, side: number): void {
 
   /** Adds a band along the outer face and both ends of the wing. */
   const addFloorBand = (y: number) => {
-    builder.block('roofSteel', widthM, 0.45, 0.28, 0, y, outerZAt(y), DETAIL_LAYER);
+    builder.block('roofSteel', widthM, 0.45, 0.28, 0, y, outerZAt(y), AS_DETAIL);
     for (const end of BOTH_SIDES)
-      builder.block('roofSteel', 0.25, 0.4, thicknessAt(y), (end * widthM) / 2, y, middleZAt(y), DETAIL_LAYER);
+      builder.block('roofSteel', 0.25, 0.4, thicknessAt(y), (end * widthM) / 2, y, middleZAt(y), AS_DETAIL);
   };
   for (const y of range(FLOOR_BANDS.firstY, roofY, FLOOR_BANDS.spacingM)) addFloorBand(y);
 
   const [roofZ, crownTopZ] = [outerZAt(roofY), outerZAt(HEIGHT_M)];
   for (const x of rangeInclusive(-widthM / 2, widthM / 2, 4)) {
     builder.bar('skylightFrame', [x, 0, outerZAt(0)], [x, roofY, roofZ], 0.26);
-    builder.bar('silver', [x, roofY, roofZ], [x, crownTopY, crownTopZ], 0.42, BODY_LAYER);
+    builder.bar('silver', [x, roofY, roofZ], [x, crownTopY, crownTopZ], 0.42, AS_BODY);
   }
   for (const railY of [266, 269, crownTopY])
     builder.block('silver', widthM + 0.4, 0.5, 0.48, 0, railY, outerZAt(railY));

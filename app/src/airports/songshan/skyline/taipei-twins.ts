@@ -28,16 +28,9 @@ export function buildCurrentAndPlannedTower(
   const finishedTower = addGroup(group, 'Planned completion massing');
   const [podiumTop, crownFoot, top] = [ground + PLANNED.podiumM, ground + height - PLANNED.crownM, ground + height];
   extrudeTapered(finishedTower, points, ground, podiumTop, materials.lightGrey, 1, 0.94);
-  extrudeTapered(
-    finishedTower,
-    points,
-    podiumTop,
-    crownFoot,
-    materials.plannedShaft,
-    PLANNED.footScale,
-    PLANNED.crownFootScale,
-  );
-  extrudeTapered(finishedTower, points, crownFoot, top, materials.lightGrey, PLANNED.crownFootScale, PLANNED.topScale);
+  const { footScale, crownFootScale, topScale } = PLANNED;
+  extrudeTapered(finishedTower, points, podiumTop, crownFoot, materials.plannedShaft, footScale, crownFootScale);
+  extrudeTapered(finishedTower, points, crownFoot, top, materials.lightGrey, crownFootScale, topScale);
   mergeByMaterial(finishedTower);
   return { constructionSite, finishedTower };
 }

@@ -3,11 +3,11 @@ import { edgesOf, type PlanPoint, range } from '../../../../core/plan';
 import { lerpPoint, type Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addEaves,
-  BODY_LAYER,
   chamferedRing,
   columnOfPoints,
-  DETAIL_LAYER,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -72,7 +72,7 @@ function addParapet(
   builder.block('white', corner - stairEdge, 0.74, 0.45, (side * (corner + stairEdge)) / 2, y, z);
   for (const post of indices(7)) {
     const postX = side * MathUtils.lerp(stairEdge, corner, post / 6);
-    builder.block('white', 0.6, 1.15, 0.68, postX, y, z, DETAIL_LAYER);
+    builder.block('white', 0.6, 1.15, 0.68, postX, y, z, AS_DETAIL);
   }
 }
 
@@ -147,7 +147,7 @@ function addHallBody(builder: LandmarkShapeBuilder, hall: MemorialHall, gateWidt
     front - frontWallM / 2,
     gateWidth,
     gateHeight,
-    BODY_LAYER,
+    AS_BODY,
   );
   builder.block('shade', gateWidth, 16.1, 0.18, 0, PLATFORM_M, front - 2.25); // the dark interior
 }
@@ -172,8 +172,8 @@ function addFrontPilasters(builder: LandmarkShapeBuilder, hall: MemorialHall, si
   const faceZ = frontOf(hall) + 0.1;
   for (const share of [0.22, 0.32, 0.42]) {
     const x = side * share * hall.width;
-    builder.block('limestone', 1.2, 18, 0.4, x, 15, faceZ, DETAIL_LAYER);
-    builder.block('white', 2, 1, 0.8, x, 32.8, faceZ, DETAIL_LAYER); // its capital
+    builder.block('limestone', 1.2, 18, 0.4, x, 15, faceZ, AS_DETAIL);
+    builder.block('white', 2, 1, 0.8, x, 32.8, faceZ, AS_DETAIL); // its capital
   }
 }
 
@@ -220,8 +220,8 @@ function addRoof(builder: LandmarkShapeBuilder, octagons: readonly Row[]): void 
 
 /** Adds the golden ornament on top of the upper roof. */
 function addFinial(builder: LandmarkShapeBuilder, z: number): void {
-  builder.cylinder('gold', 1.9, 1.1, 0, 66.4, z, BODY_LAYER, 1.2);
-  builder.cylinder('gold', 1.1, 2.5, 0, 67.5, z, BODY_LAYER, 0.12);
+  builder.cylinder('gold', 1.9, 1.1, 0, 66.4, z, AS_BODY, 1.2);
+  builder.cylinder('gold', 1.1, 2.5, 0, 67.5, z, AS_BODY, 0.12);
 }
 
 /** Adds a band of stone below a roof, with the brackets that carry the eaves. */
@@ -230,7 +230,7 @@ function addBracketCourse(builder: LandmarkShapeBuilder, topEdge: Row): void {
   for (const [from, to] of edgesOf(topEdge)) {
     for (const share of [0.25, 0.75]) {
       const [x, y, z] = lerpPoint(from, to, share);
-      builder.block('memorialTrim', 0.8, 1.12, 0.8, x, y - 1.46, z, DETAIL_LAYER);
+      builder.block('memorialTrim', 0.8, 1.12, 0.8, x, y - 1.46, z, AS_DETAIL);
     }
   }
 }

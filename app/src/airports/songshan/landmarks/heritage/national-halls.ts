@@ -2,10 +2,10 @@ import { range } from '../../../../core/plan';
 import { lerpPoint, type Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
   addColonnade,
   addEaves,
   addStepFlight,
-  BODY_LAYER,
   closedRow,
   columnOfPoints,
   type FootprintFrame,
@@ -67,7 +67,7 @@ function palaceHall(hall: Hall): LandmarkModel {
 function addSideColonnade(builder: LandmarkShapeBuilder, x: number, buildingDepth: number): void {
   for (const column of indices(8)) {
     const z = 0.77 * buildingDepth * (column / 7 - 0.5);
-    builder.cylinder('red', 0.62, 12.4, x, FLOOR_M, z, BODY_LAYER);
+    builder.cylinder('red', 0.62, 12.4, x, FLOOR_M, z, AS_BODY);
   }
   builder.block('red', 1.7, 1.2, 0.82 * buildingDepth, x, 14.35, 0);
 }
@@ -84,7 +84,7 @@ function addRoofs(builder: LandmarkShapeBuilder, frame: FootprintFrame, hall: Ha
   const [halfRidge, ridgeY] = [0.5 * w * hall.upperWidths.ridge, upperEaves + 12];
   builder.block('gold', 2 * halfRidge, 0.75, 1.1, 0, ridgeY, 0);
   for (const end of BOTH_SIDES)
-    builder.bar('gold', [end * halfRidge, ridgeY, 0], [end * (halfRidge + 2), ridgeY + 2, 0], 0.75, BODY_LAYER);
+    builder.bar('gold', [end * halfRidge, ridgeY, 0], [end * (halfRidge + 2), ridgeY + 2, 0], 0.75, AS_BODY);
 }
 
 /** Returns a roof's outline at the height `y`, sized in shares of the building. Its corners are `cornerRise` higher. */

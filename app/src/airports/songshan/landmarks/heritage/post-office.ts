@@ -1,12 +1,12 @@
 import { type PlanPoint, range, rangeInclusive } from '../../../../core/plan';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addDisc,
   addPanel,
   addPost,
-  BODY_LAYER,
   closedRow,
   countDivisions,
-  DETAIL_LAYER,
   dot,
   type EdgeFrame,
   edgeFrame,
@@ -168,9 +168,9 @@ function addArcade(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
     addDoor(builder, front, along, 0.73 * bay);
     const [openingWidth, openingHeight] = [0.86 * bay, 4.35];
     const archFoot = point(along, 0, 1.85);
-    builder.arch('postTrim', bay, 5.15, 0.72, ...archFoot, openingWidth, openingHeight, BODY_LAYER, front.angle);
+    builder.arch('postTrim', bay, 5.15, 0.72, ...archFoot, openingWidth, openingHeight, AS_BODY, front.angle);
     const lamp = point(along, openingHeight, 2.24);
-    builder.cylinder('warmWhite', 0.16, 0.43, ...lamp, DETAIL_LAYER, 0.22);
+    builder.cylinder('warmWhite', 0.16, 0.43, ...lamp, AS_DETAIL, 0.22);
   }
   addLedge(builder, 'postTrim', front, { length: length + 0.44, depth: 2.65, y: 5.15, height: 0.52 });
   addLedge(builder, 'postBrick', front, { length: length + 0.1, depth: 2.48, y: 5.67, height: 0.34 });
@@ -203,8 +203,8 @@ function addColumns(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   for (const along of middlesOfPairs.flatMap((middle) => [middle - 0.38, middle + 0.38])) {
     for (const { foot, top, radius } of COLUMN_TIERS) {
       builder.cylinder('postTrim', 1.25 * radius, 0.3, ...point(along, foot, 0.4));
-      builder.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), BODY_LAYER, 0.88 * radius);
-      builder.cylinder('postTrim', radius, 0.4, ...point(along, top - 0.4, 0.4), DETAIL_LAYER, 1.3 * radius);
+      builder.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), AS_BODY, 0.88 * radius);
+      builder.cylinder('postTrim', radius, 0.4, ...point(along, top - 0.4, 0.4), AS_DETAIL, 1.3 * radius);
     }
   }
   addLedge(builder, 'postTrim', front, { length: length + 0.4, depth: 1.08, y: 14.05, height: 0.47 });

@@ -3,8 +3,8 @@ import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
   addStepFlight,
-  BODY_LAYER,
   columnOfPoints,
   indices,
   type LandmarkModel,
@@ -44,7 +44,7 @@ export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
 
   const half = 0.44 * size;
   const addColumn = (xShare: number, zShare: number, height: number) =>
-    builder.cylinder('concrete', 0.88, height, xShare * half, FLOOR_M, zShare * half, BODY_LAYER);
+    builder.cylinder('concrete', 0.88, height, xShare * half, FLOOR_M, zShare * half, AS_BODY);
   for (const k of indices(14)) {
     const along = (2 * k) / 13 - 1;
     const isAtEntrance = Math.abs(along) < 0.3;

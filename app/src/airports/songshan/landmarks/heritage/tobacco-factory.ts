@@ -1,7 +1,7 @@
 import {
+  AS_BODY,
   addMullionGrid,
   addWindowRows,
-  BODY_LAYER,
   type LandmarkModel,
   type LandmarkShapeBuilder,
   rectRing,
@@ -27,7 +27,7 @@ export const songshanCultural: LandmarkModel = (builder, { ring, holes, width: w
   builder.prism(isFactory ? 'limestone' : 'warmWhite', ring, 0, top, holes);
   builder.prism('slate', ring, top, 0.55, holes);
   addMullionGrid(builder, ring, 1.5, top - 2.9, { rows: 2, ...(isFactory && { trim: 'stone' }) });
-  if (isBoilerHouse) builder.cylinder('brick', 1.25, 17, 0.2 * w, 2.2, 0.22 * d, BODY_LAYER, 0.9);
+  if (isBoilerHouse) builder.cylinder('brick', 1.25, 17, 0.2 * w, 2.2, 0.22 * d, AS_BODY, 0.9);
 };
 
 /** Adds a gable roof whose ridge runs along x. */

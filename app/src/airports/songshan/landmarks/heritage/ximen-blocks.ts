@@ -1,12 +1,12 @@
 import { lerpPlanPoint, type PlanPoint } from '../../../../core/plan';
 import { paintTexture } from '../../../../scene/blocks/geometry/painted-texture';
 import {
+  AS_BODY,
   addNameBoard,
   addPanel,
   addPost,
   addSign,
   addWindowBand,
-  BODY_LAYER,
   countDivisions,
   dot,
   type EdgeFrame,
@@ -35,7 +35,7 @@ export const ximenNewWorld: LandmarkModel = (builder, frame) => {
   const east = rotateIntoFrame(frame, [1, 0]);
   const eastern = wallsOf(ring).filter(({ normal }) => dot(normal, east) > 0.4);
   const screen = maxBy(eastern, ({ length }) => length);
-  addPanel(builder, 'shade', screen, wallSpan(screen, 0, 0.67 * screen.length), [10.2, 17.7], 0.28, BODY_LAYER);
+  addPanel(builder, 'shade', screen, wallSpan(screen, 0, 0.67 * screen.length), [10.2, 17.7], 0.28, AS_BODY);
 };
 
 /** The north-eastern corner of the building is cut off and carries its name. */

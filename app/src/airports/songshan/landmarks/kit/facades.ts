@@ -2,7 +2,7 @@ import { range } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { Surface } from './palette';
 import { countDivisions, type EdgeFrame, edgeFrame, indices, type Ring, wallsLongerThan } from './rings';
-import { BODY_LAYER, DETAIL_LAYER, type LandmarkShapeBuilder } from './shape-builder';
+import { AS_BODY, AS_DETAIL, type LandmarkShapeBuilder } from './shape-builder';
 
 /** Distance of glazing from the wall behind it. */
 const GLAZING_OFFSET_M = 0.11;
@@ -78,7 +78,7 @@ export function addArchedPane(
   const pointAbove = (angle: number, height: number) => edge.point(along - (Math.cos(angle) * width) / 2, height, out);
   const sill = angles.map((angle) => pointAbove(angle, sillY));
   const arch = angles.map((angle) => pointAbove(angle, archFootY + rise * Math.sin(angle)));
-  builder.sheet(surface, [sill, arch], DETAIL_LAYER);
+  builder.sheet(surface, [sill, arch], AS_DETAIL);
 }
 
 export type WindowBandOptions = {
@@ -190,7 +190,7 @@ export function addWindowRows(
       for (const row of indices(rows)) {
         const sill = y + row * rowHeight;
         const paneHeight = (arch ? 0.43 : 0.64) * rowHeight;
-        builder.block(glass, paneWidth, paneHeight, arch ? 0.08 : 0.12, middle, sill, faceZ, DETAIL_LAYER);
+        builder.block(glass, paneWidth, paneHeight, arch ? 0.08 : 0.12, middle, sill, faceZ, AS_DETAIL);
         if (!arch) continue;
         const face = edgeFrame([middle + side, faceZ], [middle - side, faceZ]);
         addArchedTop(builder, glass, face, paneWidth, sill + paneHeight);
@@ -225,7 +225,7 @@ const DARKER_COURSE = { firstM: 2.7, spacingM: 7.1, heightM: 2.3 };
 function addDarkerCourses(builder: LandmarkShapeBuilder, wall: EdgeFrame, top: number, base: number): void {
   const { firstM, spacingM, heightM } = DARKER_COURSE;
   for (const y of range(base + firstM, top - 0.6, spacingM))
-    addPanel(builder, 'roseTrim', wall, [0, 1], [y, Math.min(top, y + heightM)], TILE_OFFSET_M, BODY_LAYER);
+    addPanel(builder, 'roseTrim', wall, [0, 1], [y, Math.min(top, y + heightM)], TILE_OFFSET_M, AS_BODY);
 }
 
 function addUprightJoints(builder: LandmarkShapeBuilder, wall: EdgeFrame, top: number, base: number): void {

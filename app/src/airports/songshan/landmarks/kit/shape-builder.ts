@@ -20,7 +20,7 @@ export type Row = readonly Point[];
 export type Lift = (x: number, z: number, index: number) => number;
 
 /** Values of the argument `isDetail`. The body casts shadows, while details are drawn only from nearby. */
-export const [BODY_LAYER, DETAIL_LAYER] = [false, true];
+export const [AS_BODY, AS_DETAIL] = [false, true];
 
 const CYLINDER_SIDES = 12;
 const SPHERE_SEGMENTS = [16, 9] as const; // enough for the largest spheres, the crowns of trees

@@ -2,8 +2,8 @@ import { MathUtils } from 'three';
 import { type PlanPoint, range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
+  AS_BODY,
   addMullionGrid,
-  BODY_LAYER,
   closedRow,
   columnOfPoints,
   dot,
@@ -60,9 +60,7 @@ function addCrown(builder: LandmarkShapeBuilder, flutedOutline: Ring, south: Pla
   };
   builder.loft('darkGlass', [crownOutline(0), crownOutline(CROWN.glassTop)]);
   builder.cap('roofSteel', crownOutline(CROWN.glassTop));
-  for (const heightShare of CROWN.rails)
-    builder.rail('roofSteel', closedRow(crownOutline(heightShare)), 0.28, BODY_LAYER);
+  for (const heightShare of CROWN.rails) builder.rail('roofSteel', closedRow(crownOutline(heightShare)), 0.28, AS_BODY);
   const [postFeet, postTops] = [crownOutline(0), crownOutline(1)];
-  for (const i of range(0, flutedOutline.length, 2))
-    builder.bar('darkStone', postFeet[i], postTops[i], 0.22, BODY_LAYER);
+  for (const i of range(0, flutedOutline.length, 2)) builder.bar('darkStone', postFeet[i], postTops[i], 0.22, AS_BODY);
 }

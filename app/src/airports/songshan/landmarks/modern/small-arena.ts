@@ -1,9 +1,9 @@
 import { rangeInclusive } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
-  BODY_LAYER,
+  AS_BODY,
+  AS_DETAIL,
   columnOfPoints,
-  DETAIL_LAYER,
   ellipseRing,
   type FootprintFrame,
   indices,
@@ -30,7 +30,7 @@ export const smallArena: LandmarkModel = (builder, frame) => {
   };
   builder.loft('mallGlass', [wallOutline(WALL.footM), wallOutline(WALL.topM)]);
   for (const y of [4.6, 8.1, 11.65, 15.1])
-    builder.loft('silver', [wallOutline(y, 0.002), wallOutline(y + 0.24, 0.002)], DETAIL_LAYER);
+    builder.loft('silver', [wallOutline(y, 0.002), wallOutline(y + 0.24, 0.002)], AS_DETAIL);
   const ribs = [wallOutline(1.1, 0.002), wallOutline(15.4, 0.002)];
   for (const i of oval.keys()) builder.rail('silver', columnOfPoints(ribs, i), 0.39);
   builder.prism('darkStone', scaleRing(oval, 0.93, 0.945), 14.9, 1.8);
@@ -39,8 +39,8 @@ export const smallArena: LandmarkModel = (builder, frame) => {
     [8.8, 0.35 * w, 0.28 * d],
     [7, -0.32 * w, 0.25 * d],
   ]) {
-    builder.cylinder('mallGlass', radius, 21, x, 0.4, z, BODY_LAYER, 0.87 * radius);
-    builder.cylinder('silver', 0.9 * radius, 0.47, x, 21.4, z, BODY_LAYER);
+    builder.cylinder('mallGlass', radius, 21, x, 0.4, z, AS_BODY, 0.87 * radius);
+    builder.cylinder('silver', 0.9 * radius, 0.47, x, 21.4, z, AS_BODY);
   }
 };
 

@@ -3,9 +3,9 @@ import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
-  BODY_LAYER,
+  AS_BODY,
+  AS_DETAIL,
   columnOfPoints,
-  DETAIL_LAYER,
   ellipseRing,
   indices,
   type LandmarkModel,
@@ -53,19 +53,10 @@ function addRunningTrack(builder: LandmarkShapeBuilder): void {
   for (const distanceFromAxis of indices(TRACK.lines).map((k) => innerM + k * laneM)) {
     const [outerEdge, innerEdge] = [distanceFromAxis + 0.031, distanceFromAxis - 0.031];
     const lineEdges = [outerEdge, innerEdge].map((edge) => ringAtHeight(trackOutline(edge), paintY));
-    builder.loft('white', lineEdges, DETAIL_LAYER);
-    builder.block(
-      'white',
-      0.056,
-      0.01,
-      sprintStraight.length,
-      -distanceFromAxis,
-      paintY,
-      sprintStraight.z,
-      DETAIL_LAYER,
-    );
+    builder.loft('white', lineEdges, AS_DETAIL);
+    builder.block('white', 0.056, 0.01, sprintStraight.length, -distanceFromAxis, paintY, sprintStraight.z, AS_DETAIL);
   }
-  for (const z of START_LINES_Z) builder.block('white', 9.76, 0.01, 0.1, -innerM - 4.88, paintY, z, DETAIL_LAYER);
+  for (const z of START_LINES_Z) builder.block('white', 9.76, 0.01, 0.1, -innerM - 4.88, paintY, z, AS_DETAIL);
 }
 
 function addPitch(builder: LandmarkShapeBuilder): void {
@@ -74,12 +65,12 @@ function addPitch(builder: LandmarkShapeBuilder): void {
   const addPitchLine = (createOutline: CreateOutline, width: number, depth: number, z = 0) => {
     const edgeOfLine = (extraWidth: number) =>
       ringAtHeight(shiftRing(createOutline(width + extraWidth, depth + extraWidth), 0, z), 0.2);
-    builder.loft('white', [edgeOfLine(0.1), edgeOfLine(-0.1)], DETAIL_LAYER);
+    builder.loft('white', [edgeOfLine(0.1), edgeOfLine(-0.1)], AS_DETAIL);
   };
   addPitchLine(rectRing, 68, 105);
   addPitchLine(ellipseRing, 18.4, 18.4);
   for (const end of BOTH_SIDES) addPitchLine(rectRing, 40.3, 16.5, 44.25 * end);
-  builder.block('white', 68, 0.01, 0.1, 0, 0.19, 0, DETAIL_LAYER);
+  builder.block('white', 68, 0.01, 0.1, 0, 0.19, 0, AS_DETAIL);
 }
 
 /** Adds the stands. The main stand, on the −x side, is higher than the others. */
@@ -126,7 +117,7 @@ function addCanopy(
   for (const k of range(0, 29, 3)) {
     const [x, y, z] = rows[0][k];
     // all posts reach down to the ground, because there are no seats under the outermost ones
-    builder.bar('silver', [x, 0, z], [x, y, z], 0.68, BODY_LAYER);
+    builder.bar('silver', [x, 0, z], [x, y, z], 0.68, AS_BODY);
     builder.rail('silver', columnOfPoints(rows, k), 0.2);
   }
 }

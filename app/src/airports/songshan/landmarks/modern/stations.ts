@@ -1,7 +1,7 @@
 import {
+  AS_BODY,
   addCurtainPrism,
   addWindowRows,
-  BODY_LAYER,
   ellipseRing,
   type FootprintFrame,
   type LandmarkModel,
@@ -61,7 +61,7 @@ function addStationHall(builder: LandmarkShapeBuilder, { ring, width: w, depth: 
   builder.prism('stone', ring, 0, 13.3);
   builder.prism('silver', scaleRing(ring, 0.99), 13.3, 0.68);
   const [radius, x, z] = [Math.min(0.095 * w, 13.3), -0.26 * w, 0.39 * d];
-  builder.cylinder('darkGlass', radius, 5.3, x, 0, z, BODY_LAYER);
+  builder.cylinder('darkGlass', radius, 5.3, x, 0, z, AS_BODY);
   const dome = HALL_DOME.map(([scale, y]) =>
     ringAtHeight(shiftRing(ellipseRing(2.1 * radius * scale, 2.1 * radius * scale, 36), x, z), y),
   );

@@ -1,12 +1,12 @@
 import { range, rangeInclusive } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
+  AS_DETAIL,
   addMullionGrid,
   addPanel,
   addPost,
   addWindowBand,
   countDivisions,
-  DETAIL_LAYER,
   type EdgeFrame,
   ellipseRing,
   type FootprintFrame,
@@ -72,7 +72,7 @@ function addSeam(builder: LandmarkShapeBuilder, row: Row, rowBelow: Row, rowAbov
     const [aboveX, , aboveZ] = rowAbove[i];
     return [x + SEAM_SHARE * (aboveX - belowX), y, z + SEAM_SHARE * (aboveZ - belowZ)];
   });
-  builder.loft('titaniumSeam', [outerEdge, innerEdge], DETAIL_LAYER);
+  builder.loft('titaniumSeam', [outerEdge, innerEdge], AS_DETAIL);
 }
 
 /**
@@ -135,8 +135,8 @@ function addOffices(builder: LandmarkShapeBuilder, ring: Ring, { height, floors 
 /** Adds the canopy along a front wall. It stands on a post in front of every third pane. */
 function addGlassCanopy(builder: LandmarkShapeBuilder, face: EdgeFrame, paneCount: number): void {
   const lineAlongFace = (y: number, out: number) => [face.atShare(0, y, out), face.atShare(1, y, out)];
-  builder.loft('greenGlass', [lineAlongFace(4.27, 1.95), lineAlongFace(4.43, 0)], DETAIL_LAYER);
+  builder.loft('greenGlass', [lineAlongFace(4.27, 1.95), lineAlongFace(4.43, 0)], AS_DETAIL);
   builder.rail('silver', lineAlongFace(4.26, 1.95), 0.13);
   for (const pane of range(0, paneCount, 3))
-    builder.block('silver', 0.23, 3.85, 0.23, ...face.atShare((pane + 0.5) / paneCount, 0.3, 1.8), DETAIL_LAYER);
+    builder.block('silver', 0.23, 3.85, 0.23, ...face.atShare((pane + 0.5) / paneCount, 0.3, 1.8), AS_DETAIL);
 }

@@ -1,9 +1,9 @@
 import { range } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
   addTileJoints,
   addWindowBand,
-  BODY_LAYER,
   chamferedRing,
   indices,
   type LandmarkModel,
@@ -88,7 +88,7 @@ export const grandHyatt: LandmarkModel = (builder, { ring }) => {
   builder.prism('roofSteel', crownOutline(0.93), 90.18, 0.12);
   builder.block('hotelGlass', 8.5, 65.9, 0.22, 1, 18.3, -16.86);
   builder.block('limestone', 45, 1.28, 7.2, 1, 7.8, 42);
-  for (const x of [-17, -7, 7, 18]) builder.cylinder('hotelStone', 0.8, 7.8, x, 0, 43.3, BODY_LAYER);
+  for (const x of [-17, -7, 7, 18]) builder.cylinder('hotelStone', 0.8, 7.8, x, 0, 43.3, AS_BODY);
 };
 
 export const twtcTradeTower: LandmarkModel = (builder, { ring, width: w, depth: d }) => {
@@ -110,7 +110,7 @@ export const twtcTradeTower: LandmarkModel = (builder, { ring, width: w, depth: 
     bay: 5.15,
     opening: 0.8,
     straightOnly: true,
-    detail: BODY_LAYER,
+    detail: AS_BODY,
   });
   builder.prism('roseTrim', shaftOutline(1.002), 131.7, 0.42);
 };

@@ -3,14 +3,14 @@ import { lerpPlanPoint, range, rangeInclusive } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addCurtainPrism,
   addMullionGrid,
   addPanel,
   addWindowBand,
-  BODY_LAYER,
   closedRow,
   countDivisions,
-  DETAIL_LAYER,
   ellipseRing,
   type FootprintFrame,
   indices,
@@ -49,10 +49,10 @@ export const fourSeasons: LandmarkModel = (builder, { ring, width: w, depth: d }
   builder.block('silver', 0.93 * width, 2.4, 0.9 * depth, x, 177.6, z);
   for (const side of BOTH_SIDES) {
     for (const k of rangeInclusive(-5, 5, 1))
-      builder.block('silver', 0.46, 166, 0.7, x + (k * width) / 12, 11.8, z + (side * depth) / 2, DETAIL_LAYER);
+      builder.block('silver', 0.46, 166, 0.7, x + (k * width) / 12, 11.8, z + (side * depth) / 2, AS_DETAIL);
   }
   for (const k of indices(4))
-    builder.block('darkGlass', 0.41 * width, 2.1, 0.45, x + 0.23 * width, 33 + 37 * k, z + depth / 2, DETAIL_LAYER);
+    builder.block('darkGlass', 0.41 * width, 2.1, 0.45, x + 0.23 * width, 33 + 37 * k, z + depth / 2, AS_DETAIL);
 };
 
 /** The site's first outline is the podium, the second the tower. */
@@ -92,7 +92,7 @@ function addCathayTower(builder: LandmarkShapeBuilder, { ring, width }: Footprin
   const crown = finPositions.map(([x, z]): Point => [x, crownTopAt(x, z), z]);
   builder.loft('curtainBlue', [ringAtHeight(finPositions, 197.9), crown]);
   builder.cap('roofSteel', crown);
-  builder.rail('silver', closedRow(crown), 0.21, BODY_LAYER);
+  builder.rail('silver', closedRow(crown), 0.21, AS_BODY);
   for (const [x, y, z] of crown) builder.bar('silver', [x, 197.8, z], [x, y, z], 0.19);
 }
 
