@@ -7,7 +7,7 @@ import type { DrapedLine } from './draping';
 /** The centre line of a bridge's deck. The bridge's structure is positioned relative to it. */
 export type DeckLine = {
   length: number;
-  /** Returns the point `along` metres along the deck, `offset` metres to the right of its middle and `lift` metres up. */
+  /** Returns the point `along` metres along the deck, `offset` metres right of its middle and `lift` metres up. */
   at(along: number, offset?: number, lift?: number): Point;
   /** Returns the distance along the deck of the vertex that is nearest to a point. */
   distanceAlong(target: PlanPoint): number;

@@ -166,15 +166,9 @@ function addSigns(
     const startShare = 0.16 + 0.21 * k;
     const endShare = startShare + widthShare;
     const [frameShare, frameM] = [0.007, 0.3]; // width of the frame at the sides, and above and below
+    const innerShares = [startShare + frameShare, endShare - frameShare] as const;
     addPanel(builder, 'shade', wall, [startShare, endShare], [bottom, top], 0.28);
-    addPanel(
-      builder,
-      surface,
-      wall,
-      [startShare + frameShare, endShare - frameShare],
-      [bottom + frameM, top - frameM],
-      0.31,
-    );
+    addPanel(builder, surface, wall, innerShares, [bottom + frameM, top - frameM], 0.31);
   }
 }
 

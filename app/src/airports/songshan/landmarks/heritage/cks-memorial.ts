@@ -137,18 +137,8 @@ function addHallBody(builder: LandmarkShapeBuilder, hall: MemorialHall, gateWidt
   const [height, frontWallM, gateHeight] = [HALL_TOP_M - PLATFORM_M, 2.4, 16];
   const front = frontOf(hall);
   builder.block('white', width, height, depth - frontWallM, 0, PLATFORM_M, z - frontWallM / 2);
-  builder.arch(
-    'white',
-    width,
-    height,
-    frontWallM,
-    0,
-    PLATFORM_M,
-    front - frontWallM / 2,
-    gateWidth,
-    gateHeight,
-    AS_BODY,
-  );
+  const frontWallZ = front - frontWallM / 2;
+  builder.arch('white', width, height, frontWallM, 0, PLATFORM_M, frontWallZ, gateWidth, gateHeight, AS_BODY);
   builder.block('shade', gateWidth, 16.1, 0.18, 0, PLATFORM_M, front - 2.25); // the dark interior
 }
 
@@ -197,10 +187,8 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
       }),
     );
   for (const sections of ROOFS) {
-    addRoof(
-      builder,
-      sections.map(([scale, y, cornerRise]) => createOctagon(scale, y, cornerRise)),
-    );
+    const octagons = sections.map(([scale, y, cornerRise]) => createOctagon(scale, y, cornerRise));
+    addRoof(builder, octagons);
   }
   const wallBetweenRoofs = [createOctagon(0.68, 43.8), createOctagon(0.68, 49.8)];
   builder.loft('white', wallBetweenRoofs);

@@ -95,13 +95,8 @@ function createRoofOutline(
   { cornerRise = 0 } = {},
 ): Row {
   const riseAtCorners = (x: number, z: number) => cornerRise * Math.abs(x * z) ** 5;
-  return ringAtHeight(
-    squareRing(POINTS_PER_SIDE),
-    y,
-    0.5 * width * widthShare,
-    0.5 * depth * depthShare,
-    riseAtCorners,
-  );
+  const [halfWidth, halfDepth] = [0.5 * width * widthShare, 0.5 * depth * depthShare];
+  return ringAtHeight(squareRing(POINTS_PER_SIDE), y, halfWidth, halfDepth, riseAtCorners);
 }
 
 /** Adds the lower roof, and returns its cross-sections from the eaves up. */
