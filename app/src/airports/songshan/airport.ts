@@ -27,7 +27,10 @@ export const airport: Airport<SongshanInputs> = {
     return { songshan: { landmarkSites: landmarks?.sites, rail } };
   },
   mergeInputs(inputs) {
-    if (inputs.songshan.rail) addRegionalRail(inputs, inputs.songshan.rail);
+    const { rail } = inputs.songshan;
+    if (!rail) return;
+    addRegionalRail(inputs, rail);
+    removeBuildingsOfRailModel(inputs, rail);
   },
   async loadModelBuild({ data, songshan: { landmarkSites } }) {
     const { buildSongshanInSlices } = await import('./build-songshan');
@@ -47,14 +50,15 @@ export const airport: Airport<SongshanInputs> = {
   fog: { near: [2500, 6000], far: [12_000, 20_000] },
 };
 
-function addRegionalRail({ data, metroData }: SharedInputs, rail: TaipeiRegionalRail): void {
+function addRegionalRail({ metroData }: SharedInputs, rail: TaipeiRegionalRail): void {
   metroData['regional'] = rail;
   const metroStationIds = new Set(metroData.stations.map(({ id }) => id));
   const additionalStations = rail.stations.filter(({ id }) => !metroStationIds.has(id));
   metroData.stations.push(...additionalStations);
+}
 
-  // The railway's model has its own buildings, so the city leaves them out.
+/** Removes the buildings that the railway's model contains from those of the city. */
+function removeBuildingsOfRailModel({ data }: SharedInputs, rail: TaipeiRegionalRail): void {
   const railBuildingIds = new Set(rail.buildings.map(({ id }) => String(id)));
-  const cityBuildings = data.context.filter(({ id }) => !railBuildingIds.has(String(id)));
-  data.context = cityBuildings;
+  data.context = data.context.filter(({ id }) => !railBuildingIds.has(String(id)));
 }

@@ -1,4 +1,5 @@
 import { Group } from 'three';
+import { buildContextLandmarksInSlices } from '../../scene/blocks/buildings/context-landmarks';
 import { addGroup } from '../../scene/blocks/geometry/scene-objects';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { createSceneLights } from '../../scene/contracts/scene-lights';
@@ -12,9 +13,10 @@ import { buildCityInSlices, skylineRecords } from './city/context';
 import { buildGroundInSlices, createGroundLookInSlices } from './city/ground';
 import { buildMedianLampsInSlices } from './city/median-lamps';
 import { buildCityParksAndPathsInSlices } from './city/parks';
+import { createApronPanelMaterial } from './city/paving';
 import { buildTaipeiRiverBridgesInSlices } from './city/river-bridges';
 import { buildTaipeiRoadSurfacesInSlices } from './city/road-surfaces';
-import { CIVIC_SQUARE_PARK_ID, TERRAIN_KEEP_ZONE, taipeiEastRiverReach } from './city/tables';
+import { CIVIC_SQUARE_PARK_ID, GRAND_HOTEL_HILL, nangangStationRecords, taipeiEastRiverReach } from './city/tables';
 import { buildFeaturesInSlices } from './features';
 import { addCityLandmarkFeatures, type LandmarkReviewEntry, listLandmarks } from './landmark-review';
 import { buildTaipeiLandmarksInSlices } from './landmarks/taipei-landmarks';
@@ -31,7 +33,7 @@ export type SongshanModel = SceneModel & { landmarkReview: LandmarkReviewEntry[]
 
 const ROAD_GLOW = 0.2;
 
-/** Builds the airport and the city around it without a pause, in daylight. */
+/** Like `buildSongshanInSlices`, but runs in one go. */
 export const buildSongshan = withoutPauses(buildSongshanInSlices);
 
 /** Builds the airport and the city in time slices. Later parts are placed on or beside earlier ones. */
@@ -51,50 +53,50 @@ export function* buildSongshanInSlices(
     gates: addGroup(root, 'gates'),
   };
   const mats = createSongshanMaterials();
-  const look = yield* createGroundLookInSlices(data, mats);
+  const groundLook = yield* createGroundLookInSlices(data, mats);
   yield;
   const water = [...waterSurface, ...taipeiEastRiverReach];
-  const hills = yield* createTaipeiBasinTerrainInSlices(data.terrainElevation, water, data.context, [
-    TERRAIN_KEEP_ZONE,
-  ]);
-  const { height } = hills;
-  const batches = createSurfaceBatches();
+  const hills = yield* createTaipeiBasinTerrainInSlices(data.terrainElevation, water, data.context, [GRAND_HOTEL_HILL]);
+  const { height: heightAt } = hills;
+  const surfaceBatches = createSurfaceBatches();
   const site: SongshanSite = {
     ...createBuildTools(mats),
     data,
     groups,
     features: new Map(),
     selectables: [],
-    height,
-    batches,
-    look,
+    heightAt,
+    surfaceBatches,
+    groundLook,
   };
   yield;
   yield* buildGroundInSlices(site, hills);
-  const apronMaterial = buildPavements(site);
+  yield* buildContextLandmarksInSlices(site, nangangStationRecords, heightAt);
+  const apronMaterial = groundLook.addGroundDetail(createApronPanelMaterial(mats.concrete), 'panels');
+  buildPavements(site, apronMaterial);
   yield;
 
-  const riverBridges = yield* buildTaipeiRiverBridgesInSlices(groups.roads, roads, height);
+  const riverBridges = yield* buildTaipeiRiverBridgesInSlices(groups.roads, roads, heightAt);
   const { asphalt, paint } = mats;
   const road = yield* buildTaipeiRoadSurfacesInSlices({
     group: groups.roads,
     roads,
-    height,
+    heightAt,
     railedDecks: riverBridges.decks,
     asphalt,
     paint,
-    batches,
+    surfaceBatches,
   });
-  look.addGroundDetail(road, 'paving');
+  groundLook.addGroundDetail(road, 'paving');
   const houses = data.context.map(({ points }) => points);
-  const medianLamps = yield* buildMedianLampsInSlices(groups.roads, roads, height, data.roadLightingTracks, houses);
+  const medianLamps = yield* buildMedianLampsInSlices(groups.roads, roads, heightAt, data.roadLightingTracks, houses);
 
   const animated = yield* buildFeaturesInSlices(site);
   buildSongshanBoardingBridges(groups.gates, data.bridges, site);
   yield;
   const forecourtModel = yield* buildSongshanForecourtInSlices(groups.roads, forecourt);
-  look.addGroundDetail(forecourtModel.materials.road, 'paving');
-  look.addGroundDetail(forecourtModel.materials.white, 'paint');
+  groundLook.addGroundDetail(forecourtModel.materials.road, 'paving');
+  groundLook.addGroundDetail(forecourtModel.materials.white, 'paint');
   yield;
   const replacesPark = landmarkSites.some(({ id }) => id === 'civic-square');
   const { city_parks: mappedParks = [] } = data;
@@ -103,15 +105,15 @@ export function* buildSongshanInSlices(
   const parks = yield* buildCityParksAndPathsInSlices(
     groups.terrain,
     { ...data, city_parks: parksToBuild },
-    height,
-    look.addGroundDetail,
+    heightAt,
+    groundLook.addGroundDetail,
     landmarkRings,
     houses,
   );
   yield;
 
-  const skyline = yield* buildTaipeiSkylineInSlices(groups.buildings, skylineRecords(data), height);
-  const landmarks = yield* buildTaipeiLandmarksInSlices(groups.buildings, landmarkSites, height);
+  const skyline = yield* buildTaipeiSkylineInSlices(groups.buildings, skylineRecords(data), heightAt);
+  const landmarks = yield* buildTaipeiLandmarksInSlices(groups.buildings, landmarkSites, heightAt);
   const landmarkReview = listLandmarks(landmarks, skyline, site.features);
   const cityLandmarkFeatures = addCityLandmarkFeatures(landmarkReview, skyline, site);
   yield;
@@ -121,7 +123,7 @@ export function* buildSongshanInSlices(
     mergeMeshesBySharedMaterial(object, mats);
     yield;
   }
-  yield* batches.finish();
+  yield* surfaceBatches.finish();
   const runwayLights = addRunwayLights(site);
   yield;
   const airportLamps = yield* buildSongshanForecourtLampsInSlices(groups.buildings, {
@@ -146,8 +148,8 @@ export function* buildSongshanInSlices(
     landmarkReview,
     cityLandmarkFeatures,
     contextReviewLights: [medianLamps],
-    terrainHeight: height,
-    groundLook: look,
+    terrainHeight: heightAt,
+    groundLook,
     scenario: (name) => skyline.scenario(name),
     ...createSceneLights(),
     update(dt = 0) {
@@ -158,7 +160,7 @@ export function* buildSongshanInSlices(
   model.lights.add(({ street }) => {
     road.emissiveIntensity = ROAD_GLOW * street;
     riverBridges.night(street);
-    look.setStreetLightLevel(street);
+    groundLook.setStreetLightLevel(street);
   });
   model.lights.add(({ night }) => {
     for (const part of nightParts) part.night(night);

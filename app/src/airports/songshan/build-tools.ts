@@ -10,9 +10,13 @@ import { buildPolygonGeometry, buildRibbonGeometry, copyGeometry } from '../../s
 import type { SongshanMaterials } from './palette';
 
 /** Drawing functions and materials for the builders of the airport's features. */
-export type SongshanBuildTools = { box: typeof box; polygon: typeof polygon; mats: SongshanMaterials };
+export type SongshanBuildTools = { box: typeof box; polygon: typeof createPolygonMesh; mats: SongshanMaterials };
 
-export const createBuildTools = (mats: SongshanMaterials): SongshanBuildTools => ({ box, polygon, mats });
+export const createBuildTools = (mats: SongshanMaterials): SongshanBuildTools => ({
+  box,
+  polygon: createPolygonMesh,
+  mats,
+});
 
 /** Adds a box centred at (x, y, z) to `parent`. */
 export function box(
@@ -38,7 +42,7 @@ export function box(
  * Returns a mesh from a plan outline: flat at the height `base`, or a solid that rises from there by `height`. The
  * caller adds it to the scene.
  */
-function polygon(points: Polyline, material: Material, height = 0, base = 0): Mesh {
+function createPolygonMesh(points: Polyline, material: Material, height = 0, base = 0): Mesh {
   const isSolid = height > 0;
   const geometry = isSolid ? extrudeOutline(points, height, base) : buildPolygonGeometry([[points]], base);
   const mesh = new Mesh(geometry, material);
@@ -79,8 +83,8 @@ export function createSurfaceBatches() {
 }
 
 /**
- * Whether an object is a part of a boarding bridge that is hidden while the movable bridge is shown. Its meshes must
- * not be merged with those of other parts.
+ * Whether an object is one of the parts of a fixed boarding bridge that are hidden while the movable bridge is shown.
+ * Such parts must keep meshes of their own.
  */
 const canBeHiddenSeparately = ({ userData }: Object3D) =>
   userData.boardingSegment !== undefined || userData.boardingBridgeStaticCabin !== undefined;

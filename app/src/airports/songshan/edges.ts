@@ -10,12 +10,9 @@ export type WallEdge = {
   at(along: number, out: number): PlanPoint;
 };
 
-/**
- * Returns the sides of an outline, with normals that point outward. `isClockwise` must be true for an outline with a
- * negative signed area.
- */
-export function wallEdges(outline: Polyline, isClockwise = false): WallEdge[] {
-  const outwardSign = isClockwise ? -1 : 1;
+/** Returns the sides of an outline, with normals that point outward. */
+export function wallEdges(outline: Polyline, hasNegativeArea = false): WallEdge[] {
+  const outwardSign = hasNegativeArea ? -1 : 1;
   return edgesOf(outline).map(([from, to]) => {
     const { length, yaw, ux, uz, toWorld } = planLine(from, to);
     return {

@@ -28,7 +28,7 @@ const FACADE_KINDS = new Set(['building', 'hangar', 'office']);
 
 /** Builds each feature of the airport in a group of its own. Returns those that move or light up. */
 export function* buildFeaturesInSlices(site: SongshanSite): SlicedBuild<FeatureBehaviour[]> {
-  const [stand, gate] = [createMarkers(site, 'stand'), createMarkers(site, 'gate')];
+  const [stand, gate] = [createMarkerBatch(site, 'stand'), createMarkerBatch(site, 'gate')];
   // The first rule that lists a feature's id or kind applies.
   const rules: readonly FeatureRule[] = [
     { kinds: ['runway'], layer: 'airfield', build: buildRunway },
@@ -67,8 +67,8 @@ export function* buildFeaturesInSlices(site: SongshanSite): SlicedBuild<FeatureB
   return animated;
 }
 
-/** Creates the discs that mark stands or gates. Each can be selected, but all are drawn in one call. */
-function createMarkers({ groups }: SongshanSite, kind: keyof typeof MARKER_COLOURS) {
+/** Adds the discs that mark stands or gates. Each belongs to its feature's group, but all are drawn in one call. */
+function createMarkerBatch({ groups }: SongshanSite, kind: keyof typeof MARKER_COLOURS) {
   const disc = new CircleGeometry(4, 20).rotateX(-Math.PI / 2);
   const material = new MeshBasicMaterial({
     color: MARKER_COLOURS[kind],
@@ -76,15 +76,15 @@ function createMarkers({ groups }: SongshanSite, kind: keyof typeof MARKER_COLOU
     opacity: 0.5,
     depthWrite: false,
   });
-  const batch = createMeshBatch(groups.gates, `Songshan ${kind} markers`);
+  const markersDrawnTogether = createMeshBatch(groups.gates, `Songshan ${kind} markers`);
   return {
     add(group: Group, { center: [x, z] }: SceneFeature): void {
       const marker = new Mesh(disc, material);
       marker.position.set(x, 0.22, z);
       group.add(marker);
-      batch.add(marker);
+      markersDrawnTogether.add(marker);
     },
-    finish: batch.refresh,
+    finish: markersDrawnTogether.refresh,
   };
 }
 

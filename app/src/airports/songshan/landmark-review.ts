@@ -14,8 +14,8 @@ export type LandmarkReviewEntry = {
   key?: string;
 };
 
-/** Labels of landmarks, by the name of their group in the skyline. */
-const SKYLINE_NAMES: Record<string, { key: string; label: string }> = {
+/** Key and label of each landmark, by the name of its three.js group in the skyline. */
+const SKYLINE_LANDMARKS: Record<string, { key: string; label: string }> = {
   臺北車站: { key: 'main-station', label: '臺北車站' },
   新光人壽保險摩天大樓: { key: 'shinkong', label: '新光摩天大樓' },
   台北101: { key: '101', label: '台北101' },
@@ -50,8 +50,9 @@ const SITE_WITHOUT_FEATURE = 'four-seasons';
 type Skyline = Pick<TaipeiSkylineContext, 'root' | 'taipei101Mall'>;
 
 /**
- * Lists all landmarks. The mall must come before the tower that contains it: until they become features, both have the
- * tower's feature id, and `addCityLandmarkFeatures` skips objects whose id has a feature already.
+ * Lists all landmarks. The mall comes before the tower whose object contains it, because both objects begin with the
+ * tower's feature id. If the tower were registered first, `addCityLandmarkFeatures` would take the mall for registered,
+ * too, and skip it.
  */
 export function listLandmarks(
   { buildings }: Pick<TaipeiLandmarkGroup, 'buildings'>,
@@ -66,8 +67,8 @@ export function listLandmarks(
   }));
   const mall = taipei101Mall ? [{ object: taipei101Mall, label: '台北101購物中心' }] : [];
   const towers = root.children
-    .filter(({ name }) => name in SKYLINE_NAMES)
-    .map((object) => ({ object, ...SKYLINE_NAMES[object.name] }));
+    .filter(({ name }) => name in SKYLINE_LANDMARKS)
+    .map((object) => ({ object, ...SKYLINE_LANDMARKS[object.name] }));
   const airportSights = AIRPORT_SIGHTS.filter(({ id }) => features.has(id)).map(({ id, ...sight }) => ({
     object: features.get(id)!,
     ...sight,
@@ -75,7 +76,7 @@ export function listLandmarks(
   return [...sites, ...mall, ...towers, ...airportSights];
 }
 
-/** Makes the landmarks features of the scene, so that the user can search for and select them. */
+/** Registers the landmarks as features of the scene, so that the user can search for and select them. */
 export function addCityLandmarkFeatures(
   review: readonly LandmarkReviewEntry[],
   { taipei101Mall }: Skyline,

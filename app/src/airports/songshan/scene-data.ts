@@ -3,7 +3,7 @@ import type { ElevationGrid } from '../../scene/blocks/geometry/height-grid';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 
 export type PlanBox = readonly [x0: number, z0: number, x1: number, z1: number];
-/** Half an ellipse, whose straight side runs through the centre. */
+/** An ellipse of which only one half is built: the northern half of the plaza, the southern half of the garden. */
 export type HalfEllipse = { center: readonly [x: number, z: number]; radii: readonly [x: number, z: number] };
 
 export type CarPark = { id: string; bounds: PlanBox; rows_axis: string; entry?: Polyline };
@@ -21,7 +21,7 @@ export type Forecourt = {
   domestic_drive: { points: Polyline; width: number };
 };
 
-/** A hill that keeps its height although dense city surrounds it. */
+/** The outline of a hill that keeps its height, although hills in the dense city are levelled. */
 export type ProtectedHill = { points: Polyline };
 /** A corridor along which a tunnel enters a hill. The hill keeps its height near the corridor. */
 export type TunnelSlope = { points: Polyline; radius: number; fade: number };

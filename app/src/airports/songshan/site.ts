@@ -2,7 +2,7 @@ import type { Object3D } from 'three';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import type { SongshanBuildTools, SurfaceBatches } from './build-tools';
-import type { BasinHeight } from './city/basin-terrain';
+import type { TerrainHeight } from './city/basin-terrain';
 import type { SongshanData } from './scene-data';
 
 /** The model while it is being built, with the data and tools that its builders share. */
@@ -11,9 +11,9 @@ export type SongshanSite = SongshanBuildTools & {
   groups: SceneModel['groups'];
   features: SceneModel['features'];
   selectables: Object3D[];
-  height: BasinHeight;
-  batches: SurfaceBatches;
-  look: GroundLook;
+  heightAt: TerrainHeight;
+  surfaceBatches: SurfaceBatches;
+  groundLook: GroundLook;
 };
 
 /** How a part of the model reacts to nightfall, and moves in each frame. */

@@ -13,7 +13,7 @@ type Apron = Pick<AirportSceneData, 'features' | 'bridges'>;
 /** The stands far from the terminals (z below `maxStandZ`) share five masts, which stand in one row. */
 const SHARED_MASTS = { z: 245, heightM: 30, west: [-440, -280, -130], east: [70, 220], splitX: -70, maxStandZ: 400 };
 const TERMINAL_MAST_M = 28;
-const POOL_M = { length: 65, width: 36 };
+const LIGHT_POOL_SIZE_M = { length: 65, width: 36 };
 
 /**
  * Plans one pool of light for each stand. Throws if there is no free spot for the mast of a stand beside a terminal.
@@ -57,12 +57,10 @@ export function buildSongshanFloodlights(
   const pools = planSongshanFloodlightPools(data);
   const masts = buildApronMasts(parent, pools);
   masts.root.name = 'Songshan apron high-mast fixtures';
-  const switchPools = applyApronIllumination(apronMaterial, pools, POOL_M);
-  return {
-    root: masts.root,
-    night(on) {
-      masts.night(on);
-      switchPools(on);
-    },
-  };
+  const switchPools = applyApronIllumination(apronMaterial, pools, LIGHT_POOL_SIZE_M);
+  function setNight(isNight: boolean): void {
+    masts.night(isNight);
+    switchPools(isNight);
+  }
+  return { root: masts.root, night: setNight };
 }

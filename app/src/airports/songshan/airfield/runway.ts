@@ -22,20 +22,20 @@ const END_LIGHT_OFFSETS_M = rangeInclusive(-29, 29, 10);
 const LIGHT_LIFT_M = 0.72;
 const LOOK = { size: 4.5, minPixels: 3, maxPixels: 10, brightness: 2.2 };
 
-export function buildRunway(group: Object3D, runway: SceneFeature, { batches, mats }: SongshanSite): void {
-  batches.ribbon(group, mats.asphalt, runway.points ?? [], runway.width ?? 0, surfaceLayerHeights.runway);
+export function buildRunway(group: Object3D, runway: SceneFeature, { surfaceBatches, mats }: SongshanSite): void {
+  surfaceBatches.ribbon(group, mats.asphalt, runway.points ?? [], runway.width ?? 0, surfaceLayerHeights.runway);
   buildRunwayEndPaving(group, runway, surfaceLayerHeights.runway);
   buildRunwayMarkings(group, runway, mats.paint, { height: surfaceLayerHeights.runwayPaint });
 }
 
-export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHeight): SoftLightSource[] {
+export function planRunwayLights({ points = [] }: SceneFeature, heightAt: GroundHeight): SoftLightSource[] {
   if (points.length < 2) return [];
   const [from, to] = points;
   const { length, ux, uz, toWorld } = planLine(from, to);
   const lights: SoftLightSource[] = [];
   const addLight = (alongRunway: number, toTheRight: number, color: number, direction?: Point) => {
     const [x, z] = toWorld(alongRunway, toTheRight);
-    const position: Point = [x, height(x, z) + LIGHT_LIFT_M, z];
+    const position: Point = [x, heightAt(x, z) + LIGHT_LIFT_M, z];
     lights.push(direction ? { position, color, direction } : { position, color });
   };
 
@@ -65,10 +65,10 @@ export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHe
 }
 
 /** Adds the steady runway lights, the approach lights of runway 10 and the threshold flashers of runway 28. */
-export function addRunwayLights({ data, groups: { airfield }, height }: SongshanSite): Required<FeatureBehaviour> {
+export function addRunwayLights({ data, groups: { airfield }, heightAt }: SongshanSite): Required<FeatureBehaviour> {
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const steady = createSoftLights(
-    runways.flatMap((runway) => planRunwayLights(runway, height)),
+    runways.flatMap((runway) => planRunwayLights(runway, heightAt)),
     LOOK,
   );
   steady.name = 'RCSS runway edge, centreline and threshold lights';
@@ -79,8 +79,13 @@ export function addRunwayLights({ data, groups: { airfield }, height }: Songshan
   const flashers = runways
     .filter(({ name }) => name === '10/28')
     .flatMap((runway): (RunwayFlasherLights | null)[] => [
-      buildApproachLights(airfield, runway, { thresholdRef: '10', length: 720, height, name: 'RCSS RWY 10 SSALR' }),
-      buildThresholdFlashers(airfield, runway, { thresholdRef: '28', height, name: 'RCSS RWY 28 RTIL' }),
+      buildApproachLights(airfield, runway, {
+        thresholdRef: '10',
+        length: 720,
+        height: heightAt,
+        name: 'RCSS RWY 10 SSALR',
+      }),
+      buildThresholdFlashers(airfield, runway, { thresholdRef: '28', height: heightAt, name: 'RCSS RWY 28 RTIL' }),
     ])
     .filter((lights) => lights !== null);
   return {

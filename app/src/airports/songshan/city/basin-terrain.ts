@@ -18,12 +18,12 @@ import type { BasinElevation, TunnelSlope } from '../scene-data';
 import { buildHillGeometryInSlices } from './hill-mesh';
 import { type Cutting, createPortalCutting } from './portal-cutting';
 
-/** An area that keeps its hills although dense city surrounds it. */
+/** An area in which hills keep their height, although hills in the dense city are levelled. */
 export type TerrainKeepZone = { center: PlanPoint; radius: number; fade: number };
 /** Returns metres above the airport. The terrain's triangles meet along the lines and the diagonals of `grid`. */
-export type BasinHeight = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' | 'step'> };
+export type TerrainHeight = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' | 'step'> };
 export type TerrainHeightField = {
-  height: BasinHeight;
+  height: TerrainHeight;
   /** Adds the mesh of the hills, with a vertex-coloured copy of the material. */
   add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh | undefined>;
 };
@@ -33,7 +33,7 @@ const HILL_HEIGHTS_M = [25, 45] as const;
 const CITY_HILL_HEIGHTS_M = [70, 100] as const; // the limits for hills between dense buildings
 const DENSITY = { cellM: 400, dense: 8 };
 const MAX_CELL_ROWS = 4096; // a cell's key is column × MAX_CELL_ROWS + row
-const PROTECTED_M = 80;
+const MAX_FROM_PROTECTED_HILL_M = 80;
 const AIRPORT = { minX: -1800, maxX: 1500, minZ: -250, maxZ: 900, fadeM: 250 };
 const RIM_M = 1200;
 
@@ -50,19 +50,19 @@ export function* createTaipeiBasinTerrainInSlices(
   if (!elevation) return { height: () => 0, add: omitHillsInSlices };
   const { bounds, columns, rows, step, source, railPortalCuttings = [] } = elevation;
   const grid: PlanGrid = { left: bounds[0], top: bounds[2], step, columns, rows };
-  const values = yield* shapeReliefInSlices(
+  const hillHeights = yield* shapeReliefInSlices(
     elevation,
     grid,
     waterPolygons,
     createBuildingCounter(contextBuildings),
     keepZones,
   );
-  const heightWithoutCuttings: GroundHeight = (x, z) => heightOnTriangles(values, grid, x, z) || 0;
+  const heightWithoutCuttings: GroundHeight = (x, z) => heightOnTriangles(hillHeights, grid, x, z) || 0;
   const cuttings: Cutting[] = railPortalCuttings.map((portal) =>
     createPortalCutting(portal, grid, heightWithoutCuttings),
   );
 
-  function height(x: number, z: number): number {
+  function heightAt(x: number, z: number): number {
     for (let i = 0; i < cuttings.length; i++) {
       const cut = cuttings[i].height(x, z);
       if (!Number.isNaN(cut)) return cut;
@@ -70,17 +70,17 @@ export function* createTaipeiBasinTerrainInSlices(
     return heightWithoutCuttings(x, z);
   }
 
-  function* add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
+  function* addHillsInSlices(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
     const ground = material.clone();
     ground.color.setHex(0xffffff);
     ground.vertexColors = true;
-    const geometry = yield* buildHillGeometryInSlices(grid, values, cuttings, heightWithoutCuttings);
+    const geometry = yield* buildHillGeometryInSlices(grid, hillHeights, cuttings, heightWithoutCuttings);
     const mesh = addSurface(group, 'Mapped Taipei basin hills · MOI 20 m terrain model', geometry, ground);
     mesh.userData.terrainSource = source;
     return mesh;
   }
 
-  return { height: Object.assign(height, { grid: { left: grid.left, top: grid.top, step } }), add };
+  return { height: Object.assign(heightAt, { grid: { left: grid.left, top: grid.top, step } }), add: addHillsInSlices };
 }
 
 function* omitHillsInSlices(): SlicedBuild<undefined> {
@@ -95,12 +95,12 @@ function* shapeReliefInSlices(
   keepZones: readonly TerrainKeepZone[],
 ): SlicedBuild<Float32Array> {
   const [minX, maxX, minZ, maxZ] = bounds;
-  const values = new Float32Array(grid.columns * grid.rows);
-  const isWater = new Uint8Array(values.length);
+  const hillHeights = new Float32Array(grid.columns * grid.rows);
+  const isWater = new Uint8Array(hillHeights.length);
   markInsidePolygons(isWater, grid, water);
-  const protectedAreaTests = protectedHills.map(({ points }) => createProtectedAreaTest(points));
+  const protectedHillTests = protectedHills.map(({ points }) => createNearbyTest(points, MAX_FROM_PROTECTED_HILL_M));
 
-  for (let index = 0; index < values.length; index++) {
+  for (let index = 0; index < hillHeights.length; index++) {
     if (index % grid.columns === 0) yield;
     const relief = Math.max(0, heights[index] - airport_elevation);
     if (relief <= HILL_HEIGHTS_M[0] || isWater[index]) continue;
@@ -110,33 +110,34 @@ function* shapeReliefInSlices(
     const isLevelledForCity =
       relief < CITY_HILL_HEIGHTS_M[1] &&
       countBuildingsNear(x, z) >= DENSITY.dense &&
-      !protectedAreaTests.some((isProtected) => isProtected(x, z));
+      !protectedHillTests.some((isOnOrNearHill) => isOnOrNearHill(x, z));
     if (isLevelledForCity) {
-      const sharesKeptByZones = keepZones.map(({ center, radius, fade }) =>
+      const hillHeightSharesInKeepZones = keepZones.map(({ center, radius, fade }) =>
         fadeOutBeyond(Math.hypot(x - center[0], z - center[1]), radius, fade),
       );
-      const keptShare = Math.max(
+      const hillHeightShare = Math.max(
         smoothstep(...CITY_HILL_HEIGHTS_M, relief),
-        shareKeptByTunnels(mountainTunnelSlopes, x, z),
-        ...sharesKeptByZones,
+        hillHeightShareNearTunnels(mountainTunnelSlopes, x, z),
+        ...hillHeightSharesInKeepZones,
       );
-      shaped *= keptShare;
+      shaped *= hillHeightShare;
     }
     const distanceToAirport = Math.max(AIRPORT.minX - x, x - AIRPORT.maxX, AIRPORT.minZ - z, z - AIRPORT.maxZ, 0);
     const distanceToRim = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
-    values[index] = shaped * smoothstep(0, AIRPORT.fadeM, distanceToAirport) * smoothstep(0, RIM_M, distanceToRim);
+    hillHeights[index] = shaped * smoothstep(0, AIRPORT.fadeM, distanceToAirport) * smoothstep(0, RIM_M, distanceToRim);
   }
-  return values;
+  return hillHeights;
 }
 
+/** Returns 1 within the radius, and less beyond it, down to 0 at a distance of radius + fade. */
 const fadeOutBeyond = (distance: number, radius: number, fade: number) =>
   1 - smoothstep(radius, radius + fade, distance);
 
 /**
- * Hills between dense buildings are levelled, but less so near mountain tunnels. Returns the share of a hill's height,
- * 0 to 1, that is kept because of the tunnels.
+ * Hills between dense buildings are levelled, but not near mountain tunnels. Returns the share of a hill's height, from
+ * 0 to 1, that remains because of the tunnels.
  */
-function shareKeptByTunnels(slopes: readonly TunnelSlope[], x: number, z: number): number {
+function hillHeightShareNearTunnels(slopes: readonly TunnelSlope[], x: number, z: number): number {
   let largestShare = 0;
   for (const { points: tunnelLine, radius, fade } of slopes) {
     for (let i = 1; i < tunnelLine.length; i++) {
@@ -147,12 +148,13 @@ function shareKeptByTunnels(slopes: readonly TunnelSlope[], x: number, z: number
   return largestShare;
 }
 
-function createProtectedAreaTest(ring: Polyline): (x: number, z: number) => boolean {
-  const [minX, maxX, minZ, maxZ] = boundsOf(ring, PROTECTED_M);
-  const edges = edgesOf(ring);
+/** Creates a test for whether a point lies within an outline or at most `maxDistance` metres outside it. */
+function createNearbyTest(outline: Polyline, maxDistance: number): (x: number, z: number) => boolean {
+  const [minX, maxX, minZ, maxZ] = boundsOf(outline, maxDistance);
+  const edges = edgesOf(outline);
   return (x, z) => {
     if (x < minX || x > maxX || z < minZ || z > maxZ) return false;
-    return pointInPolygon(ring, x, z) || edges.some(([a, b]) => distanceToSegment(a, b, x, z) <= PROTECTED_M);
+    return pointInPolygon(outline, x, z) || edges.some(([a, b]) => distanceToSegment(a, b, x, z) <= maxDistance);
   };
 }
 

@@ -7,8 +7,8 @@ import type { DrapedLine } from './draping';
 /** The centre line of a bridge's deck. The bridge's structure is positioned relative to it. */
 export type DeckLine = {
   length: number;
-  /** Returns the point `along` metres along the deck, `aside` metres to its right and `lift` metres above it. */
-  at(along: number, aside?: number, lift?: number): Point;
+  /** Returns the point `along` metres along the deck, `offset` metres right of its middle and `lift` metres up. */
+  at(along: number, offset?: number, lift?: number): Point;
   /** Returns the distance along the deck of the vertex that is nearest to a point. */
   distanceAlong(target: PlanPoint): number;
 };
@@ -21,12 +21,12 @@ export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
   const path = createTrackPath({ points: points.map(([x, z], i): Point => [x, elevations[i], z]) });
   return {
     length: path.length,
-    at(along, aside = 0, lift = 0) {
+    at(along, offset = 0, lift = 0) {
       const [x, y, z] = path.sample(along);
       const [behind, ahead] = [path.sample(along - TANGENT_M), path.sample(along + TANGENT_M)];
       const [dx, dz] = [ahead[0] - behind[0], ahead[2] - behind[2]];
       const length = Math.hypot(dx, dz) || 1;
-      return [x - (dz / length) * aside, y + lift, z + (dx / length) * aside];
+      return [x - (dz / length) * offset, y + lift, z + (dx / length) * offset];
     },
     distanceAlong(target) {
       const distancesToTarget = points.map((point) => distance(point, target));
@@ -38,10 +38,10 @@ export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
 
 const vectorBetween = (a: Point, b: Point) => new Vector3(b[0] - a[0], b[1] - a[1], b[2] - a[2]);
 
-export type BridgeMembers = ReturnType<typeof createBridgeMembers>;
+export type BridgeMemberTools = ReturnType<typeof createBridgeMemberTools>;
 
 /** Creates functions that stretch beams and rods between two points. */
-export function createBridgeMembers(shapes: MergedShapes) {
+export function createBridgeMemberTools(shapes: MergedShapes) {
   const [corner, rotation] = [new Vector3(), new Quaternion()];
 
   function addBeam(a: Point, b: Point, width: number, depth: number, material: Material): void {

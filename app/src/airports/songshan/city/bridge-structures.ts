@@ -3,7 +3,7 @@ import { evenlySpaced, rangeInclusive, segmentsOf } from '../../../core/plan';
 import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import type { BridgeMembers, DeckLine } from './bridge-deck';
+import type { BridgeMemberTools, DeckLine } from './bridge-deck';
 
 /** Colours of each kind of structure, and of its glow at night. */
 export const SIGNATURE_COLOURS = {
@@ -17,20 +17,18 @@ export const SIGNATURE_COLOURS = {
 };
 export type SignatureStyle = keyof typeof SIGNATURE_COLOURS;
 
-/**
- * Takes an offset from the middle of the deck, and returns the nearest one farther out that is clear of traffic lanes.
- */
-export type OffsetBesideLanes = (along: number, aside: number) => number;
+/** Returns an offset from the middle of the deck, moved outward until it is clear of traffic lanes. */
+export type MoveOffLanes = (along: number, offset: number) => number;
 
 /** The stretch of deck above which a structure is built, from `start` to `end` metres along it. */
-export type StructureSite = BridgeMembers & {
+export type StructureSite = BridgeMemberTools & {
   deck: DeckLine;
   start: number;
   end: number;
   width: number;
   material: Material;
   plaza: Material;
-  offsetBesideLanes: OffsetBesideLanes;
+  moveOffLanes: MoveOffLanes;
   addAccentLight(place: Point): void;
 };
 
@@ -118,14 +116,14 @@ function buildEyePlatform({
 }
 
 function buildArchesOrCables(site: StructureSite, shape: ArchOrCable): void {
-  const { start, end, width, offsetBesideLanes } = site;
+  const { start, end, width, moveOffLanes } = site;
   const distancesAlongDeck = evenlySpaced(start, end, ARCH_PIECES);
   if (shape.isSingle) {
     buildArchOrCable(site, shape, distancesAlongDeck, 0);
     return;
   }
   for (const side of BOTH_SIDES) {
-    const clearOffsets = distancesAlongDeck.map((along) => Math.abs(offsetBesideLanes(along, side * 0.44 * width)));
+    const clearOffsets = distancesAlongDeck.map((along) => Math.abs(moveOffLanes(along, side * 0.44 * width)));
     const widestOffset = Math.max(...clearOffsets);
     buildArchOrCable(site, shape, distancesAlongDeck, side * widestOffset);
   }

@@ -17,12 +17,12 @@ const LAYERS = [
 ] as const;
 const BED_SHARE = 0.96;
 
-export function buildCivicSquares(terrain: Object3D, height: GroundHeight): void {
+export function buildCivicSquares(terrain: Object3D, heightAt: GroundHeight): void {
   for (const square of civicSquares) {
     const group = addGroup(terrain, square.name);
     const layers = { ...square, beds: square.gardens.map(([outline, ...holes]) => [shrinkToBed(outline), ...holes]) };
     for (const { part, material, liftM } of LAYERS) {
-      if (layers[part].length > 0) addSurface(group, '', drapePolygons(layers[part], liftM, height), material);
+      if (layers[part].length > 0) addSurface(group, '', drapePolygons(layers[part], liftM, heightAt), material);
     }
   }
 }
@@ -30,10 +30,10 @@ export function buildCivicSquares(terrain: Object3D, height: GroundHeight): void
 const shrinkToBed = (garden: Polyline): Polyline => scaleAbout(garden, meanPoint(garden), BED_SHARE);
 
 /** Builds polygons whose corners lie `liftM` above the terrain. */
-export function drapePolygons(polygons: PolygonSet, liftM: number, height: GroundHeight): BufferGeometry {
+export function drapePolygons(polygons: PolygonSet, liftM: number, heightAt: GroundHeight): BufferGeometry {
   const geometry = buildPolygonGeometry(polygons, 0);
   const { position } = geometry.attributes;
-  for (let i = 0; i < position.count; i++) position.setY(i, height(position.getX(i), position.getZ(i)) + liftM);
+  for (let i = 0; i < position.count; i++) position.setY(i, heightAt(position.getX(i), position.getZ(i)) + liftM);
   geometry.computeVertexNormals();
   return geometry;
 }

@@ -31,11 +31,11 @@ export function skylineRecords({ city_landmarks = [], context }: SongshanData): 
 }
 
 /** Builds the city's buildings as plain blocks, except those that have a model of their own. */
-export function buildCityInSlices({ data, groups, height }: SongshanSite, replacedIds: ReadonlySet<string>) {
-  const { utilities: stationUtilities = [] } = taipeiStationPlazas;
+export function buildCityInSlices({ data, groups, heightAt }: SongshanSite, replacedIds: ReadonlySet<string>) {
+  const { utilities: serviceBuildingsOfMainStation = [] } = taipeiStationPlazas;
   const modelledIds = new Set([
     ...replacedIds,
-    ...stationUtilities.map(({ id }) => id),
+    ...serviceBuildingsOfMainStation.map(({ id }) => id),
     GRAND_HOTEL_ID,
     NANSHAN_PLAZA_ID,
   ]);
@@ -50,7 +50,7 @@ export function buildCityInSlices({ data, groups, height }: SongshanSite, replac
     .filter(({ kind }) => !NO_OUTLINE_KINDS.has(kind))
     .flatMap((feature): { points?: Polyline }[] => (feature.parts?.length ? feature.parts : [feature]));
   return buildContextBuildingSteps(groups.buildings, buildings, {
-    terrainHeight: height,
+    terrainHeight: heightAt,
     softEdges: true,
     unlitAreas: boundary ? [boundary] : [],
     exclude: [...outlines, ...data.parking].map(({ points = [] }) => points),

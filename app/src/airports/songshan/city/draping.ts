@@ -2,15 +2,15 @@ import type { BufferGeometry } from 'three';
 import { distance, lerpPlanPoint, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { markBends } from '../../../scene/blocks/roads/courses';
-import type { BasinHeight } from './basin-terrain';
+import type { TerrainHeight } from './basin-terrain';
 import { ROAD_STEP_M } from './road-network';
 import { SAME_POINT_M } from './round-corners';
 
-/** A line divided into short segments, with the height of each point. */
+/** A line that follows the terrain. `elevations` has the height of each point in the scene. */
 export type DrapedLine = { points: Polyline; elevations: number[] };
 export type DrapedRibbon = DrapedLine & { geometry: BufferGeometry };
 /** Metres above the terrain: one number for the whole line, or one for each point. */
-type Elevation = number | readonly number[];
+type Lift = number | readonly number[];
 
 const CLEARANCE_M = 0.06;
 const ALWAYS_CHECKED_SHARES = [0.25, 0.5, 0.75];
@@ -19,22 +19,22 @@ const ALWAYS_CHECKED_SHARES = [0.25, 0.5, 0.75];
 export function drapeRibbonOnTerrain(
   points: Polyline,
   width: number,
-  elevation: Elevation,
-  height: BasinHeight,
+  lift: Lift,
+  heightAt: TerrainHeight,
 ): DrapedRibbon {
-  const line = drapeLine(points, width, elevation, height);
+  const line = drapeLine(points, width, lift, heightAt);
   return { ...line, geometry: buildRibbonGeometry(line.points, width, line.elevations) };
 }
 
 /** Computes the centre line of a strip that is level across and clears the terrain everywhere. */
-export function drapeLine(line: Polyline, width: number, elevation: Elevation, height: BasinHeight): DrapedLine {
-  const { points, elevations: lifts } = divideIntoSteps(line, elevation);
+export function drapeLine(line: Polyline, width: number, lift: Lift, heightAt: TerrainHeight): DrapedLine {
+  const { points, lifts } = divideIntoSteps(line, lift);
   const corners = ribbonCorners(points, width, 0); // for each point: x, y and z of the right corner, then of the left
   const elevations = points.map(([x, z], i) => {
     const [right, left] = [i * 6, i * 6 + 3];
-    const rightGround = height(corners[right], corners[right + 2]);
-    const leftGround = height(corners[left], corners[left + 2]);
-    return Math.max(rightGround, leftGround, height(x, z)) + lifts[i] + CLEARANCE_M;
+    const rightGround = heightAt(corners[right], corners[right + 2]);
+    const leftGround = heightAt(corners[left], corners[left + 2]);
+    return Math.max(rightGround, leftGround, heightAt(x, z)) + lifts[i] + CLEARANCE_M;
   });
   for (let i = 0; i + 1 < points.length; i++) {
     let missingHeight = 0;
@@ -42,8 +42,9 @@ export function drapeLine(line: Polyline, width: number, elevation: Elevation, h
       const nextCorner = corner + 6; // on the same side of the strip
       const [x, z] = [corners[corner], corners[corner + 2]];
       const [dx, dz] = [corners[nextCorner] - x, corners[nextCorner + 2] - z];
-      for (const share of listSharesToCheck(x, z, dx, dz, height.grid)) {
-        const ground = height(x + dx * share, z + dz * share);
+      const sharesToCheck = [...ALWAYS_CHECKED_SHARES, ...findGridCrossings(x, z, dx, dz, heightAt.grid)];
+      for (const share of sharesToCheck) {
+        const ground = heightAt(x + dx * share, z + dz * share);
         const minY = ground + lifts[i] + (lifts[i + 1] - lifts[i]) * share + CLEARANCE_M;
         const stripY = elevations[i] + (elevations[i + 1] - elevations[i]) * share;
         missingHeight = Math.max(missingHeight, minY - stripY);
@@ -55,46 +56,47 @@ export function drapeLine(line: Polyline, width: number, elevation: Elevation, h
   return { points, elevations };
 }
 
-/** Divides a line into pieces of at most `ROAD_STEP_M`, and interpolates the elevation between its points. */
-function divideIntoSteps(line: Polyline, elevation: Elevation): DrapedLine {
-  const elevationOf = (i: number) => (typeof elevation === 'number' ? elevation : elevation[i]);
+/** Divides a line into pieces of at most `ROAD_STEP_M`, and interpolates the lift between its points. */
+function divideIntoSteps(line: Polyline, lift: Lift): { points: Polyline; lifts: number[] } {
+  const liftOf = (i: number) => (typeof lift === 'number' ? lift : lift[i]);
   const points: PlanPoint[] = [];
-  const elevations: number[] = [];
+  const lifts: number[] = [];
   for (let i = 1; i < line.length; i++) {
     const length = distance(line[i - 1], line[i]);
     if (length <= SAME_POINT_M) continue;
     const pieces = Math.ceil(length / ROAD_STEP_M - 1e-9);
     for (let piece = 0; piece < pieces; piece++) {
       points.push(piece === 0 ? line[i - 1] : lerpPlanPoint(line[i - 1], line[i], piece / pieces));
-      elevations.push(elevationOf(i - 1) + ((elevationOf(i) - elevationOf(i - 1)) * piece) / pieces);
+      lifts.push(liftOf(i - 1) + ((liftOf(i) - liftOf(i - 1)) * piece) / pieces);
     }
   }
   points.push(line[line.length - 1]);
-  elevations.push(elevationOf(line.length - 1));
-  return { points, elevations };
+  lifts.push(liftOf(line.length - 1));
+  return { points, lifts };
 }
 
 /**
- * Returns where the height of an edge is compared with the terrain, as shares of the edge's length: three fixed ones,
- * and wherever the edge crosses a line or diagonal of the terrain's grid. The edge runs from (x, z) by (dx, dz).
+ * Returns where an edge crosses the lines and diagonals of the terrain's grid, as shares of the edge's length. Between
+ * them the terrain is flat. The edge runs from (x, z) to (x + dx, z + dz).
  */
-function listSharesToCheck(x: number, z: number, dx: number, dz: number, grid: BasinHeight['grid']): number[] {
-  const shares = [...ALWAYS_CHECKED_SHARES];
+function findGridCrossings(x: number, z: number, dx: number, dz: number, grid: TerrainHeight['grid']): number[] {
+  const shares: number[] = [];
   if (!grid) return shares;
   const [startColumn, columnChange] = [(x - grid.left) / grid.step, dx / grid.step];
   const [startRow, rowChange] = [(z - grid.top) / grid.step, dz / grid.step];
   const [startDiagonal, diagonalChange] = [startColumn + startRow, columnChange + rowChange];
-  addGridCrossings(shares, startColumn, columnChange);
-  addGridCrossings(shares, startRow, rowChange);
-  addGridCrossings(shares, startDiagonal, diagonalChange);
+  addCrossings(shares, startColumn, columnChange);
+  addCrossings(shares, startRow, rowChange);
+  addCrossings(shares, startDiagonal, diagonalChange);
   return shares;
 }
 
 /**
- * Adds the shares of an edge's length at which it crosses grid lines of one direction. The edge begins at `start` and
- * runs by `change`, both counted in cells of the grid.
+ * Finds where an edge crosses the parallel lines of one direction, and appends these places to `shares`: 0 is the start
+ * of the edge, 1 its end. `start` is the edge's first coordinate across the lines, and `change` the difference to its
+ * last, both in cells of the grid.
  */
-function addGridCrossings(shares: number[], start: number, change: number): void {
+function addCrossings(shares: number[], start: number, change: number): void {
   const [min, max] = change < 0 ? [start + change, start] : [start, start + change];
   for (let gridLine = Math.floor(min) + 1; gridLine < max; gridLine++) shares.push((gridLine - start) / change);
 }
@@ -106,13 +108,13 @@ function addGridCrossings(shares: number[], start: number, change: number): void
 const MAX_DEVIATION_M = { plan: 0.12, height: 0.03 };
 
 /** Removes points that make no visible difference: a straight street on level ground keeps only its ends. */
-export function thinDrapedLine({ points, elevations }: DrapedLine, height: BasinHeight): DrapedLine {
-  const isOnHill = ([x, z]: PlanPoint) => height(x, z) > 0;
+export function removeNeedlessPoints({ points, elevations }: DrapedLine, heightAt: TerrainHeight): DrapedLine {
+  const isOnHill = ([x, z]: PlanPoint) => heightAt(x, z) > 0;
   const isKept = new Uint8Array(points.length);
   let lastKept = points[0];
   for (const [i, point] of points.entries()) {
     const isEnd = i === 0 || i === points.length - 1;
-    // On hills the segments stay short, because the ground beside the line has bumps that the line lacks.
+    // On hills, straight stretches keep some points, too, because the ground beside the line may be bumpy.
     const isNeededOnHill = !isEnd && isOnHill(point) && distance(lastKept, points[i + 1]) > ROAD_STEP_M;
     if (isEnd || isNeededOnHill) {
       isKept[i] = 1;

@@ -1,5 +1,4 @@
 import type { Material } from 'three';
-import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
 import { createGroundLook, type GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import {
   drawSurroundingsTextureInSlices,
@@ -14,10 +13,10 @@ import type { SongshanData } from '../scene-data';
 import type { SongshanSite } from '../site';
 import type { TerrainHeightField } from './basin-terrain';
 import { buildCivicSquares } from './civic-squares';
-import { nangangStationRecords, taipeiEastRiverReach } from './tables';
+import { taipeiEastRiverReach } from './tables';
 
 // The mapped rivers lie in gaps of the ground. The eastern reach lies beyond the map, where the ground has no gap.
-const Y = { ground: -0.04, river: -0.12, reach: 0.07, bank: -0.02 };
+const LAYER_Y = { ground: -0.04, river: -0.12, reach: 0.07, bank: -0.02 };
 const BANK_M = 3;
 
 /**
@@ -48,28 +47,32 @@ export function* createGroundLookInSlices(data: SongshanData, mats: SongshanMate
 
 /** Builds the hills, the civic squares, the level ground out to the horizon, and the rivers with their banks. */
 export function* buildGroundInSlices(site: SongshanSite, hills: TerrainHeightField): SlicedBuild<void> {
-  const { data, groups, mats, height, batches, look } = site;
+  const { data, groups, mats, heightAt, surfaceBatches, groundLook } = site;
   const { terrain } = groups;
   const { terrainSurface = [], waterSurface = [] } = data;
   const hillMesh = yield* hills.add(terrain, mats.grass);
   if (hillMesh) {
-    look.addGroundDetail(hillMesh.material as Material, 'basin');
+    groundLook.addGroundDetail(hillMesh.material as Material, 'basin');
     splitIntoTiles(hillMesh);
   }
   yield;
-  buildCivicSquares(terrain, height);
-  addSurface(terrain, 'Mapped ground of Taipei', buildPolygonGeometry(terrainSurface, Y.ground), mats.grass);
-  addOuterGround(terrain, mats.grass, data.meta.bounds, Y.ground);
+  buildCivicSquares(terrain, heightAt);
+  addSurface(terrain, 'Mapped ground of Taipei', buildPolygonGeometry(terrainSurface, LAYER_Y.ground), mats.grass);
+  addOuterGround(terrain, mats.grass, data.meta.bounds, LAYER_Y.ground);
   yield;
-  yield* buildContextLandmarksInSlices(site, nangangStationRecords, height);
-  addSurface(terrain, 'Keelung river east of the map', buildPolygonGeometry(taipeiEastRiverReach, Y.reach), mats.river);
+  addSurface(
+    terrain,
+    'Keelung river east of the map',
+    buildPolygonGeometry(taipeiEastRiverReach, LAYER_Y.reach),
+    mats.river,
+  );
   addSurface(
     terrain,
     'Mapped Keelung and Tamsui river surfaces',
-    buildPolygonGeometry(waterSurface, Y.river),
+    buildPolygonGeometry(waterSurface, LAYER_Y.river),
     mats.river,
   );
   for (const ring of [...waterSurface, ...taipeiEastRiverReach].flat()) {
-    batches.ribbon(terrain, mats.concrete, ring, BANK_M, Y.bank);
+    surfaceBatches.ribbon(terrain, mats.concrete, ring, BANK_M, LAYER_Y.bank);
   }
 }

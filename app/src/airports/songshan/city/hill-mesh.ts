@@ -12,11 +12,12 @@ const FLAT_M = 0.01; // lower cells are left out, and the flat ground shows ther
 const GREENS = { low: new Color(0x84916b), lowM: 35, high: new Color(0x61754f), highM: 350 };
 
 /**
- * Builds the mesh of the hills, without the level floor of the basin. Each cutting replaces the cells that it covers.
+ * Builds the mesh of the hills, without the level floor of the basin. Where a railway is cut into a hill, the finer
+ * grid of the cutting takes the place of the terrain's cells.
  */
 export function* buildHillGeometryInSlices(
   grid: PlanGrid,
-  values: Float32Array,
+  hillHeights: Float32Array,
   cuttings: readonly Cutting[],
   heightWithoutCuttings: GroundHeight,
 ): SlicedBuild<BufferGeometry> {
@@ -33,8 +34,8 @@ export function* buildHillGeometryInSlices(
   const addQuad = (p00: number, p10: number, p01: number, p11: number) => index.push(p00, p01, p10, p10, p01, p11);
 
   /**
-   * Adds a grid's points as vertices. Then calls `addCell` for each cell with its first corner: the position (x, z),
-   * the index in `heights`, and the number of the vertex.
+   * Adds a grid's points as vertices, then calls `addCell` once for each cell. The arguments describe the cell's corner
+   * with the smallest x and z: its position, its index in `heights` and its vertex number.
    */
   function* addGridInSlices(
     { left, top, step, columns, rows }: PlanGrid,
@@ -57,14 +58,19 @@ export function* buildHillGeometryInSlices(
   const { columns, step } = grid;
   const isCut = (x: number, z: number) =>
     cuttings.some(({ box: [minX, maxX, minZ, maxZ] }) => x > minX && x < maxX && z > minZ && z < maxZ);
-  yield* addGridInSlices(grid, values, (x, z, i, vertex) => {
-    const maxHeight = Math.max(values[i], values[i + 1], values[i + columns], values[i + columns + 1]);
+  yield* addGridInSlices(grid, hillHeights, (x, z, i, vertex) => {
+    const maxHeight = Math.max(
+      hillHeights[i],
+      hillHeights[i + 1],
+      hillHeights[i + columns],
+      hillHeights[i + columns + 1],
+    );
     if (maxHeight <= FLAT_M || isCut(x + step / 2, z + step / 2)) return;
     addQuad(vertex, vertex + 1, vertex + columns, vertex + columns + 1);
   });
 
   yield;
-  for (const { grid: fine, values: heights, mouthZ, mouthLeft, mouthRight, mouthTopY } of cuttings) {
+  for (const { grid: fine, heights, mouthZ, mouthLeft, mouthRight, mouthTopY } of cuttings) {
     yield* addGridInSlices(fine, heights, (x, z, _, vertex) => {
       const behind = vertex + fine.columns;
       const isAtMouth = z === mouthZ && x >= mouthLeft && x < mouthRight;

@@ -31,8 +31,8 @@ export type MedianLampSite = {
   dz: number;
   /** Identifies the median, if the road has several. */
   medianRow?: string;
-  /** Where the lamp stands if the median has no room for it. */
-  kerb?: PlanPoint;
+  /** Where the lamp stands if there is no room for it at its first position. */
+  alternativePoint?: PlanPoint;
 };
 
 const ARTERIAL = { minWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
@@ -51,7 +51,7 @@ const MIN_SINGLE_ROAD_WIDTH_M = 20;
 const CLEAR_M = { bridgeEnd: 105, junction: 18, viaduct: 6 };
 const LIT_CITY = { center: [0, 260], radiusM: 6000, highestGroundM: 2 } as const;
 const RAISED_TRACK_M = 3;
-const MEDIAN_LIFT_M = 0.12;
+const LAMP_FOOT_LIFT_M = 0.12;
 const ARM_TO_ROAD_M = 8;
 const HEIGHT_M = 9;
 
@@ -62,22 +62,25 @@ const listSegments = ({ points, name = '' }: RoadSegment): Segment[] =>
 const endsOf = ({ points }: RoadSegment) => [points[0], points.at(-1)!];
 const junctionKey = ([x, z]: PlanPoint) => Math.round(x * 10) * 2 ** 20 + Math.round(z * 10);
 
-/** Plans the double-armed lamps on the medians of arterial roads, beginning with Dunhua North Road. */
+/**
+ * Plans the double-armed lamps on the medians of arterial roads. Dunhua North Road is planned first, and the lamps of
+ * other roads keep a distance from its lamps.
+ */
 export function* planMedianLampSitesInSlices(
   roads: readonly RoadSegment[],
-  height: GroundHeight,
+  heightAt: GroundHeight,
   tracks: readonly RoadLightingTrack[] = [],
 ): SlicedBuild<MedianLampSite[]> {
   const openRoads = roads
     .filter((road) => !isInTunnel(road) && road.points.length > 1)
-    // The median continues where a carriageway narrows, so the usual width counts.
+    // Where a carriageway narrows, its median keeps its line. So the usual width counts there, too.
     .map((road) => (road.oneway && road.usualWidth ? { ...road, width: road.usualWidth } : road));
   const streets = openRoads.filter(({ bridge }) => !bridge);
   const arterials = streets.filter(
     ({ width = 0, name = '' }) => width >= ARTERIAL.minWidthM && ARTERIAL.named.test(name) && !ARTERIAL.fast.test(name),
   );
   const byName = groupBy(arterials, ({ name }) => name);
-  const sites = planDunhuaMedianLamps((byName.get(DUNHUA.name) ?? []).flatMap(listSegments), height);
+  const sites = planDunhuaMedianLamps((byName.get(DUNHUA.name) ?? []).flatMap(listSegments), heightAt);
 
   const isJunction = createJunctionTest(streets);
   const bridgeEnds = createProximity(CLEAR_M.bridgeEnd, openRoads.filter(({ bridge }) => bridge).flatMap(endsOf));
@@ -92,38 +95,48 @@ export function* planMedianLampSitesInSlices(
   );
   yield;
   const segments = createPlanIndex<Segment>(TWIN.cellM, TWIN.reachM);
-  for (const segment of arterials.flatMap(listSegments)) segments.add(segment, segment.from, segment.to);
+  for (const segment of arterials.flatMap(listSegments)) {
+    segments.add({ item: segment, from: segment.from, to: segment.to });
+  }
   const isInLitCity = (x: number, z: number) =>
-    distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
+    distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && heightAt(x, z) <= LIT_CITY.highestGroundM;
 
-  /**
-   * Adds the lamp on the median beside a point of a carriageway, or at the kerb if a viaduct covers the median. Adds
-   * none if the road has no median there, or if the lamp would not stand clear.
-   */
-  function addMedianLamp(roadPosition: PointOnLine, streetName: string, roadWidth: number): void {
-    const { point: roadPoint, direction, from, to } = roadPosition;
+  /** Returns the middle of the median beside a point of a road, or undefined if the road has no median there. */
+  function findMedian(roadPosition: PointOnLine, streetName: string, roadWidth: number): PlanPoint | undefined {
+    const { point: roadPoint } = roadPosition;
     const sameStreet = segments.at(...roadPoint).filter(({ name }) => name === streetName);
     const oppositePoint = findOppositeCarriageway(sameStreet, roadPosition, roadWidth);
-    if (!oppositePoint && roadWidth < MIN_SINGLE_ROAD_WIDTH_M) return;
-    const medianPoint = oppositePoint ? midpoint(roadPoint, oppositePoint) : roadPoint;
+    if (oppositePoint) return midpoint(roadPoint, oppositePoint);
+    return roadWidth >= MIN_SINGLE_ROAD_WIDTH_M ? roadPoint : undefined;
+  }
+
+  /**
+   * Adds a lamp on the median beside a point of a road, or at the kerb if a viaduct covers the median. Adds none if the
+   * road has no median there, or if the lamp would not stand clear.
+   */
+  function addLamp(roadPosition: PointOnLine, streetName: string, roadWidth: number): void {
+    const medianPoint = findMedian(roadPosition, streetName, roadWidth);
+    if (!medianPoint) return;
+    const { point: roadPoint, direction, from, to } = roadPosition;
     const isNearJunction = [from, to].some((end) => isJunction(end) && distance(end, roadPoint) < CLEAR_M.junction);
     if (isNearJunction || bridgeEnds.isNear(...medianPoint) || !isInLitCity(...medianPoint)) return;
 
-    const medianToRoad = oppositePoint ? distance(roadPoint, oppositePoint) / 2 : 0;
-    const kerb = offsetPoint(medianPoint, direction, 0, medianToRoad + roadWidth / 2 + 1);
+    const medianToKerb = distance(medianPoint, roadPoint) + roadWidth / 2 + 1;
+    const kerbPoint = offsetPoint(medianPoint, direction, 0, medianToKerb);
     const hasViaductAbove = viaducts.isNear(...medianPoint);
-    const lampPoint = hasViaductAbove ? kerb : medianPoint;
+    const lampPoint = hasViaductAbove ? kerbPoint : medianPoint;
     if (!isInLitCity(...lampPoint) || occupied.isNear(...lampPoint)) return;
     occupied.add(lampPoint);
     const [x, z] = lampPoint;
-    sites.push({ x, y: height(x, z) + MEDIAN_LIFT_M, z, dx: direction[0], dz: direction[1], kerb });
+    const y = heightAt(x, z) + LAMP_FOOT_LIFT_M;
+    sites.push({ x, y, z, dx: direction[0], dz: direction[1], alternativePoint: kerbPoint });
   }
 
   for (const [name, pieces] of byName) {
     yield;
     for (const { points, width } of stitchRoadNetwork(pieces).paths) {
       for (const roadPosition of pointsAlongPolyline(points, SPACING_M.first, SPACING_M.every))
-        addMedianLamp(roadPosition, name, width);
+        addLamp(roadPosition, name, width);
     }
   }
   return sites;
@@ -159,7 +172,7 @@ function findOppositeCarriageway(
   return oppositePoint;
 }
 
-function planDunhuaMedianLamps(segments: readonly Segment[], height: GroundHeight): MedianLampSite[] {
+function planDunhuaMedianLamps(segments: readonly Segment[], heightAt: GroundHeight): MedianLampSite[] {
   const { min, max } = DUNHUA.carriagewayGapM;
   return DUNHUA.lampsZ.flatMap((z) => {
     const neighbouringCarriageways = segmentsOf(findCarriagewaysAt(z, segments));
@@ -170,14 +183,17 @@ function planDunhuaMedianLamps(segments: readonly Segment[], height: GroundHeigh
     if (neighbouringCarriageways.length !== DUNHUA.medianCount || !haveUsualGaps) return [];
     return neighbouringCarriageways.flatMap(([west, east], medianIndex) => {
       const [x, dx, dz] = [(west.x + east.x) / 2, (west.dx + east.dx) / 2, (west.dz + east.dz) / 2];
-      const ground = height(x, z);
+      const ground = heightAt(x, z);
       if (ground > LIT_CITY.highestGroundM) return [];
-      return [{ x, y: ground + MEDIAN_LIFT_M, z, dx, dz, medianRow: `dunhua-${medianIndex}` }];
+      return [{ x, y: ground + LAMP_FOOT_LIFT_M, z, dx, dz, medianRow: `dunhua-${medianIndex}` }];
     });
   });
 }
 
-/** Returns the x and the southward direction of each carriageway that crosses the line at `z`, from west to east. */
+/**
+ * Returns the carriageways that cross the line of this `z`, from west to east: the x of each crossing, and the
+ * carriageway's direction as a unit vector that points south.
+ */
 function findCarriagewaysAt(z: number, segments: readonly Segment[]): { x: number; dx: number; dz: number }[] {
   const carriageways: { x: number; dx: number; dz: number }[] = [];
   for (const { from, to, length } of segments) {
@@ -197,14 +213,14 @@ function findCarriagewaysAt(z: number, segments: readonly Segment[]): { x: numbe
 export function* buildMedianLampsInSlices(
   group: Object3D,
   roads: readonly RoadSegment[],
-  height: GroundHeight,
+  heightAt: GroundHeight,
   tracks: readonly RoadLightingTrack[] = [],
   houses: readonly Polyline[] = [],
 ): SlicedBuild<RoadLampNetwork> {
-  const sites = yield* planMedianLampSitesInSlices(roads, height, tracks);
+  const sites = yield* planMedianLampSitesInSlices(roads, heightAt, tracks);
   const lampsToPlace = sites.map(
-    ({ x, y, z, kerb }): LampToPlace => ({
-      candidates: kerb ? [[x, z], kerb] : [[x, z]],
+    ({ x, y, z, alternativePoint }): LampToPlace => ({
+      candidates: alternativePoint ? [[x, z], alternativePoint] : [[x, z]],
       y,
       height: HEIGHT_M,
       onMedian: true,
@@ -215,14 +231,14 @@ export function* buildMedianLampsInSlices(
     const placement = placements[i];
     if (!placement) return [];
     const [x, z] = placement.foot;
-    return createLampSite({ ...site, x, y: height(x, z) + MEDIAN_LIFT_M, z });
+    return createLampSite({ ...site, x, y: heightAt(x, z) + LAMP_FOOT_LIFT_M, z });
   });
   const network = yield* buildRoadLampSteps(group, lamps);
   network.root.name = 'City arterial median curved LED lamps';
   return network;
 }
 
-function createLampSite({ x, y, z, dx, dz, medianRow = 'reviewed-city-median' }: MedianLampSite): RoadLampSite {
+function createLampSite({ x, y, z, dx, dz, medianRow }: MedianLampSite): RoadLampSite {
   const length = Math.hypot(dx, dz);
   const [ux, uz] = [dx / length, dz / length];
   const [roadX, roadZ] = offsetPoint([x, z], [ux, uz], 0, ARM_TO_ROAD_M);
@@ -234,6 +250,6 @@ function createLampSite({ x, y, z, dx, dz, medianRow = 'reviewed-city-median' }:
     height: HEIGHT_M,
     slope: 0,
     doubleArm: true,
-    sourceRoad: medianRow,
+    sourceRoad: medianRow ?? 'reviewed-city-median',
   };
 }

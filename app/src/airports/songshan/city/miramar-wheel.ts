@@ -50,7 +50,7 @@ export function buildMiramarWheel(
   group: Object3D,
   feature: MiramarFeature,
 ): { update(dt?: number): void; night(on: boolean): void } {
-  const { center, wheel_radius: radius, hub_height: hubY, cabins } = feature;
+  const { center, wheel_radius: radius, hub_height: hubY, cabins: gondolaCount } = feature;
   const materials = createMaterials(MATERIALS, { roughness: 0.65 });
   buildMiramarMall(group, feature, materials);
 
@@ -58,16 +58,16 @@ export function buildMiramarWheel(
   wheel.position.set(center[0], 0, center[1]);
   wheel.rotation.y = feature.wheel_yaw;
   addSupports(wheel, feature, materials);
-  const rim = addRim(wheel, feature, materials);
-  const rainbow = addRainbow(rim, radius);
-  const gondolas = GONDOLA_PARTS.map(({ name, size, material }) => {
-    const parts = new InstancedMesh(new BoxGeometry(...size), materials[material], cabins);
-    parts.name = name;
-    parts.castShadow = true;
-    parts.instanceMatrix.setUsage(DynamicDrawUsage);
-    return parts;
+  const turningWheel = addTurningWheel(wheel, feature, materials);
+  const rainbow = addRainbow(turningWheel, radius);
+  const gondolaPartMeshes = GONDOLA_PARTS.map(({ name, size, material }) => {
+    const meshes = new InstancedMesh(new BoxGeometry(...size), materials[material], gondolaCount);
+    meshes.name = name;
+    meshes.castShadow = true;
+    meshes.instanceMatrix.setUsage(DynamicDrawUsage);
+    return meshes;
   });
-  addGroup(wheel, 'Miramar 48 upright gondolas').add(...gondolas);
+  addGroup(wheel, 'Miramar 48 upright gondolas').add(...gondolaPartMeshes);
   wheel.traverse((part) => {
     if (part instanceof Mesh) part.userData.skipSelection = true;
   });
@@ -76,20 +76,20 @@ export function buildMiramarWheel(
   const gondolaMatrix = new Matrix4();
   function turnWheel(dt = 0): void {
     if (Number.isFinite(dt) && dt > 0) angle = (angle + (dt * FULL_TURN) / TURN_DURATION_S) % FULL_TURN;
-    rim.rotation.z = -angle;
-    updatePartMatrices(rim);
-    for (let part = 0; part < gondolas.length; part++) {
-      for (let k = 0; k < cabins; k++) {
-        const gondolaAngle = (FULL_TURN * k) / cabins + angle;
+    turningWheel.rotation.z = -angle;
+    updatePartMatrices(turningWheel);
+    for (let part = 0; part < gondolaPartMeshes.length; part++) {
+      for (let gondola = 0; gondola < gondolaCount; gondola++) {
+        const gondolaAngle = (FULL_TURN * gondola) / gondolaCount + angle;
         gondolaMatrix.setPosition(
           radius * Math.sin(gondolaAngle),
           hubY + radius * Math.cos(gondolaAngle) + GONDOLA_PARTS[part].y,
           0,
         );
-        gondolas[part].setMatrixAt(k, gondolaMatrix);
+        gondolaPartMeshes[part].setMatrixAt(gondola, gondolaMatrix);
       }
-      gondolas[part].instanceMatrix.needsUpdate = true;
-      gondolas[part].computeBoundingSphere();
+      gondolaPartMeshes[part].instanceMatrix.needsUpdate = true;
+      gondolaPartMeshes[part].computeBoundingSphere();
     }
   }
 
@@ -117,32 +117,31 @@ function addSupports(wheel: Group, { roof_height: deckY, hub_height: hubY }: Mir
   finish();
 }
 
-function addRim(wheel: Group, feature: MiramarFeature, { steel, green }: MallMaterials): Group {
-  const { wheel_radius: radius, cabins } = feature;
-  const rim = addGroup(wheel, 'Miramar rotating rim');
-  rim.position.y = feature.hub_height;
-  const shapes = createMergedShapes(rim);
-  const spoke = new CylinderGeometry(0.105, 0.105, radius - HUB_RADIUS_M, 5).translate(
-    0,
-    (radius + HUB_RADIUS_M) / 2,
-    0,
-  );
-  const spokes = new InstancedMesh(spoke, green, 2 * cabins);
+/** Adds the part that turns: two rims side by side, the spokes and the hub. */
+function addTurningWheel(wheel: Group, feature: MiramarFeature, { steel, green }: MallMaterials): Group {
+  const { wheel_radius: radius, cabins: gondolaCount } = feature;
+  const turningWheel = addGroup(wheel, 'Miramar rotating rim');
+  turningWheel.position.y = feature.hub_height;
+  const shapes = createMergedShapes(turningWheel);
+  const spokeLength = radius - HUB_RADIUS_M;
+  const spoke = new CylinderGeometry(0.105, 0.105, spokeLength, 5).translate(0, (radius + HUB_RADIUS_M) / 2, 0);
+  const spokes = new InstancedMesh(spoke, green, 2 * gondolaCount);
   const spokeMatrix = new Matrix4();
-  [-RIM_Z, RIM_Z].forEach((z, plane) => {
-    for (const ring of [radius, radius - 2.4])
-      shapes.add(new TorusGeometry(ring, 0.23, 6, 144).translate(0, 0, z), steel);
-    for (let k = 0; k < cabins; k++) {
-      spokes.setMatrixAt(plane * cabins + k, spokeMatrix.makeRotationZ((-FULL_TURN * k) / cabins).setPosition(0, 0, z));
+  for (const [rimIndex, z] of [-RIM_Z, RIM_Z].entries()) {
+    for (const ringRadius of [radius, radius - 2.4])
+      shapes.add(new TorusGeometry(ringRadius, 0.23, 6, 144).translate(0, 0, z), steel);
+    for (let k = 0; k < gondolaCount; k++) {
+      spokeMatrix.makeRotationZ((-FULL_TURN * k) / gondolaCount).setPosition(0, 0, z);
+      spokes.setMatrixAt(rimIndex * gondolaCount + k, spokeMatrix);
     }
-  });
+  }
   shapes.strut([0, 0, -3], [0, 0, 3], HUB_RADIUS_M, green, 16);
   shapes.finish();
-  return rim.add(spokes);
+  return turningWheel.add(spokes);
 }
 
 /** Adds the coloured lights of the rim, all in one mesh. */
-function addRainbow(rim: Group, radius: number): Group {
+function addRainbow(turningWheel: Group, radius: number): Group {
   const sector = FULL_TURN / RAINBOW.colours;
   const tubes: BufferGeometry[] = [];
   for (let k = 0; k < RAINBOW.colours; k++) {
@@ -159,5 +158,5 @@ function addRainbow(rim: Group, radius: number): Group {
     }
   }
   const lights = new Mesh(mergeAndDispose(tubes), new MeshBasicMaterial({ vertexColors: true }));
-  return addGroup(rim, 'Miramar rainbow illumination').add(lights);
+  return addGroup(turningWheel, 'Miramar rainbow illumination').add(lights);
 }

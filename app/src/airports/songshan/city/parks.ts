@@ -14,7 +14,7 @@ import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instances';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import type { CityPark, SongshanData } from '../scene-data';
-import type { BasinHeight } from './basin-terrain';
+import type { TerrainHeight } from './basin-terrain';
 import { drapePolygons } from './civic-squares';
 import { createPlanIndex } from './plan-index';
 import { buildRiversidePaths } from './riverside-paths';
@@ -27,7 +27,7 @@ const TREES = {
   insetM: 18,
   scatterM: 8,
   maxCrownCentreM: 4,
-  centreOnGrassShare: 0.9,
+  crownCentrePerSize: 0.9,
   wallClearanceM: 3,
   max: 1801,
 };
@@ -40,7 +40,7 @@ export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, '
 export function* buildCityParksAndPathsInSlices(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
-  height: BasinHeight,
+  heightAt: TerrainHeight,
   addGroundDetail: GroundLook['addGroundDetail'] = (material) => material,
   landmarks: readonly Polyline[] = [],
   houses: readonly Polyline[] = [],
@@ -50,12 +50,12 @@ export function* buildCityParksAndPathsInSlices(
   if (parks.length > 0) {
     const lawn = addGroundDetail(new MeshStandardMaterial({ color: 0x58724c, roughness: 1 }), 'park');
     const outlines = parks.map(({ points }) => [points]);
-    addSurface(root, 'City park lawns', drapePolygons(outlines, LAWN_LIFT_M, height), lawn);
+    addSurface(root, 'City park lawns', drapePolygons(outlines, LAWN_LIFT_M, heightAt), lawn);
     yield;
   }
-  addTrees(root, yield* planTreesInSlices(parks, landmarks, houses), height);
+  addTrees(root, yield* planTreesInSlices(parks, landmarks, houses), heightAt);
   yield;
-  return { root, lighting: buildRiversidePaths(root, paths, water, height) };
+  return { root, lighting: buildRiversidePaths(root, paths, water, heightAt) };
 }
 
 type Tree = { place: PlanPoint; size: number };
@@ -69,7 +69,7 @@ function* planTreesInSlices(
   for (const [i, outline] of houses.entries()) {
     if (i % HOUSES_PER_SLICE === 0) yield;
     const [minX, maxX, minZ, maxZ] = boundsOf(outline);
-    walls.add(outline, [minX, minZ], [maxX, maxZ]);
+    walls.add({ item: outline, from: [minX, minZ], to: [maxX, maxZ] });
   }
   const trees: Tree[] = [];
   for (const { points } of parks) {
@@ -96,14 +96,13 @@ const isInOrNearHouse = (outline: Polyline, x: number, z: number): boolean =>
   pointInPolygon(outline, x, z) ||
   edgesOf(outline).some(([from, to]) => distanceToSegment(from, to, x, z) < TREES.wallClearanceM);
 
-function addTrees(root: Object3D, trees: readonly Tree[], height: BasinHeight): void {
+function addTrees(root: Object3D, trees: readonly Tree[], heightAt: TerrainHeight): void {
   const crown = new Mesh(new IcosahedronGeometry(1, 0), new MeshStandardMaterial({ color: 0x3d5d3b, roughness: 1 }));
   crown.name = 'City park trees';
   const places = trees.map(({ place: [x, z], size }) => {
-    // crowns have no trunk, so a small one is lowered onto the grass
-    const centreWhenCrownTouchesGrass = TREES.centreOnGrassShare * size;
-    const crownCentre = Math.min(TREES.maxCrownCentreM, centreWhenCrownTouchesGrass);
-    return new Matrix4().makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + crownCentre, z);
+    // the trees have no trunks, so their crowns stand on the grass
+    const crownCentreAboveGround = Math.min(TREES.maxCrownCentreM, TREES.crownCentrePerSize * size);
+    return new Matrix4().makeScale(size, 1.1 * size, size).setPosition(x, heightAt(x, z) + crownCentreAboveGround, z);
   });
   addTiledInstances(root, crown, places);
 }

@@ -18,16 +18,16 @@ float panelTone = fract(sin(dot(floor(panelCell), vec2(51.07, 16.58))) * 12597.3
 float panelDetail = 1.0 - smoothstep(0.075, 0.32, max(panelPixel.x, panelPixel.y));
 diffuseColor.rgb *= 1.0 + panelDetail * ((panelTone - 0.5) * 0.037 - 0.105 * max(panelSeam.x, panelSeam.y));`;
 
-function addJointPattern(material: MeshStandardMaterial, key: string, pattern: string): MeshStandardMaterial {
+function addPavingJoints(material: MeshStandardMaterial, key: string, jointGlsl: string): MeshStandardMaterial {
   addShaderPatch(material, key, (shader) => {
     addScenePositionVaryings(shader);
-    shader.fragmentShader = shader.fragmentShader.replace('#include <color_fragment>', `$&\n${pattern}`);
+    shader.fragmentShader = shader.fragmentShader.replace('#include <color_fragment>', `$&\n${jointGlsl}`);
   });
   return material;
 }
 
 /** The paving of the civic squares: stone tiles of 1.5 m. */
-export const civicPavingMaterial = addJointPattern(
+export const civicPavingMaterial = addPavingJoints(
   new MeshStandardMaterial({ color: 0xb9b3a8, roughness: 0.93 }),
   'civic-paving-joints-v1',
   STONE_JOINTS,
@@ -37,5 +37,5 @@ export const civicPavingMaterial = addJointPattern(
 export function createApronPanelMaterial(concrete: MeshStandardMaterial): MeshStandardMaterial {
   const panels = concrete.clone();
   panels.name = 'Songshan concrete panel joints';
-  return addJointPattern(panels, 'songshan-concrete-panels-v1', PANEL_JOINTS);
+  return addPavingJoints(panels, 'songshan-concrete-panels-v1', PANEL_JOINTS);
 }

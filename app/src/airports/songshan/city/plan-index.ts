@@ -9,7 +9,7 @@ export function createPlanIndex<Item>(cellM: number, reachM: number) {
   const cells = new Map<number, Item[]>();
   const cellIndexAt = (metres: number) => Math.floor(metres / cellM);
 
-  function add(item: Item, from: PlanPoint, to: PlanPoint = from): void {
+  function add({ item, from, to }: { item: Item; from: PlanPoint; to: PlanPoint }): void {
     const firstColumn = cellIndexAt(Math.min(from[0], to[0]) - reachM);
     const lastColumn = cellIndexAt(Math.max(from[0], to[0]) + reachM);
     const firstRow = cellIndexAt(Math.min(from[1], to[1]) - reachM);
@@ -32,7 +32,7 @@ export function createPlanIndex<Item>(cellM: number, reachM: number) {
 /** Creates a test for whether any of the points lies within `reachM` of a position. */
 export function createProximity(reachM: number, points: Iterable<PlanPoint> = []) {
   const index = createPlanIndex<PlanPoint>(Math.max(reachM, 50), reachM);
-  const add = (point: PlanPoint) => index.add(point, point);
+  const add = (point: PlanPoint) => index.add({ item: point, from: point, to: point });
   for (const point of points) add(point);
   const isNear = (x: number, z: number) =>
     index.at(x, z).some((point) => Math.hypot(point[0] - x, point[1] - z) < reachM);

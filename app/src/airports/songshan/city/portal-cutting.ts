@@ -8,7 +8,7 @@ import type { RailPortalCutting } from '../scene-data';
 export type Cutting = {
   box: PlanBounds;
   grid: PlanGrid;
-  values: Float32Array;
+  heights: Float32Array;
   /** The z of the tunnel's mouth, metres. It lies on a line of the grid. */
   mouthZ: number;
   mouthLeft: number;
@@ -26,17 +26,17 @@ export function createPortalCutting(portal: RailPortalCutting, terrainGrid: Plan
   const { center, halfWidth, railY, step = 4 } = portal;
   const [portalX, portalZ] = center;
   const box = boundsOfCutting(portal, terrainGrid);
-  const [left, right, top, bottom] = box;
-  const columns = Math.round((right - left) / step) + 1;
-  const rows = Math.round((bottom - top) / step) + 1;
-  const grid: PlanGrid = { left, top, step, columns, rows };
-  const mouthZ = snapDown(portalZ, top, step);
-  const mouthLeft = snapDown(portalX - halfWidth, left, step);
-  const mouthRight = snapUp(portalX + halfWidth, left, step);
+  const [minX, maxX, minZ, maxZ] = box;
+  const columns = Math.round((maxX - minX) / step) + 1;
+  const rows = Math.round((maxZ - minZ) / step) + 1;
+  const grid: PlanGrid = { left: minX, top: minZ, step, columns, rows };
+  const mouthZ = snapDown(portalZ, minZ, step);
+  const mouthLeft = snapDown(portalX - halfWidth, minX, step);
+  const mouthRight = snapUp(portalX + halfWidth, minX, step);
 
-  const trenchHeights = Float32Array.from({ length: columns * rows }, (_, sample) => {
-    const x = left + (sample % columns) * step;
-    const z = top + Math.floor(sample / columns) * step;
+  const heights = Float32Array.from({ length: columns * rows }, (_, sample) => {
+    const x = minX + (sample % columns) * step;
+    const z = minZ + Math.floor(sample / columns) * step;
     const isBehindMouth = z > mouthZ;
     return isBehindMouth ? ground(x, z) : trenchHeightAt(portal, ground(x, z), x, z);
   });
@@ -44,9 +44,9 @@ export function createPortalCutting(portal: RailPortalCutting, terrainGrid: Plan
   const height: GroundHeight = (x, z) => {
     // Here the grid would slope from the trench up to the hill. In fact a vertical headwall stands above the mouth.
     const isOverMouth = z >= mouthZ && z <= mouthZ + step && x >= mouthLeft && x <= mouthRight;
-    return isOverMouth ? ground(x, z) : heightOnTriangles(trenchHeights, grid, x, z);
+    return isOverMouth ? ground(x, z) : heightOnTriangles(heights, grid, x, z);
   };
-  return { box, grid, values: trenchHeights, mouthZ, mouthLeft, mouthRight, mouthTopY: railY + MOUTH_HEIGHT_M, height };
+  return { box, grid, heights, mouthZ, mouthLeft, mouthRight, mouthTopY: railY + MOUTH_HEIGHT_M, height };
 }
 
 // Return the next line of a grid below or above a value. One of the grid's lines lies at `origin`.

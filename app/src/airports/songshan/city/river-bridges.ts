@@ -18,9 +18,9 @@ import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridg
 import { indexRoadsInSlices, type RoadLine } from '../../../scene/blocks/roads/road-index';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { createMaterials } from '../palette';
-import type { BasinHeight } from './basin-terrain';
-import { type BridgeMembers, createBridgeMembers, createDeckLine, type DeckLine } from './bridge-deck';
-import { type OffsetBesideLanes, SIGNATURE_COLOURS, SIGNATURE_STRUCTURES } from './bridge-structures';
+import type { TerrainHeight } from './basin-terrain';
+import { type BridgeMemberTools, createBridgeMemberTools, createDeckLine, type DeckLine } from './bridge-deck';
+import { type MoveOffLanes, SIGNATURE_COLOURS, SIGNATURE_STRUCTURES } from './bridge-structures';
 import { type DrapedLine, drapeLine } from './draping';
 import { ROAD_STEP_M } from './road-network';
 import { type RiverBridge, taipeiRiverBridges } from './tables';
@@ -46,11 +46,7 @@ const ROAD_BRIDGE = { deckY: 8, rampM: 55, girderM: 1.55, pierEveryM: 58, lampEv
 const FOOTBRIDGE = { deckY: 7, rampM: 14, girderM: 0.65, pierEveryM: 48, lampEveryM: 20, poleM: 3.8 };
 const WIDEST_FOOTBRIDGE_M = 6;
 const DOUBLE_DECK_Y = 13;
-/**
- * The lower of two decks lies `belowUndersideM` below the underside of the upper one. Its girders lie `girderDepthM`
- * below the roadway of the upper one.
- */
-const LOWER_DECK = { belowUndersideM: 2.6, girderDepthM: 4 };
+const LOWER_DECK = { roadwayBelowUndersideM: 2.6, girdersBelowUpperRoadwayM: 4 };
 const BELOW_MAPPED_ROAD_M = 0.07;
 const RAILING = { footM: 0.05, topM: 0.6 };
 const RAMP_FOOT_Y = 0.06;
@@ -67,7 +63,7 @@ const ACCENT_LOOK = { size: 5.2, minPixels: 1, maxPixels: 13, brightness: 1.22, 
 const GLOW = 0.24;
 
 /** What the parts of one bridge are built from. Distances are metres along its deck. */
-type BridgeSite = BridgeMembers &
+type BridgeSite = BridgeMemberTools &
   RiverBridge & {
     materials: Record<keyof typeof COLOURS, MeshStandardMaterial>;
     kind: typeof ROAD_BRIDGE;
@@ -77,8 +73,8 @@ type BridgeSite = BridgeMembers &
     start: number;
     end: number;
     /** Distance from the middle of the deck to its edge girders. */
-    edge: number;
-    offsetBesideLanes: OffsetBesideLanes;
+    edgeOffset: number;
+    moveOffLanes: MoveOffLanes;
   };
 
 /**
@@ -88,7 +84,7 @@ type BridgeSite = BridgeMembers &
 export function* buildTaipeiRiverBridgesInSlices(
   parent: Object3D,
   roads: readonly RoadSegment[],
-  height: BasinHeight,
+  heightAt: TerrainHeight,
 ): SlicedBuild<RiverBridges> {
   const root = addGroup(parent, '臺北跨河橋梁');
   const flyovers = roads.filter(({ bridge }) => bridge);
@@ -97,14 +93,14 @@ export function* buildTaipeiRiverBridgesInSlices(
       flyovers.map((road) => ({
         road,
         points: road.points,
-        heights: road.points.map(([x, z]) => height(x, z) + ROAD_BRIDGE.deckY),
+        heights: road.points.map(([x, z]) => heightAt(x, z) + ROAD_BRIDGE.deckY),
         width: road.width ?? DEFAULT_ROAD_WIDTH_M,
       })),
     ),
   );
   const materials = createMaterials(COLOURS, { roughness: 0.77, side: DoubleSide });
   const shapes = createMergedShapes(root);
-  const members = createBridgeMembers(shapes);
+  const members = createBridgeMemberTools(shapes);
   const streetLights: SoftLightSource[] = [];
   const accentLights: SoftLightSource[] = [];
   const decks: RiverBridges['decks'] = [];
@@ -114,7 +110,7 @@ export function* buildTaipeiRiverBridgesInSlices(
     const { name, style, width, existing: hasMappedDeck, source } = bridge;
     const pedestrian = width <= WIDEST_FOOTBRIDGE_M;
     const kind = pedestrian ? FOOTBRIDGE : ROAD_BRIDGE;
-    const line = computeDeckLine(bridge, kind, height);
+    const line = computeDeckLine(bridge, kind, heightAt);
     if (!hasMappedDeck) {
       shapes.add(
         buildRibbonGeometry(line.points, width, line.elevations),
@@ -136,8 +132,8 @@ export function* buildTaipeiRiverBridgesInSlices(
       banks: [nearBank, farBank],
       start,
       end,
-      edge: width / 2 - 0.25,
-      offsetBesideLanes: (along, aside) => offsetBesideLanes(deck, isLane, along, aside),
+      edgeOffset: width / 2 - 0.25,
+      moveOffLanes: (along, offset) => moveOffLanes(deck, isLane, along, offset),
     };
 
     decks.push({ road: bridge, width, ...addGirders(site) });
@@ -200,25 +196,28 @@ function addLights(
 }
 
 /**
- * Moves an offset outward until it is clear of traffic lanes, because mapped carriageways can be wider than their
- * bridge.
+ * Moves an offset from the middle of the deck outward until it is clear of traffic lanes, because mapped carriageways
+ * can be wider than their bridge.
  */
-function offsetBesideLanes(deck: DeckLine, isLane: LaneTest, along: number, aside: number): number {
+function moveOffLanes(deck: DeckLine, isLane: LaneTest, along: number, offset: number): number {
   const { step, max } = LANE_SEARCH_M;
-  const distanceOut = rangeInclusive(0, max, step).find((out) => {
-    const [x, y, z] = deck.at(along, aside + Math.sign(aside) * out);
+  const outward = Math.sign(offset);
+  const distanceToMove = rangeInclusive(0, max, step).find((moved) => {
+    const [x, y, z] = deck.at(along, offset + outward * moved);
     return !isLane(x, z, y);
   });
-  return aside + Math.sign(aside) * (distanceOut ?? 0);
+  return offset + outward * (distanceToMove ?? 0);
 }
+
+const hasTwoDecks = (style: RiverBridge['style']): boolean => style === 'double-arch';
 
 function computeDeckLine(
   { points, width, style, existing: hasMappedDeck }: RiverBridge,
   kind: BridgeSite['kind'],
-  height: BasinHeight,
+  heightAt: TerrainHeight,
 ): DrapedLine {
-  const deckY = style === 'double-arch' ? DOUBLE_DECK_Y : kind.deckY;
-  if (hasMappedDeck) return drapeLine(points, width, deckY, height);
+  const deckY = hasTwoDecks(style) ? DOUBLE_DECK_Y : kind.deckY;
+  if (hasMappedDeck) return drapeLine(points, width, deckY, heightAt);
   const line = resample(points, ROAD_STEP_M); // a deck of only two points would have none in the middle to raise
   const distances = distancesAlong(line);
   const length = distances[line.length - 1];
@@ -226,7 +225,7 @@ function computeDeckLine(
     const distanceToEnd = Math.min(along, length - along);
     return RAMP_FOOT_Y + (deckY - RAMP_FOOT_Y) * smoothstep(0, kind.rampM, distanceToEnd);
   });
-  return drapeLine(line, width, lifts, height);
+  return drapeLine(line, width, lifts, heightAt);
 }
 
 /** Adds the underside of the deck, and a girder with a railing along both edges. Returns the line of the deck. */
@@ -236,7 +235,7 @@ function addGirders({
   start,
   end,
   width,
-  edge,
+  edgeOffset,
   style,
   existing: hasMappedDeck,
   kind,
@@ -256,21 +255,21 @@ function addGirders({
       width,
       heights.map((y) => y - depth),
     );
-  const hasLowerDeck = style === 'double-arch';
+  const hasLowerDeck = hasTwoDecks(style);
   const undersideDepth = hasMappedDeck ? BELOW_MAPPED_ROAD_M : kind.girderM;
   addGeometry(createSurfaceBelowDeck(undersideDepth), hasMappedDeck ? road : concrete);
-  if (hasLowerDeck) addGeometry(createSurfaceBelowDeck(undersideDepth + LOWER_DECK.belowUndersideM), concrete);
+  if (hasLowerDeck) addGeometry(createSurfaceBelowDeck(undersideDepth + LOWER_DECK.roadwayBelowUndersideM), concrete);
 
   for (const [from, to] of segmentsOf(distancesAlongDeck)) {
     for (const side of BOTH_SIDES) {
-      const startOfPiece = (heightAboveDeck: number) => deck.at(from, side * edge, heightAboveDeck);
+      const startOfPiece = (heightAboveDeck: number) => deck.at(from, side * edgeOffset, heightAboveDeck);
       const addBeamAlongEdge = (heightAboveDeck: number, width: number, depth: number, material: Material) =>
-        addBeam(startOfPiece(heightAboveDeck), deck.at(to, side * edge, heightAboveDeck), width, depth, material);
+        addBeam(startOfPiece(heightAboveDeck), deck.at(to, side * edgeOffset, heightAboveDeck), width, depth, material);
 
       addBeamAlongEdge(-kind.girderM / 2, kind.girderM, 0.46, concrete);
-      if (hasLowerDeck) addBeamAlongEdge(-LOWER_DECK.girderDepthM, 1, 0.72, concrete);
+      if (hasLowerDeck) addBeamAlongEdge(-LOWER_DECK.girdersBelowUpperRoadwayM, 1, 0.72, concrete);
 
-      const [x, y, z] = deck.at((from + to) / 2, side * edge);
+      const [x, y, z] = deck.at((from + to) / 2, side * edgeOffset);
       // Some mapped carriageways are wider than their bridge. A railing would stand on them.
       if (isLane(x, z, y)) continue;
       addBeamAlongEdge(RAILING.topM, 0.15, 0.18, steel);
@@ -285,7 +284,7 @@ function addPiers({
   deck,
   banks: [near, farBank],
   width,
-  edge,
+  edgeOffset,
   kind,
   materials: { concrete },
   addBeam,
@@ -293,8 +292,8 @@ function addPiers({
   const count = Math.max(1, Math.floor((farBank - near) / kind.pierEveryM));
   for (let pier = 0; pier < count; pier++) {
     const along = near + ((pier + 0.5) * (farBank - near)) / count;
-    const addColumn = (aside: number, width: number, depth: number) => {
-      const top = deck.at(along, aside, -kind.girderM + 0.08);
+    const addColumn = (offset: number, width: number, depth: number) => {
+      const top = deck.at(along, offset, -kind.girderM + 0.08);
       addBeam(top, [top[0], Math.min(-2, top[1] - 2), top[2]], width, depth, concrete);
     };
     if (kind === FOOTBRIDGE) {
@@ -303,8 +302,8 @@ function addPiers({
     }
     for (const side of BOTH_SIDES) addColumn(side * 0.23 * width, 2.4, 3);
     addBeam(
-      deck.at(along, -0.92 * edge, -kind.girderM),
-      deck.at(along, 0.92 * edge, -kind.girderM),
+      deck.at(along, -0.92 * edgeOffset, -kind.girderM),
+      deck.at(along, 0.92 * edgeOffset, -kind.girderM),
       1.5,
       1.7,
       concrete,
@@ -317,19 +316,19 @@ function addLampPosts({
   start,
   end,
   width,
-  edge,
+  edgeOffset,
   kind,
   materials: { steel },
-  offsetBesideLanes,
+  moveOffLanes,
   addBeam,
   addRod,
 }: BridgeSite): SoftLightSource[] {
   return range(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
-    const footAside = offsetBesideLanes(along, -0.93 * edge);
-    const lampAside = footAside + Math.min(1.65, 0.3 * width);
-    const top = deck.at(along, footAside, kind.poleM);
-    addRod(deck.at(along, footAside), top, 0.23, steel);
-    addBeam(top, deck.at(along, lampAside, kind.poleM - 0.18), 0.22, 0.26, steel);
-    return { position: deck.at(along, lampAside, kind.poleM - 0.2), color: STREET_LIGHT.color };
+    const footOffset = moveOffLanes(along, -0.93 * edgeOffset);
+    const lampOffset = footOffset + Math.min(1.65, 0.3 * width);
+    const top = deck.at(along, footOffset, kind.poleM);
+    addRod(deck.at(along, footOffset), top, 0.23, steel);
+    addBeam(top, deck.at(along, lampOffset, kind.poleM - 0.18), 0.22, 0.26, steel);
+    return { position: deck.at(along, lampOffset, kind.poleM - 0.2), color: STREET_LIGHT.color };
   });
 }

@@ -6,7 +6,7 @@ import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { createMaterials } from '../palette';
 import type { WaterfrontPath } from '../scene-data';
-import type { BasinHeight } from './basin-terrain';
+import type { TerrainHeight } from './basin-terrain';
 import { drapeRibbonOnTerrain } from './draping';
 import { stitchRoadNetwork } from './road-network';
 
@@ -29,18 +29,18 @@ export function buildRiversidePaths(
   root: Object3D,
   mappedPaths: readonly WaterfrontPath[],
   water: PolygonSet,
-  height: BasinHeight,
+  heightAt: TerrainHeight,
 ): (state: { street: number }) => void {
   const materials = createMaterials(MATERIALS);
   const { paths } = stitchRoadNetwork(mappedPaths.map((path) => ({ ...path, tunnel: false })));
   const lamps: Lamp[] = [];
   const ribbons = paths.map(({ points, width }) => {
-    const draped = drapeRibbonOnTerrain(points, width, PATH_LIFT_M, height);
+    const draped = drapeRibbonOnTerrain(points, width, PATH_LIFT_M, heightAt);
     const offset = width / 2 + LAMPS.besideM;
     for (const { point, direction } of pointsAlongPolyline(draped.points, LAMPS.firstM, LAMPS.everyM)) {
       const [x, z] = offsetPoint(point, direction, 0, offset);
       const isCrowded = lamps.some((lamp) => Math.hypot(lamp[0] - x, lamp[1] - z) < LAMPS.apartM);
-      if (!isCrowded && !pointInPolygonSet(water, x, z)) lamps.push([x, z, height(x, z)]);
+      if (!isCrowded && !pointInPolygonSet(water, x, z)) lamps.push([x, z, heightAt(x, z)]);
     }
     return draped.geometry;
   });
@@ -64,13 +64,13 @@ export function buildRiversidePaths(
     root.add(object);
   }
 
-  function setLighting({ street }: { street: number }): void {
-    const brightness = street * GLOW.brightness;
-    lights.visible = street > MIN_STREET_LIGHT;
+  function setLighting({ street: streetLightLevel }: { street: number }): void {
+    const brightness = streetLightLevel * GLOW.brightness;
+    lights.visible = streetLightLevel > MIN_STREET_LIGHT;
     lights.material.uniforms.brightness.value = brightness;
     materials.head.emissiveIntensity = brightness;
-    pools.visible = street > MIN_STREET_LIGHT;
-    pools.material.opacity = street;
+    pools.visible = streetLightLevel > MIN_STREET_LIGHT;
+    pools.material.opacity = streetLightLevel;
   }
   setLighting({ street: 0 });
   return setLighting;

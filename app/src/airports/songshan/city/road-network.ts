@@ -8,8 +8,8 @@ import { createProximity } from './plan-index';
 import { roundPolylineCorners, SAME_POINT_M } from './round-corners';
 
 /**
- * The centre line of a street from end to end. `y` is its height above the terrain. Streets with ramps have a height
- * for each point in `baseElevations`.
+ * The centre line of a street from end to end. `y` is its height above the terrain. On a street with ramps the height
+ * varies: there `baseElevations` has the height above the terrain for each point, and replaces `y`.
  */
 export type RoadPath = { points: Polyline; width: number; y: number; baseElevations?: number[] };
 /** A disc as wide as its road, which rounds off an end or fills a junction. */
@@ -51,7 +51,7 @@ export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuil
   for (const { width, y, nodes, edges } of graphs.values()) {
     const fixedPoints = new Set<PlanPoint>();
     for (const node of nodes.values()) {
-      pairEdges(node);
+      linkStraightestEdges(node);
       const { point, key } = node;
       if (node.edges.length !== 2) caps.push({ point, width, y });
       if (node.edges.length !== 2 || segmentEndCounts.get(key)! > 2 || flyoverKeys.has(key)) fixedPoints.add(point);
@@ -64,7 +64,7 @@ export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuil
   }
 
   const ground = paths.filter((path) => !isElevated(path));
-  const distanceToFlyover = yield* createFlyoverDistanceInSlices(ground, flyoverEnds);
+  const distanceToFlyover = yield* createDistanceToFlyoverInSlices(ground, flyoverEnds);
   for (const [index, path] of ground.entries()) {
     raiseRamps(path, distanceToFlyover);
     if (index % ITEMS_PER_SLICE === 0) yield;
@@ -101,10 +101,10 @@ const endIndexAt = (edge: Edge, node: Node) => (edge.ends[0] === node ? 0 : 1);
 const otherEnd = (edge: Edge, node: Node) => edge.ends[1 - endIndexAt(edge, node)];
 
 /**
- * Pairs the edges of a node that form one street, the straightest pair first. At a junction no street turns by more
- * than a right angle.
+ * Links the edges of a node that continue each other as one street, the straightest pair first. At a junction no street
+ * turns by more than a right angle.
  */
-function pairEdges(node: Node): void {
+function linkStraightestEdges(node: Node): void {
   const isJunction = node.edges.length > 2;
   let unpaired = node.edges.map((edge): EdgeFromNode => {
     const far = otherEnd(edge, node).point;
@@ -113,7 +113,9 @@ function pairEdges(node: Node): void {
   });
   while (unpaired.length > 1) {
     const pair = findStraightestPair(unpaired);
-    if (!pair || (isJunction && pair.angleCos > 0)) return;
+    if (!pair) return;
+    const turnsSharply = pair.angleCos > 0;
+    if (isJunction && turnsSharply) return;
     const [one, other] = [pair.one.edge, pair.other.edge];
     one.continuations[endIndexAt(one, node)] = other;
     other.continuations[endIndexAt(other, node)] = one;
@@ -125,8 +127,8 @@ function pairEdges(node: Node): void {
 type EdgeFromNode = { edge: Edge; x: number; z: number };
 
 /**
- * Returns the two edges that come closest to a straight line, where the cosine of the angle between them is −1. Edges
- * in the same direction are no pair.
+ * Returns the two edges that continue each other most nearly in a straight line. `angleCos` is the cosine of the angle
+ * between them, −1 for a straight line. Returns undefined if all edges have the same direction.
  */
 function findStraightestPair(edges: readonly EdgeFromNode[]) {
   let straightest: { one: EdgeFromNode; other: EdgeFromNode; angleCos: number } | undefined;
@@ -166,18 +168,18 @@ function* walkStreets(edges: readonly Edge[]): Generator<PlanPoint[]> {
 }
 
 /**
- * Returns a function for the distance by road from a point to the next flyover, metres. It is infinite for points that
- * are far from all flyovers.
+ * Returns a function that measures how far the nearest flyover is from a point, in metres along the roads. The result
+ * is Infinity if no flyover is near.
  */
-function* createFlyoverDistanceInSlices(
+function* createDistanceToFlyoverInSlices(
   groundPaths: readonly RoadPath[],
   flyoverEnds: Polyline,
 ): SlicedBuild<(point: PlanPoint) => number> {
-  const flyovers = createProximity(RAMP_M, flyoverEnds);
-  const isNearFlyover = ([x, z]: PlanPoint) => flyovers.isNear(x, z);
+  const { isNear: isNearFlyoverEnd } = createProximity(RAMP_M, flyoverEnds);
   const groundPartsNearFlyovers: RoadSegment[] = [];
   for (const { points } of groundPaths) {
-    for (const part of findPartsOfLine(points, isNearFlyover)) groundPartsNearFlyovers.push({ points: part });
+    for (const part of findPartsOfLine(points, ([x, z]) => isNearFlyoverEnd(x, z)))
+      groundPartsNearFlyovers.push({ points: part });
     yield;
   }
   return yield* measureFromBridgesInSlices(groundPartsNearFlyovers, flyoverEnds);

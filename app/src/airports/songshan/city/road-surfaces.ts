@@ -17,8 +17,8 @@ import { indexRoadsInSlices, type RoadLine } from '../../../scene/blocks/roads/r
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SurfaceBatches } from '../build-tools';
-import type { BasinHeight } from './basin-terrain';
-import { type DrapedLine, drapeLine, thinDrapedLine } from './draping';
+import type { TerrainHeight } from './basin-terrain';
+import { type DrapedLine, drapeLine, removeNeedlessPoints } from './draping';
 import { isElevated, type RoadCap, type RoadPath, stitchRoadsInSlices } from './road-network';
 
 type Course = { points: Polyline };
@@ -26,12 +26,12 @@ type Course = { points: Polyline };
 export type TaipeiRoadOptions = {
   group: Object3D;
   roads: readonly RoadSegment[];
-  height: BasinHeight;
+  heightAt: TerrainHeight;
   /** Parts of roads that have railings already. */
   railedDecks: readonly RoadLine<Course>[];
   asphalt: MeshStandardMaterial;
   paint: Material;
-  batches: SurfaceBatches;
+  surfaceBatches: SurfaceBatches;
 };
 
 const CENTRE_LINE = { widthM: 0.35, liftM: 0.04, visibleM: 2500 };
@@ -46,7 +46,7 @@ const CAPS_PER_SLICE = 128;
 
 /** Builds the city's streets. Returns their asphalt, which glows faintly under street lamps. */
 export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): SlicedBuild<MeshStandardMaterial> {
-  const { group, roads, height, railedDecks, paint, batches } = options;
+  const { group, roads, heightAt, railedDecks, paint, surfaceBatches } = options;
   const asphalt = options.asphalt.clone();
   asphalt.name = 'City road ambient bounce';
   asphalt.emissive.setHex(0x34404a);
@@ -54,23 +54,23 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
 
   const { paths, caps } = yield* stitchRoadsInSlices(roads);
   const flyovers: { path: RoadPath; draped: DrapedLine }[] = [];
-  /** Roads on which no railing may stand: all raised ones, and those that have railings already. */
-  const raised: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_MARGIN_M }));
+  /** Surfaces that no railing of another road may cross: all raised roads, and bridges with their own railings. */
+  const raisedRoads: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_MARGIN_M }));
   yield;
   const isJunction = yield* createJunctionTestInSlices(paths);
   const lines: { tile: string; line: BufferGeometry }[] = [];
 
   for (const path of paths) {
     const { width } = path;
-    const draped = drapeLine(path.points, width, path.baseElevations ?? path.y, height);
-    const { points, elevations } = thinDrapedLine(draped, height);
+    const draped = drapeLine(path.points, width, path.baseElevations ?? path.y, heightAt);
+    const { points, elevations } = removeNeedlessPoints(draped, heightAt);
     const surface = buildRibbonGeometry(points, width, elevations);
     registerDrivingSurface(group, surface, { ...path, ...createHeightProfile(draped, points, isJunction) });
-    batches.add(group, asphalt, surface);
+    surfaceBatches.add(group, asphalt, surface);
     const lineHeights = elevations.map((y) => y + CENTRE_LINE.liftM);
     lines.push({ tile: tileOf(points), line: buildRibbonGeometry(points, CENTRE_LINE.widthM, lineHeights) });
 
-    if (path.baseElevations || isElevated(path)) raised.push({ road: path, points, heights: elevations, width });
+    if (path.baseElevations || isElevated(path)) raisedRoads.push({ road: path, points, heights: elevations, width });
     if (isElevated(path)) flyovers.push({ path, draped });
     yield;
   }
@@ -80,9 +80,9 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
     yield;
   }
   const railings = new Map<string, BridgeRailingBatch>();
-  const isLane = createLaneTest(yield* indexRoadsInSlices(raised));
+  const isLane = createLaneTest(yield* indexRoadsInSlices(raisedRoads));
   for (const { path, draped } of flyovers) {
-    addRailings(railings, draped, path, height, isLane);
+    addRailings(railings, draped, path, heightAt, isLane);
     yield;
   }
   for (const [tile, batch] of railings) {
@@ -91,15 +91,18 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
   }
   const visibleCaps = yield* findVisibleCapsInSlices(caps, paths);
   for (const [index, cap] of visibleCaps.entries()) {
-    const disc = createCapGeometry(cap, height);
+    const disc = createCapGeometry(cap, heightAt);
     registerDrivingSurface(group, disc); // coaches cut across the disc when they turn
-    batches.add(group, asphalt, disc);
+    surfaceBatches.add(group, asphalt, disc);
     if (index % CAPS_PER_SLICE === 0) yield;
   }
   return asphalt;
 }
 
-/** Leaves out the discs that are covered by a street of the same width or more, which passes through them. */
+/**
+ * Returns the round caps of road ends that are visible. A street that is at least as wide hides a cap if it passes
+ * through the cap's centre.
+ */
 function* findVisibleCapsInSlices(caps: readonly RoadCap[], paths: readonly RoadPath[]): SlicedBuild<RoadCap[]> {
   const capPoints = new Set(caps.map(({ point }) => roadPointKey(point)));
   const widestStreetAtPoint = new Map<number, number>();
@@ -150,32 +153,33 @@ function tileOf(line: Polyline): string {
 }
 
 /**
- * Adds railings in stretches, each to the tile of its middle. Otherwise one long viaduct would keep the railings of its
- * tile visible from everywhere.
+ * Adds the railings of a viaduct, but none across the lanes of another road. They are split into short stretches, and
+ * each is added to the tile that contains its middle. Otherwise the railings of a long viaduct would enlarge one tile
+ * so much that it would never be hidden.
  */
 function addRailings(
   tiles: Map<string, BridgeRailingBatch>,
   line: DrapedLine,
   path: RoadPath,
-  height: BasinHeight,
-  isLane: LaneTest,
+  heightAt: TerrainHeight,
+  isOnLane: LaneTest,
 ): void {
   for (const first of range(0, line.points.length - 1, RAILING_STRETCH)) {
     const end = first + RAILING_STRETCH + 1;
     const stretch = { points: line.points.slice(first, end), elevations: line.elevations.slice(first, end) };
     const tile = tileOf(stretch.points);
     if (!tiles.has(tile)) tiles.set(tile, {});
-    const { points, elevations } = thinDrapedLine(stretch, height);
-    const addDeckEdge = true;
-    addBridgeRailings(tiles.get(tile)!, points, elevations, path, addDeckEdge, isLane);
+    const { points, elevations } = removeNeedlessPoints(stretch, heightAt);
+    const hasDeckEdge = true;
+    addBridgeRailings(tiles.get(tile)!, points, elevations, path, hasDeckEdge, isOnLane);
   }
 }
 
-function createCapGeometry({ point: [x, z], width, y }: RoadCap, height: BasinHeight): BufferGeometry {
+function createCapGeometry({ point: [x, z], width, y }: RoadCap, heightAt: TerrainHeight): BufferGeometry {
   const disc = new CircleGeometry(width / 2, CAP.segments).deleteAttribute('uv').rotateX(-Math.PI / 2);
   const { position } = disc.attributes;
   let ground = -Infinity;
   for (let i = 0; i < position.count; i++)
-    ground = Math.max(ground, height(x + position.getX(i), z + position.getZ(i)));
+    ground = Math.max(ground, heightAt(x + position.getX(i), z + position.getZ(i)));
   return disc.translate(x, ground + y + CAP.liftM, z);
 }

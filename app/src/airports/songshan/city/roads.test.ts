@@ -70,13 +70,13 @@ test('raises a street over a ridge that lies between two of its cross-sections',
 
 test('adds railings to flyovers except on the decks of river bridges, and draws a level street with two triangles', () => {
   const group = new Group();
-  const batches = createSurfaceBatches();
+  const surfaceBatches = createSurfaceBatches();
   const [asphalt, paint] = [new MeshStandardMaterial(), new MeshStandardMaterial()];
   const roads = [road('0,0 1700,0', { bridge: true }), road('0,900 900,900')];
   const { points } = road('0,0 1210,0');
   const railedDecks = [{ road: { points }, points, heights: [8, 8], width: 12 }];
-  buildTaipeiRoadSurfaces({ group, roads, height: flat, railedDecks, asphalt, paint, batches });
-  finishNow(batches.finish());
+  buildTaipeiRoadSurfaces({ group, roads, heightAt: flat, railedDecks, asphalt, paint, surfaceBatches });
+  finishNow(surfaceBatches.finish());
   const barriers = group.children.filter(({ name }) => name.includes('barriers'));
   expect(barriers.map(({ name }) => name)).toEqual(['Bridge deck concrete barriers 1,0']);
   expect(new Box3().setFromObject(barriers[0]).min.x).toBeCloseTo(1210, -1);

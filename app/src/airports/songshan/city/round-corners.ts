@@ -1,8 +1,12 @@
 import { distance, evenlySpaced, type PlanPoint, type Polyline, planLine } from '../../../core/plan';
+
 export const SAME_POINT_M = 0.001;
 const STRAIGHT_COS = 0.9998; // smaller bends, below about 1.15 degrees, count as straight
-/** A curve begins and ends this far from its corner, in widths of the road and as a maximum share of each segment. */
-const CUT_BACK = { widths: 2, ofSegment: 0.45, minM: 0.01 };
+/**
+ * How far from its corner a curve begins and ends: two widths of the road, but at most 45 % of the shorter segment
+ * beside the corner. Below `minM` the corner stays as it is.
+ */
+const CUT_BACK = { roadWidths: 2, maxSegmentShare: 0.45, minM: 0.01 };
 const CURVE_STEP_M = 0.75;
 
 /** Replaces the bends of a road by curves. Corners whose point object is in `fixedPoints` stay as they are. */
@@ -29,7 +33,7 @@ export function roundPolylineCorners(
 function createCornerCurve(before: PlanPoint, corner: PlanPoint, after: PlanPoint, width: number): PlanPoint[] {
   const [toBefore, toAfter] = [planLine(corner, before), planLine(corner, after)];
   const shorterSegment = Math.min(toBefore.length, toAfter.length);
-  const cutBack = Math.min(CUT_BACK.widths * width, CUT_BACK.ofSegment * shorterSegment);
+  const cutBack = Math.min(CUT_BACK.roadWidths * width, CUT_BACK.maxSegmentShare * shorterSegment);
   if (cutBack < CUT_BACK.minM) return [corner];
   const bendCos = -(toBefore.ux * toAfter.ux + toBefore.uz * toAfter.uz);
   if (bendCos > STRAIGHT_COS) return [corner];

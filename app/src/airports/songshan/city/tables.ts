@@ -64,5 +64,5 @@ export const NANSHAN_PLAZA_ID = '383731054';
 /** The park that the landmark "civic-square" replaces. */
 export const CIVIC_SQUARE_PARK_ID = '309157011';
 
-/** The hill on which the Grand Hotel stands. */
-export const TERRAIN_KEEP_ZONE: TerrainKeepZone = { center: [-2647.55, -981.36], radius: 90, fade: 140 };
+/** The hill below the Grand Hotel. It keeps its height, while other hills in the dense city are levelled. */
+export const GRAND_HOTEL_HILL: TerrainKeepZone = { center: [-2647.55, -981.36], radius: 90, fade: 140 };

@@ -1,21 +1,22 @@
 import { meanPoint, type PlanPoint, range, rangeInclusive } from '../../../core/plan';
 import type { LandmarkSite } from '../scene-data';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addPanel,
   addPost,
   addWindowBand,
-  BODY,
-  bestOf,
-  DETAIL,
   type FootprintFrame,
   indices,
   type LandmarkShapeBuilder,
+  maxBy,
   type Ring,
   rectRing,
   ringAtHeight,
   ringToFrame,
   type Surface,
   type WindowBandOptions,
+  wallsLongerThan,
   wallsOf,
 } from './kit';
 
@@ -40,14 +41,14 @@ const SPANDREL = {
   bay: 200,
   opening: 0.99,
   inset: 0.04,
-  detail: BODY,
+  detail: AS_BODY,
 };
 const SILVER_BAND = { heightM: 0.48, glass: 'silver', bay: 25, opening: 0.995 } as const;
 const WINDOW_BAND = { heightM: 1.75, glass: 'mallGlass', bay: 6, opening: 0.84 } as const;
 const FINS = { spacingM: 8.5, outM: 0.16, thickM: 0.45, surface: 'silver' } as const;
 const LOW_TOWER: FacadeStyle = { storeyM: 4.9, band: WINDOW_BAND };
 const TALL_TOWER: FacadeStyle = { storeyM: 4.6, band: SILVER_BAND, fins: FINS };
-/** What differs from the usual façades, by site id or its prefix. Only tall towers get fins. */
+/** Deviations from `LOW_TOWER` and `TALL_TOWER`, by site id or its prefix. `fins` has no effect on low towers. */
 const SPECIAL_STYLES: Record<string, Partial<FacadeStyle>> = {
   'huanan-bank': {
     storeyM: 9.2,
@@ -94,12 +95,12 @@ export function buildBackgroundTower(
   if (id === 'farglory-finance')
     addSpire(
       builder,
-      bestOf(tiers, ({ top }) => top),
+      maxBy(tiers, ({ top }) => top),
     );
   if (id === 'huaku') addBalconies(builder, tiers[0].ring);
   if (sharedPrefix === 'cinema-') addSigns(builder, tiers, ['curtainBlue', 'roseTrim', 'amber'], 0.15, [9.1, 16]);
   if (id === 'xinyi-a9' || id === 'att-4-fun') addSigns(builder, tiers, ['darkGlass'], 0.49, [12, 21]);
-  if (id === 'far-eastern-a13') for (const tier of tiers) addGlazedBase(builder, tier);
+  if (id === 'far-eastern-a13') for (const tier of tiers) addLowerGlassBand(builder, tier);
   if (walkway) addWalkway(builder, ringToFrame(frame, walkway));
 }
 
@@ -110,7 +111,7 @@ function addFacadeBands(
 ): void {
   const { ring, holes, bottom, top } = tier;
   if (spandrels && top - bottom > 30) addSpandrels(builder, tier, spandrels);
-  if (top - bottom > 0.9) builder.prism('roofSteel', ring, top - 0.19, 0.2, holes, DETAIL);
+  if (top - bottom > 0.9) builder.prism('roofSteel', ring, top - 0.19, 0.2, holes, AS_DETAIL);
   // The storeys of all tiers are counted from the ground, so that their window bands line up.
   const firstBandY = Math.ceil((bottom + 0.8) / storeyM) * storeyM;
   const lastBandY = Math.min(maxBandY, top - 0.2 - windowBand.heightM);
@@ -135,62 +136,70 @@ function addFins(builder: LandmarkShapeBuilder, { ring, bottom, top }: Tier, { f
 function addSpire(builder: LandmarkShapeBuilder, { ring, top }: Tier): void {
   const apexM = 194;
   const [x, z] = meanPoint(ring);
-  for (const foot of ringAtHeight(rectRing(10, 10, x, z), top)) builder.bar('silver', foot, [x, apexM, z], 0.64, BODY);
-  builder.cylinder('silver', 1.4, 29.5, x, top, z, BODY, 0.58);
-  builder.cylinder('silver', 0.58, 14.3, x, apexM, z, BODY, 0.15);
+  for (const foot of ringAtHeight(rectRing(10, 10, x, z), top))
+    builder.bar('silver', foot, [x, apexM, z], 0.64, AS_BODY);
+  builder.cylinder('silver', 1.4, 29.5, x, top, z, AS_BODY, 0.58);
+  builder.cylinder('silver', 0.58, 14.3, x, apexM, z, AS_BODY, 0.15);
 }
 
 function addBalconies(builder: LandmarkShapeBuilder, ring: Ring): void {
-  for (const { atShare } of wallsOf(ring, 17)) {
+  for (const { atShare } of wallsLongerThan(ring, 17)) {
     const corners = [atShare(0.12, 0, 1.8), atShare(0.88, 0, 1.8), atShare(0.88, 0, -0.35), atShare(0.12, 0, -0.35)];
     const slab = corners.map(([x, , z]): PlanPoint => [x, z]);
     for (const y of range(5, 150, 8)) {
-      builder.prism('concrete', slab, y, 0.62, [], DETAIL);
+      builder.prism('concrete', slab, y, 0.62, [], AS_DETAIL);
       builder.bar('greenTile', atShare(0.19, y + 1, 1.25), atShare(0.81, y + 1, 1.25), 0.55);
     }
   }
 }
 
-/** Adds sign panels to a long wall near the front. `width` is a share of that wall's length. */
+/** Adds framed panels to the wall that is chosen for its length and its closeness to the site's front. */
 function addSigns(
   builder: LandmarkShapeBuilder,
   tiers: readonly Tier[],
   panels: readonly Surface[],
-  width: number,
+  widthShare: number,
   [bottom, top]: readonly number[],
 ): void {
   const wall = findLongFrontWall(findMostDetailedGroundTier(tiers).ring);
   for (const [k, surface] of panels.entries()) {
-    const start = 0.16 + 0.21 * k;
-    addPanel(builder, 'shade', wall, [start, start + width], [bottom, top], 0.28);
-    addPanel(builder, surface, wall, [start + 0.007, start + width - 0.007], [bottom + 0.3, top - 0.3], 0.31);
+    const startShare = 0.16 + 0.21 * k;
+    const endShare = startShare + widthShare;
+    const [frameShare, frameM] = [0.007, 0.3]; // width of the frame at the sides, and above and below
+    const innerShares = [startShare + frameShare, endShare - frameShare] as const;
+    addPanel(builder, 'shade', wall, [startShare, endShare], [bottom, top], 0.28);
+    addPanel(builder, surface, wall, innerShares, [bottom + frameM, top - frameM], 0.31);
   }
 }
 
 const findMostDetailedGroundTier = (tiers: readonly Tier[]): Tier =>
-  bestOf(tiers, ({ bottom, ring: { length: cornerCount } }) => (bottom === 0 ? cornerCount : 0));
+  maxBy(tiers, ({ bottom, ring: { length: cornerCount } }) => (bottom === 0 ? cornerCount : 0));
 
-/** How much a wall's distance towards the front of the site, which is at +z, counts in comparison with its length. */
+/** When the wall for the signs is chosen: weight of its z against its length. The front of a site is at +z. */
 const FRONT_WEIGHT = 0.96;
 
 const findLongFrontWall = (ring: Ring) =>
-  bestOf(wallsOf(ring), ({ from, to }) => {
+  maxBy(wallsOf(ring), ({ from, to }) => {
     const lengthAlongX = Math.abs(to[0] - from[0]);
     const middleZ = (from[1] + to[1]) / 2;
     return lengthAlongX + FRONT_WEIGHT * middleZ;
   });
 
-function addGlazedBase(builder: LandmarkShapeBuilder, { ring, bottom, top }: Tier): void {
-  const [from, to] = [Math.max(bottom, 15), Math.min(top, 26)];
-  if (to - from > 0.1)
-    addWindowBand(builder, ring, from, to - from, { glass: 'curtainLight', bay: 6, inset: 0.25, opening: 0.96 });
+const LOWER_GLASS_BAND = { bottom: 15, top: 26 };
+
+function addLowerGlassBand(builder: LandmarkShapeBuilder, { ring, bottom, top }: Tier): void {
+  const bandBottom = Math.max(bottom, LOWER_GLASS_BAND.bottom);
+  const height = Math.min(top, LOWER_GLASS_BAND.top) - bandBottom;
+  if (height <= 0.1) return;
+  addWindowBand(builder, ring, bandBottom, height, { glass: 'curtainLight', bay: 6, inset: 0.25, opening: 0.96 });
 }
 
 function addWalkway(builder: LandmarkShapeBuilder, ring: Ring): void {
-  builder.prism('concrete', ring, 6.2, 0.65);
-  builder.prism('silver', ring, 10.3, 0.4);
-  for (const edge of wallsOf(ring, 8)) {
-    builder.bar('silver', edge.atShare(0, 8), edge.atShare(1, 8), 0.18);
-    for (const share of range(0, 1, 0.25)) addPost(builder, 'silver', edge, share, [6.8, 10.3], 0, 0.22);
+  const [floorY, floorM, handrailY, roofY] = [6.2, 0.65, 8, 10.3];
+  builder.prism('concrete', ring, floorY, floorM);
+  builder.prism('silver', ring, roofY, 0.4);
+  for (const side of wallsLongerThan(ring, 8)) {
+    builder.bar('silver', side.atShare(0, handrailY), side.atShare(1, handrailY), 0.18);
+    for (const share of range(0, 1, 0.25)) addPost(builder, 'silver', side, share, [6.8, roofY], 0, 0.22);
   }
 }

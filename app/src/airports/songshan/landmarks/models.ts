@@ -72,9 +72,9 @@ export function buildTaipeiLandmarkModel(
   builder: LandmarkShapeBuilder,
   frame: FootprintFrame,
   id: string,
-  ringIndex: number,
-  ringGroup: Object3D,
+  outlineIndex: number,
+  modelGroup: Object3D,
 ): void {
   if (!Object.hasOwn(MODELS, id)) throw new Error(`Missing Taipei landmark model for ${id}`);
-  MODELS[id](builder, frame, ringIndex, ringGroup);
+  MODELS[id](builder, frame, outlineIndex, modelGroup);
 }

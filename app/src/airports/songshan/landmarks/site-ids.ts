@@ -1,5 +1,6 @@
 /**
- * The landmarks that have a model of their own, in the order of the site file. All other sites are background towers.
+ * The landmarks that have a model of their own, in the order of taipei-landmark-sites.json. All other sites in that
+ * file are background towers.
  */
 // biome-ignore format: one long list
 export const MODELLED_LANDMARKS = [

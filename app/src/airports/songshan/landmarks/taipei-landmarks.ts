@@ -35,13 +35,13 @@ const detailDistance = ({ width, depth }: FootprintFrame) => Math.min(2200, 11 *
 export function* buildTaipeiLandmarksInSlices(
   parent: Object3D,
   sites: readonly LandmarkSite[],
-  terrainHeight: GroundHeight,
+  heightAt: GroundHeight,
 ): SlicedBuild<TaipeiLandmarkGroup> {
   const root = addGroup(parent, '臺北地標');
   const kit = createTaipeiLandmarkKit();
-  addBackdropOfficeTowers(parent, kit, terrainHeight);
+  addBackdropOfficeTowers(parent, kit, heightAt);
   const buildings = new Map<string, Object3D>();
-  const ringGroups: Group[] = [];
+  const modelGroups: Group[] = [];
 
   for (const site of sites) {
     const { id, name, sourceIds, status, rings, holes } = site;
@@ -51,37 +51,38 @@ export function* buildTaipeiLandmarksInSlices(
     for (const [index, ring] of rings.entries()) {
       const frame = fitFootprintFrame(ring, site.facing);
       if (index === 0) frame.holes = holes.map((hole) => ringToFrame(frame, hole));
-      const ringGroup = addFrameGroup(group, frame, Math.max(0, terrainHeight(...frame.center) - HILL_LOWER_M));
-      const builder = kit.start(ringGroup);
+      const modelGroup = addFrameGroup(group, frame, Math.max(0, heightAt(...frame.center) - HILL_LOWER_M));
+      const builder = kit.start(modelGroup);
       if (isBackground) buildBackgroundTower(builder, frame, site);
-      else buildTaipeiLandmarkModel(builder, frame, id, index, ringGroup);
+      else buildTaipeiLandmarkModel(builder, frame, id, index, modelGroup);
       builder.flush(detailDistance(frame));
-      if (id === 'cathay-landmark' && index === 0) addBreezeLettering(ringGroup, frame.ring);
-      ringGroups.push(ringGroup);
+      if (id === 'cathay-landmark' && index === 0) addBreezeLettering(modelGroup, frame.ring);
+      modelGroups.push(modelGroup);
       yield;
     }
     if (id === 'songshan-station') {
       const [, westTower, eastTower] = rings;
-      addLinkBridge(group, kit, [westTower, eastTower], terrainHeight);
+      addLinkBridge(group, kit, [westTower, eastTower], heightAt);
     }
     if (!isBackground && site.selectable !== false) buildings.set(id, group);
   }
-  yield* batchGlassInSlices(root, ringGroups);
+  yield* batchGlassInSlices(root, modelGroups);
   return { root, buildings, replacedIds: new Set(sites.flatMap(({ sourceIds }) => sourceIds)), lighting: kit.lighting };
 }
 
 /**
- * Merges the glass of all landmarks into one draw call for each surface. The scene does that for plain surfaces, but
- * not for glass with lit windows.
+ * Merges the glass of all landmarks into one mesh for each material. The scene does that for plain materials, but not
+ * for glass with lit windows.
  */
-function* batchGlassInSlices(root: Object3D, ringGroups: readonly Group[]): SlicedBuild<void> {
-  const bySurface = new Map<Material, MeshBatch>();
-  for (const body of ringGroups.flatMap(({ children }) => children)) {
+function* batchGlassInSlices(root: Object3D, modelGroups: readonly Group[]): SlicedBuild<void> {
+  const batchByMaterial = new Map<Material, MeshBatch>();
+  for (const body of modelGroups.flatMap(({ children }) => children)) {
     if (!(body instanceof Mesh) || !body.material.userData.cityWindowLighting) continue;
-    if (!bySurface.has(body.material)) bySurface.set(body.material, createMeshBatch(root, `All landmark ${body.name}`));
-    bySurface.get(body.material)!.add(body);
+    if (!batchByMaterial.has(body.material))
+      batchByMaterial.set(body.material, createMeshBatch(root, `All landmark ${body.name}`));
+    batchByMaterial.get(body.material)!.add(body);
   }
-  for (const batch of bySurface.values()) {
+  for (const batch of batchByMaterial.values()) {
     batch.refresh();
     yield;
   }

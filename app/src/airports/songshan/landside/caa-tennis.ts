@@ -43,6 +43,7 @@ const COURTS = {
 const EDGES = { frontCount: 9, emblems: [9, 20], lettering: 4 };
 const MIN_FRONT_M = 5;
 const OFFICE_M = 12;
+const VAULT_STEPS = 32;
 // biome-ignore format: an outline
 const EMBLEM_BIRD: FaceOutline = [
   [-1.4, -0.15], [0.1, 0.35], [0.8, 1], [0.45, 0.05], [1.5, -0.35], [0.25, -0.2], [-0.6, -1.1], [-0.45, -0.25],
@@ -129,7 +130,7 @@ function buildEmblem(blue: Material, light: MeshStandardMaterial): Group {
   shapes.finish();
 
   const radius = 1.8;
-  // Both lists hold the two ends of each line segment.
+  // `meridians` and `parallels` hold two points for each line, as `LineSegments` needs them.
   const meridians = [0.7, 1.3, radius].flatMap((halfWidth) => {
     const ellipse = rangeInclusive(0, 40)
       .map((k) => (k * Math.PI) / 20)
@@ -165,29 +166,30 @@ function buildLettering(): Mesh | null {
 
 function buildCourts(group: Object3D, { box, mats: { concrete, white, dark } }: SongshanBuildTools): void {
   const { court, vault } = createMaterials(COURTS);
-  const [north, middle, south] = [795, 819, 843];
+  const [northZ, middleZ, southZ] = [795, 819, 843];
   const shapes = createMergedShapes(group);
   const addLine = (width: number, depth: number, x: number, z: number) =>
     box(group, width, 0.04, depth, white, x, 0.43, z);
-  const addNet = (x: number) => box(group, 10, 0.95, 0.08, dark, x, 0.9, middle);
+  const addNet = (x: number) => box(group, 10, 0.95, 0.08, dark, x, 0.9, middleZ);
   const addPost = (x: number, z: number) => box(group, 0.25, 7, 0.25, dark, x, 3.5, z);
   const addRoofBeam = (x: number, z: number) => box(group, 19, 0.25, 0.25, dark, x, 6.9, z);
 
-  box(group, 39, 0.2, 48, concrete, 126.5, 0.2, middle);
-  for (const x of [117, 136]) {
-    shapes.box(16, 0.1, 36, x, 0.36, middle, court);
-    for (const z of [807, middle, 831]) addLine(8.2, 0.1, x, z);
-    addNet(x);
+  box(group, 39, 0.2, 48, concrete, 126.5, 0.2, middleZ);
+  for (const courtX of [117, 136]) {
+    shapes.box(16, 0.1, 36, courtX, 0.36, middleZ, court);
+    for (const z of [807, middleZ, 831]) addLine(8.2, 0.1, courtX, z);
+    addNet(courtX);
     for (const side of BOTH_SIDES) {
-      addLine(0.1, 24, x + side * 4.1, middle);
-      for (const z of rangeInclusive(north, south, 6)) addPost(x + side * 9.5, z);
+      addLine(0.1, 24, courtX + side * 4.1, middleZ);
+      for (const z of rangeInclusive(northZ, southZ, 6)) addPost(courtX + side * 9.5, z);
     }
-    for (const z of [north, south]) addRoofBeam(x, z);
-    const pointOnVault = (z: number, k: number): Point => {
-      const angle = (k * Math.PI) / 32;
-      return [x - 9.5 * Math.cos(angle), 7 + 3.8 * Math.sin(angle), z];
+    for (const z of [northZ, southZ]) addRoofBeam(courtX, z);
+    const pointOnVault = (z: number, archStep: number): Point => {
+      const angle = (archStep * Math.PI) / VAULT_STEPS;
+      return [courtX - 9.5 * Math.cos(angle), 7 + 3.8 * Math.sin(angle), z];
     };
-    for (let k = 0; k < 32; k++) shapes.mappedQuad(pointOnVault, north, south, k, k + 1, vault);
+    for (let step = 0; step < VAULT_STEPS; step++)
+      shapes.mappedQuad(pointOnVault, northZ, southZ, step, step + 1, vault);
   }
   shapes.finish();
 }

@@ -26,13 +26,13 @@ const MAX_NAME_PX = 980;
 const LOWER_LEFT_VERTEX = 2; // of a `PlaneGeometry`
 const signFont = (size: number) => `900 ${size}px Inter, "Songti TC", "Noto Serif TC", "PMingLiU", serif`;
 
-export type ExitKit = ReturnType<typeof createExitKit>;
+export type StationExitKit = ReturnType<typeof createStationExitKit>;
 
 /**
  * Creates the materials and drawing functions for the metro station's exit. In its group's coordinates, the street lies
  * towards −z.
  */
-export function createExitKit(root: Group) {
+export function createStationExitKit(root: Group) {
   const shapes = createMergedShapes(root);
   const light = new MeshBasicMaterial({ color: 0xffe6b7 });
 
@@ -69,9 +69,7 @@ export function createExitKit(root: Group) {
   /** Adds a yellow plate whose lower edge rises to the left. */
   function addExitSign(center: Point): void {
     const plate = new PlaneGeometry(2.3, 2.6);
-    const cornerHeightShare = 0.42; // height of the lower left corner as a share of the plate's height
-    plate.attributes.position.setY(LOWER_LEFT_VERTEX, (cornerHeightShare - 0.5) * plate.parameters.height);
-    plate.attributes.uv.setY(LOWER_LEFT_VERTEX, cornerHeightShare); // keeps the text undistorted
+    raiseLowerLeftCorner(plate, 0.42);
     const sign = addSign('出口 3', plate, center, '#f2c75e', (pen, _, heightPx) => {
       pen.fillStyle = '#182e38';
       pen.font = signFont(0.19 * heightPx);
@@ -92,4 +90,10 @@ export function createExitKit(root: Group) {
     addNameBoard,
     addExitSign,
   };
+}
+
+/** Raises a corner to a share of the plate's height, without distorting the texture on the plate. */
+function raiseLowerLeftCorner({ attributes, parameters }: PlaneGeometry, share: number): void {
+  attributes.position.setY(LOWER_LEFT_VERTEX, (share - 0.5) * parameters.height);
+  attributes.uv.setY(LOWER_LEFT_VERTEX, share);
 }

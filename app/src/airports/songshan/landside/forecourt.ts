@@ -29,8 +29,9 @@ const MATERIALS = {
   tree: { color: 0x3e6345 },
   glass: { color: 0x456b72 },
 };
-const Y = { pavement: 0.04, kerb: 0.12, paving: 0.14, lot: 0.16, drive: 0.24, line: 0.28, words: 0.34 };
+const LAYER_Y = { pavement: 0.04, kerb: 0.12, paving: 0.14, lot: 0.16, drive: 0.24, line: 0.28, words: 0.34 };
 const BAYS = { firstRowM: 3, pairM: 16, secondRowM: 11, depthM: 5, firstM: 4, widthM: 2.6 };
+const ZEBRA_CROSSING_X = -84;
 const STREET_Z = 821; // the street from which the car parks are entered
 
 type ForecourtMaterials = Record<keyof typeof MATERIALS, MeshStandardMaterial>;
@@ -59,7 +60,7 @@ export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Fore
     addStrip: (line, width, y, material) => shapes.add(buildRibbonGeometry(line, width, y), material),
   };
 
-  if (forecourt.paved) ground.addArea(forecourt.paved, Y.pavement, materials.paving);
+  if (forecourt.paved) ground.addArea(forecourt.paved, LAYER_Y.pavement, materials.paving);
   addParkedCars(
     root,
     forecourt.parking.flatMap((carPark) => addCarPark(ground, carPark)),
@@ -70,7 +71,7 @@ export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Fore
   addBusLanes(ground, forecourt);
   yield;
   if (forecourt.civic_garden) addGarden(ground, forecourt.civic_garden);
-  addDomesticDrive(ground, forecourt.domestic_drive);
+  addDomesticDriveway(ground, forecourt.domestic_drive);
   yield;
 
   const heads = shapes.finish().find(({ material }) => material === ground.lampHead);
@@ -92,42 +93,43 @@ export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Fore
 const rectangle = ([x0, z0, x1, z1]: PlanBox, grow = 0): PlanPoint[] =>
   [[x0 - grow, z0 - grow], [x1 + grow, z0 - grow], [x1 + grow, z1 + grow], [x0 - grow, z1 + grow]];
 
-/** Returns the half of the ellipse towards larger or smaller z. Its radii are increased by `grow` metres. */
+/** Returns the northern or southern half of an ellipse. `growBy` is added to its radii along x and z, in metres. */
 function halfEllipse(
-  { center: [x, z], radii: [rx, rz] }: HalfEllipse,
-  half: 'larger-z' | 'smaller-z',
-  [growX, growZ]: PlanPoint = [0, 0],
+  { center: [x, z], radii: [radiusX, radiusZ] }: HalfEllipse,
+  { half, growBy: [growX, growZ] = [0, 0] }: { half: 'north' | 'south'; growBy?: PlanPoint },
 ): PlanPoint[] {
-  const startAngle = half === 'larger-z' ? 0 : Math.PI;
+  const startAngle = half === 'south' ? 0 : Math.PI;
   return evenlySpaced(startAngle, startAngle + Math.PI, 96).map((angle) => [
-    x + (rx + growX) * Math.cos(angle),
-    z + (rz + growZ) * Math.sin(angle),
+    x + (radiusX + growX) * Math.cos(angle),
+    z + (radiusZ + growZ) * Math.sin(angle),
   ]);
 }
 
-function addTree({ shapes, tree, kerb }: ForecourtTools, [x, z]: PlanPoint): void {
+function addTree({ shapes, tree: foliage, kerb: trunk }: ForecourtTools, [x, z]: PlanPoint): void {
   const crown = new IcosahedronGeometry(2.1, 1).scale(1, 1.25, 1).translate(x, 3.4, z);
   crown.computeVertexNormals(); // gives the crown flat facets
-  shapes.add(crown, tree);
-  shapes.box(0.3, 2, 0.3, x, 1, z, kerb);
+  shapes.add(crown, foliage);
+  shapes.box(0.3, 2, 0.3, x, 1, z, trunk);
 }
 
-function paintWords({ root }: ForecourtTools, text: string, [x, z]: PlanPoint, width: number, depth: number): void {
+type PaintedWords = { at: PlanPoint; width: number; depth: number };
+
+function paintWords({ root }: ForecourtTools, text: string, { at: [x, z], width, depth }: PaintedWords): void {
   const map = paintTexture(768, 96, (pen) => {
     pen.fillStyle = '#ecebdc';
     pen.font = '600 64px Inter, "Noto Sans TC", sans-serif';
     pen.fillText(text, 384, 48, 730);
   });
   if (!map) return;
-  const plane = new PlaneGeometry(width, depth).rotateX(-Math.PI / 2).translate(x, Y.words, z);
+  const plane = new PlaneGeometry(width, depth).rotateX(-Math.PI / 2).translate(x, LAYER_Y.words, z);
   const words = new Mesh(plane, new MeshBasicMaterial({ map, transparent: true, depthWrite: false }));
   words.name = text;
   root.add(words);
 }
 
-function addDrive({ addStrip, road, white }: ForecourtTools, line: Polyline, width: number): void {
-  addStrip(line, width, Y.drive, road);
-  addStrip(line, 0.18, Y.line, white);
+function addDriveway({ addStrip, road, white }: ForecourtTools, line: Polyline, width: number): void {
+  addStrip(line, width, LAYER_Y.drive, road);
+  addStrip(line, 0.18, LAYER_Y.line, white);
 }
 
 /** Leaves some bays without a car, always the same ones. */
@@ -137,8 +139,8 @@ const isEmptyBay = (along: number, across: number): boolean => (Math.round(10 * 
 function addCarPark(ground: ForecourtTools, carPark: CarPark): ParkedCarSpot[] {
   const { id, bounds, entry } = carPark;
   const { shapes, addArea, addStrip, road } = ground;
-  addArea(rectangle(bounds, 1), Y.kerb, ground.kerb);
-  addArea(rectangle(bounds), Y.lot, road);
+  addArea(rectangle(bounds, 1), LAYER_Y.kerb, ground.kerb);
+  addArea(rectangle(bounds), LAYER_Y.lot, road);
   const cars = addBays(ground, carPark);
 
   const [, , , southZ] = bounds;
@@ -152,7 +154,7 @@ function addCarPark(ground: ForecourtTools, carPark: CarPark): ParkedCarSpot[] {
     shapes.box(0.16, 5.5, 0.16, x, 2.75, z, road);
     shapes.box(1, 0.12, 0.5, x, 5.5, z, ground.lampHead);
   }
-  paintWords(ground, id, [entryX, southZ - 3], 7, 3);
+  paintWords(ground, id, { at: [entryX, southZ - 3], width: 7, depth: 3 });
   return cars;
 }
 
@@ -180,15 +182,16 @@ function addBays({ addStrip, white }: ForecourtTools, { bounds, rows_axis }: Car
 
 function addPlaza(ground: ForecourtTools, { plaza, walkway }: Forecourt): void {
   const { addArea, addStrip, paving, kerb } = ground;
-  const outline = halfEllipse(plaza, 'smaller-z');
-  addArea(outline, Y.paving, paving);
+  const outline = halfEllipse(plaza, { half: 'north' });
+  addArea(outline, LAYER_Y.paving, paving);
   addStrip(outline, 0.7, 0.2, kerb);
   for (const inset of [5, 11, 17]) {
-    addStrip(halfEllipse(plaza, 'smaller-z', [-inset, -0.65 * inset]), 0.16, 0.18, kerb);
+    const innerLine = halfEllipse(plaza, { half: 'north', growBy: [-inset, -0.65 * inset] });
+    addStrip(innerLine, 0.16, 0.18, kerb);
   }
   for (const k of range(3, outline.length, 9)) addTree(ground, outline[k]);
 
-  addArea(rectangle(walkway.bounds), Y.paving, paving);
+  addArea(rectangle(walkway.bounds), LAYER_Y.paving, paving);
   for (const x of [-83, -42]) for (const z of [776, 786, 796, 806]) addTree(ground, [x, z]);
 }
 
@@ -198,28 +201,28 @@ function addBusLanes(ground: ForecourtTools, { bus_lanes: lanes, bus_extent: ext
   const laneLineAt = (z: number) => extent.map((x): PlanPoint => [x, z]);
   lanes.forEach(({ z }, lane) => {
     const [x, shelterZ] = [stopX(lane), z + 4.8];
-    addStrip(laneLineAt(z), 7.5, Y.drive, road);
-    paintWords(ground, '公車專用 BUS', [-62, z], 28, 2.8);
+    addStrip(laneLineAt(z), 7.5, LAYER_Y.drive, road);
+    paintWords(ground, '公車專用 BUS', { at: [-62, z], width: 28, depth: 2.8 });
     shapes.box(34, 0.22, 1.5, x, 0.33, shelterZ, kerb);
     shapes.box(23, 0.2, 2.7, x, 3.5, shelterZ, kerb);
     for (const side of BOTH_SIDES) {
-      addStrip(laneLineAt(z + side * 3.7), 0.2, Y.line, ground.white);
+      addStrip(laneLineAt(z + side * 3.7), 0.2, LAYER_Y.line, ground.white);
       shapes.box(0.16, 3, 0.16, x + side * 9, 1.9, shelterZ, road);
     }
   });
   createParkedCoaches(
     root,
     // turned so that their doors face the shelters
-    lanes.map(({ z }, lane) => ({ x: stopX(lane), y: Y.drive, z, yaw: Math.PI / 2 })),
+    lanes.map(({ z }, lane) => ({ x: stopX(lane), y: LAYER_Y.drive, z, yaw: Math.PI / 2 })),
   );
 }
 
 function addGarden(ground: ForecourtTools, garden: HalfEllipse): void {
   const { addArea } = ground;
   const [x, z] = garden.center;
-  addArea(halfEllipse(garden, 'larger-z'), 0.13, ground.grass);
-  addArea(halfEllipse(garden, 'larger-z', [-10, -6]), 0.18, ground.paving);
-  addDrive(ground, halfEllipse(garden, 'larger-z', [7, 5]), 6);
+  addArea(halfEllipse(garden, { half: 'south' }), 0.13, ground.grass);
+  addArea(halfEllipse(garden, { half: 'south', growBy: [-10, -6] }), 0.18, ground.paving);
+  addDriveway(ground, halfEllipse(garden, { half: 'south', growBy: [7, 5] }), 6);
   addRoundBasin(ground, x, z + 13);
   for (const side of BOTH_SIDES) {
     for (let k = 0; k < 4; k++) addTree(ground, [x + side * (garden.radii[0] - 6 - 3 * k), z + 3 + 3 * k]);
@@ -233,10 +236,10 @@ function addRoundBasin({ shapes, kerb, glass }: ForecourtTools, x: number, z: nu
   shapes.column(x, footY + height, z, water.thickness, water.radius, water.radius, sides, glass);
 }
 
-function addDomesticDrive(ground: ForecourtTools, { points, width }: Forecourt['domestic_drive']): void {
-  addDrive(ground, roundPolylineCorners(points, width), width);
-  paintWords(ground, 'T2', [-247, 695], 9, 2.3);
-  addZebraCrossing(ground, -84);
+function addDomesticDriveway(ground: ForecourtTools, { points, width }: Forecourt['domestic_drive']): void {
+  addDriveway(ground, roundPolylineCorners(points, width), width);
+  paintWords(ground, 'T2', { at: [-247, 695], width: 9, depth: 2.3 });
+  addZebraCrossing(ground, ZEBRA_CROSSING_X);
 }
 
 function addZebraCrossing({ shapes, white }: ForecourtTools, x: number): void {

@@ -67,7 +67,7 @@ export function buildAirportLandmarkClock(
   addTower(shapes, materials);
   for (const yaw of FACES.yaws) addFace(shapes, yaw, materials);
   shapes.finish();
-  addName(group);
+  addAirportNameSign(group);
 
   const light = new PointLight(0xffdeb0, 260, 35, 2);
   light.position.set(0, 15, 4);
@@ -116,11 +116,19 @@ function setHands(hands: InstancedMesh, instant: number): void {
   hands.instanceMatrix.needsUpdate = true;
 }
 
-function addIsland({ add, column }: MergedShapes, radius: number, { stone, planting }: ClockMaterials): void {
-  column(0, 0, 0, 0.4, radius - 0.4, radius, 48, stone);
-  column(0, 0.4, 0, 0.18, radius - 0.8, radius - 0.8, 48, planting);
-  for (let k = 0; k < 20; k++) {
-    add(new SphereGeometry(0.62, 8, 6).translate(0, 0.8, radius - 1.8).rotateY((k * FULL_TURN) / 20), planting);
+function addIsland(shapes: MergedShapes, radius: number, { stone, planting }: ClockMaterials): void {
+  const [kerbM, soilM, sides] = [0.4, 0.18, 48];
+  const soilRadius = radius - 0.8;
+  shapes.column(0, 0, 0, kerbM, radius - 0.4, radius, sides, stone);
+  shapes.column(0, kerbM, 0, soilM, soilRadius, soilRadius, sides, planting);
+  addRingOfShrubs(shapes, radius - 1.8, planting);
+}
+
+function addRingOfShrubs({ add }: MergedShapes, radius: number, planting: Material): void {
+  const count = 20;
+  for (let k = 0; k < count; k++) {
+    const shrub = new SphereGeometry(0.62, 8, 6).translate(0, 0.8, radius).rotateY((k * FULL_TURN) / count);
+    add(shrub, planting);
   }
 }
 
@@ -150,7 +158,7 @@ function addFace({ add }: MergedShapes, yaw: number, { bronze, face, dark }: Clo
   }
 }
 
-function addName(group: Object3D): void {
+function addAirportNameSign(group: Object3D): void {
   const map = paintTexture(128, 1024, (pen) => {
     pen.fillStyle = '#b28a38';
     pen.font = '600 104px Inter, "PingFang TC", sans-serif';

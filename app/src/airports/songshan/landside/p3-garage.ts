@@ -1,5 +1,5 @@
 import { type Material, Mesh, MeshBasicMaterial, type Object3D, PlaneGeometry } from 'three';
-import { type Polyline, range, rangeInclusive } from '../../../core/plan';
+import { type PlanPoint, type Polyline, range, rangeInclusive } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
@@ -10,8 +10,8 @@ import type { SongshanMaterials } from '../palette';
 
 export type GarageFeature = SceneFeature & { mapped_points?: Polyline; rotation_y?: number };
 
-const WALLS_M = 12.8;
-const MIN_OPEN_WALL_M = 14;
+const WALL_HEIGHT_M = 12.8;
+const MIN_WALL_WITH_OPENINGS_M = 14;
 const DECKS_Y = [2.1, 5.7, 9.3];
 const YAW = 0.02;
 const ENTRANCE_X = 96;
@@ -20,37 +20,46 @@ const ENTRANCE_X = 96;
 export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon, mats }: SongshanBuildTools): void {
   const outline = feature.mapped_points ?? feature.points ?? [];
   group.userData.architecture = 'P3';
-  group.add(polygon(outline, mats.garageStone, WALLS_M), polygon(outline, mats.roof, 0.35, WALLS_M));
+  group.add(polygon(outline, mats.garageStone, WALL_HEIGHT_M), polygon(outline, mats.roof, 0.35, WALL_HEIGHT_M));
   const shapes = createMergedShapes(group);
-  for (const edge of wallEdges(outline)) if (edge.length > MIN_OPEN_WALL_M) addOpenWall(shapes, edge, mats);
+  for (const edge of wallEdges(outline)) {
+    if (edge.length > MIN_WALL_WITH_OPENINGS_M) addBarredOpenings(shapes, edge, mats);
+  }
   addStairTower(shapes, mats);
   addEntranceDrive(shapes, mats);
   addEntrancePortal(shapes, mats);
   shapes.finish();
   addSigns(group);
 
-  group.position.set(feature.center[0], 0, feature.center[1]);
-  for (const child of group.children) child.position.sub(group.position);
-  group.rotation.y = feature.rotation_y ?? 0;
+  turnAboutPoint(group, feature.center, feature.rotation_y ?? 0);
 }
 
-function addOpenWall({ box }: MergedShapes, { length, yaw, at }: WallEdge, mats: SongshanMaterials): void {
+/** Turns a group about a point of the plan. Its parts must be placed in scene coordinates. */
+function turnAboutPoint(group: Object3D, [x, z]: PlanPoint, yaw: number): void {
+  group.position.set(x, 0, z);
+  for (const child of group.children) child.position.sub(group.position);
+  group.rotation.y = yaw;
+}
+
+/** Adds barred openings for each deck, and the parapet and roof edge above them. */
+function addBarredOpenings({ box }: MergedShapes, { length, yaw, at }: WallEdge, mats: SongshanMaterials): void {
   const { dark, white } = mats;
   const addToWall = (size: [number, number, number], along: number, y: number, material: Material) => {
     const [x, z] = at(along, 0.2);
     box(...size, x, y, z, material, yaw);
   };
-  for (const y of DECKS_Y) {
-    for (const along of range(4, length - 2, 6)) {
-      addToWall([4.8, 2.45, 0.24], along, y, dark);
-      for (const aside of [-2.1, 0, 2.1]) addToWall([0.085, 2.5, 0.3], along + aside, y, white);
-      for (const above of [-0.8, 0, 0.8]) addToWall([4.85, 0.065, 0.32], along, y + above, white);
-    }
-  }
-  addToWall([length, 2.05, 0.24], length / 2, 14.15, dark);
+  const addBarredOpening = (along: number, y: number) => {
+    addToWall([4.8, 2.45, 0.24], along, y, dark);
+    for (const barOffset of [-2.1, 0, 2.1]) addToWall([0.085, 2.5, 0.3], along + barOffset, y, white);
+    for (const barOffset of [-0.8, 0, 0.8]) addToWall([4.85, 0.065, 0.32], along, y + barOffset, white);
+  };
+  for (const deckY of DECKS_Y) for (const along of range(4, length - 2, 6)) addBarredOpening(along, deckY);
+
+  const [middle, parapetY] = [length / 2, 14.15];
+  addToWall([length, 2.05, 0.24], middle, parapetY, dark);
   for (const along of rangeInclusive(0, length, 6)) addToWall([0.32, 2.5, 0.32], along, 14.2, white);
-  addToWall([length, 1, 0.35], length / 2, 13.35, mats.garageStone);
-  addToWall([length + 1, 0.35, 2.2], length / 2, 15.6, mats.roof);
+  addToWall([length, 1, 0.35], middle, 13.35, mats.garageStone);
+  addToWall([length + 1, 0.35, 2.2], middle, 15.6, mats.roof);
 }
 
 function addStairTower({ box }: MergedShapes, { garageStone, glass, roof, white }: SongshanMaterials): void {

@@ -4,7 +4,7 @@ import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { addCanopy } from './exit-canopy';
-import { createExitKit, type ExitKit } from './exit-kit';
+import { createStationExitKit, type StationExitKit } from './exit-kit';
 
 const STATION_NAME = '捷運松山機場站';
 const GLASS_GLOW = { color: 0x21494c, intensity: 0.45 };
@@ -27,7 +27,7 @@ export function buildAirportStationExit(
 ): { root: Group; night(on: boolean): void } {
   const root = addGroup(group, 'Songshan Airport station · Exit 3');
   root.position.set(center[0], 0, center[1]);
-  const kit = createExitKit(root);
+  const kit = createStationExitKit(root);
   addCanopy(kit, { name: 'Exit 3 stairs and escalators', centerX: -22, length: 14 });
   addCanopy(kit, { name: 'Exit 3 elevator and airport smart library', centerX: 16, length: 28 });
   kit.addNameBoard(STATION_NAME, 9.5, [-22, 6.3, -5.16]);
@@ -52,7 +52,7 @@ export function buildAirportStationExit(
 }
 
 /** Adds two escalators and the lift. */
-function addEscalatorsAndLift({ add, box, addTube, steel, dark }: ExitKit): void {
+function addEscalatorsAndLift({ add, box, addTube, steel, dark }: StationExitKit): void {
   for (const x of [-24, -20]) {
     add(new BoxGeometry(1.5, 0.4, 8).rotateX(-0.32).translate(x, -0.1, 0), steel);
     for (const side of BOTH_SIDES) addTube([x + side * 0.8, 1.6, -3.8], [x + side * 0.8, -0.8, 3.8], 0.09, dark);
@@ -63,7 +63,7 @@ function addEscalatorsAndLift({ add, box, addTube, steel, dark }: ExitKit): void
 }
 
 /** Adds the open frame between the canopies, which stands on branched columns. */
-function addPergola({ addTube, white }: ExitKit): void {
+function addPergola({ addTube, white }: StationExitKit): void {
   for (const x of [-13, -8, -3]) {
     for (const side of BOTH_SIDES) {
       for (const foot of BOTH_SIDES) addTube([x + foot * 0.5, 0.9, side * 4], [x, 7.4, side * 3], 0.13, white);
@@ -73,7 +73,7 @@ function addPergola({ addTube, white }: ExitKit): void {
   for (const x of [-14, -10, -6, -2, 1]) addTube([x, 7.5, -4], [x, 7.5, 4], 0.1, white);
 }
 
-function addRamp({ add, addTube, stone, steel }: ExitKit): void {
+function addRamp({ add, addTube, stone, steel }: StationExitKit): void {
   add(new BoxGeometry(25, 0.16, 2.3).rotateZ(RAMP_SLOPE).translate(15, 0.48, 7), stone);
   for (const z of [5.8, 8.2]) {
     addTube([2.5, 1.15, z], [27.5, 1.95, z], 0.05, steel);
@@ -84,7 +84,7 @@ function addRamp({ add, addTube, stone, steel }: ExitKit): void {
   }
 }
 
-function addStreetFurniture({ box, addTube, addLightBar, stone, leaf, wood, steel, white }: ExitKit): void {
+function addStreetFurniture({ box, addTube, addLightBar, stone, leaf, wood, steel, white }: StationExitKit): void {
   for (const { x, z, bench } of PLANTERS) {
     const [width, depth] = bench ? [5, 2] : [2, 3];
     box(width, 0.35, depth, x, 0.3, z, stone);
@@ -104,7 +104,7 @@ function addStreetFurniture({ box, addTube, addLightBar, stone, leaf, wood, stee
   }
 }
 
-function addKiosk({ box, mappedPolygon, green, stone, wood, white }: ExitKit): void {
+function addKiosk({ box, mappedPolygon, green, stone, wood, white }: StationExitKit): void {
   box(5, 4.6, 12, -48, 2.4, 2, green);
   box(5.4, 0.25, 12.4, -48, 4.9, 2, stone);
   for (const y of range(1, 5.5, 0.32)) box(0.2, 0.21, 12, -43, y, 2, wood);

@@ -17,11 +17,11 @@ export const createHotelMaterials = () => ({
   }),
   cream: createMaterial('Grand Hotel cream balcony rails', 0xd8c6a0, MATT, { emissive: 0xffd49a }),
   glazing: createMaterial('Grand Hotel recessed room glazing', 0x293d42, 0.35, { metalness: 0.1 }),
-  rooms: createMaterial('Grand Hotel occupied room windows', 0x46545a, MATT, { emissive: 0xffc576 }),
+  litWindows: createMaterial('Grand Hotel occupied room windows', 0x46545a, MATT, { emissive: 0xffc576 }),
   stone: createMaterial('Grand Hotel hillside stone base', 0x8d8a78, MATT),
   green: createMaterial('Grand Hotel roof ornament green accents', 0x315b4b, MATT),
   gables: createMaterial('Grand Hotel blue and gold gable panels', 0x143b69, MATT, { side: DoubleSide }),
-  fixtures: createLightStripMaterial('Grand Hotel warm eave fixtures', 0xffd298),
+  lightStrips: createLightStripMaterial('Grand Hotel warm eave fixtures', 0xffd298),
 });
 
 /** What the hotel's parts are built with. `width` and `depth` are the distances between its outer walls. */

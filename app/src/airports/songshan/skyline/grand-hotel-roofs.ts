@@ -1,7 +1,7 @@
 import { evenlySpaced, range } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
-import { closedRow, indices, raiseRow, unitSquareRing } from '../landmarks/kit';
+import { closedRow, indices, raiseRow, squareRing } from '../landmarks/kit';
 import type { Hotel } from './grand-hotel-materials';
 import { addQuadRows } from './solids';
 
@@ -11,11 +11,12 @@ const GABLE_ROW = 9;
 const LOWER_CORNER_RISE_M = 2.6;
 const UPPER_CORNER_RISE_M = 3.1;
 const OVERHANG_M = 7; // of the upper roof's eaves beyond the walls
-const EAVE_UPTURN_M = 1.2;
+/** The eaves turn up by `riseM`. The greater `sharpness` is, the fewer rows above them turn up, too. */
+const EAVE_UPTURN = { riseM: 1.2, sharpness: 24 };
 const UPPER = { eaveM: 58.5, riseM: 22, power: 1.8, ridgeM: 80.8 };
-/** Half the width of the thin ribs of tiles on the long slopes, as a share of half the roof's length. */
-const TILE_RIB_HALF_WIDTH = 8e-4;
-/** Cross-sections of the lower roof from its edge inward. They are wider and deeper than the walls by these metres. */
+/** Width of the thin tile ribs on the long slopes, as a share of the roof's length. */
+const TILE_RIB_WIDTH_SHARE = 8e-4;
+/** Outlines of the lower roof, from its eaves inward: height, and how much larger than the walls, in metres. */
 const LOWER_SECTIONS = [
   { extraWidth: 21, extraDepth: 22, y: 50.9 },
   { extraWidth: 15, extraDepth: 15, y: 50.45 },
@@ -30,7 +31,7 @@ export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
   const [outermost, innermost] = [LOWER_SECTIONS[0].extraWidth, LOWER_SECTIONS.at(-1)!.extraWidth];
   const rows = LOWER_SECTIONS.map(({ extraWidth, extraDepth, y }) => {
     const nearnessToEdge = (extraWidth - innermost) / (outermost - innermost);
-    return unitSquareRing(32).map(([xShare, zShare]): Point => {
+    return squareRing(32).map(([xShare, zShare]): Point => {
       const cornerRise = LOWER_CORNER_RISE_M * nearnessToCorner(xShare, zShare) * nearnessToEdge;
       return [(xShare * (width + extraWidth)) / 2, y + cornerRise, (zShare * (depth + extraDepth)) / 2];
     });
@@ -39,13 +40,13 @@ export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
 }
 
 /** Returns half the width, half the depth and the height of the upper roof in each row, from the eaves to the ridge. */
-export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'>) {
+export function upperRoofProfile({ width, depth }: Pick<Hotel, 'width' | 'depth'>) {
   return indices(ROWS + 1).map((row) => {
     const shareToRidge = row / ROWS;
-    const shareToGable = Math.min(row / GABLE_ROW, 1); // the gables stand above the walls, without an overhang
-    const upturn = EAVE_UPTURN_M * (1 - shareToRidge) ** 24; // the exponent limits it to the lowest rows
+    const overhangAtEnds = OVERHANG_M * (1 - Math.min(row / GABLE_ROW, 1)); // none from the gables up
+    const upturn = EAVE_UPTURN.riseM * (1 - shareToRidge) ** EAVE_UPTURN.sharpness;
     return {
-      x: width / 2 + OVERHANG_M * (1 - shareToGable),
+      x: width / 2 + overhangAtEnds,
       z: (depth / 2 + OVERHANG_M) * (1 - shareToRidge),
       y: UPPER.eaveM + UPPER.riseM * shareToRidge ** UPPER.power + upturn,
     };
@@ -54,12 +55,10 @@ export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'
 
 export function addUpperRoof(hotel: Hotel): void {
   const { shapes, tiles, tileRibs } = hotel;
-  const section = upperRoofSection(hotel);
-  /**
-   * Returns a point of the roof, by its shares of the row's half-width and half-depth. The corners rise at the eaves.
-   */
+  const profile = upperRoofProfile(hotel);
+  /** Returns a point of the roof. The shares run from −1 to 1 across the row's width and depth. */
   const pointOnRoof = (row: number, xShare: number, zShare: number, lift = 0): Point => {
-    const { x, y, z } = section[row];
+    const { x, y, z } = profile[row];
     const nearnessToEaves = (1 - row / ROWS) ** 8;
     const cornerRise = UPPER_CORNER_RISE_M * nearnessToCorner(xShare, zShare) * nearnessToEaves;
     return [xShare * x, y + lift + cornerRise, zShare * z];
@@ -70,7 +69,8 @@ export function addUpperRoof(hotel: Hotel): void {
       indices(ROWS + 1).map((row) => xShares.map((xShare) => pointOnRoof(row, -side * xShare, side, lift)));
     addQuadRows(shapes, rowsOnLongSlope(evenlySpaced(-1, 1, 40)), tiles);
     for (const middle of evenlySpaced(-1, 1, 48).slice(1, -1)) {
-      const ribEdges = [middle - TILE_RIB_HALF_WIDTH, middle + TILE_RIB_HALF_WIDTH];
+      const halfWidth = TILE_RIB_WIDTH_SHARE; // the roof's length is 2 here, from −1 to 1
+      const ribEdges = [middle - halfWidth, middle + halfWidth];
       addQuadRows(shapes, rowsOnLongSlope(ribEdges, 0.07), tileRibs);
     }
     const rowsOnHip = indices(GABLE_ROW + 1).map((row) =>
@@ -79,7 +79,7 @@ export function addUpperRoof(hotel: Hotel): void {
     addQuadRows(shapes, rowsOnHip, tiles);
     addGable(hotel, side);
   }
-  const { x } = section[ROWS];
+  const { x } = profile[ROWS];
   shapes.rail(
     [
       [-x - 2, 83.3, 0],
@@ -94,10 +94,10 @@ export function addUpperRoof(hotel: Hotel): void {
 
 function addGable(hotel: Hotel, end: number): void {
   const { shapes, gables, vermilion, tiles, depth } = hotel;
-  const section = upperRoofSection(hotel).slice(GABLE_ROW);
-  const [{ x, y: sill }] = section;
+  const gableProfile = upperRoofProfile(hotel).slice(GABLE_ROW);
+  const [{ x, y: sill }] = gableProfile;
   for (const side of BOTH_SIDES) {
-    const verge = section.map(({ y, z }): Point => [end * x, y, side * z]);
+    const verge = gableProfile.map(({ y, z }): Point => [end * x, y, side * z]);
     addQuadRows(shapes, [verge.map(([, , z]) => [end * x, sill, z]), verge], gables);
     shapes.rail(raiseRow(verge, 0.12), 0.4, vermilion);
   }

@@ -1,7 +1,7 @@
 import { DoubleSide, type Group, MathUtils, type Object3D, SpotLight } from 'three';
 import { range } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
+import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addFrameGroup, closedRow, columnOfPoints, indices, raiseRow, rectRing, ringAtHeight } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { fitMinAreaRectangle } from './min-area-rectangle';
@@ -9,7 +9,8 @@ import { addQuadRows, createLightStripMaterial, createMaterial, type Wall, walls
 import { buildStationPlazas, type StationPlazaModel } from './station-plazas';
 
 // Sizes of the hall and the roof's two edges as shares of the building's width and depth.
-const [HALL_SHARE, EAVE_SCALE, ROOF_TOP_SCALE] = [0.5, 1.075, 0.6];
+const [HALL_SHARE_OF_BUILDING, EAVE_SCALE, ROOF_TOP_SCALE] = [0.5, 1.075, 0.6];
+const ROOF = { eavesY: 20.7, riseM: 10.2 };
 const SKYLIGHT = { eave: 27, ridge: 29 };
 const FLOOR_TILE_M = 7;
 const STRUT_SIDES = 5;
@@ -56,7 +57,7 @@ export function buildTaipeiMainStation(
     frame,
     architecturalEstimate: true,
     roofType: 'curved terracotta hip around recessed glazed atrium',
-    skylight: { width: HALL_SHARE * width, depth: HALL_SHARE * depth, ...SKYLIGHT },
+    skylight: { width: HALL_SHARE_OF_BUILDING * width, depth: HALL_SHARE_OF_BUILDING * depth, ...SKYLIGHT },
     sources: [
       'OSM way 23641610',
       'TRA Magnificent 2016',
@@ -66,7 +67,7 @@ export function buildTaipeiMainStation(
   };
   const materials = createMaterials();
   const station = { shapes: createMergedShapes(group), materials, width, depth };
-  for (const add of [addStoreys, addHall, addRoof, addSkylight, addUplights]) add(station);
+  for (const add of [addBaseAndWalls, addHall, addRoof, addSkylight, addUplights]) add(station);
   for (const mesh of station.shapes.finish()) {
     if (mesh.material === materials.roof) mesh.name = 'Curved terracotta hipped roof';
     if (mesh.material === materials.skylight) mesh.name = 'Glazed central concourse skylight';
@@ -88,7 +89,7 @@ export function buildTaipeiMainStation(
   return Object.assign(group, { plaza, floodlights: floodlights.group, setLighting });
 }
 
-function addStoreys(station: Station): void {
+function addBaseAndWalls(station: Station): void {
   const { shapes, materials, width, depth } = station;
   shapes.box(width, 0.24, depth, 0, 0.12, 0, materials.stone);
   for (const wall of wallsOfBlock(shapes, width, depth)) {
@@ -97,18 +98,21 @@ function addStoreys(station: Station): void {
   }
 }
 
-/** Adds the wing between a wall and the hall. The corners of the building belong to the side wings. */
+/**
+ * Adds the wing between the hall and one outer wall. Wings along z run the building's full length, corners included;
+ * those along x are only as long as the hall.
+ */
 function addWing({ materials, width, depth }: Station, { runsAlongX, length, box }: Wall): void {
-  const wingLength = runsAlongX ? HALL_SHARE * length : length;
-  const buildingDepth = runsAlongX ? depth : width;
-  const wingDepth = ((1 - HALL_SHARE) * buildingDepth) / 2;
+  const wingLength = runsAlongX ? HALL_SHARE_OF_BUILDING * length : length;
+  const sizeBehindWall = runsAlongX ? depth : width; // from this wall to the opposite one
+  const wingDepth = ((1 - HALL_SHARE_OF_BUILDING) * sizeBehindWall) / 2;
   box(0, 13.2, -wingDepth / 2, wingLength, 12.6, wingDepth, materials.stone);
 }
 
 function addFacade({ materials: { stone, ivory, windows } }: Station, { length, box }: Wall): void {
   for (const y of [10.5, 15.5]) {
     box(0, y, 0.08, length - 2, 3.6, 0.14, windows);
-    for (const side of BOTH_SIDES) box(0, y + 0.9 * side, 0.22, length - 2, 0.16, 0.3, ivory);
+    for (const barY of [y - 0.9, y + 0.9]) box(0, barY, 0.22, length - 2, 0.16, 0.3, ivory);
     for (const along of range(1 - length / 2, length / 2, 2.3)) box(along, y, 0.21, 0.24, 3.7, 0.28, ivory);
   }
   for (const y of [8.3, 13.2, 18.7]) box(0, y, 0.3, length + 1, 0.8, 1.2, ivory);
@@ -118,7 +122,7 @@ function addFacade({ materials: { stone, ivory, windows } }: Station, { length, 
 
 function addHall(station: Station): void {
   const { shapes, materials, width, depth } = station;
-  for (const { length, box } of wallsOfBlock(shapes, HALL_SHARE * width, HALL_SHARE * depth)) {
+  for (const { length, box } of wallsOfBlock(shapes, HALL_SHARE_OF_BUILDING * width, HALL_SHARE_OF_BUILDING * depth)) {
     box(0, 13.8, 0.08, length, 19, 0.18, materials.stone);
     for (const y of [9, 12.4, 15.8, 19.2, 22.6]) {
       for (const along of range(2 - length / 2, length / 2, 3.4))
@@ -129,7 +133,7 @@ function addHall(station: Station): void {
 }
 
 function addChequeredFloor({ shapes, materials, width, depth }: Station): void {
-  const [right, front] = [(HALL_SHARE * width) / 2, (HALL_SHARE * depth) / 2];
+  const [right, front] = [(HALL_SHARE_OF_BUILDING * width) / 2, (HALL_SHARE_OF_BUILDING * depth) / 2];
   for (const [column, x] of range(-right, right, FLOOR_TILE_M).entries()) {
     for (const [row, z] of range(-front, front, FLOOR_TILE_M).entries()) {
       const [tileWidth, tileDepth] = [Math.min(FLOOR_TILE_M, right - x), Math.min(FLOOR_TILE_M, front - z)];
@@ -139,28 +143,36 @@ function addChequeredFloor({ shapes, materials, width, depth }: Station): void {
   }
 }
 
-function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station): void {
+function addRoof(station: Station): void {
+  const { shapes, materials, width, depth } = station;
   const sections = indices(11).map((i) => ({
     scale: MathUtils.lerp(EAVE_SCALE, ROOF_TOP_SCALE, i / 10),
-    y: 20.7 + 10.2 * (i / 10) ** 2.5,
+    y: ROOF.eavesY + ROOF.riseM * (i / 10) ** 2.5,
   }));
   const rows = sections.map(({ scale, y }) => ringAtHeight(rectRing(width, depth), y, scale));
-  addQuadRows(shapes, rows.map(closedRow), roof);
+  addQuadRows(shapes, rows.map(closedRow), materials.roof);
   const [eaves, roofTop] = [sections[0], sections[10]];
-  for (const { scale, y } of [eaves, roofTop]) {
-    for (const { length, box } of wallsOfBlock(shapes, scale * width, scale * depth))
-      box(0, y + 0.3, 0, length + 1, 1, 0.8, ivory);
-  }
+  for (const { scale, y } of [eaves, roofTop]) addRoofEdge(station, scale, { y: y + 0.3, height: 1, thickness: 0.8 });
   for (const corner of indices(4)) {
     const hip = raiseRow(columnOfPoints(rows, corner), 0.2);
-    for (let i = 1; i < hip.length; i++) shapes.strut(hip[i - 1], hip[i], 0.22, ivory, STRUT_SIDES);
+    for (let i = 1; i < hip.length; i++) shapes.strut(hip[i - 1], hip[i], 0.22, materials.ivory, STRUT_SIDES);
   }
-  for (const { length, box } of wallsOfBlock(shapes, ROOF_TOP_SCALE * width, ROOF_TOP_SCALE * depth))
-    box(0, 31.7, 0, length + 1, 1.6, 1.1, ivory);
+  const parapet = { y: 31.7, height: 1.6, thickness: 1.1 };
+  addRoofEdge(station, ROOF_TOP_SCALE, parapet);
+}
+
+/** Adds an ivory edge around the roof, where the roof has this scale. */
+function addRoofEdge(
+  { shapes, materials, width, depth }: Station,
+  scale: number,
+  { y, height, thickness }: { y: number; height: number; thickness: number },
+): void {
+  for (const { length, box } of wallsOfBlock(shapes, scale * width, scale * depth))
+    box(0, y, 0, length + 1, height, thickness, materials.ivory);
 }
 
 function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, depth }: Station): void {
-  const [halfW, halfD] = [(HALL_SHARE * width) / 2, (HALL_SHARE * depth) / 2];
+  const [halfW, halfD] = [(HALL_SHARE_OF_BUILDING * width) / 2, (HALL_SHARE_OF_BUILDING * depth) / 2];
   const pointOnGlass = (x: number, z: number, lift = 0) =>
     [x, MathUtils.lerp(SKYLIGHT.ridge, SKYLIGHT.eave, Math.abs(x) / halfW) + lift, z] as const;
   addQuadRows(
@@ -178,12 +190,11 @@ function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, dep
   }
 }
 
+/** Adds a strip of light under the eaves, and three lamps on each wall. */
 function addUplights({ shapes, materials: { uplights }, width, depth }: Station): void {
-  for (const { length: eaveLength, box } of wallsOfBlock(shapes, EAVE_SCALE * width, EAVE_SCALE * depth)) {
-    const wallLength = eaveLength / EAVE_SCALE;
-    const lightStripLength = 1.055 * wallLength;
-    box(0, 20.65, 0, lightStripLength, 0.14, 0.32, uplights);
-  }
+  const wallLengths = wallsOfBlock(shapes, width, depth).map(({ length }) => length);
+  for (const [side, { box }] of wallsOfBlock(shapes, EAVE_SCALE * width, EAVE_SCALE * depth).entries())
+    box(0, 20.65, 0, 1.055 * wallLengths[side], 0.14, 0.32, uplights);
   for (const { length, box } of wallsOfBlock(shapes, width, depth)) {
     for (const share of [-0.34, 0, 0.34]) box(share * length, 19.65, 2, 0.7, 0.25, 0.8, uplights);
   }

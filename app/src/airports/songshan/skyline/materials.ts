@@ -74,15 +74,20 @@ export function createSkylineMaterials() {
   };
 }
 
-function addWallPattern(material: Material, key: string, code: string, places: Record<string, Vector3> = {}): void {
+function addWallPattern(
+  material: Material,
+  key: string,
+  patternGlsl: string,
+  vectorUniforms: Record<string, Vector3> = {},
+): void {
   addShaderPatchWithScenePosition(material, key, (shader) => {
-    for (const [name, value] of Object.entries(places)) {
+    for (const [name, value] of Object.entries(vectorUniforms)) {
       shader.uniforms[name] = { value };
       shader.fragmentShader = `uniform vec3 ${name};\n${shader.fragmentShader}`;
     }
     shader.fragmentShader = shader.fragmentShader.replace(
       '#include <color_fragment>',
-      `#include <color_fragment>\n${code}`,
+      `#include <color_fragment>\n${patternGlsl}`,
     );
   });
 }

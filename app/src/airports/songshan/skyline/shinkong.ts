@@ -2,7 +2,7 @@ import { CylinderGeometry, type Object3D } from 'three';
 import { boundsCentre } from '../../../core/plan';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { shinkongSlabs } from '../city/tables';
-import { bestOf, type Ring } from '../landmarks/kit';
+import { maxBy, type Ring } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import type { SkylineMaterials } from './materials';
 import { extrudeTapered, mergeByMaterial } from './solids';
@@ -12,8 +12,8 @@ const STONE_BELOW_M = 20;
 type Slab = { points: Ring; base: number; top: number; holes?: readonly Ring[] };
 
 /**
- * Builds the Shinkong tower from prepared slabs, because its mapped parts overlap. Other towers are built from their
- * mapped parts.
+ * Builds a tower from stacked slabs. These are its mapped parts. Only the Shinkong tower has prepared slabs instead,
+ * because its mapped parts overlap.
  */
 export function buildSteppedTower(
   group: Object3D,
@@ -37,7 +37,7 @@ export function buildSteppedTower(
       holes,
     );
   }
-  const { points, top } = bestOf(slabs, (slab) => slab.top);
+  const { points, top } = maxBy(slabs, (slab) => slab.top);
   const spireM = (record.height ?? top) - top;
   if (spireM > 0) {
     const [x, z] = boundsCentre(points);

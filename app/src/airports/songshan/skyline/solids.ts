@@ -78,7 +78,7 @@ export type Wall = {
    * Returns the point `along` metres from the wall's middle, at the height `y`, and `out` metres in front of the wall.
    */
   point(along: number, y: number, out: number): Point;
-  /** Adds a box that is centred on that point. */
+  /** Adds a box that is centred on `point(along, y, out)`. */
   box(
     along: number,
     y: number,
@@ -115,7 +115,7 @@ export function wallsOfBlock(shapes: MergedShapes, width: number, depth: number)
 
 /**
  * Adds quads between rows of points. They face outward if the rows are listed from the bottom up, and the points of
- * each in the order of a `Ring`.
+ * each row clockwise as seen from above.
  */
 export function addQuadRows(shapes: MergedShapes, rows: readonly (readonly Point[])[], material: Material): void {
   for (let row = 1; row < rows.length; row++) {

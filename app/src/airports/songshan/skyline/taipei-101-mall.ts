@@ -2,17 +2,17 @@ import type { Object3D } from 'three';
 import { rangeInclusive } from '../../../core/plan';
 import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_DETAIL,
   addFrameGroup,
   addWindowBand,
-  counterClockwise,
   createTaipeiLandmarkKit,
-  DETAIL,
   type FootprintFrame,
   fitFootprintFrame,
   type LandmarkShapeBuilder,
   type Ring,
   rectRing,
   scaleRing,
+  withPositiveArea,
 } from '../landmarks/kit';
 
 const DETAIL_DISTANCE_M = 1550;
@@ -37,7 +37,7 @@ export function* buildTaipei101MallInSlices(
   root.userData.featureId = parent.userData.featureId;
   const kit = createTaipeiLandmarkKit();
   for (const { points, base, top } of parts) {
-    const frame = fitFootprintFrame(counterClockwise(points), [1, 0]);
+    const frame = fitFootprintFrame(withPositiveArea(points), [1, 0]);
     const builder = kit.start(addFrameGroup(root, frame, ground + base));
     const height = top - base;
     const standsOnGround = base <= 0;
@@ -47,7 +47,7 @@ export function* buildTaipei101MallInSlices(
     builder.flush(DETAIL_DISTANCE_M);
     yield;
   }
-  return { root, lighting: kit.lighting };
+  return { root, setLighting: kit.lighting };
 }
 
 function addGlassBlock(builder: LandmarkShapeBuilder, { ring, width, depth }: FootprintFrame, height: number): void {
@@ -61,7 +61,7 @@ function addStoneBlock(builder: LandmarkShapeBuilder, { ring }: FootprintFrame, 
   const moulding = scaleRing(ring, 1.004);
   builder.prism('warmConcrete', ring, 0, height);
   builder.prism('roofSteel', scaleRing(ring, 0.991), height - 0.23, 0.32);
-  builder.prism('darkStone', moulding, 0.25, 1, [], DETAIL);
+  builder.prism('darkStone', moulding, 0.25, 1, [], AS_DETAIL);
   addWindowBand(builder, ring, 1.05, 5.3, { bay: 3.6, opening: 0.94, glass: 'mallGlass' });
   for (const [bottomShare, heightShare] of WINDOW_BANDS)
     addWindowBand(builder, ring, bottomShare * height, heightShare * height, {
@@ -69,11 +69,12 @@ function addStoneBlock(builder: LandmarkShapeBuilder, { ring }: FootprintFrame, 
       opening: 0.89,
       glass: 'mallGlass',
     });
-  for (const bottomShare of STRING_COURSES) builder.prism('limestone', moulding, bottomShare * height, 0.3, [], DETAIL);
+  for (const bottomShare of STRING_COURSES)
+    builder.prism('limestone', moulding, bottomShare * height, 0.3, [], AS_DETAIL);
 }
 
 function addRoofGlass(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame, height: number): void {
   builder.block('mallGlass', 0.34 * w, 0.38, 0.167 * d, 0.06 * w, height + 0.1, 0.095 * d);
   for (const k of rangeInclusive(-5, 5, 1))
-    builder.block('silver', 0.14, 0.2, 0.169 * d, w * (0.06 + 0.03 * k), height + 0.46, 0.095 * d, DETAIL);
+    builder.block('silver', 0.14, 0.2, 0.169 * d, w * (0.06 + 0.03 * k), height + 0.46, 0.095 * d, AS_DETAIL);
 }

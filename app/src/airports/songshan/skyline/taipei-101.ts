@@ -5,14 +5,14 @@ import { createMergedShapes, type Point } from '../../../scene/blocks/geometry/m
 import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
-import { bestOf, dot, indices, type Ring, ringAtHeight, wallsOf } from '../landmarks/kit';
+import { dot, indices, maxBy, type Ring, ringAtHeight, wallsOf } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { createEdgeHalo, HALO_BRIGHTNESS } from './edge-halo';
 import { CROWN_RED, type SkylineMaterials } from './materials';
 import { extrudeTapered, mergeByMaterial } from './solids';
 import { buildTaipei101MallInSlices } from './taipei-101-mall';
 
-// Heights in metres above the ground.
+// Levels in metres above the ground. `heightM`, `bandM` and `litM` are the sizes of parts.
 const MALL_TOP_M = 42;
 const PEDESTAL_M = 93;
 const TIER = { count: 8, heightM: 293 / 8, bandM: 1.2 };
@@ -52,19 +52,19 @@ export function* buildTaipei101InSlices(
   addBody(group, tower, materials);
   yield;
   const edges = addEdgeLighting(group, tower, materials);
-  const warning = addObstructionLights(group, tower);
+  const obstructionLights = addObstructionLights(group, tower);
 
   function setLighting(state: Partial<CityLightingState>): void {
-    const { decorative = 0, obstruction = 0, towerColor = CROWN_RED } = state;
-    mall.lighting(state);
+    const { decorative: decorativeLevel = 0, obstruction: obstructionLevel = 0, towerColor = CROWN_RED } = state;
+    mall.setLighting(state);
     materials.crown.color.set(towerColor);
     edges.crownHalo.material.uniforms.edgeColor.value.set(towerColor);
-    for (const strip of [materials.crown, materials.tierEdges, materials.corners]) strip.opacity = decorative;
+    for (const strip of [materials.crown, materials.tierEdges, materials.corners]) strip.opacity = decorativeLevel;
     for (const { material } of [edges.crownHalo, edges.tierHalo])
-      material.uniforms.brightness.value = HALO_BRIGHTNESS * decorative;
-    edges.group.visible = decorative > 0.005;
-    warning.visible = obstruction > 0.01;
-    warning.material.uniforms.brightness.value = OBSTRUCTION.brightness * obstruction;
+      material.uniforms.brightness.value = HALO_BRIGHTNESS * decorativeLevel;
+    edges.group.visible = decorativeLevel > 0.005;
+    obstructionLights.visible = obstructionLevel > 0.01;
+    obstructionLights.material.uniforms.brightness.value = OBSTRUCTION.brightness * obstructionLevel;
   }
 
   setLighting({});
@@ -87,21 +87,21 @@ function addBody(group: Object3D, { outline, parts, ground }: Tower, { glass101,
 }
 
 /** Edges that glow in one colour. Each segment is six numbers: its start, then its end. */
-type LitEdges = { material: MeshBasicMaterial; segments: number[] };
+type LitEdges = { material: MeshBasicMaterial; haloSegments: number[] };
 
 function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }: Tower, materials: SkylineMaterials) {
   const group = addGroup(parent, '101 normal-night edge lighting');
   group.userData.runtimeLighting = true;
   const shapes = createMergedShapes(group);
-  const crownEdges: LitEdges = { material: materials.crown, segments: [] };
-  const tierEdges: LitEdges = { material: materials.tierEdges, segments: [] };
-  const scaledRingAt = (ring: Ring, height: number, scale: number) =>
-    ringAtHeight(scaleAbout(ring, meanPoint(ring), scale), ground + height);
+  const crownEdges: LitEdges = { material: materials.crown, haloSegments: [] };
+  const tierEdges: LitEdges = { material: materials.tierEdges, haloSegments: [] };
+  const scaledRing = (ring: Ring, scale: number) => scaleAbout(ring, meanPoint(ring), scale);
 
-  function addEdgeRing(ring: Ring, height: number, scale: number, { material, segments }: LitEdges): void {
+  /** Adds a band of light around the tower, and its edges to those that get a halo. */
+  function addLitBand(ring: Ring, height: number, scale: number, { material, haloSegments }: LitEdges): void {
     const y = ground + height;
-    for (const edge of wallsOf(scaleAbout(ring, meanPoint(ring), scale))) {
-      segments.push(...edge.atShare(0, y), ...edge.atShare(1, y));
+    for (const edge of wallsOf(scaledRing(ring, scale))) {
+      haloSegments.push(...edge.atShare(0, y), ...edge.atShare(1, y));
       shapes.box(edge.length, 0.55, 0.45, ...edge.point(0, y), material, edge.angle);
     }
   }
@@ -110,14 +110,15 @@ function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }:
   const pointsPerStrut = Math.max(1, Math.floor(outline.length / 4)); // for a strut at each corner
   for (const base of TIER_BASES) {
     const band = base + TIER.heightM - TIER.bandM / 2;
-    addEdgeRing(outline, band, 1.025, tierEdges);
-    const [feet, heads] = [scaledRingAt(outline, base, 0.875), scaledRingAt(outline, band, 1.025)];
+    addLitBand(outline, band, 1.025, tierEdges);
+    const feet = ringAtHeight(scaledRing(outline, 0.875), ground + base);
+    const heads = ringAtHeight(scaledRing(outline, 1.025), ground + band);
     for (const i of range(0, outline.length, pointsPerStrut)) addTierCornerStrut(feet[i], heads[i]);
   }
   for (const { points, base, top } of parts) {
-    if (base >= CROWN.fromM && top < CROWN.toM) addEdgeRing(points, top - 0.7, 1.008, crownEdges);
+    if (base >= CROWN.fromM && top < CROWN.toM) addLitBand(points, top - 0.7, 1.008, crownEdges);
     if (base !== CROWN.shaftBaseM) continue;
-    for (const height of CROWN.shaftRingsM) addEdgeRing(points, height, 1.008, crownEdges);
+    for (const height of CROWN.shaftRingsM) addLitBand(points, height, 1.008, crownEdges);
   }
   if (pinnacle) {
     // Slightly larger than the pinnacle. Otherwise their faces would coincide and flicker.
@@ -127,8 +128,8 @@ function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }:
   }
   shapes.finish();
 
-  const crownHalo = createEdgeHalo(crownEdges.segments, CROWN_RED);
-  const tierHalo = createEdgeHalo(tierEdges.segments);
+  const crownHalo = createEdgeHalo(crownEdges.haloSegments, CROWN_RED);
+  const tierHalo = createEdgeHalo(tierEdges.haloSegments);
   crownHalo.userData.weekdayCrown = true;
   group.add(crownHalo, tierHalo);
   return { group, crownHalo, tierHalo };
@@ -138,7 +139,7 @@ function addObstructionLights(parent: Object3D, { outline, pinnacle, ground }: T
   const { color, heightsM, brightness } = OBSTRUCTION;
   const outerRing = scaleAbout(outline, meanPoint(outline), 1.045);
   const corners =
-    outerRing.length > 0 ? DIAGONALS.map((diagonal) => bestOf(outerRing, (corner) => dot(corner, diagonal))) : [];
+    outerRing.length > 0 ? DIAGONALS.map((diagonal) => maxBy(outerRing, (corner) => dot(corner, diagonal))) : [];
   const places = heightsM.flatMap((height) => ringAtHeight(corners, ground + height));
   if (pinnacle) places.push(...ringAtHeight([meanPoint(pinnacle)], ground + PINNACLE.lightM));
 

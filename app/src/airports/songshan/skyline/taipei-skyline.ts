@@ -10,7 +10,7 @@ import { createSkylineMaterials } from './materials';
 import { buildNanshanPlaza } from './nanshan-plaza';
 import { buildSteppedTower } from './shinkong';
 import { buildTaipei101InSlices } from './taipei-101';
-import { buildPlannedTower } from './taipei-twins';
+import { buildCurrentAndPlannedTower } from './taipei-twins';
 
 type Lit = { lighting(light: Partial<SceneLight>): void };
 
@@ -31,7 +31,7 @@ export function* buildTaipeiSkylineInSlices(
   const root = addGroup(parent, 'Taipei skyline context · no labels');
   const materials = createSkylineMaterials();
   const litBuildings: Lit[] = [];
-  const twins: ReturnType<typeof buildPlannedTower>[] = [];
+  const twins: ReturnType<typeof buildCurrentAndPlannedTower>[] = [];
   const skyline: TaipeiSkylineContext = {
     root,
     taipei101: null,
@@ -65,7 +65,7 @@ export function* buildTaipeiSkylineInSlices(
         buildSteppedTower(group, record, ground, materials);
         break;
       case 'planned_tower':
-        twins.push(buildPlannedTower(group, record, ground, materials));
+        twins.push(buildCurrentAndPlannedTower(group, record, ground, materials));
         break;
       case 'station': {
         const { setLighting, floodlights, plaza } = buildTaipeiMainStation(group, record, ground);

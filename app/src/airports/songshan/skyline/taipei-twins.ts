@@ -11,10 +11,11 @@ import { createMaterial, extrudeTapered, mergeByMaterial } from './solids';
 /** How far the towers were built on the day that the model shows, 15 May 2026. */
 const PROGRESS = { C1: { floors: 41, heightM: 207 }, D1: { floors: 32, heightM: 165 } };
 const STOREY_M = 5;
-const PLANNED = { podiumM: 45, crownM: 12 };
+/** The scales are the tower's width as a share of the site's, at its foot, at the foot of its crown and at the top. */
+const PLANNED = { podiumM: 45, crownM: 12, footScale: 0.39, crownFootScale: 0.36, topScale: 0.31 };
 
 /** Builds the tower twice in the same place, as a construction site and finished. The caller shows one of the two. */
-export function buildPlannedTower(
+export function buildCurrentAndPlannedTower(
   group: Object3D,
   record: CityLandmarkRecord,
   ground: number,
@@ -27,8 +28,9 @@ export function buildPlannedTower(
   const finishedTower = addGroup(group, 'Planned completion massing');
   const [podiumTop, crownFoot, top] = [ground + PLANNED.podiumM, ground + height - PLANNED.crownM, ground + height];
   extrudeTapered(finishedTower, points, ground, podiumTop, materials.lightGrey, 1, 0.94);
-  extrudeTapered(finishedTower, points, podiumTop, crownFoot, materials.plannedShaft, 0.39, 0.36);
-  extrudeTapered(finishedTower, points, crownFoot, top, materials.lightGrey, 0.36, 0.31);
+  const { footScale, crownFootScale, topScale } = PLANNED;
+  extrudeTapered(finishedTower, points, podiumTop, crownFoot, materials.plannedShaft, footScale, crownFootScale);
+  extrudeTapered(finishedTower, points, crownFoot, top, materials.lightGrey, crownFootScale, topScale);
   mergeByMaterial(finishedTower);
   return { constructionSite, finishedTower };
 }

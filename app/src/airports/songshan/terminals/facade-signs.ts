@@ -53,13 +53,13 @@ type Pen = Parameters<Parameters<typeof paintTexture>[2]>[0];
 
 /** Sets a font of `maxSize` pixels, or a smaller one if the text would be too wide. Returns the widths in that font. */
 function setFittingFont(pen: Pen, characters: readonly string[], maxSize: number, maxWidth: number) {
-  const setFont = (size: number) => {
+  const setFontAndMeasure = (size: number) => {
     pen.font = `600 ${size}px Inter, "PingFang TC", sans-serif`;
     const characterWidths = characters.map((character) => pen.measureText(character).width);
     return { characterWidths, textWidth: characterWidths.reduce((sum, width) => sum + width, 0) };
   };
-  const largest = setFont(maxSize);
-  return largest.textWidth > maxWidth ? setFont((maxSize * maxWidth) / largest.textWidth) : largest;
+  const largest = setFontAndMeasure(maxSize);
+  return largest.textWidth > maxWidth ? setFontAndMeasure((maxSize * maxWidth) / largest.textWidth) : largest;
 }
 
 /** Returns a function that switches all signs and mosaics under `root` between day and night. */

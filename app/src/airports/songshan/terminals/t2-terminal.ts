@@ -14,7 +14,7 @@ import { box, type SongshanBuildTools } from '../build-tools';
 import { createMaterials } from '../palette';
 import { addFacadeSign } from './facade-signs';
 
-const WALLS_M = 9.2;
+const WALL_HEIGHT_M = 9.2;
 const MIDDLE_X = -234;
 const YAW = 0.018;
 const FRONT_Z = 684;
@@ -35,15 +35,29 @@ const SIGN = { width: 45, tint: 0xf0bd35, nightTint: 0xffcf62, tracking: false }
 /** Builds Terminal 2, with a blue mosaic above a canopy on struts. */
 export function buildDomesticTerminal(group: Object3D, outline: Polyline, { polygon, mats }: SongshanBuildTools) {
   const { white } = mats;
-  const { panel, tie, mosaic } = createMaterials(MATERIALS);
-  group.add(polygon(outline, white, WALLS_M), polygon(outline, mats.roof, 0.5, WALLS_M), buildMosaic(mosaic));
+  const { panel, tie: canopyTie, mosaic } = createMaterials(MATERIALS);
+  group.add(
+    polygon(outline, white, WALL_HEIGHT_M),
+    polygon(outline, mats.roof, 0.5, WALL_HEIGHT_M),
+    buildMosaic(mosaic),
+  );
   addBluePanel(group, panel, white);
   addEntranceGlazing(group, mats.glass, white);
-  addCanopy(group, white, tie);
-  box(group, 2.5, 7, 0.2, mats.brick, -233, 8.05, FRONT_Z + 0.4);
-  box(group, 90, 1.4, 42, white, -233, 10.2, 643, YAW); // on the roof
+  addCanopy(group, white, canopyTie);
+  addBrickStrip(group, mats.brick);
+  addRaisedRoof(group, white);
   addFacadeSign(group, { ...SIGN, text: '第二航廈（國內線）', center: [-208, 9.25, FRONT_Z + 0.5], height: 2 });
   addFacadeSign(group, { ...SIGN, text: 'T2 Domestic Terminal', center: [-208, 7.5, FRONT_Z + 0.5], height: 1.5 });
+}
+
+/** Adds the upright strip of brick in the middle of the mosaic. */
+function addBrickStrip(group: Object3D, brick: Material): void {
+  box(group, 2.5, 7, 0.2, brick, -233, 8.05, FRONT_Z + 0.4);
+}
+
+/** Adds the raised part of the roof on the apron side. */
+function addRaisedRoof(group: Object3D, material: Material): void {
+  box(group, 90, 1.4, 42, material, -233, 10.2, 643, YAW);
 }
 
 /** Adds the panel behind the mosaic, with its frame. */
@@ -59,7 +73,7 @@ function addEntranceGlazing(group: Object3D, glass: Material, frame: Material): 
 }
 
 /** Adds the canopy above the entrances, with its posts, slanted struts and crossed ties. */
-function addCanopy(group: Object3D, white: Material, tie: Material): void {
+function addCanopy(group: Object3D, white: Material, tieMaterial: Material): void {
   const [postZ, edgeZ] = [FRONT_Z + 7.8, FRONT_Z + 8.7];
   box(group, 114, 0.65, 8.6, white, MIDDLE_X, 4.4, FRONT_Z + 4.2, YAW);
   box(group, 114, 1.2, 0.22, white, MIDDLE_X, 4.5, edgeZ);
@@ -68,7 +82,7 @@ function addCanopy(group: Object3D, white: Material, tie: Material): void {
     const strut = box(group, 0.24, 4.6, 0.24, white, x + 1.7, 2.2, postZ);
     strut.rotation.z = -0.36;
     for (const side of BOTH_SIDES) {
-      const crossedTie = box(group, 9.1, 0.045, 0.06, tie, x + 4.5, 4.5, edgeZ + 0.15);
+      const crossedTie = box(group, 9.1, 0.045, 0.06, tieMaterial, x + 4.5, 4.5, edgeZ + 0.15);
       crossedTie.rotation.z = side * 0.12;
     }
   }

@@ -8,7 +8,7 @@ import { buildDomesticTerminal } from './t2-terminal';
 
 type MappedPart = NonNullable<SceneFeature['parts']>[number] & { name?: string };
 
-/** The deck lies on the roof, which rests on a glazed storey above the walls. */
+/** The building under the observation deck has walls up to `wallTopY`, and above them a glazed storey up to `roofY`. */
 const DECK = { wallTopY: 8.2, roofY: 11.9, yaw: 0.013 };
 
 /** Builds a terminal or the observation deck, in scene coordinates. */
@@ -44,28 +44,34 @@ function buildInternationalTerminal(group: Object3D, parts: readonly NamedPart[]
     const hasGateWindows = isConcourse && !isAbovePassage; // above the passage there is only one storey
     if (part.name !== 'hall') addFacade(group, part, tools, hasGateWindows);
     if (!isConcourse) continue;
-    for (const edge of outwardEdges(part.points)) addEdgeBox(group, edge, tools.mats.white, [0.7, 0.5], 8.8, 0);
+    const ledge = { depth: 0.7, height: 0.5, y: 8.8, out: 0 };
+    for (const edge of outwardEdges(part.points)) addEdgeBox(group, edge, tools.mats.white, ledge);
   }
   buildInternationalFront(group, tools);
 }
 
 function buildObservationDeck(group: Object3D, parts: readonly NamedPart[], tools: SongshanBuildTools): void {
-  const { box, polygon, mats } = tools;
+  const { box, mats } = tools;
   for (const part of parts) {
-    if (part.name === 'fingers') {
-      // these parts north of the deck have no glazed storey
-      addBlock(group, part, 0.25, tools);
-      addFacade(group, part, tools);
-      continue;
-    }
-    const { points, base } = part;
-    group.add(
-      polygon(points, mats.white, DECK.wallTopY - base, base),
-      polygon(points, mats.glass, DECK.roofY - DECK.wallTopY, DECK.wallTopY),
-      polygon(points, mats.roof, 0.45, DECK.roofY),
-    );
-    addFacade(group, { points, base, height: DECK.roofY - base }, tools);
+    if (part.name === 'fingers') addPier(group, part, tools);
+    else addBuildingUnderDeck(group, part, tools);
   }
   box(group, 90, 0.35, 6.7, mats.deck, -211, 12.6, 596, DECK.yaw);
   for (const postX of range(-253, -167, 5)) box(group, 0.18, 1.3, 0.18, mats.white, postX, 13.2, 592.7);
+}
+
+/** Adds one of the low buildings that extend from the terminal towards the aircraft. */
+function addPier(group: Object3D, part: BuildingPart, tools: SongshanBuildTools): void {
+  addBlock(group, part, 0.25, tools);
+  addFacade(group, part, tools);
+}
+
+function addBuildingUnderDeck(group: Object3D, { points, base }: BuildingPart, tools: SongshanBuildTools): void {
+  const { polygon, mats } = tools;
+  group.add(
+    polygon(points, mats.white, DECK.wallTopY - base, base),
+    polygon(points, mats.glass, DECK.roofY - DECK.wallTopY, DECK.wallTopY),
+    polygon(points, mats.roof, 0.45, DECK.roofY),
+  );
+  addFacade(group, { points, base, height: DECK.roofY - base }, tools);
 }

@@ -1,11 +1,11 @@
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_DETAIL,
   addColonnade,
   addStepFlight,
   addWindowRows,
   closedRow,
-  DETAIL,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -21,14 +21,14 @@ export const fineArts: LandmarkModel = (builder, { ring, holes, width: w, depth:
     builder.block('white', 0.84 * w, 5.1, 0.12 * d, 0, 9, z);
     for (const x of BOTH_SIDES.map((end) => end * (0.42 * w + 0.04))) {
       builder.block('darkGlass', 0.12, 3.5, 0.085 * d, x, 9.8, z);
-      for (const share of mullions) builder.block('silver', 0.24, 3.5, 0.16, x, 9.8, z + share * 0.085 * d, DETAIL);
+      for (const share of mullions) builder.block('silver', 0.24, 3.5, 0.16, x, 9.8, z + share * 0.085 * d, AS_DETAIL);
     }
   }
   for (const x of [-0.22 * w, 0.22 * w]) {
     builder.block('white', 0.2 * w, 6.3, 0.78 * d, x, 14.1, 0);
     for (const z of BOTH_SIDES.map((end) => end * (0.39 * d + 0.04))) {
       builder.block('glass', 0.16 * w, 4.3, 0.12, x, 15, z);
-      for (const share of mullions) builder.block('silver', 0.16, 4.3, 0.24, x + share * 0.16 * w, 15, z, DETAIL);
+      for (const share of mullions) builder.block('silver', 0.16, 4.3, 0.24, x + share * 0.16 * w, 15, z, AS_DETAIL);
     }
   }
   builder.block('darkGlass', 0.34 * w, 13.6, 0.12 * d, 0, 2, 0.31 * d);

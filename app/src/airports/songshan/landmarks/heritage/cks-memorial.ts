@@ -3,11 +3,11 @@ import { edgesOf, type PlanPoint, range } from '../../../../core/plan';
 import { lerpPoint, type Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addEaves,
-  BODY,
   chamferedRing,
   columnOfPoints,
-  DETAIL,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -72,7 +72,7 @@ function addParapet(
   builder.block('white', corner - stairEdge, 0.74, 0.45, (side * (corner + stairEdge)) / 2, y, z);
   for (const post of indices(7)) {
     const postX = side * MathUtils.lerp(stairEdge, corner, post / 6);
-    builder.block('white', 0.6, 1.15, 0.68, postX, y, z, DETAIL);
+    builder.block('white', 0.6, 1.15, 0.68, postX, y, z, AS_DETAIL);
   }
 }
 
@@ -100,23 +100,27 @@ function addStair(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   for (const slope of [centralRamp, ...sideWalls]) {
     const lowerEnd = raiseRow(lineAcross(slope, 0, 0), slope.lift);
     const upperEnd = raiseRow(lineAcross(slope, STEPS, STEPS), slope.lift);
-    addSlopingWall(builder, lowerEnd, upperEnd);
+    addWallWithSlopingTop(builder, lowerEnd, upperEnd);
   }
 }
 
-/** Adds a wall whose top slopes between two lines across it, with a coping along both edges. */
-function addSlopingWall(builder: LandmarkShapeBuilder, lowerEnd: Row, upperEnd: Row): void {
+/** Adds a wall with a sloping top, and a coping along both long edges of that top. */
+function addWallWithSlopingTop(builder: LandmarkShapeBuilder, lowerEnd: Row, upperEnd: Row): void {
+  const [lowerRight, lowerLeft] = lowerEnd;
+  const [upperRight, upperLeft] = upperEnd;
   builder.sheet('white', [lowerEnd, upperEnd]);
-  for (const edge of [0, 1]) builder.bar('limestone', lowerEnd[edge], upperEnd[edge], 0.32);
-  const top = [lowerEnd[0], lowerEnd[1], upperEnd[1], upperEnd[0]];
+  builder.bar('limestone', lowerRight, upperRight, 0.32);
+  builder.bar('limestone', lowerLeft, upperLeft, 0.32);
+  const top = [lowerRight, lowerLeft, upperLeft, upperRight];
   const foot = top.map(([x, , z]): Point => [x, 0, z]);
   builder.loft('limestone', [foot, top]);
 }
 
 function addHall(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const hall = { width: 0.55 * w, depth: 0.49 * d, z };
-  addHallBody(builder, hall, 0.15 * w);
-  addHallShoulders(builder, hall);
+  const gateWidth = 0.15 * w;
+  addHallBody(builder, hall, gateWidth);
+  addSlopedHallTop(builder, hall);
   for (const side of BOTH_SIDES) {
     addCornerPier(builder, hall, side);
     addFrontPilasters(builder, hall, side);
@@ -127,20 +131,22 @@ function addHall(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
 type MemorialHall = { width: number; depth: number; z: number };
 const frontOf = ({ z, depth }: MemorialHall): number => z + depth / 2;
 
-/** Adds the hall with its arched gate. The front wall stands 2.4 m before the solid body. */
+/** Adds a solid body, and in front of it a wall 2.4 m thick with the arched gate. */
 function addHallBody(builder: LandmarkShapeBuilder, hall: MemorialHall, gateWidth: number): void {
   const { width, depth, z } = hall;
   const [height, frontWallM, gateHeight] = [HALL_TOP_M - PLATFORM_M, 2.4, 16];
   const front = frontOf(hall);
   builder.block('white', width, height, depth - frontWallM, 0, PLATFORM_M, z - frontWallM / 2);
-  builder.arch('white', width, height, frontWallM, 0, PLATFORM_M, front - frontWallM / 2, gateWidth, gateHeight, BODY);
+  const frontWallZ = front - frontWallM / 2;
+  builder.arch('white', width, height, frontWallM, 0, PLATFORM_M, frontWallZ, gateWidth, gateHeight, AS_BODY);
   builder.block('shade', gateWidth, 16.1, 0.18, 0, PLATFORM_M, front - 2.25); // the dark interior
 }
 
-/** Adds the slopes between the square walls and the octagonal roof. */
-function addHallShoulders(builder: LandmarkShapeBuilder, { width, depth, z }: MemorialHall): void {
-  const foot = ringAtHeight(chamferedRing(width, depth, 0.1, 0, z), HALL_TOP_M);
-  const top = ringAtHeight(chamferedRing(0.97 * width, 0.97 * depth, 10, 0, z), 38.5);
+/** Adds the top of the hall, which slopes from the four walls to the octagonal roof. */
+function addSlopedHallTop(builder: LandmarkShapeBuilder, { width, depth, z }: MemorialHall): void {
+  const cutCorners = { atWalls: 0.1, atRoof: 10 }; // almost a rectangle below, an octagon above
+  const foot = ringAtHeight(chamferedRing(width, depth, cutCorners.atWalls, 0, z), HALL_TOP_M);
+  const top = ringAtHeight(chamferedRing(0.97 * width, 0.97 * depth, cutCorners.atRoof, 0, z), 38.5);
   builder.loft('white', [foot, top]);
   builder.cap('white', top);
 }
@@ -156,8 +162,8 @@ function addFrontPilasters(builder: LandmarkShapeBuilder, hall: MemorialHall, si
   const faceZ = frontOf(hall) + 0.1;
   for (const share of [0.22, 0.32, 0.42]) {
     const x = side * share * hall.width;
-    builder.block('limestone', 1.2, 18, 0.4, x, 15, faceZ, DETAIL);
-    builder.block('white', 2, 1, 0.8, x, 32.8, faceZ, DETAIL); // its capital
+    builder.block('limestone', 1.2, 18, 0.4, x, 15, faceZ, AS_DETAIL);
+    builder.block('white', 2, 1, 0.8, x, 32.8, faceZ, AS_DETAIL); // its capital
   }
 }
 
@@ -171,26 +177,39 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const corners = indices(8)
     .map((k) => ((k + 0.5) * Math.PI) / 4)
     .map((angle): PlanPoint => [radius * Math.cos(angle), radius * Math.sin(angle)]);
+  /** Returns an octagon at the height `y`. Its corners are `cornerRise` higher than the middles of its sides. */
   const createOctagon = (scale: number, y: number, cornerRise = 0) =>
-    wallsOf(scaleRing(corners, scale)).flatMap(({ atShare }) =>
+    wallsOf(scaleRing(corners, scale)).flatMap(({ atShare: pointOnSide }) =>
       range(0, 1, 1 / POINTS_PER_SIDE).map((shareOfSide): Point => {
-        const [px, , pz] = atShare(shareOfSide, 0);
+        const [px, , pz] = pointOnSide(shareOfSide, 0);
         const nearnessToCorner = (2 * shareOfSide - 1) ** 2;
         return [px, y + cornerRise * nearnessToCorner, z + pz];
       }),
     );
-  for (const roof of ROOFS) {
-    const rows = roof.map(([scale, y, cornerRise]) => createOctagon(scale, y, cornerRise));
-    builder.loft('memorialTile', rows);
-    builder.cap('memorialTile', rows.at(-1)!);
-    addEaves(builder, rows[0], 0.85, 'memorialTrim', 'memorialTrim');
-    for (const k of indices(8)) builder.rail('memorialTrim', columnOfPoints(rows, k * POINTS_PER_SIDE), 0.52);
+  for (const sections of ROOFS) {
+    const octagons = sections.map(([scale, y, cornerRise]) => createOctagon(scale, y, cornerRise));
+    addRoof(builder, octagons);
   }
-  builder.loft('white', [createOctagon(0.68, 43.8), createOctagon(0.68, 49.8)]);
+  const wallBetweenRoofs = [createOctagon(0.68, 43.8), createOctagon(0.68, 49.8)];
+  builder.loft('white', wallBetweenRoofs);
   addBracketCourse(builder, createOctagon(0.91, 37.75, 1.5));
   addBracketCourse(builder, createOctagon(0.74, 47.9, 1.5));
-  builder.cylinder('gold', 1.9, 1.1, 0, 66.4, z, BODY, 1.2);
-  builder.cylinder('gold', 1.1, 2.5, 0, 67.5, z, BODY, 0.12);
+  addFinial(builder, z);
+}
+
+/** Adds a roof through octagons, from the eaves up, with a rib along each corner. */
+function addRoof(builder: LandmarkShapeBuilder, octagons: readonly Row[]): void {
+  builder.loft('memorialTile', octagons);
+  builder.cap('memorialTile', octagons.at(-1)!);
+  addEaves(builder, octagons[0], 0.85, 'memorialTrim', 'memorialTrim');
+  for (const corner of indices(8))
+    builder.rail('memorialTrim', columnOfPoints(octagons, corner * POINTS_PER_SIDE), 0.52);
+}
+
+/** Adds the golden ornament on top of the upper roof. */
+function addFinial(builder: LandmarkShapeBuilder, z: number): void {
+  builder.cylinder('gold', 1.9, 1.1, 0, 66.4, z, AS_BODY, 1.2);
+  builder.cylinder('gold', 1.1, 2.5, 0, 67.5, z, AS_BODY, 0.12);
 }
 
 /** Adds a band of stone below a roof, with the brackets that carry the eaves. */
@@ -199,7 +218,7 @@ function addBracketCourse(builder: LandmarkShapeBuilder, topEdge: Row): void {
   for (const [from, to] of edgesOf(topEdge)) {
     for (const share of [0.25, 0.75]) {
       const [x, y, z] = lerpPoint(from, to, share);
-      builder.block('memorialTrim', 0.8, 1.12, 0.8, x, y - 1.46, z, DETAIL);
+      builder.block('memorialTrim', 0.8, 1.12, 0.8, x, y - 1.46, z, AS_DETAIL);
     }
   }
 }

@@ -2,10 +2,10 @@ import { range } from '../../../../core/plan';
 import { lerpPoint, type Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
   addColonnade,
   addEaves,
   addStepFlight,
-  BODY,
   closedRow,
   columnOfPoints,
   type FootprintFrame,
@@ -15,14 +15,16 @@ import {
   type Row,
   ringAtHeight,
   type Surface,
-  unitSquareRing,
+  squareRing,
 } from '../kit';
 
-const PER_SIDE = 8;
+const POINTS_PER_SIDE = 8;
+// The sides of a roof's outline, in the order of its points.
+const SIDES = { back: 0, right: 1, front: 2, left: 3 };
 const FLOOR_M = 2;
 
 type Hall = {
-  bodyM: number;
+  bodyHeightM: number;
   columns: number;
   /**
    * Widths of the upper roof as shares of the building's width: where its hips or gables begin, halfway up, and at the
@@ -35,13 +37,13 @@ type Hall = {
 
 /** The theatre has a hip roof, the concert hall a gable roof. */
 export const nationalTheater = palaceHall({
-  bodyM: 17,
+  bodyHeightM: 17,
   columns: 10,
   upperWidths: { gableFoot: 0.56, halfwayUp: 0.51, ridge: 0.44 },
   ends: 'amber',
 });
 export const concertHall = palaceHall({
-  bodyM: 14,
+  bodyHeightM: 14,
   columns: 12,
   upperWidths: { gableFoot: 0.69, halfwayUp: 0.69, ridge: 0.69 },
   ends: 'vermilion',
@@ -52,21 +54,27 @@ function palaceHall(hall: Hall): LandmarkModel {
     const { ring, width: w, depth: d } = frame;
     builder.prism('stone', ring, 0, FLOOR_M);
     addStepFlight(builder, 0.8 * w, 0.12 * d, FLOOR_M, 7, 0.43 * d);
-    builder.block('brick', 0.83 * w, hall.bodyM, 0.73 * d, 0, FLOOR_M, 0);
+    builder.block('brick', 0.83 * w, hall.bodyHeightM, 0.73 * d, 0, FLOOR_M, 0);
     const colonnade = { height: 12, y: FLOOR_M, count: hall.columns };
     addColonnade(builder, { ...colonnade, width: 0.95 * w, z: 0.42 * d, depth: 0.1 * d });
     addColonnade(builder, { ...colonnade, width: 0.87 * w, z: -0.39 * d, depth: 0.035 * d });
-    for (const x of [-0.456 * w, 0.456 * w]) {
-      for (const k of indices(8)) builder.cylinder('red', 0.62, 12.4, x, FLOOR_M, 0.77 * d * (k / 7 - 0.5), BODY);
-      builder.block('red', 1.7, 1.2, 0.82 * d, x, 14.35, 0);
-    }
+    for (const x of [-0.456 * w, 0.456 * w]) addSideColonnade(builder, x, d);
     addRoofs(builder, frame, hall);
   };
 }
 
+/** Adds a row of columns with a beam on top, along one of the short sides. */
+function addSideColonnade(builder: LandmarkShapeBuilder, x: number, buildingDepth: number): void {
+  for (const column of indices(8)) {
+    const z = 0.77 * buildingDepth * (column / 7 - 0.5);
+    builder.cylinder('red', 0.62, 12.4, x, FLOOR_M, z, AS_BODY);
+  }
+  builder.block('red', 1.7, 1.2, 0.82 * buildingDepth, x, 14.35, 0);
+}
+
 function addRoofs(builder: LandmarkShapeBuilder, frame: FootprintFrame, hall: Hall): void {
   const { width: w, depth: d } = frame;
-  const lowerEaves = FLOOR_M + hall.bodyM;
+  const lowerEaves = FLOOR_M + hall.bodyHeightM;
   const upperEaves = lowerEaves + 8;
   const lowerRoof = addLowerRoof(builder, frame, lowerEaves);
   builder.block('red', 0.76 * w, 4.2, 0.65 * d, 0, lowerEaves + 4.4, 0);
@@ -76,26 +84,27 @@ function addRoofs(builder: LandmarkShapeBuilder, frame: FootprintFrame, hall: Ha
   const [halfRidge, ridgeY] = [0.5 * w * hall.upperWidths.ridge, upperEaves + 12];
   builder.block('gold', 2 * halfRidge, 0.75, 1.1, 0, ridgeY, 0);
   for (const end of BOTH_SIDES)
-    builder.bar('gold', [end * halfRidge, ridgeY, 0], [end * (halfRidge + 2), ridgeY + 2, 0], 0.75, BODY);
+    builder.bar('gold', [end * halfRidge, ridgeY, 0], [end * (halfRidge + 2), ridgeY + 2, 0], 0.75, AS_BODY);
 }
 
-/** Returns a cross-section of a roof. Its sizes are shares of the building's, and its corners rise by `cornerRise`. */
-function createRoofRow(
+/** Returns a roof's outline at the height `y`, sized in shares of the building. Its corners are `cornerRise` higher. */
+function createRoofOutline(
   { width, depth }: FootprintFrame,
   [widthShare, depthShare]: readonly [number, number],
   y: number,
-  cornerRise = 0,
+  { cornerRise = 0 } = {},
 ): Row {
   const riseAtCorners = (x: number, z: number) => cornerRise * Math.abs(x * z) ** 5;
-  return ringAtHeight(unitSquareRing(PER_SIDE), y, 0.5 * width * widthShare, 0.5 * depth * depthShare, riseAtCorners);
+  const [halfWidth, halfDepth] = [0.5 * width * widthShare, 0.5 * depth * depthShare];
+  return ringAtHeight(squareRing(POINTS_PER_SIDE), y, halfWidth, halfDepth, riseAtCorners);
 }
 
 /** Adds the lower roof, and returns its cross-sections from the eaves up. */
 function addLowerRoof(builder: LandmarkShapeBuilder, frame: FootprintFrame, eaves: number): Row[] {
   const rows = [
-    createRoofRow(frame, [0.99, 0.91], eaves, 2.2),
-    createRoofRow(frame, [0.9, 0.81], eaves + 0.9, 1.1),
-    createRoofRow(frame, [0.77, 0.66], eaves + 4.5),
+    createRoofOutline(frame, [0.99, 0.91], eaves, { cornerRise: 2.2 }),
+    createRoofOutline(frame, [0.9, 0.81], eaves + 0.9, { cornerRise: 1.1 }),
+    createRoofOutline(frame, [0.77, 0.66], eaves + 4.5),
   ];
   builder.loft('amber', rows);
   builder.cap('amber', rows[2]);
@@ -110,15 +119,15 @@ function addUpperRoof(
   { upperWidths: { gableFoot, halfwayUp, ridge }, ends }: Hall,
 ): Row[] {
   const rows = [
-    createRoofRow(frame, [0.9, 0.78], eaves, 2.1),
-    createRoofRow(frame, [0.81, 0.64], eaves + 1, 1.3),
-    createRoofRow(frame, [gableFoot, 0.45], eaves + 3.6, 0.45),
-    createRoofRow(frame, [halfwayUp, 0.22], eaves + 7.4),
-    createRoofRow(frame, [ridge, 0.009], eaves + 12),
+    createRoofOutline(frame, [0.9, 0.78], eaves, { cornerRise: 2.1 }),
+    createRoofOutline(frame, [0.81, 0.64], eaves + 1, { cornerRise: 1.3 }),
+    createRoofOutline(frame, [gableFoot, 0.45], eaves + 3.6, { cornerRise: 0.45 }),
+    createRoofOutline(frame, [halfwayUp, 0.22], eaves + 7.4),
+    createRoofOutline(frame, [ridge, 0.009], eaves + 12),
   ];
   builder.loft('amber', rows.slice(0, 3));
-  for (const side of indices(4)) {
-    const isEnd = side % 2 === 1;
+  for (const side of Object.values(SIDES)) {
+    const isEnd = side === SIDES.right || side === SIDES.left;
     const slope = rows.slice(2).map((row) => selectRoofSide(row, side));
     builder.sheet(isEnd ? ends : 'amber', slope);
   }
@@ -126,22 +135,23 @@ function addUpperRoof(
 }
 
 /** Returns the points of a cross-section along one of its four sides. */
-const selectRoofSide = (row: Row, side: number) => closedRow(row).slice(side * PER_SIDE, (side + 1) * PER_SIDE + 1);
+const selectRoofSide = (row: Row, side: number) =>
+  closedRow(row).slice(side * POINTS_PER_SIDE, (side + 1) * POINTS_PER_SIDE + 1);
 
 function addRoofTrim(builder: LandmarkShapeBuilder, rows: readonly Row[]): void {
   addEaves(builder, rows[0], 0.65, 'gold', 'brick');
-  for (const corner of indices(4)) builder.rail('gold', columnOfPoints(rows, corner * PER_SIDE), 0.46);
-  for (const side of [0, 2]) {
+  for (const corner of indices(4)) builder.rail('gold', columnOfPoints(rows, corner * POINTS_PER_SIDE), 0.46);
+  for (const side of [SIDES.back, SIDES.front]) {
     const slope = rows.map((row) => selectRoofSide(row, side));
-    for (const position of range(0.25, PER_SIDE, 0.25)) {
-      const rib = slope.map((row) => pointAtPosition(row, position));
+    for (const fractionalIndex of range(0.25, POINTS_PER_SIDE, 0.25)) {
+      const rib = slope.map((row) => interpolatePoint(row, fractionalIndex));
       builder.rail('gold', rib, 0.14);
     }
   }
 }
 
-/** Returns a point of a row by its position, which is counted in points: 2.5 lies halfway between points 2 and 3. */
-function pointAtPosition(row: Row, position: number): Point {
-  const before = Math.floor(position);
-  return lerpPoint(row[before], row[Math.ceil(position)], position - before);
+/** Returns the point of a row at an index such as 2.5, which lies halfway between points 2 and 3. */
+function interpolatePoint(row: Row, fractionalIndex: number): Point {
+  const before = Math.floor(fractionalIndex);
+  return lerpPoint(row[before], row[Math.ceil(fractionalIndex)], fractionalIndex - before);
 }

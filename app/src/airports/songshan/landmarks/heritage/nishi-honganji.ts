@@ -1,5 +1,5 @@
 import { boundsOf } from '../../../../core/plan';
-import { BODY, indices, type LandmarkModel, rectRing, ringAtHeight } from '../kit';
+import { AS_BODY, indices, type LandmarkModel, rectRing, ringAtHeight } from '../kit';
 
 /** The stone base of the former temple's main hall. The hall itself no longer exists. */
 export const nishiHonganjiBase: LandmarkModel = (builder, { ring, width: w }) => {
@@ -16,8 +16,8 @@ export const nishiHonganjiBelfry: LandmarkModel = (builder, { ring, width: w, de
     builder.block('steel', 0.8, 0.32, 0.83, x, 4.76, z);
   }
   builder.block('steel', 0.7 * w, 0.32, 0.7 * d, 0, 5, 0);
-  builder.cylinder('darkStone', 0.71, 1.3, 0, 3.37, 0, BODY, 0.47);
-  builder.cylinder('darkStone', 0.75, 0.15, 0, 3.29, 0, BODY);
+  builder.cylinder('darkStone', 0.71, 1.3, 0, 3.37, 0, AS_BODY, 0.47);
+  builder.cylinder('darkStone', 0.75, 0.15, 0, 3.29, 0, AS_BODY);
   builder.bar('postSash', [0, 4.67, 0], [0, 5, 0], 0.14);
   const eaves = rectRing(1.06 * w, 1.07 * d);
   const roof = [ringAtHeight(eaves, 5.22), ringAtHeight(eaves, 5.87, 0.76, 0.7), ringAtHeight(eaves, 6.86, 0.6, 0.04)];

@@ -1,14 +1,12 @@
 import { type PlanPoint, range, rangeInclusive } from '../../../../core/plan';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addDisc,
   addPanel,
   addPost,
-  BODY,
   closedRow,
   countDivisions,
-  counterClockwise,
-  DETAIL,
-  directionToFrame,
   dot,
   type EdgeFrame,
   edgeFrame,
@@ -16,12 +14,17 @@ import {
   type LandmarkShapeBuilder,
   rectRing,
   ringAtHeight,
+  rotateIntoFrame,
   type Surface,
   wallSpan,
   wallsOf,
+  withPositiveArea,
 } from '../kit';
 
-/** The front faces the North Gate. Its walls are found by this direction, because the site's frame may be turned. */
+/**
+ * The front faces the North Gate, in this direction of the scene. The front walls are found by it, because the
+ * rectangle fitted around the site may face another way.
+ */
 const FRONT = { towards: [-0.64, -0.768] as PlanPoint, minCosine: 0.985, withinM: 0.8 };
 const STRAIGHT_COSINE = 0.86;
 // Sill height and window height of each storey.
@@ -42,7 +45,7 @@ const COLUMN_TIERS = [
 ];
 
 export const taipeiPost: LandmarkModel = (builder, frame) => {
-  const ring = counterClockwise(frame.ring);
+  const ring = withPositiveArea(frame.ring);
   builder.prism('postTrim', ring, 0, 0.72);
   builder.prism('postBrick', ring, 0.72, 18.08);
   builder.prism('postTrim', ring, 18.8, 0.48);
@@ -55,13 +58,16 @@ export const taipeiPost: LandmarkModel = (builder, frame) => {
   ])
     builder.rail('postTrim', closedRow(ringAtHeight(ring, y)), thickness);
 
-  const walls = splitOffFront(wallsOf(ring), directionToFrame(frame, FRONT.towards));
+  const walls = splitOffFront(wallsOf(ring), rotateIntoFrame(frame, FRONT.towards));
   if (!walls) return;
   for (const stretch of groupStraightFaces(walls.otherFaces)) addSideWindows(builder, stretch);
   for (const add of [addArcade, addFrontWindows, addColumns, addPediment]) add(builder, walls.front);
 };
 
-/** Joins the faces of the front into one wall, and returns it with the other faces in order. */
+/**
+ * Joins the faces at the front into one wall. Returns it and the other faces, in the order in which they follow it
+ * around the building. Returns undefined if no face looks to the front.
+ */
 function splitOffFront(
   faces: readonly EdgeFrame[],
   towards: PlanPoint,
@@ -92,8 +98,8 @@ function groupStraightFaces(faces: readonly EdgeFrame[]): EdgeFrame[][] {
 }
 
 /**
- * Adds the windows of adjoining walls that bend only slightly. A window at a bend is split and continues on the next
- * wall.
+ * Adds evenly spaced windows along a row of walls that meet at slight angles. A window at such a corner is split
+ * between the two walls.
  */
 function addSideWindows(builder: LandmarkShapeBuilder, stretch: readonly EdgeFrame[]): void {
   const length = stretch.reduce((sum, face) => sum + face.length, 0);
@@ -102,8 +108,9 @@ function addSideWindows(builder: LandmarkShapeBuilder, stretch: readonly EdgeFra
   let previousLength = 0;
   for (const face of stretch) {
     for (const middle of range(spacing / 2, length, spacing)) {
-      const [left, centre, right] = [-0.265, 0, 0.265].map(
-        (aside) => (middle + aside * spacing - previousLength) / face.length,
+      const halfWidth = 0.265 * spacing;
+      const [left, centre, right] = [middle - halfWidth, middle, middle + halfWidth].map(
+        (along) => (along - previousLength) / face.length,
       );
       if (right <= 0 || left >= 1) continue;
       const span = [Math.max(0, left), Math.min(1, right)] as const;
@@ -126,15 +133,14 @@ function addSideWindows(builder: LandmarkShapeBuilder, stretch: readonly EdgeFra
   }
 }
 
+type Ledge = { length: number; depth: number; y: number; height: number };
+
 /** Adds a horizontal slab that projects from the front by `depth` metres. */
 function addLedge(
   builder: LandmarkShapeBuilder,
   surface: Surface,
   { point }: EdgeFrame,
-  length: number,
-  depth: number,
-  y: number,
-  height: number,
+  { length, depth, y, height }: Ledge,
 ): void {
   const plan = rectRing(length, depth + 0.2, 0, depth / 2 - 0.1).map(([along, out]) => point(along, 0, out));
   builder.prism(
@@ -162,25 +168,26 @@ function addArcade(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
     addDoor(builder, front, along, 0.73 * bay);
     const [openingWidth, openingHeight] = [0.86 * bay, 4.35];
     const archFoot = point(along, 0, 1.85);
-    builder.arch('postTrim', bay, 5.15, 0.72, ...archFoot, openingWidth, openingHeight, BODY, front.angle);
+    builder.arch('postTrim', bay, 5.15, 0.72, ...archFoot, openingWidth, openingHeight, AS_BODY, front.angle);
     const lamp = point(along, openingHeight, 2.24);
-    builder.cylinder('warmWhite', 0.16, 0.43, ...lamp, DETAIL, 0.22);
+    builder.cylinder('warmWhite', 0.16, 0.43, ...lamp, AS_DETAIL, 0.22);
   }
-  addLedge(builder, 'postTrim', front, length + 0.44, 2.65, 5.15, 0.52);
-  addLedge(builder, 'postBrick', front, length + 0.1, 2.48, 5.67, 0.34);
+  addLedge(builder, 'postTrim', front, { length: length + 0.44, depth: 2.65, y: 5.15, height: 0.52 });
+  addLedge(builder, 'postBrick', front, { length: length + 0.1, depth: 2.48, y: 5.67, height: 0.34 });
 }
 
 function addFrontWindows(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const paneWidth = 0.058 * front.length;
   for (const groupShare of [-0.3, 0, 0.3]) {
     for (const shareInGroup of [-0.078, 0, 0.078]) {
-      const share = groupShare + shareInGroup; // from the middle of the front, as a share of its length
-      const pane = wallSpan(front, share * front.length, paneWidth);
-      const sash = wallSpan(front, share * front.length, paneWidth + 0.2);
+      const shareFromMiddle = groupShare + shareInGroup;
+      const along = shareFromMiddle * front.length;
+      const pane = wallSpan(front, along, paneWidth);
+      const sash = wallSpan(front, along, paneWidth + 0.2);
       for (const [sill, height] of FRONT_WINDOWS) {
         addPanel(builder, 'postSash', front, sash, [sill - 0.1, sill + height + 0.1], 0.16);
         addPanel(builder, 'postGlass', front, pane, [sill, sill + height], 0.2);
-        addPost(builder, 'postSash', front, 0.5 + share, [sill, sill + height], 0.23, 0.08);
+        addPost(builder, 'postSash', front, 0.5 + shareFromMiddle, [sill, sill + height], 0.23, 0.08);
         for (const barY of [sill + 0.46 * height, sill + 0.78 * height]) {
           const [left, right] = pane.map((side) => front.atShare(side, barY, 0.23));
           builder.bar('postSash', left, right, 0.08);
@@ -196,12 +203,12 @@ function addColumns(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   for (const along of middlesOfPairs.flatMap((middle) => [middle - 0.38, middle + 0.38])) {
     for (const { foot, top, radius } of COLUMN_TIERS) {
       builder.cylinder('postTrim', 1.25 * radius, 0.3, ...point(along, foot, 0.4));
-      builder.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), BODY, 0.88 * radius);
-      builder.cylinder('postTrim', radius, 0.4, ...point(along, top - 0.4, 0.4), DETAIL, 1.3 * radius);
+      builder.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), AS_BODY, 0.88 * radius);
+      builder.cylinder('postTrim', radius, 0.4, ...point(along, top - 0.4, 0.4), AS_DETAIL, 1.3 * radius);
     }
   }
-  addLedge(builder, 'postTrim', front, length + 0.4, 1.08, 14.05, 0.47);
-  addLedge(builder, 'postTrim', front, length + 0.45, 1.14, 18.65, 0.62);
+  addLedge(builder, 'postTrim', front, { length: length + 0.4, depth: 1.08, y: 14.05, height: 0.47 });
+  addLedge(builder, 'postTrim', front, { length: length + 0.45, depth: 1.14, y: 18.65, height: 0.62 });
 }
 
 function addPediment(builder: LandmarkShapeBuilder, front: EdgeFrame): void {

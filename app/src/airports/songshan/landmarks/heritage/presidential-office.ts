@@ -1,9 +1,9 @@
 import { boundsCentre, scaleAbout } from '../../../../core/plan';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addHipRoof,
   addWindowRows,
-  BODY,
-  DETAIL,
   type FootprintFrame,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -11,8 +11,8 @@ import {
 } from '../kit';
 
 /** The site's first outline is the main building, its second the tower. */
-export const presidentialOffice: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) addMainBuilding(builder, frame);
+export const presidentialOffice: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) addMainBuilding(builder, frame);
   else addTower(builder, frame);
 };
 
@@ -31,8 +31,8 @@ function addMainBuilding(builder: LandmarkShapeBuilder, { ring, holes, width: w,
 function addPorch(builder: LandmarkShapeBuilder, width: number, z: number): void {
   builder.block('stone', width + 1.4, 0.65, 5.5, 0, 0.1, z);
   for (const share of [-0.44, -0.16, 0.16, 0.44]) {
-    builder.cylinder('limestone', 0.65, 4.7, share * width, 0.75, z + 1.85, BODY);
-    builder.block('limestone', 1.65, 0.5, 1.65, share * width, 5.28, z + 1.85, DETAIL); // its capital
+    builder.cylinder('limestone', 0.65, 4.7, share * width, 0.75, z + 1.85, AS_BODY);
+    builder.block('limestone', 1.65, 0.5, 1.65, share * width, 5.28, z + 1.85, AS_DETAIL); // its capital
   }
   builder.block('limestone', width + 1.5, 0.95, 5.6, 0, 5.75, z);
 }

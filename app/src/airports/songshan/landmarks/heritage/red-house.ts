@@ -1,19 +1,27 @@
 import { MathUtils } from 'three';
-import { lerpPlanPoint, meanPoint, midpoint, type PlanPoint, planLine, segmentsOf } from '../../../../core/plan';
+import {
+  lerpPlanPoint,
+  meanPoint,
+  midpoint,
+  type PlanPoint,
+  type Polyline,
+  planLine,
+  segmentsOf,
+} from '../../../../core/plan';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addArchedPane,
   addNameBoard,
   addWindowBand,
-  bestOf,
-  directionToFrame,
   dot,
   type EdgeFrame,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
+  maxBy,
   type Ring,
   ringAtHeight,
+  rotateIntoFrame,
   scaleRing,
   wallsOf,
 } from '../kit';
@@ -32,9 +40,9 @@ const GABLE = [
 ];
 
 /** The site's first outline is the octagonal hall, its second the market behind it. */
-export const ximenRedHouse: LandmarkModel = (builder, frame, ringIndex, ringGroup) => {
+export const ximenRedHouse: LandmarkModel = (builder, frame, outlineIndex, modelGroup) => {
   const { ring } = frame;
-  if (ringIndex > 0) return addMarketWing(builder, ring);
+  if (outlineIndex > 0) return addMarketHall(builder, ring);
   builder.prism('brick', ring, 0, WALL_M);
   builder.prism('darkStone', scaleRing(ring, 1.012), 0, 0.3);
   for (const y of [3.42, 4.4, 5.95, 7.72]) builder.prism('postTrim', scaleRing(ring, 1.014), y, 0.15);
@@ -45,13 +53,13 @@ export const ximenRedHouse: LandmarkModel = (builder, frame, ringIndex, ringGrou
   const faces = wallsOf(ring);
   for (const face of faces) addFace(builder, face);
 
-  const east = directionToFrame(frame, [1, 0]);
-  const front = bestOf(faces, ({ normal }) => dot(normal, east));
+  const east = rotateIntoFrame(frame, [1, 0]);
+  const front = maxBy(faces, ({ normal }) => dot(normal, east));
   const lineAlongFront = (y: number, out: number) => [front.atShare(0.23, y, out), front.atShare(0.77, y, out)];
   const [canopyEdge, canopyTop] = [lineAlongFront(3.32, 1.78), lineAlongFront(3.58, 0.18)];
   builder.sheet('roofSteel', [canopyEdge, canopyTop]);
   builder.rail('postSash', canopyEdge, 0.15);
-  addNameBoard(ringGroup, front, '紅 西門 樓', 0.5 * front.length, 0.9, 4.01, 0.38);
+  addNameBoard(modelGroup, front, '紅 西門 樓', 0.5 * front.length, 0.9, 4.01, 0.38);
 };
 
 function addFace(builder: LandmarkShapeBuilder, face: EdgeFrame): void {
@@ -84,31 +92,35 @@ function addGable(builder: LandmarkShapeBuilder, face: EdgeFrame): void {
 function addSashWindow(
   builder: LandmarkShapeBuilder,
   face: EdgeFrame,
-  window: { along: number; y: number; width: number; height: number; archRise?: number; out?: number },
+  sash: { along: number; y: number; width: number; height: number; archRise?: number; out?: number },
 ): void {
-  const { along, y, width, height, archRise = 0, out = 0.09 } = window;
-  const springing = y + height - archRise;
+  const { along, y: sillY, width, height, archRise = 0, out = 0.09 } = sash;
+  const topY = sillY + height;
+  const archFootY = topY - archRise;
   const slices = archRise ? 10 : 1;
-  addArchedPane(builder, 'postSash', face, { along, width, y, springing, rise: archRise, slices, out });
-  const pointOnBars = (aside: number, up: number) => face.point(along + aside, up, out + 0.05);
-  builder.bar('steel', pointOnBars(0, y), pointOnBars(0, y + height), 0.07);
-  builder.bar('steel', pointOnBars(-width / 2, springing - 0.42), pointOnBars(width / 2, springing - 0.42), 0.07);
+  addArchedPane(builder, 'postSash', face, { along, width, sillY, archFootY, rise: archRise, slices, out });
+
+  const crossbarY = archFootY - 0.42;
+  const [left, right] = [along - width / 2, along + width / 2];
+  const pointOnBar = (barAlong: number, y: number) => face.point(barAlong, y, out + 0.05);
+  builder.bar('steel', pointOnBar(along, sillY), pointOnBar(along, topY), 0.07);
+  builder.bar('steel', pointOnBar(left, crossbarY), pointOnBar(right, crossbarY), 0.07);
 }
 
 /**
- * Builds the market, whose plan is a cross. Each arm lies between two inner corners of the outline and has its own
- * ridge.
+ * Builds the market hall, whose plan is a cross. Each of its wings lies between two inner corners of the outline and
+ * has a roof ridge of its own.
  */
-function addMarketWing(builder: LandmarkShapeBuilder, ring: Ring): void {
+function addMarketHall(builder: LandmarkShapeBuilder, ring: Ring): void {
   builder.prism('brick', ring, 0, WING.eavesM);
   addWindowBand(builder, ring, 0.9, 2.55, { glass: 'postSash', frame: 'postTrim', bay: 3.1, opening: 0.63 });
-  const arms = splitAtInnerCorners(ring);
-  const centre = meanPoint(arms.map(([innerCorner]) => innerCorner));
-  for (const arm of arms) addArmRoof(builder, arm, centre);
+  const wings = splitAtInnerCorners(ring);
+  const centre = meanPoint(wings.map(([innerCorner]) => innerCorner));
+  for (const wing of wings) addWingRoof(builder, wing, centre);
 }
 
 /** Returns the parts of a ring from each inner corner to the next. */
-function splitAtInnerCorners(ring: Ring): Ring[] {
+function splitAtInnerCorners(ring: Ring): Polyline[] {
   const walls = wallsOf(ring);
   const innerCorners = indices(ring.length).filter((i) => {
     const [before, after] = [walls.at(i - 1)!.normal, walls[i].normal];
@@ -122,30 +134,31 @@ function splitAtInnerCorners(ring: Ring): Ring[] {
   });
 }
 
-/** Adds the roof of an arm. Its ridge runs from the centre of the cross to the middle of the arm's end wall. */
-function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint): void {
-  const { outerEnd, ridgePointBeside } = findRidge(arm, centre);
-  const eaves = ringAtHeight(arm, WING.eavesM);
-  const ridge = ringAtHeight(arm.map(ridgePointBeside), WING.ridgeM);
+/** Adds the roof of a wing. Its ridge runs from the centre of the cross to the middle of the wing's end wall. */
+function addWingRoof(builder: LandmarkShapeBuilder, wing: Polyline, centre: PlanPoint): void {
+  const { outerEnd, nearestRidgePoint } = findWingRidge(wing, centre);
+  const eaves = ringAtHeight(wing, WING.eavesM);
+  const ridge = ringAtHeight(wing.map(nearestRidgePoint), WING.ridgeM);
   const [ridgeAtCentre, ridgeAtEnd] = ringAtHeight([centre, outerEnd], WING.ridgeM);
-  // The first and last corners appear twice, because the valleys between two arms run from them up to the centre.
-  const slopeFoot = [eaves[0], ...eaves, eaves.at(-1)!];
+  // The valleys between two wings run from the inner corners up to the centre. So these corners appear twice.
+  const [firstInnerCorner, lastInnerCorner] = [eaves[0], eaves.at(-1)!];
+  const slopeFoot = [firstInnerCorner, ...eaves, lastInnerCorner];
   const slopeTop = [ridgeAtCentre, ...ridge, ridgeAtCentre];
   builder.sheet('tile', [slopeFoot, slopeTop]);
   builder.bar('darkStone', ridgeAtCentre, ridgeAtEnd, 0.16);
 }
 
-/** Finds the outer end of an arm's ridge, and the point of the ridge that lies beside each corner of the arm. */
-function findRidge(arm: Ring, centre: PlanPoint) {
-  const innerEnd = midpoint(arm[0], arm.at(-1)!);
+/** Finds the outer end of a wing's ridge. Also returns a function for the point of the ridge nearest to a corner. */
+function findWingRidge(wing: Polyline, centre: PlanPoint) {
+  const innerEnd = midpoint(wing[0], wing.at(-1)!);
   const { toLocal } = planLine(centre, innerEnd);
-  const distanceOut = (point: PlanPoint) => toLocal(point)[0];
-  const middlesOfWalls = segmentsOf(arm).map(([from, to]) => midpoint(from, to));
-  const outerEnd = bestOf(middlesOfWalls, distanceOut);
-  const armLength = distanceOut(outerEnd) - distanceOut(innerEnd) || 1;
-  const ridgePointBeside = (corner: PlanPoint): PlanPoint => {
-    const share = (distanceOut(corner) - distanceOut(innerEnd)) / armLength;
+  const distanceAlongWing = (point: PlanPoint) => toLocal(point)[0];
+  const middlesOfWalls = segmentsOf(wing).map(([from, to]) => midpoint(from, to));
+  const outerEnd = maxBy(middlesOfWalls, distanceAlongWing);
+  const wingLength = distanceAlongWing(outerEnd) - distanceAlongWing(innerEnd) || 1;
+  const nearestRidgePoint = (corner: PlanPoint): PlanPoint => {
+    const share = (distanceAlongWing(corner) - distanceAlongWing(innerEnd)) / wingLength;
     return lerpPlanPoint(innerEnd, outerEnd, MathUtils.clamp(share, 0, 1));
   };
-  return { outerEnd, ridgePointBeside };
+  return { outerEnd, nearestRidgePoint };
 }

@@ -2,14 +2,14 @@ import { boundsOf } from '../../../../core/plan';
 import {
   addPanel,
   countDivisions,
-  counterClockwise,
   ellipseRing,
   indices,
   type LandmarkModel,
   ringAtHeight,
   scaleRing,
   shiftRing,
-  wallsOf,
+  wallsLongerThan,
+  withPositiveArea,
 } from '../kit';
 
 const DOME = { radiusM: 17.5, footM: 14.6, rings: 17, segments: 48 };
@@ -29,7 +29,7 @@ export const astronomy: LandmarkModel = (builder, { ring }) => {
     latitudes.map((angle) => ringAtHeight(createCircle(Math.cos(angle)), footM + radiusM * Math.sin(angle))),
   );
 
-  for (const face of wallsOf(counterClockwise(ring), 12)) {
+  for (const face of wallsLongerThan(withPositiveArea(ring), 12)) {
     const count = countDivisions(face.length, 4);
     for (const k of indices(count)) {
       for (const y of [2, 6])

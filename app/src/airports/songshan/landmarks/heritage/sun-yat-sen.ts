@@ -3,14 +3,14 @@ import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
   addStepFlight,
-  BODY,
   columnOfPoints,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
   raiseRow,
-  unitSquareRing,
+  squareRing,
 } from '../kit';
 
 const MAX_SIZE_M = 100;
@@ -24,6 +24,7 @@ const ROOF = [
   [0.52, 0.17, 25.4],
   [0.44, 0.014, 29.8],
 ];
+const SOFFIT_ROWS = 4; // from the eaves up to this row, the roof is closed from below
 
 // How far the eaves bend up and outward at the corners, and above the entrance. `riseM` is in metres, all other numbers
 // are shares of half the roof's size.
@@ -42,8 +43,8 @@ export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
   builder.block('glass', 0.25 * size, 13, 0.32, 0, 1.7, wall + 0.7);
 
   const half = 0.44 * size;
-  const addColumn = (x: number, z: number, height: number) =>
-    builder.cylinder('concrete', 0.88, height, x * half, FLOOR_M, z * half, BODY);
+  const addColumn = (xShare: number, zShare: number, height: number) =>
+    builder.cylinder('concrete', 0.88, height, xShare * half, FLOOR_M, zShare * half, AS_BODY);
   for (const k of indices(14)) {
     const along = (2 * k) / 13 - 1;
     const isAtEntrance = Math.abs(along) < 0.3;
@@ -70,21 +71,21 @@ function bendOfEaves(x: number, z: number) {
 }
 
 function addRoof(builder: LandmarkShapeBuilder, size: number): void {
-  const square = unitSquareRing(32);
+  const square = squareRing(32);
   const rows = ROOF.map(([scaleX, scaleZ, y]) => {
-    const nearnessToEaves = scaleZ; // from 1 down to almost 0 at the ridge
+    const bendShare = scaleZ; // the bend of the eaves fades out towards the ridge, as the roof's depth does
     return square.map(([x, z]): Point => {
       const { riseM, outwardX, outwardZ } = bendOfEaves(x, z);
       return [
-        (size / 2) * x * (scaleX + nearnessToEaves * outwardX),
-        y + nearnessToEaves * riseM,
+        (size / 2) * x * (scaleX + bendShare * outwardX),
+        y + bendShare * riseM,
         (size / 2) * z * scaleZ * (1 + outwardZ),
       ];
     });
   });
   builder.loft('amber', rows);
   builder.cap('amber', rows.at(-1)!);
-  const soffit = rows.slice(0, 4).map((row) => raiseRow(row, -0.65));
+  const soffit = rows.slice(0, SOFFIT_ROWS).map((row) => raiseRow(row, -0.65));
   builder.loft('stone', [soffit[0], rows[0]]);
   builder.loft('warmWhite', soffit.toReversed());
   for (const i of range(0, square.length, 2)) builder.rail('gold', columnOfPoints(rows, i), 0.15);

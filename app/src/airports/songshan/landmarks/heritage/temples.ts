@@ -3,7 +3,7 @@ import { addColonnade, addHipRoof, type FootprintFrame, type LandmarkModel, type
 
 export const longshan: LandmarkModel = (builder, frame) => {
   const { width: w, depth: d } = frame;
-  addCourtyard(builder, frame);
+  addBaseAndSideBuildings(builder, frame);
   addTempleHall(builder, { width: 0.82 * w, depth: 0.22 * d, z: 0.27 * d, columns: 6, hasUpperRoof: true });
   addTempleHall(builder, { width: 0.69 * w, depth: 0.29 * d, z: -0.12 * d, columns: 8, hasUpperRoof: true });
   addTempleHall(builder, { width: 0.76 * w, depth: 0.18 * d, z: -0.37 * d, columns: 6, hasUpperRoof: true });
@@ -11,12 +11,12 @@ export const longshan: LandmarkModel = (builder, frame) => {
 
 export const xingtian: LandmarkModel = (builder, frame) => {
   const { width: w, depth: d } = frame;
-  addCourtyard(builder, frame);
+  addBaseAndSideBuildings(builder, frame);
   addTempleHall(builder, { width: 0.82 * w, depth: 0.22 * d, z: 0.27 * d, columns: 10 });
   addTempleHall(builder, { width: 0.69 * w, depth: 0.29 * d, z: -0.12 * d, columns: 8 });
 };
 
-function addCourtyard(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
+function addBaseAndSideBuildings(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
   builder.prism('limestone', ring, 0, 0.35);
   for (const x of [-0.38 * w, 0.38 * w]) {
     builder.block('brick', 0.12 * w, 4, 0.43 * d, x, 0.4, -0.045 * d);

@@ -1,22 +1,22 @@
 import { lerpPlanPoint, type PlanPoint } from '../../../../core/plan';
 import { paintTexture } from '../../../../scene/blocks/geometry/painted-texture';
 import {
+  AS_BODY,
   addNameBoard,
   addPanel,
   addPost,
   addSign,
   addWindowBand,
-  BODY,
-  bestOf,
   countDivisions,
-  directionToFrame,
   dot,
   type EdgeFrame,
   edgeFrame,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
+  maxBy,
   type Ring,
+  rotateIntoFrame,
   scaleRing,
   wallSpan,
   wallsOf,
@@ -32,16 +32,16 @@ export const ximenNewWorld: LandmarkModel = (builder, frame) => {
   for (const y of [4.6, 8.25, 11.9, 15.55, 19.2, 22.4]) builder.prism('white', scaleRing(ring, 1.012), y, 0.28);
   addWindowBand(builder, ring, 4.95, 17.4, { glass: 'paleGlass', bay: 2.85, opening: 0.97 });
 
-  const east = directionToFrame(frame, [1, 0]);
+  const east = rotateIntoFrame(frame, [1, 0]);
   const eastern = wallsOf(ring).filter(({ normal }) => dot(normal, east) > 0.4);
-  const screen = bestOf(eastern, ({ length }) => length);
-  addPanel(builder, 'shade', screen, wallSpan(screen, 0, 0.67 * screen.length), [10.2, 17.7], 0.28, BODY);
+  const screen = maxBy(eastern, ({ length }) => length);
+  addPanel(builder, 'shade', screen, wallSpan(screen, 0, 0.67 * screen.length), [10.2, 17.7], 0.28, AS_BODY);
 };
 
 /** The north-eastern corner of the building is cut off and carries its name. */
-export const ximenWannian: LandmarkModel = (builder, frame, _, ringGroup) => {
-  const northEast = directionToFrame(frame, [1, -1]);
-  const northEastCorner = bestOf(frame.ring, (point) => dot(point, northEast));
+export const ximenWannian: LandmarkModel = (builder, frame, _, modelGroup) => {
+  const northEast = rotateIntoFrame(frame, [1, -1]);
+  const northEastCorner = maxBy(frame.ring, (point) => dot(point, northEast));
   const ring = cutOffCorner(frame.ring, northEastCorner);
   builder.prism('darkGlass', ring, 0, 4.3);
   builder.prism('warmWhite', scaleRing(ring, 1.012), 3.2, 2.2);
@@ -53,12 +53,12 @@ export const ximenWannian: LandmarkModel = (builder, frame, _, ringGroup) => {
     const isOnStreet = face === faces[0] || face === faces.at(-1);
     addWannianFace(builder, face, isOnStreet);
   }
-  addNameBoard(ringGroup, corner, '萬年商業大樓', 0.82 * corner.length, 19, 19, 0.12, true);
+  addNameBoard(modelGroup, corner, '萬年商業大樓', 0.82 * corner.length, 19, 19, 0.12, true);
   for (const [name, along] of [
     ['年', -1.12],
     ['萬', 1.12],
   ] as const) {
-    addSign(ringGroup, paintEmblem(name), {
+    addSign(modelGroup, paintEmblem(name), {
       name,
       width: 2.15,
       height: 2.15,

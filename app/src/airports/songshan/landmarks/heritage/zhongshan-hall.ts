@@ -1,5 +1,5 @@
 import { clipRing } from '../../../../core/plan';
-import { addWindowBand, addWindowRows, BODY, type LandmarkModel } from '../kit';
+import { AS_BODY, addWindowBand, addWindowRows, type LandmarkModel } from '../kit';
 
 const PLINTH_M = 0.45;
 const ROOF_M = 14.15;
@@ -17,7 +17,7 @@ export const zhongshanHall: LandmarkModel = (builder, { ring, width: w, depth: d
 
   const [bay, arches] = [0.074 * w, 0.474 * d];
   for (const k of [-1, 0, 1]) {
-    builder.arch('limestone', bay, 5.9, 1.1, k * bay, PLINTH_M, arches - 0.48 * Math.abs(k), 0.75 * bay, 4.7, BODY);
+    builder.arch('limestone', bay, 5.9, 1.1, k * bay, PLINTH_M, arches - 0.48 * Math.abs(k), 0.75 * bay, 4.7, AS_BODY);
     builder.block('darkGlass', 0.7 * bay, 4.2, 0.4, k * bay, PLINTH_M, front);
   }
   builder.block('stone', 3 * bay + 0.5, 0.58, arches + 1 - front, 0, 6.34, (front + arches + 1) / 2);

@@ -1,8 +1,8 @@
 import { range } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { Surface } from './palette';
-import { countDivisions, type EdgeFrame, edgeFrame, indices, type Ring, wallsOf } from './rings';
-import { BODY, DETAIL, type LandmarkShapeBuilder } from './shape-builder';
+import { countDivisions, type EdgeFrame, edgeFrame, indices, type Ring, wallsLongerThan } from './rings';
+import { AS_BODY, AS_DETAIL, type LandmarkShapeBuilder } from './shape-builder';
 
 /** Distance of glazing from the wall behind it. */
 const GLAZING_OFFSET_M = 0.11;
@@ -66,28 +66,25 @@ export function addDisc(
   );
 }
 
-/**
- * Adds a pane with an arched top. Its sides end at the height `springing`, and the arch, half an ellipse, rises by
- * `rise`.
- */
+/** Adds a pane with an arched top: half an ellipse that begins at the height `archFootY` and rises by `rise`. */
 export function addArchedPane(
   builder: LandmarkShapeBuilder,
   surface: Surface,
   edge: EdgeFrame,
-  pane: { along: number; width: number; y: number; springing: number; rise: number; slices: number; out: number },
+  pane: { along: number; width: number; sillY: number; archFootY: number; rise: number; slices: number; out: number },
 ): void {
-  const { along, width, y, springing, rise, slices, out } = pane;
+  const { along, width, sillY, archFootY, rise, slices, out } = pane;
   const angles = indices(slices + 1).map((k) => (Math.PI * k) / slices);
   const pointAbove = (angle: number, height: number) => edge.point(along - (Math.cos(angle) * width) / 2, height, out);
-  const sill = angles.map((angle) => pointAbove(angle, y));
-  const arch = angles.map((angle) => pointAbove(angle, springing + rise * Math.sin(angle)));
-  builder.sheet(surface, [sill, arch], DETAIL);
+  const sill = angles.map((angle) => pointAbove(angle, sillY));
+  const arch = angles.map((angle) => pointAbove(angle, archFootY + rise * Math.sin(angle)));
+  builder.sheet(surface, [sill, arch], AS_DETAIL);
 }
 
 export type WindowBandOptions = {
   glass?: Surface;
   frame?: Surface | null;
-  /** How far the band stands out from the wall, in addition to the usual distance, metres. */
+  /** Metres that are added to the band's usual distance in front of the wall. */
   inset?: number;
   /** Width of a bay, metres. */
   bay?: number;
@@ -116,7 +113,7 @@ export function addWindowBand(
   } = options;
   const out = GLAZING_OFFSET_M + additionalOut;
   const heights: Span = [y, y + height];
-  for (const edge of wallsOf(ring, 1.15)) {
+  for (const edge of wallsLongerThan(ring, 1.15)) {
     const [dx, dz] = [edge.to[0] - edge.from[0], edge.to[1] - edge.from[1]];
     const isOblique = Math.abs(dx) > 0.01 && Math.abs(dz) > 0.01;
     if (straightOnly && isOblique) continue;
@@ -144,7 +141,7 @@ export function addMullionGrid(
   const rowHeight = height / rows;
   const railThickness = Math.min(0.65, 0.15 * rowHeight);
   const mullionHeights: Span = [y + 0.22, y + height - 0.22];
-  for (const wall of wallsOf(ring, 0.3)) {
+  for (const wall of wallsLongerThan(ring, 0.3)) {
     for (let row = 1; row < rows; row++) {
       const railY = y + row * rowHeight;
       const [start, end] = [wall.atShare(0, railY, GLAZING_OFFSET_M), wall.atShare(1, railY, GLAZING_OFFSET_M)];
@@ -167,10 +164,10 @@ export function addCurtainPrism(
   height: number,
   options: { material?: Surface; trim?: Surface; rows: number; bays?: number },
 ): void {
-  const { material: wall = 'glass', trim = 'silver', ...grid } = options;
-  const framing = { trim, glass: trim }; // the surfaces of the rails and of the mullions
-  builder.prism(wall, ring, y, height);
-  addMullionGrid(builder, ring, y, height, { ...grid, ...framing });
+  const { material: wallSurface = 'glass', trim: railSurface = 'silver', ...grid } = options;
+  const mullionSurface = railSurface;
+  builder.prism(wallSurface, ring, y, height);
+  addMullionGrid(builder, ring, y, height, { ...grid, trim: railSurface, glass: mullionSurface });
 }
 
 /** Adds rows of windows to the front and back of a block, which face ±z. */
@@ -193,7 +190,7 @@ export function addWindowRows(
       for (const row of indices(rows)) {
         const sill = y + row * rowHeight;
         const paneHeight = (arch ? 0.43 : 0.64) * rowHeight;
-        builder.block(glass, paneWidth, paneHeight, arch ? 0.08 : 0.12, middle, sill, faceZ, DETAIL);
+        builder.block(glass, paneWidth, paneHeight, arch ? 0.08 : 0.12, middle, sill, faceZ, AS_DETAIL);
         if (!arch) continue;
         const face = edgeFrame([middle + side, faceZ], [middle - side, faceZ]);
         addArchedTop(builder, glass, face, paneWidth, sill + paneHeight);
@@ -208,15 +205,15 @@ function addArchedTop(
   glass: Surface,
   edge: EdgeFrame,
   width: number,
-  springing: number,
+  archFootY: number,
 ): void {
-  const arch = { along: 0, width, y: springing, springing, rise: 0.28 * width, slices: 7, out: 0.04 };
+  const arch = { along: 0, width, sillY: archFootY, archFootY, rise: 0.28 * width, slices: 7, out: 0.04 };
   addArchedPane(builder, glass, edge, arch);
 }
 
 /** Adds the darker courses and the upright joints of a tiled wall. */
 export function addTileJoints(builder: LandmarkShapeBuilder, ring: Ring, top: number, base = 0): void {
-  for (const wall of wallsOf(ring, 1.5)) {
+  for (const wall of wallsLongerThan(ring, 1.5)) {
     addDarkerCourses(builder, wall, top, base);
     addUprightJoints(builder, wall, top, base);
   }
@@ -228,7 +225,7 @@ const DARKER_COURSE = { firstM: 2.7, spacingM: 7.1, heightM: 2.3 };
 function addDarkerCourses(builder: LandmarkShapeBuilder, wall: EdgeFrame, top: number, base: number): void {
   const { firstM, spacingM, heightM } = DARKER_COURSE;
   for (const y of range(base + firstM, top - 0.6, spacingM))
-    addPanel(builder, 'roseTrim', wall, [0, 1], [y, Math.min(top, y + heightM)], TILE_OFFSET_M, BODY);
+    addPanel(builder, 'roseTrim', wall, [0, 1], [y, Math.min(top, y + heightM)], TILE_OFFSET_M, AS_BODY);
 }
 
 function addUprightJoints(builder: LandmarkShapeBuilder, wall: EdgeFrame, top: number, base: number): void {

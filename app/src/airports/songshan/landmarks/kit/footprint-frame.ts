@@ -1,47 +1,52 @@
 import type { Group, Object3D } from 'three';
 import { boundsOf, type PlanPoint } from '../../../../core/plan';
 import { addGroup } from '../../../../scene/blocks/geometry/scene-objects';
-import { bestOf, dot, type Ring, wallsOf } from './rings';
+import { dot, minBy, type Ring, wallsLongerThan } from './rings';
 
 /** A rectangle in the plan. Its width runs along its x axis, which is (cos angle, sin angle). */
 export type PlanFrame = { angle: number; width: number; depth: number; center: PlanPoint };
 
 /**
- * The rectangle around a site. Its +z is the side that the site faces. `ring` and `holes` are in its own coordinates.
+ * The rectangle fitted around a site's outline, with +z pointing out of the site's front. `ring` and `holes` are in the
+ * rectangle's coordinates. `score` tells how well it fits: less is better.
  */
 export type FootprintFrame = PlanFrame & { ring: Ring; holes: readonly Ring[]; score: number };
 
 const MIN_EDGE_M = 1;
 const QUARTER_TURNS = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
-/** How much the direction of a rectangle counts, compared with its area. */
+/** When the best rectangle around an outline is chosen: weight of its direction in comparison with its area. */
 const FACING_WEIGHT = 0.025;
 
-/** Converts a direction from world coordinates to those of the frame. */
-export function directionToFrame({ angle }: Pick<PlanFrame, 'angle'>, [x, z]: PlanPoint): PlanPoint {
+// Convert a direction, or a point relative to the frame's origin, between the axes of the scene and those of the frame.
+export function rotateIntoFrame({ angle }: Pick<PlanFrame, 'angle'>, [x, z]: PlanPoint): PlanPoint {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   return [x * cos + z * sin, z * cos - x * sin];
 }
+const rotateOutOfFrame = ({ angle }: Pick<PlanFrame, 'angle'>, point: PlanPoint): PlanPoint =>
+  rotateIntoFrame({ angle: -angle }, point);
 
 export const ringToFrame = (frame: PlanFrame, ring: Ring): Ring =>
-  ring.map(([x, z]) => directionToFrame(frame, [x - frame.center[0], z - frame.center[1]]));
+  ring.map(([x, z]) => rotateIntoFrame(frame, [x - frame.center[0], z - frame.center[1]]));
 
-export function pointToWorld({ angle, center }: PlanFrame, point: PlanPoint): PlanPoint {
-  const [x, z] = directionToFrame({ angle: -angle }, point);
+export function pointToWorld(frame: PlanFrame, point: PlanPoint): PlanPoint {
+  const { center } = frame;
+  const [x, z] = rotateOutOfFrame(frame, point);
   return [center[0] + x, center[1] + z];
 }
 
 /** Returns the smallest rectangle at this angle that contains the ring. */
 export function boundsAtAngle(ring: Ring, angle: number): PlanFrame {
-  const [minX, maxX, minZ, maxZ] = boundsOf(ring.map((point) => directionToFrame({ angle }, point)));
-  const center = directionToFrame({ angle: -angle }, [(minX + maxX) / 2, (minZ + maxZ) / 2]);
+  const [minX, maxX, minZ, maxZ] = boundsOf(ring.map((point) => rotateIntoFrame({ angle }, point)));
+  const center = rotateOutOfFrame({ angle }, [(minX + maxX) / 2, (minZ + maxZ) / 2]);
   return { angle, width: maxX - minX, depth: maxZ - minZ, center };
 }
 
 export const edgeAngles = (ring: Ring, minLength = 0): number[] =>
-  wallsOf(ring, minLength).map(({ from, to }) => Math.atan2(to[1] - from[1], to[0] - from[0]));
+  wallsLongerThan(ring, minLength).map(({ from, to }) => Math.atan2(to[1] - from[1], to[0] - from[0]));
 
 /**
- * Returns the smallest rectangle that lies along an edge of the outline and whose front faces the same way as the site.
+ * Returns the smallest rectangle around the outline that is parallel to one of its edges. It prefers one whose front
+ * looks towards `facing`.
  */
 export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): FootprintFrame {
   const candidates = edgeAngles(ring, MIN_EDGE_M).flatMap((angle) =>
@@ -52,7 +57,7 @@ export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): Footp
     const wrongFacingPenalty = FACING_WEIGHT * (1 - agreement);
     return width * depth * (1 + wrongFacingPenalty);
   };
-  const best = bestOf(candidates, (frame) => -penalizedArea(frame));
+  const best = minBy(candidates, penalizedArea);
   return { ...best, score: penalizedArea(best), ring: ringToFrame(best, ring), holes: [] };
 }
 

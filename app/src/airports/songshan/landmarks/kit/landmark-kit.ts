@@ -23,7 +23,7 @@ const SEE_THROUGH = { transparent: true, opacity: 0.89, depthWrite: false, side:
 
 /** Creates one set of materials for all landmarks, so that one call lights them all. */
 export function createTaipeiLandmarkKit(): TaipeiLandmarkKit {
-  const updaters: CityLighting[] = [];
+  const windowLights: CityLighting[] = [];
   const materials = {} as Record<Surface, MeshStandardMaterial>;
   for (const [name, look] of Object.entries(taipeiLandmarkPalette) as [Surface, SurfaceLook][]) {
     const { color, finish, windowUse, seeThrough } = look;
@@ -34,16 +34,17 @@ export function createTaipeiLandmarkKit(): TaipeiLandmarkKit {
       metalness: finish === 'metal' ? 0.25 : 0,
       ...(seeThrough && SEE_THROUGH),
     });
-    if (windowUse) updaters.push(applyWindowLighting(materials[name], { ...WINDOWS, windowUse }));
+    if (windowUse) windowLights.push(applyWindowLighting(materials[name], { ...WINDOWS, windowUse }));
   }
 
-  const lighting: LandmarkLighting = (darknessOrState = 0) => {
+  const setLighting: LandmarkLighting = (darknessOrState = 0) => {
     const state = typeof darknessOrState === 'number' ? { darkness: darknessOrState } : darknessOrState;
     const completeState = completeLightingState(state);
-    for (const update of updaters) update(completeState);
+    for (const setWindowLight of windowLights) setWindowLight(completeState);
   };
 
-  return { start: (parent) => createShapeBuilder(parent, materials), lighting };
+  const createBuilder = (parent: Object3D) => createShapeBuilder(parent, materials);
+  return { start: createBuilder, lighting: setLighting };
 }
 
 /** Derives missing darkness from the daylight, and missing window lights from the darkness. */

@@ -9,6 +9,6 @@ import type { LandmarkShapeBuilder } from './shape-builder';
 export type LandmarkModel = (
   builder: LandmarkShapeBuilder,
   frame: FootprintFrame,
-  ringIndex: number,
-  ringGroup: Object3D,
+  outlineIndex: number,
+  modelGroup: Object3D,
 ) => void;

@@ -48,11 +48,11 @@ export function addNameBoard(
   out: number,
   vertical = false,
 ): void {
-  const texture = vertical ? paintColumn(text) : paintLine(text);
+  const texture = vertical ? createVerticalSignTexture(text) : createHorizontalSignTexture(text);
   addSign(parent, texture, { name: text, width, height, at: edge.point(0, y, out), angle: edge.angle });
 }
 
-const paintLine = (text: string) =>
+const createHorizontalSignTexture = (text: string) =>
   paintTexture(384, 96, (pen, width, height) => {
     pen.fillStyle = '#e8dcc6';
     pen.fillRect(0, 0, width, height);
@@ -61,7 +61,7 @@ const paintLine = (text: string) =>
     pen.fillText(text, width / 2, 50);
   });
 
-const paintColumn = (text: string) =>
+const createVerticalSignTexture = (text: string) =>
   paintTexture(96, 480, (pen, width, height) => {
     pen.fillStyle = '#25433d';
     pen.fillRect(0, 0, width, height);

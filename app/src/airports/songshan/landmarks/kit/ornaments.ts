@@ -1,8 +1,8 @@
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { Surface } from './palette';
-import { indices, unitSquareRing } from './rings';
-import { BODY, type LandmarkShapeBuilder, type Row, raiseRow } from './shape-builder';
+import { indices, squareRing } from './rings';
+import { AS_BODY, type LandmarkShapeBuilder, type Row, raiseRow } from './shape-builder';
 
 /** Adds the fascia, the board under a roof's edge, and the soffit, which closes the roof from below. */
 export function addEaves(
@@ -38,7 +38,7 @@ export function addHipRoof(
     z + depthShare * depth,
   ];
   const createRoofRow = (widthShare: number, heightShare: number, depthShare: number) =>
-    unitSquareRing(8).map(([xShare, zShare]) => {
+    squareRing(8).map(([xShare, zShare]) => {
       const cornerRise = 0.13 * Math.abs(xShare) ** 5 * Math.abs(zShare);
       return pointOnRoof((xShare * widthShare) / 2, heightShare + cornerRise, (zShare * depthShare) / 2);
     });
@@ -85,8 +85,8 @@ export function addColonnade(
   builder.block('darkStone', width, 0.35, depth, x, y, z - depth / 2);
   for (const k of indices(count)) {
     const columnX = x + 0.89 * width * (k / (count - 1) - 0.5);
-    builder.cylinder('stone', 0.075 * height, 0.09 * height, columnX, y + 0.35, z - 0.25, BODY);
-    builder.cylinder(material, 0.047 * height, 0.99 * height, columnX, y + 0.35, z - 0.25, BODY);
+    builder.cylinder('stone', 0.075 * height, 0.09 * height, columnX, y + 0.35, z - 0.25, AS_BODY);
+    builder.cylinder(material, 0.047 * height, 0.99 * height, columnX, y + 0.35, z - 0.25, AS_BODY);
   }
   builder.block(material, width, 0.13 * height, depth, x, y + height, z - depth / 2);
 }

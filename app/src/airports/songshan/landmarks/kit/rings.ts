@@ -9,7 +9,10 @@ import {
 } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 
-/** A closed outline with a positive signed area. The outward normal of an edge along (dx, dz) is (dz, −dx). */
+/**
+ * A closed outline whose points run clockwise as seen from above. Its signed area is positive, and the outward normal
+ * of an edge along (dx, dz) is (dz, −dx).
+ */
 export type Ring = Polyline;
 
 /** Returns the whole numbers from 0 to count − 1. */
@@ -21,11 +24,13 @@ export const indices = (count: number): number[] => Array.from({ length: count }
  */
 export const countDivisions = (length: number, size: number): number => Math.max(1, Math.round(length / size + 1e-9));
 
-export const counterClockwise = (ring: Ring): Ring => (signedArea(ring) > 0 ? ring : ring.toReversed());
+export const withPositiveArea = (ring: Ring): Ring => (signedArea(ring) > 0 ? ring : ring.toReversed());
 
-/** Returns the item with the highest score, and the first of several. */
-export const bestOf = <Item>(items: readonly Item[], score: (item: Item) => number): Item =>
-  items.reduce((best, item) => (score(item) > score(best) ? item : best));
+// Return the item with the highest or lowest value. If several have it, return the first of them.
+export const maxBy = <Item>(items: readonly Item[], measure: (item: Item) => number): Item =>
+  items.reduce((best, item) => (measure(item) > measure(best) ? item : best));
+export const minBy = <Item>(items: readonly Item[], measure: (item: Item) => number): Item =>
+  items.reduce((best, item) => (measure(item) < measure(best) ? item : best));
 
 /** Scales a ring about the origin of the frame. */
 export const scaleRing = (ring: Ring, scaleX: number, scaleZ = scaleX): Ring =>
@@ -79,8 +84,8 @@ export const trackRing = (radius: number, halfStraight: number, steps = 40): Rin
 ];
 
 /** Returns points along the square from −1 to 1, starting at (−1, −1). Curved roofs are made by moving these points. */
-export function unitSquareRing(perSide: number): Ring {
-  const backSide: Ring = indices(perSide).map((k) => [(2 * k) / perSide - 1, -1]);
+export function squareRing(pointsPerSide: number): Ring {
+  const backSide: Ring = indices(pointsPerSide).map((k) => [(2 * k) / pointsPerSide - 1, -1]);
   const rightSide = backSide.map(([position]): PlanPoint => [1, position]);
   const backAndRightSide = [...backSide, ...rightSide];
   const frontAndLeftSide = scaleRing(backAndRightSide, -1);
@@ -94,13 +99,13 @@ function arc(radius: number, from: number, sweep: number, steps: number): Ring {
   });
 }
 
-/** A wall as seen from outside. */
+/** A wall above one edge of a building's outline. Seen from outside, `from` is its right end and `to` its left end. */
 export type EdgeFrame = {
   from: PlanPoint;
   to: PlanPoint;
   length: number;
   normal: PlanPoint;
-  /** Rotation that turns a plane from +z to the outside of the wall. */
+  /** Rotation about the vertical axis with which a plane that faces +z faces outward from the wall. */
   angle: number;
   /**
    * Returns the point `along` metres from the wall's middle, at the height `y`, and `out` metres in front of the wall.
@@ -113,18 +118,18 @@ export type EdgeFrame = {
 export function edgeFrame(from: PlanPoint, to: PlanPoint): EdgeFrame {
   const { length, ux, uz } = planLine(from, to);
   const middle = midpoint(from, to);
-  const point: EdgeFrame['point'] = (along, y, out = 0) => {
-    const [x, z] = offsetPoint(middle, [ux, uz], along, -out);
+  const point: EdgeFrame['point'] = (alongFromMiddle, y, out = 0) => {
+    const [x, z] = offsetPoint(middle, [ux, uz], alongFromMiddle, -out);
     return [x, y, z];
   };
   const atShare: EdgeFrame['atShare'] = (share, y, out) => point((share - 0.5) * length, y, out);
-  return { from, to, length, normal: [uz, -ux], angle: Math.atan2(uz, -ux), point, atShare };
+  const yawFacingOut = Math.atan2(uz, -ux);
+  return { from, to, length, normal: [uz, -ux], angle: yawFacingOut, point, atShare };
 }
 
-/** Returns the walls of a ring that are at least `minLength` metres long. */
-export const wallsOf = (ring: Ring, minLength = 0): EdgeFrame[] =>
-  edgesOf(ring)
-    .map(([a, b]) => edgeFrame(a, b))
-    .filter(({ length }) => length >= minLength);
+export const wallsOf = (ring: Ring): EdgeFrame[] => edgesOf(ring).map(([from, to]) => edgeFrame(from, to));
+
+export const wallsLongerThan = (ring: Ring, minLength: number): EdgeFrame[] =>
+  wallsOf(ring).filter(({ length }) => length >= minLength);
 
 export const dot = (a: PlanPoint, b: PlanPoint): number => a[0] * b[0] + a[1] * b[1];

@@ -19,8 +19,8 @@ import type { Ring } from './rings';
 export type Row = readonly Point[];
 export type Lift = (x: number, z: number, index: number) => number;
 
-/** Values of the argument `isDetail`. A body casts shadows; details are drawn only from nearby. */
-export const [BODY, DETAIL] = [false, true];
+/** Values of the argument `isDetail`. The body casts shadows, while details are drawn only from nearby. */
+export const [AS_BODY, AS_DETAIL] = [false, true];
 
 const CYLINDER_SIDES = 12;
 const SPHERE_SEGMENTS = [16, 9] as const; // enough for the largest spheres, the crowns of trees
@@ -32,9 +32,9 @@ const UP = new Vector3(0, 1, 0);
 export type LandmarkShapeBuilder = ReturnType<typeof createShapeBuilder>;
 
 /**
- * Creates a builder that collects shapes and merges them into one mesh for each surface and level of detail. Surfaces
- * are visible from one side only. List the points of each row in the order of a `Ring`, and the rows of a loft from the
- * bottom up. Then lofts face outward and caps face up.
+ * Creates a builder that collects shapes and merges them into one mesh for each surface and level of detail. Faces are
+ * visible from one side only. List the points of each row clockwise as seen from above, like those of a `Ring`, and the
+ * rows of a loft from the bottom up. Then lofts face outward and caps face up.
  */
 export function createShapeBuilder(parent: Object3D, materials: Record<Surface, Material>) {
   const details = new Group();
@@ -128,7 +128,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     }
   }
 
-  /** Adds a loft with open rows. */
+  /** Adds a surface through rows of points. Unlike in `loft`, the last point of a row is not joined to its first. */
   function sheet(surface: Surface, rows: readonly Row[], isDetail = false): void {
     const hasClosedRows = false;
     loft(surface, rows, isDetail, hasClosedRows);
@@ -158,7 +158,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
   ): void {
     const outline = [
       [-width / 2, 0],
-      ...archOpening(openingWidth, openingHeight),
+      ...createArchOutline(openingWidth, openingHeight),
       [width / 2, 0],
       [width / 2, height],
       [-width / 2, height],
@@ -189,24 +189,24 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
   return { block, cylinder, sphere, bar, rail, prism, loft, sheet, cap, level: ringAtHeight, arch, flush };
 }
 
-/** Returns a plan ring as a row at the height `y`, scaled about the origin. */
+/** Turns an outline into points at the height `y`, scaled about the origin. `lift` returns extra height for a point. */
 export function ringAtHeight(ring: Ring, y: number, scaleX = 1, scaleZ = scaleX, lift?: Lift): Point[] {
   return ring.map(([x, z], index) => [x * scaleX, y + (lift?.(x, z, index) ?? 0), z * scaleZ]);
 }
 
 export const raiseRow = (row: Row, by: number): Point[] => row.map(([x, y, z]) => [x, y + by, z]);
 
-/** Returns the point with this index from every row, which is the line of a rib along a loft. */
+/** Returns the points with this index from all rows. They form a line from the first cross-section to the last. */
 export const columnOfPoints = (rows: readonly Row[], index: number): Point[] => rows.map((row) => row[index]);
 
 export const closedRow = (row: Row): Point[] => [...row, row[0]];
 
-function archOpening(width: number, height: number): number[][] {
+function createArchOutline(width: number, height: number): number[][] {
   if (width === 0) return [];
-  const springing = ARCH.jambShare * height;
+  const archFootY = ARCH.jambShare * height;
   const head = Array.from({ length: ARCH.segments + 1 }, (_, k) => {
     const angle = (Math.PI * k) / ARCH.segments;
-    return [(-Math.cos(angle) * width) / 2, springing + Math.sin(angle) * (height - springing)];
+    return [(-Math.cos(angle) * width) / 2, archFootY + Math.sin(angle) * (height - archFootY)];
   });
   return [[-width / 2, 0], ...head, [width / 2, 0]];
 }

@@ -1,7 +1,7 @@
 import { rangeInclusive } from '../../../../core/plan';
 import {
+  AS_DETAIL,
   addWindowBand,
-  DETAIL,
   ellipseRing,
   type FootprintFrame,
   indices,
@@ -16,11 +16,11 @@ import {
 const LONG_BLOCK = { x: -0.35, z: -5, length: 200, depth: 19.8, footY: 6.4, height: 34.2 };
 
 /**
- * The site's first outline is the base, which also carries the long block. The long block's sizes are in metres and do
- * not depend on the outline. The other outlines are the wings that cross it.
+ * The site's first outline is the base. On it stands a long block, whose size is fixed. Each of the other outlines is a
+ * wing that crosses the long block.
  */
-export const cityHall: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) addLongBlock(builder, frame);
+export const cityHall: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) addLongBlock(builder, frame);
   else addWing(builder, frame);
 };
 
@@ -39,8 +39,8 @@ function addRoofSkylight(builder: LandmarkShapeBuilder): void {
   const { x, z } = LONG_BLOCK;
   const [length, depth, barY] = [175, 12.9, 42.1];
   builder.block('paleGlass', length, 0.7, depth, x, 41.42, z);
-  for (const k of rangeInclusive(-24, 24, 1)) builder.block('silver', 0.2, 0.2, 13, x + 3.61 * k, barY, z, DETAIL);
-  for (const barZ of [-11.49, -5, 1.49]) builder.block('silver', length, 0.24, 0.2, x, barY, barZ, DETAIL);
+  for (const k of rangeInclusive(-24, 24, 1)) builder.block('silver', 0.2, 0.2, 13, x + 3.61 * k, barY, z, AS_DETAIL);
+  for (const barZ of [-11.49, -5, 1.49]) builder.block('silver', length, 0.24, 0.2, x, barY, barZ, AS_DETAIL);
 }
 
 function addWing(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
@@ -49,12 +49,12 @@ function addWing(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: Fo
   builder.prism('warmConcrete', scaleRing(ring, 0.83, 0.78), 44.67, 1.75);
   for (const k of indices(10))
     addWindowBand(builder, ring, 8.4 + 3.35 * k, 1.95, { bay: 3.5, opening: 0.7, glass: 'darkGlass' });
-  for (const y of [7.1, 41.9]) builder.prism('limestone', scaleRing(ring, 1.004), y, 0.37, [], DETAIL);
+  for (const y of [7.1, 41.9]) builder.prism('limestone', scaleRing(ring, 1.004), y, 0.37, [], AS_DETAIL);
   const doorZ = 0.465 * d;
   builder.block('darkGlass', 0.36 * w, 6, 1.7, 0, 0.75, doorZ);
   builder.block('warmWhite', 0.43 * w, 1.05, 4.3, 0, 6.25, doorZ + 1.3); // its canopy
   for (const k of rangeInclusive(-2, 2, 1))
-    builder.block('limestone', 0.64, 5.55, 0.65, 0.085 * k * w, 0.78, doorZ + 0.9, DETAIL);
+    builder.block('limestone', 0.64, 5.55, 0.65, 0.085 * k * w, 0.78, doorZ + 0.9, AS_DETAIL);
 }
 
 export const cityCouncil: LandmarkModel = (builder, { ring, width: w, depth: d }) => {
@@ -75,8 +75,8 @@ export const cityCouncil: LandmarkModel = (builder, { ring, width: w, depth: d }
 };
 
 /** The site's first outline is the two plazas with the street between them, the others are their pools. */
-export const civicSquare: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) addPlazas(builder, frame);
+export const civicSquare: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) addPlazas(builder, frame);
   else addPool(builder, frame.ring);
 };
 
@@ -98,9 +98,9 @@ function addPaving(builder: LandmarkShapeBuilder, { width: w, depth: d }: Footpr
   const [jointWidth, jointHeight, jointY] = [0.2, 0.013, 0.23];
   builder.block('limestone', 0.59 * w, 0.027, 0.34 * d, 0, 0.203, z);
   for (const k of rangeInclusive(-5, 5, 1))
-    builder.block('stone', jointWidth, jointHeight, 0.34 * d, 0.049 * k * w, jointY, z, DETAIL);
+    builder.block('stone', jointWidth, jointHeight, 0.34 * d, 0.049 * k * w, jointY, z, AS_DETAIL);
   for (const k of rangeInclusive(-7, 7, 1))
-    builder.block('stone', 0.59 * w, jointHeight, jointWidth, 0, jointY, z + 0.022 * k * d, DETAIL);
+    builder.block('stone', 0.59 * w, jointHeight, jointWidth, 0, jointY, z + 0.022 * k * d, AS_DETAIL);
 }
 
 function addTreeBed(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame, x: number, z: number): void {

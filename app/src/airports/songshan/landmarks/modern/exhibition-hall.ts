@@ -8,15 +8,15 @@ import {
   type LandmarkShapeBuilder,
   type Ring,
   rectRing,
-  type Surface,
   scaleRing,
   shiftRing,
 } from '../kit';
 
-// All sizes are metres, not shares of the site's size. The site's outline is drawn to match them.
+// Sizes in metres. Most landmarks are scaled to their site's outline. Here the outline was drawn to fit these sizes.
 const ROOF_M = 25.4;
 const ATRIUM = { x: 22, width: 69, depth: 81, wallTopM: 26.2 };
-const VAULT = { springingM: 26.5, riseM: 6.1, panesAcross: 28, panesAlong: 32 };
+const VAULT = { footM: 26.5, riseM: 6.1, panesAcross: 28, panesAlong: 32 };
+const CANOPY = { width: 36, depth: 24, undersideY: 5.45, slabM: 1.1 };
 const GREEN_ROOF: Ring = [
   [-54, -32],
   [-24, -65],
@@ -33,8 +33,8 @@ const SIDE_WINDOWS: Ring = [
 ];
 
 /** The site's first outline is the hall around its atrium, the second the roof of its annex. */
-export const twtcOne: LandmarkModel = (builder, { ring, depth }, ringIndex) => {
-  if (ringIndex > 0) {
+export const twtcOne: LandmarkModel = (builder, { ring, depth }, outlineIndex) => {
+  if (outlineIndex > 0) {
     builder.prism('pinkStone', ring, ROOF_M, 1.05);
     builder.prism('roofSteel', scaleRing(ring, 0.97), 26.2, 0.7);
     return;
@@ -54,13 +54,13 @@ export const twtcOne: LandmarkModel = (builder, { ring, depth }, ringIndex) => {
 };
 
 function addVault(builder: LandmarkShapeBuilder): void {
-  const { springingM, riseM, panesAcross, panesAlong } = VAULT;
+  const { footM, riseM, panesAcross, panesAlong } = VAULT;
   const arches = indices(panesAlong + 1).map((row) =>
     indices(panesAcross + 1).map((column): Point => {
-      const aside = (2 * column) / panesAcross - 1; // −1 and 1 at the sides
+      const acrossShare = (2 * column) / panesAcross - 1; // −1 and 1 at the sides
       return [
-        ATRIUM.x + (aside * ATRIUM.width) / 2,
-        springingM + riseM * (1 - aside ** 2),
+        ATRIUM.x + (acrossShare * ATRIUM.width) / 2,
+        footM + riseM * (1 - acrossShare ** 2),
         ATRIUM.depth * (row / panesAlong - 0.5),
       ];
     }),
@@ -81,30 +81,26 @@ function addVault(builder: LandmarkShapeBuilder): void {
   }
 }
 
-function addFront(builder: LandmarkShapeBuilder, front: number): void {
+function addFront(builder: LandmarkShapeBuilder, frontZ: number): void {
   builder.block('oxidizedRoof', 146, 0.24, 17, 16, ROOF_M, 76.5);
   builder.block('limestone', 146, 0.4, 0.42, 16, 25.52, 85);
   for (const x of [-48, -23, 43, 73]) {
-    builder.block('darkGlass', 12, 4.5, 0.38, x, 0.75, front);
-    builder.block('glass', 4.7, 5.5, 0.31, x, 12.3, front);
+    builder.block('darkGlass', 12, 4.5, 0.38, x, 0.75, frontZ);
+    builder.block('glass', 4.7, 5.5, 0.31, x, 12.3, frontZ);
   }
-  const bay = rectRing(31, 4.8, 16.9, front + 6.4);
-  builder.prism('darkGlass', bay, 0.12, 16.4);
-  addWindowBand(builder, bay, 0.9, 15.3, { bay: 2.7, opening: 0.95 });
-  addOvalCanopy(builder, 36, 24, 16.9, front + 9, 'pinkStone');
+  const entranceX = 16.9;
+  const entranceHall = rectRing(31, 4.8, entranceX, frontZ + 6.4);
+  builder.prism('darkGlass', entranceHall, 0.12, 16.4);
+  addWindowBand(builder, entranceHall, 0.9, 15.3, { bay: 2.7, opening: 0.95 });
+  addOvalCanopy(builder, entranceX, frontZ + 9);
 }
 
-function addOvalCanopy(
-  builder: LandmarkShapeBuilder,
-  width: number,
-  depth: number,
-  x: number,
-  z: number,
-  surface: Surface,
-): void {
-  const createOval = (wider: number) => shiftRing(ellipseRing(width + wider, depth + wider), x, z);
-  builder.prism(surface, createOval(0), 5.45, 1.1);
+/** Adds the oval canopy over the entrance: a slab on four columns, with a thin edge on top. */
+function addOvalCanopy(builder: LandmarkShapeBuilder, x: number, z: number): void {
+  const { width, depth, undersideY, slabM } = CANOPY;
+  const createOval = (extraWidth: number) => shiftRing(ellipseRing(width + extraWidth, depth + extraWidth), x, z);
+  builder.prism('pinkStone', createOval(0), undersideY, slabM);
   builder.prism('roseTrim', createOval(0.2), 6.49, 0.18);
   for (const share of [-0.35, -0.17, 0.17, 0.35])
-    builder.cylinder(surface, 0.59, 5.45, x + share * width, 0.04, z + 0.27 * depth);
+    builder.cylinder('pinkStone', 0.59, undersideY, x + share * width, 0.04, z + 0.27 * depth);
 }

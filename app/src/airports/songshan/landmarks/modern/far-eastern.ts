@@ -1,10 +1,10 @@
 import { range } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addDisc,
   addWindowBand,
-  BODY,
-  DETAIL,
   ellipseRing,
   type FootprintFrame,
   indices,
@@ -14,7 +14,7 @@ import {
   rectRing,
   ringAtHeight,
   type Surface,
-  wallsOf,
+  wallsLongerThan,
 } from '../kit';
 
 const PODIUM_M = 23;
@@ -22,18 +22,18 @@ const STOREY_M = 3.85;
 const TALL_STOREYS = [0, 17, 34];
 
 /** The site's outlines are the mall, the hotel and the office tower. The two towers mirror each other. */
-export const farEastern: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) addMall(builder, frame.ring);
-  else if (ringIndex === 1) addTower(builder, frame, 1, 'hotelGlass');
+export const farEastern: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) addMall(builder, frame.ring);
+  else if (outlineIndex === 1) addTower(builder, frame, 1, 'hotelGlass');
   else addTower(builder, frame, -1, 'darkGlass');
 };
 
 function addMall(builder: LandmarkShapeBuilder, ring: Ring): void {
   builder.prism('limestone', ring, 0, PODIUM_M);
-  builder.cylinder('glass', 8, 4.5, 0, PODIUM_M, 0, BODY, 0.25);
+  builder.cylinder('glass', 8, 4.5, 0, PODIUM_M, 0, AS_BODY, 0.25);
   addWindowBand(builder, ring, 1, 5.8, { glass: 'mallGlass', frame: null, opening: 0.61 });
   addWindowBand(builder, ring, 8.2, 5.6, { glass: 'mallGlass', frame: null, opening: 0.43 });
-  for (const face of wallsOf(ring, 12)) addDisc(builder, 'mallGlass', face, 18.3, 1.4, 0.12);
+  for (const face of wallsLongerThan(ring, 12)) addDisc(builder, 'mallGlass', face, 18.3, 1.4, 0.12);
 }
 
 function addTower(
@@ -48,7 +48,7 @@ function addTower(
     ringAtHeight(core, y + height, scale),
   ];
   builder.prism('curtainLight', core, PODIUM_M, 154 - PODIUM_M);
-  for (const y of range(26, 154, STOREY_M)) builder.loft('seam', createBelt(y, 0.12, 1.005), DETAIL);
+  for (const y of range(26, 154, STOREY_M)) builder.loft('seam', createBelt(y, 0.12, 1.005), AS_DETAIL);
   for (const y of [53, 78, 103, 128, 151]) builder.loft('podiumMetal', createBelt(y, 0.65, 1.01));
   builder.prism('roofSteel', core, 154.02, 0.2);
   for (const side of BOTH_SIDES) {
@@ -60,7 +60,7 @@ function addTower(
         frame: null,
         bay: 3.75,
         opening: 0.48,
-        detail: BODY,
+        detail: AS_BODY,
       });
     }
   }

@@ -1,9 +1,9 @@
 import { rangeInclusive } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
-  BODY,
+  AS_BODY,
+  AS_DETAIL,
   columnOfPoints,
-  DETAIL,
   ellipseRing,
   type FootprintFrame,
   indices,
@@ -15,6 +15,8 @@ import {
 
 const WALL = { footM: 1.55, topM: 15.2, leanX: 0.075, leanZ: 0.06 };
 const ROOF_RINGS = 26;
+/** The curved band of windows in the roof. All sizes are shares of the building's width and depth. */
+const CLERESTORY = { x: 0.09, halfWidth: 0.176, endsZ: 0.2, bulgeToFront: 0.078 };
 const CLERESTORY_PANES = 36;
 
 export const smallArena: LandmarkModel = (builder, frame) => {
@@ -28,7 +30,7 @@ export const smallArena: LandmarkModel = (builder, frame) => {
   };
   builder.loft('mallGlass', [wallOutline(WALL.footM), wallOutline(WALL.topM)]);
   for (const y of [4.6, 8.1, 11.65, 15.1])
-    builder.loft('silver', [wallOutline(y, 0.002), wallOutline(y + 0.24, 0.002)], DETAIL);
+    builder.loft('silver', [wallOutline(y, 0.002), wallOutline(y + 0.24, 0.002)], AS_DETAIL);
   const ribs = [wallOutline(1.1, 0.002), wallOutline(15.4, 0.002)];
   for (const i of oval.keys()) builder.rail('silver', columnOfPoints(ribs, i), 0.39);
   builder.prism('darkStone', scaleRing(oval, 0.93, 0.945), 14.9, 1.8);
@@ -37,8 +39,8 @@ export const smallArena: LandmarkModel = (builder, frame) => {
     [8.8, 0.35 * w, 0.28 * d],
     [7, -0.32 * w, 0.25 * d],
   ]) {
-    builder.cylinder('mallGlass', radius, 21, x, 0.4, z, BODY, 0.87 * radius);
-    builder.cylinder('silver', 0.9 * radius, 0.47, x, 21.4, z, BODY);
+    builder.cylinder('mallGlass', radius, 21, x, 0.4, z, AS_BODY, 0.87 * radius);
+    builder.cylinder('silver', 0.9 * radius, 0.47, x, 21.4, z, AS_BODY);
   }
 };
 
@@ -73,9 +75,10 @@ function addClerestory(
   pointOnRoof: RoofSurface,
 ): void {
   const sill = indices(CLERESTORY_PANES + 1).map((pane) => {
-    const aside = 1 - (2 * pane) / CLERESTORY_PANES; // from 1 at one end of the band to −1 at the other
-    const towardsFront = 1 - aside ** 2; // the middle of the band curves towards the front
-    return pointOnRoof(w * (0.09 + 0.176 * aside), d * (0.2 + 0.078 * towardsFront), 0.13);
+    const acrossShare = 1 - (2 * pane) / CLERESTORY_PANES; // from 1 at one end of the band to −1 at the other
+    const xShare = CLERESTORY.x + CLERESTORY.halfWidth * acrossShare;
+    const zShare = CLERESTORY.endsZ + CLERESTORY.bulgeToFront * (1 - acrossShare ** 2);
+    return pointOnRoof(w * xShare, d * zShare, 0.13);
   });
   const top = sill.map(([x, y, z], pane): Point => {
     const height = 0.18 + 2.55 * Math.sin((Math.PI * pane) / CLERESTORY_PANES);

@@ -1,7 +1,7 @@
 import {
+  AS_BODY,
   addCurtainPrism,
   addWindowRows,
-  BODY,
   ellipseRing,
   type FootprintFrame,
   type LandmarkModel,
@@ -30,8 +30,8 @@ const HALL_DOME = [
 ];
 const STATION_ROOF_M = 13.8;
 
-export const wanhuaStation: LandmarkModel = (builder, { ring, width: w, depth: d }, ringIndex) => {
-  const blockIndex = Math.min(ringIndex, 1);
+export const wanhuaStation: LandmarkModel = (builder, { ring, width: w, depth: d }, outlineIndex) => {
+  const blockIndex = Math.min(outlineIndex, 1);
   const { baseM, topM, plan, walls, cap } = WANHUA_BLOCKS[blockIndex];
   const windows = WANHUA_WINDOWS[blockIndex];
   const [width, depth] = [plan.width * w, plan.depth * d];
@@ -46,10 +46,10 @@ export const wanhuaStation: LandmarkModel = (builder, { ring, width: w, depth: d
 };
 
 /** The site's outlines are the station, the tower on its roof, and the tower across the street. */
-export const songshanStation: LandmarkModel = (builder, frame, ringIndex) => {
+export const songshanStation: LandmarkModel = (builder, frame, outlineIndex) => {
   const { ring } = frame;
-  if (ringIndex === 0) return addStationHall(builder, frame);
-  const standsOnStation = ringIndex === 1;
+  if (outlineIndex === 0) return addStationHall(builder, frame);
+  const standsOnStation = outlineIndex === 1;
   const [top, roofM] = [standsOnStation ? 81 : 84.8, 1.5];
   const shaftM = top - roofM - STATION_ROOF_M;
   if (!standsOnStation) builder.prism('stone', ring, 0, STATION_ROOF_M);
@@ -61,7 +61,7 @@ function addStationHall(builder: LandmarkShapeBuilder, { ring, width: w, depth: 
   builder.prism('stone', ring, 0, 13.3);
   builder.prism('silver', scaleRing(ring, 0.99), 13.3, 0.68);
   const [radius, x, z] = [Math.min(0.095 * w, 13.3), -0.26 * w, 0.39 * d];
-  builder.cylinder('darkGlass', radius, 5.3, x, 0, z, BODY);
+  builder.cylinder('darkGlass', radius, 5.3, x, 0, z, AS_BODY);
   const dome = HALL_DOME.map(([scale, y]) =>
     ringAtHeight(shiftRing(ellipseRing(2.1 * radius * scale, 2.1 * radius * scale, 36), x, z), y),
   );

@@ -1,12 +1,12 @@
 import { range, rangeInclusive } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
+  AS_DETAIL,
   addMullionGrid,
   addPanel,
   addPost,
   addWindowBand,
   countDivisions,
-  DETAIL,
   type EdgeFrame,
   ellipseRing,
   type FootprintFrame,
@@ -35,11 +35,11 @@ const [LOW_OFFICES, HIGH_OFFICES] = [
 ];
 
 /** The site's first outline is the ballpark, the others are the office blocks beside it. */
-export const taipeiDome: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) return addBallpark(builder, frame);
-  const offices = ringIndex === 2 ? HIGH_OFFICES : LOW_OFFICES;
+export const taipeiDome: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) return addBallpark(builder, frame);
+  const offices = outlineIndex === 2 ? HIGH_OFFICES : LOW_OFFICES;
   addOffices(builder, frame.ring, offices);
-  if (ringIndex !== 1) return;
+  if (outlineIndex !== 1) return;
   const roofBox = shiftRing(roundedRectRing(134, 21, 5), -17, 15);
   builder.prism('curtainBlue', roofBox, offices.height + 0.43, 5.65);
   addMullionGrid(builder, roofBox, offices.height + 0.46, 5.57, { rows: 2, bays: 2.5, glass: 'silver' });
@@ -66,13 +66,13 @@ function addBallpark(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }
 
 /** Adds a thin band around the dome, along a row of its shell. */
 function addSeam(builder: LandmarkShapeBuilder, row: Row, rowBelow: Row, rowAbove: Row): void {
-  const lowerEdge = raiseRow(row, 0.075);
-  const upperEdge = lowerEdge.map(([x, y, z], i): Point => {
+  const outerEdge = raiseRow(row, 0.075);
+  const innerEdge = outerEdge.map(([x, y, z], i): Point => {
     const [belowX, , belowZ] = rowBelow[i];
     const [aboveX, , aboveZ] = rowAbove[i];
     return [x + SEAM_SHARE * (aboveX - belowX), y, z + SEAM_SHARE * (aboveZ - belowZ)];
   });
-  builder.loft('titaniumSeam', [lowerEdge, upperEdge], DETAIL);
+  builder.loft('titaniumSeam', [outerEdge, innerEdge], AS_DETAIL);
 }
 
 /**
@@ -135,8 +135,8 @@ function addOffices(builder: LandmarkShapeBuilder, ring: Ring, { height, floors 
 /** Adds the canopy along a front wall. It stands on a post in front of every third pane. */
 function addGlassCanopy(builder: LandmarkShapeBuilder, face: EdgeFrame, paneCount: number): void {
   const lineAlongFace = (y: number, out: number) => [face.atShare(0, y, out), face.atShare(1, y, out)];
-  builder.loft('greenGlass', [lineAlongFace(4.27, 1.95), lineAlongFace(4.43, 0)], DETAIL);
+  builder.loft('greenGlass', [lineAlongFace(4.27, 1.95), lineAlongFace(4.43, 0)], AS_DETAIL);
   builder.rail('silver', lineAlongFace(4.26, 1.95), 0.13);
   for (const pane of range(0, paneCount, 3))
-    builder.block('silver', 0.23, 3.85, 0.23, ...face.atShare((pane + 0.5) / paneCount, 0.3, 1.8), DETAIL);
+    builder.block('silver', 0.23, 3.85, 0.23, ...face.atShare((pane + 0.5) / paneCount, 0.3, 1.8), AS_DETAIL);
 }

@@ -1,9 +1,9 @@
 import { range } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
   addTileJoints,
   addWindowBand,
-  BODY,
   chamferedRing,
   indices,
   type LandmarkModel,
@@ -14,7 +14,8 @@ import {
   shiftRing,
 } from '../kit';
 
-// Sizes are metres, not shares of the sites' sizes. The outlines of the two sites are drawn to match them.
+// Sizes in metres. Most landmarks are scaled to their site's outline. Here the outlines of the convention centre and of
+// the hotel were drawn to fit these sizes.
 /** Each block: width, depth, x, z, bottom, top. */
 const CONVENTION_BLOCKS = [
   [68, 39, -13, 13, 11.95, 22.7],
@@ -87,11 +88,13 @@ export const grandHyatt: LandmarkModel = (builder, { ring }) => {
   builder.prism('roofSteel', crownOutline(0.93), 90.18, 0.12);
   builder.block('hotelGlass', 8.5, 65.9, 0.22, 1, 18.3, -16.86);
   builder.block('limestone', 45, 1.28, 7.2, 1, 7.8, 42);
-  for (const x of [-17, -7, 7, 18]) builder.cylinder('hotelStone', 0.8, 7.8, x, 0, 43.3, BODY);
+  for (const x of [-17, -7, 7, 18]) builder.cylinder('hotelStone', 0.8, 7.8, x, 0, 43.3, AS_BODY);
 };
 
 export const twtcTradeTower: LandmarkModel = (builder, { ring, width: w, depth: d }) => {
-  const shaftOutline = (scale = 1) => shiftRing(scaleRing(chamferedRing(w - 8.3, d - 4.05, 5.3), scale), -3.35, -1.775);
+  const [shaftWidth, shaftDepth, cutCorner] = [w - 8.3, d - 4.05, 5.3];
+  const shaftAtOrigin = chamferedRing(shaftWidth, shaftDepth, cutCorner);
+  const shaftOutline = (scale = 1) => shiftRing(scaleRing(shaftAtOrigin, scale), -3.35, -1.775);
   builder.prism('hotelStone', ring, 0, 5.1);
   builder.prism('hotelStone', shaftOutline(), 5, 137.65);
   builder.prism('oxidizedRoof', shaftOutline(0.963), 142.65, 0.17);
@@ -107,7 +110,7 @@ export const twtcTradeTower: LandmarkModel = (builder, { ring, width: w, depth: 
     bay: 5.15,
     opening: 0.8,
     straightOnly: true,
-    detail: BODY,
+    detail: AS_BODY,
   });
   builder.prism('roseTrim', shaftOutline(1.002), 131.7, 0.42);
 };

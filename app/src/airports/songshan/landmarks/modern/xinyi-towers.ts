@@ -1,15 +1,16 @@
 import { MathUtils } from 'three';
 import { lerpPlanPoint, range, rangeInclusive } from '../../../../core/plan';
+import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
+  AS_BODY,
+  AS_DETAIL,
   addCurtainPrism,
   addMullionGrid,
   addPanel,
   addWindowBand,
-  BODY,
   closedRow,
   countDivisions,
-  DETAIL,
   ellipseRing,
   type FootprintFrame,
   indices,
@@ -22,8 +23,8 @@ import {
 } from '../kit';
 
 /** The site's first outline is the tower, the second its podium. */
-export const fubonA25: LandmarkModel = (builder, { ring, width: w, depth: d }, ringIndex) => {
-  if (ringIndex > 0) {
+export const fubonA25: LandmarkModel = (builder, { ring, width: w, depth: d }, outlineIndex) => {
+  if (outlineIndex > 0) {
     builder.prism('white', ring, 0, 20.5);
     builder.prism('silver', scaleRing(ring, 0.95), 20.5, 2.4);
     builder.block('darkGlass', 0.71 * w, 5.3, 1.15, 0, 0.5, 0.47 * d);
@@ -48,15 +49,15 @@ export const fourSeasons: LandmarkModel = (builder, { ring, width: w, depth: d }
   builder.block('silver', 0.93 * width, 2.4, 0.9 * depth, x, 177.6, z);
   for (const side of BOTH_SIDES) {
     for (const k of rangeInclusive(-5, 5, 1))
-      builder.block('silver', 0.46, 166, 0.7, x + (k * width) / 12, 11.8, z + (side * depth) / 2, DETAIL);
+      builder.block('silver', 0.46, 166, 0.7, x + (k * width) / 12, 11.8, z + (side * depth) / 2, AS_DETAIL);
   }
   for (const k of indices(4))
-    builder.block('darkGlass', 0.41 * width, 2.1, 0.45, x + 0.23 * width, 33 + 37 * k, z + depth / 2, DETAIL);
+    builder.block('darkGlass', 0.41 * width, 2.1, 0.45, x + 0.23 * width, 33 + 37 * k, z + depth / 2, AS_DETAIL);
 };
 
 /** The site's first outline is the podium, the second the tower. */
-export const cathayLandmark: LandmarkModel = (builder, frame, ringIndex) => {
-  if (ringIndex === 0) addCathayPodium(builder, frame);
+export const cathayLandmark: LandmarkModel = (builder, frame, outlineIndex) => {
+  if (outlineIndex === 0) addCathayPodium(builder, frame);
   else addCathayTower(builder, frame);
 };
 
@@ -76,22 +77,22 @@ function addCathayPodium(builder: LandmarkShapeBuilder, { ring, width: w, depth:
 function addCathayTower(builder: LandmarkShapeBuilder, { ring, width }: FootprintFrame): void {
   const shaft = scaleRing(ring, 0.993);
   const bayWidthM = 2.7;
-  const framing = { trim: 'curtainLight', glass: 'silver' } as const; // the surfaces of the rails and of the mullions
   builder.prism('curtainBlue', shaft, 20, 178);
-  addMullionGrid(builder, shaft, 20.2, 177.7, { rows: 42, bays: bayWidthM, ...framing });
+  const [railSurface, mullionSurface] = ['curtainLight', 'silver'] as const;
+  addMullionGrid(builder, shaft, 20.2, 177.7, { rows: 42, bays: bayWidthM, trim: railSurface, glass: mullionSurface });
   const finPositions = wallsOf(shaft).flatMap(({ from, to, length }) =>
     range(0, 1, 1 / countDivisions(length, bayWidthM)).map((share) => lerpPlanPoint(from, to, share)),
   );
   /** The crown is arched from side to side, and higher at the front. */
-  const crownRise = (x: number, z: number) => {
+  const crownTopAt = (x: number, z: number) => {
     const dropTowardsSides = 3.1 * (x / (0.5 * width)) ** 2;
     const frontRise = 5.2 * MathUtils.clamp(z / 6, 0, 1);
-    return frontRise - dropTowardsSides;
+    return 206.8 + (frontRise - dropTowardsSides);
   };
-  const crown = ringAtHeight(finPositions, 206.8, 1, 1, crownRise);
+  const crown = finPositions.map(([x, z]): Point => [x, crownTopAt(x, z), z]);
   builder.loft('curtainBlue', [ringAtHeight(finPositions, 197.9), crown]);
   builder.cap('roofSteel', crown);
-  builder.rail('silver', closedRow(crown), 0.21, BODY);
+  builder.rail('silver', closedRow(crown), 0.21, AS_BODY);
   for (const [x, y, z] of crown) builder.bar('silver', [x, 197.8, z], [x, y, z], 0.19);
 }
 
