@@ -4,7 +4,7 @@ import { edgesOf, meanPoint, offsetPoint, type PlanPoint, type Polyline, planLin
  * Returns a coordinate system with its origin at the centre of a rectangle. `ahead` is the direction of the longest
  * side. If `endSideIndex` is the index of a side, `ahead` points away from that side instead.
  */
-export function createRectangleFrame(corners: Polyline, endSideIndex?: number) {
+export function createRectangleCoordinates(corners: Polyline, endSideIndex?: number) {
   const sides = edgesOf(corners).map(([from, to]) => planLine(from, to));
   const [longestSide, , , shortestSide] = sides.toSorted((one, other) => other.length - one.length);
   const hasEndSide = endSideIndex !== undefined;

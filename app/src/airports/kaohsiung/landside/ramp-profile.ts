@@ -16,8 +16,8 @@ export function rampWidthAt(height: number): number {
 }
 
 /**
- * Corrects the heights of a ramp. The departure road then passes the domestic terminal at the level of its upper
- * walkway, and the exit still joins it.
+ * Corrects the heights of a ramp, so that the departure road passes the domestic terminal at the level of the
+ * terminal's upper walkway, and the exit ramp still meets the departure road.
  */
 export function correctRampElevations(path: ElevatedRoadPath): ElevatedRoadPath {
   const way = path.source?.way;

@@ -7,7 +7,7 @@ import { evenlySpacedAtMost, extrudeAlongX, type Quad, semicircleHeight, smoothG
 import type { KaohsiungMaterials } from '../materials';
 import type { HallDetail } from './hall-dimensions';
 import { doubleSidedCopy, terminalGlass } from './materials';
-import type { TerminalFacadeRevision } from './records';
+import type { FacadeDimensions } from './records';
 
 const SEGMENTS = 24;
 const SIDE_ARCH_PIECES = 48;
@@ -32,7 +32,7 @@ export function buildArchedUpperHall(
   group: Object3D,
   frames: BeamBatch,
   detail: HallDetail,
-  revision: TerminalFacadeRevision,
+  revision: FacadeDimensions,
   materials: KaohsiungMaterials,
 ): void {
   const hall: UpperHall = {
@@ -72,7 +72,7 @@ export function buildArchedUpperHall(
 function addFlatFrontBody(
   group: Object3D,
   { west, east, rear, floorY, topY }: UpperHall,
-  { upper_front_v: front, side_roof_rise: rise = 0 }: TerminalFacadeRevision,
+  { upper_front_v: front, side_roof_rise: rise = 0 }: FacadeDimensions,
   roof: Material,
 ): HallFront {
   const archFootY = topY - rise;
@@ -88,7 +88,7 @@ function addFlatFrontBody(
 function addBowedBody(
   group: Object3D,
   { west, east, rear, front, floorY, topY }: UpperHall,
-  { crown_rise: rise = 0, front_bow: bow = 0 }: TerminalFacadeRevision,
+  { crown_rise: rise = 0, front_bow: bow = 0 }: FacadeDimensions,
   roof: Material,
 ): HallFront {
   // 1 in the middle, 0 at the ends
@@ -117,7 +117,7 @@ function addArchedCanopy(
   group: Object3D,
   frames: BeamBatch,
   { frieze_u_min, frieze_u_max, frieze_v, upper_v_max }: HallDetail,
-  { canopy_bow }: TerminalFacadeRevision,
+  { canopy_bow }: FacadeDimensions,
   { roof }: KaohsiungMaterials,
 ): void {
   const edge = evenlySpaced(0, 1, SEGMENTS).map((share): Point => {

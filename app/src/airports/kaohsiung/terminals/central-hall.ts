@@ -6,13 +6,13 @@ import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '
 import { addBox, addSolid } from '../kit/meshes';
 import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ, type Sign } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
-import { DRAWN_STATUS } from '../scene-data';
+import { VISUAL_ESTIMATE } from '../scene-data';
 import { addAlignedBox, addFrameGroup } from './detail-frame';
 import { frontageEnds, type HallDetail } from './hall-dimensions';
 import { buildLandsidePhotoCorrection } from './landside-correction';
 import { terminalGlass } from './materials';
 import { hasCentralArchFacade } from './parts';
-import type { TerminalDetail, TerminalFacadeRevision } from './records';
+import type { FacadeDimensions, TerminalDetail } from './records';
 
 // Metres. `out` is measured from the wall that carries the part.
 const GLASS = { out: 0.11, thickness: 0.2 };
@@ -30,9 +30,9 @@ export function buildCentralHallDetail(
   parent: Object3D,
   detail: HallDetail,
   materials: KaohsiungMaterials,
-  facadeFromPhotos?: TerminalFacadeRevision,
+  facadeFromPhotos?: FacadeDimensions,
 ): Group | undefined {
-  if (detail.status !== DRAWN_STATUS) return undefined;
+  if (detail.status !== VISUAL_ESTIMATE) return undefined;
   const group = addFrameGroup(parent, 'central-hall-detail', detail.frame);
   addConnectorGlazing(group, detail, materials);
   addFrontageGlazing(group, detail, materials);
@@ -126,7 +126,7 @@ function addFrieze(
     hall_height: base,
   }: HallDetail,
   materials: KaohsiungMaterials,
-  facadeFromPhotos: TerminalFacadeRevision | undefined,
+  facadeFromPhotos: FacadeDimensions | undefined,
 ): void {
   const centre = [(from + to) / 2, base + height / 2, v] as const;
   addAlignedBox(group, 'landside-frieze-backing', [to - from, height, FRIEZE.thickness], centre, materials.building);
@@ -150,8 +150,8 @@ function addFrieze(
   outlines.finish('south-triangle-outlines');
 }
 
-function hasTriangleOutlines({ status, face, profile, frame_width, face_offset }: TerminalFacadeRevision): boolean {
-  const isTagged = status === DRAWN_STATUS && face === 'S' && profile === 'landside-triangle-outlines';
+function hasTriangleOutlines({ status, face, profile, frame_width, face_offset }: FacadeDimensions): boolean {
+  const isTagged = status === VISUAL_ESTIMATE && face === 'S' && profile === 'landside-triangle-outlines';
   return isTagged && Number.isFinite(frame_width) && frame_width > 0 && Number.isFinite(face_offset);
 }
 

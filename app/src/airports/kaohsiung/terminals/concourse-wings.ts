@@ -6,10 +6,10 @@ import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances'
 import { addSolid } from '../kit/meshes';
 import { evenlySpacedAtMost, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
-import { DRAWN_STATUS } from '../scene-data';
+import { VISUAL_ESTIMATE } from '../scene-data';
 import { addAlignedBox, addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
-import type { ConcourseDetail, ConcourseWing, WingShellRevision } from './records';
+import type { ConcourseDetail, ConcourseWing, WingShellDimensions } from './records';
 import { buildEllipticalWingShells } from './wing-shells';
 
 const ARCH_PIECES = 24;
@@ -23,10 +23,10 @@ export function buildConcourseWings(
   parent: Object3D,
   detail: ConcourseDetail | undefined,
   materials: KaohsiungMaterials,
-  wingShells?: WingShellRevision,
+  wingShells?: WingShellDimensions,
 ): void {
-  if (detail?.status !== DRAWN_STATUS) return;
-  if (wingShells?.status === DRAWN_STATUS && wingShells.profile === 'photo-informed-elliptical-shell') {
+  if (detail?.status !== VISUAL_ESTIMATE) return;
+  if (wingShells?.status === VISUAL_ESTIMATE && wingShells.profile === 'photo-informed-elliptical-shell') {
     buildEllipticalWingShells(parent, detail, wingShells, materials);
     return;
   }

@@ -14,11 +14,11 @@ import {
   smoothGeometry,
 } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
-import { DRAWN_STATUS } from '../scene-data';
+import { VISUAL_ESTIMATE } from '../scene-data';
+import { addConnectorTower, CONNECTOR_TOWER } from './connector-towers';
 import { addFrameGroup, type FrameRectangle } from './detail-frame';
 import { connectorGlass } from './materials';
-import { addNodeTower, NODE_TOWER } from './node-towers';
-import type { ConcourseDetail, ConnectorRevision, DetailFrame } from './records';
+import type { ConcourseDetail, ConnectorDimensions, DetailFrame } from './records';
 
 const ARCH_PIECES = 32;
 const MIN_ANGLE_STEP = 1e-8;
@@ -39,14 +39,14 @@ const END_FRAME = { archShare: 1.5, transomHeights: [8, 10, 12, 14, 16, 18] };
 export function buildConnectorBarrel(
   parent: Object3D,
   frame: DetailFrame,
-  revision: ConnectorRevision | undefined,
+  revision: ConnectorDimensions | undefined,
   materials: KaohsiungMaterials,
   concourse?: ConcourseDetail,
 ): Group | undefined {
-  if (revision?.status !== DRAWN_STATUS || revision.profile !== 'barrel-roof-arched-gabled-ends') return undefined;
+  if (revision?.status !== VISUAL_ESTIMATE || revision.profile !== 'barrel-roof-arched-gabled-ends') return undefined;
   const { u_min, u_max, spring_height: springY, frame_width } = revision;
   const group = addFrameGroup(parent, 'connector-barrel-detail', frame, {
-    nodeTowerRevision: { basis: 'photo-estimate', estimated: true, baseBottom: springY, ...NODE_TOWER },
+    nodeTowerRevision: { basis: 'photo-estimate', estimated: true, baseBottom: springY, ...CONNECTOR_TOWER },
   });
   const frames = createBeamBatch(group, materials.building);
   const glass = connectorGlass(materials);
@@ -70,7 +70,7 @@ export function buildConnectorBarrel(
     }
   }
   for (const [i, footprint] of towers.entries()) {
-    addNodeTower(group, frames, i === 0 ? 'west' : 'east', footprint, springY, glass);
+    addConnectorTower(group, frames, i === 0 ? 'west' : 'east', footprint, springY, glass);
   }
   for (const end of END_WALLS) addEndWall(group, frames, end, revision, materials.building, glass);
   hideBeyond(FRAMES_VISIBLE_WITHIN_M, frames.finish('connector-ribs-and-mullions'));
@@ -78,18 +78,18 @@ export function buildConnectorBarrel(
 }
 
 function planTowerFootprints(
-  { u_min, u_max, v_min, v_max }: ConnectorRevision,
+  { u_min, u_max, v_min, v_max }: ConnectorDimensions,
   concourse?: ConcourseDetail,
 ): FrameRectangle[] {
   const wingMiddles = concourse?.wings.map((wing) => (wing.u_min + wing.u_max) / 2) ?? [];
   const middlesWithoutWings = [u_min + TOWER_FROM_END_M, u_max - TOWER_FROM_END_M];
   const towerMiddles = wingMiddles.length > 0 ? wingMiddles : middlesWithoutWings;
-  const [v, half] = [(v_min + v_max) / 2, NODE_TOWER.squareSide / 2];
+  const [v, half] = [(v_min + v_max) / 2, CONNECTOR_TOWER.squareSide / 2];
   return towerMiddles.map((u) => ({ u_min: u - half, u_max: u + half, v_min: v - half, v_max: v + half }));
 }
 
 /** Returns the arch of the barrel roof in (v, height). `inset` makes it smaller on all sides. */
-export function barrelSection({ v_min, v_max, spring_height, roof_rise }: ConnectorRevision, inset = 0) {
+export function barrelSection({ v_min, v_max, spring_height, roof_rise }: ConnectorDimensions, inset = 0) {
   return halfEllipse((v_min + v_max) / 2, (v_max - v_min) / 2 - inset, spring_height, roof_rise - inset);
 }
 
@@ -97,9 +97,9 @@ const isStrictlyBetween = (position: number, min: number, max: number): boolean 
   position > min + TOLERANCE_M && position < max - TOLERANCE_M;
 
 /** Returns the functions that build the barrel roof, which has openings where the towers stand. */
-function createBarrel(revision: ConnectorRevision, towers: readonly FrameRectangle[]) {
+function createBarrel(revision: ConnectorDimensions, towers: readonly FrameRectangle[]) {
   const section = barrelSection(revision);
-  const towerSideAngle = Math.acos(NODE_TOWER.squareSide / (revision.v_max - revision.v_min));
+  const towerSideAngle = Math.acos(CONNECTOR_TOWER.squareSide / (revision.v_max - revision.v_min));
   const angles = [...evenlySpaced(0, Math.PI, ARCH_PIECES), towerSideAngle, Math.PI - towerSideAngle]
     .sort((a, b) => a - b)
     .filter((angle, i, all) => i === 0 || angle - all[i - 1] >= MIN_ANGLE_STEP);
@@ -139,7 +139,7 @@ function addEndWall(
   group: Object3D,
   frames: BeamBatch,
   { side, u: end, sign }: (typeof END_WALLS)[number],
-  revision: ConnectorRevision,
+  revision: ConnectorDimensions,
   wall: Material,
   glass: Material,
 ): void {
@@ -161,7 +161,7 @@ function addEndWall(
 }
 
 /** Adds the bars of an arched end window in the plane at `u`. They end at the arch. */
-function addEndWindowBars(frames: BeamBatch, u: number, revision: ConnectorRevision): void {
+function addEndWindowBars(frames: BeamBatch, u: number, revision: ConnectorDimensions): void {
   const { v_min, v_max, spring_height: springY, roof_rise, window_bottom, end_inset, frame_width } = revision;
   const [middle, wallHalfWidth] = [(v_min + v_max) / 2, (v_max - v_min) / 2];
   const [paneHalfWidth, paneRise] = [wallHalfWidth - end_inset, roof_rise - end_inset];

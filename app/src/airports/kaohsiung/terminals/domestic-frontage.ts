@@ -5,7 +5,7 @@ import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
-import { DRAWN_STATUS } from '../scene-data';
+import { VISUAL_ESTIMATE } from '../scene-data';
 import { domesticGlass, domesticMetal } from './materials';
 import type { DomesticDetail } from './records';
 
@@ -18,7 +18,7 @@ const LIP = { height: 0.32, depth: 0.18 };
  * Returns coordinates along the domestic terminal's front. A point is given by its share of the front's length, its
  * distance in front of the wall and its height.
  */
-export function createFrontageFrame([from, to]: DomesticDetail['frontage']) {
+export function createFrontageCoordinates([from, to]: DomesticDetail['frontage']) {
   const { length, yaw, toWorld } = planLine(from, to);
   function pointAt(share: number, offset: number, height: number): Point {
     const [x, z] = toWorld(share * length, -offset);
@@ -33,9 +33,9 @@ export function buildDomesticLandsideDetail(
   detail: DomesticDetail,
   materials: KaohsiungMaterials,
 ): Group | undefined {
-  if (detail.status !== DRAWN_STATUS || detail.profile !== 'domestic-landside-bands-canopy') return undefined;
+  if (detail.status !== VISUAL_ESTIMATE || detail.profile !== 'domestic-landside-bands-canopy') return undefined;
   const group = addGroup(parent, 'domestic-landside-detail');
-  const { length, yaw, pointAt } = createFrontageFrame(detail.frontage);
+  const { length, yaw, pointAt } = createFrontageCoordinates(detail.frontage);
   const addPart = (name: string, size: Point, centre: Point, material: Material) =>
     addBox(group, name, size, centre, yaw, material);
   const bays = Math.ceil(length / detail.bay_spacing);

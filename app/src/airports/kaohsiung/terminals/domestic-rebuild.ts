@@ -9,7 +9,7 @@ import { addBox, extrudeFootprint } from '../kit/meshes';
 import { evenlySpacedAtMost } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
-import { createFrontageFrame } from './domestic-frontage';
+import { createFrontageCoordinates } from './domestic-frontage';
 import { domesticBlueSteel, domesticCreamRoof, domesticGlass, domesticMetal } from './materials';
 import { DOMESTIC_HALL, WALKWAY_PROFILE, withDomesticHallHeight } from './parts';
 import type { DomesticDetail } from './records';
@@ -110,7 +110,7 @@ type FrontagePart = [
 ];
 
 function addFrontageParts(group: Object3D, frontage: Frontage, materials: KaohsiungMaterials): void {
-  const { length, yaw, pointAt } = createFrontageFrame(frontage);
+  const { length, yaw, pointAt } = createFrontageCoordinates(frontage);
   const { building, concrete } = materials;
   const [glass, metal] = [domesticGlass(materials), domesticMetal(materials)];
   const [middle, ends, piers] = [[0.5], [0.07, 0.93], evenlySpaced(0, 1, Math.ceil(length / PIER_SPACING_M))];

@@ -1,11 +1,11 @@
 import type { PlanPoint } from '../../../core/plan';
 import { type FrameRectangle, sceneToFrame } from './detail-frame';
-import type { TerminalDetail, TerminalFacadeRevision } from './records';
+import type { FacadeDimensions, TerminalDetail } from './records';
 
 export type HallDetail = TerminalDetail & { rear_roof_v?: number; skylight_front_v?: number };
-export type HallDimensions = { detail: HallDetail; revision?: TerminalFacadeRevision };
+export type HallDimensions = { detail: HallDetail; revision?: FacadeDimensions };
 
-export const ROUNDED_NOSE = 'flat-roof-rounded-nose';
+export const ROUNDED_FRONT = 'flat-roof-rounded-nose';
 
 /** Widths of the upper hall and of the lower roofs beside it, as shares of the upper hall's depth. */
 const WIDTH_SHARES = { upperHall: 3 / 4, shoulder: 2 / 3 }; // estimated from photographs
@@ -23,11 +23,11 @@ export function rearRoofV(detail: HallDetail): number {
  */
 export function resolveHallDimensions(
   mappedDetail: TerminalDetail,
-  facadeFromPhotos: TerminalFacadeRevision | undefined,
+  facadeFromPhotos: FacadeDimensions | undefined,
   connectorRearV: number | undefined,
 ): HallDimensions {
   const detail = { ...mappedDetail, rear_roof_v: connectorRearV };
-  if (facadeFromPhotos?.upper_profile !== ROUNDED_NOSE) return { detail, revision: facadeFromPhotos };
+  if (facadeFromPhotos?.upper_profile !== ROUNDED_FRONT) return { detail, revision: facadeFromPhotos };
   const upperHallDepth = facadeFromPhotos.upper_front_v - rearRoofV(detail);
   const upperHallWidth = WIDTH_SHARES.upperHall * upperHallDepth;
   const shoulderWidth = WIDTH_SHARES.shoulder * upperHallDepth;

@@ -7,9 +7,9 @@ import { addSolid } from '../kit/meshes';
 import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ, faceAtZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { buildArchedUpperHall } from './arched-upper-hall';
-import { frontageEnds, type HallDetail, ROUNDED_NOSE, rearRoofV } from './hall-dimensions';
+import { frontageEnds, type HallDetail, ROUNDED_FRONT, rearRoofV } from './hall-dimensions';
 import { terminalGlass } from './materials';
-import type { FacadeRegion, TerminalFacadeRevision } from './records';
+import type { FacadeDimensions, FacadeRegion } from './records';
 import { buildHallShoulderRoofs, buildRoundedNoseUpperHall } from './rounded-nose';
 
 // Metres. `out` is measured from the wall that carries the part.
@@ -24,12 +24,12 @@ const FRONTAGE_FRAME = { out: 0.26, spacing: 6, post: 0.2, rail: 0.18 };
 export function buildLandsidePhotoCorrection(
   hall: Object3D,
   detail: HallDetail,
-  revision: TerminalFacadeRevision,
+  revision: FacadeDimensions,
   materials: KaohsiungMaterials,
 ): Group {
   const group = addGroup(hall, 'landside-photo-correction');
   const frames = createBeamBatch(group, materials.building);
-  if (revision.upper_profile === ROUNDED_NOSE) {
+  if (revision.upper_profile === ROUNDED_FRONT) {
     const body = { ...detail, upper_v_min: rearRoofV(detail), skylight_front_v: detail.upper_v_min };
     buildRoundedNoseUpperHall(group, body, revision, materials);
     buildHallShoulderRoofs(group, detail, revision, materials);

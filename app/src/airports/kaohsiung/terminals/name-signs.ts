@@ -5,7 +5,7 @@ import { addSolid } from '../kit/meshes';
 import { createPlainMaterial } from '../materials';
 import { addAlignedBox } from './detail-frame';
 import type { HallDetail } from './hall-dimensions';
-import type { TerminalFacadeRevision } from './records';
+import type { FacadeDimensions } from './records';
 
 /** The pictures are white, so that `color` tints them. `npm run art -- signs` draws them. */
 const ROOF_LETTERS = {
@@ -34,12 +34,7 @@ const PLINTH = {
 const PLINTH_FOOT = [10.3, 0.32, 0.5] as const;
 
 /** Adds the terminal's name on the roof of the upper hall, and on a plinth in front of the entrance. */
-export function addNameSigns(
-  group: Object3D,
-  mounts: BeamBatch,
-  detail: HallDetail,
-  revision: TerminalFacadeRevision,
-): void {
+export function addNameSigns(group: Object3D, mounts: BeamBatch, detail: HallDetail, revision: FacadeDimensions): void {
   addRoofSign(group, mounts, detail, revision);
   addEntranceSign(group, detail.upper_u_max + PLINTH.besideHall, revision.upper_front_v + PLINTH.beforeHall);
 }
@@ -48,7 +43,7 @@ function addRoofSign(
   group: Object3D,
   mounts: BeamBatch,
   { upper_u_min, upper_u_max, hall_height, upper_height }: HallDetail,
-  { upper_front_v: front, rounded_front_depth }: TerminalFacadeRevision,
+  { upper_front_v: front, rounded_front_depth }: FacadeDimensions,
 ): void {
   const width = ROOF_SIGN.widthShare * (upper_u_max - upper_u_min);
   const middle = (upper_u_min + upper_u_max) / 2;

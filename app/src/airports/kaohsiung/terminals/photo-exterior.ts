@@ -11,7 +11,7 @@ import { barrelSection } from './connector-barrel';
 import { addAlignedBox, addFrameGroup } from './detail-frame';
 import type { HallDimensions } from './hall-dimensions';
 import { addNameSigns } from './name-signs';
-import type { ConcourseWing, ConnectorRevision } from './records';
+import type { ConcourseWing, ConnectorDimensions } from './records';
 
 // Metres and shares, estimated from photographs. `out` is the distance in front of a wall, towards the runway.
 const RIDGE = { halfWidthShare: 0.133, belowCrown: 0.26, riseShare: 0.78, skirt: 0.7, pieces: 28 };
@@ -48,7 +48,7 @@ type Exterior = { group: Object3D; beams: BeamBatch; cladding: Material; glazing
 export function buildTerminalPhotoExterior(
   parent: Object3D,
   { concourse_detail: concourse }: KaohsiungFeature,
-  connector: ConnectorRevision | undefined,
+  connector: ConnectorDimensions | undefined,
   dimensions: HallDimensions | undefined,
 ): Group | undefined {
   if (!concourse || !connector || !dimensions?.revision) return undefined;
@@ -109,7 +109,7 @@ function addWallBetweenWings(
   west: number,
   east: number,
   wallV: number,
-  connector: ConnectorRevision,
+  connector: ConnectorDimensions,
 ): void {
   const [middle, half] = [(west + east) / 2, BAY.halfWidthShare * (east - west)];
   const [left, right] = [middle - half, middle + half];
@@ -148,7 +148,7 @@ const triangleCorners = (middle: number, halfWidth: number, foot: number, apex: 
 ];
 
 /** Returns the corners of a strip of glass that follows the curve of the barrel roof and widens towards the top. */
-function roofStripCorners(u: number, connector: ConnectorRevision): Point[] {
+function roofStripCorners(u: number, connector: ConnectorDimensions): Point[] {
   const { pieces, out, foot, head } = ROOF_STRIP;
   const roof = barrelSection(connector);
   const crossLines = evenlySpaced(0, 1, pieces).map((share) => {

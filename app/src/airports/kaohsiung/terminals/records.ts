@@ -26,7 +26,7 @@ export type ConcourseDetail = { status: string; frame: DetailFrame; wings: Conco
 /** A part of a wing, as shares of its length from the northern end. */
 export type WingInterval = [from: number, to: number];
 
-export type WingShellRevision = {
+export type WingShellDimensions = {
   status: string;
   profile: string;
   eaves_height: number;
@@ -40,7 +40,7 @@ export type WingShellRevision = {
   porthole_radius: number;
 };
 
-export type ConnectorRevision = {
+export type ConnectorDimensions = {
   status: string;
   profile: string;
   u_min: number;
@@ -92,7 +92,7 @@ export type FacadeRegion = {
   window_top: number;
 };
 
-export type TerminalFacadeRevision = {
+export type FacadeDimensions = {
   status: string;
   face: string;
   profile: string;

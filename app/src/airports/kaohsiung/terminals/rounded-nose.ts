@@ -10,7 +10,7 @@ import type { KaohsiungMaterials } from '../materials';
 import { addBlock, type FrameRectangle } from './detail-frame';
 import { type HallDetail, hallSkylightRects, rearRoofV } from './hall-dimensions';
 import { doubleSidedCopy, louverCanopyGlass, terminalGlass } from './materials';
-import type { TerminalFacadeRevision } from './records';
+import type { FacadeDimensions } from './records';
 
 const NOSE_PIECES = 48;
 const ROOF_TOLERANCE_M = 0.0001;
@@ -33,7 +33,7 @@ const SHOULDER_SKYLIGHT = { width: 2.8, fromRear: 3, fromFront: 2.16, above: 0.0
 export function buildRoundedNoseUpperHall(
   group: Object3D,
   detail: HallDetail,
-  revision: TerminalFacadeRevision,
+  revision: FacadeDimensions,
   materials: KaohsiungMaterials,
 ): Mesh {
   const { upper_u_min: west, upper_u_max: east, hall_height: base, upper_height: height } = detail;
@@ -86,7 +86,7 @@ function buildFin(foot: number, top: number, noseVAt: (y: number) => number): Bu
   return extrudeAlongX(outline, -FIN.thickness / 2, FIN.thickness);
 }
 
-function addBody(group: Object3D, detail: HallDetail, revision: TerminalFacadeRevision, material: Material): Mesh {
+function addBody(group: Object3D, detail: HallDetail, revision: FacadeDimensions, material: Material): Mesh {
   const { upper_u_min: u_min, upper_u_max: u_max, upper_v_min: rear, hall_height: base, upper_height: height } = detail;
   const depth = revision.rounded_front_depth;
   const [top, roofFront] = [base + height, revision.upper_front_v - depth];
@@ -124,7 +124,7 @@ function addCanopies(
   frames: BeamBatch,
   bays: readonly (readonly [from: number, to: number])[],
   { upper_u_min, upper_u_max, frieze_v }: HallDetail,
-  revision: TerminalFacadeRevision,
+  revision: FacadeDimensions,
   materials: KaohsiungMaterials,
 ): void {
   const { upper_front_v: wall, central_canopy_height: centralTop, side_canopy_height: sideTop } = revision;
@@ -157,7 +157,7 @@ function addCanopies(
 export function buildHallShoulderRoofs(
   group: Object3D,
   detail: HallDetail,
-  { regions }: TerminalFacadeRevision,
+  { regions }: FacadeDimensions,
   materials: KaohsiungMaterials,
 ): void {
   const glass = terminalGlass(materials);

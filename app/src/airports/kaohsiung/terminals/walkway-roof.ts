@@ -14,7 +14,7 @@ const SUBDIVISIONS = 3;
  * walkway.
  */
 export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['frontage'], material: Material): Mesh {
-  const heightAt = createRoofHeight(part, frontage);
+  const heightAt = createRoofHeightFunction(part, frontage);
   const surface = createSurfaceBuilder();
   const roofPoint = ([x, z]: PlanPoint, below: number): Point => [x, heightAt(x, z) - below, z];
   // counter-clockwise as seen from above
@@ -65,7 +65,7 @@ function findWalkwayAxis({ name, points }: FeaturePart, frontage: DomesticDetail
 }
 
 /** Returns a function that computes the height of a walkway's roof at a point of the scene. */
-function createRoofHeight(walkway: FeaturePart, frontage: DomesticDetail['frontage']) {
+function createRoofHeightFunction(walkway: FeaturePart, frontage: DomesticDetail['frontage']) {
   const { points } = walkway;
   const { toLocal } = findWalkwayAxis(walkway, frontage);
   const edges = edgesOf(points.map(toLocal));

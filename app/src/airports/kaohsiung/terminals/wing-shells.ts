@@ -9,7 +9,7 @@ import { addBeamsAlong, evenlySpacedAtMost, faceAtZ, halfEllipse, type Quad, smo
 import type { KaohsiungMaterials } from '../materials';
 import { addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
-import type { ConcourseDetail, ConcourseWing, WingInterval, WingShellRevision } from './records';
+import type { ConcourseDetail, ConcourseWing, WingInterval, WingShellDimensions } from './records';
 
 const SEGMENTS = 24;
 const ANGLES = evenlySpaced(0, Math.PI, SEGMENTS);
@@ -28,7 +28,7 @@ const DISC_NORMAL = new Vector3(0, 0, 1);
 export function buildEllipticalWingShells(
   parent: Object3D,
   { frame, wings }: ConcourseDetail,
-  revision: WingShellRevision,
+  revision: WingShellDimensions,
   materials: KaohsiungMaterials,
 ): Group {
   const group = addFrameGroup(parent, 'elliptical-wing-shells', frame);
@@ -48,7 +48,7 @@ export function buildEllipticalWingShells(
 
 type Shell = ReturnType<typeof createShell>;
 
-function createShell(wing: ConcourseWing, revision: WingShellRevision) {
+function createShell(wing: ConcourseWing, revision: WingShellDimensions) {
   const [middle, halfWidth] = [(wing.u_min + wing.u_max) / 2, (wing.u_max - wing.u_min) / 2];
   const section = halfEllipse(middle, halfWidth, revision.eaves_height, revision.roof_rise);
   const vAtShare = (share: number) => MathUtils.lerp(wing.v_min, wing.v_max, share);

@@ -63,7 +63,7 @@ export function buildTaichungTowerAppearance() {
   root.name = MODEL_NAME;
   root.userData = { ...profile, ...MODEL_STATUS };
   const shaft = addShaft(root);
-  const glazing = addGlazing(root);
+  const glazing = addCabGlazing(root);
   const fittings = addFittings(root);
 
   function dispose(): void {
@@ -120,7 +120,7 @@ function addShaft(root: Group): PlainMesh {
   return shapes.finish()[0] as PlainMesh;
 }
 
-function addGlazing(root: Group): PlainMesh {
+function addCabGlazing(root: Group): PlainMesh {
   const glass = new MeshStandardMaterial({ color: 0x173e39, roughness: 0.27, metalness: 0.18, side: DoubleSide });
   glass.name = 'Outward sloping dark glazing; no interior inferred';
   const shapes = createMergedShapes(root);

@@ -14,7 +14,7 @@ export const MOUTH = { extraWidthM: 1.2, lengthM: 12 };
  * The road from the entrance platform to the street passes both terminals at the entrance level, descends to the ground
  * and joins the street. Values are x in terminal coordinates, that of `mergeAt` is [x, z].
  */
-export const ROAD_TO_STREET = { levelEndX: -266, groundX: -314, mergeAt: [-370, 45.897] as const };
+export const EXIT_ROAD = { levelEndX: -266, groundX: -314, mergeAt: [-370, 45.897] as const };
 /** Control points of the curve on which the road joins the street. The first one lies straight ahead of the road. */
 const MERGE_CURVE = { firstControlX: -334, secondControl: [-350, 44.9206] as const };
 const STEPS = { approach: 96, straight: 8, level: 70, descent: 24, merge: 32 };
@@ -56,9 +56,9 @@ export function planUphillRoad(
   });
 }
 
-export function planRoadToStreet(parameters: TerminalParameters, platform: EntrancePlatform): LaneSection[] {
+export function planExitRoad(parameters: TerminalParameters, platform: EntrancePlatform): LaneSection[] {
   const { top, exitX, exitZ } = platform.elevatedEntrancePlatform;
-  const { levelEndX, groundX, mergeAt } = ROAD_TO_STREET;
+  const { levelEndX, groundX, mergeAt } = EXIT_ROAD;
   const width = parameters.forecourt_lane_width_m;
   const straightSection = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
   const { firstControlX, secondControl } = MERGE_CURVE;

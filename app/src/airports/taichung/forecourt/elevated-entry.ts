@@ -2,7 +2,7 @@ import { BoxGeometry, MathUtils, type Matrix4, Vector3 } from 'three';
 import { boundsRing, type PlanPoint, type Polyline, segmentsOf } from '../../../core/plan';
 import { addInstances, atHeight, createSheet, lowerPoint, placementMatrix, toPlanPoint } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { MOUTH, planRoadToStreet, planUphillRoad, ROAD_TO_STREET } from './elevated-course';
+import { EXIT_ROAD, MOUTH, planExitRoad, planUphillRoad } from './elevated-course';
 import { addLaneSurface, extrudeLaneEdge, LANE_SIDES, type LaneSection, laneEdge, laneOutline } from './lanes';
 import { FORECOURT_Y, isOnCarriageway } from './layout';
 import type { ForecourtLayout } from './outlines';
@@ -29,7 +29,7 @@ const FACADE_SHARE_OF_WIDTH = 0.48;
 export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLayout, platform: EntrancePlatform) {
   const { root, parameters, materials } = build;
   const uphillRoad = planUphillRoad(parameters, forecourt, platform);
-  const roadToStreet = planRoadToStreet(parameters, platform);
+  const roadToStreet = planExitRoad(parameters, platform);
   const road = createSheet(root, 'Estimated uphill vehicle carriageway', materials.road);
   const deck = createSheet(root, 'Estimated uphill deck underside and fascia', materials.portico);
   const parapets = createSheet(root, 'Estimated uphill vehicle parapets', materials.portico);
@@ -37,7 +37,7 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
     addLaneSurface(road, from, to);
     const lowerEdge = (section: LaneSection, side: 1 | -1) => lowerPoint(laneEdge(section, side), SLAB_M);
     deck.quad(lowerEdge(from, -1), lowerEdge(to, -1), lowerEdge(to, 1), lowerEdge(from, 1));
-    const isMerging = from.point[0] <= ROAD_TO_STREET.groundX && Math.max(from.point[1], to.point[1]) < ON_GROUND_M;
+    const isMerging = from.point[0] <= EXIT_ROAD.groundX && Math.max(from.point[1], to.point[1]) < ON_GROUND_M;
     for (const side of LANE_SIDES) {
       extrudeLaneEdge(deck, from, to, side, fasciaProfile);
       if (!isMerging) extrudeLaneEdge(parapets, from, to, side, parapetProfile);
@@ -73,7 +73,7 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
       samples: roadToStreet.map(({ point }) => point),
       northExitDirection: 'tangent-near-carriageway',
       northMergeSource: '491706490',
-      northMergePoint: atHeight(ROAD_TO_STREET.mergeAt, FORECOURT_Y.road),
+      northMergePoint: atHeight(EXIT_ROAD.mergeAt, FORECOURT_Y.road),
       northEndHeightStatus: 'estimated; not surveyed',
     },
   };
@@ -135,7 +135,7 @@ function addWalkway({ root, parameters, materials }: TerminalBuild, platform: En
   const { top, underside, exitX, exitZ } = platform.elevatedEntrancePlatform;
   const { roof_plan_width_m: roofWidth, forecourt_lane_width_m: laneWidth } = parameters;
   const { roof_start_road_m: hallEndX, rear_deck_road_m: domesticStartX } = parameters;
-  const [platformX, walkwayEndX] = [exitX, ROAD_TO_STREET.levelEndX];
+  const [platformX, walkwayEndX] = [exitX, EXIT_ROAD.levelEndX];
   const [hallFrontZ, domesticFrontZ] = [FACADE_SHARE_OF_WIDTH * roofWidth, roofWidth / 2];
   const kerbZ = exitZ - laneWidth / 2;
   const walkway = createSheet(root, 'Estimated elevated frontage walkway', materials.portico);

@@ -13,7 +13,7 @@ import {
   withoutClosingPoint,
 } from '../../../core/plan';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
-import { annexEnd, canopyLines } from '../terminals/appearance';
+import { annexEndX, canopyCentreZs } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { FORECOURT_MARKINGS, FORECOURT_Y, isOnCarriageway, markAsGround } from './layout';
 import { type ForecourtLayout, moveTowards } from './outlines';
@@ -39,9 +39,9 @@ export function paintForecourtMarkings(
   const isUnderDeck = ([x, z]: PlanPoint) => decks.some((outline) => pointInPolygon(outline, x, z));
   const paint = createGroundPaint((point) => isOnCarriageway(forecourt, point) && !isUnderDeck(point));
   for (const island of forecourt.islands) paintKerbLine(paint, island);
-  for (const z of canopyLines(parameters)) paintBusBay(paint, forecourt, z);
+  for (const z of canopyCentreZs(parameters)) paintBusBay(paint, forecourt, z);
   paintHatching(paint, forecourt);
-  paintZebraCrossing(paint, forecourt, annexEnd(parameters));
+  paintZebraCrossing(paint, forecourt, annexEndX(parameters));
   markAsGround(addSurface(root, FORECOURT_MARKINGS, paint.finish(), materials.forecourtPaint));
 }
 

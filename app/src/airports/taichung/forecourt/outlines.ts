@@ -1,5 +1,5 @@
 import { distance, evenlySpaced, lerpPlanPoint, meanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
-import { annexEnd, type TerminalParameters } from '../terminals/appearance';
+import { annexEndX, type TerminalParameters } from '../terminals/appearance';
 
 export type ForecourtLayout = ReturnType<typeof layoutForecourt>;
 
@@ -60,7 +60,7 @@ export function layoutForecourt(parameters: TerminalParameters) {
     forecourt_loop_radius_m: radius,
     forecourt_straight_half_m: straightHalf,
   } = parameters;
-  const end = annexEnd(parameters);
+  const end = annexEndX(parameters);
   const underArcadeLaneX = end - parameters.annex_arcade_depth_m / 2;
   const centerX = underArcadeLaneX + radius;
   const feederZ = straightHalf + radius + 2;

@@ -1,7 +1,7 @@
 import { type PlanPoint, pointInPolygonSet, range, segmentsOf } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
-import { createRectangleFrame } from '../rectangle-frame';
+import { createRectangleCoordinates } from '../rectangle-frame';
 import type { TaichungLandsideRecord } from '../surroundings/data';
 import { drapeRibbon } from '../surroundings/draping';
 import { STREET_Y, type Street } from './street';
@@ -21,7 +21,7 @@ export function* markCarParksInSlices(
   const cars: ParkedCarSpot[] = [];
   let stalls = 0;
   for (const { rectangle, polygons } of areas) {
-    const { length, span, yaw, pointAt } = createRectangleFrame(rectangle);
+    const { length, span, yaw, pointAt } = createRectangleCoordinates(rectangle);
     const isFree = (corner: PlanPoint) => pointInPolygonSet(polygons, ...corner) && !street.isUnderDeck(corner);
     for (const row of range(marginM - span / 2, span / 2 - depth, rowSpacingM)) {
       yield;

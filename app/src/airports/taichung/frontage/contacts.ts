@@ -18,7 +18,7 @@ export type FrontageConnection = {
 };
 
 /** The short roads that connect the terminals' own roads to the street. */
-export const CONTACT = { width: 6, steps: 8, maxLengthM: 18 };
+export const CONNECTION = { width: 6, steps: 8, maxLengthM: 18 };
 
 /** Connects the three ends of the terminals' own roads to the street. Throws if one of them is too far from it. */
 export function planConnections(
@@ -35,24 +35,25 @@ export function planConnections(
   return Object.entries(ends).flatMap(([name, end]) => {
     const from = terminals.toScene(end);
     const nearest = findNearestRoad(streets, toPlanPoint(from));
-    if (!nearest || nearest.distance > CONTACT.maxLengthM) throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
+    if (!nearest || nearest.distance > CONNECTION.maxLengthM)
+      throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
     if (pointInPolygonSet(geometry.pavement_union, ...toPlanPoint(from))) return [];
     const { road, position } = nearest;
     const to = atHeight(position, heightAt(...position) + STREET_Y.pavement);
-    const points = evenlySpaced(0, 1, CONTACT.steps).map((t) => lerpPoint(from, to, t));
+    const points = evenlySpaced(0, 1, CONNECTION.steps).map((t) => lerpPoint(from, to, t));
     return {
       name,
       sourceRoad: road.id,
       estimated: true,
       points,
-      width: CONTACT.width,
+      width: CONNECTION.width,
       endWidth: road.width ?? DEFAULT_ROAD_WIDTH_M,
     };
   });
 }
 
 export function buildConnectionSurface({ points, width, endWidth }: FrontageConnection): BufferGeometry {
-  const widths = evenlySpaced(width, Math.min(width, endWidth), CONTACT.steps);
+  const widths = evenlySpaced(width, Math.min(width, endWidth), CONNECTION.steps);
   return buildRibbonGeometry(
     points.map(toPlanPoint),
     widths,

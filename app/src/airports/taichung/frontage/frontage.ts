@@ -17,7 +17,7 @@ import { markCarParksInSlices } from './car-parks';
 import { buildConnectionSurface, planConnections } from './contacts';
 import { registerCarriagewayInSlices } from './driven-roads';
 import { taichungFrontageGeometry } from './frontage-geometry';
-import { addFixtures, lightGround, MIN_STREET_LIGHT_LEVEL, placeLampsInSlices } from './lighting';
+import { addFixtures, createGroundLightSwitch, MIN_STREET_LIGHT_LEVEL, placeLampsInSlices } from './lighting';
 import { addKerbFaces, addMedianKerbsAndShrubs, paintLanesInSlices } from './roadside';
 import { STREET_NAME, STREET_Y, type Street } from './street';
 
@@ -90,7 +90,7 @@ export function* buildTaichungFrontageInSlices(
   addSurface(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndDispose(street.paint), lines);
   const carParks = landside.parking_areas.map(({ rectangle }) => rectangle);
   const ground = new Set([asphalt, materials.stone, lines, carParkPaving, ...Object.values(forecourt)]);
-  const switchGroundLight = lightGround([...ground], lampPositions, carParks);
+  const switchGroundLight = createGroundLightSwitch([...ground], lampPositions, carParks);
   return {
     root,
     features: [

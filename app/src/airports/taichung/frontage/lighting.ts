@@ -17,7 +17,7 @@ import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geom
 import { applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { FORECOURT_Y, isOnCarriageway } from '../forecourt/layout';
-import { createRectangleFrame } from '../rectangle-frame';
+import { createRectangleCoordinates } from '../rectangle-frame';
 import { addInstances, placementMatrix, toPlanPoint } from '../sheets';
 import { createPlainMaterial } from '../site';
 import { type Carriageway, createStreetLine, STREET_Y, type Street } from './street';
@@ -147,13 +147,13 @@ function findGlazing(terminals: Object3D): Set<MeshStandardMaterial> {
 }
 
 /** Lights the ground between the lamps and in the car parks. Returns a function that switches this light on or off. */
-export function lightGround(
+export function createGroundLightSwitch(
   materials: readonly Material[],
   lamps: readonly FrontageLamp[],
   carParks: readonly Polyline[],
 ): (on: boolean) => void {
   const carParkLights = carParks.map((rectangle) => {
-    const { pointAt } = createRectangleFrame(rectangle);
+    const { pointAt } = createRectangleCoordinates(rectangle);
     const [[x, z], ahead] = [pointAt(0, 0), pointAt(1, 0)];
     return { x, z, dx: ahead[0] - x, dz: ahead[1] - z };
   });

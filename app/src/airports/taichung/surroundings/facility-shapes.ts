@@ -3,7 +3,7 @@ import { edgesOf, type Polyline, rangeInclusive, scaleAbout, segmentsOf, signedA
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { createRectangleFrame } from '../rectangle-frame';
+import { createRectangleCoordinates } from '../rectangle-frame';
 import { addWall, atHeight } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import type { FacilityRecord } from './data';
@@ -75,7 +75,7 @@ function addVault(
   eave: number,
   { roof, dark, seam }: FacilityMaterials,
 ): void {
-  const { length, span, pointAt: planPointAt } = createRectangleFrame(rectangle, door_side);
+  const { length, span, pointAt: planPointAt } = createRectangleCoordinates(rectangle, door_side);
   const pointAt = (along: number, across: number, y: number) => atHeight(planPointAt(along, across), y);
   const rise = Math.min(VAULT.riseOfHeight * height, VAULT.riseOfSpan * span);
   const arch = segmentsOf(

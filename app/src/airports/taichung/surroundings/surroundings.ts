@@ -27,7 +27,7 @@ import { buildTaichungFacilitiesInSlices } from './facilities';
 import { buildTaichungGolfCourseInSlices, GOLF_ID } from './golf';
 import { taichungGolfCourse } from './golf-course';
 import { taichungRoadPatch } from './road-patch';
-import { drawRoadInSlices } from './roads';
+import { buildTaichungRoadsInSlices } from './roads';
 import { createTaichungTerrain, type TaichungTerrain } from './terrain';
 import { plantWoodlandInSlices } from './woodland';
 
@@ -77,7 +77,7 @@ export function* buildTaichungSurroundingsInSlices(
     groundLook.addGroundDetail(createPlainMaterial(0x5c6568, 0.95), 'paving'),
   );
   const landside = yield* buildTaichungFrontageInSlices(site, data, terrain, carParkPaving);
-  yield* drawRoadInSlices(roads, {
+  yield* buildTaichungRoadsInSlices(roads, {
     roads: patchedRoads,
     railings: taichungRoadPatch.railings,
     drawnElsewhere: landside?.detailRoadIds ?? new Set(),

@@ -7,7 +7,7 @@ import { isOnCarriageway } from '../forecourt/layout';
 import { type ForecourtLayout, layoutForecourt } from '../forecourt/outlines';
 import { planEntrancePlatform } from '../forecourt/platform';
 import { addInstances, createSheet, placementMatrix, type Sheet, toPlanPoint } from '../sheets';
-import { annexEnd, canopyLines, type TerminalParameters } from './appearance';
+import { annexEndX, canopyCentreZs, type TerminalParameters } from './appearance';
 import { addLobbyWalls, outlineLobby } from './lobby';
 import type { TerminalBuild } from './terminal-build';
 
@@ -90,7 +90,7 @@ type AnnexOutlines = ReturnType<typeof outlineAnnex>;
  */
 function outlineAnnex(parameters: TerminalParameters) {
   const { annex_height_m: height, annex_clearance_m: clearance, annex_z_offset_m: middle } = parameters;
-  const [wallX, endX, halfWidth] = [parameters.length_m / 2, annexEnd(parameters), parameters.annex_width_m / 2];
+  const [wallX, endX, halfWidth] = [parameters.length_m / 2, annexEndX(parameters), parameters.annex_width_m / 2];
   const outlineAt = (y: number, half: number, sideEndX: number): Point[] => [
     [wallX, y, middle - half],
     [sideEndX, y, middle - half],
@@ -152,14 +152,14 @@ function addCanopies(
   forecourt: ForecourtLayout,
 ): void {
   const { canopy_depth_m: depth, canopy_height_m: height } = parameters;
-  const x = annexEnd(parameters) + CANOPY.postAt * depth;
-  const canopyZ = canopyLines(parameters).filter((z) => !isOnCarriageway(forecourt, [x, z]));
+  const x = annexEndX(parameters) + CANOPY.postAt * depth;
+  const canopyZ = canopyCentreZs(parameters).filter((z) => !isOnCarriageway(forecourt, [x, z]));
   const width = (CANOPY.widthShare * parameters.annex_width_m) / parameters.canopy_count;
   const [half, corner] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
   const slab = createSheet(new Group(), '', materials.portico);
   // biome-ignore format: round the outline
   slab.slab([[0, corner - half], [corner, -half], [depth - corner, -half], [depth, corner - half], [depth, half - corner], [depth - corner, half], [corner, half], [0, half - corner]], 0, CANOPY.thickness);
-  const matrices = canopyZ.map((z) => placementMatrix([annexEnd(parameters), height, z]));
+  const matrices = canopyZ.map((z) => placementMatrix([annexEndX(parameters), height, z]));
   addInstances(root, 'Estimated entrance canopy', slab.finish().geometry, materials.portico, matrices);
 
   for (const z of canopyZ) {
@@ -180,7 +180,7 @@ function addPiers({ root, parameters, materials }: TerminalBuild): void {
   const shape = new BoxGeometry(size, height, size).translate(0, height / 2, 0).applyMatrix4(shear);
   const [first, last] = [
     parameters.length_m / 2 + insetM,
-    annexEnd(parameters) - parameters.annex_point_depth_m - insetM,
+    annexEndX(parameters) - parameters.annex_point_depth_m - insetM,
   ];
   const z = parameters.annex_z_offset_m + parameters.annex_width_m / 2 + outsideM;
   const matrices = shiftsM.map((shift, i) =>

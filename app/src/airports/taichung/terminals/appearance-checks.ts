@@ -191,7 +191,7 @@ const PARAMETER_RULES: Record<string, (p: TerminalParameters) => boolean> = {
     isWithin(p.annex_lower_setback_m, 2, 6),
 };
 
-export function checkInternational(record: InternationalRecord): void {
+export function checkInternationalTerminal(record: InternationalRecord): void {
   assert(isEstimateWithoutMapPosition(record) && record.estimated_parameters, INVALID_ESTIMATES);
   for (const [message, isValid] of Object.entries(PARAMETER_RULES))
     assert(isValid(record.estimated_parameters), message);

@@ -1,7 +1,7 @@
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { atHeight, lowerPoint, toPlanPoint } from '../sheets';
-import { APRON_SIDE, ROAD_SIDE, type RoofForm } from './roof-form';
+import { APRON_SIDE, ROAD_SIDE, type RoofShape } from './roof-shape';
 import type { TerminalBuild } from './terminal-build';
 
 // Metres, estimated by eye.
@@ -19,7 +19,7 @@ const TRUSS = { bays: 5, belowRoof: 0.6, depth: 5.5, overAnnex: 0.45, strutsAt: 
 const RIBS = { share: 0.985, innerDrop: 0.18, outerDrop: 0.4, purlinsAt: [0.35, 0.7] };
 
 /** Adds the columns of the facades, and the open truss with its ribs that carries the overhanging end of the roof. */
-export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofForm): void {
+export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofShape): void {
   const { underside, endWallX } = form;
   const roofEndPoint = (across: number) => form.roofPoint('afterSeam', 1, across);
   const addMember = (a: Point, b: Point, thickness: number) => members.push({ a, b, thickness });

@@ -3,7 +3,7 @@ import { edgesOf, evenlySpaced, type PlanPoint, segmentsOf } from '../../../core
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { atHeight, createSheet, lowerPoint } from '../sheets';
-import { APRON_SIDE, FACADE_SHARE, ROAD_SIDE, type RoofForm } from './roof-form';
+import { APRON_SIDE, FACADE_SHARE, ROAD_SIDE, type RoofShape } from './roof-shape';
 import type { TerminalBuild } from './terminal-build';
 
 export const REAR_END_WALL = 'Rear flat-roof end wall';
@@ -19,7 +19,7 @@ const BANDS = [
 const PART_OF_TEXTURE = 0.46;
 
 /** Adds both parts of the roof, with their underside and the fascia around them. */
-export function addRoof({ root, parameters, materials }: TerminalBuild, { parts, roofPoint }: RoofForm): void {
+export function addRoof({ root, parameters, materials }: TerminalBuild, { parts, roofPoint }: RoofShape): void {
   const [positions, uvs, index]: number[][] = [[], [], []];
   const shell = createSheet(root, 'Estimated thin roof underside and fascia', materials.frame);
   const underside = (point: Point) => lowerPoint(point, parameters.roof_shell_thickness_m);
@@ -58,7 +58,7 @@ function outlineOfRows(rows: readonly Point[][]): Point[] {
 }
 
 /** Adds both long facades, both end walls, and the glass in the step between the two parts of the roof. */
-export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm): void {
+export function addFacades({ parameters, walls }: TerminalBuild, form: RoofShape): void {
   const { facadeTop, roofPoint } = form;
   /** Adds a wall from the height `wallFoot` up to two points, in bands of wall and glass. */
   function addBandedWall(from: Point, to: Point, wallFoot = 0): void {

@@ -9,11 +9,11 @@ import { createDisposer } from '../inventory';
 import { addMembers, createSheet } from '../sheets';
 import { addAnnex } from './annex';
 import type { InternationalRecord } from './appearance';
-import { checkInternational } from './appearance-checks';
+import { checkInternationalTerminal } from './appearance-checks';
 import { addFacades, addRearDeck, addRoof } from './hall';
 import { addHallFrame } from './hall-frame';
 import { createTerminalMaterials } from './materials';
-import { createRoofForm } from './roof-form';
+import { createRoofShape } from './roof-shape';
 import type { TerminalBuild } from './terminal-build';
 
 export type InternationalTerminalStudy = BuildResult<typeof buildInternationalTerminalInSlices>;
@@ -22,7 +22,7 @@ const PANEL_M = { width: 2.4, height: 1.3 };
 
 /** Builds the international terminal with its forecourt and its roads, in terminal coordinates. */
 export function* buildInternationalTerminalInSlices(record: InternationalRecord) {
-  checkInternational(record);
+  checkInternationalTerminal(record);
   const parameters = record.estimated_parameters;
   const root = new Group();
   root.name = 'International terminal · unlocated appearance study';
@@ -37,7 +37,7 @@ export function* buildInternationalTerminalInSlices(record: InternationalRecord)
   };
   const build: TerminalBuild = { root, parameters, materials, walls, members: [], braces: [] };
 
-  const form = createRoofForm(parameters);
+  const form = createRoofShape(parameters);
   addRoof(build, form);
   yield;
   addFacades(build, form);

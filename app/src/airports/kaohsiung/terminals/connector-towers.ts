@@ -7,7 +7,7 @@ import { addBeamsAround, extrudeAlongZ } from '../kit/profiles';
 import { addBlock, type FrameRectangle } from './detail-frame';
 
 /** Metres, estimated from photographs. */
-export const NODE_TOWER = {
+export const CONNECTOR_TOWER = {
   squareSide: 14,
   baseTop: 21.5,
   apex: 25.7,
@@ -26,7 +26,7 @@ const atHeight = ([u, , v]: Point, height: number): Point => [u, height, v];
  * Adds the glass tower where a pier meets the connector. It has a square base, a pyramid roof, and a gable towards the
  * road.
  */
-export function addNodeTower(
+export function addConnectorTower(
   group: Object3D,
   frames: BeamBatch,
   name: string,
@@ -35,10 +35,10 @@ export function addNodeTower(
   glass: Material,
 ): void {
   const { u_min, u_max, v_min, v_max } = footprint;
-  const { baseTop } = NODE_TOWER;
+  const { baseTop } = CONNECTOR_TOWER;
   const base = addBlock(group, `connector-node-square-base-${name}`, footprint, springY, baseTop, glass);
   base.userData.estimatedFootprint = footprint;
-  const apex: Point = [(u_min + u_max) / 2, NODE_TOWER.apex, (v_min + v_max) / 2];
+  const apex: Point = [(u_min + u_max) / 2, CONNECTOR_TOWER.apex, (v_min + v_max) / 2];
   const eaves = edgesOf<Point>([
     [u_min, baseTop, v_max],
     [u_max, baseTop, v_max],
@@ -78,7 +78,7 @@ function addFrontGable(
   [u, foot, wall]: Point,
   glass: Material,
 ): void {
-  const { frontGableWidth: width, frontGableDepth: depth, frontGableTop: ridge } = NODE_TOWER;
+  const { frontGableWidth: width, frontGableDepth: depth, frontGableTop: ridge } = CONNECTOR_TOWER;
   const [rear, front] = [wall - GABLE.intoTower, wall + depth];
   const outline = [
     [u - width / 2, foot],

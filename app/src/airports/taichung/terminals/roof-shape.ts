@@ -4,7 +4,7 @@ import type { TerminalParameters } from './appearance';
 
 /** The roof has two parts. They meet at a seam across the hall, where the roof steps down. */
 export type RoofPart = 'beforeSeam' | 'afterSeam';
-export type RoofForm = ReturnType<typeof createRoofForm>;
+export type RoofShape = ReturnType<typeof createRoofShape>;
 
 /** Values of `across` at the edges of the roof. */
 export const [APRON_SIDE, ROAD_SIDE] = [0, 1];
@@ -19,7 +19,7 @@ const CROWN_RISE_SHARES = { atStart: 0.62, growthToSeam: 0.38, growthAfterSeam: 
  * Returns the shape of the international terminal's roof, and of the walls below it. `partShare` runs
  * along a part of the roof from 0 to 1, `across` from the apron edge (0) to the road edge (1).
  */
-export function createRoofForm(parameters: TerminalParameters) {
+export function createRoofShape(parameters: TerminalParameters) {
   const { roof_shell_thickness_m: shell, roof_crown_v: crown, roof_split_ratio: split } = parameters;
   const { roof_longitudinal_rise_m: risePerPart, roof_seam_drop_m: seamDrop } = parameters;
   const endWallX = parameters.length_m / 2;
