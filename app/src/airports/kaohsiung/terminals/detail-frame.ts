@@ -5,6 +5,7 @@ import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addBox } from '../kit/meshes';
 import type { DetailFrame } from './records';
 
+/** Converts a position in the international terminal's coordinates to the scene's. */
 export function frameToScene({ origin, u_axis, v_axis }: DetailFrame, u: number, v: number): [x: number, z: number] {
   return [origin[0] + u * u_axis[0] + v * v_axis[0], origin[1] + u * u_axis[1] + v * v_axis[1]];
 }
@@ -14,7 +15,10 @@ export function sceneToFrame({ origin, u_axis, v_axis }: DetailFrame, [x, z]: Pl
   return [dx * u_axis[0] + dz * u_axis[1], dx * v_axis[0] + dz * v_axis[1]];
 }
 
-/** Adds a group whose coordinates are (u, height, v). Its parent must have the scene's coordinates. */
+/**
+ * Adds a group with the terminal's coordinates: x runs east along its front, z towards the road. Its parent must have
+ * the scene's coordinates.
+ */
 export function addFrameGroup(
   parent: Object3D,
   name: string,
@@ -27,7 +31,7 @@ export function addFrameGroup(
   return group;
 }
 
-/** Adds a box to a group with (u, height, v) coordinates. Its width lies along u and its depth along v. */
+/** Adds a box whose width lies along x and whose depth lies along z. */
 export const addAlignedBox = (group: Object3D, name: string, size: Point, centre: Point, material: Material): Mesh =>
   addBox(group, name, size, centre, 0, material);
 
