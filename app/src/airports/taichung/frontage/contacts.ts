@@ -18,12 +18,12 @@ export type FrontageConnection = {
 };
 
 /** The short roads that connect the terminals' own roads to the street. */
-export const CONNECTION = { width: 6, steps: 8, maxLengthM: 18 };
+export const CONNECTION = { width: 6, segments: 8, maxLengthM: 18 };
 
 /** Connects the three ends of the terminals' own roads to the street. Throws if one of them is too far from it. */
 export function planConnections(
   { terminals, geometry, heightAt }: Street,
-  detailRoads: readonly RoadSegment[],
+  streetRoads: readonly RoadSegment[],
 ): FrontageConnection[] {
   const { uphillVehicleEntry, longElevatedRoad, forecourt } = terminals.study.records;
   const ends: Record<string, Point> = {
@@ -31,7 +31,7 @@ export function planConnections(
     'domestic exit': longElevatedRoad.samples.at(-1)!,
     'ground approach': [forecourt.feederStartX, FORECOURT_Y.road, forecourt.feederZ],
   };
-  const streets = detailRoads.filter(({ service }) => service !== 'parking_aisle');
+  const streets = streetRoads.filter(({ service }) => service !== 'parking_aisle');
   return Object.entries(ends).flatMap(([name, end]) => {
     const from = terminals.toScene(end);
     const nearest = findNearestRoad(streets, toPlanPoint(from));
@@ -40,7 +40,7 @@ export function planConnections(
     if (pointInPolygonSet(geometry.pavement_union, ...toPlanPoint(from))) return [];
     const { road, position } = nearest;
     const to = atHeight(position, heightAt(...position) + STREET_Y.pavement);
-    const points = evenlySpaced(0, 1, CONNECTION.steps).map((t) => lerpPoint(from, to, t));
+    const points = evenlySpaced(0, 1, CONNECTION.segments).map((t) => lerpPoint(from, to, t));
     return {
       name,
       sourceRoad: road.id,
@@ -53,7 +53,7 @@ export function planConnections(
 }
 
 export function buildConnectionSurface({ points, width, endWidth }: FrontageConnection): BufferGeometry {
-  const widths = evenlySpaced(width, Math.min(width, endWidth), CONNECTION.steps);
+  const widths = evenlySpaced(width, Math.min(width, endWidth), points.length - 1);
   return buildRibbonGeometry(
     points.map(toPlanPoint),
     widths,

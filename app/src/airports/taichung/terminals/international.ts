@@ -37,16 +37,16 @@ export function* buildInternationalTerminalInSlices(record: InternationalRecord)
   };
   const build: TerminalBuild = { root, parameters, materials, walls, members: [], braces: [] };
 
-  const form = createRoofShape(parameters);
-  addRoof(build, form);
+  const roofShape = createRoofShape(parameters);
+  addRoof(build, roofShape);
   yield;
-  addFacades(build, form);
+  addFacades(build, roofShape);
   addRearDeck(build);
   yield;
   addAnnex(build);
   const [wall] = Object.values(walls).map((faces) => faces.finish());
   setPanelUvs(wall);
-  addHallFrame(build, form);
+  addHallFrame(build, roofShape);
   yield;
 
   const platform = buildEntrancePlatform(build);
@@ -80,13 +80,13 @@ export function* buildInternationalTerminalInSlices(record: InternationalRecord)
       recessedFacadeClosed: true,
       verticalEndWall: true,
       estimated: true,
-      recessedEndWallX: form.endWallX,
+      recessedEndWallX: roofShape.endWallX,
     },
   });
   return { root, materials, records, dispose: createDisposer(root, Object.values(materials)) };
 }
 
-/** Aligns the texture of the wall panels, which have the same size everywhere. */
+/** Sets the texture coordinates from the position in metres, so that the panels have the same size on every wall. */
 function setPanelUvs({ geometry }: Mesh): void {
   const { position, uv } = geometry.attributes;
   for (let i = 0; i < position.count; i++) {

@@ -10,8 +10,8 @@ import type { TerminalBuild } from './terminal-build';
 const LOBBY = { insetM: 4, plinthShare: 0.25 };
 
 /**
- * Returns the outline of the glazed lobby below the annex. It starts and ends at the hall's end wall, and the arcade
- * lies beyond it.
+ * Returns the outline of the glazed lobby below the annex. The lobby lies between the hall's end wall, where the
+ * outline starts and ends, and the arcade.
  */
 export function outlineLobby(parameters: TerminalParameters): PlanPoint[] {
   const { annex_z_offset_m: middle } = parameters;
