@@ -28,7 +28,7 @@ export function* mergeKaohsiungMeshesInSlices({ groups }: Pick<SceneModel, 'grou
   for (const layer of [groups.airfield, groups.roads, groups.buildings, groups.gates]) {
     const staticMeshes = listStaticMeshes(layer);
     const singleMaterialMeshes = staticMeshes.flatMap(splitByMaterial);
-    // The parts of meshes with several materials are drawn in their place.
+    // Meshes with several materials are hidden, because their parts are drawn instead.
     for (const mesh of staticMeshes) if (Array.isArray(mesh.material)) hideButKeepTappable(mesh);
     for (const similarMeshes of groupBy(singleMaterialMeshes, batchKey).values()) {
       for (let first = 0; first < similarMeshes.length; first += MAX_BATCH_SIZE) {

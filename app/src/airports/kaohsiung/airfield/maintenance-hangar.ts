@@ -41,8 +41,8 @@ const MIN_RUN_M = 0.00001;
 
 /**
  * The arched roof. `gableLine` runs across the hall, from eave to eave. `outline` is the building's outline in the
- * coordinates of `gableLine`, and `stripEdges` are the distances along this line at which the arch is divided into flat
- * strips.
+ * coordinates of `gableLine`, and `roofStripEdges` are the distances along this line at which the arch is divided into
+ * flat strips.
  */
 type Vault = { gableLine: PlanLine; outline: Polyline; roofStripEdges: number[]; heightAlong(along: number): number };
 

@@ -53,7 +53,7 @@ export function buildConnectorBarrel(
   });
   const frames = createBeamBatch(group, materials.building);
   const glass = connectorGlass(materials);
-  const towers = planTowerFootprints(connector, concourse);
+  const towers = planConnectorTowerFootprints(connector, concourse);
   const barrel = createBarrel(connector, towers);
   const [roofFrom, roofTo] = [u_min + GLASS_END.lengthM, u_max - GLASS_END.lengthM];
   addSolid(group, 'connector-curved-roof', barrel.buildVault(roofFrom, roofTo), materials.roof);
@@ -88,7 +88,7 @@ export function buildConnectorBarrel(
   return group;
 }
 
-function planTowerFootprints(
+function planConnectorTowerFootprints(
   { u_min, u_max, v_min, v_max }: ConnectorDimensions,
   concourse?: ConcourseDetail,
 ): FrameRectangle[] {
@@ -122,7 +122,8 @@ function createBarrel(connector: ConnectorDimensions, towers: readonly FrameRect
 
   const isInsideTower = (x: number, z: number): boolean =>
     towers.some(
-      ({ u_min, u_max, v_min, v_max }) => isStrictlyBetween(x, u_min, u_max) && isStrictlyBetween(z, v_min, v_max),
+      ({ u_min: minX, u_max: maxX, v_min: minZ, v_max: maxZ }) =>
+        isStrictlyBetween(x, minX, maxX) && isStrictlyBetween(z, minZ, maxZ),
     );
 
   /** Returns the parts of the roof's arch at `x` that lie outside the towers, as pairs of angles. */

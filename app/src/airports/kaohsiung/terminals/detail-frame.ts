@@ -35,17 +35,18 @@ export function addFrameGroup(
 export const addAlignedBox = (group: Object3D, name: string, size: Point, centre: Point, material: Material): Mesh =>
   addBox(group, name, size, centre, 0, material);
 
+/** A rectangle in the terminal's coordinates. `u_min` and `u_max` are x, `v_min` and `v_max` are z. */
 export type FrameRectangle = { u_min: number; u_max: number; v_min: number; v_max: number };
 
 /** Adds a box that is given by its plan and the heights of its bottom and top. */
 export function addBlock(
   group: Object3D,
   name: string,
-  { u_min, u_max, v_min, v_max }: FrameRectangle,
+  { u_min: minX, u_max: maxX, v_min: minZ, v_max: maxZ }: FrameRectangle,
   bottom: number,
   top: number,
   material: Material,
 ): Mesh {
-  const centre: Point = [(u_min + u_max) / 2, (bottom + top) / 2, (v_min + v_max) / 2];
-  return addAlignedBox(group, name, [u_max - u_min, top - bottom, v_max - v_min], centre, material);
+  const centre: Point = [(minX + maxX) / 2, (bottom + top) / 2, (minZ + maxZ) / 2];
+  return addAlignedBox(group, name, [maxX - minX, top - bottom, maxZ - minZ], centre, material);
 }

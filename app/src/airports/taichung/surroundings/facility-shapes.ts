@@ -98,13 +98,14 @@ function addVault(
 
   const [halfDoor, sill, lintel] = [DOORS.halfShare * width, highestGround + DOORS.sillM, eave - DOORS.belowEaveM];
   for (const end of BOTH_SIDES) {
-    const gablePoint = (out: number, across: number, y: number) => pointAt(end * (length / 2 + out), end * across, y);
-    const addPanel = (out: number, from: number, to: number, low: number, high: number, material: Material) =>
+    const gablePoint = (fromGable: number, across: number, y: number) =>
+      pointAt(end * (length / 2 + fromGable), end * across, y);
+    const addPanel = (fromGable: number, from: number, to: number, low: number, high: number, material: Material) =>
       quad(
-        gablePoint(out, to, low),
-        gablePoint(out, from, low),
-        gablePoint(out, from, high),
-        gablePoint(out, to, high),
+        gablePoint(fromGable, to, low),
+        gablePoint(fromGable, from, low),
+        gablePoint(fromGable, from, high),
+        gablePoint(fromGable, to, high),
         material,
       );
     for (const [from, to] of archSegments) {

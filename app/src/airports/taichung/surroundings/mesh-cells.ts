@@ -56,8 +56,9 @@ export function createMeshCells<Grid extends Lattice>(
     const { xs, zs, heights } = cellAt(column, Math.min(rows - 2, Math.floor((z - bounds[2]) / step)));
     const i = findIntervalIndex(xs, x);
     const j = findIntervalIndex(zs, z);
-    const u = (x - xs[i]) / (xs[i + 1] - xs[i]);
-    return interpolateOnTriangles(heights, j * xs.length + i, xs.length, u, (z - zs[j]) / (zs[j + 1] - zs[j]));
+    const shareX = (x - xs[i]) / (xs[i + 1] - xs[i]);
+    const shareZ = (z - zs[j]) / (zs[j + 1] - zs[j]);
+    return interpolateOnTriangles(heights, j * xs.length + i, xs.length, shareX, shareZ);
   }
 
   /** Returns the parts of one row of the grid that lie outside the hole. */

@@ -8,9 +8,9 @@ import type {
   TerminalParameters,
 } from './appearance';
 
-// The record is read from a downloaded file, so any member may be missing or have the wrong type. The checks below throw
-// errors whose messages are shown to the user. They also reject missing numbers, because comparisons with undefined are
-// always false.
+// The record is read from a downloaded file, so any member may be missing or have the wrong type. The checks below
+// throw errors whose messages are shown to the user. They also reject missing numbers, because comparisons with
+// undefined are always false.
 
 const isWithin = (value: number, min: number, max: number) => Number.isFinite(value) && value >= min && value <= max;
 const isIntegerWithin = (value: number, min: number, max: number) =>

@@ -1,5 +1,5 @@
-// Terminal coordinates are metres: x runs lengthwise through both terminals, from the domestic one (negative) through the
-// international one to its forecourt. z runs from the apron (negative) to the road, y up.
+// Terminal coordinates are metres: x runs lengthwise through both terminals, from the domestic one (negative) through
+// the international one to its forecourt. z runs from the apron (negative) to the road, y up.
 
 import type { PlanPoint, Polyline } from '../../../core/plan';
 /**

@@ -99,13 +99,13 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
       );
     const { window_bottom_m: sill, window_top_m: lintel } = end;
     const span = Math.abs(to[0] - from[0]);
-    const frame = PANE.frameM / span;
+    const frameShare = PANE.frameM / span;
     addPanel(wall, 0, 1, 0, sill);
     addPanel(wall, 0, 1, lintel, eave);
     for (const [start, stop] of segmentsOf(evenlySpaced(0, 1, Math.max(1, Math.round(span / PANE.widthM))))) {
-      addPanel(wall, start, start + frame, sill, lintel);
-      addPanel(glazing, start + frame, stop - frame, sill, lintel);
-      addPanel(wall, stop - frame, stop, sill, lintel);
+      addPanel(wall, start, start + frameShare, sill, lintel);
+      addPanel(glazing, start + frameShare, stop - frameShare, sill, lintel);
+      addPanel(wall, stop - frameShare, stop, sill, lintel);
     }
   }
   for (const sheet of [roof, wall, glazing]) sheet.finish();
