@@ -68,7 +68,7 @@ function buildPavements({ data, groups: { airfield }, materials, usesDetailedMod
   for (const taxiway of data.taxiways.filter(isPaved)) {
     addRibbon(airfield, 'taxiway', taxiway, surfaceLayerHeights.taxiway, materials.taxi);
   }
-  if (usesDetailedModels) buildEndcapClosure(airfield, data, materials.taxi); // the gap between taxiways J and H
+  if (usesDetailedModels) buildEndcapClosure(airfield, data, materials.taxi); // paves the gap between taxiways J and H
 }
 
 function* buildRoadsInSlices({

@@ -16,8 +16,8 @@ export const LOUNGE = { acrossM: 9, heightM: 10, alongM: 18, fromWallM: 4.4 };
 export type LoungeSite = { bridgeId: string; wallX: number; outwardSign: -1 | 1; x: number; z: number };
 
 /**
- * A bridge belongs to a wing if it starts no farther than this from the wing's side wall, and from the northern and the
- * southern end of that wall.
+ * A bridge belongs to a wing if it starts this close to the wing's side wall, and at most this far beyond the wall's
+ * northern or southern end.
  */
 const MAX_BRIDGE_DISTANCE_M = { fromWall: 0.6, beyondNorthEnd: 1, beyondSouthEnd: 6 };
 

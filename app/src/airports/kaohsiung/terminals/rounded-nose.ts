@@ -1,5 +1,5 @@
 import { type BufferGeometry, CylinderGeometry, DoubleSide, type Material, type Mesh, type Object3D } from 'three';
-import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
+import { boundsRing, evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -113,12 +113,8 @@ function removeTopFaces(solid: BufferGeometry, top: number): BufferGeometry {
   return triangleGeometry(remaining);
 }
 
-const rectangleRing = ({ u_min, u_max, v_min, v_max }: FrameRectangle): Polyline => [
-  [u_min, v_min],
-  [u_max, v_min],
-  [u_max, v_max],
-  [u_min, v_max],
-];
+const rectangleRing = ({ u_min: minX, u_max: maxX, v_min: minZ, v_max: maxZ }: FrameRectangle): Polyline =>
+  boundsRing([minX, maxX, minZ, maxZ]);
 
 function addCanopies(
   group: Object3D,
