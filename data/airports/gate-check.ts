@@ -1,6 +1,6 @@
 import { aircraftFootprint, type Footprint, type PlanBox } from '../../app/src/aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import { isDrawnAsTube } from '../../app/src/airports/kaohsiung/airfield/enclosed-bridge';
+import { isEnclosedBridge } from '../../app/src/airports/kaohsiung/airfield/enclosed-bridge';
 import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
 import { LOUNGE, loungeOutlines } from '../../app/src/airports/kaohsiung/terminals/lounge-plan';
 import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/airfield/floodlights';
@@ -199,7 +199,7 @@ function collectLoungesAndBridgeTubes(data: KaohsiungSceneData): Obstacle[] {
     block(`the lounge of ${bridgeId}`, points, 0, LOUNGE.heightM),
   );
   const tubes = data.bridges
-    .filter(isDrawnAsTube)
+    .filter(isEnclosedBridge)
     .flatMap(({ id, points, width, height, base_height: base }) =>
       bufferLine(points.slice(0, -1), width).map(([outline]) => block(id, outline, base, base + height)),
     );

@@ -5,7 +5,7 @@ import { beforeAll, describe, expect, test } from 'vitest';
 import { buildKaohsiung } from '../../app/src/airports/kaohsiung/build-kaohsiung';
 import { attachKaohsiungCity, type KaohsiungCityContext } from '../../app/src/airports/kaohsiung/city/city';
 import { kaohsiungCityFeatures } from '../../app/src/airports/kaohsiung/city/features-table';
-import { readKaohsiungCityFiles } from '../../app/src/airports/kaohsiung/city/files';
+import { checkKaohsiungCityFiles } from '../../app/src/airports/kaohsiung/city/files';
 import { kaohsiungLandmarkData } from '../../app/src/airports/kaohsiung/city/landmarks-table';
 import { stationLightWells } from '../../app/src/airports/kaohsiung/city/light-wells-table';
 import type {
@@ -42,7 +42,7 @@ beforeAll(async () => {
   const files = ['city', 'city-elevation', 'horizon'];
   texts = files.map((name) => readFileSync(join(REPOSITORY, `build/static/data/kaohsiung-${name}.json`), 'utf8'));
   const [first, second, third] = texts.map((text) => JSON.parse(text));
-  ({ city, elevation, horizon } = readKaohsiungCityFiles(first, second, third));
+  ({ city, elevation, horizon } = checkKaohsiungCityFiles(first, second, third));
 });
 
 test('the files and their buildings are small enough for a phone', () => {

@@ -5,13 +5,13 @@ import { facts as taichung, capabilities as taichungCapabilities, page as taichu
 import { facts as taoyuan, capabilities as taoyuanCapabilities, page as taoyuanPage } from './taoyuan/facts';
 
 /**
- * Plain values in which the airports differ, for code that knows only an airport's code. Code and data for the scene
- * are in each airport's `airport.ts`.
+ * Plain values that differ between the airports, for modules that have only the airport's ICAO code. What the scene
+ * needs is in each airport's `airport.ts`.
  */
 export type AirportFacts = {
   /** Files that only this airport's scene loads. The page may store them to work offline for a while. */
   cacheableSceneFiles: readonly string[];
-  /** Part of the names of the files with reviewed data about its buildings. */
+  /** The airport's name in the names of data files, as in `context-facade-tags-RCKH.json`. */
   reviewName: string;
   /** Whether its scene data load in two steps: first the airport, then the buildings around it. */
   hasContextView?: true;
@@ -27,12 +27,12 @@ export type AirportFacts = {
      */
     bridgeHeight: number;
     pavementHeight: number;
-    /** Whether ramps descend evenly. Otherwise each segment is straight between its two map points. */
+    /** Whether a ramp has the same slope over its whole length. Otherwise the slope changes at its map points. */
     rampsFallEvenly?: true;
     /**
      * How the airport's own roads combine with the mapped roads around it:
      * - only: there are only the airport's own roads
-     * - beside: both are drawn, and the airport's roads have their own heights, or 0 without any
+     * - beside: both are drawn; the airport's roads use the heights in their own data, or 0 if they have none
      * - replaced: the mapped roads replace the airport's own
      */
     ownRoads: 'only' | 'beside' | 'replaced';
@@ -42,7 +42,8 @@ export type AirportFacts = {
     streetLampsLightMotorways?: true;
   };
   /**
-   * Look of the boarding bridges. `wheels` is the colour of the beam above their wheels; without it, they have none.
+   * Look of the boarding bridges. `wheels` is the colour of the beam above their wheels. If it is missing, the bridges
+   * have neither wheels nor beam.
    */
   boardingBridges: { cabin: 'round' | 'rectangular'; wheels?: number };
   /** Brightness of the sky at night. */
@@ -50,7 +51,10 @@ export type AirportFacts = {
   /** Whether the aprons include a strip along the guide line of each stand. */
   hasPavedGuides?: true;
   traffic: {
-    /** Whether departing aircraft stand at the gate in the schedule. Otherwise their route and type decide. */
+    /**
+     * Whether a departing aircraft is parked at the gate that the schedule gives. Otherwise its stand is chosen by its
+     * route and type.
+     */
     parksAtGates?: true;
     /** Whether the stands have numbers that differ from those of their gates, so that texts must name both. */
     standNumbersDifferFromGates?: true;
@@ -74,7 +78,8 @@ export type AirportFacts = {
 };
 
 /**
- * Texts of the airport's page and of its entry on the home page. Its capabilities decide which features the page has.
+ * What the airport's page and its entry on the home page show. `SCENE_CAPABILITIES` lists the features that the page
+ * offers.
  */
 export type AirportPage = {
   name: string;

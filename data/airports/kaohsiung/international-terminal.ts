@@ -3,12 +3,12 @@ import { frameToScene } from '../../../app/src/airports/kaohsiung/terminals/deta
 import { rearAnnexes } from '../../../app/src/airports/kaohsiung/terminals/rear-facades';
 import type {
   ConcourseDetail,
-  ConnectorRevision,
+  ConnectorDimensions,
   DetailFrame,
+  FacadeDimensions,
   FacadeRegion,
   TerminalDetail,
-  TerminalFacadeRevision,
-  WingShellRevision,
+  WingShellDimensions,
 } from '../../../app/src/airports/kaohsiung/terminals/records';
 import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
@@ -155,9 +155,9 @@ const createSideFacade = (side: FacadeRegion['side'], fromU: number): FacadeRegi
 
 /** Details of the terminal that are top-level fields of the airport's data, not fields of the terminal's feature. */
 export const TERMINAL_REVISIONS: {
-  wing_shell_revision: WingShellRevision;
-  connector_revision: ConnectorRevision;
-  terminal_facade_revision: TerminalFacadeRevision;
+  wing_shell_revision: WingShellDimensions;
+  connector_revision: ConnectorDimensions;
+  terminal_facade_revision: FacadeDimensions;
 } = {
   wing_shell_revision: {
     status: STATUS,

@@ -7,7 +7,7 @@ import { createStandPlacer } from '../../../app/src/aircraft/placement/stand-pla
 import { addKaohsiungAirportLighting } from '../../../app/src/airports/kaohsiung/airport-lighting';
 import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
 import { attachKaohsiungCity } from '../../../app/src/airports/kaohsiung/city/city';
-import { readKaohsiungCityFiles } from '../../../app/src/airports/kaohsiung/city/files';
+import { checkKaohsiungCityFiles } from '../../../app/src/airports/kaohsiung/city/files';
 import { attachKaohsiungSurroundings } from '../../../app/src/airports/kaohsiung/surroundings/surroundings';
 import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan';
 import type { LandmarkSite } from '../../../app/src/airports/songshan/scene-data';
@@ -126,7 +126,7 @@ async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData)
 }
 
 async function addKaohsiungCity(model: SceneModel, data: AirportSceneData): Promise<void> {
-  const { city, elevation, horizon } = readKaohsiungCityFiles(
+  const { city, elevation, horizon } = checkKaohsiungCityFiles(
     await fetchJson('/build/static/data/kaohsiung-city.json'),
     await fetchJson('/build/static/data/kaohsiung-city-elevation.json'),
     await fetchJson('/build/static/data/kaohsiung-horizon.json'),

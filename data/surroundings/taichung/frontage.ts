@@ -1,8 +1,8 @@
-import { planRoadToStreet, planUphillRoad } from '../../../app/src/airports/taichung/forecourt/elevated-course';
+import { planExitRoad, planUphillRoad } from '../../../app/src/airports/taichung/forecourt/elevated-course';
 import { layoutForecourt } from '../../../app/src/airports/taichung/forecourt/outlines';
 import { planEntrancePlatform } from '../../../app/src/airports/taichung/forecourt/platform';
 import { planParkingLane } from '../../../app/src/airports/taichung/forecourt/ramps';
-import { CONTACT, findNearestRoad } from '../../../app/src/airports/taichung/frontage/contacts';
+import { CONNECTION, findNearestRoad } from '../../../app/src/airports/taichung/frontage/contacts';
 import { createStreetLine, type FrontageGeometry } from '../../../app/src/airports/taichung/frontage/street';
 import { toPlanPoint } from '../../../app/src/airports/taichung/sheets';
 import type { TaichungLandsideRecord } from '../../../app/src/airports/taichung/surroundings/data';
@@ -145,7 +145,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   const forecourt = layoutForecourt(parameters);
   const platform = planEntrancePlatform(parameters);
   const uphillRoad = planUphillRoad(parameters, forecourt, platform);
-  const roadToStreet = planRoadToStreet(parameters, platform);
+  const roadToStreet = planExitRoad(parameters, platform);
   const parkingLane = planParkingLane(parameters, forecourt);
   const outlinesToScene = (outlines: PolygonSet): PolygonSet =>
     unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(terminalsToScene))));
@@ -160,7 +160,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   const laneStarts = [toPlanPoint(uphillRoad[0].point), [forecourt.feederStartX, forecourt.feederZ]];
   return {
     lanes: unionPolygons(outlinesToScene([[forecourt.outer, ...forecourt.holes]]), bufferLines(lanesOnGround)),
-    connectionsToStreet: bufferLines(laneStarts.map((start) => connectToStreet(start, CONTACT.width))),
+    connectionsToStreet: bufferLines(laneStarts.map((start) => connectToStreet(start, CONNECTION.width))),
     parkingEntrance: connectToStreet(toPlanPoint(parkingLane[0].point), parameters.forecourt_lane_width_m),
     paved: unionPolygons(outlinesToScene(forecourt.paving), outlinesToScene(PLAZA.flatMap(rectangle))),
     planted: outlinesToScene(forecourt.planted.map((outline) => [outline])),

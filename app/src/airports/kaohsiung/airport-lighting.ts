@@ -18,29 +18,30 @@ import {
 import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
-import { planNavigationLights } from './airfield/navigation-lights';
+import { planAirfieldLights } from './airfield/airfield-lights';
 import { kaohsiungLandsideRoadIds } from './landside/road-network';
 import type { KaohsiungFeature } from './scene-data';
 import { loungeOutlines } from './terminals/lounge-plan';
 
-type FrontagePool = Pick<ApronFloodlightPool, 'x' | 'z' | 'dx' | 'dz'>;
+/** Light on the road in front of a terminal, centred at (x, z) and stretched along (dx, dz). */
+type FrontageLight = Pick<ApronFloodlightPool, 'x' | 'z' | 'dx' | 'dz'>;
 
 export type KaohsiungAirportLighting = {
   root: Group;
   navigation: SoftLights;
   masts: Group;
   pools: ApronFloodlightPool[];
-  frontage: FrontagePool[];
+  frontage: FrontageLight[];
   night(on: boolean): void;
   readonly enabled: boolean;
   lampCount: number;
   glassCount: number;
 };
 
-const NAVIGATION_LOOK = { size: 3, minPixels: 1.6, maxPixels: 9, brightness: 2.2 };
-const MASTS = { max: 16, heightM: 26, cellM: [120, 110], minWallDistanceM: 1 };
+const AIRFIELD_LIGHT_LOOK = { size: 3, minPixels: 1.6, maxPixels: 9, brightness: 2.2 };
+const MASTS = { max: 16, heightM: 26, gridSquareM: [120, 110], minWallDistanceM: 1 };
 const APRON_POOL = { length: 115, width: 65, tint: [1, 0.88, 0.68] } as const;
-const FRONTAGE_POOL = { length: 105, width: 28, tint: [1, 0.72, 0.4] } as const;
+const FRONTAGE_LIGHT = { length: 105, width: 28, tint: [1, 0.72, 0.4] } as const;
 const GLASS = { keys: ['terminalGlass', 'domesticGlass', 'concourseGlass'], color: 0xffdba6, intensity: 0.5 };
 /** The direction of the roads in front of the terminals. */
 const EASTWARD = { dx: 1, dz: 0 };
@@ -58,23 +59,23 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
     accuracy: 'Mapped runways, taxiways and stand areas; lamp positions and brightness are visual estimates',
   });
 
-  const lamps = planNavigationLights(data);
-  const navigation = createSoftLights(lamps, NAVIGATION_LOOK);
-  navigation.name = 'KHH runway and taxiway light sources';
-  navigation.userData.runtimeLighting = true;
-  root.add(navigation);
+  const lamps = planAirfieldLights(data);
+  const airfieldLights = createSoftLights(lamps, AIRFIELD_LIGHT_LOOK);
+  airfieldLights.name = 'KHH runway and taxiway light sources';
+  airfieldLights.userData.runtimeLighting = true;
+  root.add(airfieldLights);
 
   const terminals = data.features.filter(({ kind }) => kind === 'terminal');
   const pools = planApronFloodlights(data, terminals);
   const masts = buildApronMasts(root, pools);
   masts.root.name = 'KHH illustrative apron floodlight masts';
   masts.root.userData.runtimeLighting = true;
-  const frontage = planFrontagePools(data, terminals);
+  const frontage = planFrontageLights(data, terminals);
   const glass = [...new Set(GLASS.keys.flatMap((key) => model.materials[key] ?? []))];
   const lightSwitches = [
     masts.night,
     applyApronIllumination(model.materials.concrete, pools, APRON_POOL),
-    ...['asphalt', 'paint'].map((key) => applyApronIllumination(model.materials[key], frontage, FRONTAGE_POOL)),
+    ...['asphalt', 'paint'].map((key) => applyApronIllumination(model.materials[key], frontage, FRONTAGE_LIGHT)),
     ...glass.map(createGlassNightSwitch),
   ];
 
@@ -82,7 +83,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
   function setNight(on: boolean): void {
     if (on === isOn) return;
     isOn = on;
-    navigation.visible = on;
+    airfieldLights.visible = on;
     model.groundLook?.setStreetLightLevel(on ? 1 : 0);
     for (const switchLight of lightSwitches) switchLight(on);
   }
@@ -90,7 +91,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
 
   const lighting: KaohsiungAirportLighting = {
     root,
-    navigation,
+    navigation: airfieldLights,
     masts: masts.root,
     pools,
     frontage,
@@ -105,20 +106,21 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
   return lighting;
 }
 
-/** Plans one floodlight mast for each cell of the apron that holds a stand. */
+/** Plans one floodlight mast for each square of a grid that contains a stand. */
 function planApronFloodlights(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
-  const floodlightsByCell = new Map<string, ApronFloodlightPool>();
+  const floodlightsBySquare = new Map<string, ApronFloodlightPool>();
   const lounges = loungeOutlines(data).map(({ points }) => points);
   const stands = data.features.filter(({ kind, center }) => kind === 'stand' && isPlanPoint(center));
   for (const stand of stands) {
     const [x, z] = stand.center;
-    const cell = `${Math.floor(x / MASTS.cellM[0])},${Math.floor(z / MASTS.cellM[1])}`;
-    if (floodlightsByCell.has(cell)) continue;
+    const [squareWidth, squareDepth] = MASTS.gridSquareM;
+    const square = `${Math.floor(x / squareWidth)},${Math.floor(z / squareDepth)}`;
+    if (floodlightsBySquare.has(square)) continue;
     const floodlight = planFloodlight(stand, data, terminals, lounges);
-    if (floodlight) floodlightsByCell.set(cell, floodlight);
-    if (floodlightsByCell.size === MASTS.max) break;
+    if (floodlight) floodlightsBySquare.set(square, floodlight);
+    if (floodlightsBySquare.size === MASTS.max) break;
   }
-  return [...floodlightsByCell.values()];
+  return [...floodlightsBySquare.values()];
 }
 
 /** Plans a mast at the terminal nearest to a stand. Returns undefined if there is no room for it. */
@@ -130,13 +132,15 @@ function planFloodlight(
 ): ApronFloodlightPool | undefined {
   const wall = findNearest(nearestPointsOfOutlines(terminals, center), center);
   if (!wall) return undefined;
-  const { length: distanceToWall, ux: dx, uz: dz } = planLine(wall, center);
+  const { length: distanceToWall, ux: directionX, uz: directionZ } = planLine(wall, center);
   if (distanceToWall < MASTS.minWallDistanceM) return undefined;
   try {
-    const [mastX, mastZ] = findApronMastSpot(data, wall, dx, dz, lounges);
-    return { gate: id, x: center[0], z: center[1], dx, dz, source: [mastX, MASTS.heightM, mastZ] };
+    const [mastX, mastZ] = findApronMastSpot(data, wall, directionX, directionZ, lounges);
+    const [x, z] = center;
+    return { gate: id, x, z, dx: directionX, dz: directionZ, source: [mastX, MASTS.heightM, mastZ] };
   } catch {
-    return undefined; // no free ground near the wall; another stand of the same cell may have some
+    // There is no room for a mast near this wall. The caller then tries the next stand in the same square.
+    return undefined;
   }
 }
 
@@ -147,8 +151,8 @@ function nearestPointsOfOutlines(terminals: readonly SceneFeature[], place: Plan
   );
 }
 
-/** Plans a pool of light for each terminal, on the road in front of its doors. */
-function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly KaohsiungFeature[]): FrontagePool[] {
+/** Plans a light for each terminal, on the road in front of its doors. */
+function planFrontageLights({ roads = [] }: AirportSceneData, terminals: readonly KaohsiungFeature[]): FrontageLight[] {
   const landsideRoads = roads.filter(({ id }) => kaohsiungLandsideRoadIds.has(String(id)));
   return terminals.flatMap(({ center, terminal_detail, domestic_detail }) => {
     const { frontage } = terminal_detail ?? domestic_detail ?? {};

@@ -3,8 +3,8 @@ import type { Airport, AirportFiles } from '../../scene/contracts/airport';
 import { addBuildingCount } from '../../scene/panels/count-in-text';
 
 /**
- * A point beyond the runway, chosen by eye, that the first view also contains. Otherwise a phone's tool bar would hide
- * the international terminal.
+ * The first view shows this point as well as the buildings. That leaves a margin, so that a phone's tool bar doesn't
+ * cover the international terminal. Chosen by eye, beyond the runway.
  */
 const FRAMING_POINT = [-2802, 0, -318] as const;
 
@@ -76,7 +76,7 @@ async function loadModules() {
 
 /** The city, its elevation and the horizon are all required: if one of them is missing, the city is not built. */
 async function loadCity({ load, loadOptional }: AirportFiles) {
-  const [{ readKaohsiungCityFiles }, city, elevation, horizon, timetable, groundCycle] = await Promise.all([
+  const [{ checkKaohsiungCityFiles }, city, elevation, horizon, timetable, groundCycle] = await Promise.all([
     import('./city/files'),
     load('/static/data/kaohsiung-city.json'),
     load('/static/data/kaohsiung-city-elevation.json'),
@@ -87,5 +87,5 @@ async function loadCity({ load, loadOptional }: AirportFiles) {
       return undefined;
     }),
   ]);
-  return { ...readKaohsiungCityFiles(city, elevation, horizon), timetable, groundCycle };
+  return { ...checkKaohsiungCityFiles(city, elevation, horizon), timetable, groundCycle };
 }

@@ -51,13 +51,13 @@ export function* buildKaohsiungInSlices(
   };
   const materials = createKaohsiungMaterials();
   const hasDomesticDetail = data.features.some(({ id, domestic_detail }) => id === 'DOM' && domestic_detail);
-  const fitsDetailedModels = Boolean(data.domestic_integration_audit) && hasDomesticDetail;
-  const site: KaohsiungSite = { data, groups, materials, metroEntrances, fitsDetailedModels };
+  const usesDetailedModels = Boolean(data.domestic_integration_audit) && hasDomesticDetail;
+  const site: KaohsiungSite = { data, groups, materials, metroEntrances, usesDetailedModels };
 
   const groundLook = yield* buildGroundInSlices(site);
   const features = yield* buildFeaturesInSlices(site);
   buildOpenBridges(groups.gates, data.bridges, materials);
-  if (fitsDetailedModels) buildCoveredLink(groups.buildings, materials);
+  if (usesDetailedModels) buildCoveredLink(groups.buildings, materials);
   yield;
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const runwayLights = buildKaohsiungRunwayLights(groups.airfield, runways);

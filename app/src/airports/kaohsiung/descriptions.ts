@@ -34,7 +34,7 @@ const parkingLayoutNote = '車格與車輛為配置示意；停車資訊請以�
 
 const MULTI_STOREY_ID = 'PARKING-OSM-119613280';
 
-/** Returns what the card of a car park, or of the garage under construction, says about its model. */
+/** Returns the note on the model's accuracy for the info card of a car park or of the garage under construction. */
 export function parkingVisualDescription({ kind, id, type }: KaohsiungFeature): VisualDescription | null {
   if (kind === 'construction' && id === GARAGE_WORKSITE_ID) {
     return { accuracy: '立體停車場施工外觀模型。施工進度請參閱機場公告。' };

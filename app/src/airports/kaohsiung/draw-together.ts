@@ -26,8 +26,11 @@ const EXCLUDING_FLAGS = [
  */
 export function* mergeKaohsiungMeshesInSlices({ groups }: Pick<SceneModel, 'groups'>): SlicedBuild<void> {
   for (const layer of [groups.airfield, groups.roads, groups.buildings, groups.gates]) {
-    const meshes = listStaticMeshes(layer).flatMap(replaceBySingleMaterialMeshes);
-    for (const similarMeshes of groupBy(meshes, batchKey).values()) {
+    const staticMeshes = listStaticMeshes(layer);
+    const singleMaterialMeshes = staticMeshes.flatMap(splitByMaterial);
+    // Meshes with several materials are hidden, because their parts are drawn instead.
+    for (const mesh of staticMeshes) if (Array.isArray(mesh.material)) hideButKeepTappable(mesh);
+    for (const similarMeshes of groupBy(singleMaterialMeshes, batchKey).values()) {
       for (let first = 0; first < similarMeshes.length; first += MAX_BATCH_SIZE) {
         yield;
         const batch = createMeshBatch(layer, `Still meshes of ${layer.name}`);
@@ -47,14 +50,10 @@ function listStaticMeshes(object: Object3D): Mesh[] {
   return [...(isStatic ? [object] : []), ...object.children.flatMap(listStaticMeshes)];
 }
 
-/**
- * Returns the mesh itself, or, if it has several materials, a mesh in world coordinates for each of them. These are
- * drawn in place of the original mesh, which can still be tapped.
- */
-function replaceBySingleMaterialMeshes(mesh: Mesh): Mesh[] {
+/** Returns a mesh in world coordinates for each material, or the mesh itself if it has only one. */
+function splitByMaterial(mesh: Mesh): Mesh[] {
   const { geometry, material } = mesh;
   if (!Array.isArray(material)) return [mesh];
-  hideButKeepTappable(mesh);
   mesh.updateWorldMatrix(true, false);
   return geometry.groups.map(({ start, count, materialIndex = 0 }) => {
     const part = new Mesh(

@@ -34,7 +34,8 @@ export function* buildGroundInSlices(site: KaohsiungSite): SlicedBuild<GroundLoo
 function* createGroundLookInSlices({ data, materials }: KaohsiungSite): SlicedBuild<GroundLook> {
   const runwayEnds = data.features.find(({ kind }) => kind === 'runway')?.points ?? [];
   const { ux, uz } = runwayEnds.length > 1 ? planLine(runwayEnds[0], runwayEnds[1]) : { ux: 1, uz: 0 };
-  const look = createGroundLook({ countryside: materials.grass.color.getHex(), axis: [ux, uz] });
+  const runwayDirection = [ux, uz] as const;
+  const look = createGroundLook({ countryside: materials.grass.color.getHex(), axis: runwayDirection });
   look.addGroundDetail(materials.grass, 'town');
   look.addGroundDetail(materials.concrete, 'concrete');
   look.addGroundDetail(materials.paint, 'paint');
@@ -59,7 +60,7 @@ function buildTerrain({ data, groups: { terrain }, materials }: KaohsiungSite, l
   addSurface(terrain, 'water', buildPolygonGeometry(data.waterSurface, WATER.y), water);
 }
 
-function buildPavements({ data, groups: { airfield }, materials, fitsDetailedModels }: KaohsiungSite): void {
+function buildPavements({ data, groups: { airfield }, materials, usesDetailedModels }: KaohsiungSite): void {
   for (const { points, amongTaxiways } of data.aprons) {
     const material = amongTaxiways ? materials.taxi : materials.concrete;
     addFlatPolygon(airfield, 'apron', points, surfaceLayerHeights.apron, material);
@@ -67,21 +68,21 @@ function buildPavements({ data, groups: { airfield }, materials, fitsDetailedMod
   for (const taxiway of data.taxiways.filter(isPaved)) {
     addRibbon(airfield, 'taxiway', taxiway, surfaceLayerHeights.taxiway, materials.taxi);
   }
-  if (fitsDetailedModels) buildEndcapClosure(airfield, data, materials.taxi); // the gap between taxiways J and H
+  if (usesDetailedModels) buildEndcapClosure(airfield, data, materials.taxi); // paves the gap between taxiways J and H
 }
 
 function* buildRoadsInSlices({
   data,
   groups: { roads },
   materials,
-  fitsDetailedModels,
+  usesDetailedModels,
 }: KaohsiungSite): SlicedBuild<void> {
   for (const [i, road] of data.roads.entries()) {
     if (i % ROADS_PER_SLICE === 0) yield;
-    if (fitsDetailedModels && kaohsiungLandsideRoadIds.has(String(road.id))) continue;
+    if (usesDetailedModels && kaohsiungLandsideRoadIds.has(String(road.id))) continue;
     const surface = addRibbon(roads, 'mapped-road', road, surfaceLayerHeights.road, materials.asphalt);
     if (surface) registerDrivingSurface(roads, surface.geometry, road);
   }
   yield;
-  if (fitsDetailedModels) yield* buildLandsideRoadNetworkInSlices(roads, materials);
+  if (usesDetailedModels) yield* buildLandsideRoadNetworkInSlices(roads, materials);
 }

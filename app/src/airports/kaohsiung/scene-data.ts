@@ -2,15 +2,15 @@ import type { PlanPoint, PolygonSet, Polyline } from '../../core/plan';
 import type { AirportSceneData, BridgeLine, SceneFeature } from '../../scene/contracts/scene-data';
 import type {
   ConcourseDetail,
-  ConnectorRevision,
+  ConnectorDimensions,
   DomesticDetail,
+  FacadeDimensions,
   TerminalDetail,
-  TerminalFacadeRevision,
-  WingShellRevision,
+  WingShellDimensions,
 } from './terminals/records';
 
-/** The status of records that are drawn. Builders skip those with any other status. */
-export const DRAWN_STATUS = 'visual-estimate';
+/** The status of records whose sizes were estimated for the model. Builders skip records with any other status. */
+export const VISUAL_ESTIMATE = 'visual-estimate';
 
 /** One volume of a building. */
 export type FeaturePart = {
@@ -88,10 +88,10 @@ export type KaohsiungSceneData = Omit<AirportSceneData, 'features' | 'bridges'> 
   features: KaohsiungFeature[];
   bridges: KaohsiungBridge[];
   waterSurface?: PolygonSet;
-  /** Present if the data fits the landside layout that the app contains. Its contents are not read. */
+  /** Present if the data matches the landside layout that the app contains. Its contents are not read. */
   domestic_integration_audit?: Record<string, unknown>;
   bridge_visual_details?: BridgeVisualDetails;
-  wing_shell_revision?: WingShellRevision;
-  connector_revision?: ConnectorRevision;
-  terminal_facade_revision?: TerminalFacadeRevision;
+  wing_shell_revision?: WingShellDimensions;
+  connector_revision?: ConnectorDimensions;
+  terminal_facade_revision?: FacadeDimensions;
 };

@@ -10,8 +10,8 @@ export type KaohsiungSite = {
   materials: KaohsiungMaterials;
   metroEntrances: readonly Pick<MetroEntrance, 'position'>[];
   /**
-   * Whether the data has the checked landside layout, to which the app's detailed models were fitted. Only then are
-   * these models built.
+   * Whether the app's detailed models of terminals, roads and car parks are built. They fit only data with the landside
+   * layout for which they were made.
    */
-  fitsDetailedModels: boolean;
+  usesDetailedModels: boolean;
 };

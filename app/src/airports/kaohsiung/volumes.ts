@@ -31,22 +31,22 @@ export function* buildVolumesInSlices(
   feature: KaohsiungFeature,
   site: KaohsiungSite,
 ): SlicedBuild<void> {
-  const { materials, fitsDetailedModels } = site;
+  const { materials, usesDetailedModels } = site;
   /** A later description replaces an earlier one. */
   const setDescription = (description: VisualDescription | null | undefined) => {
     if (description) group.userData.visualDescription = description;
   };
-  if (fitsDetailedModels) setDescription(kaohsiungFacilityDescriptions[feature.id]);
+  if (usesDetailedModels) setDescription(kaohsiungFacilityDescriptions[feature.id]);
 
   const tower = buildControlTower(group, feature, materials);
-  const hangar = fitsDetailedModels && buildMaintenanceHangar(group, feature, materials);
-  const nasc = fitsDetailedModels && buildNascComplex(group, feature, materials);
+  const hangar = usesDetailedModels && buildMaintenanceHangar(group, feature, materials);
+  const nasc = usesDetailedModels && buildNascComplex(group, feature, materials);
   if (hangar) setDescription(maintenanceHangarDescription);
   if (nasc) setDescription(nascDescription);
   if (!tower && !hangar && !nasc) buildPlainVolumes(group, feature, site);
 
   if (feature.domestic_detail) buildDomesticLandsideDetail(group, feature.domestic_detail, materials);
-  if (fitsDetailedModels) {
+  if (usesDetailedModels) {
     if (feature.id === 'DOM') {
       yield* buildDomesticPhotoRebuildInSlices(group, feature, materials);
       setDescription(domesticTerminalDescription);
@@ -59,25 +59,26 @@ export function* buildVolumesInSlices(
 }
 
 function buildPlainVolumes(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): void {
-  const isRebuiltTerminal = site.fitsDetailedModels && feature.id === 'DOM';
+  const isDetailedDomesticTerminal = site.usesDetailedModels && feature.id === 'DOM';
   const { points = [], height, base_height, name } = feature;
   for (const part of feature.parts ?? [{ points, height, base_height, name }]) {
-    if (isDrawnByTerminalDetails(part, feature, site)) continue;
-    const mesh = addVolume(group, isRebuiltTerminal ? withDomesticHallHeight(part) : part, feature, site);
-    const isSolid = mesh?.castShadow; // flat areas cast no shadow
-    if (isSolid && !feature.parts && feature.kind === 'facility') requestGenericWindows(mesh, feature.id);
+    if (isReplacedByDetailedModel(part, feature, site)) continue;
+    const mesh = addVolume(group, isDetailedDomesticTerminal ? withDomesticHallHeight(part) : part, feature, site);
+    const hasWalls = mesh?.castShadow; // flat areas cast no shadow
+    if (hasWalls && !feature.parts && feature.kind === 'facility') requestGenericWindows(mesh, feature.id);
   }
 }
 
 /** Whether a part needs no plain volume, because the terminals' details contain a model of it. */
-function isDrawnByTerminalDetails(
+function isReplacedByDetailedModel(
   { name, render_profile: profile }: FeaturePart,
   { id }: KaohsiungFeature,
-  { data, fitsDetailedModels }: KaohsiungSite,
+  { data, usesDetailedModels }: KaohsiungSite,
 ): boolean {
-  if (id === 'INT' && name === 'departure-portico') return true;
-  if (profile === 'bowed-louver-block') return hasCentralArchFacade(data.terminal_facade_revision);
-  return fitsDetailedModels && id === 'DOM' && profile === WALKWAY_PROFILE;
+  const isPortico = id === 'INT' && name === 'departure-portico';
+  const isDetailedUpperHall = profile === 'bowed-louver-block' && hasCentralArchFacade(data.terminal_facade_revision);
+  const isDetailedWalkway = usesDetailedModels && id === 'DOM' && profile === WALKWAY_PROFILE;
+  return isPortico || isDetailedUpperHall || isDetailedWalkway;
 }
 
 /** Lets `facility-facades.ts` add the windows that the plain buildings of all airports have. */
@@ -94,7 +95,7 @@ function addVolume(
   if (part.points.length < 3) return undefined;
   const [height, base] = [finiteOrZero(part.height), finiteOrZero(part.base_height)];
   const name = part.name || 'source-volume';
-  const material = wallMaterial(feature, site);
+  const material = chooseMaterial(feature, site);
   if (height <= 0) {
     const layerY = feature.kind === 'parking' ? surfaceLayerHeights.apron : surfaceLayerHeights.road;
     return addFlatPolygon(group, name, part.points, base + layerY, material);
@@ -105,9 +106,10 @@ function addVolume(
   return mesh;
 }
 
-function wallMaterial({ kind, type }: KaohsiungFeature, { materials, fitsDetailedModels }: KaohsiungSite) {
-  if (kind === 'parking')
-    return fitsDetailedModels && type === 'surface' ? materials.parkingAsphalt : materials.concrete;
+/** Returns the material of a feature's walls, or of its surface if it is flat. */
+function chooseMaterial({ kind, type }: KaohsiungFeature, { materials, usesDetailedModels }: KaohsiungSite) {
+  const isDetailedCarPark = usesDetailedModels && type === 'surface';
+  if (kind === 'parking') return isDetailedCarPark ? materials.parkingAsphalt : materials.concrete;
   return kind === 'construction' ? materials.works : materials.building;
 }
 

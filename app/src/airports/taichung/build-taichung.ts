@@ -45,8 +45,8 @@ const RUNWAY_AXIS = [1, 0] as const;
 export const buildTaichung = withoutPauses(buildTaichungInSlices);
 
 /**
- * Builds Taichung airport and, if their file has been loaded, its surroundings. The messages of its errors are shown to
- * the user.
+ * Builds Taichung airport, and its surroundings if their data has been loaded. Throws errors whose messages are shown
+ * to the user.
  */
 export function* buildTaichungInSlices(
   data: TaichungSceneData,
@@ -116,19 +116,23 @@ function addFeature(site: TaichungSite, feature: SceneFeature, terminals: readon
   }
   const group = new Group();
   group.name = feature.name ?? '';
+  if (kind !== 'runway' && kind !== 'terminal') {
+    // Nothing is drawn for other features, such as stands. An empty group marks their position.
+    group.position.set(center[0], 0, center[1]);
+    tagFeature(group, id);
+    site.groups.gates.add(group);
+    site.features.set(id, group);
+    return;
+  }
   if (kind === 'runway') {
     addRunway(group, feature, site.materials.asphalt);
     site.groups.airfield.add(group);
-  } else if (kind === 'terminal') {
+  } else {
     buildTerminalMassing(group, feature, terminals, site.materials);
     site.groups.buildings.add(group);
-  } else {
-    group.position.set(center[0], 0, center[1]);
-    site.groups.gates.add(group);
   }
   tagFeature(group, id);
-  if (group.children.length > 0) addSelectable(site, id, group);
-  else site.features.set(id, group);
+  addSelectable(site, id, group);
 }
 
 /** Builds everything that stands on the terrain. */

@@ -4,7 +4,7 @@ export type TaichungFrame = {
   origin: { lat: number; lon: number; elevation_m?: number; bearing?: number };
 };
 
-/** The coordinates of all positions in the Taichung scene. +x points about south, +z about west. */
+/** The coordinate system of the Taichung scene. +x points roughly south, +z roughly west. */
 export const TAICHUNG_FRAME = {
   coordinate_frame: 'wgs84-enu-surface-v1',
   origin: { lat: 24.265, lon: 120.62083333333332, elevation_m: 202.692, bearing: 176.69 },

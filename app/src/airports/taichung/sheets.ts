@@ -34,9 +34,10 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   const shapes = createMergedShapes(parent);
   const quad = (a: Point, b: Point, c: Point, d: Point) => shapes.quad(a, b, c, d, material);
   const addHorizontalFace = (ring: Polyline, y: number, facing: 'up' | 'down' = 'up') => {
-    const side = facing === 'up' ? -1 : 1;
-    const outline = ring.map(([x, z]): PlanPoint => [x, side * z]);
-    shapes.mappedPolygon(outline, (u, v) => [u, y, side * v], material);
+    // Mirroring the outline and then the finished face leaves every corner in its place, but turns the face over.
+    const mirror = facing === 'up' ? -1 : 1;
+    const outline = ring.map(([x, z]): PlanPoint => [x, mirror * z]);
+    shapes.mappedPolygon(outline, (x, z) => [x, y, mirror * z], material);
   };
   return {
     quad,
@@ -58,20 +59,21 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   };
 }
 
-/**
- * Adds a vertical face to an edge of a ring. It is visible from outside the ring. `ringArea` is the ring's signed area.
- */
+/** The height at which a wall begins, or a function that returns it for each point of the wall. */
+export type WallBottom = number | ((point: PlanPoint) => number);
+
+/** Adds a vertical face to an edge of a ring. It is visible from outside the ring. */
 export function addWall(
   shapes: MergedShapes,
   edge: readonly [from: PlanPoint, to: PlanPoint],
-  ringArea: number,
-  foot: number | ((point: PlanPoint) => number),
+  isRingClockwise: boolean,
+  bottom: WallBottom,
   top: number,
   material: Material,
 ): void {
-  const [from, to] = ringArea > 0 ? edge : [edge[1], edge[0]];
-  const [footFrom, footTo] = typeof foot === 'number' ? [foot, foot] : [foot(from), foot(to)];
-  shapes.quad(atHeight(from, footFrom), atHeight(from, top), atHeight(to, top), atHeight(to, footTo), material);
+  const [from, to] = isRingClockwise ? edge : [edge[1], edge[0]]; // a quad is visible from only one side
+  const bottomAt = (point: PlanPoint) => atHeight(point, typeof bottom === 'number' ? bottom : bottom(point));
+  shapes.quad(bottomAt(from), atHeight(from, top), atHeight(to, top), bottomAt(to), material);
 }
 
 /** Adds one mesh with an instance for each matrix, or nothing if there are none. */

@@ -5,11 +5,11 @@ import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
-import { DRAWN_STATUS, type KaohsiungBridge } from '../scene-data';
-import { type EnclosedBridge, isDrawnAsTube } from './enclosed-bridge';
+import { type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
+import { type EnclosedBridge, isEnclosedBridge } from './enclosed-bridge';
 
-// Metres, estimated from photographs.
 const GROUND_Y = surfaceLayerHeights.apron;
+// Sizes of the supports, estimated from photographs. All but the shares are metres.
 const MIN_SUPPORTED_Y = 1.5;
 const MIN_SUPPORT_SPACING_M = 1;
 const CROSS_BEAM = { extraWidth: 0.12, height: 0.28, depth: 0.85 };
@@ -19,7 +19,7 @@ const CHASSIS = { extraWidth: 0.65, height: 0.24, depth: 1, y: GROUND_Y + 0.6 };
 const PISTON = { footY: GROUND_Y + 0.72, thickness: 0.24, sleeve: 0.42, sleeveShare: 0.6, offsetShare: 0.32 };
 const WHEEL = { radius: 0.32, width: 0.24, wallDistance: 0.16, sides: 12 };
 
-type SupportParts = Record<'fixed' | 'mobile' | 'pistons' | 'chassis' | 'wheels', Matrix4[]>;
+type SupportParts = Record<'fixedFrames' | 'mobileFrames' | 'pistons' | 'chassis' | 'wheels', Matrix4[]>;
 
 /** Builds a column below each bend of a bridge, and a support on wheels near its end. */
 export function buildBridgeGroundSupports(
@@ -27,9 +27,9 @@ export function buildBridgeGroundSupports(
   bridges: readonly KaohsiungBridge[],
   { building }: KaohsiungMaterials,
 ): Group {
-  const parts: SupportParts = { fixed: [], mobile: [], pistons: [], chassis: [], wheels: [] };
+  const parts: SupportParts = { fixedFrames: [], mobileFrames: [], pistons: [], chassis: [], wheels: [] };
   const [fixedPositions, mobilePositions]: PlanPoint[][] = [[], []];
-  for (const bridge of bridges.filter(isDrawnAsTube)) {
+  for (const bridge of bridges.filter(isEnclosedBridge)) {
     const { points, base_height: base } = bridge;
     if (base <= MIN_SUPPORTED_Y || points.length < 2 || !points.every(isPlanPoint)) continue;
     const segments = planLinesOfSegments(points);
@@ -47,18 +47,18 @@ export function buildBridgeGroundSupports(
   const group = new Group();
   const steel = new MeshStandardMaterial({ color: 0x737d80, roughness: 0.6, metalness: 0.45 });
   const wheel = new CylinderGeometry(1, 1, 1, WHEEL.sides).rotateZ(Math.PI / 2);
-  const fixed = addInstancedMesh(group, 'bridge-support-frames', UNIT_BOX, building, parts.fixed);
-  addInstancedMesh(group, 'bridge-mobile-frames', UNIT_BOX, building, parts.mobile);
+  const fixedFrames = addInstancedMesh(group, 'bridge-support-frames', UNIT_BOX, building, parts.fixedFrames);
+  addInstancedMesh(group, 'bridge-mobile-frames', UNIT_BOX, building, parts.mobileFrames);
   addInstancedMesh(group, 'bridge-lift-pistons', UNIT_BOX, steel, parts.pistons);
   addInstancedMesh(group, 'bridge-wheel-chassis', UNIT_BOX, createPlainMaterial(0xd5ae3e, 0.85), parts.chassis);
   addInstancedMesh(group, 'bridge-support-wheels', wheel, createPlainMaterial(0x282c2d, 1), parts.wheels);
   for (const mesh of group.children) {
     // movable boarding bridges hide the meshes with this flag, and have wheels of their own
-    if (mesh !== fixed) mesh.userData.boardingBridgeStaticEnd = true;
+    if (mesh !== fixedFrames) mesh.userData.boardingBridgeStaticEnd = true;
   }
   group.name = 'bridge-ground-supports';
   group.userData = {
-    status: DRAWN_STATUS,
+    status: VISUAL_ESTIMATE,
     basis: 'Official KHH bridge replacement photos 1/2; author-estimated support placement and dimensions',
     gateAssignment: 'unknown',
     fixedPositions,
@@ -93,9 +93,9 @@ const createCrossBeamMatrix = (support: Matrix4, { width, base_height: base }: E
     [width + CROSS_BEAM.extraWidth, CROSS_BEAM.height, CROSS_BEAM.depth],
   );
 
-function addFixedSupport({ fixed }: SupportParts, support: Matrix4, bridge: EnclosedBridge): void {
+function addFixedSupport({ fixedFrames }: SupportParts, support: Matrix4, bridge: EnclosedBridge): void {
   const footingTop = GROUND_Y + FIXED.footingHeight;
-  fixed.push(
+  fixedFrames.push(
     createPostMatrix(support, 0, GROUND_Y, footingTop, FIXED.footing),
     createPostMatrix(support, 0, footingTop, bridge.base_height - CROSS_BEAM.height, FIXED.column),
     createCrossBeamMatrix(support, bridge),
@@ -103,7 +103,7 @@ function addFixedSupport({ fixed }: SupportParts, support: Matrix4, bridge: Encl
 }
 
 function addMobileSupport(
-  { mobile, pistons, chassis, wheels }: SupportParts,
+  { mobileFrames, pistons, chassis, wheels }: SupportParts,
   support: Matrix4,
   bridge: EnclosedBridge,
 ): void {
@@ -113,11 +113,11 @@ function addMobileSupport(
   chassis.push(
     createPartMatrix(support, [0, CHASSIS.y, 0], [width + CHASSIS.extraWidth, CHASSIS.height, CHASSIS.depth]),
   );
-  mobile.push(createCrossBeamMatrix(support, bridge));
+  mobileFrames.push(createCrossBeamMatrix(support, bridge));
   for (const side of BOTH_SIDES) {
     const across = side * PISTON.offsetShare * width;
     pistons.push(createPostMatrix(support, across, PISTON.footY, top, PISTON.thickness));
-    mobile.push(createPostMatrix(support, across, PISTON.footY, sleeveTop, PISTON.sleeve));
+    mobileFrames.push(createPostMatrix(support, across, PISTON.footY, sleeveTop, PISTON.sleeve));
     for (const along of [-WHEEL.radius, WHEEL.radius]) {
       const hub: Point = [side * (width / 2 + WHEEL.wallDistance), GROUND_Y + WHEEL.radius, along];
       wheels.push(createPartMatrix(support, hub, [WHEEL.width, WHEEL.radius, WHEEL.radius]));

@@ -5,32 +5,29 @@ import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { createBeamBatch } from '../kit/instances';
 import { addFlatPolygon, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
-import { DRAWN_STATUS, type KaohsiungFeature } from '../scene-data';
+import { type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 
-/** A height, and the factor by which the footprint is scaled there. */
-type Level = readonly [y: number, scale: number];
+/** The outline of the tower at the height `y` is the footprint, scaled by `scale` about its centre. */
+type Level = { y: number; scale: number };
 
 const GLASS = { color: 0x365c60, roughness: 0.36, metalness: 0.22 };
 const STRIP = { from: 0.35, to: 0.65, outM: 0.025 }; // `from` and `to` are shares of a facet's width
 const CORNER_FRAME_M = 0.18;
 
-/**
- * Builds the base, tapering shaft, service belt, cab and roof of the tower. Its outline at each level is the footprint,
- * scaled about its centre.
- */
+/** Builds the tower's base, its tapering shaft, the service floor below the cab, the cab and the roof. */
 export function buildControlTower(
   parent: Object3D,
   { tower_detail: tower, center, points = [] }: KaohsiungFeature,
   materials: KaohsiungMaterials,
 ): Group | null {
-  if (tower?.profile !== 'source-anchored-faceted-tower' || tower.status !== DRAWN_STATUS) return null;
+  if (tower?.profile !== 'source-anchored-faceted-tower' || tower.status !== VISUAL_ESTIMATE) return null;
   const group = addGroup(parent, 'kaohsiung-current-tower');
   const { building, roof } = materials;
   const glass = sharedMaterial(materials, 'towerGlass', GLASS);
   const ring = signedArea(points) > 0 ? points.toReversed() : points; // so that the facets face outward
   const facets = edgesOf(ring);
 
-  function pointAt([x, z]: PlanPoint, [y, scale]: Level, outwardM = 0): Point {
+  function pointAt([x, z]: PlanPoint, { y, scale }: Level, outwardM = 0): Point {
     const [fromCentreX, fromCentreZ] = [x - center[0], z - center[1]];
     const factor = scale + outwardM / Math.hypot(fromCentreX, fromCentreZ);
     return [center[0] + fromCentreX * factor, y, center[1] + fromCentreZ * factor];
@@ -44,18 +41,18 @@ export function buildControlTower(
     );
   const addBand = (name: string, low: Level, high: Level, material: Material) =>
     addSolid(group, name, triangleGeometry(facets.flatMap(([a, b]) => facetCorners(a, b, low, high))), material);
-  function addCap(name: string, level: Level): void {
+  function addFlatTop(name: string, level: Level): void {
     const outline = ring.map((corner) => pointAt(corner, level)).map(([x, , z]): PlanPoint => [x, z]);
-    const [y] = level;
-    addFlatPolygon(group, name, outline, y, roof);
+    addFlatPolygon(group, name, outline, level.y, roof);
   }
-  const shaftLevel = (y: number): Level => [
+  const shaftLevel = (y: number): Level => ({
     y,
-    MathUtils.mapLinear(y, tower.base_top, tower.shaft_top, tower.shaft_bottom_scale, tower.shaft_top_scale),
-  ];
+    scale: MathUtils.mapLinear(y, tower.base_top, tower.shaft_top, tower.shaft_bottom_scale, tower.shaft_top_scale),
+  });
 
-  addBand('tower-base', [0, 1], [tower.base_top, 1], building);
-  addCap('tower-base-top', [tower.base_top, 1]);
+  const baseTop: Level = { y: tower.base_top, scale: 1 };
+  addBand('tower-base', { y: 0, scale: 1 }, baseTop, building);
+  addFlatTop('tower-base-top', baseTop);
   addBand('tower-shaft', shaftLevel(tower.base_top), shaftLevel(tower.shaft_top), building);
   for (const [a, b] of facets) {
     const [low, high] = [shaftLevel(tower.strip_bottom), shaftLevel(tower.strip_top)];
@@ -63,19 +60,19 @@ export function buildControlTower(
     addSolid(group, 'tower-shaft-strip', triangleGeometry(corners), glass);
   }
 
-  const beltTop: Level = [tower.cabin_bottom, tower.service_scale];
-  addBand('tower-service-belt', [tower.shaft_top, tower.service_scale], beltTop, roof);
-  addCap('tower-service-top', beltTop);
+  const serviceFloorTop: Level = { y: tower.cabin_bottom, scale: tower.service_scale };
+  addBand('tower-service-belt', { y: tower.shaft_top, scale: tower.service_scale }, serviceFloorTop, roof);
+  addFlatTop('tower-service-top', serviceFloorTop);
 
-  const cabFloor: Level = [tower.cabin_bottom, tower.cabin_bottom_scale];
-  const cabCeiling: Level = [tower.cabin_top, tower.cabin_top_scale];
+  const cabFloor: Level = { y: tower.cabin_bottom, scale: tower.cabin_bottom_scale };
+  const cabCeiling: Level = { y: tower.cabin_top, scale: tower.cabin_top_scale };
   addBand('tower-observation-glass', cabFloor, cabCeiling, glass);
   const frames = createBeamBatch(group, building);
   for (const corner of ring) frames.beam(pointAt(corner, cabFloor), pointAt(corner, cabCeiling), CORNER_FRAME_M);
   frames.finish('tower-corner-frames');
 
-  const roofTop: Level = [tower.roof_top, tower.roof_scale];
-  addBand('tower-roof-edge', [tower.cabin_top, tower.roof_scale], roofTop, roof);
-  addCap('tower-roof', roofTop);
+  const roofTop: Level = { y: tower.roof_top, scale: tower.roof_scale };
+  addBand('tower-roof-edge', { y: tower.cabin_top, scale: tower.roof_scale }, roofTop, roof);
+  addFlatTop('tower-roof', roofTop);
   return group;
 }

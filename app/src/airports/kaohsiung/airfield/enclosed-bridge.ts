@@ -1,19 +1,19 @@
-import { DRAWN_STATUS, type KaohsiungBridge } from '../scene-data';
+import { type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
 
 export const ENCLOSED_GEOMETRY = 'estimated-enclosed-source-path';
 
-/** A bridge that is drawn as an enclosed tube. */
+/** A boarding bridge with walls and a roof, whose sizes are known. */
 export type EnclosedBridge = KaohsiungBridge & { width: number; height: number; base_height: number };
 
 export const isPositive = (value: number | undefined): boolean => Number.isFinite(value) && value! > 0;
 
 /**
- * Whether a bridge is drawn as an enclosed tube. The sizes of such bridges are not mapped, so they are estimates.
- * Enclosed bridges without usable ones are left out.
+ * Whether a bridge is enclosed and has usable sizes, which are always estimates. Enclosed bridges without them are not
+ * drawn.
  */
-export function isDrawnAsTube(bridge: KaohsiungBridge | undefined): bridge is EnclosedBridge {
+export function isEnclosedBridge(bridge: KaohsiungBridge | undefined): bridge is EnclosedBridge {
   if (bridge?.geometry !== ENCLOSED_GEOMETRY) return false;
   const { width, height, base_height, width_status, height_status } = bridge;
-  const isMarkedForDrawing = width_status === DRAWN_STATUS && height_status === DRAWN_STATUS;
-  return isMarkedForDrawing && [width, height, base_height].every(isPositive);
+  const hasEstimatedSizes = width_status === VISUAL_ESTIMATE && height_status === VISUAL_ESTIMATE;
+  return hasEstimatedSizes && [width, height, base_height].every(isPositive);
 }

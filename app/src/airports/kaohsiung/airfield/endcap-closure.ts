@@ -26,58 +26,59 @@ const jhEndcapReview = Object.freeze({
   status: 'derived-rendered-endcap-closure-not-surveyed-pavement-or-navigation-permission',
 } as const);
 
-/** The wedge. `caps` are the corners of both paved strips where they meet, `polygon` is the outline around them. */
+/**
+ * The wedge between the ends of two taxiways that meet at an angle. `caps` are the corners of both ends, `polygon` is
+ * the outline around them.
+ */
 export type EndcapFootprint = { caps: Polyline; polygon: Polyline; method: string };
 type Airfield = Pick<AirportSceneData, 'meta' | 'taxiways'>;
-type ExpectedTaxiway = (typeof jhEndcapReview.paths)[number];
+type ReviewedTaxiway = (typeof jhEndcapReview.paths)[number];
 const ABOVE_TAXIWAYS_M = 0.001;
 const METHOD =
   'convex hull of the two actual rendered end cross-sections at one original shared coordinate;no width or source-point change';
 
-/**
- * Returns the polygon that paves the wedge between both taxiways, or null if one of them differs from the checked data.
- */
+/** Returns the wedge between taxiways J and H, or null if one of them differs from `jhEndcapReview`. */
 function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint | null {
   if (meta.icao !== 'RCKH') return null;
-  const { paths: taxiwaysThatMeet } = jhEndcapReview;
-  const pavementCorners: PlanPoint[] = [];
-  for (const expectedTaxiway of taxiwaysThatMeet) {
-    const taxiway = taxiways.find(({ id }) => id === expectedTaxiway.id);
-    if (!taxiway || !isUnchanged(taxiway, expectedTaxiway) || !isPaved(taxiway)) return null;
-    pavementCorners.push(...pavementCornersAtEnd(taxiway.points, expectedTaxiway));
+  const cornersOfBothEnds: PlanPoint[] = [];
+  for (const reviewedTaxiway of jhEndcapReview.paths) {
+    const taxiway = taxiways.find(({ id }) => id === reviewedTaxiway.id);
+    if (!taxiway || !matchesReview(taxiway, reviewedTaxiway) || !isPaved(taxiway)) return null;
+    cornersOfBothEnds.push(...cornersAtJunction(taxiway.points, reviewedTaxiway));
   }
-  const outlineOfGap = convexHull(pavementCorners);
-  return { caps: pavementCorners, polygon: outlineOfGap, method: METHOD };
+  return { caps: cornersOfBothEnds, polygon: convexHull(cornersOfBothEnds), method: METHOD };
 }
 
-function isUnchanged({ points, ref, width }: Taxiway, expected: ExpectedTaxiway): boolean {
+function matchesReview({ points, ref, width }: Taxiway, reviewed: ReviewedTaxiway): boolean {
   if (!Array.isArray(points) || points.length < 2 || !points.every(isPlanPoint)) return false;
-  if (ref !== expected.ref || width !== expected.width) return false;
-  const { end: meetsAtLastPoint, adjacent: expectedNextPoint } = expected;
-  const [meetingPoint, nextPoint] = meetsAtLastPoint ? points.toReversed() : points;
-  return isSame(meetingPoint, jhEndcapReview.point) && isSame(nextPoint, expectedNextPoint);
+  if (ref !== reviewed.ref || width !== reviewed.width) return false;
+  const { end: isLastPointAtJunction } = reviewed;
+  const [junction, nextPoint] = isLastPointAtJunction ? points.toReversed() : points;
+  return isSame(junction, jhEndcapReview.point) && isSame(nextPoint, reviewed.adjacent);
 }
 
-/** Returns both corners of a taxiway's paved strip where it meets the other taxiway. */
-function pavementCornersAtEnd(points: Polyline, { width, end: meetsAtLastPoint }: ExpectedTaxiway): PlanPoint[] {
+/** Returns the two corners of a taxiway's paved strip at the end where it joins the other taxiway. */
+function cornersAtJunction(points: Polyline, { width, end: isLastPointAtJunction }: ReviewedTaxiway): PlanPoint[] {
   const corners = ribbonCorners(points, width, surfaceLayerHeights.taxiway);
-  const [rightX, , rightZ, leftX, , leftZ] = meetsAtLastPoint ? corners.subarray(-6) : corners;
+  const [rightX, , rightZ, leftX, , leftZ] = isLastPointAtJunction ? corners.subarray(-6) : corners;
   return [
     [rightX, rightZ],
     [leftX, leftZ],
   ];
 }
 
-/** Paves the wedge between the ends of taxiways J and H. Returns null if one of the taxiways has changed. */
+/**
+ * Paves the wedge between the ends of taxiways J and H. Returns null if the map data no longer has them where the wedge
+ * was drawn for them.
+ */
 export function buildEndcapClosure(airfield: Object3D, data: Airfield, pavement: Material): Mesh | null {
-  const gapBetweenTaxiways = computeEndcapFootprint(data);
-  if (!gapBetweenTaxiways) return null;
-  const { polygon } = gapBetweenTaxiways;
+  const wedge = computeEndcapFootprint(data);
+  if (!wedge) return null;
   const height = surfaceLayerHeights.taxiway + ABOVE_TAXIWAYS_M;
-  const pavedGap = addFlatPolygon(airfield, 'reviewed-J-H-endcap-closure', polygon, height, pavement);
-  if (!pavedGap) return null;
-  pavedGap.userData = { review: jhEndcapReview, footprint: gapBetweenTaxiways };
-  return pavedGap;
+  const pavedWedge = addFlatPolygon(airfield, 'reviewed-J-H-endcap-closure', wedge.polygon, height, pavement);
+  if (!pavedWedge) return null;
+  pavedWedge.userData = { review: jhEndcapReview, footprint: wedge };
+  return pavedWedge;
 }
 
 const isSame = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];

@@ -41,10 +41,10 @@ const MIN_RUN_M = 0.00001;
 
 /**
  * The arched roof. `gableLine` runs across the hall, from eave to eave. `outline` is the building's outline in the
- * coordinates of `gableLine`, and `stripEdges` are the distances along this line at which the arch is divided into flat
- * strips.
+ * coordinates of `gableLine`, and `roofStripEdges` are the distances along this line at which the arch is divided into
+ * flat strips.
  */
-type Vault = { gableLine: PlanLine; outline: Polyline; stripEdges: number[]; heightAlong(along: number): number };
+type Vault = { gableLine: PlanLine; outline: Polyline; roofStripEdges: number[]; heightAlong(along: number): number };
 
 /**
  * Builds the white vaulted hangar west of the terminals. Returns null unless the feature has exactly the outline that
@@ -55,8 +55,10 @@ export function buildMaintenanceHangar(
   { id, source, height, points = [] }: KaohsiungFeature,
   materials: KaohsiungMaterials,
 ): Group | null {
-  const { featureId, way, crest } = maintenanceHangarSpec;
-  if (id !== featureId || source?.way !== way || height !== crest || points.length !== CORNERS) return null;
+  const { featureId, way: osmWay, crest } = maintenanceHangarSpec;
+  const isModelledHangar = id === featureId && source?.way === osmWay;
+  const hasModelledShape = height === crest && points.length === CORNERS;
+  if (!isModelledHangar || !hasModelledShape) return null;
   const vault = createVault(points);
   const group = addGroup(parent, 'maintenance-hangar-exterior', {
     heightAt: (x: number, z: number) => vault.heightAlong(vault.gableLine.toLocal([x, z])[0]),
@@ -67,25 +69,25 @@ export function buildMaintenanceHangar(
   addSolid(group, 'maintenance-barrel-roof', roofGeometry(vault), roof);
   addSolid(group, 'maintenance-closed-walls', wallGeometry(vault), materials.building);
   addFlatPolygon(group, 'maintenance-floor', points, 0, materials.building);
-  addDoors(group, points, materials);
+  addDoorBand(group, points, materials);
   return group;
 }
 
 function createVault(points: Polyline): Vault {
-  const { eave, crest } = maintenanceHangarSpec;
+  const { eave: eaveHeight, crest: crestHeight } = maintenanceHangarSpec;
   const gableLine = planLine(points[GABLE_CORNERS.start], points[GABLE_CORNERS.end]);
   const outline = points.map(gableLine.toLocal);
   const distances = outline.map(([along]) => along);
-  const [firstEave, secondEave] = [Math.min(...distances), Math.max(...distances)];
-  const [middle, halfSpan] = [(firstEave + secondEave) / 2, (secondEave - firstEave) / 2];
+  const [start, end] = [Math.min(...distances), Math.max(...distances)];
+  const [middle, halfSpan] = [(start + end) / 2, (end - start) / 2];
   // Equal angles on the arch, so that the strips are narrower towards the eaves, where the arch is steep.
   const stripEdgeAngles = Array.from({ length: STRIPS + 1 }, (_, k) => (Math.PI * k) / STRIPS);
   return {
     gableLine,
     outline,
-    stripEdges: stripEdgeAngles.map((angle) => middle - halfSpan * Math.cos(angle)),
+    roofStripEdges: stripEdgeAngles.map((angle) => middle - halfSpan * Math.cos(angle)),
     heightAlong(along) {
-      return eave + (crest - eave) * semicircleHeight((along - middle) / halfSpan);
+      return eaveHeight + (crestHeight - eaveHeight) * semicircleHeight((along - middle) / halfSpan);
     },
   };
 }
@@ -94,13 +96,13 @@ function createVault(points: Polyline): Vault {
  * Returns the outer and the inner surface of the roof, cut to the outline strip by strip. Strips share their corners,
  * so that the arch is shaded smoothly.
  */
-function roofGeometry({ gableLine, outline, stripEdges, heightAlong }: Vault): BufferGeometry {
+function roofGeometry({ gableLine, outline, roofStripEdges, heightAlong }: Vault): BufferGeometry {
   const surface = createSurfaceBuilder();
   const roofPoint = ([along, across]: PlanPoint, depth: number): Point => {
     const [x, z] = gableLine.toWorld(along, across);
     return [x, heightAlong(along) - depth, z];
   };
-  for (const [from, to] of segmentsOf(stripEdges)) {
+  for (const [from, to] of segmentsOf(roofStripEdges)) {
     const strip = clipToXRange(outline, from, to);
     if (strip.length < 3) continue;
     const stripShape = strip.map((corner) => new Vector2(...corner));
@@ -119,14 +121,14 @@ function roofGeometry({ gableLine, outline, stripEdges, heightAlong }: Vault): B
  * Returns the walls from the ground up to the arch. They are divided where the strips of the roof meet, so that their
  * top follows the curve.
  */
-function wallGeometry({ gableLine, outline, stripEdges, heightAlong }: Vault): BufferGeometry {
+function wallGeometry({ gableLine, outline, roofStripEdges, heightAlong }: Vault): BufferGeometry {
   const wallPoint = ([along, across]: PlanPoint, y: number): Point => {
     const [x, z] = gableLine.toWorld(along, across);
     return [x, y, z];
   };
   const wallTop = (corner: PlanPoint) => wallPoint(corner, heightAlong(corner[0]));
   const walls = edgesOf(signedArea(outline) > 0 ? outline.toReversed() : outline); // so that they face outward
-  const dividedOutline = walls.flatMap(([from, to]) => [from, ...stripEdgesOnWall(from, to, stripEdges)]);
+  const dividedOutline = walls.flatMap(([from, to]) => [from, ...pointsBelowRoofStripEdges(from, to, roofStripEdges)]);
   return triangleGeometry(
     edgesOf(dividedOutline).flatMap(([from, to]) =>
       quadCorners(wallPoint(from, 0), wallPoint(to, 0), wallTop(to), wallTop(from)),
@@ -134,22 +136,23 @@ function wallGeometry({ gableLine, outline, stripEdges, heightAlong }: Vault): B
   );
 }
 
-/** Returns the points of a wall at which two strips of the roof meet, ordered from `from` to `to`. */
-function stripEdgesOnWall(from: PlanPoint, to: PlanPoint, stripEdges: readonly number[]): PlanPoint[] {
+/** Returns the points of a wall above which two strips of the roof meet, ordered from `from` to `to`. */
+function pointsBelowRoofStripEdges(from: PlanPoint, to: PlanPoint, roofStripEdges: readonly number[]): PlanPoint[] {
   const run = to[0] - from[0];
   if (Math.abs(run) <= MIN_RUN_M) return [];
-  const shares = stripEdges.map((along) => (along - from[0]) / run).filter((share) => share > 0 && share < 1);
+  const shares = roofStripEdges.map((along) => (along - from[0]) / run).filter((share) => share > 0 && share < 1);
   return shares.sort((a, b) => a - b).map((share) => lerpPlanPoint(from, to, share));
 }
 
-/** Adds the doors to the first edge of the outline, which faces the apron. */
-function addDoors(group: Object3D, points: Polyline, materials: KaohsiungMaterials): void {
-  const { doorBottom, doorTop, doorInset, seamSpacing } = maintenanceHangarSpec;
+/** Adds a band of doors to the first edge of the outline, which faces the apron. */
+function addDoorBand(group: Object3D, points: Polyline, materials: KaohsiungMaterials): void {
+  const { doorBottom, doorTop, doorInset: distanceFromWall, seamSpacing } = maintenanceHangarSpec;
   const { length, yaw, toWorld } = planLine(points[0], points[1]);
-  const outward = signedArea(points) > 0 ? -doorInset : doorInset;
+  const isClockwise = signedArea(points) > 0;
+  const acrossOutsideWall = isClockwise ? -distanceFromWall : distanceFromWall;
   const [width, height] = [DOOR.share * length, doorTop - doorBottom];
   const doorPoint = (share: number): Point => {
-    const [x, z] = toWorld((length - width) / 2 + share * width, outward);
+    const [x, z] = toWorld((length - width) / 2 + share * width, acrossOutsideWall);
     return [x, (doorBottom + doorTop) / 2, z];
   };
   const door = sharedMaterial(materials, 'maintenanceDoor', DOOR.look);

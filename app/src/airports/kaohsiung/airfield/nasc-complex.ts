@@ -35,7 +35,7 @@ export type NascSection = {
 };
 
 const CORNERS = 6;
-const LOOKS = {
+const MATERIALS = {
   nascRed: { color: 0xb94d44, roughness: 0.84 },
   nascGreenRoof: { color: 0x78866a, roughness: 0.95 },
   nascGlass: { color: 0x45616a, roughness: 0.46 },
@@ -45,7 +45,7 @@ const DOOR_HEIGHT_M = nascComplexSpec.doorTop - nascComplexSpec.doorBottom;
 const SEAMS = { count: 9, fromM: 36.4, spacingM: 5.72, across: -0.08, size: [0.07, DOOR_HEIGHT_M, 0.22] as Point };
 
 /** A box on the apron side. Its centre is given as [along, height, across]. */
-type ApronSideBox = readonly [name: string, centre: Point, size: Point, look: keyof typeof LOOKS];
+type ApronSideBox = readonly [name: string, centre: Point, size: Point, material: keyof typeof MATERIALS];
 const APRON_SIDE: readonly ApronSideBox[] = [
   ['nasc-apron-sliding-door-band', [65, DOOR_Y, -0.08], [57.2, DOOR_HEIGHT_M, 0.16], 'nascGlass'],
   ['nasc-red-apron-header', [65, 10.5, -0.1], [60, 2.5, 0.3], 'nascRed'],
@@ -63,6 +63,7 @@ function nascBaseFrame({ points: outline = [] }: KaohsiungFeature): PlanLine {
   return planLine(apronSideStart, apronSideEnd);
 }
 
+/** Divides the base into its three buildings. */
 function splitNascSections(feature: KaohsiungFeature): NascSection[] {
   const { warehouseEnd, hangarEnd, warehouseLow, warehouseHigh, hangarTop, officeLow, officeTop } = nascComplexSpec;
   const frame = nascBaseFrame(feature);
@@ -94,34 +95,38 @@ export function buildNascComplex(
   feature: KaohsiungFeature,
   materials: KaohsiungMaterials,
 ): Group | null {
-  const { featureId, way, hangarTop } = nascComplexSpec;
+  const { featureId, way: osmWay, hangarTop } = nascComplexSpec;
   const { id, source, points, height } = feature;
-  if (id !== featureId || source?.way !== way || points?.length !== CORNERS || height !== hangarTop) return null;
+  const isModelledBase = id === featureId && source?.way === osmWay;
+  const hasModelledShape = points?.length === CORNERS && height === hangarTop;
+  if (!isModelledBase || !hasModelledShape) return null;
   const group = addGroup(parent, 'nasc-source-matched-complex');
-  const material = (key: keyof typeof LOOKS) => sharedMaterial(materials, key, LOOKS[key]);
+  const getMaterial = (key: keyof typeof MATERIALS) => sharedMaterial(materials, key, MATERIALS[key]);
   const { toWorld, toLocal, yaw } = nascBaseFrame(feature);
 
   for (const { name, points: outline, heightAt } of splitNascSections(feature)) {
-    const roof = name === 'warehouse' ? material('nascGreenRoof') : materials.roof;
+    const roof = name === 'warehouse' ? getMaterial('nascGreenRoof') : materials.roof;
     const footprint = outline.map((corner) => toWorld(...corner));
-    const volume = extrudeFootprint(footprint, 1, 0, [roof, materials.building]);
-    const vertices = volume.geometry.getAttribute('position');
+    const building = extrudeFootprint(footprint, 1, 0, [roof, materials.building]);
+    const vertices = building.geometry.getAttribute('position');
     for (let i = 0; i < vertices.count; i++) {
       const [along] = toLocal([vertices.getX(i), vertices.getZ(i)]);
       const isOnRoof = vertices.getY(i) > 0;
       if (isOnRoof) vertices.setY(i, heightAt(along));
     }
-    volume.geometry.computeVertexNormals();
-    volume.name = `nasc-${name}-closed-volume`;
-    volume.userData.section = name;
-    group.add(volume);
+    building.geometry.computeVertexNormals();
+    building.name = `nasc-${name}-closed-volume`;
+    building.userData.section = name;
+    group.add(building);
   }
 
   const toScene = ([along, y, across]: Point): Point => {
     const [x, z] = toWorld(along, across);
     return [x, y, z];
   };
-  for (const [name, centre, size, look] of APRON_SIDE) addBox(group, name, size, toScene(centre), yaw, material(look));
+  for (const [name, centre, size, material] of APRON_SIDE) {
+    addBox(group, name, size, toScene(centre), yaw, getMaterial(material));
+  }
   const seams = Array.from({ length: SEAMS.count }, (_, k) =>
     boxInstanceMatrix(...toScene([SEAMS.fromM + SEAMS.spacingM * (k + 1), DOOR_Y, SEAMS.across]), ...SEAMS.size, yaw),
   );

@@ -22,11 +22,11 @@ export function createRunwayAxis({ width, thresholds = [] }: SceneFeature, from?
      * Distance of each threshold along the runway, in the order of the data. Undefined for a threshold without a
      * position.
      */
-    thresholds: thresholds.map(({ point }) => (isPlanPoint(point) ? toLocal(point)[0] : undefined)),
+    thresholdDistances: thresholds.map(({ point }) => (isPlanPoint(point) ? toLocal(point)[0] : undefined)),
     /**
      * Returns a light. With `facing` 1 it shines only towards the end of the runway, with −1 only towards its start.
      */
-    createLight(along: number, across: number, height: number, color: number, facing?: number): SoftLightSource {
+    createLight(along: number, across: number, height: number, color: number, facing?: 1 | -1): SoftLightSource {
       const [x, z] = toWorld(along, across);
       return { position: [x, height, z], color, ...(facing && { direction: [ux * facing, 0, uz * facing] }) };
     },

@@ -46,19 +46,20 @@ export function buildKaohsiungRunwayLights(
   };
 }
 
-function planEdgeLights({ length, width, thresholds, createLight }: RunwayAxis): SoftLightSource[] {
-  const [first = 0, second = length] = thresholds;
+function planEdgeLights({ length, width, thresholdDistances, createLight }: RunwayAxis): SoftLightSource[] {
+  const [firstThreshold = 0, secondThreshold = length] = thresholdDistances;
   const edgeAcross = width / 2 + EDGE.edgeDistanceM;
   return rangeInclusive(0, length, EDGE.spacingM).flatMap((along) => {
-    const color = edgeColorAt(Math.min(along - first, second - along));
+    const distanceInsideThresholds = Math.min(along - firstThreshold, secondThreshold - along);
+    const color = edgeColorAt(distanceInsideThresholds);
     return [-edgeAcross, edgeAcross].map((across) => createLight(along, across, LIGHT_Y, color));
   });
 }
 
-/** `distanceToThreshold` is negative before the first threshold and beyond the second one. */
-function edgeColorAt(distanceToThreshold: number): number {
-  if (distanceToThreshold < 0) return COLORS.red;
-  return distanceToThreshold < EDGE.yellowWithinM ? COLORS.yellow : COLORS.edge;
+/** The distance to the nearer threshold is negative outside the stretch between the two thresholds. */
+function edgeColorAt(distanceInsideThresholds: number): number {
+  if (distanceInsideThresholds < 0) return COLORS.red;
+  return distanceInsideThresholds < EDGE.yellowWithinM ? COLORS.yellow : COLORS.edge;
 }
 
 function planCentreLights({ length, createLight }: RunwayAxis): SoftLightSource[] {
@@ -72,12 +73,12 @@ function planCentreLights({ length, createLight }: RunwayAxis): SoftLightSource[
 }
 
 /** Returns the threshold lights, which are green for approaching aircraft and red for those on the runway. */
-function planThresholdBars({ width, thresholds, createLight }: RunwayAxis): SoftLightSource[] {
-  return thresholds.flatMap((along, i) => {
+function planThresholdBars({ width, thresholdDistances, createLight }: RunwayAxis): SoftLightSource[] {
+  return thresholdDistances.flatMap((along, i) => {
     if (along === undefined) return [];
-    const inward = i === 0 ? 1 : -1;
+    const [inward, outward] = i === 0 ? ([1, -1] as const) : ([-1, 1] as const);
     return rangeInclusive(-width / 2, width / 2, BAR_SPACING_M).flatMap((across) => [
-      createLight(along, across, LIGHT_Y, COLORS.green, -inward),
+      createLight(along, across, LIGHT_Y, COLORS.green, outward),
       createLight(along, across, LIGHT_Y, COLORS.red, inward),
     ]);
   });

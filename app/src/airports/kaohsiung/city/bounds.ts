@@ -1,7 +1,7 @@
 import type { PlanBounds } from '../../../core/plan';
 import type { KaohsiungCityData } from './records';
 
-/** North of Gangshan, the northernmost place in the feature table. */
+/** Just north of Gangshan, the northernmost district that is modelled. The map data extends farther. */
 const NORTH_EDGE_Z = -24_942.54;
 
 /** Returns the area in which the city has buildings and street lamps. */

@@ -97,8 +97,8 @@ export function* attachKaohsiungCityInSlices(
 }
 
 /**
- * Marks built-up areas in the ground texture, by their lamps and houses. There the ground looks paved by day and glows
- * at night, in place of the many lanes that are not drawn.
+ * Finds built-up areas by the positions of street lamps and houses, and marks them in the ground texture. The ground
+ * there looks paved by day and glows at night, which stands in for the many lanes that are not drawn.
  */
 function* markBuiltUpGroundInSlices(
   { groundLook, contextReviewLights: roadLampNetworks = [] }: SceneModel,

@@ -12,8 +12,12 @@ export type KaohsiungCityRecords = {
  * Checks the city's three files, and throws if one of them is broken. A single height that is not a number would leave
  * the camera without a ground level.
  */
-export function readKaohsiungCityFiles(city: unknown, elevation: unknown, horizon: unknown): KaohsiungCityRecords {
-  const invalidFiles = Object.entries({ city: isCity(city), elevation: isGrid(elevation), horizon: isHorizon(horizon) })
+export function checkKaohsiungCityFiles(city: unknown, elevation: unknown, horizon: unknown): KaohsiungCityRecords {
+  const invalidFiles = Object.entries({
+    city: isCityData(city),
+    elevation: isElevationGrid(elevation),
+    horizon: isHorizonData(horizon),
+  })
     .filter(([, isValid]) => !isValid)
     .map(([name]) => name);
   if (invalidFiles.length > 0) throw new Error(`Broken files of Kaohsiung: ${invalidFiles.join(', ')}`);
@@ -28,7 +32,7 @@ const isNumberList = (list: unknown, count: number): list is number[] =>
   Array.isArray(list) && list.length === count && list.every(isFiniteNumber);
 const isBounds = (bounds: unknown) => isNumberList(bounds, 4);
 
-function isGrid(grid: unknown): boolean {
+function isElevationGrid(grid: unknown): boolean {
   const { bounds, columns, rows, step, heights, airport_elevation } = asRecord(grid);
   if (!isBounds(bounds) || !isFiniteNumber(step) || step <= 0 || !isFiniteNumber(airport_elevation)) return false;
   /** Whether this many samples reach across the grid. The last one may lie up to a step from the far edge. */
@@ -38,12 +42,12 @@ function isGrid(grid: unknown): boolean {
   return isNumberList(heights, columns * rows);
 }
 
-function isHorizon(horizon: unknown): boolean {
+function isHorizonData(horizon: unknown): boolean {
   const { landSurface, waterSurface, elevation } = asRecord(horizon);
-  return [landSurface, waterSurface].every(isPolygonSet) && (elevation === undefined || isGrid(elevation));
+  return [landSurface, waterSurface].every(isPolygonSet) && (elevation === undefined || isElevationGrid(elevation));
 }
 
-function isCity(city: unknown): boolean {
+function isCityData(city: unknown): boolean {
   const {
     meta,
     landSurface,

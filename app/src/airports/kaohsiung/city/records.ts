@@ -5,7 +5,8 @@ import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TrackPoint } from '../../../transit/kit/network-data';
 
-// The three files and the tables from which the city is built. All coordinates are scene metres.
+// Types of the three data files from which the city is built, and of the tables in this folder that add to them. All
+// coordinates are metres in the scene.
 
 /** /static/data/kaohsiung-city.json */
 export type KaohsiungCityData = {
@@ -39,7 +40,7 @@ export type ElevationGrid = {
   rows: number;
   step: number;
   heights: number[];
-  /** Height of the scene's y = 0. All `heights` include it. */
+  /** Height of the scene's y = 0 above sea level. Subtract it from `heights`, which are above sea level, too. */
   airport_elevation: number;
 };
 

@@ -25,7 +25,10 @@ const LOOK: MappedRoadSettings = {
 const COLORS = { asphalt: 0x535e63, markings: 0xd9d9cf };
 const MARKINGS_VISIBLE_WITHIN_M = 900; // farther away, a dash is thinner than a pixel
 
-/** Returns the roads of the city's file and of its feature table, with the bridges that the map lacks. */
+/**
+ * Returns all roads of the city: `mappedRoads`, those in `kaohsiungCityFeatures`, and the bridges that
+ * `kaohsiungRoadPatch` adds because the map lacks them.
+ */
 export function listCityRoads(mappedRoads: readonly RoadSegment[]): RoadSegment[] {
   const patchedWays = new Set(kaohsiungRoadPatch.add.map(({ source_way }) => source_way));
   const featureRoads = kaohsiungCityFeatures
@@ -51,9 +54,7 @@ function convertFeatureToRoad(feature: ContextFeature): RoadSegment {
   };
 }
 
-/**
- * Drapes the roads over the terrain, with ramps up to their bridges. All of them are registered as driving surfaces.
- */
+/** Drapes the roads over the terrain, with ramps up to their bridges. Vehicles can drive on all of them. */
 export function* buildCityRoadsInSlices(
   parent: Object3D,
   roads: readonly RoadSegment[],

@@ -18,7 +18,7 @@ export type TowerBuffers = { positions: number[]; colors: number[]; facade: numb
 const CELL_M = 1400;
 const WINDOW_COLUMN_M = 3.4;
 const MIN_WALL_M = 0.04;
-const DEFAULTS = { podiumM: 9, maxPodiumShare: 0.55, setback: 0.94 };
+const DEFAULTS = { podiumM: 9, maxPodiumShare: 0.55, setbackScale: 0.94 };
 const CROWN = { parapetM: 1.1, maxHeightM: 18, tieredHeightShare: 0.115, heightShare: 0.07, lowerTierShare: 0.63 };
 /** Sizes as shares of the shaft's. */
 const CROWN_SCALE = { lowerTier: 0.83, upperTier: 0.62, hip: 0.46, cap: 0.84 };
@@ -50,8 +50,8 @@ export function buildKaohsiungSkyline(
   }
 
   const root = addGroup(parent, '高雄百米建築', { cityContext: true });
-  const windowLevel = { value: 0 };
-  const material = createSkylineFacadeMaterial(windowLevel);
+  const windowLight = { value: 0 };
+  const material = createSkylineFacadeMaterial(windowLight);
   for (const [key, { positions, colors, facade }] of cells) {
     const geometry = new BufferGeometry()
       .setAttribute('position', new Float32BufferAttribute(positions, 3))
@@ -65,41 +65,41 @@ export function buildKaohsiungSkyline(
     root,
     used,
     lighting({ windows }) {
-      windowLevel.value = Math.max(...windows);
+      windowLight.value = Math.max(...windows);
     },
   };
 }
 
 /** Appends a podium with the outline of the footprint, a narrower shaft, and the crown. */
 function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
-  const { height, crown, setback = DEFAULTS.setback, offset: [shiftX, shiftZ] = [0, 0] } = tower;
-  const pattern = facadePatternIndex[tower.pattern];
+  const { height, crown, setback: setbackScale = DEFAULTS.setbackScale, offset: [shiftX, shiftZ] = [0, 0] } = tower;
+  const windowPattern = facadePatternIndex[tower.pattern];
   const outline = signedArea(footprint) < 0 ? footprint.toReversed() : footprint;
   const centre = boundsCentre(outline);
   const { addWalls, addRoof } = createTowerBuilder(buffers, tower, base, centre);
   function addBlock(ring: Polyline, from: number, to: number): void {
-    addWalls(ring, from, ring, to, pattern);
+    addWalls(ring, from, ring, to, windowPattern);
     addRoof(ring, to);
   }
   const podiumTop = Math.min(DEFAULTS.maxPodiumShare * height, tower.podium ?? DEFAULTS.podiumM);
-  const shaft = scaleAbout(outline, centre, setback).map(([x, z]): PlanPoint => [x + shiftX, z + shiftZ]);
+  const shaft = scaleAbout(outline, centre, setbackScale).map(([x, z]): PlanPoint => [x + shiftX, z + shiftZ]);
   const crownHeight = crownHeightOf(tower);
   const shaftTop = height - crownHeight;
   addBlock(outline, 0, podiumTop);
-  addWalls(shaft, podiumTop, shaft, shaftTop, pattern);
+  addWalls(shaft, podiumTop, shaft, shaftTop, windowPattern);
   if (crown !== 'hip') addRoof(shaft, shaftTop);
 
-  const scaledShaft = (scale: number) => scaleAbout(outline, centre, scale * setback);
+  const crownOutline = (shareOfShaft: number) => scaleAbout(outline, centre, shareOfShaft * setbackScale);
   if (crown === 'tiered') {
     const lowerTierTop = shaftTop + CROWN.lowerTierShare * crownHeight;
-    addBlock(scaledShaft(CROWN_SCALE.lowerTier), shaftTop, lowerTierTop);
-    addBlock(scaledShaft(CROWN_SCALE.upperTier), lowerTierTop, height);
+    addBlock(crownOutline(CROWN_SCALE.lowerTier), shaftTop, lowerTierTop);
+    addBlock(crownOutline(CROWN_SCALE.upperTier), lowerTierTop, height);
   } else if (crown === 'cap') {
-    addBlock(scaledShaft(CROWN_SCALE.cap), shaftTop, height);
+    addBlock(crownOutline(CROWN_SCALE.cap), shaftTop, height);
   } else if (crown === 'hip') {
-    const roofTop = scaledShaft(CROWN_SCALE.hip);
-    addWalls(shaft, shaftTop, roofTop, height, WINDOWLESS, SHADE.hip);
-    addRoof(roofTop, height);
+    const topOutline = crownOutline(CROWN_SCALE.hip);
+    addWalls(shaft, shaftTop, topOutline, height, WINDOWLESS, SHADE.hip);
+    addRoof(topOutline, height);
   } else {
     addWalls(shaft, shaftTop, shaft, height, WINDOWLESS); // the parapet
     addRoof(shaft, height);
@@ -119,11 +119,12 @@ function createTowerBuilder(
   centre: PlanPoint,
 ) {
   const { r, g, b } = new Color(tower.finish);
-  const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71; // differs between towers, so that their lit windows do
-  function addVertex([x, z]: PlanPoint, height: number, along: number, pattern: number, shade: number): void {
+  const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71; // different for each tower, as are its lit windows
+  function addVertex([x, z]: PlanPoint, height: number, along: number, windowPattern: number, shade: number): void {
+    const [windowColumn, floor] = [along / WINDOW_COLUMN_M, (height * tower.floors) / tower.height];
     positions.push(x, base + height, z);
     colors.push(r * shade, g * shade, b * shade);
-    facade.push(along / WINDOW_COLUMN_M, (height * tower.floors) / tower.height, pattern, seed);
+    facade.push(windowColumn, floor, windowPattern, seed);
   }
   /** Adds a wall for each edge. With two different outlines, the walls lean. */
   function addWalls(
@@ -131,7 +132,7 @@ function createTowerBuilder(
     lowerY: number,
     upperOutline: Polyline,
     upperY: number,
-    pattern: number,
+    windowPattern: number,
     shade = SHADE.wall,
   ): void {
     lowerOutline.forEach((corner, i) => {
@@ -143,7 +144,7 @@ function createTowerBuilder(
       const upperTo = [upperOutline[next], upperY, length] as const;
       const lowerTo = [lowerOutline[next], lowerY, length] as const;
       const triangles = [lowerFrom, upperFrom, upperTo, lowerFrom, upperTo, lowerTo];
-      for (const [point, height, along] of triangles) addVertex(point, height, along, pattern, shade);
+      for (const [point, height, along] of triangles) addVertex(point, height, along, windowPattern, shade);
     });
   }
   function addRoof(ring: Polyline, height: number): void {

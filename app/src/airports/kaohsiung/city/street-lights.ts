@@ -22,18 +22,18 @@ export function* addKaohsiungCityStreetLightsInSlices(
   city: KaohsiungCityData,
   groundHeight: GroundHeight,
   features: readonly SceneFeature[],
-  patchedRoads: readonly RoadSegment[],
+  allRoads: readonly RoadSegment[],
 ): SlicedBuild<RoadLampNetwork> {
   const stadium = features.find(({ id }) => id === STADIUM.id);
-  const stadiumRoads = stadium ? listStadiumRoadsToLight(stadium.center, city, patchedRoads) : [];
+  const stadiumRoads = stadium ? listStadiumRoadsToLight(stadium.center, city, allRoads) : [];
   const buildingOutlines = [...city.buildings, ...kaohsiungSurroundingsData.buildings].map(({ points }) => points);
   // A tower's part is an outline, or the ID of one of the city's buildings.
-  const outlinesOfOtherTowers = kaohsiungTowers
+  const outlinesOfUnmappedTowers = kaohsiungTowers
     .flatMap(({ parts }) => parts)
     .filter((outlineOrBuildingId) => typeof outlineOrBuildingId !== 'string');
   const litArea = { meta: { bounds: cityBounds(city) }, roads: [...city.roads, ...stadiumRoads] };
   return yield* addRegionalRoadLightsInSlices(model, airport, litArea, groundHeight, {
-    houses: [...buildingOutlines, ...outlinesOfOtherTowers],
+    houses: [...buildingOutlines, ...outlinesOfUnmappedTowers],
     name: 'Kaohsiung city, stadium and harbour public roads',
   });
 }
@@ -53,9 +53,10 @@ function listStadiumRoadsToLight(
     const { id, kind, width = 0, points } = road;
     const isNearStadium = points.some((point) => distance(point, stadiumCentre) <= STADIUM.radiusM);
     if (width < STADIUM.minRoadWidthM || !isNearStadium) continue;
-    const isMissingInCity = !cityRoadIds.has(id);
-    if (isMissingInCity) roadsToLight.push(road);
-    else if (UNLIT_KINDS.has(kind)) roadsToLight.push({ ...road, kind: LIT_KIND });
+    const isCityRoad = cityRoadIds.has(id);
+    const isLitAnyway = isCityRoad && !UNLIT_KINDS.has(kind);
+    if (isLitAnyway) continue;
+    roadsToLight.push(isCityRoad ? { ...road, kind: LIT_KIND } : road);
   }
   return roadsToLight;
 }

@@ -14,7 +14,7 @@ export type Deck = {
   distances: readonly number[];
 };
 
-const RAMP_FOOT = { length: 15, width: 7 };
+const RAMP_END = { length: 15, width: 7 };
 
 export function createDeck({ points, elevations_m: heights, width, source }: ElevatedRoadPath): Deck {
   const deck = { points, heights, widths: points.map(() => width), distances: distancesAlong(points) };
@@ -22,16 +22,16 @@ export function createDeck({ points, elevations_m: heights, width, source }: Ele
 }
 
 /**
- * Returns the departure road's deck with other widths: it widens towards the kerb in front of the hall, and at both
- * ends it is as wide as the roads on the ground.
+ * Returns the deck of the departure road with other widths: it widens in front of the international terminal, and at
+ * both ends it is as wide as the roads on the ground.
  */
-function buildDepartureRampRibbon(mappedDeck: Deck): Deck {
-  const length = mappedDeck.distances.at(-1)!;
-  const distances = [...mappedDeck.distances, RAMP_FOOT.length, length - RAMP_FOOT.length].sort((a, b) => a - b);
-  const crossSections = distances.map((along) => locateOnDeck(mappedDeck, along));
+function buildDepartureRampRibbon(deckOfEqualWidth: Deck): Deck {
+  const length = deckOfEqualWidth.distances.at(-1)!;
+  const distances = [...deckOfEqualWidth.distances, RAMP_END.length, length - RAMP_END.length].sort((a, b) => a - b);
+  const crossSections = distances.map((along) => locateOnDeck(deckOfEqualWidth, along));
   const widths = crossSections.map(({ height }, i) => {
     const distanceToEnd = Math.min(distances[i], length - distances[i]);
-    return MathUtils.lerp(RAMP_FOOT.width, rampWidthAt(height), Math.min(1, distanceToEnd / RAMP_FOOT.length));
+    return MathUtils.lerp(RAMP_END.width, rampWidthAt(height), Math.min(1, distanceToEnd / RAMP_END.length));
   });
   return {
     distances,

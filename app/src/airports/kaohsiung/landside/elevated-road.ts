@@ -7,13 +7,15 @@ import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid, extrudeFootprint } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
-import { DRAWN_STATUS, type ElevatedRoadPath, type KaohsiungFeature } from '../scene-data';
+import { type ElevatedRoadPath, type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 import type { KaohsiungSite } from '../site';
 import type { TerminalDetail } from '../terminals/records';
 import { createDeck, type Deck, locateOnDeck } from './deck';
-import { addDeckParapets } from './deck-parapets';
+import { addDeckRailings } from './deck-railings';
 import { findPierPosition } from './footings';
 import { correctRampElevations } from './ramp-profile';
+
+type Frontage = TerminalDetail['frontage'];
 
 // Metres, estimated by eye.
 const DECK = { below: 0.02, depth: 0.9 };
@@ -25,25 +27,35 @@ const PIER = { first: 15, spacing: 30, minHeight: 2.5, side: 1.3, footY: 0.07 };
 const PIER_OFFSET_SHARES = [0.32, 0.2];
 const FOOTING = { y: 0.1, side: 2.3, height: 0.3 };
 const CROSSHEAD = { widthShare: 0.85, height: 0.6, thickness: 1.8 };
-const LANDING = { depth: 9, bottom: 11.18, top: 12.08 };
-const LANES = { lines: 4, width: 3.5, spacing: 9, dash: 4, y: 12.035, thickness: 0.025, dashWidth: 0.12 };
+/** The pavement at the departures level, between the terminal's doors and the road. */
+const PAVEMENT = { depth: 9, bottom: 11.18, top: 12.08 };
+const LANES = { lineCount: 4, width: 3.5, spacing: 9, dash: 4, y: 12.035, thickness: 0.025, dashWidth: 0.12 };
 
-/** Builds the ramps and viaducts of a road feature. The departure road also gets the kerb in front of the hall. */
+/**
+ * Builds the ramps and viaducts of a road feature. The departure road also gets railings, and the pavement in front of
+ * the international terminal.
+ */
 export function buildElevatedRoads(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): void {
   const decks = (feature.paths ?? []).flatMap((path) => buildElevatedRoadPath(group, path, site) ?? []);
   if (feature.id !== 'DEPARTURE-ROAD') return;
-  const [hall, domestic] = ['INT', 'DOM'].map((id) => site.data.features.find((terminal) => terminal.id === id));
-  if (hall?.terminal_detail) buildUpperCurbLanding(group, hall.terminal_detail, site.materials);
-  const frontages = [hall?.terminal_detail?.frontage, domestic?.domestic_detail?.frontage];
-  const kerbs = frontages.flatMap((frontage) => (frontage ? [upperCurbRing(frontage)] : []));
-  addDeckParapets(group, decks, kerbs);
+  const [internationalTerminal, domesticTerminal] = ['INT', 'DOM'].map((id) =>
+    site.data.features.find((terminal) => terminal.id === id),
+  );
+  const internationalFrontage = internationalTerminal?.terminal_detail?.frontage;
+  if (internationalFrontage) {
+    buildUpperCurbLanding(group, internationalFrontage, site.materials);
+    paintFrontageLanes(group, internationalFrontage, site.materials);
+  }
+  const frontages = [internationalFrontage, domesticTerminal?.domestic_detail?.frontage];
+  const pavements = frontages.flatMap((frontage) => (frontage ? [pavementOutline(frontage)] : []));
+  addDeckRailings(group, decks, pavements);
 }
 
 function buildElevatedRoadPath(group: Object3D, mappedPath: ElevatedRoadPath, site: KaohsiungSite): Deck | undefined {
   const { points, elevations_m: heights, height_status: status } = mappedPath;
   const hasHeights = Array.isArray(heights) && heights.length === points.length && heights.every(Number.isFinite);
-  if (status !== DRAWN_STATUS || !hasHeights || points.length < 2) return undefined;
-  const path = site.fitsDetailedModels ? correctRampElevations(mappedPath) : mappedPath;
+  if (status !== VISUAL_ESTIMATE || !hasHeights || points.length < 2) return undefined;
+  const path = site.usesDetailedModels ? correctRampElevations(mappedPath) : mappedPath;
   const deck = createDeck(path);
   const surface = buildRibbonGeometry(deck.points, deck.widths, deck.heights);
   addSolid(group, `elevated-road-surface-${path.id}`, surface, site.materials.asphalt);
@@ -101,28 +113,27 @@ function buildElevatedRoadStructure(
 
 const moveSouth = ([x, z]: PlanPoint, metres: number): PlanPoint => [x, z + metres];
 
-const upperCurbRing = ([from, to]: TerminalDetail['frontage']): Polyline => [
+/** Returns the outline of the pavement in front of a terminal. */
+const pavementOutline = ([from, to]: Frontage): Polyline => [
   from,
   to,
-  moveSouth(to, LANDING.depth),
-  moveSouth(from, LANDING.depth),
+  moveSouth(to, PAVEMENT.depth),
+  moveSouth(from, PAVEMENT.depth),
 ];
 
-/** Builds the pavement between the hall's doors and the departure road, and the lane marks beyond it. */
-function buildUpperCurbLanding(
-  group: Object3D,
-  { frontage }: TerminalDetail,
-  { concrete, paint }: KaohsiungMaterials,
-): void {
-  const [west, east] = frontage;
-  const landing = extrudeFootprint(upperCurbRing(frontage), LANDING.top - LANDING.bottom, LANDING.bottom, concrete);
-  landing.name = 'upper-curb-landing';
-  group.add(landing);
+function buildUpperCurbLanding(group: Object3D, frontage: Frontage, { concrete }: KaohsiungMaterials): void {
+  const thickness = PAVEMENT.top - PAVEMENT.bottom;
+  const pavement = extrudeFootprint(pavementOutline(frontage), thickness, PAVEMENT.bottom, concrete);
+  pavement.name = 'upper-curb-landing';
+  group.add(pavement);
+}
 
-  const { length, yaw, toWorld } = planLine(west, east);
-  for (let line = 1; line <= LANES.lines; line++) {
+/** Paints the dashed lines between the lanes in front of the pavement. */
+function paintFrontageLanes(group: Object3D, frontage: Frontage, { paint }: KaohsiungMaterials): void {
+  const { length, yaw, toWorld } = planLine(...frontage);
+  for (let line = 1; line <= LANES.lineCount; line++) {
     for (let dashStart = 0; dashStart < length; dashStart += LANES.spacing) {
-      const [x, z] = moveSouth(toWorld(dashStart + LANES.dash / 2), LANDING.depth + line * LANES.width);
+      const [x, z] = moveSouth(toWorld(dashStart + LANES.dash / 2), PAVEMENT.depth + line * LANES.width);
       const dashLength = Math.min(LANES.dash, length - dashStart);
       const dashSize = [dashLength, LANES.thickness, LANES.dashWidth] as const;
       addBox(group, 'frontage-lane-dash', dashSize, [x, LANES.y, z], yaw, paint);

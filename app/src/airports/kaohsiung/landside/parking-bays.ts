@@ -34,7 +34,7 @@ const CAR_PARTS_VISIBLE_WITHIN_M: Record<string, number> = {
 };
 const CAR_DETAILS = { blockM: 50, visibleWithinM: 90, wheelsVisibleWithinM: 300 };
 const ISLAND = { curbY: 0.16, plantedY: 0.19, plantedShare: 0.91 };
-const ROW_TREES = [0.22, 0.5, 0.78]; // shares of the first edge
+const ROW_TREES = [0.22, 0.5, 0.78]; // positions as shares of the length of the island's first edge
 const ROUND_TREES = { turns: [0.15, 0.35, 0.55, 0.75], radiusXM: 6, radiusZM: 5 };
 const TRUNK = { y: 1.25, size: [0.28, 2.1, 0.28] } as const;
 const CROWN = { y: 3.2, size: [2.25, 2.5, 2.25] } as const;

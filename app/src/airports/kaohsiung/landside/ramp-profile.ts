@@ -16,8 +16,8 @@ export function rampWidthAt(height: number): number {
 }
 
 /**
- * Corrects the heights of a ramp. The departure road then passes the domestic terminal at the level of its upper
- * walkway, and the exit still joins it.
+ * Corrects the heights of a ramp, so that the departure road passes the domestic terminal at the level of the
+ * terminal's upper walkway, and the exit ramp still meets the departure road.
  */
 export function correctRampElevations(path: ElevatedRoadPath): ElevatedRoadPath {
   const way = path.source?.way;
@@ -25,8 +25,8 @@ export function correctRampElevations(path: ElevatedRoadPath): ElevatedRoadPath 
   const elevations = path.elevations_m.map((height, i) => {
     const isAtDomesticTerminal = i >= DOMESTIC_DECK.fromPoint && i <= DOMESTIC_DECK.toPoint;
     if (way === DEPARTURE_RAMP_WAY && isAtDomesticTerminal) return DOMESTIC_DECK.y;
-    if (way === EXIT_RAMP_WAY) return height + EXIT_LIFT_M * (1 - i / lastPoint); // less towards its end
-    return height;
+    const liftOfExit = EXIT_LIFT_M * (1 - i / lastPoint); // decreases to 0 at the end of the ramp
+    return way === EXIT_RAMP_WAY ? height + liftOfExit : height;
   });
   return { ...path, elevations_m: elevations };
 }

@@ -13,32 +13,31 @@ import {
 import type { KaohsiungMaterials } from '../materials';
 import type { HallDetail } from './hall-dimensions';
 import { doubleSidedCopy, terminalGlass } from './materials';
-import type { TerminalFacadeRevision } from './records';
+import type { FacadeDimensions } from './records';
 
 const SEGMENTS = 24;
 const SIDE_ARCH_PIECES = 48;
-// Metres. `out` is the distance in front of the hall's front, `foot` the height above the lower hall's roof, and `head`
-// the distance below the top of the front.
-const GLASS = { out: 0.12, foot: 0.3, head: 0.4 };
-const LOUVER = { out: 0.35, foot: 0.5, head: 0.7, section: [0.32, 0.65] } as const;
-const FIN = { out: 0.5, foot: 0.1, head: 0.15, section: [0.55, 0.8] } as const;
+// Metres. The floor is the roof of the lower hall.
+const GLASS = { fromFront: 0.12, aboveFloor: 0.3, belowTop: 0.4 };
+const LOUVER = { fromFront: 0.35, aboveFloor: 0.5, belowTop: 0.7, section: [0.32, 0.65] } as const;
+const FIN = { fromFront: 0.5, aboveFloor: 0.1, belowTop: 0.15, section: [0.55, 0.8] } as const;
 const CANOPY = { endHeight: 17.9, rise: 1, edgeBelow: 0.1, edgeSection: [0.32, 0.38] } as const;
 const BRACE = { segmentSpacing: 3, footHeight: 17.25, below: 0.2, section: 0.16 };
 
-/** The upper hall in the terminal's coordinates: u runs along its front, v from its rear to its front. */
+/** The upper hall in the terminal's coordinates: `west` and `east` are x, `rear` and `front` are z. */
 type UpperHall = { west: number; east: number; rear: number; front: number; floorY: number; topY: number };
-/** For each position u along the hall's front: the front's position v, and the height of its top. */
-type HallFront = { frontVAt(u: number): number; topAt(u: number): number };
+/** For each x along the hall's front: the front's z, and the height of its top. */
+type HallFront = { frontZAt(x: number): number; frontTopYAt(x: number): number };
 
 /**
- * Builds the upper hall with its louvres and canopy. `revision` selects a flat front with arched sides, or a bowed
+ * Builds the upper hall with its louvres and canopy. `facade` selects a flat front with arched sides, or a bowed
  * front under a crowned roof.
  */
 export function buildArchedUpperHall(
   group: Object3D,
   frames: BeamBatch,
   detail: HallDetail,
-  revision: TerminalFacadeRevision,
+  facade: FacadeDimensions,
   materials: KaohsiungMaterials,
 ): void {
   const hall: UpperHall = {
@@ -49,36 +48,40 @@ export function buildArchedUpperHall(
     floorY: detail.hall_height,
     topY: detail.hall_height + detail.upper_height,
   };
-  const addBody = revision.upper_profile === 'flat-front-side-arch' ? addFlatFrontBody : addBowedBody;
-  const { frontVAt, topAt } = addBody(group, hall, revision, materials.roof);
+  const addBody = facade.upper_profile === 'flat-front-side-arch' ? addFlatFrontBody : addBowedBody;
+  const { frontZAt, frontTopYAt } = addBody(group, hall, facade, materials.roof);
   const { west, east, floorY, topY } = hall;
-  const pointBeforeFront = (u: number, y: number, distanceOut: number): Point => [u, y, frontVAt(u) + distanceOut];
+  const pointOutsideFront = (x: number, y: number, distanceOut: number): Point => [x, y, frontZAt(x) + distanceOut];
 
   const segments = segmentsOf(evenlySpaced(west, east, SEGMENTS));
-  const glassFoot = (u: number) => pointBeforeFront(u, floorY + GLASS.foot, GLASS.out);
-  const glassHead = (u: number) => pointBeforeFront(u, topAt(u) - GLASS.head, GLASS.out);
+  const glassFoot = (x: number) => pointOutsideFront(x, floorY + GLASS.aboveFloor, GLASS.fromFront);
+  const glassHead = (x: number) => pointOutsideFront(x, frontTopYAt(x) - GLASS.belowTop, GLASS.fromFront);
   const panes = segments.map(([from, to]): Quad => [glassFoot(from), glassFoot(to), glassHead(to), glassHead(from)]);
   addSolid(group, 'bowed-upper-glass', buildSmoothSurface(panes), terminalGlass(materials));
 
-  for (const y of range(floorY + LOUVER.foot, topY - LOUVER.head, revision.louver_spacing)) {
+  for (const y of range(floorY + LOUVER.aboveFloor, topY - LOUVER.belowTop, facade.louver_spacing)) {
     for (const [from, to] of segments) {
-      const isAboveFront = y >= topAt(from) || y >= topAt(to);
-      if (isAboveFront) continue;
-      frames.beam(pointBeforeFront(from, y, LOUVER.out), pointBeforeFront(to, y, LOUVER.out), ...LOUVER.section);
+      const isAboveTop = y >= frontTopYAt(from) || y >= frontTopYAt(to);
+      if (isAboveTop) continue;
+      frames.beam(
+        pointOutsideFront(from, y, LOUVER.fromFront),
+        pointOutsideFront(to, y, LOUVER.fromFront),
+        ...LOUVER.section,
+      );
     }
   }
-  for (const u of evenlySpacedWithMaxGap(west, east, revision.fin_spacing)) {
-    const [foot, head] = [floorY + FIN.foot, topAt(u) - FIN.head];
-    frames.beam(pointBeforeFront(u, foot, FIN.out), pointBeforeFront(u, head, FIN.out), ...FIN.section);
+  for (const x of evenlySpacedWithMaxGap(west, east, facade.fin_spacing)) {
+    const [foot, head] = [floorY + FIN.aboveFloor, frontTopYAt(x) - FIN.belowTop];
+    frames.beam(pointOutsideFront(x, foot, FIN.fromFront), pointOutsideFront(x, head, FIN.fromFront), ...FIN.section);
   }
-  addArchedCanopy(group, frames, detail, revision, materials);
+  addArchedCanopy(group, frames, detail, facade, materials);
 }
 
-/** Adds a body with a flat front. Its sides are arches, which begin `rise` metres below the top of the hall. */
+/** Adds a body with a flat front and arched sides. The arches begin `rise` metres below the top of the hall. */
 function addFlatFrontBody(
   group: Object3D,
   { west, east, rear, floorY, topY }: UpperHall,
-  { upper_front_v: front, side_roof_rise: rise = 0 }: TerminalFacadeRevision,
+  { upper_front_v: front, side_roof_rise: rise = 0 }: FacadeDimensions,
   roof: Material,
 ): HallFront {
   const archFootY = topY - rise;
@@ -87,23 +90,23 @@ function addFlatFrontBody(
   );
   const body = extrudeAlongX([[rear, floorY], [front, floorY], ...arch], west, east - west);
   addSolid(group, 'flat-front-side-arched-upper-body', body, roof);
-  return { frontVAt: () => front, topAt: () => archFootY };
+  return { frontZAt: () => front, frontTopYAt: () => archFootY };
 }
 
 /** Adds a body whose front and top bulge: the front by `bow` metres, the top by `rise`. */
 function addBowedBody(
   group: Object3D,
   { west, east, rear, front, floorY, topY }: UpperHall,
-  { crown_rise: rise = 0, front_bow: bow = 0 }: TerminalFacadeRevision,
+  { crown_rise: rise = 0, front_bow: bow = 0 }: FacadeDimensions,
   roof: Material,
 ): HallFront {
   // 1 in the middle, 0 at the ends
-  const bulgeAt = (u: number) => Math.sin(Math.PI * MathUtils.inverseLerp(west, east, u));
-  const topAt = (u: number) => topY - rise + rise * bulgeAt(u);
-  const frontVAt = (u: number) => front + bow * bulgeAt(u);
-  const frontTop = (u: number): Point => [u, topAt(u), frontVAt(u)];
-  const rearTop = (u: number): Point => [u, topAt(u), rear];
-  const footBelow = ([u, , v]: Point): Point => [u, floorY, v];
+  const bulgeAt = (x: number) => Math.sin(Math.PI * MathUtils.inverseLerp(west, east, x));
+  const frontTopYAt = (x: number) => topY - rise + rise * bulgeAt(x);
+  const frontZAt = (x: number) => front + bow * bulgeAt(x);
+  const frontTop = (x: number): Point => [x, frontTopYAt(x), frontZAt(x)];
+  const rearTop = (x: number): Point => [x, frontTopYAt(x), rear];
+  const footBelow = ([x, , z]: Point): Point => [x, floorY, z];
   const wallBelow = ([from, to]: readonly [Point, Point]): Quad => [footBelow(from), footBelow(to), to, from];
 
   // The body has no top and no rear, because they are meshes of their own. Faces that are drawn twice would flicker.
@@ -116,27 +119,27 @@ function addBowedBody(
   addSolid(group, 'curved-upper-crown', buildSmoothSurface(crown), roof);
   const rearWall = segments.map(([from, to]) => wallBelow([rearTop(to), rearTop(from)]));
   addSolid(group, 'curved-upper-rear', buildSmoothSurface(rearWall), roof);
-  return { frontVAt, topAt };
+  return { frontZAt, frontTopYAt };
 }
 
 function addArchedCanopy(
   group: Object3D,
   frames: BeamBatch,
-  { frieze_u_min, frieze_u_max, frieze_v, upper_v_max }: HallDetail,
-  { canopy_bow }: TerminalFacadeRevision,
+  { frieze_u_min: west, frieze_u_max: east, frieze_v: edgeZ, upper_v_max: wallZ }: HallDetail,
+  { canopy_bow }: FacadeDimensions,
   { roof }: KaohsiungMaterials,
 ): void {
   const edge = evenlySpaced(0, 1, SEGMENTS).map((share): Point => {
     const bulge = Math.sin(Math.PI * share);
-    const u = MathUtils.lerp(frieze_u_min, frieze_u_max, share);
-    return [u, CANOPY.endHeight + CANOPY.rise * bulge, frieze_v + canopy_bow * bulge];
+    const x = MathUtils.lerp(west, east, share);
+    return [x, CANOPY.endHeight + CANOPY.rise * bulge, edgeZ + canopy_bow * bulge];
   });
-  const wallPoint = ([u, y]: Point): Point => [u, y, upper_v_max];
+  const wallPoint = ([x, y]: Point): Point => [x, y, wallZ];
   const sheet = buildSmoothSurface(
     segmentsOf(edge).map(([from, to]): Quad => [wallPoint(from), from, to, wallPoint(to)]),
   );
   addSolid(group, 'central-arched-canopy', sheet, doubleSidedCopy(roof));
-  const lowered = ([u, y, v]: Point, metres: number): Point => [u, y - metres, v];
+  const lowered = ([x, y, z]: Point, metres: number): Point => [x, y - metres, z];
   segmentsOf(edge).forEach(([from, to], k) => {
     frames.beam(lowered(from, CANOPY.edgeBelow), lowered(to, CANOPY.edgeBelow), ...CANOPY.edgeSection);
     const hasBrace = k % BRACE.segmentSpacing === 0;

@@ -8,12 +8,12 @@ import { LOUNGE, planLounges } from './lounge-plan';
 import { concourseGlass } from './materials';
 import type { ConcourseDetail } from './records';
 
-// Metres. `out` is measured from the wing's side wall.
+// Metres. `fromWall` is the distance from the wing's side wall.
 const ROOF = { overhang: 0.3, thickness: 0.5 };
-const BAND = { out: 8.96, y: 7, thickness: 0.18, height: 3.5, length: 16.8 };
-const MULLION = { out: 9.1, across: 0.2, along: 0.16, panes: 6 };
+const BAND = { fromWall: 8.96, y: 7, thickness: 0.18, height: 3.5, length: 16.8 };
+const MULLION = { fromWall: 9.1, across: 0.2, along: 0.16, panes: 6 };
 
-/** Builds the gate lounges that project from the piers, one where each boarding bridge starts. */
+/** Builds the gate lounges that project from the concourse wings, one where each boarding bridge starts. */
 export function buildConcourseLounges(
   parent: Object3D,
   detail: ConcourseDetail,
@@ -26,18 +26,23 @@ export function buildConcourseLounges(
   const { building, roof } = materials;
   const glass = concourseGlass(materials);
   const { acrossM, heightM, alongM } = LOUNGE;
-  for (const { bridgeId, sideU, sign, u, v } of planLounges(detail, bridges)) {
+  for (const { bridgeId, wallX, outwardSign, x, z } of planLounges(detail, bridges)) {
     const addPart = (part: string, size: Point, centre: Point, material: Material) =>
       addAlignedBox(group, `lounge-${part}-${bridgeId}`, size, centre, material);
-    addPart('body', [acrossM, heightM, alongM], [u, heightM / 2, v], building).userData.sourceBridge = bridgeId;
+    addPart('body', [acrossM, heightM, alongM], [x, heightM / 2, z], building).userData.sourceBridge = bridgeId;
     const roofSize: Point = [acrossM + 2 * ROOF.overhang, ROOF.thickness, alongM + 2 * ROOF.overhang];
-    addPart('roof', roofSize, [u, heightM + ROOF.thickness / 2, v], roof);
-    addPart('window-band', [BAND.thickness, BAND.height, BAND.length], [sideU + sign * BAND.out, BAND.y, v], glass);
-    for (const mullionV of evenlySpaced(v - BAND.length / 2, v + BAND.length / 2, MULLION.panes)) {
+    addPart('roof', roofSize, [x, heightM + ROOF.thickness / 2, z], roof);
+    addPart(
+      'window-band',
+      [BAND.thickness, BAND.height, BAND.length],
+      [wallX + outwardSign * BAND.fromWall, BAND.y, z],
+      glass,
+    );
+    for (const mullionZ of evenlySpaced(z - BAND.length / 2, z + BAND.length / 2, MULLION.panes)) {
       addPart(
         'mullion',
         [MULLION.across, BAND.height, MULLION.along],
-        [sideU + sign * MULLION.out, BAND.y, mullionV],
+        [wallX + outwardSign * MULLION.fromWall, BAND.y, mullionZ],
         building,
       );
     }

@@ -6,27 +6,29 @@ import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances'
 import { addSolid } from '../kit/meshes';
 import { evenlySpacedWithMaxGap, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
-import { DRAWN_STATUS } from '../scene-data';
+import { VISUAL_ESTIMATE } from '../scene-data';
 import { addAlignedBox, addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
-import type { ConcourseDetail, ConcourseWing, WingShellRevision } from './records';
+import type { ConcourseDetail, ConcourseWing, WingShellDimensions } from './records';
 import { buildEllipticalWingShells } from './wing-shells';
 
 const ARCH_PIECES = 24;
-// Metres. `out` is measured from the wing's side wall.
-const GLASS = { out: 0.1, thickness: 0.2 };
-const TRANSOM = { out: 0.13, across: 0.28, height: 0.12 };
-const MULLION = { out: 0.14, across: 0.28, along: 0.16 };
+// Metres. `fromWall` is the distance from the wing's side wall.
+const GLASS = { fromWall: 0.1, thickness: 0.2 };
+const TRANSOM = { fromWall: 0.13, across: 0.28, height: 0.12 };
+const MULLION = { fromWall: 0.14, across: 0.28, along: 0.16 };
 
-/** Builds the piers. With `wingShells` they get elliptical shells, otherwise vaulted roofs over glazed walls. */
+/**
+ * Builds the concourse wings: with `wingShells` as elliptical shells, otherwise with vaulted roofs over glazed walls.
+ */
 export function buildConcourseWings(
   parent: Object3D,
   detail: ConcourseDetail | undefined,
   materials: KaohsiungMaterials,
-  wingShells?: WingShellRevision,
+  wingShells?: WingShellDimensions,
 ): void {
-  if (detail?.status !== DRAWN_STATUS) return;
-  if (wingShells?.status === DRAWN_STATUS && wingShells.profile === 'photo-informed-elliptical-shell') {
+  if (detail?.status !== VISUAL_ESTIMATE) return;
+  if (wingShells?.status === VISUAL_ESTIMATE && wingShells.profile === 'photo-informed-elliptical-shell') {
     buildEllipticalWingShells(parent, detail, wingShells, materials);
     return;
   }
@@ -59,14 +61,14 @@ function addSideGlazing(group: Object3D, wing: ConcourseWing, materials: Kaohsiu
   const glass = concourseGlass(materials);
   const mullions: Matrix4[] = [];
   for (const sign of BOTH_SIDES) {
-    const wallU = sign < 0 ? wing.u_min : wing.u_max;
-    const glassU = wallU + sign * GLASS.out;
-    const transomU = wallU + sign * TRANSOM.out;
-    const mullionU = wallU + sign * MULLION.out;
-    addAlignedBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [glassU, y, middle], glass);
-    addAlignedBox(group, '', [TRANSOM.across, TRANSOM.height, length], [transomU, y, middle], materials.building);
-    for (const v of evenlySpacedWithMaxGap(v_min, v_max, wing.mullion_spacing)) {
-      mullions.push(boxInstanceMatrix(mullionU, y, v, MULLION.across, height, MULLION.along));
+    const wallX = sign < 0 ? wing.u_min : wing.u_max;
+    const glassX = wallX + sign * GLASS.fromWall;
+    const transomX = wallX + sign * TRANSOM.fromWall;
+    const mullionX = wallX + sign * MULLION.fromWall;
+    addAlignedBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [glassX, y, middle], glass);
+    addAlignedBox(group, '', [TRANSOM.across, TRANSOM.height, length], [transomX, y, middle], materials.building);
+    for (const z of evenlySpacedWithMaxGap(v_min, v_max, wing.mullion_spacing)) {
+      mullions.push(boxInstanceMatrix(mullionX, y, z, MULLION.across, height, MULLION.along));
     }
   }
   addInstancedMesh(group, `frames-${name}`, UNIT_BOX, materials.building, mullions);

@@ -5,23 +5,23 @@ import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
-import { DRAWN_STATUS } from '../scene-data';
+import { VISUAL_ESTIMATE } from '../scene-data';
 import { domesticGlass, domesticMetal } from './materials';
 import type { DomesticDetail } from './records';
 
-// Metres. An offset is the distance in front of the wall, towards the road.
-const PANE = { gap: 0.55, depth: 0.1, offset: 0.07 };
-const FRAME = { section: 0.18, offset: 0.16 };
+// Metres. `fromWall` is the distance in front of the wall, towards the road.
+const PANE = { gap: 0.55, depth: 0.1, fromWall: 0.07 };
+const FRAME = { section: 0.18, fromWall: 0.16 };
 const LIP = { height: 0.32, depth: 0.18 };
 
 /**
  * Returns coordinates along the domestic terminal's front. A point is given by its share of the front's length, its
  * distance in front of the wall and its height.
  */
-export function createFrontageFrame([from, to]: DomesticDetail['frontage']) {
+export function createFrontageCoordinates([from, to]: DomesticDetail['frontage']) {
   const { length, yaw, toWorld } = planLine(from, to);
-  function pointAt(share: number, offset: number, height: number): Point {
-    const [x, z] = toWorld(share * length, -offset);
+  function pointAt(share: number, fromWall: number, height: number): Point {
+    const [x, z] = toWorld(share * length, -fromWall);
     return [x, height, z];
   }
   return { length, yaw, pointAt };
@@ -33,9 +33,9 @@ export function buildDomesticLandsideDetail(
   detail: DomesticDetail,
   materials: KaohsiungMaterials,
 ): Group | undefined {
-  if (detail.status !== DRAWN_STATUS || detail.profile !== 'domestic-landside-bands-canopy') return undefined;
+  if (detail.status !== VISUAL_ESTIMATE || detail.profile !== 'domestic-landside-bands-canopy') return undefined;
   const group = addGroup(parent, 'domestic-landside-detail');
-  const { length, yaw, pointAt } = createFrontageFrame(detail.frontage);
+  const { length, yaw, pointAt } = createFrontageCoordinates(detail.frontage);
   const addPart = (name: string, size: Point, centre: Point, material: Material) =>
     addBox(group, name, size, centre, yaw, material);
   const bays = Math.ceil(length / detail.bay_spacing);
@@ -47,7 +47,7 @@ export function buildDomesticLandsideDetail(
   ] as const) {
     const [height, middle] = [top - bottom, (top + bottom) / 2];
     for (let i = 0; i < bays; i++) {
-      const centre = pointAt((i + 0.5) / bays, PANE.offset, middle);
+      const centre = pointAt((i + 0.5) / bays, PANE.fromWall, middle);
       addPart(
         `domestic-${band}-pane-${i}`,
         [length / bays - PANE.gap, height, PANE.depth],
@@ -56,11 +56,11 @@ export function buildDomesticLandsideDetail(
       );
     }
     for (let i = 0; i <= bays; i++) {
-      const centre = pointAt(i / bays, FRAME.offset, middle);
+      const centre = pointAt(i / bays, FRAME.fromWall, middle);
       frames.push(boxInstanceMatrix(...centre, detail.frame_width, height, FRAME.section, yaw));
     }
     for (const level of [bottom, top]) {
-      frames.push(boxInstanceMatrix(...pointAt(0.5, FRAME.offset, level), length, FRAME.section, FRAME.section, yaw));
+      frames.push(boxInstanceMatrix(...pointAt(0.5, FRAME.fromWall, level), length, FRAME.section, FRAME.section, yaw));
     }
   }
 

@@ -9,7 +9,7 @@ import { addBox, extrudeFootprint } from '../kit/meshes';
 import { evenlySpacedWithMaxGap } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
-import { createFrontageFrame } from './domestic-frontage';
+import { createFrontageCoordinates } from './domestic-frontage';
 import { domesticBlueSteel, domesticCreamRoof, domesticGlass, domesticMetal } from './materials';
 import { DOMESTIC_HALL, WALKWAY_PROFILE, withDomesticHallHeight } from './parts';
 import type { DomesticDetail } from './records';
@@ -100,36 +100,46 @@ function* addWalkwaysInSlices(
 
 /**
  * Equal boxes along the terminal's front. There is one for each combination of a share of the front's length, a
- * distance `out` towards the road and a height `y`.
+ * distance `fromWall` towards the road and a height `y`.
  */
 type FrontagePart = [
   name: string,
   material: Material,
   size: Point,
-  positions: { shares: number[]; out: number[]; y: number[] },
+  positions: { shares: number[]; fromWall: number[]; y: number[] },
 ];
 
 function addFrontageParts(group: Object3D, frontage: Frontage, materials: KaohsiungMaterials): void {
-  const { length, yaw, pointAt } = createFrontageFrame(frontage);
+  const { length, yaw, pointAt } = createFrontageCoordinates(frontage);
   const { building, concrete } = materials;
   const [glass, metal] = [domesticGlass(materials), domesticMetal(materials)];
   const [middle, ends, piers] = [[0.5], [0.07, 0.93], evenlySpaced(0, 1, Math.ceil(length / PIER_SPACING_M))];
   const frontageParts: FrontagePart[] = [
-    ['domestic-raised-central-roof', building, [length, 2.5, 20], { shares: middle, out: [-37], y: [8.75] }],
-    ['domestic-front-white-pier', building, [0.5, 6.5, 0.55], { shares: piers, out: [0.24], y: [3.45] }],
-    ['domestic-canopy-outrigger', building, [0.19, 0.28, 3.3], { shares: piers, out: [1.65], y: [6.62] }],
+    ['domestic-raised-central-roof', building, [length, 2.5, 20], { shares: middle, fromWall: [-37], y: [8.75] }],
+    ['domestic-front-white-pier', building, [0.5, 6.5, 0.55], { shares: piers, fromWall: [0.24], y: [3.45] }],
+    ['domestic-canopy-outrigger', building, [0.19, 0.28, 3.3], { shares: piers, fromWall: [1.65], y: [6.62] }],
     [
       'domestic-horizontal-fascia',
       building,
       [length, 0.09, 0.16],
-      { shares: middle, out: [0.28], y: [7.05, 7.25, 7.45] },
+      { shares: middle, fromWall: [0.28], y: [7.05, 7.25, 7.45] },
     ],
-    ['domestic-upper-gallery-glass', glass, [length - 0.5, 0.85, 0.09], { shares: middle, out: [0.08], y: [6.15] }],
-    ['domestic-roof-service-head', building, [8, 2.4, 7], { shares: ends, out: [-7], y: [8.79] }],
-    ['domestic-roof-head-vent', metal, [6, 0.1, 0.08], { shares: ends, out: [-3.46], y: [8.1, 8.35, 8.6, 8.85] }],
-    ['domestic-low-roof-equipment', metal, [5, 0.9, 3], { shares: [0.25, 0.43, 0.7], out: [-10], y: [8.05] }],
-    ['domestic-upper-curb-walkway', concrete, [length, 0.28, 2.5], { shares: middle, out: [1.25], y: [4.19] }],
-    ['domestic-upper-walkway-rail', building, [length, 0.1, 0.12], { shares: middle, out: [0.25, 2.45], y: [4.85] }],
+    [
+      'domestic-upper-gallery-glass',
+      glass,
+      [length - 0.5, 0.85, 0.09],
+      { shares: middle, fromWall: [0.08], y: [6.15] },
+    ],
+    ['domestic-roof-service-head', building, [8, 2.4, 7], { shares: ends, fromWall: [-7], y: [8.79] }],
+    ['domestic-roof-head-vent', metal, [6, 0.1, 0.08], { shares: ends, fromWall: [-3.46], y: [8.1, 8.35, 8.6, 8.85] }],
+    ['domestic-low-roof-equipment', metal, [5, 0.9, 3], { shares: [0.25, 0.43, 0.7], fromWall: [-10], y: [8.05] }],
+    ['domestic-upper-curb-walkway', concrete, [length, 0.28, 2.5], { shares: middle, fromWall: [1.25], y: [4.19] }],
+    [
+      'domestic-upper-walkway-rail',
+      building,
+      [length, 0.1, 0.12],
+      { shares: middle, fromWall: [0.25, 2.45], y: [4.85] },
+    ],
   ];
   const lettering = createNameSignMaterial();
   if (lettering)
@@ -137,12 +147,12 @@ function addFrontageParts(group: Object3D, frontage: Frontage, materials: Kaohsi
       'domestic-terminal-sign',
       lettering,
       [70, 0.7, 0.035],
-      { shares: middle, out: [0.38], y: [7.35] },
+      { shares: middle, fromWall: [0.38], y: [7.35] },
     ]);
-  for (const [name, material, size, { shares, out, y: heights }] of frontageParts) {
+  for (const [name, material, size, { shares, fromWall: distances, y: heights }] of frontageParts) {
     for (const share of shares) {
-      for (const offset of out) {
-        for (const y of heights) addBox(group, name, size, pointAt(share, offset, y), yaw, material);
+      for (const fromWall of distances) {
+        for (const y of heights) addBox(group, name, size, pointAt(share, fromWall, y), yaw, material);
       }
     }
   }

@@ -1,56 +1,68 @@
 import type { PlanPoint } from '../../../core/plan';
 import { type FrameRectangle, sceneToFrame } from './detail-frame';
-import type { TerminalDetail, TerminalFacadeRevision } from './records';
+import type { FacadeDimensions, TerminalDetail } from './records';
 
 export type HallDetail = TerminalDetail & { rear_roof_v?: number; skylight_front_v?: number };
-export type HallDimensions = { detail: HallDetail; revision?: TerminalFacadeRevision };
+export type HallDimensions = { detail: HallDetail; revision?: FacadeDimensions };
 
-export const ROUNDED_NOSE = 'flat-roof-rounded-nose';
+export const ROUNDED_FRONT = 'flat-roof-rounded-nose';
 
 /** Widths of the upper hall and of the lower roofs beside it, as shares of the upper hall's depth. */
 const WIDTH_SHARES = { upperHall: 3 / 4, shoulder: 2 / 3 }; // estimated from photographs
 const SKYLIGHTS = { atShares: [0.3, 0.7], widthM: 3, fromEndM: 2 };
 
-/** Returns the v at which the hall's roof ends towards the runway. */
+/** Returns the z at which the hall's roof ends towards the runway. */
 export function rearRoofV(detail: HallDetail): number {
-  const { upper_v_min: upperHallRearV, rear_roof_v: connectorEdgeV, hall_split_v: lowerHallRearV } = detail;
-  return Math.min(upperHallRearV, connectorEdgeV ?? lowerHallRearV);
+  const { upper_v_min: upperHallRear, rear_roof_v: connectorEdge, hall_split_v: lowerHallRear } = detail;
+  return Math.min(upperHallRear, connectorEdge ?? lowerHallRear);
 }
 
 /**
- * Returns the dimensions with which the hall is drawn. Photographs of the hall with the rounded nose show only its
- * proportions, so there the widths are computed from the depth.
+ * Returns the dimensions with which the hall is drawn. For a hall with a rounded front, only proportions are known,
+ * from photographs, so the widths are computed from the depth.
  */
 export function resolveHallDimensions(
   mappedDetail: TerminalDetail,
-  facadeFromPhotos: TerminalFacadeRevision | undefined,
-  connectorRearV: number | undefined,
+  facade: FacadeDimensions | undefined,
+  connectorEdge: number | undefined,
 ): HallDimensions {
-  const detail = { ...mappedDetail, rear_roof_v: connectorRearV };
-  if (facadeFromPhotos?.upper_profile !== ROUNDED_NOSE) return { detail, revision: facadeFromPhotos };
-  const upperHallDepth = facadeFromPhotos.upper_front_v - rearRoofV(detail);
+  const detail = { ...mappedDetail, rear_roof_v: connectorEdge };
+  if (facade?.upper_profile !== ROUNDED_FRONT) return { detail, revision: facade };
+  const upperHallDepth = facade.upper_front_v - rearRoofV(detail);
   const upperHallWidth = WIDTH_SHARES.upperHall * upperHallDepth;
   const shoulderWidth = WIDTH_SHARES.shoulder * upperHallDepth;
   const middle = (detail.upper_u_min + detail.upper_u_max) / 2;
   const upperHall = { upper_u_min: middle - upperHallWidth / 2, upper_u_max: middle + upperHallWidth / 2 };
-  const shoulders = facadeFromPhotos.regions.map((shoulder) => {
+  const shoulders = facade.regions.map((shoulder) => {
     const u_min = shoulder.side === 'left' ? upperHall.upper_u_min - shoulderWidth : upperHall.upper_u_max;
     return { ...shoulder, u_min, u_max: u_min + shoulderWidth };
   });
-  const revision = { ...facadeFromPhotos, ...upperHall, regions: shoulders };
-  return { detail: { ...detail, ...upperHall }, revision }; // both contain the ends of the upper hall
+  return {
+    detail: { ...detail, ...upperHall },
+    revision: { ...facade, ...upperHall, regions: shoulders },
+  };
 }
 
+/** Returns the two long skylights in the hall's roof. */
 export function hallSkylightRects(detail: HallDetail): FrameRectangle[] {
   const { atShares, widthM, fromEndM } = SKYLIGHTS;
-  const [v_min, v_max] = [rearRoofV(detail) + fromEndM, (detail.skylight_front_v ?? detail.upper_v_min) - fromEndM];
+  const { upper_u_min: west, upper_u_max: east } = detail;
+  const roofRear = rearRoofV(detail);
+  const roofFront = detail.skylight_front_v ?? detail.upper_v_min;
   return atShares.map((share) => {
-    const u = detail.upper_u_min + (detail.upper_u_max - detail.upper_u_min) * share;
-    return { u_min: u - widthM / 2, u_max: u + widthM / 2, v_min, v_max };
+    const middle = west + (east - west) * share;
+    return {
+      u_min: middle - widthM / 2,
+      u_max: middle + widthM / 2,
+      v_min: roofRear + fromEndM,
+      v_max: roofFront - fromEndM,
+    };
   });
 }
 
-/** Returns both ends of the hall's front as (u, v), moved by `southM` metres along the scene's +z. */
+/**
+ * Returns both ends of the hall's front in the terminal's coordinates, moved by `southM` metres along the scene's +z.
+ */
 export function frontageEnds({ frame, frontage }: TerminalDetail, southM = 0): PlanPoint[] {
   return frontage.map(([x, z]) => sceneToFrame(frame, [x, z + southM]));
 }

@@ -17,13 +17,13 @@ export function* buildInternationalDetailsInSlices(
   { data, materials }: KaohsiungSite,
 ): SlicedBuild<void> {
   const { concourse_detail: concourse, terminal_detail: hall } = feature;
-  const { connector_revision: connector } = data;
+  const { connector_revision: connector, terminal_facade_revision: facade, wing_shell_revision: wingShells } = data;
   if (concourse) {
-    buildConcourseWings(group, concourse, materials, data.wing_shell_revision);
+    buildConcourseWings(group, concourse, materials, wingShells);
     buildConcourseLounges(group, concourse, data.bridges, materials);
     yield;
   }
-  const dimensions = hall && resolveHallDimensions(hall, data.terminal_facade_revision, connector?.v_max);
+  const dimensions = hall && resolveHallDimensions(hall, facade, connector?.v_max);
   if (dimensions) {
     group.userData.terminalVisualDimensions = dimensions;
     buildCentralHallDetail(group, dimensions.detail, materials, dimensions.revision);

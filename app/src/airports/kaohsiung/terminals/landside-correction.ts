@@ -7,46 +7,43 @@ import { addSolid } from '../kit/meshes';
 import { addBeamsAround, evenlySpacedWithMaxGap, extrudeAlongZ, faceAtZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { buildArchedUpperHall } from './arched-upper-hall';
-import { frontageEnds, type HallDetail, ROUNDED_NOSE, rearRoofV } from './hall-dimensions';
+import { frontageEnds, type HallDetail, ROUNDED_FRONT, rearRoofV } from './hall-dimensions';
 import { terminalGlass } from './materials';
-import type { FacadeRegion, TerminalFacadeRevision } from './records';
+import type { FacadeDimensions, FacadeRegion } from './records';
 import { buildHallShoulderRoofs, buildRoundedNoseUpperHall } from './rounded-nose';
 
-// Metres. `out` is measured from the wall that carries the part.
+// Metres. `fromWall` is the distance from the wall that carries the part.
 const CLADDING = { thickness: 0.3, cornerWidth: 5, cornerHeight: 4 };
-const WINDOW = { bayEndGap: 2, out: 0.19, frameOut: 0.27 };
-const FRONTAGE_FRAME = { out: 0.26, spacing: 6, post: 0.2, rail: 0.18 };
+const WINDOW = { bayEndGap: 2, fromWall: 0.19, frameFromWall: 0.27 };
+const FRONTAGE_FRAME = { fromWall: 0.26, spacing: 6, post: 0.2, rail: 0.18 };
 
-/**
- * Builds the hall's side towards the road as photographs show it. `hall` must be a group with (u, height, v)
- * coordinates.
- */
+/** Builds the hall's side towards the road as photographs show it. `hall` must be a group in terminal coordinates. */
 export function buildLandsidePhotoCorrection(
   hall: Object3D,
   detail: HallDetail,
-  revision: TerminalFacadeRevision,
+  facade: FacadeDimensions,
   materials: KaohsiungMaterials,
 ): Group {
   const group = addGroup(hall, 'landside-photo-correction');
   const frames = createBeamBatch(group, materials.building);
-  if (revision.upper_profile === ROUNDED_NOSE) {
+  if (facade.upper_profile === ROUNDED_FRONT) {
     const body = { ...detail, upper_v_min: rearRoofV(detail), skylight_front_v: detail.upper_v_min };
-    buildRoundedNoseUpperHall(group, body, revision, materials);
-    buildHallShoulderRoofs(group, detail, revision, materials);
+    buildRoundedNoseUpperHall(group, body, facade, materials);
+    buildHallShoulderRoofs(group, detail, facade, materials);
   } else {
-    buildArchedUpperHall(group, frames, detail, revision, materials);
+    buildArchedUpperHall(group, frames, detail, facade, materials);
   }
 
   let windows = 0;
-  for (const region of revision.regions) {
-    const { side, v } = region;
-    const panel = extrudeAlongZ(claddingOutline(region), v - CLADDING.thickness / 2, CLADDING.thickness);
+  for (const region of facade.regions) {
+    const { side, v: z } = region;
+    const panel = extrudeAlongZ(claddingOutline(region), z - CLADDING.thickness / 2, CLADDING.thickness);
     addSolid(group, `side-cladding-${side}`, panel, materials.roof);
     for (const triangle of windowTriangles(region)) {
-      const pane = faceAtZ(triangle, v + WINDOW.out, 1);
+      const pane = faceAtZ(triangle, z + WINDOW.fromWall, 1);
       addSolid(group, `landside-triangle-${windows++}`, pane, terminalGlass(materials)).userData.side = side;
-      const corners = triangle.map(([u, y]): Point => [u, y, v + WINDOW.frameOut]);
-      addBeamsAround(frames, corners, revision.frame_width);
+      const corners = triangle.map(([x, y]): Point => [x, y, z + WINDOW.frameFromWall]);
+      addBeamsAround(frames, corners, facade.frame_width);
     }
   }
   addFrontageFrames(frames, detail);
@@ -73,12 +70,12 @@ function windowTriangles({ u_min, u_max, count, window_bottom, window_top }: Fac
 }
 
 function addFrontageFrames(frames: BeamBatch, detail: HallDetail): void {
-  const { out, spacing, post, rail } = FRONTAGE_FRAME;
-  const [west, east] = frontageEnds(detail, out);
+  const { fromWall, spacing, post, rail } = FRONTAGE_FRAME;
+  const [west, east] = frontageEnds(detail, fromWall);
   const { length, toWorld } = planLine(west, east);
   function frontPoint(along: number, height: number): Point {
-    const [u, v] = toWorld(along);
-    return [u, height, v];
+    const [x, z] = toWorld(along);
+    return [x, height, z];
   }
   for (const { bottom, top } of detail.frontage_glazing) {
     for (const along of evenlySpacedWithMaxGap(0, length, spacing))

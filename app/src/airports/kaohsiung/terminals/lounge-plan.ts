@@ -1,34 +1,41 @@
 import { MathUtils } from 'three';
-import type { Polyline } from '../../../core/plan';
+import { boundsRing, type Polyline } from '../../../core/plan';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import type { KaohsiungSceneData } from '../scene-data';
 import { frameToScene, sceneToFrame } from './detail-frame';
 import type { ConcourseDetail } from './records';
 
-/** The size of a lounge in metres. Its centre lies `outM` outside the wing's side wall. */
-export const LOUNGE = { acrossM: 9, heightM: 10, alongM: 18, outM: 4.4 };
+/** The size of a lounge in metres, and the distance of its centre from the wing's side wall. */
+export const LOUNGE = { acrossM: 9, heightM: 10, alongM: 18, fromWallM: 4.4 };
 
-/** `sideU` is the u of the wing's side wall, `sign` points away from the wing, and (u, v) is the lounge's centre. */
-export type LoungeSite = { bridgeId: string; sideU: number; sign: -1 | 1; u: number; v: number };
+/**
+ * Where a lounge stands, in the terminal's coordinates. Its centre is (x, z). The side wall of its wing lies at
+ * `wallX`, and faces towards +x (`outwardSign` 1) or −x (−1).
+ */
+export type LoungeSite = { bridgeId: string; wallX: number; outwardSign: -1 | 1; x: number; z: number };
 
-/** A bridge belongs to a wing if it starts within these distances of the wing's side wall and of that wall's ends. */
-const BRIDGE_START_M = { maxSideDistance: 0.6, beforeWall: 1, beyondWall: 6 };
+/**
+ * A bridge belongs to a wing if it starts this close to the wing's side wall, and at most this far beyond the wall's
+ * northern or southern end.
+ */
+const MAX_BRIDGE_DISTANCE_M = { fromWall: 0.6, beyondNorthEnd: 1, beyondSouthEnd: 6 };
 
 /** Plans a lounge wherever a boarding bridge starts at the side of a wing. */
 export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly BridgeLine[]): LoungeSite[] {
   const bridgeStarts = bridges.map(({ id, points }) => ({ bridgeId: id, start: sceneToFrame(frame, points[0]) }));
   const sites: LoungeSite[] = [];
-  for (const { u_min, u_max, v_min, v_max } of wings) {
-    for (const sign of BOTH_SIDES) {
-      const sideU = sign < 0 ? u_min : u_max;
+  const { fromWall, beyondNorthEnd, beyondSouthEnd } = MAX_BRIDGE_DISTANCE_M;
+  for (const { u_min: west, u_max: east, v_min: north, v_max: south } of wings) {
+    for (const outwardSign of BOTH_SIDES) {
+      const wallX = outwardSign < 0 ? west : east;
       for (const { bridgeId, start } of bridgeStarts) {
-        const [startU, startV] = start;
-        const isAtWall = Math.abs(startU - sideU) < BRIDGE_START_M.maxSideDistance;
-        const isAlongWall = startV >= v_min - BRIDGE_START_M.beforeWall && startV <= v_max + BRIDGE_START_M.beyondWall;
+        const [startX, startZ] = start;
+        const isAtWall = Math.abs(startX - wallX) < fromWall;
+        const isAlongWall = startZ >= north - beyondNorthEnd && startZ <= south + beyondSouthEnd;
         if (!isAtWall || !isAlongWall) continue;
-        const v = MathUtils.clamp(startV, v_min + LOUNGE.alongM / 2, v_max - LOUNGE.alongM / 2);
-        sites.push({ bridgeId, sideU, sign, u: sideU + sign * LOUNGE.outM, v });
+        const z = MathUtils.clamp(startZ, north + LOUNGE.alongM / 2, south - LOUNGE.alongM / 2);
+        sites.push({ bridgeId, wallX, outwardSign, x: wallX + outwardSign * LOUNGE.fromWallM, z });
       }
     }
   }
@@ -40,13 +47,8 @@ export function loungeOutlines({ features, bridges }: KaohsiungSceneData): { bri
   const [halfAcross, halfAlong] = [LOUNGE.acrossM / 2, LOUNGE.alongM / 2];
   return features.flatMap(({ concourse_detail: detail }) => {
     if (!detail) return [];
-    return planLounges(detail, bridges).map(({ bridgeId, u, v }) => {
-      const corners = [
-        [u - halfAcross, v - halfAlong],
-        [u + halfAcross, v - halfAlong],
-        [u + halfAcross, v + halfAlong],
-        [u - halfAcross, v + halfAlong],
-      ] as const;
+    return planLounges(detail, bridges).map(({ bridgeId, x, z }) => {
+      const corners = boundsRing([x - halfAcross, x + halfAcross, z - halfAlong, z + halfAlong]);
       return { bridgeId, points: corners.map((corner) => frameToScene(detail.frame, ...corner)) };
     });
   });

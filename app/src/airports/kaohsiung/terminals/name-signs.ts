@@ -5,7 +5,7 @@ import { addSolid } from '../kit/meshes';
 import { createPlainMaterial } from '../materials';
 import { addAlignedBox } from './detail-frame';
 import type { HallDetail } from './hall-dimensions';
-import type { TerminalFacadeRevision } from './records';
+import type { FacadeDimensions } from './records';
 
 /** The pictures are white, so that `color` tints them. `npm run art -- signs` draws them. */
 const ROOF_LETTERS = {
@@ -20,57 +20,56 @@ const ENTRANCE_LETTERS = {
 };
 
 // Metres.
-export const ROOF_SIGN = { widthShare: 0.54, height: 3.55, aboveRoof: 1.92, behindNose: 1, out: 0.12 };
+export const ROOF_SIGN = { widthShare: 0.54, height: 3.55, aboveRoof: 1.92, behindRoundedFront: 1, fromMounts: 0.12 };
 const MOUNTS = { pairs: 7, halfGap: 0.44, intoRoof: 0.12, height: 2.2, section: 0.08 };
-export const ENTRANCE_SIGN = { width: 10.45, height: 2.17, y: 1.68, out: 0.33 };
+export const ENTRANCE_SIGN = { width: 10.45, height: 2.17, y: 1.68, fromPlinthCentre: 0.33 };
 const PLINTH = {
   size: [10.9, 2.64, 0.64],
   y: 1.64,
-  besideHall: 8,
-  beforeHall: 17,
+  distanceBesideHall: 8,
+  distanceInFrontOfHall: 17,
   color: 0x59738a,
   roughness: 0.82,
 } as const;
 const PLINTH_FOOT = [10.3, 0.32, 0.5] as const;
 
 /** Adds the terminal's name on the roof of the upper hall, and on a plinth in front of the entrance. */
-export function addNameSigns(
-  group: Object3D,
-  mounts: BeamBatch,
-  detail: HallDetail,
-  revision: TerminalFacadeRevision,
-): void {
-  addRoofSign(group, mounts, detail, revision);
-  addEntranceSign(group, detail.upper_u_max + PLINTH.besideHall, revision.upper_front_v + PLINTH.beforeHall);
+export function addNameSigns(group: Object3D, mounts: BeamBatch, detail: HallDetail, facade: FacadeDimensions): void {
+  addRoofSign(group, mounts, detail, facade);
+  addEntranceSign(
+    group,
+    detail.upper_u_max + PLINTH.distanceBesideHall,
+    facade.upper_front_v + PLINTH.distanceInFrontOfHall,
+  );
 }
 
 function addRoofSign(
   group: Object3D,
   mounts: BeamBatch,
   { upper_u_min, upper_u_max, hall_height, upper_height }: HallDetail,
-  { upper_front_v: front, rounded_front_depth }: TerminalFacadeRevision,
+  { upper_front_v: frontZ, rounded_front_depth: roundedDepth }: FacadeDimensions,
 ): void {
   const width = ROOF_SIGN.widthShare * (upper_u_max - upper_u_min);
-  const middle = (upper_u_min + upper_u_max) / 2;
-  const roof = hall_height + upper_height;
-  const mountV = front - rounded_front_depth - ROOF_SIGN.behindNose;
+  const middleX = (upper_u_min + upper_u_max) / 2;
+  const roofY = hall_height + upper_height;
+  const mountZ = frontZ - roundedDepth - ROOF_SIGN.behindRoundedFront;
   for (let pair = 0; pair < MOUNTS.pairs; pair++) {
-    const pairU = middle + ((pair + 0.5) / MOUNTS.pairs - 0.5) * width;
-    for (const u of [pairU - MOUNTS.halfGap, pairU + MOUNTS.halfGap]) {
-      mounts.beam([u, roof - MOUNTS.intoRoof, mountV], [u, roof + MOUNTS.height, mountV], MOUNTS.section);
+    const pairX = middleX + ((pair + 0.5) / MOUNTS.pairs - 0.5) * width;
+    for (const x of [pairX - MOUNTS.halfGap, pairX + MOUNTS.halfGap]) {
+      mounts.beam([x, roofY - MOUNTS.intoRoof, mountZ], [x, roofY + MOUNTS.height, mountZ], MOUNTS.section);
     }
   }
-  const signCentre: Point = [middle, roof + ROOF_SIGN.aboveRoof, mountV + ROOF_SIGN.out];
+  const signCentre: Point = [middleX, roofY + ROOF_SIGN.aboveRoof, mountZ + ROOF_SIGN.fromMounts];
   addLetters(group, ROOF_LETTERS, width, ROOF_SIGN.height, signCentre);
 }
 
-/** Adds a plinth with the terminal's name on it at (u, v). */
-function addEntranceSign(group: Object3D, u: number, v: number): void {
+/** Adds a plinth with the terminal's name on it at (x, z). */
+function addEntranceSign(group: Object3D, x: number, z: number): void {
   const stone = createPlainMaterial(PLINTH.color, PLINTH.roughness);
-  addAlignedBox(group, 'entrance-name-plinth', PLINTH.size, [u, PLINTH.y, v], stone);
-  addAlignedBox(group, 'entrance-name-plinth-foot', PLINTH_FOOT, [u, PLINTH_FOOT[1] / 2, v], stone);
-  const { width, height, y, out } = ENTRANCE_SIGN;
-  addLetters(group, ENTRANCE_LETTERS, width, height, [u, y, v + out]);
+  addAlignedBox(group, 'entrance-name-plinth', PLINTH.size, [x, PLINTH.y, z], stone);
+  addAlignedBox(group, 'entrance-name-plinth-foot', PLINTH_FOOT, [x, PLINTH_FOOT[1] / 2, z], stone);
+  const { width, height, y, fromPlinthCentre } = ENTRANCE_SIGN;
+  addLetters(group, ENTRANCE_LETTERS, width, height, [x, y, z + fromPlinthCentre]);
 }
 
 function addLetters(

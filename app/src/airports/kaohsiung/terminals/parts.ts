@@ -1,5 +1,5 @@
-import { DRAWN_STATUS, type FeaturePart } from '../scene-data';
-import type { TerminalFacadeRevision } from './records';
+import { type FeaturePart, VISUAL_ESTIMATE } from '../scene-data';
+import type { FacadeDimensions } from './records';
 
 /** The `render_profile` of the domestic terminal's covered walkways. */
 export const WALKWAY_PROFILE = 'roof-envelope-only';
@@ -20,7 +20,7 @@ const SOUTH_FACADE_WITH_CENTRAL_ARCH = { face: 'S', profile: 'central-arch-four-
  * Whether the facade is the international terminal's southern one, with an arch in the middle and four windows on each
  * side. If so, the upper hall is built after photographs, and not as a plain volume with a frieze.
  */
-export function hasCentralArchFacade(facade: TerminalFacadeRevision | undefined): facade is TerminalFacadeRevision {
+export function hasCentralArchFacade(facade: FacadeDimensions | undefined): facade is FacadeDimensions {
   const { face, profile } = SOUTH_FACADE_WITH_CENTRAL_ARCH;
-  return facade?.status === DRAWN_STATUS && facade.face === face && facade.profile === profile;
+  return facade?.status === VISUAL_ESTIMATE && facade.face === face && facade.profile === profile;
 }

@@ -18,46 +18,46 @@ import { addAlignedBox, addFrameGroup, sceneToFrame } from './detail-frame';
 import { frontageEnds } from './hall-dimensions';
 import type { TerminalDetail } from './records';
 
-// Metres, estimated from an aerial photograph. `out` is measured from the plane of the panes.
+// Metres, estimated from an aerial photograph. `fromPanes` is the distance in front of the window panes.
 const FRAMES_VISIBLE_WITHIN_M = 2000;
-const FACE = { minLength: 10, minFacing: 0.8, out: 0.19, sideProjection: 4, bayWidth: 5 };
+const FACE = { minLength: 10, minFacing: 0.8, panesFromWall: 0.19, sideProjection: 4, bayWidth: 5 };
 const CONNECTOR_BANDS = [
   { bottom: 2.4, top: 4.2 },
   { bottom: 7.5, top: 9.3 },
 ];
 const PANE = { maxWidth: 3.5, gap: 1.1, depth: 0.16 };
-const BAR = { section: 0.12, extraHeight: 0.14, out: 0.09 };
-const FLOOR_LINE = { height: 0.14, depth: 0.16, fromBand: 0.12, out: 0.08 };
-const FASCIA = { height: 0.5, depth: 0.16, belowRoof: 0.5, out: -0.09 };
-const PILASTER = { width: 0.1, depth: 0.12, out: -0.08 };
-/** The u at which the annexes of each side begin. */
-const ANNEXES_START_U = { west: 5, east: 238 };
-const ANNEX_WALL_V = 216;
+const BAR = { section: 0.12, extraHeight: 0.14, fromPanes: 0.09 };
+const FLOOR_LINE = { height: 0.14, depth: 0.16, fromBand: 0.12, fromPanes: 0.08 };
+const FASCIA = { height: 0.5, depth: 0.16, belowRoof: 0.5, fromPanes: -0.09 };
+const PILASTER = { width: 0.1, depth: 0.12, fromPanes: -0.08 };
+/** Where the first annex on each side begins, in metres from the western end of the terminal. */
+const ANNEXES_START_X = { west: 5, east: 238 };
+const ANNEX_WALL_Z = 216;
 const ANNEXES = [
   { from: 0, width: 17, depth: 8, height: 4.3 },
   { from: 26, width: 14, depth: 5, height: 5.2 },
 ];
-/** The low annexes in front of the connector's wall towards the road, in (u, v) coordinates of the terminal. */
-export const rearAnnexes = Object.entries(ANNEXES_START_U).flatMap(([side, startU]) =>
+/** The low annexes on the road side of the connector, in the terminal's coordinates. */
+export const rearAnnexes = Object.entries(ANNEXES_START_X).flatMap(([side, startX]) =>
   ANNEXES.map(({ from, width, depth, height }, i) => ({
     name: `${side}-${i}`,
-    u_min: startU + from,
-    u_max: startU + from + width,
-    v_min: ANNEX_WALL_V,
-    v_max: ANNEX_WALL_V + depth,
+    u_min: startX + from,
+    u_max: startX + from + width,
+    v_min: ANNEX_WALL_Z,
+    v_max: ANNEX_WALL_Z + depth,
     height,
   })),
 );
-const UPPER_FLOOR = { size: [12, 1.6, 7], offsetU: 20, y: 12.8, v: 208 } as const;
+const UPPER_FLOOR = { size: [12, 1.6, 7], offsetX: 20, y: 12.8, z: 208 } as const;
 
 /**
- * A wall that the photograph shows. Its panes lie `out` metres outside `line`. `outwardSign` is 1 if the outside is to
+ * A wall with windows, whose panes lie `panesFromWall` metres outside `line`. `outwardSign` is 1 if the outside is to
  * the right of `line`, and −1 if it is to the left.
  */
 type Face = {
   line: PlanLine;
   outwardSign: number;
-  out: number;
+  panesFromWall: number;
   height: number;
   bands: TerminalDetail['frontage_glazing'];
 };
@@ -104,49 +104,50 @@ function listGlazedFaces(part: FeaturePart, detail: TerminalDetail): Face[] {
 }
 
 function listConnectorFaces({ points, height = 0 }: FeaturePart, { frame }: TerminalDetail): Face[] {
-  const wallsTowardsRoad = listLongWalls(points, frame).filter(({ normal: [, v] }) => v >= FACE.minFacing);
+  const wallsTowardsRoad = listLongWalls(points, frame).filter(({ normal: [, z] }) => z >= FACE.minFacing);
   return wallsTowardsRoad.map(({ line, outwardSign }) => ({
     line,
     outwardSign,
     height,
-    out: FACE.out,
+    panesFromWall: FACE.panesFromWall,
     bands: CONNECTOR_BANDS,
   }));
 }
 
 /**
- * Returns the hall's side walls. They are hidden behind the narrow projections at both ends of the hall, so their
- * windows are moved out to the outer walls of the projections.
+ * Returns the hall's side walls. Narrow projections at both ends of the hall hide them, so their windows are moved out
+ * to the outer walls of these projections.
  */
 function listHallSideFaces({ points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
-  const [[frontWestU], [frontEastU]] = frontageEnds(detail);
-  const sideWalls = listLongWalls(points, detail.frame).filter(({ normal: [u] }) => Math.abs(u) >= FACE.minFacing);
-  return sideWalls.map(({ line, outwardSign, startU, normal: [normalU] }) => {
-    const [frontEndU, outward] = normalU < 0 ? [frontWestU, -1] : [frontEastU, 1];
-    const outerWallU = frontEndU + outward * FACE.sideProjection;
-    const distanceToOuterWall = Math.max(0, outward * (outerWallU - startU));
-    return { line, outwardSign, height, out: FACE.out + distanceToOuterWall, bands: detail.frontage_glazing };
+  const [[frontWestX], [frontEastX]] = frontageEnds(detail);
+  const sideWalls = listLongWalls(points, detail.frame).filter(({ normal: [x] }) => Math.abs(x) >= FACE.minFacing);
+  return sideWalls.map(({ line, outwardSign, startX: wallX, normal: [normalX] }) => {
+    const isWesternWall = normalX < 0;
+    const outerWallX = isWesternWall ? frontWestX - FACE.sideProjection : frontEastX + FACE.sideProjection;
+    const distanceToOuterWall = Math.max(0, isWesternWall ? wallX - outerWallX : outerWallX - wallX);
+    const panesFromWall = FACE.panesFromWall + distanceToOuterWall;
+    return { line, outwardSign, height, panesFromWall, bands: detail.frontage_glazing };
   });
 }
 
-/** Returns the walls that are long enough for windows, in (u, v). `normal` is the direction that a wall faces. */
+/** Returns the walls that are long enough for windows. `normal` is the direction that a wall faces. */
 function listLongWalls(points: Polyline, frame: TerminalDetail['frame']) {
   const outline = points.map((point) => sceneToFrame(frame, point));
   const outwardSign = -Math.sign(signedArea(outline));
   const walls = edgesOf(outline).map(([from, to]) => {
     const line = planLine(from, to);
     const normal: PlanPoint = [-outwardSign * line.uz, outwardSign * line.ux];
-    return { line, outwardSign, startU: from[0], normal };
+    return { line, outwardSign, startX: from[0], normal };
   });
   return walls.filter(({ line }) => line.length >= FACE.minLength);
 }
 
 function addFaceParts({ panes, frames, fascias }: FacadeParts, face: Face): void {
-  const { line, outwardSign, out, height, bands } = face;
+  const { line, outwardSign, panesFromWall, height, bands } = face;
   const { length, yaw, toWorld } = line;
-  function partMatrix(along: number, y: number, extraOut: number, size: Point): Matrix4 {
-    const [u, v] = toWorld(along, outwardSign * (out + extraOut));
-    return boxInstanceMatrix(u, y, v, ...size, yaw);
+  function partMatrix(along: number, y: number, fromPanes: number, size: Point): Matrix4 {
+    const [x, z] = toWorld(along, outwardSign * (panesFromWall + fromPanes));
+    return boxInstanceMatrix(x, y, z, ...size, yaw);
   }
   const bays = Math.floor(length / FACE.bayWidth);
   const bayEdges = evenlySpaced(0, length, bays);
@@ -157,33 +158,35 @@ function addFaceParts({ panes, frames, fascias }: FacadeParts, face: Face): void
       const middle = (from + to) / 2;
       panes.push(partMatrix(middle, y, 0, [paneWidth, paneHeight, PANE.depth]));
       for (const along of [middle - paneWidth / 2, middle, middle + paneWidth / 2]) {
-        frames.push(partMatrix(along, y, BAR.out, [BAR.section, paneHeight + BAR.extraHeight, BAR.section]));
+        frames.push(partMatrix(along, y, BAR.fromPanes, [BAR.section, paneHeight + BAR.extraHeight, BAR.section]));
       }
     }
     for (const level of [bottom - FLOOR_LINE.fromBand, top + FLOOR_LINE.fromBand]) {
-      frames.push(partMatrix(length / 2, level, FLOOR_LINE.out, [length, FLOOR_LINE.height, FLOOR_LINE.depth]));
+      frames.push(partMatrix(length / 2, level, FLOOR_LINE.fromPanes, [length, FLOOR_LINE.height, FLOOR_LINE.depth]));
     }
   }
-  fascias.push(partMatrix(length / 2, height - FASCIA.belowRoof, FASCIA.out, [length, FASCIA.height, FASCIA.depth]));
+  fascias.push(
+    partMatrix(length / 2, height - FASCIA.belowRoof, FASCIA.fromPanes, [length, FASCIA.height, FASCIA.depth]),
+  );
   for (const along of bayEdges) {
-    frames.push(partMatrix(along, height / 2, PILASTER.out, [PILASTER.width, height, PILASTER.depth]));
+    frames.push(partMatrix(along, height / 2, PILASTER.fromPanes, [PILASTER.width, height, PILASTER.depth]));
   }
 }
 
 function addAnnexes(group: Object3D, { glass, frame, wall }: FacadeMaterials): void {
   for (const { name, u_min, u_max, v_min, v_max, height } of rearAnnexes) {
-    const [width, depth, u, v] = [u_max - u_min, v_max - v_min, (u_min + u_max) / 2, (v_min + v_max) / 2];
+    const [width, depth, x, z] = [u_max - u_min, v_max - v_min, (u_min + u_max) / 2, (v_min + v_max) / 2];
     const addPart = (part: string, size: Point, centre: Point, material: Material) =>
       addAlignedBox(group, `${part}-${name}`, size, centre, material);
-    addPart('rear-low-annex', [width, height, depth], [u, height / 2, v], wall);
-    addPart('rear-annex-roof', [width + 0.5, 0.28, depth + 0.5], [u, height + 0.14, v], frame);
-    addPart('rear-annex-front-glass', [width - 2, 1.7, 0.16], [u, height / 2, v_max + 0.13], glass);
+    addPart('rear-low-annex', [width, height, depth], [x, height / 2, z], wall);
+    addPart('rear-annex-roof', [width + 0.5, 0.28, depth + 0.5], [x, height + 0.14, z], frame);
+    addPart('rear-annex-front-glass', [width - 2, 1.7, 0.16], [x, height / 2, v_max + 0.13], glass);
     for (const end of [u_min, u_max]) {
-      addPart('rear-annex-parapet', [0.18, 0.6, depth], [end, height + 0.45, v], frame);
+      addPart('rear-annex-parapet', [0.18, 0.6, depth], [end, height + 0.45, z], frame);
     }
   }
-  for (const [side, startU] of Object.entries(ANNEXES_START_U)) {
-    const upperFloorCentre: Point = [startU + UPPER_FLOOR.offsetU, UPPER_FLOOR.y, UPPER_FLOOR.v];
+  for (const [side, startX] of Object.entries(ANNEXES_START_X)) {
+    const upperFloorCentre: Point = [startX + UPPER_FLOOR.offsetX, UPPER_FLOOR.y, UPPER_FLOOR.z];
     addAlignedBox(group, `rear-setback-upper-volume-${side}`, UPPER_FLOOR.size, upperFloorCentre, wall);
   }
 }

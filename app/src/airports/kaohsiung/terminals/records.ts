@@ -1,11 +1,11 @@
 // Details of the two terminals in the airport's data. Heights are metres above the ground. u and v are metres in the
-// coordinates of the international terminal.
+// coordinates of the international terminal, which the builders of the model call x and z.
 
 import type { PlanPoint } from '../../../core/plan';
 /** The point (u, v) lies at origin + u · u_axis + v · v_axis. u points east, and v towards the road. */
 export type DetailFrame = { origin: PlanPoint; u_axis: PlanPoint; v_axis: PlanPoint };
 
-/** A pier. Its width lies along u, its length along v. */
+/** A wing of the concourse, with gates on both sides. Its width lies along u, its length along v. */
 export type ConcourseWing = {
   name: string;
   u_min: number;
@@ -26,7 +26,7 @@ export type ConcourseDetail = { status: string; frame: DetailFrame; wings: Conco
 /** A part of a wing, as shares of its length from the northern end. */
 export type WingInterval = [from: number, to: number];
 
-export type WingShellRevision = {
+export type WingShellDimensions = {
   status: string;
   profile: string;
   eaves_height: number;
@@ -40,7 +40,7 @@ export type WingShellRevision = {
   porthole_radius: number;
 };
 
-export type ConnectorRevision = {
+export type ConnectorDimensions = {
   status: string;
   profile: string;
   u_min: number;
@@ -69,7 +69,7 @@ export type TerminalDetail = {
   upper_louver_spacing: number;
   upper_fin_spacing: number;
   connector_glazing: { u_min: number; u_max: number; v: number; bottom: number; top: number };
-  /** In scene coordinates, from west to east. */
+  /** Both ends of the wall that faces the road, in scene coordinates. The western end comes first. */
   frontage: [PlanPoint, PlanPoint];
   frontage_glazing: { bottom: number; top: number }[];
   frieze_u_min: number;
@@ -92,7 +92,7 @@ export type FacadeRegion = {
   window_top: number;
 };
 
-export type TerminalFacadeRevision = {
+export type FacadeDimensions = {
   status: string;
   face: string;
   profile: string;
@@ -112,14 +112,14 @@ export type TerminalFacadeRevision = {
   blade_projection: number;
   central_canopy_height: number;
   side_canopy_height: number;
-  /** The left region comes first. */
+  /** From left to right, as seen from the road. */
   regions: FacadeRegion[];
 };
 
 export type DomesticDetail = {
   status: string;
   profile: string;
-  /** In scene coordinates, from east to west, so that the road lies in the direction (dz, −dx). */
+  /** Both ends of the wall that faces the road, in scene coordinates. The eastern end comes first. */
   frontage: [PlanPoint, PlanPoint];
   bay_spacing: number;
   glass_bottom: number;

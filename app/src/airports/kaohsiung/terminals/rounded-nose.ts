@@ -1,5 +1,5 @@
 import { type BufferGeometry, CylinderGeometry, DoubleSide, type Material, type Mesh, type Object3D } from 'three';
-import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
+import { boundsRing, evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -16,16 +16,15 @@ import type { KaohsiungMaterials } from '../materials';
 import { addBlock, type FrameRectangle } from './detail-frame';
 import { type HallDetail, hallSkylightRects, rearRoofV } from './hall-dimensions';
 import { doubleSidedCopy, louverCanopyGlass, terminalGlass } from './materials';
-import type { TerminalFacadeRevision } from './records';
+import type { FacadeDimensions } from './records';
 
-const NOSE_PIECES = 48;
+const CURVE_PIECES = 48;
 const ROOF_TOLERANCE_M = 0.0001;
-// Metres. `out` is the distance in front of the nose, `foot` the height above the lower hall's roof, and `head` the
-// distance below the upper roof.
-const GLASS = { out: 0.1, foot: 0.3, head: 0.4 };
-const BLADE = { out: 0.45, foot: 1.6, head: 0.9, gap: 0.6, sides: 20 };
-const FIN = { innerOut: 0.1, outerOut: 1.15, foot: 0.1, thickness: 0.55 };
-const ROOF_EDGE = { out: 0.7, head: 0.12, section: [0.2, 0.4] } as const;
+// Metres. The floor is the roof of the lower hall, and the top is the upper roof.
+const GLASS = { fromFront: 0.1, aboveFloor: 0.3, belowTop: 0.4 };
+const BLADE = { fromFront: 0.45, aboveFloor: 1.6, belowTop: 0.9, gap: 0.6, sides: 20 };
+const FIN = { innerFromFront: 0.1, outerFromFront: 1.15, aboveFloor: 0.1, thickness: 0.55 };
+const ROOF_EDGE = { fromFront: 0.7, belowTop: 0.12, section: [0.2, 0.4] } as const;
 const CANOPY = { thickness: 0.12, beamBelow: 0.08, edgeSection: [0.16, 0.2], post: 0.16, rib: 0.14 } as const;
 const TRUSS = { upperBelow: 0.12, lowerBelow: 0.6, section: 0.12 };
 const ROOF_SKYLIGHT_THICKNESS_M = 0.08;
@@ -33,24 +32,24 @@ const SHOULDER = { behindCladding: 0.16 };
 const SHOULDER_SKYLIGHT = { width: 2.8, fromRear: 3, fromFront: 2.16, above: 0.035 };
 
 /**
- * Builds the flat-roofed upper hall, whose front is a rounded nose behind glass, louvres and fins. Returns the mesh of
- * its body.
+ * Builds the flat-roofed upper hall, whose rounded front lies behind glass, louvres and fins. Returns the mesh of its
+ * body.
  */
 export function buildRoundedNoseUpperHall(
   group: Object3D,
   detail: HallDetail,
-  revision: TerminalFacadeRevision,
+  facade: FacadeDimensions,
   materials: KaohsiungMaterials,
 ): Mesh {
-  const { upper_u_min: west, upper_u_max: east, hall_height: base, upper_height: height } = detail;
-  const { upper_front_v: front, rounded_front_depth: depth } = revision;
+  const { upper_u_min: west, upper_u_max: east, hall_height: floorY, upper_height: height } = detail;
+  const { upper_front_v: front, rounded_front_depth: depth } = facade;
   const { building } = materials;
-  const top = base + height;
-  const noseVAt = (y: number) => front - depth + depth * semicircleHeight((y - base) / height);
-  const body = addBody(group, detail, revision, building);
+  const top = floorY + height;
+  const frontZAt = (y: number) => front - depth + depth * semicircleHeight((y - floorY) / height);
+  const body = addRoundedBody(group, detail, facade, building);
 
-  const glassPoint = (u: number, y: number): Point => [u, y, noseVAt(y) + GLASS.out];
-  const strips = segmentsOf(evenlySpaced(base + GLASS.foot, top - GLASS.head, NOSE_PIECES)).map(
+  const glassPoint = (x: number, y: number): Point => [x, y, frontZAt(y) + GLASS.fromFront];
+  const strips = segmentsOf(evenlySpaced(floorY + GLASS.aboveFloor, top - GLASS.belowTop, CURVE_PIECES)).map(
     ([low, high]): Quad => [
       glassPoint(west, low),
       glassPoint(east, low),
@@ -60,46 +59,48 @@ export function buildRoundedNoseUpperHall(
   );
   addSolid(group, 'bowed-upper-glass', buildSmoothSurface(strips), terminalGlass(materials));
 
-  const finPositions = evenlySpacedWithMaxGap(west, east, revision.fin_spacing);
+  const finPositions = evenlySpacedWithMaxGap(west, east, facade.fin_spacing);
   const bays = segmentsOf(finPositions);
-  const { blade_height, blade_projection } = revision;
-  const blades = evenlySpaced(base + BLADE.foot, top - BLADE.head, revision.louver_rows - 1).flatMap((y) =>
+  const { blade_height, blade_projection } = facade;
+  const blades = evenlySpaced(floorY + BLADE.aboveFloor, top - BLADE.belowTop, facade.louver_rows - 1).flatMap((y) =>
     bays.map(([bayWest, bayEast]) => {
       const length = bayEast - bayWest - BLADE.gap;
       const middle = (bayWest + bayEast) / 2;
-      return boxInstanceMatrix(middle, y, noseVAt(y) + BLADE.out, length, blade_height / 2, blade_projection);
+      return boxInstanceMatrix(middle, y, frontZAt(y) + BLADE.fromFront, length, blade_height / 2, blade_projection);
     }),
   );
   const blade = new CylinderGeometry(1, 1, 1, BLADE.sides).rotateZ(Math.PI / 2);
   addInstancedMesh(group, 'rounded-louver-blades', blade, building, blades);
 
-  const fin = buildFin(base + FIN.foot, top, noseVAt);
-  const fins = finPositions.map((u) => boxInstanceMatrix(u, 0, 0, 1, 1, 1));
+  const fin = buildFin(floorY + FIN.aboveFloor, top, frontZAt);
+  const fins = finPositions.map((x) => boxInstanceMatrix(x, 0, 0, 1, 1, 1));
   addInstancedMesh(group, 'rounded-louver-curved-fins', fin, building, fins);
 
   const frames = createBeamBatch(group, building);
-  const roofEdgePoint = (u: number): Point => [u, top - ROOF_EDGE.head, front - depth + ROOF_EDGE.out];
+  const roofEdgePoint = (x: number): Point => [x, top - ROOF_EDGE.belowTop, front - depth + ROOF_EDGE.fromFront];
   frames.beam(roofEdgePoint(west), roofEdgePoint(east), ...ROOF_EDGE.section);
-  addCanopies(group, frames, bays, detail, revision, materials);
+  addCanopies(group, frames, bays, detail, facade, materials);
   frames.finish('rounded-nose-ribs-and-canopy-frames');
   return body;
 }
 
-/** Returns an upright plate whose inner and outer edge follow the curve of the nose. */
-function buildFin(foot: number, top: number, noseVAt: (y: number) => number): BufferGeometry {
-  const edge = (out: number) => evenlySpaced(foot, top, NOSE_PIECES).map((y) => [noseVAt(y) + out, y] as const);
-  const outline = [...edge(FIN.outerOut), ...edge(FIN.innerOut).reverse()];
+/** Returns an upright plate whose inner and outer edge follow the curve of the front. */
+function buildFin(foot: number, top: number, frontZAt: (y: number) => number): BufferGeometry {
+  const edgeAt = (fromFront: number) =>
+    evenlySpaced(foot, top, CURVE_PIECES).map((y) => [frontZAt(y) + fromFront, y] as const);
+  const outline = [...edgeAt(FIN.outerFromFront), ...edgeAt(FIN.innerFromFront).reverse()];
   return extrudeAlongX(outline, -FIN.thickness / 2, FIN.thickness);
 }
 
-function addBody(group: Object3D, detail: HallDetail, revision: TerminalFacadeRevision, material: Material): Mesh {
-  const { upper_u_min: u_min, upper_u_max: u_max, upper_v_min: rear, hall_height: base, upper_height: height } = detail;
-  const depth = revision.rounded_front_depth;
-  const [top, roofFront] = [base + height, revision.upper_front_v - depth];
-  const nose = evenlySpaced(0, Math.PI / 2, NOSE_PIECES).map(
-    (angle) => [roofFront + depth * Math.cos(angle), base + height * Math.sin(angle)] as const,
+function addRoundedBody(group: Object3D, detail: HallDetail, facade: FacadeDimensions, material: Material): Mesh {
+  const { upper_u_min: u_min, upper_u_max: u_max, upper_v_min: rear } = detail;
+  const { hall_height: floorY, upper_height: height } = detail;
+  const depth = facade.rounded_front_depth;
+  const [top, roofFront] = [floorY + height, facade.upper_front_v - depth];
+  const roundedFront = evenlySpaced(0, Math.PI / 2, CURVE_PIECES).map(
+    (angle) => [roofFront + depth * Math.cos(angle), floorY + height * Math.sin(angle)] as const,
   );
-  const solid = extrudeAlongX([[rear, base], ...nose, [rear, top]], u_min, u_max - u_min);
+  const solid = extrudeAlongX([[rear, floorY], ...roundedFront, [rear, top]], u_min, u_max - u_min);
   const body = addSolid(group, 'rounded-nose-upper-body', removeTopFaces(solid, top), material);
   const rings = [{ u_min, u_max, v_min: rear, v_max: roofFront }, ...hallSkylightRects(detail)].map(rectangleRing);
   addSolid(body, 'central-roof-with-skylight-openings', buildPolygonGeometry([rings], top), material);
@@ -118,32 +119,28 @@ function removeTopFaces(solid: BufferGeometry, top: number): BufferGeometry {
   return triangleGeometry(remaining);
 }
 
-const rectangleRing = ({ u_min, u_max, v_min, v_max }: FrameRectangle): Polyline => [
-  [u_min, v_min],
-  [u_max, v_min],
-  [u_max, v_max],
-  [u_min, v_max],
-];
+const rectangleRing = ({ u_min: minX, u_max: maxX, v_min: minZ, v_max: maxZ }: FrameRectangle): Polyline =>
+  boundsRing([minX, maxX, minZ, maxZ]);
 
 function addCanopies(
   group: Object3D,
   frames: BeamBatch,
   bays: readonly (readonly [from: number, to: number])[],
   { upper_u_min, upper_u_max, frieze_v }: HallDetail,
-  revision: TerminalFacadeRevision,
+  facade: FacadeDimensions,
   materials: KaohsiungMaterials,
 ): void {
-  const { upper_front_v: wall, central_canopy_height: centralTop, side_canopy_height: sideTop } = revision;
-  const edge = frieze_v + revision.canopy_bow;
+  const { upper_front_v: wall, central_canopy_height: centralTop, side_canopy_height: sideTop } = facade;
+  const edge = frieze_v + facade.canopy_bow;
   function addCanopy(name: string, u_min: number, u_max: number, top: number, material: Material): void {
     addBlock(group, name, { u_min, u_max, v_min: wall, v_max: edge }, top - CANOPY.thickness, top, material);
     frames.beam([u_min, top - CANOPY.beamBelow, edge], [u_max, top - CANOPY.beamBelow, edge], ...CANOPY.edgeSection);
   }
   addCanopy('central-arched-canopy', upper_u_min, upper_u_max, centralTop, louverCanopyGlass(materials));
-  for (const { side, u_min, u_max } of revision.regions) {
+  for (const { side, u_min, u_max } of facade.regions) {
     addCanopy(`shoulder-canopy-${side}`, u_min, u_max, sideTop, materials.roof);
   }
-  for (const u of [upper_u_min, upper_u_max]) frames.beam([u, sideTop, edge], [u, centralTop, edge], CANOPY.post);
+  for (const x of [upper_u_min, upper_u_max]) frames.beam([x, sideTop, edge], [x, centralTop, edge], CANOPY.post);
   const [upper, lower, rib] = [
     centralTop - TRUSS.upperBelow,
     centralTop - TRUSS.lowerBelow,
@@ -163,7 +160,7 @@ function addCanopies(
 export function buildHallShoulderRoofs(
   group: Object3D,
   detail: HallDetail,
-  { regions }: TerminalFacadeRevision,
+  { regions }: FacadeDimensions,
   materials: KaohsiungMaterials,
 ): void {
   const glass = terminalGlass(materials);
@@ -177,16 +174,16 @@ export function buildHallShoulderRoofs(
 
   const roof = doubleSidedCopy(materials.roof);
   const { width, fromRear, fromFront, above } = SHOULDER_SKYLIGHT;
-  for (const { side, u_min, u_max, v, bottom, top, count } of regions) {
-    const plan = { u_min, u_max, v_min: rear, v_max: v - SHOULDER.behindCladding };
+  for (const { side, u_min, u_max, v: frontZ, bottom, top, count } of regions) {
+    const plan = { u_min, u_max, v_min: rear, v_max: frontZ - SHOULDER.behindCladding };
     addBlock(group, `shoulder-roof-volume-${side}`, plan, bottom, top, roof);
     segmentsOf(evenlySpaced(u_min, u_max, count)).forEach(([a, b], k) => {
-      const u = (a + b) / 2;
+      const x = (a + b) / 2;
       const ring = rectangleRing({
-        u_min: u - width / 2,
-        u_max: u + width / 2,
+        u_min: x - width / 2,
+        u_max: x + width / 2,
         v_min: rear + fromRear,
-        v_max: v - fromFront,
+        v_max: frontZ - fromFront,
       });
       addSurface(group, `shoulder-roof-skylight-${side}-${k}`, buildPolygonGeometry([[ring]], top + above), glass);
     });

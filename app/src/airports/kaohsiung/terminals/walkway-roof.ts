@@ -14,7 +14,7 @@ const SUBDIVISIONS = 3;
  * walkway.
  */
 export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['frontage'], material: Material): Mesh {
-  const heightAt = createRoofHeight(part, frontage);
+  const heightAt = createRoofHeightFunction(part, frontage);
   const surface = createSurfaceBuilder();
   const roofPoint = ([x, z]: PlanPoint, below: number): Point => [x, heightAt(x, z) - below, z];
   // counter-clockwise as seen from above
@@ -65,27 +65,26 @@ function findWalkwayAxis({ name, points }: FeaturePart, frontage: DomesticDetail
 }
 
 /** Returns a function that computes the height of a walkway's roof at a point of the scene. */
-function createRoofHeight(walkway: FeaturePart, frontage: DomesticDetail['frontage']) {
+function createRoofHeightFunction(walkway: FeaturePart, frontage: DomesticDetail['frontage']) {
   const { points } = walkway;
   const { toLocal } = findWalkwayAxis(walkway, frontage);
   const edges = edgesOf(points.map(toLocal));
-  /** Returns where both long sides of the walkway are, at a distance along it. */
-  function sidesAt(along: number): [left: number, right: number] {
+  /** Returns how far the walkway's left and right edge lie from its axis, at a distance along that axis. */
+  function edgeDistancesAt(along: number): [left: number, right: number] {
     const crossedEdges = edges.filter(([[fromAlong], [toAlong]]) => {
       const [startsBefore, endsBefore] = [fromAlong <= along, toAlong <= along];
       return startsBefore !== endsBefore;
     });
-    const sides = crossedEdges.map(([from, to]) => MathUtils.mapLinear(along, from[0], to[0], from[1], to[1]));
-    return [Math.min(...sides), Math.max(...sides)];
+    const distances = crossedEdges.map(([from, to]) => MathUtils.mapLinear(along, from[0], to[0], from[1], to[1]));
+    return [Math.min(...distances), Math.max(...distances)];
   }
   // The ends are cut obliquely: the walkway has its full width only from its second corner to the last but one.
-  const cornerDistances = points.map((corner) => toLocal(corner)[0]).sort((a, b) => a - b);
-  const fullWidthStart = cornerDistances[1] + END_TOLERANCE_M;
-  const fullWidthEnd = cornerDistances.at(-2)! - END_TOLERANCE_M;
-  const clampToFullWidth = (along: number) => MathUtils.clamp(along, fullWidthStart, fullWidthEnd);
+  const cornersAlong = points.map((corner) => toLocal(corner)[0]).sort((a, b) => a - b);
+  const fullWidthStart = cornersAlong[1] + END_TOLERANCE_M;
+  const fullWidthEnd = cornersAlong.at(-2)! - END_TOLERANCE_M;
   return (x: number, z: number): number => {
     const [along, across] = toLocal([x, z]);
-    const [left, right] = sidesAt(clampToFullWidth(along));
+    const [left, right] = edgeDistancesAt(MathUtils.clamp(along, fullWidthStart, fullWidthEnd));
     if (!(right > left)) return ROOF_M.eaves;
     return ROOF_M.eaves + ROOF_M.rise * semicircleHeight((2 * across - left - right) / (right - left));
   };

@@ -9,7 +9,7 @@ export type ApproachLightRecord = Required<SoftLightSource> & {
   runway: RunwayEnd['name'];
   /** Distance before the threshold, metres. */
   distance?: number;
-  /** Distance to the right of the landing pilot, metres. */
+  /** Distance from the runway's centre line, metres. Positive to the right, as seen by a landing pilot. */
   lateral: number;
 };
 export type ApproachLightLayout = {
@@ -28,7 +28,8 @@ export type ApproachLightLayout = {
  */
 const papiAimAngles = [3.5, 3 + 1 / 6, 3 - 1 / 6, 2.5] as const;
 
-// The layout follows the general types of the FAA's Aeronautical Information Manual. No position is surveyed.
+// The approach lights are laid out like the standard systems in the FAA's Aeronautical Information Manual. Their real
+// positions are not surveyed.
 const LIFT_M = 0.65;
 const SPACING_M = 30;
 const COLORS = { flash: 0xe7f3ff, white: 0xfff2dc, red: 0xff3024 };

@@ -28,10 +28,10 @@ const PAPI_BEAM = /* glsl */ `
   sector *= smoothstep(0.94, 0.985, dot(toViewer.xz / level, normalize((mat3(modelMatrix) * lightDirection).xz)));`;
 
 /**
- * The line of the soft lights' shader that follows the computation of `sector`, a light's brightness by the direction
- * from which it is seen.
+ * The line of the soft lights' shader before which `PAPI_BEAM` is inserted. At that point the shader has computed
+ * `sector`, the light's brightness as seen from the viewer's direction.
  */
-const LINE_AFTER_SECTOR = 'vOpacity = sector';
+const SHADER_LINE_AFTER_BEAM = 'vOpacity = sector';
 
 /** Builds the approach lights of both runway ends. They are switched off at first. */
 export function buildTaichungApproachLighting(
@@ -53,12 +53,12 @@ export function buildTaichungApproachLighting(
 function createPapi(units: ApproachLightLayout['papi']): SoftLights {
   const papi = createSoftLights(units, PAPI_LOOK);
   papi.name = 'Estimated pilot-left 3 degree PAPI rows';
-  const aims = units.map(({ aim }) => aim);
-  papi.geometry.setAttribute('papiAngle', new Float32BufferAttribute(aims, 1));
+  const papiAngles = units.map(({ aim }) => aim);
+  papi.geometry.setAttribute('papiAngle', new Float32BufferAttribute(papiAngles, 1));
   addShaderPatch(papi.material, 'papi-beam', (shader) => {
     shader.vertexShader = shader.vertexShader
       .replace('void main() {', 'attribute float papiAngle;\nvoid main() {')
-      .replace(LINE_AFTER_SECTOR, `${PAPI_BEAM}\n  ${LINE_AFTER_SECTOR}`);
+      .replace(SHADER_LINE_AFTER_BEAM, `${PAPI_BEAM}\n  ${SHADER_LINE_AFTER_BEAM}`);
   });
   return papi;
 }

@@ -7,7 +7,7 @@ const PALETTE = [
   { below: 0.7, color: [37, 72, 49, 255] },
   { below: Infinity, color: [83, 56, 39, 255] },
 ];
-const HEIGHT_TO_GIRTH = 0.74; // height by circumference of the shaft: 22 m and 30 m
+const HEIGHT_TO_GIRTH = 0.74; // the shaft's height divided by its circumference: about 22 m / 30 m
 const WARP = 0.06; // how far the pattern is displaced, to give it irregular edges
 
 /**

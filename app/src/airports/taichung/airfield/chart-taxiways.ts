@@ -38,7 +38,8 @@ function describeTaxiwayConnection(
     target_path: otherId,
     distance_m: gapM,
     maximum_m: isOtherFromChart ? MAX_GAP_M.toChartTaxiway : MAX_GAP_M.toMappedTaxiway,
-    kind: 'estimated-visual-join-not-source-node-identity', // they meet in the drawing, but share no point of the map
+    // Both taxiways touch in the scene, but have no common point in the map data.
+    kind: 'estimated-visual-join-not-source-node-identity',
   };
 }
 

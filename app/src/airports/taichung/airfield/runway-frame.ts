@@ -16,7 +16,8 @@ export type RunwayFrame = ReturnType<typeof runwayFrame>;
 const AREA_MARGIN_M = { ends: 2, sides: 1 };
 
 export function runwayFrame({ points = [], width = 0 }: SceneFeature) {
-  // The line starts at the threshold of runway 18. `across` is positive to the right of an aircraft that lands there.
+  // The line starts at the threshold of runway 18. `toLocal` returns [along, across], where `across` is positive to the
+  // right of an aircraft that lands on runway 18.
   const { length, ux, uz, toLocal, toWorld: pointAt } = planLine(points[0], points[1]);
   const ends: [RunwayEnd, RunwayEnd] = [
     {
@@ -42,5 +43,5 @@ export function runwayFrame({ points = [], width = 0 }: SceneFeature) {
   return { length, width, ends, pointAt, contains };
 }
 
-/** Returns the distances to both sides of the centre line: to the left as negative numbers first, then to the right. */
+/** Returns each distance for both sides of the centre line: first all negated (left), then all as given (right). */
 export const bothSides = (metres: readonly number[]): number[] => [...metres.map((right) => -right), ...metres];

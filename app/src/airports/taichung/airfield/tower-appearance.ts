@@ -14,7 +14,7 @@ import { createMergedShapes, lerpPoint, type MergedShapes } from '../../../scene
 import { atHeight } from '../sheets';
 import { createPixelTexture, createPlainMaterial } from '../site';
 import { buildCamouflageTexture } from './camouflage';
-import { taichungTowerProfile as profile } from './tower-records';
+import { taichungTowerProfile as dimensions } from './tower-records';
 
 export type TowerAppearance = ReturnType<typeof buildTaichungTowerAppearance>;
 type Paints = Record<keyof typeof COLORS, MeshStandardMaterial>;
@@ -45,7 +45,7 @@ const ANTENNAS = [
   { x: 4, z: 2.3, length: 1.7, radius: 0.03 },
 ];
 
-const [HALF_WIDTH_M, HALF_DEPTH_M] = [profile.shaft_width_m / 2, profile.shaft_depth_m / 2];
+const [HALF_WIDTH_M, HALF_DEPTH_M] = [dimensions.shaft_width_m / 2, dimensions.shaft_depth_m / 2];
 export const towerFootprint = boundsRing([-HALF_WIDTH_M, HALF_WIDTH_M, -HALF_DEPTH_M, HALF_DEPTH_M]);
 
 /** The tower was first modelled without a position on the map. `control-tower.ts` places it. */
@@ -61,9 +61,9 @@ const MODEL_STATUS = {
 export function buildTaichungTowerAppearance() {
   const root = new Group();
   root.name = MODEL_NAME;
-  root.userData = { ...profile, ...MODEL_STATUS };
+  root.userData = { ...dimensions, ...MODEL_STATUS };
   const shaft = addShaft(root);
-  const glazing = addGlazing(root);
+  const glazing = addCabGlazing(root);
   const fittings = addFittings(root);
 
   function dispose(): void {
@@ -74,7 +74,7 @@ export function buildTaichungTowerAppearance() {
     }
     root.removeFromParent();
   }
-  return { root, profile, shaft, glazing, fittings, dispose };
+  return { root, profile: dimensions, shaft, glazing, fittings, dispose };
 }
 
 /** Merges meshes of different colours into one, which keeps the colours in its vertices. */
@@ -108,7 +108,7 @@ function addShaft(root: Group): PlainMesh {
   const paint = new MeshStandardMaterial({ map, roughness: 0.95, name: 'Estimated camouflage shaft' });
 
   const shapes = createMergedShapes(root);
-  const { shaft_height_m: top, shaft_width_m, shaft_depth_m } = profile;
+  const { shaft_height_m: top, shaft_width_m, shaft_depth_m } = dimensions;
   const circumference = 2 * (shaft_width_m + shaft_depth_m);
   let textureStart = 0;
   for (const [from, to] of edgesOf(towerFootprint)) {
@@ -120,9 +120,9 @@ function addShaft(root: Group): PlainMesh {
   return shapes.finish()[0] as PlainMesh;
 }
 
-function addGlazing(root: Group): PlainMesh {
+function addCabGlazing(root: Group): PlainMesh {
   const glass = new MeshStandardMaterial({ color: 0x173e39, roughness: 0.27, metalness: 0.18, side: DoubleSide });
-  glass.name = 'Outward sloping dark glazing; no interior inferred';
+  glass.name = 'Outward sloping dark glazing; no interior inferred'; // the rooms behind the glass are not modelled
   const shapes = createMergedShapes(root);
   for (const { sill, lintel } of listCabWalls()) shapes.quad(sill[0], lintel[0], lintel[1], sill[1], glass);
   return shapes.finish()[0] as PlainMesh;
@@ -134,7 +134,7 @@ function addFittings(root: Group): PlainMesh {
   ) as Paints;
   const shapes = createMergedShapes(root);
   const { box, strut } = shapes;
-  const roofY = profile.roof_height_m;
+  const roofY = dimensions.roof_height_m;
 
   box(8.2, 0.2, 7.2, 0, 0.1, 0, paints.plinth);
   box(11.1, 0.42, 9.6, 0, 22.15, 0, paints.platform);

@@ -3,7 +3,7 @@ import type { BridgePose } from '../../../scene/blocks/airfield/bridge-motion';
 
 /**
  * A boarding bridge in terminal coordinates. Its fixed tunnel runs from (x, z) towards the apron and is `length` metres
- * long. At `branchAt` metres, the movable tunnel branches off.
+ * long. The movable tunnel branches off `branchAt` metres from its start.
  */
 export type TaichungBridge = {
   id: string;
@@ -21,6 +21,12 @@ export const BRIDGE_FLOOR_M = 6.2;
 /** Distance of an aircraft's centre line from its bridge, and of its first door from the terminal. */
 export const DOCKING = { centreLineM: 21, doorM: 29 };
 const FACADE_Z = -26.1;
+/** Distance of the rotunda's centre from the centre line of the fixed tunnel. */
+const ROTUNDA_OFFSET_M = 1.8;
+/** Position of the retracted cabin, relative to the rotunda. */
+const RETRACTED_CABIN = { x: -10, z: -4 };
+/** Length of the fixed tunnel's end piece beyond `length`. */
+const END_PIECE_M = 1.5;
 
 const createRow = (terminal: TaichungBridge['terminal'], positions: number[], length: number, branchAt: number) =>
   positions.map((x, i) => ({
@@ -41,15 +47,15 @@ export const taichungBridges: readonly TaichungBridge[] = [
 ];
 
 /** Returns the centre of the rotunda, about which the movable tunnel swings. */
-export const pivotPoint = ({ x, z, branchAt }: TaichungBridge): PlanPoint => [x - 1.8, z - branchAt];
+export const pivotPoint = ({ x, z, branchAt }: TaichungBridge): PlanPoint => [x - ROTUNDA_OFFSET_M, z - branchAt];
 
 export function restPose(bridge: TaichungBridge): BridgePose {
   const [x, z] = pivotPoint(bridge);
-  return { x: x - 10, y: BRIDGE_FLOOR_M, z: z - 4, yaw: Math.PI / 2 };
+  return { x: x + RETRACTED_CABIN.x, y: BRIDGE_FLOOR_M, z: z + RETRACTED_CABIN.z, yaw: Math.PI / 2 };
 }
 
-/** Returns the centre line of the fixed tunnel, up to the front of its head. */
+/** Returns the centre line of the fixed tunnel with its end piece. */
 export const tunnelLine = ({ x, z, length }: TaichungBridge): [PlanPoint, PlanPoint] => [
   [x, z],
-  [x, z - length - 1.5],
+  [x, z - length - END_PIECE_M],
 ];

@@ -79,13 +79,13 @@ export function buildTaichungBridges(
       aircraft.filter(({ object }) => object.visible).map((parked) => [parked.pose.bridgeId, parked]),
     );
     for (const record of allRecords) {
-      const { owner: servedAircraft, blockedOwner: departingAircraft, motion } = record;
+      const { owner: dockedAircraft, blockedOwner: departingAircraft, motion } = record;
       const parked = aircraftByBridge.get(record.bridge.id);
       const mayDock = parked && parked.object !== departingAircraft;
-      const isAlreadyServed = parked?.object === servedAircraft;
+      const isAlreadyDocked = parked?.object === dockedAircraft;
       const isRetracted = motion.ready;
-      if (mayDock && (isAlreadyServed || isRetracted)) dock(record, parked);
-      else retract(record);
+      if (mayDock && (isAlreadyDocked || isRetracted)) dockBridge(record, parked);
+      else retractBridge(record);
     }
   }
 
@@ -98,30 +98,30 @@ export function buildTaichungBridges(
 }
 
 /** Moves the bridge to the aircraft's door, and gives the aircraft the functions that its departure calls. */
-function dock(record: TaichungBridgeRecord, { object: aircraft, model, pose }: ParkedAircraft): void {
+function dockBridge(bridge: TaichungBridgeRecord, { object: aircraft, model, pose }: ParkedAircraft): void {
   if (pose.bridgeId === undefined) return;
   const [x, z] = cabinAtDoor(model, pose);
   const doorSillY = aircraft.position.y + pose.bridgeDoor.y - pose.bridgeDoor.height / 2;
   const poseAtDoor = { x: x + CABIN.gapM, y: Math.max(CABIN.minHeightM, doorSillY), z, yaw: Math.PI / 2 };
   const isDocking = true;
-  record.owner = aircraft;
-  record.motion.set(poseAtDoor, isDocking);
+  bridge.owner = aircraft;
+  bridge.motion.set(poseAtDoor, isDocking);
 
   const departureHooks = aircraft.userData as BoardingBridgeHooks;
   departureHooks.releaseBoardingBridge = () => {
-    record.blockedOwner = aircraft;
-    retract(record);
-    const isRetracted = record.motion.ready;
+    bridge.blockedOwner = aircraft;
+    retractBridge(bridge);
+    const isRetracted = bridge.motion.ready;
     return isRetracted;
   };
   departureHooks.allowBoardingBridge = () => {
-    record.blockedOwner = null;
+    bridge.blockedOwner = null;
   };
 }
 
-function retract(record: TaichungBridgeRecord): void {
-  record.owner = null;
-  record.motion.home();
+function retractBridge(bridge: TaichungBridgeRecord): void {
+  bridge.owner = null;
+  bridge.motion.home();
 }
 
 const tunnelSpan = new Vector3();

@@ -22,21 +22,23 @@ type Docking = { bridgeId: string; bridgeDoor: AircraftDoor; bridgeCenterLocal: 
 export type BridgeStandFit = StandFit & { stand_id: string } & (Docking | Partial<Record<keyof Docking, undefined>>);
 
 const LARGEST = { span: 36.5, length: 45 };
-const FIRST_REMOTE_REF = 100;
+const FIRST_REMOTE_STAND_NUMBER = 100;
 /** In terminal coordinates, the x at which the two terminals meet. */
 const TERMINAL_BORDER_X = -105;
 /** In terminal coordinates, the z up to which aircraft without a bridge approach the terminal. */
 const MAX_REMOTE_Z = -100;
 /** Distance from the fuselage to the centre of the bridge's cabin. */
 const CABIN_REACH_M = 2.05;
+/** The `model` of footprints that are not of aircraft. */
+const NO_AIRCRAFT = 'SERVICE';
 const BRIDGE_SWEEP = { halfTunnelM: 1.8, halfCabinM: 2, heights: { minY: 0, maxY: 9.2 } };
 
 /**
  * Returns the door through which passengers board: the first on the left that is neither a cargo door nor an emergency
  * exit.
  */
-export function boardingDoorOf(type: string): AircraftDoor | undefined {
-  const doors = aircraftDoorsFor(aircraftProfileFor(type), aircraftFamilyOf(type));
+export function boardingDoorOf(aircraftType: string): AircraftDoor | undefined {
+  const doors = aircraftDoorsFor(aircraftProfileFor(aircraftType), aircraftFamilyOf(aircraftType));
   return doors.find(({ id, side }) => side !== 1 && !/HOLD|CARGO|OVERWING/.test(id));
 }
 
@@ -46,19 +48,19 @@ export const centerAtBridge = ({ x, z }: TaichungBridge, door: AircraftDoor): Pl
   z - DOCKING.doorM - door.x,
 ];
 
-export const cabinAtDoor = (type: string, { bridgeCenterLocal: [x, z], bridgeDoor }: Docking): PlanPoint => [
-  x + aircraftProfileFor(type).width / 2 + CABIN_REACH_M,
+export const cabinAtDoor = (aircraftType: string, { bridgeCenterLocal: [x, z], bridgeDoor }: Docking): PlanPoint => [
+  x + aircraftProfileFor(aircraftType).width / 2 + CABIN_REACH_M,
   z + bridgeDoor.x,
 ];
 
 /** Returns the functions that park aircraft at the stands next to the terminals. `configure` must be called first. */
 export function createStandFitting(placement: TerminalPlacement) {
-  const { toScene, toTerminal, towardsRoad } = terminalFrame(placement);
+  const { toScene, toTerminal, towardsRoad } = terminalFrame(placement); // aircraft park with their nose to the road
   let bridgesByStand: ReadonlyMap<string, TaichungBridge> = new Map();
   let aprons: AirportSceneData['aprons'] = [];
-  let placer: StandPlacer | undefined;
+  let aircraftPlacer: StandPlacer | undefined;
 
-  function configure(data: AirportSceneData): void {
+  function assignBridgesToStands(data: AirportSceneData): void {
     aprons = data.aprons ?? [];
     const fixedTunnels = taichungBridges.map((bridge) => ({
       id: bridge.id,
@@ -66,61 +68,66 @@ export function createStandFitting(placement: TerminalPlacement) {
       points: tunnelLine(bridge).map(toScene),
       floor_height: BRIDGE_FLOOR_M,
     }));
-    placer = createStandPlacer({ ...data, aprons, bridges: [...data.bridges, ...fixedTunnels] });
-    const stands = data.features.filter(({ kind, ref }) => kind === 'stand' && Number(ref) < FIRST_REMOTE_REF);
-    bridgesByStand = assignBridges(stands.map(({ id, center }) => ({ id, x: toTerminal(center)[0] })));
+    aircraftPlacer = createStandPlacer({ ...data, aprons, bridges: [...data.bridges, ...fixedTunnels] });
+    const stands = data.features.filter(({ kind, ref }) => kind === 'stand' && Number(ref) < FIRST_REMOTE_STAND_NUMBER);
+    bridgesByStand = findBridgesOfStands(stands.map(({ id, center }) => ({ id, x: toTerminal(center)[0] })));
   }
 
   /** Returns the pose of an aircraft at a stand, or null if it doesn't fit there. */
-  function placeAircraft(type: string, stand: SceneFeature, others: readonly Footprint[] = []): BridgeStandFit | null {
-    const { span, length, turboprop } = aircraftProfileFor(type);
-    const isRemoteStand = Number(stand.ref) >= FIRST_REMOTE_REF;
+  function placeAircraft(
+    aircraftType: string,
+    stand: SceneFeature,
+    others: readonly Footprint[] = [],
+  ): BridgeStandFit | null {
+    const { span, length, turboprop } = aircraftProfileFor(aircraftType);
+    const isRemoteStand = Number(stand.ref) >= FIRST_REMOTE_STAND_NUMBER;
     if (isRemoteStand || span > LARGEST.span || length > LARGEST.length) return null;
     const bridge = turboprop ? undefined : bridgesByStand.get(stand.id);
-    const fit = bridge ? fitAtBridge(type, stand, bridge) : fitWithoutBridge(type, stand);
-    const isOnApron = fit?.wheels.every(([x, z]) => aprons.some(({ points }) => pointInPolygon(points, x, z)));
-    return fit && isOnApron && isClear(fit, others) ? fit : null;
+    const pose = bridge ? poseAtBridge(aircraftType, stand, bridge) : poseWithoutBridge(aircraftType, stand);
+    const isOnApron = pose?.wheels.every(([x, z]) => aprons.some(({ points }) => pointInPolygon(points, x, z)));
+    return pose && isOnApron && isClear(pose, others) ? pose : null;
   }
 
-  function fitAtBridge(type: string, stand: SceneFeature, bridge: TaichungBridge): BridgeStandFit | undefined {
-    const bridgeDoor = boardingDoorOf(type);
+  function poseAtBridge(aircraftType: string, stand: SceneFeature, bridge: TaichungBridge): BridgeStandFit | undefined {
+    const bridgeDoor = boardingDoorOf(aircraftType);
     if (!bridgeDoor) return undefined;
     const aircraftCenter = centerAtBridge(bridge, bridgeDoor);
     return {
-      ...fitAt(aircraftCenter, type, stand),
+      ...poseAt(aircraftCenter, aircraftType, stand),
       bridgeId: bridge.id,
       bridgeDoor,
       bridgeCenterLocal: aircraftCenter,
     };
   }
 
-  function fitWithoutBridge(type: string, stand: SceneFeature): BridgeStandFit {
+  function poseWithoutBridge(aircraftType: string, stand: SceneFeature): BridgeStandFit {
     const [x, z] = toTerminal(stand.center);
-    return fitAt([x, Math.min(z, MAX_REMOTE_Z)], type, stand);
+    return poseAt([x, Math.min(z, MAX_REMOTE_Z)], aircraftType, stand);
   }
 
   /**
    * Returns the pose of an aircraft with its centre at a point in terminal coordinates. Its nose points to the road.
    */
-  const fitAt = (center: PlanPoint, type: string, stand: SceneFeature) => ({
-    ...aircraftFootprint(type, toScene(center), towardsRoad),
+  const poseAt = (center: PlanPoint, aircraftType: string, stand: SceneFeature) => ({
+    ...aircraftFootprint(aircraftType, toScene(center), towardsRoad),
     yaw: Math.atan2(-towardsRoad[1], towardsRoad[0]),
     adjusted: true,
     stand_id: stand.id,
   });
 
   /** Whether the aircraft touches nothing, and its extended bridge touches no other aircraft. */
-  function isClear(fit: BridgeStandFit, others: readonly Footprint[] = []): boolean {
-    if (!placer?.clear(fit, others)) return false;
-    if (fit.bridgeId === undefined) return true;
-    const [x, z] = cabinAtDoor(fit.model, fit);
+  function isClear(pose: BridgeStandFit, others: readonly Footprint[] = []): boolean {
+    const isAircraftClear = aircraftPlacer?.clear(pose, others);
+    if (!isAircraftClear) return false;
+    if (pose.bridgeId === undefined) return true;
+    const [x, z] = cabinAtDoor(pose.model, pose);
     const { halfTunnelM, halfCabinM, heights } = BRIDGE_SWEEP;
-    const bridge = taichungBridges.find(({ id }) => id === fit.bridgeId)!;
+    const bridge = taichungBridges.find(({ id }) => id === pose.bridgeId)!;
     const tunnel = rectangleAlong(pivotPoint(bridge), [x, z], halfTunnelM);
     const cabin = rectangleAlong([x - halfCabinM, z], [x + halfCabinM, z], halfCabinM);
     const parts = [tunnel, cabin].map((outline) => footprintPart(outline, heights, toScene));
     const bridgeFootprint = {
-      model: 'SERVICE',
+      model: NO_AIRCRAFT,
       center: toScene([x, z]),
       u: towardsRoad,
       bounds: boundsOfParts(parts),
@@ -129,14 +136,14 @@ export function createStandFitting(placement: TerminalPlacement) {
     };
     return !others.some((other) => footprintsOverlap(bridgeFootprint, other));
   }
-  return { configure, place: placeAircraft, clear: isClear };
+  return { configure: assignBridgesToStands, place: placeAircraft, clear: isClear };
 }
 
 /**
  * Assigns each bridge to the nearest stand at its terminal that has none yet. The x of a stand is that in terminal
  * coordinates. Returns the bridges by the ids of their stands.
  */
-function assignBridges(stands: readonly { id: string; x: number }[]): Map<string, TaichungBridge> {
+function findBridgesOfStands(stands: readonly { id: string; x: number }[]): Map<string, TaichungBridge> {
   const bridgesByStand = new Map<string, TaichungBridge>();
   const terminalAt = (x: number): TaichungBridge['terminal'] => (x > TERMINAL_BORDER_X ? 'RCMQ-INT' : 'RCMQ-DOM');
   for (const bridge of taichungBridges.toSorted((one, other) => other.x - one.x)) {

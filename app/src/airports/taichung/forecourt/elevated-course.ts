@@ -11,16 +11,17 @@ type CoursePoint = { point: PlanPoint; tangent: PlanPoint };
 
 export const MOUTH = { extraWidthM: 1.2, lengthM: 12 };
 /**
- * The road from the entrance platform to the street passes both terminals at the entrance level, descends to the ground
- * and joins the street. Values are x in terminal coordinates, that of `mergeAt` is [x, z].
+ * The exit road leads from the entrance platform to the street. It passes both terminals at the entrance level,
+ * descends to the ground and joins the street. Each value is an x in terminal coordinates, except `mergeAt`, which is
+ * [x, z].
  */
-export const ROAD_TO_STREET = { levelEndX: -266, groundX: -314, mergeAt: [-370, 45.897] as const };
+export const EXIT_ROAD = { levelEndX: -266, groundX: -314, mergeAt: [-370, 45.897] as const };
 /** Control points of the curve on which the road joins the street. The first one lies straight ahead of the road. */
 const MERGE_CURVE = { firstControlX: -334, secondControl: [-350, 44.9206] as const };
 const STEPS = { approach: 96, straight: 8, level: 70, descent: 24, merge: 32 };
 
 /**
- * Plans the road up to the entrance level. It starts at the end of the feeder road, runs around the forecourt on the
+ * Plans the road up to the entrance level. It starts at the end of the approach road, runs around the forecourt on the
  * apron side, and through the annex onto the entrance platform.
  */
 export function planUphillRoad(
@@ -28,11 +29,11 @@ export function planUphillRoad(
   forecourt: ForecourtLayout,
   platform: EntrancePlatform,
 ): LaneSection[] {
-  const lane = parameters.forecourt_lane_width_m;
+  const laneWidth = parameters.forecourt_lane_width_m;
   const { entryX, entryZ } = platform.elevatedEntrancePlatform;
   const x = forecourt.feederEndX - 7;
   const approach = new Path()
-    .moveTo(x, forecourt.feederZ - lane / 2 - 1.5)
+    .moveTo(x, forecourt.feederZ - laneWidth / 2 - 1.5)
     .lineTo(x, -5)
     .bezierCurveTo(x, -21, x - 12, -33, x - 28, -33)
     .bezierCurveTo(x - 50, -33, 147, -33, 147, -20)
@@ -51,14 +52,16 @@ export function planUphillRoad(
     const rise =
       parameters.elevated_entry_height_m *
       MathUtils.smoothstep(distanceDriven, 0, parameters.elevated_entry_rise_length_m);
-    const width = lane + MOUTH.extraWidthM * (1 - Math.min(1, distanceDriven / MOUTH.lengthM)) ** 2;
+    const width = laneWidth + MOUTH.extraWidthM * (1 - Math.min(1, distanceDriven / MOUTH.lengthM)) ** 2;
     return { point: atHeight(point, FORECOURT_Y.road + rise), tangent, width };
   });
 }
 
-export function planRoadToStreet(parameters: TerminalParameters, platform: EntrancePlatform): LaneSection[] {
-  const { top, exitX, exitZ } = platform.elevatedEntrancePlatform;
-  const { levelEndX, groundX, mergeAt } = ROAD_TO_STREET;
+export function planExitRoad(
+  parameters: TerminalParameters,
+  { elevatedEntrancePlatform: { top, exitX, exitZ } }: EntrancePlatform,
+): LaneSection[] {
+  const { levelEndX, groundX, mergeAt } = EXIT_ROAD;
   const width = parameters.forecourt_lane_width_m;
   const straightSection = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
   const { firstControlX, secondControl } = MERGE_CURVE;

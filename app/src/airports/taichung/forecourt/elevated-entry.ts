@@ -2,7 +2,7 @@ import { BoxGeometry, MathUtils, type Matrix4, Vector3 } from 'three';
 import { boundsRing, type PlanPoint, type Polyline, segmentsOf } from '../../../core/plan';
 import { addInstances, atHeight, createSheet, lowerPoint, placementMatrix, toPlanPoint } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { MOUTH, planRoadToStreet, planUphillRoad, ROAD_TO_STREET } from './elevated-course';
+import { EXIT_ROAD, MOUTH, planExitRoad, planUphillRoad } from './elevated-course';
 import { addLaneSurface, extrudeLaneEdge, LANE_SIDES, type LaneSection, laneEdge, laneOutline } from './lanes';
 import { FORECOURT_Y, isOnCarriageway } from './layout';
 import type { ForecourtLayout } from './outlines';
@@ -29,22 +29,24 @@ const FACADE_SHARE_OF_WIDTH = 0.48;
 export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLayout, platform: EntrancePlatform) {
   const { root, parameters, materials } = build;
   const uphillRoad = planUphillRoad(parameters, forecourt, platform);
-  const roadToStreet = planRoadToStreet(parameters, platform);
+  const exitRoad = planExitRoad(parameters, platform);
   const road = createSheet(root, 'Estimated uphill vehicle carriageway', materials.road);
   const deck = createSheet(root, 'Estimated uphill deck underside and fascia', materials.portico);
   const parapets = createSheet(root, 'Estimated uphill vehicle parapets', materials.portico);
-  for (const [from, to] of [uphillRoad, roadToStreet].flatMap(segmentsOf)) {
+  for (const [from, to] of [uphillRoad, exitRoad].flatMap(segmentsOf)) {
     addLaneSurface(road, from, to);
-    const lowerEdge = (section: LaneSection, side: 1 | -1) => lowerPoint(laneEdge(section, side), SLAB_M);
-    deck.quad(lowerEdge(from, -1), lowerEdge(to, -1), lowerEdge(to, 1), lowerEdge(from, 1));
-    const isMerging = from.point[0] <= ROAD_TO_STREET.groundX && Math.max(from.point[1], to.point[1]) < ON_GROUND_M;
+    const undersideEdge = (section: LaneSection, side: 1 | -1) => lowerPoint(laneEdge(section, side), SLAB_M);
+    deck.quad(undersideEdge(from, -1), undersideEdge(to, -1), undersideEdge(to, 1), undersideEdge(from, 1));
+    const [fromX, fromY] = from.point;
+    const [, toY] = to.point;
+    const isLevelWithStreet = fromX <= EXIT_ROAD.groundX && Math.max(fromY, toY) < ON_GROUND_M;
     for (const side of LANE_SIDES) {
       extrudeLaneEdge(deck, from, to, side, fasciaProfile);
-      if (!isMerging) extrudeLaneEdge(parapets, from, to, side, parapetProfile);
+      if (!isLevelWithStreet) extrudeLaneEdge(parapets, from, to, side, parapetProfile);
     }
   }
   for (const sheet of [road, deck, parapets]) sheet.finish();
-  const supports = [uphillRoad, roadToStreet].flatMap((course) => placeSupports(course, forecourt));
+  const supports = [uphillRoad, exitRoad].flatMap((course) => placeSupports(course, forecourt));
   addInstances(root, 'Estimated elevated entry supports', new BoxGeometry(), materials.frame, supports);
   addWalkway(build, platform);
 
@@ -52,7 +54,7 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
   const shared = { estimated: true, operationalNetwork: false, platformContact: [exitX, top, exitZ] };
   return {
     /** Outlines of the parts of both roads that are above the ground. */
-    decks: [uphillRoad, roadToStreet].map((course) =>
+    decks: [uphillRoad, exitRoad].map((course) =>
       laneOutline(
         course.filter(({ point }) => point[1] > MIN_DECK_HEIGHT_M),
         0,
@@ -70,30 +72,30 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
     },
     longElevatedRoad: {
       ...shared,
-      samples: roadToStreet.map(({ point }) => point),
+      samples: exitRoad.map(({ point }) => point),
       northExitDirection: 'tangent-near-carriageway',
       northMergeSource: '491706490',
-      northMergePoint: atHeight(ROAD_TO_STREET.mergeAt, FORECOURT_Y.road),
+      northMergePoint: atHeight(EXIT_ROAD.mergeAt, FORECOURT_Y.road),
       northEndHeightStatus: 'estimated; not surveyed',
     },
   };
 }
 
 /** Returns the profile of the deck's edge. */
-const fasciaProfile = (y: number): [number, number][] => [
-  [0, y],
-  [0, y - SLAB_M],
+const fasciaProfile = (deckY: number): [number, number][] => [
+  [0, deckY],
+  [0, deckY - SLAB_M],
 ];
 /** Returns the profile of a parapet, which is taller the higher the deck is. */
-function parapetProfile(y: number): [number, number][] {
+function parapetProfile(deckY: number): [number, number][] {
   const { minHeight, growth, fullHeightAtM, thickness } = PARAPET;
-  const top = y + minHeight + growth * MathUtils.clamp((y - FORECOURT_Y.road) / fullHeightAtM, 0, 1);
+  const top = deckY + minHeight + growth * MathUtils.clamp((deckY - FORECOURT_Y.road) / fullHeightAtM, 0, 1);
   return [
-    [0, y],
+    [0, deckY],
     [0, top],
     [thickness, top],
-    [thickness, y - SLAB_M],
-    [0, y - SLAB_M],
+    [thickness, deckY - SLAB_M],
+    [0, deckY - SLAB_M],
   ];
 }
 
@@ -134,14 +136,14 @@ function beamMatrix({ point, tangent, width }: LaneSection): Matrix4 {
 function addWalkway({ root, parameters, materials }: TerminalBuild, platform: EntrancePlatform): void {
   const { top, underside, exitX, exitZ } = platform.elevatedEntrancePlatform;
   const { roof_plan_width_m: roofWidth, forecourt_lane_width_m: laneWidth } = parameters;
-  const { roof_start_road_m: hallEndX, rear_deck_road_m: domesticStartX } = parameters;
-  const [platformX, walkwayEndX] = [exitX, ROAD_TO_STREET.levelEndX];
+  const { roof_start_road_m: hallXAtRoad, rear_deck_road_m: domesticXAtRoad } = parameters;
+  const [platformX, walkwayEndX] = [exitX, EXIT_ROAD.levelEndX];
   const [hallFrontZ, domesticFrontZ] = [FACADE_SHARE_OF_WIDTH * roofWidth, roofWidth / 2];
   const kerbZ = exitZ - laneWidth / 2;
   const walkway = createSheet(root, 'Estimated elevated frontage walkway', materials.portico);
   // biome-ignore format: round the outline
   walkway.slab([
-    [platformX, hallFrontZ], [hallEndX, hallFrontZ], [domesticStartX, domesticFrontZ], [walkwayEndX, domesticFrontZ],
+    [platformX, hallFrontZ], [hallXAtRoad, hallFrontZ], [domesticXAtRoad, domesticFrontZ], [walkwayEndX, domesticFrontZ],
     [walkwayEndX, kerbZ], [platformX, kerbZ],
   ], underside, top);
   walkway.finish();

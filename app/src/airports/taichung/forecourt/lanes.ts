@@ -18,20 +18,23 @@ export function addLaneSurface(sheet: Sheet, from: LaneSection, to: LaneSection)
 }
 
 /**
- * Extrudes a profile along one edge of a lane. `profile` returns it for a height of the lane, as corners [metres out,
- * height] that run from the lane up, over and down.
+ * Extrudes a profile along one edge of a lane. `profileAtHeight` returns the profile where the lane's surface is at the
+ * height `laneY`. Its corners are [metres outward from the edge, height]: up the inner side, across the top, and down
+ * the outer side.
  */
 export function extrudeLaneEdge(
   sheet: Sheet,
   from: LaneSection,
   to: LaneSection,
   side: Side,
-  profile: (y: number) => [out: number, y: number][],
+  profileAtHeight: (laneY: number) => [outward: number, y: number][],
 ): void {
   const profileAt = (section: LaneSection) =>
-    profile(section.point[1]).map(([out, y]) => laneEdge(section, side, out, y));
-  const [near, far] = side === 1 ? [profileAt(from), profileAt(to)] : [profileAt(to), profileAt(from)];
-  for (let i = 1; i < near.length; i++) sheet.quad(near[i - 1], near[i], far[i], far[i - 1]);
+    profileAtHeight(section.point[1]).map(([outward, y]) => laneEdge(section, side, outward, y));
+  const [startProfile, endProfile] = [profileAt(from), profileAt(to)];
+  // The order of the corners decides from which side a face is visible.
+  const [first, second] = side === 1 ? [startProfile, endProfile] : [endProfile, startProfile];
+  for (let i = 1; i < first.length; i++) sheet.quad(first[i - 1], first[i], second[i], second[i - 1]);
 }
 
 /** Returns the outline of a lane, widened by `out` metres on both sides. */

@@ -11,7 +11,9 @@ export const FORECOURT_PAVING = 'Estimated forecourt pedestrian edges';
 /** Heights of the surfaces above the scene's ground, metres. */
 export const FORECOURT_Y = { road: 0.025, paint: 0.039, paving: 0.05, planting: 0.055 };
 
-/** Marks meshes that lie on the ground. They cast no shadow and are moved to the group of the roads. */
+/**
+ * Marks meshes as lying on the ground. Marked meshes cast no shadow, and `terminal-pair.ts` moves them to the roads.
+ */
 export function markAsGround(...meshes: Mesh[]): void {
   for (const mesh of meshes) mesh.userData.estimatedGroundSurface = true;
 }

@@ -13,7 +13,7 @@ import {
   withoutClosingPoint,
 } from '../../../core/plan';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
-import { annexEnd, canopyLines } from '../terminals/appearance';
+import { annexEndX, canopyCentreZs } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { FORECOURT_MARKINGS, FORECOURT_Y, isOnCarriageway, markAsGround } from './layout';
 import { type ForecourtLayout, moveTowards } from './outlines';
@@ -39,9 +39,9 @@ export function paintForecourtMarkings(
   const isUnderDeck = ([x, z]: PlanPoint) => decks.some((outline) => pointInPolygon(outline, x, z));
   const paint = createGroundPaint((point) => isOnCarriageway(forecourt, point) && !isUnderDeck(point));
   for (const island of forecourt.islands) paintKerbLine(paint, island);
-  for (const z of canopyLines(parameters)) paintBusBay(paint, forecourt, z);
+  for (const z of canopyCentreZs(parameters)) paintBusBay(paint, forecourt, z);
   paintHatching(paint, forecourt);
-  paintZebraCrossing(paint, forecourt, annexEnd(parameters));
+  paintZebraCrossing(paint, forecourt, annexEndX(parameters));
   markAsGround(addSurface(root, FORECOURT_MARKINGS, paint.finish(), materials.forecourtPaint));
 }
 
@@ -68,14 +68,15 @@ function createGroundPaint(canPaint: (point: PlanPoint) => boolean) {
     }
   }
 
-  /** Paints the area between two pairs of points. Each pair has the right and the left edge of a line. */
+  /** Paints a four-sided piece of a marking. Each pair holds the points on its right and left edge at one end. */
   function addBand([fromRight, fromLeft]: Polyline, [toRight, toLeft]: Polyline, color: Color): void {
     addTriangle([fromRight, toRight, toLeft], color);
     addTriangle([fromRight, toLeft, fromLeft], color);
   }
 
   function addLine(from: PlanPoint, to: PlanPoint, color: Color, width = LINE_M): void {
-    if (distance(from, to) >= 1e-5) addBand(lineEdges(from, from, to, width), lineEdges(to, from, to, width), color);
+    if (distance(from, to) >= 1e-5)
+      addBand(pointsOnLineEdges(from, from, to, width), pointsOnLineEdges(to, from, to, width), color);
   }
 
   function finish(): BufferGeometry {
@@ -93,10 +94,10 @@ function paintKerbLine({ addBand }: GroundPaint, island: Polyline): void {
   const corners = withoutClosingPoint(island);
   const middle = meanPoint(corners);
   const line = corners.map((corner) => moveTowards(corner, middle, -KERB_LINE.islandDistanceM));
-  const lineEdgesAtCorners = line.map((corner, i) =>
-    lineEdges(corner, line.at(i - 1)!, line[(i + 1) % line.length], KERB_LINE.width),
+  const edgePointsAtCorners = line.map((corner, i) =>
+    pointsOnLineEdges(corner, line.at(i - 1)!, line[(i + 1) % line.length], KERB_LINE.width),
   );
-  for (const [from, to] of edgesOf(lineEdgesAtCorners)) addBand(from, to, YELLOW);
+  for (const [from, to] of edgesOf(edgePointsAtCorners)) addBand(from, to, YELLOW);
 }
 
 /** Paints three sides of a bay. The side at its start stays open for the buses. */
@@ -128,8 +129,11 @@ function paintZebraCrossing({ addLine }: GroundPaint, { fromDrawing }: Forecourt
   for (const x of rangeInclusive(firstX, lastX, ZEBRA.spacingM)) addLine([x, nearZ], [x, farZ], WHITE, ZEBRA.width);
 }
 
-/** Returns both edges of a painted line at a point. The line runs in the direction from `from` to `to`. */
-function lineEdges(point: PlanPoint, from: PlanPoint, to: PlanPoint, width: number): Polyline {
+/**
+ * Returns the points on the two edges of a painted line that lie beside `point`, the right one first. The line runs
+ * from `from` towards `to`.
+ */
+function pointsOnLineEdges(point: PlanPoint, from: PlanPoint, to: PlanPoint, width: number): Polyline {
   const { ux, uz } = planLine(from, to);
   return [width / 2, -width / 2].map((right) => offsetPoint(point, [ux, uz], 0, right));
 }

@@ -1,5 +1,13 @@
-import { distance, evenlySpaced, lerpPlanPoint, meanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
-import { annexEnd, type TerminalParameters } from '../terminals/appearance';
+import {
+  boundsRing,
+  distance,
+  evenlySpaced,
+  lerpPlanPoint,
+  meanPoint,
+  type PlanPoint,
+  type Polyline,
+} from '../../../core/plan';
+import { annexEndX, type TerminalParameters } from '../terminals/appearance';
 
 export type ForecourtLayout = ReturnType<typeof layoutForecourt>;
 
@@ -7,9 +15,9 @@ const CORNER_M = 1.2;
 const BAND_M = 1.2;
 const KERB = { maxWidthM: 0.65, share: 0.25 };
 const CURVE_STEPS = 12;
-// All positions below are in the coordinates of the drawing on which the forecourt is based. `DRAWING` holds the x of
-// the annex's end and the z of the feeder road in it. They are used to align the drawing with the model.
-const DRAWING = { annexEndX: 180, feederZ: 36 };
+// All positions below are in the coordinates of the plan drawing on which the forecourt is based. `DRAWING` holds the x
+// of the annex's end and the z of the approach road in it. They are used to align the drawing with the model.
+const DRAWING = { annexEndX: 180, approachRoadZ: 36 };
 // biome-ignore format: round the outline
 const WAITING_ISLAND: Polyline = [[179, -27], [189, -28], [191.5, -24], [191.5, 1], [189, 4], [179, 3]];
 /** A corner of the carriageway as drawn, and the direction in which it moves when the carriageway is widened. */
@@ -32,7 +40,7 @@ const CORNERS_OF_LOOP: readonly CarriagewayCorner[] = [
   { x: 222, z: 14, outwardX: 1, outwardZ: 0 },
   { x: 217, z: 26, outwardX: 1, outwardZ: 1 },
 ];
-/** The loop meets the feeder road here. */
+/** The loop meets the approach road here. */
 const LOOP_END_X = 209;
 /** A start for each island, then two control points and an end for each curve. */
 // biome-ignore format: one curve a line
@@ -51,41 +59,42 @@ const PLANTED_ISLANDS: Polyline[] = [
 ];
 
 /**
- * Plans the bus forecourt in terminal coordinates: a lane leaves the feeder road, passes below the annex and loops
+ * Plans the bus forecourt in terminal coordinates: a lane leaves the approach road, passes below the annex and loops
  * back.
  */
 export function layoutForecourt(parameters: TerminalParameters) {
   const {
-    forecourt_lane_width_m: lane,
+    forecourt_lane_width_m: laneWidth,
     forecourt_loop_radius_m: radius,
     forecourt_straight_half_m: straightHalf,
   } = parameters;
-  const end = annexEnd(parameters);
+  const end = annexEndX(parameters);
   const underArcadeLaneX = end - parameters.annex_arcade_depth_m / 2;
   const centerX = underArcadeLaneX + radius;
-  const feederZ = straightHalf + radius + 2;
-  const [feederStartX, feederEndX] = [end - 44, centerX + radius + lane + 8];
-  const toX = (drawingX: number) => end - DRAWING.annexEndX + drawingX;
-  const toZ = (drawingZ: number) => feederZ - DRAWING.feederZ + drawingZ;
-  const fromDrawing = ([x, z]: PlanPoint): PlanPoint => [toX(x), toZ(z)];
+  const approachRoadZ = straightHalf + radius + 2;
+  const [approachRoadStartX, approachRoadEndX] = [end - 44, centerX + radius + laneWidth + 8];
+  const xFromDrawing = (drawingX: number) => end - DRAWING.annexEndX + drawingX;
+  const zFromDrawing = (drawingZ: number) => approachRoadZ - DRAWING.approachRoadZ + drawingZ;
+  const fromDrawing = ([x, z]: PlanPoint): PlanPoint => [xFromDrawing(x), zFromDrawing(z)];
   /** Returns the outline of the carriageway, widened by `margin` metres on all sides. */
   function outlineCarriageway(margin: number): PlanPoint[] {
-    const moveOutward = ({ x, z, outwardX, outwardZ }: CarriagewayCorner): PlanPoint => [
-      toX(x) + outwardX * margin,
-      toZ(z) + outwardZ * margin,
+    const cornerWithMargin = ({ x, z, outwardX, outwardZ }: CarriagewayCorner): PlanPoint => [
+      xFromDrawing(x) + outwardX * margin,
+      zFromDrawing(z) + outwardZ * margin,
     ];
-    const [feederInnerZ, feederOuterZ] = [feederZ - lane / 2 - margin, feederZ + lane / 2 + margin];
-    const arcadeX = underArcadeLaneX - lane / 2 - margin;
+    const innerZ = approachRoadZ - laneWidth / 2 - margin;
+    const outerZ = approachRoadZ + laneWidth / 2 + margin;
+    const arcadeX = underArcadeLaneX - laneWidth / 2 - margin;
     const outline: PlanPoint[] = [
-      [feederStartX - margin, feederInnerZ],
-      ...CORNERS_BEFORE_ARCADE.map(moveOutward),
-      [arcadeX, toZ(UNDER_ARCADE.startZ)],
-      [arcadeX, toZ(UNDER_ARCADE.endZ)],
-      ...CORNERS_OF_LOOP.map(moveOutward),
-      [toX(LOOP_END_X), feederInnerZ],
-      [feederEndX, feederInnerZ],
-      [feederEndX, feederOuterZ],
-      [feederStartX - margin, feederOuterZ],
+      [approachRoadStartX - margin, innerZ],
+      ...CORNERS_BEFORE_ARCADE.map(cornerWithMargin),
+      [arcadeX, zFromDrawing(UNDER_ARCADE.startZ)],
+      [arcadeX, zFromDrawing(UNDER_ARCADE.endZ)],
+      ...CORNERS_OF_LOOP.map(cornerWithMargin),
+      [xFromDrawing(LOOP_END_X), innerZ],
+      [approachRoadEndX, innerZ],
+      [approachRoadEndX, outerZ],
+      [approachRoadStartX - margin, outerZ],
     ];
     return roundPolygonCorners(outline, CORNER_M);
   }
@@ -98,22 +107,25 @@ export function layoutForecourt(parameters: TerminalParameters) {
       moveTowards(point, middle, Math.min(KERB.share * distance(point, middle), KERB.maxWidthM)),
     );
   });
-  const stripZ = feederZ - lane / 2 - 1.3;
-  // biome-ignore format: round the outline
-  const strip: PlanPoint[] = [[parameters.length_m / 2, toZ(0)], [toX(139), toZ(0)], [toX(139), stripZ], [parameters.length_m / 2, stripZ]];
+  const strip = boundsRing([
+    parameters.length_m / 2,
+    xFromDrawing(139),
+    zFromDrawing(0),
+    approachRoadZ - laneWidth / 2 - 1.3,
+  ]);
   return {
     georeferenced: false,
     operationalNetwork: false,
     layout: 'photo-relative-asymmetric-forecourt',
     centerX,
     underArcadeLaneX,
-    feederZ,
-    feederStartX,
-    feederEndX,
+    feederZ: approachRoadZ,
+    feederStartX: approachRoadStartX,
+    feederEndX: approachRoadEndX,
     plantingStartX: end + parameters.canopy_depth_m + 2,
     radius,
     straightHalf,
-    laneWidth: lane,
+    laneWidth,
     outer,
     paving: [
       [outlineCarriageway(BAND_M), outer],

@@ -11,7 +11,10 @@ export type EntrancePlatform = ReturnType<typeof planEntrancePlatform>;
 /** Thickness of the platform, the decks and the walkway. */
 export const SLAB_M = 0.35;
 const TURN = { radiusM: 28, steps: 32 };
-/** The lane leaves the platform this far beyond the forecourt's loop, less the width of a lane. */
+/**
+ * Subtract the width of a lane to get the distance between the end of the forecourt's loop and the centre line of the
+ * lane that leaves the platform.
+ */
 const EXIT_BEYOND_LOOP_M = 4;
 const PLATFORM = { lengthM: 23.4, cornerM: 4, cornerSteps: 8, laneSteps: 24 };
 const PARAPET = { width: 0.24, height: 0.8 };
@@ -42,8 +45,9 @@ export function planEntrancePlatform(parameters: TerminalParameters) {
   const loopEndZ = parameters.forecourt_straight_half_m + parameters.forecourt_loop_radius_m;
   const exitZ = loopEndZ + EXIT_BEYOND_LOOP_M - laneWidth;
   const [entryX, entryZ] = [exitX + TURN.radiusM, exitZ - TURN.radiusM];
+  const curvedLane = quarterArcLane(exitX, entryX, exitZ, laneWidth);
   return {
-    platformRoadChannel: quarterArcLane(exitX, entryX, exitZ, laneWidth),
+    platformRoadChannel: curvedLane,
     elevatedEntrancePlatform: { top, underside: top - SLAB_M, entryX, entryZ, exitX, exitZ, estimated: true },
   };
 }
@@ -58,7 +62,8 @@ export function buildEntrancePlatform({ root, parameters, materials, members }: 
   const cornerRadius = Math.min(PLATFORM.cornerM, 0.3 * (exitZ + halfLane - annexFaceZ));
   const cornerCentre: PlanPoint = [edgeX - cornerRadius, annexFaceZ + cornerRadius];
   const roundedCorner = arcPoints(cornerCentre, cornerRadius, [-Math.PI / 2, 0], PLATFORM.cornerSteps);
-  // The inner edge of the curved lane borders the platform, from the platform's own edge to the lane's exit.
+  // The platform's curved side follows the inner edge of the lane, from the platform's outer end (x = edgeX) to the
+  // lane's exit.
   const laneRadius = TURN.radiusM - halfLane;
   const angleAtPlatformEdge = Math.acos(PLATFORM.lengthM / laneRadius);
   const laneAngles = [angleAtPlatformEdge, Math.PI / 2] as const;

@@ -16,22 +16,28 @@ import { FORECOURT_Y, markAsGround } from './layout';
 import type { ForecourtLayout } from './outlines';
 
 const PARKING = { steps: 48, levelShare: 0.16, wallStartM: 4, sunkBelow: 0.0249 };
-const WALL = { thickness: 0.35, minHeight: 0.14, growth: 0.56, fullAtDepthM: 0.8 };
+/**
+ * The top of the retaining walls rises from `minTopY` by up to `extraTopM`, where the road lies `fullAtDepthM` deep.
+ */
+const WALL = { thickness: 0.35, minTopY: 0.14, extraTopM: 0.56, fullAtDepthM: 0.8 };
 const WALK = { steps: 24, width: 2.2, foot: 0.06, risingShare: 0.67 };
 // biome-ignore format: along the ramp
 const WALK_LINE: Polyline = [[138, 29], [130, 29], [124, 29], [122, 27], [122, 19]];
 const RAIL = { height: 1, thickness: 0.065, postInterval: 3 };
 
-/** Plans the lane that leads from the end of the feeder road down to the basement car park. */
+/** Plans the lane that leads from the end of the approach road down to the basement car park. */
 export function planParkingLane(
   parameters: TerminalParameters,
-  { feederEndX: x, feederZ: z }: ForecourtLayout,
+  { feederEndX: roadEndX, feederZ: roadZ }: ForecourtLayout,
 ): LaneSection[] {
   // biome-ignore format: along the lane
-  const line: Polyline = [[x + 13, z - 3], [x + 13, z - 11], [x + 13, 1], [x + 8, -22], [x, -32], [x - 22, -44], [x - 54, -38]];
+  const turnOff: Polyline = [[roadEndX + 13, roadZ - 3], [roadEndX + 13, roadZ - 11]];
+  // The entrance of the car park stays at its z, wherever the approach road lies.
+  // biome-ignore format: along the lane
+  const descent: Polyline = [[roadEndX + 13, 1], [roadEndX + 8, -22], [roadEndX, -32], [roadEndX - 22, -44], [roadEndX - 54, -38]];
   const heightAt = (t: number) =>
     FORECOURT_Y.road - parameters.parking_ramp_depth_m * MathUtils.smoothstep(t, PARKING.levelShare, 1);
-  return planRamp(line, PARKING.steps, parameters.forecourt_lane_width_m, heightAt);
+  return planRamp([...turnOff, ...descent], PARKING.steps, parameters.forecourt_lane_width_m, heightAt);
 }
 
 /**
@@ -118,13 +124,14 @@ const walkwaySideProfile = (y: number): [number, number][] => [
   [0, y],
   [0, FORECOURT_Y.paving],
 ];
-function retainingWallProfile(y: number): [number, number][] {
-  const top = WALL.minHeight + WALL.growth * MathUtils.clamp((FORECOURT_Y.road - y) / WALL.fullAtDepthM, 0, 1);
+function retainingWallProfile(roadY: number): [number, number][] {
+  const depth = FORECOURT_Y.road - roadY;
+  const topY = WALL.minTopY + WALL.extraTopM * MathUtils.clamp(depth / WALL.fullAtDepthM, 0, 1);
   return [
-    [0, y],
-    [0, top],
-    [WALL.thickness, top],
-    [WALL.thickness, y],
+    [0, roadY],
+    [0, topY],
+    [WALL.thickness, topY],
+    [WALL.thickness, roadY],
   ];
 }
 

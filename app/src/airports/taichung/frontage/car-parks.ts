@@ -1,7 +1,7 @@
 import { type PlanPoint, pointInPolygonSet, range, segmentsOf } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
-import { createRectangleFrame } from '../rectangle-frame';
+import { createRectangleCoordinates } from '../rectangle-frame';
 import type { TaichungLandsideRecord } from '../surroundings/data';
 import { drapeRibbon } from '../surroundings/draping';
 import { STREET_Y, type Street } from './street';
@@ -17,20 +17,20 @@ export function* markCarParksInSlices(
   street: Street,
   areas: TaichungLandsideRecord['parking_areas'],
 ): SlicedBuild<number> {
-  const { width, depth, rowSpacingM, marginM, lineM, max } = STALL;
+  const { width: stallWidth, depth: stallDepth, rowSpacingM, marginM, lineM, max } = STALL;
   const cars: ParkedCarSpot[] = [];
   let stalls = 0;
   for (const { rectangle, polygons } of areas) {
-    const { length, span, yaw, pointAt } = createRectangleFrame(rectangle);
+    const { length, width, yaw, pointAt } = createRectangleCoordinates(rectangle);
     const isFree = (corner: PlanPoint) => pointInPolygonSet(polygons, ...corner) && !street.isUnderDeck(corner);
-    for (const row of range(marginM - span / 2, span / 2 - depth, rowSpacingM)) {
+    for (const row of range(marginM - width / 2, width / 2 - stallDepth, rowSpacingM)) {
       yield;
-      for (const along of range(marginM - length / 2, length / 2 - width, width)) {
+      for (const along of range(marginM - length / 2, length / 2 - stallWidth, stallWidth)) {
         const outline = [
           pointAt(along, row),
-          pointAt(along, row + depth),
-          pointAt(along + width, row + depth),
-          pointAt(along + width, row),
+          pointAt(along, row + stallDepth),
+          pointAt(along + stallWidth, row + stallDepth),
+          pointAt(along + stallWidth, row),
         ];
         if (stalls >= max || !outline.every(isFree)) continue;
         for (const points of segmentsOf(outline)) {
@@ -39,7 +39,7 @@ export function* markCarParksInSlices(
         const hasCar = stalls % CARS.stallInterval === 0;
         stalls++;
         if (!hasCar) continue;
-        const [x, z] = pointAt(along + width / 2, row + depth / 2);
+        const [x, z] = pointAt(along + stallWidth / 2, row + stallDepth / 2);
         cars.push({ x, y: street.heightAt(x, z) + CARS.liftM, z, angle: yaw });
       }
     }

@@ -18,12 +18,12 @@ export type FrontageConnection = {
 };
 
 /** The short roads that connect the terminals' own roads to the street. */
-export const CONTACT = { width: 6, steps: 8, maxLengthM: 18 };
+export const CONNECTION = { width: 6, segments: 8, maxLengthM: 18 };
 
 /** Connects the three ends of the terminals' own roads to the street. Throws if one of them is too far from it. */
 export function planConnections(
   { terminals, geometry, heightAt }: Street,
-  detailRoads: readonly RoadSegment[],
+  streetRoads: readonly RoadSegment[],
 ): FrontageConnection[] {
   const { uphillVehicleEntry, longElevatedRoad, forecourt } = terminals.study.records;
   const ends: Record<string, Point> = {
@@ -31,28 +31,29 @@ export function planConnections(
     'domestic exit': longElevatedRoad.samples.at(-1)!,
     'ground approach': [forecourt.feederStartX, FORECOURT_Y.road, forecourt.feederZ],
   };
-  const streets = detailRoads.filter(({ service }) => service !== 'parking_aisle');
+  const streets = streetRoads.filter(({ service }) => service !== 'parking_aisle');
   return Object.entries(ends).flatMap(([name, end]) => {
     const from = terminals.toScene(end);
     const nearest = findNearestRoad(streets, toPlanPoint(from));
-    if (!nearest || nearest.distance > CONTACT.maxLengthM) throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
+    if (!nearest || nearest.distance > CONNECTION.maxLengthM)
+      throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
     if (pointInPolygonSet(geometry.pavement_union, ...toPlanPoint(from))) return [];
     const { road, position } = nearest;
     const to = atHeight(position, heightAt(...position) + STREET_Y.pavement);
-    const points = evenlySpaced(0, 1, CONTACT.steps).map((t) => lerpPoint(from, to, t));
+    const points = evenlySpaced(0, 1, CONNECTION.segments).map((t) => lerpPoint(from, to, t));
     return {
       name,
       sourceRoad: road.id,
       estimated: true,
       points,
-      width: CONTACT.width,
+      width: CONNECTION.width,
       endWidth: road.width ?? DEFAULT_ROAD_WIDTH_M,
     };
   });
 }
 
 export function buildConnectionSurface({ points, width, endWidth }: FrontageConnection): BufferGeometry {
-  const widths = evenlySpaced(width, Math.min(width, endWidth), CONTACT.steps);
+  const widths = evenlySpaced(width, Math.min(width, endWidth), points.length - 1);
   return buildRibbonGeometry(
     points.map(toPlanPoint),
     widths,

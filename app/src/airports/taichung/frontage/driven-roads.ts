@@ -10,8 +10,8 @@ type DrivenRoads = {
   carriageways: BufferGeometry;
   roads: readonly RoadSegment[];
   /** The roads that make up the street itself. */
-  detailRoads: readonly RoadSegment[];
-  createRoadCourse(road: RoadSegment): Polyline;
+  streetRoads: readonly RoadSegment[];
+  smoothedLineOf(road: RoadSegment): Polyline;
 };
 
 /** Maximum distance from the end of a side road, which is at the street's kerb, to the street's centre line. */
@@ -20,53 +20,53 @@ const MAX_GAP_TO_STREET_M = 14;
 /** Registers the street as a driving surface for coaches, with connections to its side roads. */
 export function* registerCarriagewayInSlices(
   { heightAt }: Pick<Street, 'heightAt'>,
-  { carriageways, roads, detailRoads, createRoadCourse }: DrivenRoads,
+  { carriageways, roads, streetRoads, smoothedLineOf }: DrivenRoads,
   parent: Object3D,
 ): SlicedBuild<void> {
-  const addDrivingLine = (road: Partial<RoadSegment>, profilePoints: PlanPoint[]) => {
+  const registerDrivingLine = (road: Partial<RoadSegment>, profilePoints: PlanPoint[]) => {
     const profileElevations = profilePoints.map(([x, z]) => heightAt(x, z) + STREET_Y.pavement);
     registerDrivingSurface(parent, carriageways, { ...road, profilePoints, profileElevations });
   };
   const streetPoints: PlanPoint[] = [];
-  for (const road of detailRoads) {
+  for (const road of streetRoads) {
     const [start, end] = [road.points[0], road.points.at(-1)!].map((mappedEnd) =>
-      findSmoothedJunction(mappedEnd, detailRoads, createRoadCourse),
+      findSmoothedJunction(mappedEnd, streetRoads, smoothedLineOf),
     );
-    const line = [start, ...createRoadCourse(road).slice(1, -1), end];
+    const line = [start, ...smoothedLineOf(road).slice(1, -1), end];
     streetPoints.push(...line);
-    addDrivingLine(road, line);
+    registerDrivingLine(road, line);
   }
   const [minX, maxX, minZ, maxZ] = boundsOf(streetPoints, MAX_GAP_TO_STREET_M);
   const isNearStreet = ([x, z]: PlanPoint) => x > minX && x < maxX && z > minZ && z < maxZ;
-  for (const sideRoad of roads) {
-    if (detailRoads.includes(sideRoad)) continue;
+  for (const road of roads) {
+    if (streetRoads.includes(road)) continue;
     yield;
-    const { points, width = DEFAULT_ROAD_WIDTH_M } = sideRoad;
+    const { points, width = DEFAULT_ROAD_WIDTH_M } = road;
     for (const end of [points[0], points.at(-1)!].filter(isNearStreet)) {
       const streetPoint = findNearestPoint(streetPoints, end);
-      if (distance(streetPoint, end) < MAX_GAP_TO_STREET_M) addDrivingLine({ width }, [end, streetPoint]);
+      if (distance(streetPoint, end) < MAX_GAP_TO_STREET_M) registerDrivingLine({ width }, [end, streetPoint]);
     }
   }
 }
 
 /**
- * Returns the point at which the smoothed roads meet. Smoothing has moved them a little away from the mapped junction:
- * a road that passes through the junction decides, or else the mean of the ends that meet there.
+ * Returns the point at which the smoothed roads meet, which is a little away from the mapped junction. If a road passes
+ * through the junction, the point lies on that road. Otherwise it is the mean of the road ends that meet there.
  */
 function findSmoothedJunction(
   mappedJunction: PlanPoint,
   roads: readonly RoadSegment[],
-  createRoadCourse: DrivenRoads['createRoadCourse'],
+  smoothedLineOf: DrivenRoads['smoothedLineOf'],
 ): PlanPoint {
   const junctionKey = roadPointKey(mappedJunction);
   const isJunction = (mappedPoint: PlanPoint) => roadPointKey(mappedPoint) === junctionKey;
   const passingRoad = roads.findLast(({ points }) => points.slice(1, -1).some(isJunction));
-  if (passingRoad) return findNearestPoint(createRoadCourse(passingRoad), mappedJunction);
+  if (passingRoad) return findNearestPoint(smoothedLineOf(passingRoad), mappedJunction);
 
   const smoothedEnds: PlanPoint[] = [];
   for (const road of roads) {
-    if (isJunction(road.points[0])) smoothedEnds.push(createRoadCourse(road)[0]);
-    if (isJunction(road.points.at(-1)!)) smoothedEnds.push(createRoadCourse(road).at(-1)!);
+    if (isJunction(road.points[0])) smoothedEnds.push(smoothedLineOf(road)[0]);
+    if (isJunction(road.points.at(-1)!)) smoothedEnds.push(smoothedLineOf(road).at(-1)!);
   }
   return meanPoint(smoothedEnds);
 }

@@ -17,7 +17,7 @@ import { markCarParksInSlices } from './car-parks';
 import { buildConnectionSurface, planConnections } from './contacts';
 import { registerCarriagewayInSlices } from './driven-roads';
 import { taichungFrontageGeometry } from './frontage-geometry';
-import { addFixtures, lightGround, MIN_STREET_LIGHT_LEVEL, placeLampsInSlices } from './lighting';
+import { addFixtures, createGroundLightSwitch, MIN_STREET_LIGHT_LEVEL, placeLampsInSlices } from './lighting';
 import { addKerbFaces, addMedianKerbsAndShrubs, paintLanesInSlices } from './roadside';
 import { STREET_NAME, STREET_Y, type Street } from './street';
 
@@ -42,25 +42,32 @@ export function* buildTaichungFrontageInSlices(
   const root = new Group();
   root.name = 'Taichung environment v2 · Zhonghang Road and frontage';
   groups.roads.add(root);
-  const street: Street = { root, geometry, terminals, heightAt, isUnderDeck: createDeckTest(terminals), paint: [] };
+  const street: Street = {
+    root,
+    geometry,
+    terminals,
+    heightAt,
+    isUnderDeck: createUnderDeckTest(terminals),
+    paint: [],
+  };
 
-  const createRoadCourse = (road: RoadSegment) =>
+  const smoothedLineOf = (road: RoadSegment) =>
     geometry.render_roads.find(({ id }) => id === road.id)?.points ?? road.points;
   const mainRoads = roads
     .filter(({ name }) => name === STREET_NAME)
     .map((road) => ({
-      points: createRoadCourse(road),
+      points: smoothedLineOf(road),
       width: road.width ?? DEFAULT_ROAD_WIDTH_M,
       isOneWay: road.oneway === 'yes',
     }));
   const detailRoadIds = new Set<RoadSegment['id']>(landside.detail_road_ids);
-  const detailRoads = roads.filter(({ id }) => detailRoadIds.has(id));
-  const connections = planConnections(street, detailRoads);
+  const streetRoads = roads.filter(({ id }) => detailRoadIds.has(id));
+  const connections = planConnections(street, streetRoads);
 
   const asphalt = groundLook.addGroundDetail(createPlainMaterial(0x525b60, 0.94), 'paving');
   const materials = { stone: createPlainMaterial(0xb5b5a6, 0.96), planting: createPlainMaterial(0x667b49, 1) };
   const carriageways = drapePolygons(geometry.pavement, heightAt, STREET_Y.pavement).deleteAttribute('uv');
-  yield* registerCarriagewayInSlices(street, { carriageways, roads, detailRoads, createRoadCourse }, groups.roads);
+  yield* registerCarriagewayInSlices(street, { carriageways, roads, streetRoads, smoothedLineOf }, groups.roads);
   const paved = mergeAndDispose([carriageways, ...connections.map(buildConnectionSurface)]);
   const pavement = addSurface(root, 'Restored source streets and parking aisles', paved, asphalt);
   tagFeature(pavement, ID);
@@ -75,7 +82,7 @@ export function* buildTaichungFrontageInSlices(
   groundLook.addGroundDetail(forecourt.asphalt, 'paving');
   groundLook.addGroundDetail(forecourt.paint, 'paint');
   asphalt.color.copy(forecourt.asphalt.color);
-  extendForecourtPaving(street);
+  replaceForecourtPaving(street);
   yield;
 
   for (const road of mainRoads) yield* paintLanesInSlices(street, road);
@@ -91,7 +98,7 @@ export function* buildTaichungFrontageInSlices(
   addSurface(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndDispose(street.paint), lines);
   const carParks = landside.parking_areas.map(({ rectangle }) => rectangle);
   const ground = new Set([asphalt, materials.stone, lines, carParkPaving, ...Object.values(forecourt)]);
-  const switchGroundLight = lightGround([...ground], lampPositions, carParks);
+  const switchGroundLight = createGroundLightSwitch([...ground], lampPositions, carParks);
   return {
     root,
     features: [
@@ -123,21 +130,22 @@ function addSidewalksAndMedian(
   addSurface(root, 'Estimated planted carriageway separator', median, planting);
 }
 
-/** Returns a test for points below the elevated roads. */
-function createDeckTest({ study: { records }, toScene }: PlacedTerminalStudy): Street['isUnderDeck'] {
-  const halfWidth = records.uphillVehicleEntry.width / 2 + DECK.marginM;
-  const spans = [records.uphillVehicleEntry, records.longElevatedRoad]
+/** Returns a function that tells whether a point lies below one of the terminals' elevated roads. */
+function createUnderDeckTest({ study, toScene }: PlacedTerminalStudy): Street['isUnderDeck'] {
+  const { uphillVehicleEntry: entryRoad, longElevatedRoad: exitRoad } = study.records;
+  const halfWidth = entryRoad.width / 2 + DECK.marginM;
+  const elevatedSegments = [entryRoad, exitRoad]
     .flatMap(({ samples }) => segmentsOf(samples.map(toScene)))
-    .filter((span) => span.some(([, y]) => y > DECK.minHeightM))
-    .map((span) => span.map(toPlanPoint));
-  return ([x, z]) => spans.some((span) => distanceToSegment(span[0], span[1], x, z) < halfWidth);
+    .filter((ends) => ends.some(([, y]) => y > DECK.minHeightM))
+    .map((ends) => ends.map(toPlanPoint));
+  return ([x, z]) => elevatedSegments.some(([from, to]) => distanceToSegment(from, to, x, z) < halfWidth);
 }
 
 const findForecourtMesh = ({ roads }: PlacedTerminalStudy, name: string) =>
   roads.getObjectByName(name) as Mesh<BufferGeometry, MeshStandardMaterial>;
 
 /** Replaces the paving of the forecourt by one that also covers the ground between the street's kerb and the doors. */
-function extendForecourtPaving({ terminals, geometry }: Street): void {
+function replaceForecourtPaving({ terminals, geometry }: Street): void {
   const paving = findForecourtMesh(terminals, FORECOURT_PAVING);
   const sceneToForecourt = terminals.roads.matrixWorld.clone().invert();
   paving.geometry.dispose();

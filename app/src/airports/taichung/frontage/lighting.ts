@@ -17,7 +17,7 @@ import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geom
 import { applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { FORECOURT_Y, isOnCarriageway } from '../forecourt/layout';
-import { createRectangleFrame } from '../rectangle-frame';
+import { createRectangleCoordinates } from '../rectangle-frame';
 import { addInstances, placementMatrix, toPlanPoint } from '../sheets';
 import { createPlainMaterial } from '../site';
 import { type Carriageway, createStreetLine, STREET_Y, type Street } from './street';
@@ -31,7 +31,10 @@ const ROOF = { rayHeightM: 80, minRoofHeightM: 0.2 };
 const WAITING_AREA = { lineX: 174, lineHalfLength: 9, benchX: 171, benchesZ: [-7, 0, 7], lightStripY: 7.8 };
 /** The round pools of light on the ground below lamps and benches. */
 const LIGHT_POOL = { radius: 7, sides: 16, color: 0xffd598, opacity: 0.18, overSidewalkM: 0.015, overGroundM: 0.08 };
-/** The light that lamps, doors and decks spread over the ground beyond the pools below the lamps. Estimated by eye. */
+/**
+ * Faint light on the ground between the lamps' pools. It stands for the stray light of lamps, doors and lit decks.
+ * Estimated by eye.
+ */
 const GROUND_LIGHT = { length: 62, width: 34, tint: [0.3, 0.26, 0.19] } as const;
 const GLAZING = { color: 0x66858b, strength: 0.4 };
 export const MIN_STREET_LIGHT_LEVEL = 0.01;
@@ -65,13 +68,14 @@ export function* placeLampsInSlices(
 }
 
 /**
- * Adds the lamps, the benches with their light strips, and their pools of light. `night` sets the brightness of all of
- * them.
+ * Adds the lamps, and the benches with their light strips. The returned `night` sets the brightness of the lamps, the
+ * strips and their pools of light.
  */
 export function addFixtures(street: Street, lamps: readonly FrontageLamp[]) {
   const { root, terminals, heightAt } = street;
   const { benchX, lightStripY } = WAITING_AREA;
-  const isInLane = (z: number) => isOnCarriageway(terminals.study.records.forecourt, [benchX, z]);
+  const { forecourt } = terminals.study.records;
+  const isInLane = (z: number) => isOnCarriageway(forecourt, [benchX, z]);
   const benchesZ = WAITING_AREA.benchesZ.filter((z) => !isInLane(z));
   const metal = createPlainMaterial(0x778587, 0.7);
   const glow = new MeshBasicMaterial({ color: 0xffdba2, toneMapped: false });
@@ -147,13 +151,13 @@ function findGlazing(terminals: Object3D): Set<MeshStandardMaterial> {
 }
 
 /** Lights the ground between the lamps and in the car parks. Returns a function that switches this light on or off. */
-export function lightGround(
+export function createGroundLightSwitch(
   materials: readonly Material[],
   lamps: readonly FrontageLamp[],
   carParks: readonly Polyline[],
 ): (on: boolean) => void {
   const carParkLights = carParks.map((rectangle) => {
-    const { pointAt } = createRectangleFrame(rectangle);
+    const { pointAt } = createRectangleCoordinates(rectangle);
     const [[x, z], ahead] = [pointAt(0, 0), pointAt(1, 0)];
     return { x, z, dx: ahead[0] - x, dz: ahead[1] - z };
   });

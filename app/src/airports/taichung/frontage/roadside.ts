@@ -30,12 +30,12 @@ export function* paintLanesInSlices(street: Street, { points, width }: Carriagew
   const isAtKerb = (point: PlanPoint) =>
     isOpenPavement(point) && distanceToPolygonSetEdges(geometry.pavement_union, point) < EDGE_LINES.kerbToleranceM;
   function addLine(
-    from: number,
+    startAlong: number,
     style: { lengthM: number; width: number },
-    right: number,
+    across: number,
     canPaint: typeof isOpenPavement,
   ): void {
-    const ends = [from, from + style.lengthM].map((along) => pointAt(along, right).position);
+    const ends = [startAlong, startAlong + style.lengthM].map((along) => pointAt(along, across).position);
     if (ends.every(canPaint))
       paint.push(drapeRibbon({ points: ends, width: style.width }, heightAt, STREET_Y.lanePaint));
   }

@@ -22,7 +22,7 @@ export type FrontageGeometry = {
   /** Smoothed centre lines, which replace those of the roads with the same ids. */
   render_roads: { id: string; points: Polyline }[];
   pavement: PolygonSet;
-  /** The union of all pavement. */
+  /** The same area as `pavement`, but not cut along the edges of the terrain's cells. */
   pavement_union: PolygonSet;
   sidewalks: PolygonSet;
   median: PolygonSet;

@@ -78,9 +78,9 @@ export type FacilityRecord = ContextBuilding & {
 
 /** The street in front of the terminals. */
 export type TaichungLandsideRecord = {
-  /** The street is built only for version 2. */
+  /** Version of this record's format. The street is built only if it is 2. */
   version: number;
-  /** Ids of the roads that the street's own model draws. */
+  /** Ids of the roads that the model of this street draws. The other roads are drawn with the surroundings. */
   detail_road_ids: string[];
   /** Car parks. The stalls are aligned with the rectangle around the area. */
   parking_areas: { rectangle: Polyline; polygons: PolygonSet }[];

@@ -7,8 +7,8 @@ import type { GroundHeight } from '../../../scene/contracts/scene-model';
 /** Returns polygons whose corners lie `lift` metres above the terrain. */
 export function drapePolygons(polygons: PolygonSet, heightAt: GroundHeight, lift: number): BufferGeometry {
   const geometry = buildPolygonGeometry(polygons, 0);
-  const places = geometry.getAttribute('position');
-  for (let i = 0; i < places.count; i++) places.setY(i, heightAt(places.getX(i), places.getZ(i)) + lift);
+  const position = geometry.getAttribute('position');
+  for (let i = 0; i < position.count; i++) position.setY(i, heightAt(position.getX(i), position.getZ(i)) + lift);
   geometry.computeVertexNormals();
   return geometry;
 }
@@ -30,7 +30,8 @@ export function addMergedMesh(
   name: string,
 ): Mesh | undefined {
   if (parts.length === 0) return undefined;
-  for (const part of parts) part.deleteAttribute('uv'); // ribbons have none
+  // Ribbons have no uv, and only geometries with the same attributes can be merged.
+  for (const part of parts) part.deleteAttribute('uv');
   const geometry = mergeAndDispose(parts);
   geometry.computeBoundingSphere();
   const { x, z } = geometry.boundingSphere!.center;

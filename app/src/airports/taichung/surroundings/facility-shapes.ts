@@ -3,8 +3,8 @@ import { edgesOf, type Polyline, rangeInclusive, scaleAbout, segmentsOf, signedA
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { createRectangleFrame } from '../rectangle-frame';
-import { addWall, atHeight } from '../sheets';
+import { createRectangleCoordinates } from '../rectangle-frame';
+import { addWall, atHeight, type WallBottom } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import type { FacilityRecord } from './data';
 
@@ -17,8 +17,9 @@ export type FacilityPlot = {
   heightAt: GroundHeight;
 };
 
-// Estimated by eye. Shares are of the building's height or span.
-const VAULT = { minCoverage: 0.9, eaveShare: 0.75, riseOfHeight: 0.25, riseOfSpan: 0.18, strips: 12 };
+// Estimated by eye. `eaveShare` and the positions of the embrasures are shares of the building's height, `halfShare` is
+// a share of its width.
+const VAULT = { minCoverage: 0.9, eaveShare: 0.75, maxRisePerHeight: 0.25, maxRisePerWidth: 0.18, strips: 12 };
 const RIBS = { firstM: 3, spacingM: 6, widthM: 0.1, aboveM: 0.035 };
 const DOORS = { halfShare: 0.4, sillM: 0.2, belowEaveM: 0.4, outM: 0.025 };
 const DIVISIONS = { minSpacingM: 3, leaves: 12, widthM: 0.08, marginM: 0.02, outM: 0.055 };
@@ -51,21 +52,16 @@ export function drawPillbox(shapes: MergedShapes, plot: FacilityPlot, { roof, wa
   shapes.slab(scaleFootprint(SLAB.scale), top - SLAB.thickM, top, roof);
 
   const [sill, lintel] = [highestGround + EMBRASURE.from * height, highestGround + EMBRASURE.to * height];
+  const isClockwise = signedArea(points) > 0;
   edgesOf(scaleFootprint(EMBRASURE.scale)).forEach((edge, i) => {
     const hasEmbrasure = i % 2 === 0; // every second wall
-    if (hasEmbrasure) addWall(shapes, edge, signedArea(points), sill, lintel, dark);
+    if (hasEmbrasure) addWall(shapes, edge, isClockwise, sill, lintel, dark);
   });
 }
 
-function addWalls(
-  shapes: MergedShapes,
-  ring: Polyline,
-  foot: Parameters<typeof addWall>[3],
-  top: number,
-  material: Material,
-): void {
-  const ringArea = signedArea(ring);
-  for (const edge of edgesOf(ring)) addWall(shapes, edge, ringArea, foot, top, material);
+function addWalls(shapes: MergedShapes, ring: Polyline, bottom: WallBottom, top: number, material: Material): void {
+  const isClockwise = signedArea(ring) > 0;
+  for (const edge of edgesOf(ring)) addWall(shapes, edge, isClockwise, bottom, top, material);
 }
 
 /** Adds a barrel roof with ribs over the hangar's rectangle, and closed doors in both gables. */
@@ -75,17 +71,17 @@ function addVault(
   eave: number,
   { roof, dark, seam }: FacilityMaterials,
 ): void {
-  const { length, span, pointAt: planPointAt } = createRectangleFrame(rectangle, door_side);
+  const { length, width, pointAt: planPointAt } = createRectangleCoordinates(rectangle, door_side);
   const pointAt = (along: number, across: number, y: number) => atHeight(planPointAt(along, across), y);
-  const rise = Math.min(VAULT.riseOfHeight * height, VAULT.riseOfSpan * span);
-  const arch = segmentsOf(
+  const rise = Math.min(VAULT.maxRisePerHeight * height, VAULT.maxRisePerWidth * width);
+  const archSegments = segmentsOf(
     rangeInclusive(0, 1, 1 / VAULT.strips).map((share) => ({
-      across: span * (share - 0.5),
+      across: width * (share - 0.5),
       y: eave + rise * Math.sin(Math.PI * share),
     })),
   );
   const addArchedStrip = (start: number, end: number, lift: number, material: Material) => {
-    for (const [from, to] of arch) {
+    for (const [from, to] of archSegments) {
       quad(
         pointAt(start, from.across, from.y + lift),
         pointAt(start, to.across, to.y + lift),
@@ -100,18 +96,19 @@ function addVault(
     addArchedStrip(along - RIBS.widthM / 2, along + RIBS.widthM / 2, RIBS.aboveM, seam);
   }
 
-  const [halfDoor, sill, lintel] = [DOORS.halfShare * span, highestGround + DOORS.sillM, eave - DOORS.belowEaveM];
+  const [halfDoor, sill, lintel] = [DOORS.halfShare * width, highestGround + DOORS.sillM, eave - DOORS.belowEaveM];
   for (const end of BOTH_SIDES) {
-    const gablePoint = (out: number, across: number, y: number) => pointAt(end * (length / 2 + out), end * across, y);
-    const addPanel = (out: number, from: number, to: number, low: number, high: number, material: Material) =>
+    const gablePoint = (fromGable: number, across: number, y: number) =>
+      pointAt(end * (length / 2 + fromGable), end * across, y);
+    const addPanel = (fromGable: number, from: number, to: number, low: number, high: number, material: Material) =>
       quad(
-        gablePoint(out, to, low),
-        gablePoint(out, from, low),
-        gablePoint(out, from, high),
-        gablePoint(out, to, high),
+        gablePoint(fromGable, to, low),
+        gablePoint(fromGable, from, low),
+        gablePoint(fromGable, from, high),
+        gablePoint(fromGable, to, high),
         material,
       );
-    for (const [from, to] of arch) {
+    for (const [from, to] of archSegments) {
       quad(
         gablePoint(0, to.across, eave),
         gablePoint(0, from.across, eave),
@@ -122,7 +119,7 @@ function addVault(
     }
     addPanel(DOORS.outM, -halfDoor, halfDoor, sill, lintel, dark);
     const { minSpacingM, leaves, widthM, marginM, outM } = DIVISIONS;
-    for (const across of rangeInclusive(-halfDoor, halfDoor, Math.max(minSpacingM, span / leaves))) {
+    for (const across of rangeInclusive(-halfDoor, halfDoor, Math.max(minSpacingM, width / leaves))) {
       addPanel(outM, across - widthM / 2, across + widthM / 2, sill + marginM, lintel - marginM, seam);
     }
   }

@@ -7,7 +7,7 @@ import { GRASS, GROUND_BELOW_M } from '../site';
 import { cellKey } from './data';
 import type { MeshCells } from './mesh-cells';
 
-type Ground = { height: GroundHeight; cover(x: number, z: number): string };
+type Ground = { height: GroundHeight; landcoverAt(x: number, z: number): string };
 
 const COVER_COLORS: Record<string, Color> = {
   grass: new Color(GRASS),
@@ -22,7 +22,7 @@ const COVER_COLORS: Record<string, Color> = {
  */
 export function* buildLandMesh(
   { grid, listPiecesOutsideHole }: MeshCells,
-  { height, cover }: Ground,
+  { height, landcoverAt }: Ground,
   name: string,
 ): SlicedBuild<Mesh<BufferGeometry, MeshStandardMaterial>> {
   const sea = new Set(grid.sea_cells);
@@ -31,7 +31,7 @@ export function* buildLandMesh(
 
   function colorAt(x: number, z: number): Color {
     const key = roadPointKey([x, z]);
-    const color = colorsByPoint.get(key) ?? COVER_COLORS[cover(x, z)] ?? COVER_COLORS.grass;
+    const color = colorsByPoint.get(key) ?? COVER_COLORS[landcoverAt(x, z)] ?? COVER_COLORS.grass;
     colorsByPoint.set(key, color);
     return color;
   }
@@ -42,7 +42,7 @@ export function* buildLandMesh(
     colors.push(r, g, b);
   }
   const [origin, firstEdge, secondEdge] = [new Vector3(), new Vector3(), new Vector3()];
-  /** Adds a triangle, and its normal to those of its corners. */
+  /** Adds a triangle, and adds its normal to the normals of its three corners. */
   function addTriangle(a: number, b: number, c: number): void {
     origin.fromArray(positions, 3 * a);
     firstEdge.fromArray(positions, 3 * b).sub(origin);

@@ -22,22 +22,25 @@ export function createMeshCells<Grid extends Lattice>(
   const [holeX, holeZ] = [hole.slice(0, 2), hole.slice(2)];
   const cellCache = new Array<DividedCell | undefined>(columns * rows);
 
-  const touches = (from: number, borders: number[]) =>
-    borders.some((border) => border >= from && border <= from + step);
-  const overlaps = (from: number, [low, high]: number[]) => from <= high && from + step >= low;
-  function dividingLines(from: number, pieces: number, borders: number[]): number[] {
-    const lines = borders.filter((border) => border > from && border < from + step);
-    for (let k = 0; k <= pieces; k++) lines.push(from + (step * k) / pieces);
-    const isUncut = lines.length === 2; // as most cells are
-    return isUncut ? lines : [...new Set(lines)].sort((a, b) => a - b);
+  // A cell reaches from `cellStart` to `cellStart + step` along an axis.
+  const cellTouches = (cellStart: number, borders: number[]) =>
+    borders.some((border) => border >= cellStart && border <= cellStart + step);
+  const cellOverlaps = (cellStart: number, [low, high]: number[]) => cellStart <= high && cellStart + step >= low;
+  /** Returns the positions at which a cell is cut, with both of its ends: at the borders, and into equal pieces. */
+  function listCutPositions(cellStart: number, pieces: number, borders: number[]): number[] {
+    const positions = borders.filter((border) => border > cellStart && border < cellStart + step);
+    for (let k = 0; k <= pieces; k++) positions.push(cellStart + (step * k) / pieces);
+    const hasOnlyEnds = positions.length === 2; // most cells are uncut, and their two ends are already sorted
+    return hasOnlyEnds ? positions : [...new Set(positions)].sort((a, b) => a - b);
   }
 
   function divideCell(column: number, row: number): DividedCell {
     const [cellX, cellZ] = [bounds[0] + column * step, bounds[2] + row * step];
     const touchesHoleBorder =
-      (touches(cellX, holeX) && overlaps(cellZ, holeZ)) || (touches(cellZ, holeZ) && overlaps(cellX, holeX));
+      (cellTouches(cellX, holeX) && cellOverlaps(cellZ, holeZ)) ||
+      (cellTouches(cellZ, holeZ) && cellOverlaps(cellX, holeX));
     const pieces = touchesHoleBorder ? piecesAtHoleBorder : 1;
-    const [xs, zs] = [dividingLines(cellX, pieces, holeX), dividingLines(cellZ, pieces, holeZ)];
+    const [xs, zs] = [listCutPositions(cellX, pieces, holeX), listCutPositions(cellZ, pieces, holeZ)];
     const heights: number[] = [];
     for (const z of zs) for (const x of xs) heights.push(cornerHeight(x, z));
     return { xs, zs, heights };
@@ -51,10 +54,11 @@ export function createMeshCells<Grid extends Lattice>(
   function height(x: number, z: number): number {
     const column = Math.min(columns - 2, Math.floor((x - bounds[0]) / step));
     const { xs, zs, heights } = cellAt(column, Math.min(rows - 2, Math.floor((z - bounds[2]) / step)));
-    const i = findSpan(xs, x);
-    const j = findSpan(zs, z);
-    const u = (x - xs[i]) / (xs[i + 1] - xs[i]);
-    return interpolateOnTriangles(heights, j * xs.length + i, xs.length, u, (z - zs[j]) / (zs[j + 1] - zs[j]));
+    const i = findIntervalIndex(xs, x);
+    const j = findIntervalIndex(zs, z);
+    const shareX = (x - xs[i]) / (xs[i + 1] - xs[i]);
+    const shareZ = (z - zs[j]) / (zs[j + 1] - zs[j]);
+    return interpolateOnTriangles(heights, j * xs.length + i, xs.length, shareX, shareZ);
   }
 
   /** Returns the parts of one row of the grid that lie outside the hole. */
@@ -76,25 +80,29 @@ export function createMeshCells<Grid extends Lattice>(
   return { grid, height, listPiecesOutsideHole };
 }
 
-function findSpan(lines: readonly number[], value: number): number {
-  let span = 0;
-  while (span < lines.length - 2 && lines[span + 1] < value) span++;
-  return span;
+/** Returns the index of the last position before `value`. The positions are sorted. */
+function findIntervalIndex(positions: readonly number[], value: number): number {
+  let index = 0;
+  while (index < positions.length - 2 && positions[index + 1] < value) index++;
+  return index;
 }
 
 /**
- * Interpolates within the cell whose first corner is `values[first]`. The cell consists of two triangles, which meet on
- * the diagonal u + w = 1.
+ * Interpolates within the cell whose first corner is `values[cornerIndex]`. `shareX` and `shareZ` are the position in
+ * the cell, from 0 to 1. The cell consists of two triangles, which meet on the diagonal where both add up to 1.
  */
 export function interpolateOnTriangles(
   values: ArrayLike<number>,
-  first: number,
+  cornerIndex: number,
   rowLength: number,
-  u: number,
-  w: number,
+  shareX: number,
+  shareZ: number,
 ): number {
-  const alongX = values[first + 1];
-  const alongZ = values[first + rowLength];
-  if (u + w <= 1) return values[first] * (1 - u - w) + alongX * u + alongZ * w;
-  return alongX * (1 - w) + alongZ * (1 - u) + values[first + rowLength + 1] * (u + w - 1);
+  const valueAtNextX = values[cornerIndex + 1];
+  const valueAtNextZ = values[cornerIndex + rowLength];
+  if (shareX + shareZ <= 1) {
+    return values[cornerIndex] * (1 - shareX - shareZ) + valueAtNextX * shareX + valueAtNextZ * shareZ;
+  }
+  const oppositeValue = values[cornerIndex + rowLength + 1];
+  return valueAtNextX * (1 - shareZ) + valueAtNextZ * (1 - shareX) + oppositeValue * (shareX + shareZ - 1);
 }

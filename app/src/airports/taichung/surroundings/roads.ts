@@ -21,7 +21,7 @@ const LOOK: MappedRoadSettings = {
 const MARKINGS_VISIBLE_WITHIN_M = 1500;
 
 /** Draws the public roads on the terrain, with one mesh for each square kilometre. */
-export function* drawRoadInSlices(
+export function* buildTaichungRoadsInSlices(
   group: Object3D,
   { material, ...roads }: Omit<MappedRoadOptions, 'settings' | 'pave'> & { material: Material },
 ): SlicedBuild<void> {

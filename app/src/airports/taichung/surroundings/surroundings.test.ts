@@ -7,7 +7,7 @@ import { TAICHUNG_FRAME } from '../frame';
 import { taichungPlaces } from '../places';
 import type { ElevationGrid, FacilityRecord } from './data';
 import { buildTaichungFacilitiesInSlices } from './facilities';
-import { drawRoadInSlices } from './roads';
+import { buildTaichungRoadsInSlices } from './roads';
 import { createTaichungTerrain } from './terrain';
 
 const buildTaichungFacilities = withoutPauses(buildTaichungFacilitiesInSlices);
@@ -44,7 +44,7 @@ test('a road descends evenly from a bridge, even past a part that is drawn elsew
   const group = new Group();
   const material = new MeshBasicMaterial();
   finishNow(
-    drawRoadInSlices(group, {
+    buildTaichungRoadsInSlices(group, {
       roads: [
         road('bridge', [-110, 0], [0, 0]),
         road('elsewhere', [0, 0], [0, 10]),

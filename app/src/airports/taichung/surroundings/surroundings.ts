@@ -27,7 +27,7 @@ import { buildTaichungFacilitiesInSlices } from './facilities';
 import { buildTaichungGolfCourseInSlices, GOLF_ID } from './golf';
 import { taichungGolfCourse } from './golf-course';
 import { taichungRoadPatch } from './road-patch';
-import { drawRoadInSlices } from './roads';
+import { buildTaichungRoadsInSlices } from './roads';
 import { createTaichungTerrain, type TaichungTerrain } from './terrain';
 import { plantWoodlandInSlices } from './woodland';
 
@@ -48,7 +48,7 @@ export function* buildTaichungSurroundingsInSlices(
   airport: AirportSceneData,
   data: TaichungSurroundingsData,
 ) {
-  checkCoordinatesMatch(airport, data);
+  checkSurroundingsFitAirport(airport, data);
   const { groups, groundLook } = site;
   const terrain = createTaichungTerrain(data);
   const { height } = terrain;
@@ -77,7 +77,7 @@ export function* buildTaichungSurroundingsInSlices(
     groundLook.addGroundDetail(createPlainMaterial(0x5c6568, 0.95), 'paving'),
   );
   const landside = yield* buildTaichungFrontageInSlices(site, data, terrain, carParkPaving);
-  yield* drawRoadInSlices(roads, {
+  yield* buildTaichungRoadsInSlices(roads, {
     roads: patchedRoads,
     railings: taichungRoadPatch.railings,
     drawnElsewhere: landside?.detailRoadIds ?? new Set(),
@@ -125,7 +125,8 @@ export function* buildTaichungSurroundingsInSlices(
   };
 }
 
-function checkCoordinatesMatch({ meta: airport }: AirportSceneData, { meta }: TaichungSurroundingsData): void {
+/** Throws unless the surroundings were made for this airport, and are marked as made for their looks alone. */
+function checkSurroundingsFitAirport({ meta: airport }: AirportSceneData, { meta }: TaichungSurroundingsData): void {
   const isSameAirport = airport.icao === 'RCMQ' && meta?.airport === 'RCMQ' && isSameFrame(meta, airport);
   const isForLooksOnly = meta?.traffic_eligible === false && meta.terrain_accepted === false;
   if (!isSameAirport || !isForLooksOnly) {
@@ -139,8 +140,9 @@ function* addLandInSlices(site: TaichungSite, root: Group, terrain: TaichungTerr
   const preview = site.groups.terrain.getObjectByName(PREVIEW_GROUND) as Mesh | undefined;
   preview?.removeFromParent().geometry.dispose();
   root.add(buildLevelGround(site, terrain.core, 'Taichung preserved airport plane and B1 opening'));
-  for (const build of [terrain.nearMesh, terrain.farMesh]) {
-    const land = yield* build();
+  const { nearMesh: buildNearMesh, farMesh: buildFarMesh } = terrain;
+  for (const buildMesh of [buildNearMesh, buildFarMesh]) {
+    const land = yield* buildMesh();
     site.groundLook.addGroundDetail(land.material, 'plateau');
     root.add(land);
     splitIntoTiles(land);

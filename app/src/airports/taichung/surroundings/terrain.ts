@@ -20,8 +20,8 @@ const BLEND_M = { grids: 800, core: 400 };
 export function createTaichungTerrain({ meta, elevation, horizon_elevation, landcover }: TerrainData) {
   const core = meta.core_bounds;
   const origin = elevation.origin_amsl_m;
-  const fine = prepareGrid(elevation, origin);
-  const far = prepareGrid(horizon_elevation, origin);
+  const fine = createSmoothTerrain(elevation, origin);
+  const far = createSmoothTerrain(horizon_elevation, origin);
 
   function blendedHeight(x: number, z: number): number {
     const distanceToCore = -depthInside(core, x, z);
@@ -43,15 +43,15 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
     return depthInside(horizon_elevation.bounds, x, z) >= 0 ? farCells.height(x, z) : blendedHeight(x, z);
   };
 
-  const cover = createLandcoverLookup(landcover);
-  const buildMesh = (cells: MeshCells, name: string) => buildLandMesh(cells, { height, cover }, name);
+  const landcoverAt = createLandcoverLookup(landcover);
+  const buildMesh = (cells: MeshCells, name: string) => buildLandMesh(cells, { height, landcoverAt }, name);
   return {
     height,
     core,
     origin,
     fine,
     far,
-    cover,
+    cover: landcoverAt,
     /** Builds the mesh of the fine grid in time slices. `farMesh` does the same for the coarse one. */
     nearMesh: () => buildMesh(fineCells, 'Taichung mapped plateau · 100m DEM'),
     farMesh: () => buildMesh(farCells, 'Taichung coast and hills · 600m DEM'),
@@ -78,16 +78,17 @@ function medianHeightAround({ columns, rows, heights }: ElevationGrid, column: n
 }
 
 /**
- * Returns the grid with each height replaced by the median of those around it. This removes spikes and keeps slopes.
+ * Creates a terrain from a grid, in metres above the airport. Each height is replaced by the median of those around it,
+ * which removes spikes and keeps slopes.
  */
-function prepareGrid(grid: ElevationGrid, airportElevationM: number) {
+function createSmoothTerrain(grid: ElevationGrid, airportElevationM: number) {
   const { columns, rows, step, bounds, heights, sea_mask: sea } = grid;
   if (heights.length !== columns * rows || sea.length !== columns * rows) throw new Error('台中地形格網不完整');
-  const values = new Float32Array(columns * rows);
+  const heightsAboveAirport = new Float32Array(columns * rows);
   for (let row = 0, node = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++, node++) {
       const heightAboveSea = sea[node] ? 0 : medianHeightAround(grid, column, row);
-      values[node] = heightAboveSea - airportElevationM;
+      heightsAboveAirport[node] = heightAboveSea - airportElevationM;
     }
   }
 
@@ -96,7 +97,10 @@ function prepareGrid(grid: ElevationGrid, airportElevationM: number) {
     const rowPosition = Math.min(Math.max((z - bounds[2]) / step, 0), rows - 1);
     const column = Math.min(columns - 2, Math.floor(columnPosition));
     const row = Math.min(rows - 2, Math.floor(rowPosition));
-    return interpolateOnTriangles(values, row * columns + column, columns, columnPosition - column, rowPosition - row);
+    const cornerIndex = row * columns + column;
+    const shareX = columnPosition - column;
+    const shareZ = rowPosition - row;
+    return interpolateOnTriangles(heightsAboveAirport, cornerIndex, columns, shareX, shareZ);
   };
-  return { grid, values, height };
+  return { grid, values: heightsAboveAirport, height };
 }

@@ -10,8 +10,8 @@ import { depthInside, type TaichungTerrain } from './terrain';
 const TREES = { spacingM: 55, max: 4000, minHeightM: 7, spreadM: 5, radiusShare: 0.38, sides: 6 };
 
 /**
- * Plants trees in a regular grid over the first "forest", except on the level core, on roads and at houses. Returns
- * their number.
+ * Plants trees in a regular grid over the first land cover area of the kind "forest", but not on the airport's level
+ * ground, on roads or at houses. Returns their number.
  */
 export function* plantWoodlandInSlices(
   group: Object3D,

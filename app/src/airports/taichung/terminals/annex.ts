@@ -7,19 +7,22 @@ import { isOnCarriageway } from '../forecourt/layout';
 import { type ForecourtLayout, layoutForecourt } from '../forecourt/outlines';
 import { planEntrancePlatform } from '../forecourt/platform';
 import { addInstances, createSheet, placementMatrix, type Sheet, toPlanPoint } from '../sheets';
-import { annexEnd, canopyLines, type TerminalParameters } from './appearance';
+import { annexEndX, canopyCentreZs, type TerminalParameters } from './appearance';
 import { addLobbyWalls, outlineLobby } from './lobby';
 import type { TerminalBuild } from './terminal-build';
 
 /** Shares of the annex's height. */
-const LEVELS = { underside: 0.64, sill: 0.7, lintel: 0.78 };
+const LEVEL_SHARES = { underside: 0.64, sill: 0.7, lintel: 0.78 };
 /**
  * Where the window band on the road side changes between wall and glass, as shares of its length from the outer end. It
  * starts with wall.
  */
 const ROAD_SIDE_CUTS = [0, 0.14, 0.32, 0.6, 0.82, 1];
-/** The edges of the annex's outlines: apron side, both sides of the pointed front, and road side. */
-const EDGES = { count: 4, roadSide: 3 };
+/**
+ * Each outline of the annex has four edges, in this order: apron side, the two sides of the pointed front, road side.
+ * `roadSideIndex` is the index of the last.
+ */
+const EDGES = { count: 4, roadSideIndex: 3 };
 const MULLIONS = { panes: 5, thickness: 0.09, outM: 0.015 };
 const CANOPY = {
   widthShare: 0.74,
@@ -30,7 +33,8 @@ const CANOPY = {
   braceDropM: 0.8,
   braceReach: 0.4,
 };
-const PIERS = { size: 0.7, leanM: 2.3, outsideM: 1.3, insetM: 4, shiftsM: [0, 0, 6, 0] };
+/** The columns stand in a row along the annex. `shiftsM` moves each of them along the row. */
+const LEANING_COLUMNS = { size: 0.7, leanM: 2.3, fromAnnexM: 1.3, fromRowEndsM: 4, shiftsM: [0, 0, 6, 0] };
 
 /**
  * Adds the annex at the hall's end wall. This lower building has a pointed front and leans outwards above a lobby and
@@ -45,7 +49,7 @@ export function addAnnex(build: TerminalBuild): void {
     addWallPart(walls.wall, lintel, upperTop, edge);
     addWallPart(walls.wall, upperBottom, sill, edge);
     addWallPart(walls.wall, lowerBottom, lowerTop, edge);
-    if (edge !== EDGES.roadSide) addWallPart(walls.wall, sill, lintel, edge);
+    if (edge !== EDGES.roadSideIndex) addWallPart(walls.wall, sill, lintel, edge);
   }
   addRoadSideWindows(build, outlines);
 
@@ -69,7 +73,7 @@ export function addAnnex(build: TerminalBuild): void {
   soffit.finish();
   addLobbyWalls(build, lobby, planUphillRoad(parameters, forecourt, planEntrancePlatform(parameters)));
   addCanopies(build, forecourt);
-  addPiers(build);
+  addLeaningColumns(build);
   root.userData.annexMassing = {
     estimated: true,
     upperTop: upperTop.map(toPlanPoint),
@@ -90,7 +94,7 @@ type AnnexOutlines = ReturnType<typeof outlineAnnex>;
  */
 function outlineAnnex(parameters: TerminalParameters) {
   const { annex_height_m: height, annex_clearance_m: clearance, annex_z_offset_m: middle } = parameters;
-  const [wallX, endX, halfWidth] = [parameters.length_m / 2, annexEnd(parameters), parameters.annex_width_m / 2];
+  const [wallX, endX, halfWidth] = [parameters.length_m / 2, annexEndX(parameters), parameters.annex_width_m / 2];
   const outlineAt = (y: number, half: number, sideEndX: number): Point[] => [
     [wallX, y, middle - half],
     [sideEndX, y, middle - half],
@@ -98,25 +102,28 @@ function outlineAnnex(parameters: TerminalParameters) {
     [sideEndX, y, middle + half],
     [wallX, y, middle + half],
   ];
-  const underside = LEVELS.underside * height;
+  const underside = LEVEL_SHARES.underside * height;
   const lowerEndX = endX - parameters.annex_lower_setback_m;
   const upperBottom = outlineAt(underside, halfWidth - 1, endX);
   const upperTop = outlineAt(height, halfWidth, endX + parameters.annex_upper_overhang_m);
   const upperOutline = (level: number) => {
-    const share = (level - LEVELS.underside) / (1 - LEVELS.underside);
+    const share = (level - LEVEL_SHARES.underside) / (1 - LEVEL_SHARES.underside);
     return upperBottom.map((corner, i) => lerpPoint(corner, upperTop[i], share));
   };
   return {
     upperTop,
-    lintel: upperOutline(LEVELS.lintel),
-    sill: upperOutline(LEVELS.sill),
+    lintel: upperOutline(LEVEL_SHARES.lintel),
+    sill: upperOutline(LEVEL_SHARES.sill),
     upperBottom,
     lowerTop: outlineAt(underside, halfWidth - 3, lowerEndX),
     lowerBottom: outlineAt(clearance, halfWidth - 4, lowerEndX - 1.5),
   };
 }
 
-/** Adds the wall between two outlines at one of their edges, from one share of its length to another. */
+/**
+ * Adds a part of the wall that joins edge number `edge` of the bottom outline to the same edge of the top one. `from`
+ * and `to` are shares of the edge's length.
+ */
 function addWallPart(
   sheet: Sheet,
   bottom: readonly Point[],
@@ -131,14 +138,14 @@ function addWallPart(
 
 /** Adds the window band on the road side, with mullions in front of its glass. */
 function addRoadSideWindows({ walls, members }: TerminalBuild, { sill, lintel }: AnnexOutlines): void {
-  const { roadSide } = EDGES;
+  const { roadSideIndex } = EDGES;
   segmentsOf(ROAD_SIDE_CUTS).forEach(([from, to], i) => {
-    const isGlass = i % 2 === 1;
-    addWallPart(isGlass ? walls.annexGlazing : walls.wall, sill, lintel, roadSide, from, to);
+    const isGlass = i % 2 === 1; // wall and glass alternate
+    addWallPart(isGlass ? walls.annexGlazing : walls.wall, sill, lintel, roadSideIndex, from, to);
     if (!isGlass) return;
-    for (const pane of evenlySpaced(0, 1, MULLIONS.panes).slice(1, -1)) {
+    for (const mullionShare of evenlySpaced(from, to, MULLIONS.panes).slice(1, -1)) {
       const [a, b] = [sill, lintel].map((outline): Point => {
-        const [x, y, z] = lerpPoint(outline[roadSide], outline[roadSide + 1], from + (to - from) * pane);
+        const [x, y, z] = lerpPoint(outline[roadSideIndex], outline[roadSideIndex + 1], mullionShare);
         return [x, y, z + MULLIONS.outM];
       });
       members.push({ a, b, thickness: MULLIONS.thickness });
@@ -152,39 +159,38 @@ function addCanopies(
   forecourt: ForecourtLayout,
 ): void {
   const { canopy_depth_m: depth, canopy_height_m: height } = parameters;
-  const x = annexEnd(parameters) + CANOPY.postAt * depth;
-  const canopyZ = canopyLines(parameters).filter((z) => !isOnCarriageway(forecourt, [x, z]));
+  const postX = annexEndX(parameters) + CANOPY.postAt * depth;
+  const canopyZs = canopyCentreZs(parameters).filter((z) => !isOnCarriageway(forecourt, [postX, z]));
   const width = (CANOPY.widthShare * parameters.annex_width_m) / parameters.canopy_count;
   const [half, corner] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
-  const slab = createSheet(new Group(), '', materials.portico);
   // biome-ignore format: round the outline
-  slab.slab([[0, corner - half], [corner, -half], [depth - corner, -half], [depth, corner - half], [depth, half - corner], [depth - corner, half], [corner, half], [0, half - corner]], 0, CANOPY.thickness);
-  const matrices = canopyZ.map((z) => placementMatrix([annexEnd(parameters), height, z]));
-  addInstances(root, 'Estimated entrance canopy', slab.finish().geometry, materials.portico, matrices);
+  const outline: Polyline = [[0, corner - half], [corner, -half], [depth - corner, -half], [depth, corner - half], [depth, half - corner], [depth - corner, half], [corner, half], [0, half - corner]];
+  const canopy = createSheet(new Group(), '', materials.portico);
+  canopy.slab(outline, 0, CANOPY.thickness);
+  const matrices = canopyZs.map((z) => placementMatrix([annexEndX(parameters), height, z]));
+  addInstances(root, 'Estimated entrance canopy', canopy.finish().geometry, materials.portico, matrices);
 
-  for (const z of canopyZ) {
-    members.push({ a: [x, 0, z], b: [x, height, z], thickness: CANOPY.post });
+  for (const z of canopyZs) {
+    members.push({ a: [postX, 0, z], b: [postX, height, z], thickness: CANOPY.post });
     for (const side of BOTH_SIDES) {
-      const tip: Point = [x, height, z + side * CANOPY.braceReach * width];
-      braces.push({ a: [x, height - CANOPY.braceDropM, z], b: tip, thickness: CANOPY.brace });
+      const tip: Point = [postX, height, z + side * CANOPY.braceReach * width];
+      braces.push({ a: [postX, height - CANOPY.braceDropM, z], b: tip, thickness: CANOPY.brace });
     }
   }
 }
 
-/** Adds the piers on the road side. They stand outside the upper block and lean inwards, up to its underside. */
-function addPiers({ root, parameters, materials }: TerminalBuild): void {
-  const { size, leanM, outsideM, insetM, shiftsM } = PIERS;
-  const height = LEVELS.underside * parameters.annex_height_m;
+/** Adds the columns on the road side. They stand outside the upper block and lean inwards, up to its underside. */
+function addLeaningColumns({ root, parameters, materials }: TerminalBuild): void {
+  const { size, leanM, fromAnnexM, fromRowEndsM, shiftsM } = LEANING_COLUMNS;
+  const height = LEVEL_SHARES.underside * parameters.annex_height_m;
   // The shape itself is sheared, because a sheared instance matrix would distort its normals.
   const shear = new Matrix4().makeShear(0, 0, 0, -leanM / height, 0, 0);
   const shape = new BoxGeometry(size, height, size).translate(0, height / 2, 0).applyMatrix4(shear);
-  const [first, last] = [
-    parameters.length_m / 2 + insetM,
-    annexEnd(parameters) - parameters.annex_point_depth_m - insetM,
-  ];
-  const z = parameters.annex_z_offset_m + parameters.annex_width_m / 2 + outsideM;
+  const firstX = parameters.length_m / 2 + fromRowEndsM;
+  const lastX = annexEndX(parameters) - parameters.annex_point_depth_m - fromRowEndsM;
+  const z = parameters.annex_z_offset_m + parameters.annex_width_m / 2 + fromAnnexM;
   const matrices = shiftsM.map((shift, i) =>
-    placementMatrix([first + ((last - first) * i) / (shiftsM.length - 1) + shift, 0, z]),
+    placementMatrix([firstX + ((lastX - firstX) * i) / (shiftsM.length - 1) + shift, 0, z]),
   );
   addInstances(root, 'Estimated open-annex piers', shape, materials.frame, matrices);
 }

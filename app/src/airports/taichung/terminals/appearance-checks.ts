@@ -8,8 +8,9 @@ import type {
   TerminalParameters,
 } from './appearance';
 
-// The record comes from the map package, so any member may be missing or have another type. The errors that the checks
-// throw have messages for the user. The rules also reject missing numbers, because any comparison with one is false.
+// The record is read from a downloaded file, so any member may be missing or have the wrong type. The checks below
+// throw errors whose messages are shown to the user. They also reject missing numbers, because comparisons with
+// undefined are always false.
 
 const isWithin = (value: number, min: number, max: number) => Number.isFinite(value) && value >= min && value <= max;
 const isIntegerWithin = (value: number, min: number, max: number) =>
@@ -22,7 +23,9 @@ function assert(condition: unknown, message: string): void {
   if (!condition) throw new Error(message);
 }
 
-/** Throws unless the terminals' position is marked as an estimate, and moves and turns them without scaling. */
+/**
+ * Throws unless the record is marked as an estimated placement, and leaves the terminals' size and height unchanged.
+ */
 export function checkIsEstimatedPlacement(record: TerminalAppearance): void {
   const flagsOfMeasuredPlacements = [record.surveyed, record.traffic_eligible, record.terrain_accepted];
   const isMarkedAsEstimate =
@@ -80,8 +83,8 @@ export function checkComplex(complex: ComplexRecord, international: Internationa
         end.eave_height_m + end.roof_rise_m,
         11,
       ) &&
-      // The extension ends at the wall from point 0 to point 3. Its ends must differ in z, because the code that finds
-      // a point of this wall divides by the difference.
+      // The extension ends at the wall between points 0 and 3. These two points must differ in z, because the code that
+      // finds a point on the wall divides by the difference.
       points.length > 3 &&
       points[0][1] !== points[3][1],
     'Invalid domestic end extension estimate',
@@ -191,7 +194,7 @@ const PARAMETER_RULES: Record<string, (p: TerminalParameters) => boolean> = {
     isWithin(p.annex_lower_setback_m, 2, 6),
 };
 
-export function checkInternational(record: InternationalRecord): void {
+export function checkInternationalTerminal(record: InternationalRecord): void {
   assert(isEstimateWithoutMapPosition(record) && record.estimated_parameters, INVALID_ESTIMATES);
   for (const [message, isValid] of Object.entries(PARAMETER_RULES))
     assert(isValid(record.estimated_parameters), message);

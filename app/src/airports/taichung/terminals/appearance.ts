@@ -1,5 +1,5 @@
-// Terminal coordinates are metres: x runs along the international terminal towards its forecourt, z from the apron
-// (negative) to the road, and y up. The domestic terminal has negative x.
+// Terminal coordinates are metres: x runs lengthwise through both terminals, from the domestic one (negative) through
+// the international one to its forecourt. z runs from the apron (negative) to the road, y up.
 
 import type { PlanPoint, Polyline } from '../../../core/plan';
 /**
@@ -89,8 +89,13 @@ export function terminalFrame({ translation_xz: [tx, tz], yaw_radians: yaw }: Te
 }
 
 /** Returns the x at which the sides of the annex end and its pointed front begins. */
-export const annexEnd = (parameters: TerminalParameters): number => parameters.length_m / 2 + parameters.annex_length_m;
+export const annexEndX = (parameters: TerminalParameters): number =>
+  parameters.length_m / 2 + parameters.annex_length_m;
 
 /** Returns the z of each entrance canopy, which is also that of the bus bay in front of it. */
-export const canopyLines = ({ canopy_count: count, annex_z_offset_m, annex_width_m }: TerminalParameters): number[] =>
+export const canopyCentreZs = ({
+  canopy_count: count,
+  annex_z_offset_m,
+  annex_width_m,
+}: TerminalParameters): number[] =>
   Array.from({ length: count }, (_, i) => annex_z_offset_m + ((i + 0.5 - count / 2) * annex_width_m) / count);

@@ -10,8 +10,8 @@ const SLAB_M = 0.18;
 const PANE = { widthM: 3.2, frameM: 0.07 };
 
 /**
- * Adds a partial fifth bay, which continues the roof's curve over the rear deck to the corner of the international
- * roof.
+ * Adds the short piece of roof beyond the domestic terminal's four full bays. It covers the low flat roof between the
+ * terminals, as far as the corner of the international terminal's roof.
  */
 export function addShortRoof(
   group: Group,
@@ -26,8 +26,8 @@ export function addShortRoof(
   const sections = evenlySpaced(0, 1, SECTIONS).map((t) => {
     const y = DOMESTIC_BASE_M + eave + (height - eave) * Math.sin((Math.PI / 2) * shareOfBay * t);
     return {
-      road: atHeight(lerpPlanPoint(roadCorner, apex, t), y),
-      front: atHeight(lerpPlanPoint(apronCorner, apex, t), y),
+      roadEdge: atHeight(lerpPlanPoint(roadCorner, apex, t), y),
+      deckEdge: atHeight(lerpPlanPoint(apronCorner, apex, t), y),
     };
   });
 
@@ -36,17 +36,17 @@ export function addShortRoof(
   const underside = (point: Point) => lowerPoint(point, SLAB_M);
   const addFascia = (from: Point, to: Point) => roof.quad(underside(from), from, to, underside(to));
   for (const [near, far] of segmentsOf(sections)) {
-    roof.quad(near.road, far.road, far.front, near.front);
-    roof.quad(underside(near.front), underside(far.front), underside(far.road), underside(near.road));
+    roof.quad(near.roadEdge, far.roadEdge, far.deckEdge, near.deckEdge);
+    roof.quad(underside(near.deckEdge), underside(far.deckEdge), underside(far.roadEdge), underside(near.roadEdge));
     for (const [from, to] of [
-      [far.road, near.road],
-      [near.front, far.front],
+      [far.roadEdge, near.roadEdge],
+      [near.deckEdge, far.deckEdge],
     ]) {
       addFascia(from, to);
       walls.addVerticalFace(underside(from), underside(to), parameters.rear_deck_height_m);
     }
   }
-  addFascia(sections[0].road, sections[0].front);
+  addFascia(sections[0].roadEdge, sections[0].deckEdge);
   roof.finish();
   walls.finish();
   group.userData.shortRoof = {
@@ -99,13 +99,13 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
       );
     const { window_bottom_m: sill, window_top_m: lintel } = end;
     const span = Math.abs(to[0] - from[0]);
-    const frame = PANE.frameM / span;
+    const frameShare = PANE.frameM / span;
     addPanel(wall, 0, 1, 0, sill);
     addPanel(wall, 0, 1, lintel, eave);
     for (const [start, stop] of segmentsOf(evenlySpaced(0, 1, Math.max(1, Math.round(span / PANE.widthM))))) {
-      addPanel(wall, start, start + frame, sill, lintel);
-      addPanel(glazing, start + frame, stop - frame, sill, lintel);
-      addPanel(wall, stop - frame, stop, sill, lintel);
+      addPanel(wall, start, start + frameShare, sill, lintel);
+      addPanel(glazing, start + frameShare, stop - frameShare, sill, lintel);
+      addPanel(wall, stop - frameShare, stop, sill, lintel);
     }
   }
   for (const sheet of [roof, wall, glazing]) sheet.finish();

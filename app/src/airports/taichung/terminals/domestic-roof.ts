@@ -26,20 +26,20 @@ const TOLERANCE = 1e-8;
  */
 export function buildDomesticCurvedRoof(record: DomesticRecord, materials: DomesticMaterials): Group {
   checkDomesticRoof(record);
-  const form = createSawtoothForm(record);
+  const roofShape = createSawtoothShape(record);
   const group = new Group();
   group.name = 'Domestic curved roof / clerestory · model estimates';
   const [roof, wall, glazing] = (['roof', 'wall', 'glazing'] as const).map((key) =>
     createSheet(group, `Estimated domestic ${key}`, materials[key]),
   );
-  addRoofFacets(roof, form);
-  addFacades(wall, glazing, form, record);
-  addClerestories(glazing, form, record);
+  addRoofFacets(roof, roofShape);
+  addFacades(wall, glazing, roofShape, record);
+  addClerestories(glazing, roofShape, record);
   for (const sheet of [roof, wall, glazing]) sheet.finish();
   return group;
 }
 
-type SawtoothForm = ReturnType<typeof createSawtoothForm>;
+type SawtoothShape = ReturnType<typeof createSawtoothShape>;
 
 /** Returns the conversions between terminal coordinates and the roof's: [along the roof's axis, across it]. */
 function createRoofAxes([originX, originZ]: PlanPoint, axisDegrees: number) {
@@ -60,35 +60,41 @@ function createRoofAxes([originX, originZ]: PlanPoint, axisDegrees: number) {
 
 /**
  * Returns the shape of the roof. Its plan points are [along the roof's axis, across it], from the first corner of the
- * footprint. `folds` are the positions along the axis at which one flat facet meets the next.
+ * footprint. `foldPositions` are the distances along the axis at which one flat facet meets the next.
  */
-function createSawtoothForm({ height: ridge, points, roof_study }: DomesticRecord) {
+function createSawtoothShape({ height: ridge, points, roof_study }: DomesticRecord) {
   const { bays, segments_per_bay: facetsPerBay, eave_height_m: eave, axis_degrees } = roof_study;
   const { toRoof, toTerminal } = createRoofAxes(points[0], axis_degrees);
   const outline = points.map(toRoof);
-  const start = Math.min(...outline.map(([along]) => along));
-  const bayLength = (Math.max(...outline.map(([along]) => along)) - start) / bays;
+  const distancesAlong = outline.map(([along]) => along);
+  const [start, end] = [Math.min(...distancesAlong), Math.max(...distancesAlong)];
+  const bayLength = (end - start) / bays;
   if (!(bayLength > 0)) throw new Error('Degenerate domestic roof footprint');
   if (signedArea(outline) < 0) outline.reverse();
-  const folds = rangeInclusive(0, bays * facetsPerBay).map((fold) => start + (bayLength * fold) / facetsPerBay);
-  const foldHeight = (fold: number) => eave + (ridge - eave) * Math.sin(((Math.PI / 2) * fold) / facetsPerBay);
+  const foldPositions = rangeInclusive(0, bays * facetsPerBay).map((fold) => start + (bayLength * fold) / facetsPerBay);
+  const heightOfFoldInBay = (foldInBay: number) =>
+    eave + (ridge - eave) * Math.sin(((Math.PI / 2) * foldInBay) / facetsPerBay);
 
-  /** Returns the point of a bay's roof above a plan point. At a clerestory, two bays have different heights. */
+  /**
+   * Returns the point of the roof above a plan point. `bay` says which bay's roof is meant, because two neighbouring
+   * bays have different heights where they meet at a clerestory.
+   */
   function roofPoint(place: PlanPoint, bay: number): Point {
     const facetsFromBayStart = MathUtils.clamp((place[0] - start) / bayLength - bay, 0, 1) * facetsPerBay;
     const facet = Math.min(facetsPerBay - 1, Math.floor(facetsFromBayStart));
-    const height = MathUtils.lerp(foldHeight(facet), foldHeight(facet + 1), facetsFromBayStart - facet);
+    const shareOfFacet = facetsFromBayStart - facet;
+    const height = MathUtils.lerp(heightOfFoldInBay(facet), heightOfFoldInBay(facet + 1), shareOfFacet);
     return toTerminal(place, height);
   }
-  return { outline, bays, facetsPerBay, start, bayLength, folds, toTerminal, roofPoint };
+  return { outline, bays, facetsPerBay, start, bayLength, foldPositions, toTerminal, roofPoint };
 }
 
 /** Cuts the footprint along the folds, and lifts each piece to the roof. */
-function addRoofFacets(roof: Sheet, { outline, folds, facetsPerBay, roofPoint }: SawtoothForm): void {
+function addRoofFacets(roof: Sheet, { outline, foldPositions, facetsPerBay, roofPoint }: SawtoothShape): void {
   const shape = outline.map((corner) => new Vector2(...corner));
   for (const cornerIndices of ShapeUtils.triangulateShape(shape, [])) {
     const triangle = cornerIndices.map((i) => outline[i]);
-    segmentsOf(folds).forEach(([from, to], facet) => {
+    segmentsOf(foldPositions).forEach(([from, to], facet) => {
       const bay = Math.floor(facet / facetsPerBay);
       for (const piece of splitIntoTriangles(clipToXRange(triangle, from, to))) {
         const [a, b, c] = piece.map((corner) => roofPoint(corner, bay));
@@ -108,13 +114,13 @@ function splitIntoTriangles([first, ...others]: Polyline): Polyline[] {
 }
 
 /** Adds the walls below the roof, with a band of windows. */
-function addFacades(wall: Sheet, glazing: Sheet, form: SawtoothForm, { roof_study }: DomesticRecord): void {
-  const { outline, bays, start, bayLength, toTerminal, roofPoint } = form;
+function addFacades(wall: Sheet, glazing: Sheet, roofShape: SawtoothShape, { roof_study }: DomesticRecord): void {
+  const { outline, bays, start, bayLength, toTerminal, roofPoint } = roofShape;
   const { facade_glass_bottom_m: sill, facade_glass_top_m: lintel } = roof_study;
   for (const [from, to] of edgesOf(outline)) {
     wall.addVerticalFace(toTerminal(from, sill), toTerminal(to, sill), DOMESTIC_BASE_M);
     glazing.addVerticalFace(toTerminal(from, lintel), toTerminal(to, lintel), DOMESTIC_BASE_M + sill);
-    for (const [a, b] of segmentsOf(splitAtFolds(from, to, form))) {
+    for (const [a, b] of segmentsOf(splitAtFolds(from, to, roofShape))) {
       const middleAlong = (a[0] + b[0]) / 2;
       const bay = MathUtils.clamp(Math.floor((middleAlong - start) / bayLength), 0, bays - 1);
       wall.addVerticalFace(roofPoint(a, bay), roofPoint(b, bay), DOMESTIC_BASE_M + lintel);
@@ -123,9 +129,9 @@ function addFacades(wall: Sheet, glazing: Sheet, form: SawtoothForm, { roof_stud
 }
 
 /** Returns both ends of a wall, and between them the points at which the roof above it folds. */
-function splitAtFolds(from: PlanPoint, to: PlanPoint, { folds }: SawtoothForm): PlanPoint[] {
+function splitAtFolds(from: PlanPoint, to: PlanPoint, { foldPositions }: SawtoothShape): PlanPoint[] {
   const run = to[0] - from[0];
-  const foldShares = Math.abs(run) > TOLERANCE ? folds.map((fold) => (fold - from[0]) / run) : [];
+  const foldShares = Math.abs(run) > TOLERANCE ? foldPositions.map((fold) => (fold - from[0]) / run) : [];
   const innerFoldShares = foldShares.filter((share) => share > TOLERANCE && share < 1 - TOLERANCE);
   const shares = [0, ...innerFoldShares.sort((one, other) => one - other), 1];
   return shares.map((share) => lerpPlanPoint(from, to, share));
@@ -134,7 +140,7 @@ function splitAtFolds(from: PlanPoint, to: PlanPoint, { folds }: SawtoothForm): 
 /** Adds the glass between each ridge and the eave of the next bay, wherever it lies within the footprint. */
 function addClerestories(
   glazing: Sheet,
-  { outline, bays, start, bayLength, toTerminal }: SawtoothForm,
+  { outline, bays, start, bayLength, toTerminal }: SawtoothShape,
   { height: ridge, roof_study }: DomesticRecord,
 ): void {
   for (let bay = 1; bay < bays; bay++) {

@@ -1,7 +1,7 @@
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { atHeight, lowerPoint, toPlanPoint } from '../sheets';
-import { APRON_SIDE, ROAD_SIDE, type RoofForm } from './roof-form';
+import { APRON_SIDE, PART_END, PART_START, ROAD_SIDE, type RoofShape } from './roof-shape';
 import type { TerminalBuild } from './terminal-build';
 
 // Metres, estimated by eye.
@@ -19,19 +19,19 @@ const TRUSS = { bays: 5, belowRoof: 0.6, depth: 5.5, overAnnex: 0.45, strutsAt: 
 const RIBS = { share: 0.985, innerDrop: 0.18, outerDrop: 0.4, purlinsAt: [0.35, 0.7] };
 
 /** Adds the columns of the facades, and the open truss with its ribs that carries the overhanging end of the roof. */
-export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofForm): void {
-  const { underside, endWallX } = form;
-  const roofEndPoint = (across: number) => form.roofPoint('afterSeam', 1, across);
+export function addHallFrame({ parameters, members }: TerminalBuild, roofShape: RoofShape): void {
+  const { underside, endWallX } = roofShape;
+  const roofEndPoint = (across: number) => roofShape.roofPoint('afterStep', PART_END, across);
   const addMember = (a: Point, b: Point, thickness: number) => members.push({ a, b, thickness });
   const addColumn = (top: Point, foot = 0) => addMember(atHeight(toPlanPoint(top), foot), top, THICKNESS.column);
 
   for (const share of evenlySpaced(0, 1, Math.ceil(parameters.length_m / parameters.column_spacing_m))) {
-    for (const across of [APRON_SIDE, ROAD_SIDE]) addColumn(form.facadeTopAlong(share, across));
+    for (const across of [APRON_SIDE, ROAD_SIDE]) addColumn(roofShape.facadeTopAlong(share, across));
   }
   for (const across of evenlySpaced(0, 1, END_BAYS).slice(1, -1)) {
-    addColumn(form.facadeTop('beforeSeam', 0, across));
-    const top = form.endWallTop(across);
-    addColumn(top, form.isOverAnnex(top[2]) ? parameters.annex_height_m : 0);
+    addColumn(roofShape.facadeTop('beforeStep', PART_START, across));
+    const top = roofShape.endWallTop(across);
+    addColumn(top, roofShape.isOverAnnex(top[2]) ? parameters.annex_height_m : 0);
   }
 
   const joints = evenlySpaced(0, 1, TRUSS.bays).map((across) => {

@@ -3,7 +3,7 @@ import { edgesOf, evenlySpaced, type PlanPoint, segmentsOf } from '../../../core
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { atHeight, createSheet, lowerPoint } from '../sheets';
-import { APRON_SIDE, FACADE_SHARE, ROAD_SIDE, type RoofForm } from './roof-form';
+import { APRON_SIDE, FACADE_SHARE, PART_END, PART_START, ROAD_SIDE, type RoofShape } from './roof-shape';
 import type { TerminalBuild } from './terminal-build';
 
 export const REAR_END_WALL = 'Rear flat-roof end wall';
@@ -16,20 +16,20 @@ const BANDS = [
   { kind: 'glazing', top: 10.6 },
   { kind: 'wall', top: Infinity },
 ] as const;
-const PART_OF_TEXTURE = 0.46;
+const TEXTURE_SHARE_OF_PART = 0.46;
 
 /** Adds both parts of the roof, with their underside and the fascia around them. */
-export function addRoof({ root, parameters, materials }: TerminalBuild, { parts, roofPoint }: RoofForm): void {
+export function addRoof({ root, parameters, materials }: TerminalBuild, { parts, roofPoint }: RoofShape): void {
   const [positions, uvs, index]: number[][] = [[], [], []];
   const shell = createSheet(root, 'Estimated thin roof underside and fascia', materials.frame);
   const underside = (point: Point) => lowerPoint(point, parameters.roof_shell_thickness_m);
   const across = evenlySpaced(0, 1, parameters.width_segments);
-  for (const { part, steps, firstU } of parts) {
-    const rows = evenlySpaced(0, 1, steps).map((t) => across.map((share) => roofPoint(part, t, share)));
+  for (const { part, segments, textureStart } of parts) {
+    const rows = evenlySpaced(0, 1, segments).map((t) => across.map((share) => roofPoint(part, t, share)));
     const firstVertex = positions.length / 3;
     rows.forEach((row, i) => {
       positions.push(...row.flat());
-      for (const share of across) uvs.push(firstU + (PART_OF_TEXTURE * i) / steps, share);
+      for (const share of across) uvs.push(textureStart + (TEXTURE_SHARE_OF_PART * i) / segments, share);
     });
     segmentsOf(rows).forEach(([row, nextRow], i) => {
       for (let j = 0; j < parameters.width_segments; j++) {
@@ -58,8 +58,8 @@ function outlineOfRows(rows: readonly Point[][]): Point[] {
 }
 
 /** Adds both long facades, both end walls, and the glass in the step between the two parts of the roof. */
-export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm): void {
-  const { facadeTop, roofPoint } = form;
+export function addFacades({ parameters, walls }: TerminalBuild, roofShape: RoofShape): void {
+  const { facadeTop, roofPoint } = roofShape;
   /** Adds a wall from the height `wallFoot` up to two points, in bands of wall and glass. */
   function addBandedWall(from: Point, to: Point, wallFoot = 0): void {
     let bandFoot = wallFoot;
@@ -72,23 +72,23 @@ export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm)
     }
   }
 
-  for (const { part, steps } of form.parts) {
-    for (const [from, to] of segmentsOf(evenlySpaced(0, 1, steps))) {
+  for (const { part, segments } of roofShape.parts) {
+    for (const [from, to] of segmentsOf(evenlySpaced(0, 1, segments))) {
       addBandedWall(facadeTop(part, from, APRON_SIDE), facadeTop(part, to, APRON_SIDE));
       addBandedWall(facadeTop(part, to, ROAD_SIDE), facadeTop(part, from, ROAD_SIDE));
     }
   }
 
-  const rearWallTop = (across: number) => facadeTop('beforeSeam', 0, across);
-  const seamGlassTop = (across: number) =>
-    lowerPoint(roofPoint('beforeSeam', 1, across), parameters.roof_shell_thickness_m);
-  const seamGlassFoot = (across: number) => roofPoint('afterSeam', 0, across);
+  const rearWallTop = (across: number) => facadeTop('beforeStep', PART_START, across);
+  const stepGlassTop = (across: number) =>
+    lowerPoint(roofPoint('beforeStep', PART_END, across), parameters.roof_shell_thickness_m);
+  const stepGlassFoot = (across: number) => roofPoint('afterStep', PART_START, across);
   const segmentsAcross = segmentsOf(evenlySpaced(APRON_SIDE, ROAD_SIDE, parameters.width_segments));
   for (const [from, to] of segmentsAcross) {
     addBandedWall(rearWallTop(to), rearWallTop(from), parameters.rear_deck_height_m);
-    walls.glazing.quad(seamGlassFoot(from), seamGlassTop(from), seamGlassTop(to), seamGlassFoot(to));
+    walls.glazing.quad(stepGlassFoot(from), stepGlassTop(from), stepGlassTop(to), stepGlassFoot(to));
   }
-  for (const [from, to] of segmentsAcross) addBandedWall(form.endWallTop(from), form.endWallTop(to));
+  for (const [from, to] of segmentsAcross) addBandedWall(roofShape.endWallTop(from), roofShape.endWallTop(to));
 }
 
 /** Adds the low flat roof between the hall and the domestic terminal. */

@@ -9,11 +9,11 @@ import { createDisposer } from '../inventory';
 import { addMembers, createSheet } from '../sheets';
 import { addAnnex } from './annex';
 import type { InternationalRecord } from './appearance';
-import { checkInternational } from './appearance-checks';
+import { checkInternationalTerminal } from './appearance-checks';
 import { addFacades, addRearDeck, addRoof } from './hall';
 import { addHallFrame } from './hall-frame';
 import { createTerminalMaterials } from './materials';
-import { createRoofForm } from './roof-form';
+import { createRoofShape } from './roof-shape';
 import type { TerminalBuild } from './terminal-build';
 
 export type InternationalTerminalStudy = BuildResult<typeof buildInternationalTerminalInSlices>;
@@ -22,7 +22,7 @@ const PANEL_M = { width: 2.4, height: 1.3 };
 
 /** Builds the international terminal with its forecourt and its roads, in terminal coordinates. */
 export function* buildInternationalTerminalInSlices(record: InternationalRecord) {
-  checkInternational(record);
+  checkInternationalTerminal(record);
   const parameters = record.estimated_parameters;
   const root = new Group();
   root.name = 'International terminal · unlocated appearance study';
@@ -37,16 +37,16 @@ export function* buildInternationalTerminalInSlices(record: InternationalRecord)
   };
   const build: TerminalBuild = { root, parameters, materials, walls, members: [], braces: [] };
 
-  const form = createRoofForm(parameters);
-  addRoof(build, form);
+  const roofShape = createRoofShape(parameters);
+  addRoof(build, roofShape);
   yield;
-  addFacades(build, form);
+  addFacades(build, roofShape);
   addRearDeck(build);
   yield;
   addAnnex(build);
   const [wall] = Object.values(walls).map((faces) => faces.finish());
   setPanelUvs(wall);
-  addHallFrame(build, form);
+  addHallFrame(build, roofShape);
   yield;
 
   const platform = buildEntrancePlatform(build);
@@ -80,13 +80,13 @@ export function* buildInternationalTerminalInSlices(record: InternationalRecord)
       recessedFacadeClosed: true,
       verticalEndWall: true,
       estimated: true,
-      recessedEndWallX: form.endWallX,
+      recessedEndWallX: roofShape.endWallX,
     },
   });
   return { root, materials, records, dispose: createDisposer(root, Object.values(materials)) };
 }
 
-/** Aligns the texture of the wall panels, which have the same size everywhere. */
+/** Sets the texture coordinates from the position in metres, so that the panels have the same size on every wall. */
 function setPanelUvs({ geometry }: Mesh): void {
   const { position, uv } = geometry.attributes;
   for (let i = 0; i < position.count; i++) {

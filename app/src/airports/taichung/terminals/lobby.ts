@@ -4,20 +4,20 @@ import { PARAPET } from '../forecourt/elevated-entry';
 import { LANE_SIDES, type LaneSection, laneEdge } from '../forecourt/lanes';
 import { SLAB_M } from '../forecourt/platform';
 import { atHeight, lowerPoint, toPlanPoint } from '../sheets';
-import { annexEnd, type TerminalParameters } from './appearance';
+import { annexEndX, type TerminalParameters } from './appearance';
 import type { TerminalBuild } from './terminal-build';
 
 const LOBBY = { insetM: 4, plinthShare: 0.25 };
 
 /**
- * Returns the outline of the glazed lobby below the annex. It starts and ends at the hall's end wall, and the arcade
- * lies beyond it.
+ * Returns the outline of the glazed lobby below the annex. The lobby lies between the hall's end wall, where the
+ * outline starts and ends, and the arcade.
  */
 export function outlineLobby(parameters: TerminalParameters): PlanPoint[] {
   const { annex_z_offset_m: middle } = parameters;
   const [wallX, arcadeX, half] = [
     parameters.length_m / 2,
-    annexEnd(parameters) - parameters.annex_arcade_depth_m,
+    annexEndX(parameters) - parameters.annex_arcade_depth_m,
     parameters.annex_width_m / 2,
   ];
   return [

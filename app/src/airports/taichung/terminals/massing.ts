@@ -37,10 +37,11 @@ export function buildTerminalMassing(
   }
   addRoof(BASE_M + height);
   const shapes = createMergedShapes(group);
-  const ringArea = signedArea(points);
+  const isClockwise = signedArea(points) > 0;
   for (const edge of edgesOf(points)) {
     const sharedHeight = terminals.find((other) => other !== terminal && hasEdge(other, edge))?.height ?? 0;
-    if (sharedHeight < height) addWall(shapes, edge, ringArea, BASE_M + sharedHeight, BASE_M + height, materials.wall);
+    if (sharedHeight < height)
+      addWall(shapes, edge, isClockwise, BASE_M + sharedHeight, BASE_M + height, materials.wall);
   }
   shapes.finish();
 }

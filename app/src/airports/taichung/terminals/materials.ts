@@ -9,8 +9,11 @@ const ROOF_TEXTURE = { width: 256, height: 128 };
 const PLAIN_GREY = 208;
 const SEAM = { everyRows: 4, darkerBy: 12 };
 const PANEL = { width: 9, height: 8, greys: [180, 195, 207, 220, 230] };
-/** The area with panels of different greys begins at a slanted edge, which is at `lastRowColumn` in the last row. */
-const PANELLED_AREA = { firstRow: 35, lastRowColumn: 180, columnsPerRow: 0.25 };
+/**
+ * The panels of different greys lie to the right of a slanted line. It ends at `lastColumn` below the texture's last
+ * row, and lies `columnsPerRow` farther to the right in each row above.
+ */
+const PANELLED_AREA = { firstRow: 35, lastColumn: 180, columnsPerRow: 0.25 };
 
 export function createTerminalMaterials() {
   const materials = {
@@ -35,12 +38,13 @@ export function createTerminalMaterials() {
 }
 
 /**
- * Returns the colour of a pixel in the roof's texture: seams on the whole roof, and panels of different greys on its
- * second part, which uses the right half of the texture.
+ * Returns the colour of a pixel in the roof's texture. The whole texture has seams. Its right half, which covers the
+ * roof beyond the step, also has panels of different greys.
  */
 function roofColorAt(column: number, row: number): number[] {
-  const { firstRow, lastRowColumn, columnsPerRow } = PANELLED_AREA;
-  const hasPanels = row >= firstRow && column > lastRowColumn + (ROOF_TEXTURE.height - row) * columnsPerRow;
+  const { firstRow, lastColumn, columnsPerRow } = PANELLED_AREA;
+  const columnOfSlantedLine = lastColumn + (ROOF_TEXTURE.height - row) * columnsPerRow;
+  const hasPanels = row >= firstRow && column > columnOfSlantedLine;
   const surfaceGrey = hasPanels ? panelGreyAt(column, row) : PLAIN_GREY;
   const isSeam = row % SEAM.everyRows === 0;
   const grey = isSeam ? surfaceGrey - SEAM.darkerBy : surfaceGrey;

@@ -10,7 +10,7 @@ export type TerminalBuild = {
   materials: TerminalMaterials;
   /** Vertical faces, which are merged into one mesh for each material. */
   walls: Record<'wall' | 'glazing' | 'annexGlazing', Sheet>;
-  /** Dark bars of the frame. */
+  /** Dark columns, beams and mullions. */
   members: FrameMember[];
   /** Pale braces of the canopies. */
   braces: FrameMember[];

@@ -29,7 +29,7 @@ const ROAD_STRUCTURES = new Set([
 const ARCHITECTURE = '雙航廈外觀整合；屋頂、雨棚、突出量體及道路為模型估計。';
 const DOMESTIC_ARCHITECTURE = '國內航廈保留四片曲面主屋頂與端部較低量體。';
 
-/** Builds both terminals side by side, in terminal coordinates. */
+/** Builds both terminals side by side, in the one coordinate system that they share. */
 export function* assembleTerminalComplexInSlices(internationalRecord: InternationalRecord, complex: ComplexRecord) {
   checkComplex(complex, internationalRecord);
   const international = yield* buildInternationalTerminalInSlices(internationalRecord);
@@ -63,8 +63,8 @@ export function* assembleTerminalComplexInSlices(internationalRecord: Internatio
 }
 
 /**
- * Places both terminals in the scene, with their roads in a group of their own. Throws if the record exceeds its
- * limits.
+ * Places both terminals in the scene, with their roads in a group of their own. Throws if `appearance` is not an
+ * estimated placement, or has sizes outside the allowed ranges.
  */
 export function* placeTerminalAppearanceInSlices(appearance: TerminalAppearance) {
   checkIsEstimatedPlacement(appearance);

@@ -26,7 +26,7 @@ const BRACING = { bands: 8, lift: 0.24, radius: 0.18, pieces: 20 };
 const EDGE_TUBES = { out: 0.05, lift: 0, radius: 0.22, pieces: 40 };
 
 /** Returns a point on a roof, at a share of the roof's length and `across` metres from its centre line. */
-type RoofPoint = (share: number, across: number, lift?: number) => Point;
+type RoofPointFunction = (share: number, across: number, lift?: number) => Point;
 
 /** Builds two halls with wave-shaped roofs, and the public passage between them. x runs along the site's long side. */
 export function buildExhibitionCentre(
@@ -49,13 +49,13 @@ export function buildExhibitionCentre(
     addLandmarkPrism(group, palette.glass, hall, center, HALL_HEIGHT_M);
     addBox(palette.warm, [lightWall.width, lightWall.height, depth], [passageX, lightWall.y, z]);
     const [roofWest, roofEast] = isWesternHall ? [outerX, passageX] : [passageX, outerX];
-    addRoof(group, createRoofSurface(roofWest, roofEast, z, depth), depth / 2, palette);
+    addRoof(group, createRoofPointFunction(roofWest, roofEast, z, depth), depth / 2, palette);
   }
   addBox(palette.stone, [paving.width, paving.height, depth], [x, paving.y, z]);
 }
 
-/** Returns the function that describes a roof: an arch from west to east, whose height varies in a wave along z. */
-function createRoofSurface(west: number, east: number, centreZ: number, depth: number): RoofPoint {
+/** Returns the function for the points of a roof: an arch from west to east, whose height varies in a wave along z. */
+function createRoofPointFunction(west: number, east: number, centreZ: number, depth: number): RoofPointFunction {
   return (share, across, lift = 0) => {
     const wave = 1 - ROOF.undulation + ROOF.undulation * Math.cos((2 * Math.PI * across) / depth);
     const y = ROOF.eaves + ROOF.rise * Math.sin(Math.PI * share) * wave + lift;
@@ -65,7 +65,7 @@ function createRoofSurface(west: number, east: number, centreZ: number, depth: n
 
 function addRoof(
   group: Object3D,
-  roofPoint: RoofPoint,
+  roofPoint: RoofPointFunction,
   halfDepth: number,
   { silver, steel, cyan }: LandmarkPalette,
 ): void {

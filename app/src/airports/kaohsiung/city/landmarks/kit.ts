@@ -85,7 +85,7 @@ export function addLandmarkStrut(group: Object3D, material: Material, from: Poin
 export const relativeTo = ([cx, cz]: PlanPoint, ring: Polyline): PlanPoint[] => ring.map(([x, z]) => [x - cx, z - cz]);
 
 /**
- * Adds a solid that rises by `depth` from the height `base`. The ring and its holes are converted to coordinates
+ * Adds a solid that rises by `height` from the level `base`. The ring and its holes are converted to coordinates
  * relative to `centre`.
  */
 export function addLandmarkPrism(
@@ -93,12 +93,12 @@ export function addLandmarkPrism(
   material: Material,
   ring: Polyline,
   centre: PlanPoint,
-  depth: number,
+  height: number,
   base = 0,
   holes: readonly Polyline[] = [],
 ): Mesh {
   const openings = holes.map((hole) => relativeTo(centre, hole));
-  return addLandmarkShape(group, material, extrudeOutline(relativeTo(centre, ring), depth, base, openings));
+  return addLandmarkShape(group, material, extrudeOutline(relativeTo(centre, ring), height, base, openings));
 }
 
 export function extentsOf(points: Polyline) {
@@ -114,11 +114,15 @@ function toTurnedAxes(point: PlanPoint, centre: PlanPoint, angle: number): PlanP
 
 /** Returns the smallest rectangle around a footprint, in coordinates whose x axis lies along its long side. */
 export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
-  const longSideAngle = findLongSideAngle(points, center);
-  const halfTurns = Math.floor(longSideAngle / Math.PI + 0.5);
-  const angle = longSideAngle - Math.PI * halfTurns; // the same line, but between −90° and 90°
+  const angle = limitLineAngle(findLongSideAngle(points, center));
   const toLocal = (point: PlanPoint) => toTurnedAxes(point, center, angle);
   return { angle, rotationY: -angle, ...extentsOf(points.map(toLocal)), toLocal };
+}
+
+/** Converts the direction of a line to the angle between −90° and 90° that describes the same line. */
+function limitLineAngle(angle: number): number {
+  const halfTurns = Math.floor(angle / Math.PI + 0.5);
+  return angle - Math.PI * halfTurns;
 }
 
 /**
@@ -140,7 +144,7 @@ function findLongSideAngle(footprint: Polyline, centre: PlanPoint): number {
   return longSideAngle;
 }
 
-/** Merges the meshes directly in the group into one for each material. */
+/** Merges the meshes that are direct children of the group, so that one mesh is left for each material. */
 export function mergeChildrenByMaterial(group: Object3D): void {
   const meshes = group.children.filter((child): child is Mesh<BufferGeometry, Material> => child instanceof Mesh);
   for (const sameMaterialMeshes of groupBy(meshes, ({ material }) => material.uuid).values()) {

@@ -1,6 +1,6 @@
 import type { Group, Object3D } from 'three';
 import type { SourceLink } from '../../../../core/capabilities';
-import type { Polyline } from '../../../../core/plan';
+import type { PlanPoint, Polyline } from '../../../../core/plan';
 import { addGroup } from '../../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { CityLightingState } from '../../../../scene/blocks/lights/city-lighting';
@@ -74,7 +74,12 @@ export function* buildKaohsiungLandmarksInSlices(
       visualDescription: record,
     });
     const { build, isTurned } = MODELS[type];
-    const plan = isTurned ? alignToSite(group, record) : record;
+    let plan: LandmarkPlan = record;
+    if (isTurned) {
+      const { rotationY, toLocal } = orientLandmarkPlan(record);
+      group.rotation.y = group.userData.planRotationRadians = rotationY;
+      plan = convertPlan(record, toLocal);
+    }
     build(group, plan, type === 'sky85' ? { ...palette, glass: windowBays } : palette);
     yield;
     mergeChildrenByMaterial(group);
@@ -86,20 +91,22 @@ export function* buildKaohsiungLandmarksInSlices(
   }
 
   function setLighting(state: CityLightingState): void {
-    const { street, darkness, obstruction: obstructionLights } = state;
+    const { street: streetLightLevel, darkness, obstruction } = state;
+    const obstructionLightLevel = darkness * obstruction;
     lightWindows(state);
-    palette.warm.emissiveIntensity = street * NIGHT_GLOW.warm;
-    palette.glass.emissiveIntensity = street * NIGHT_GLOW.glass;
-    palette.cyan.emissiveIntensity = darkness * obstructionLights * NIGHT_GLOW.cyan;
-    palette.purple.emissiveIntensity = darkness * obstructionLights * NIGHT_GLOW.purple;
+    palette.warm.emissiveIntensity = streetLightLevel * NIGHT_GLOW.warm;
+    palette.glass.emissiveIntensity = streetLightLevel * NIGHT_GLOW.glass;
+    palette.cyan.emissiveIntensity = obstructionLightLevel * NIGHT_GLOW.cyan;
+    palette.purple.emissiveIntensity = obstructionLightLevel * NIGHT_GLOW.purple;
   }
   return { root, features, lighting: setLighting };
 }
 
-/** Turns the group along the long side of the site, and returns the site's outlines in the group's coordinates. */
-function alignToSite(group: Object3D, record: KaohsiungLandmark): LandmarkPlan {
-  const { rotationY, toLocal } = orientLandmarkPlan(record);
-  group.rotation.y = group.userData.planRotationRadians = rotationY;
-  const parts = record.parts.map(({ points }) => ({ points: points.map(toLocal) }));
-  return { center: [0, 0], points: record.points.map(toLocal), parts };
+/** Converts the outlines of a landmark to coordinates whose origin is its centre. */
+function convertPlan({ points, parts }: LandmarkPlan, toLocal: (point: PlanPoint) => PlanPoint): LandmarkPlan {
+  return {
+    center: [0, 0],
+    points: points.map(toLocal),
+    parts: parts.map((part) => ({ points: part.points.map(toLocal) })),
+  };
 }

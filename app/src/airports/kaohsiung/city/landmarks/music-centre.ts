@@ -4,7 +4,7 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { quadCorners, triangleGeometry } from '../../kit/meshes';
 import { addLandmarkPrism, addLandmarkShape, type LandmarkPalette, type LandmarkPlan, relativeTo } from './kit';
 
-// Metres from the site's centre, estimated by eye.
+// All sizes are metres, estimated by eye. x and z are relative to the site's centre.
 const ORIGIN: PlanPoint = [0, 0];
 const BASE_M = 7;
 const TOWERS = [
@@ -17,7 +17,14 @@ const TOWERS = [
  */
 const CORE_SHARE = 0.85;
 const TIERS = { count: 3, foot: 8, shift: 3, depthShare: 0.75 };
-const HONEYCOMB = { cell: 7, out: 0.16, halfStrip: 0.16, halfWidthShare: 0.51, halfHeightShare: 0.49, endShare: 0.45 };
+const HONEYCOMB = {
+  cell: 7,
+  fromWall: 0.16,
+  halfStrip: 0.16,
+  halfWidthShare: 0.51,
+  halfHeightShare: 0.49,
+  minShareOfLastCell: 0.45,
+};
 const STEPPED_BLOCKS = { count: 4, x: -35, z: 45, pitch: 12, radii: [18, 14], height: 8, rise: 1.6 } as const;
 const WATERFRONT = { height: 9, pitchX: 24, pitchZ: 25, radii: [16, 15], plateY: 10, rise: 2, thickness: 0.5 } as const;
 
@@ -83,8 +90,8 @@ function buildHoneycombTower(
 
 /** Returns the corners of flat strips that draw a honeycomb pattern just outside one wall of a tier. */
 function honeycombCorners(wall: PlanLine, foot: number, tierHeight: number): Point[] {
-  const { cell, halfWidthShare, halfHeightShare, endShare } = HONEYCOMB;
-  const countCells = (metres: number) => Math.max(2, Math.round(metres / cell));
+  const { cell, halfWidthShare, halfHeightShare, minShareOfLastCell } = HONEYCOMB;
+  const countCells = (lengthM: number) => Math.max(2, Math.round(lengthM / cell));
   const rows = countCells(tierHeight);
   const rowHeight = tierHeight / rows;
   const cellWidth = wall.length / countCells(wall.length);
@@ -92,9 +99,10 @@ function honeycombCorners(wall: PlanLine, foot: number, tierHeight: number): Poi
   for (let row = 0; row < rows; row++) {
     const y = foot + (row + 0.5) * rowHeight;
     const firstAlong = row % 2 ? cellWidth : cellWidth / 2; // every other row is shifted by half a cell
-    for (let along = firstAlong; along + endShare * cellWidth <= wall.length; along += cellWidth) {
+    const lastAlong = wall.length - minShareOfLastCell * cellWidth;
+    for (let along = firstAlong; along <= lastAlong; along += cellWidth) {
       const outline = hexagon(along, y, halfWidthShare * cellWidth, halfHeightShare * rowHeight, Math.PI / 6);
-      for (const [from, to] of edgesOf(outline)) corners.push(...stripCorners(wall, from, to));
+      for (const [from, to] of edgesOf(outline)) corners.push(...cornersOfHoneycombStrip(wall, from, to));
     }
   }
   return corners;
@@ -103,11 +111,11 @@ function honeycombCorners(wall: PlanLine, foot: number, tierHeight: number): Poi
 type WallPoint = readonly [along: number, height: number];
 
 /** Returns the corners of a flat strip just outside a wall, from one point of the wall to another. */
-function stripCorners(wall: PlanLine, from: WallPoint, to: WallPoint): Point[] {
-  const { length, toWorld: toWallPoint } = planLine(from, to); // a line on the wall, not in the plan
-  function cornerAt(distance: number, side: number): Point {
-    const [along, height] = toWallPoint(distance, side * HONEYCOMB.halfStrip);
-    const [x, z] = wall.toWorld(along, -HONEYCOMB.out);
+function cornersOfHoneycombStrip(wall: PlanLine, from: WallPoint, to: WallPoint): Point[] {
+  const { length, toWorld: stripToWall } = planLine(from, to); // a line on the wall, not in the plan
+  function cornerAt(alongStrip: number, side: -1 | 1): Point {
+    const [alongWall, height] = stripToWall(alongStrip, side * HONEYCOMB.halfStrip);
+    const [x, z] = wall.toWorld(alongWall, -HONEYCOMB.fromWall);
     return [x, height, z];
   }
   return quadCorners(cornerAt(0, -1), cornerAt(0, 1), cornerAt(length, 1), cornerAt(length, -1));

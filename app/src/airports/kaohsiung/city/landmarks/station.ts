@@ -13,7 +13,7 @@ import {
 } from './kit';
 
 // Metres, estimated by eye.
-const CANOPY = { underside: 14, slab: 1.5, garden: 0.32, rimY: 15.95, rimRadius: 0.23 };
+const CANOPY = { undersideY: 14, slabThickness: 1.5, gardenThickness: 0.32, rimY: 15.95, rimRadius: 0.23 };
 const PILLAR_GRID = { firstX: 20, stepX: 38, firstZ: 18, stepZ: 37, farEdgeGap: 10 };
 const TRUNK = { top: 10, radius: 0.65, fork: 9 };
 const BRANCHES = {
@@ -37,17 +37,18 @@ const OLD_STATION = {
  */
 export function buildKaohsiungStation(
   group: Object3D,
-  { points, center, parts }: LandmarkPlan,
+  { points, center, parts: oldStationBuildings }: LandmarkPlan,
   palette: LandmarkPalette,
 ): void {
-  const { underside, slab, garden, rimY, rimRadius } = CANOPY;
-  addLandmarkPrism(group, palette.stone, points, center, slab, underside, stationLightWells);
-  addLandmarkPrism(group, palette.green, points, center, garden, underside + slab, stationLightWells);
+  const { undersideY, slabThickness, gardenThickness, rimY, rimRadius } = CANOPY;
+  const gardenY = undersideY + slabThickness;
+  addLandmarkPrism(group, palette.stone, points, center, slabThickness, undersideY, stationLightWells);
+  addLandmarkPrism(group, palette.green, points, center, gardenThickness, gardenY, stationLightWells);
   for (const [from, to] of stationLightWells.flatMap((well) => edgesOf(relativeTo(center, well)))) {
     addLandmarkStrut(group, palette.steel, [from[0], rimY, from[1]], [to[0], rimY, to[1]], rimRadius);
   }
   for (const position of relativeTo(center, listPillarPositions(points))) addPillar(group, position, palette);
-  for (const part of parts) addOldStation(group, relativeTo(center, part.points), palette);
+  for (const building of oldStationBuildings) addOldStation(group, relativeTo(center, building.points), palette);
 }
 
 function listPillarPositions(canopy: Polyline): PlanPoint[] {
@@ -61,7 +62,7 @@ function listPillarPositions(canopy: Polyline): PlanPoint[] {
 function addPillar(group: Object3D, [x, z]: PlanPoint, { stone, warm }: LandmarkPalette): void {
   addLandmarkStrut(group, stone, [x, 0, z], [x, TRUNK.top, z], TRUNK.radius);
   for (const [dx, dz] of BRANCHES.tips) {
-    addLandmarkStrut(group, stone, [x, TRUNK.fork, z], [x + dx, CANOPY.underside, z + dz], BRANCHES.radius);
+    addLandmarkStrut(group, stone, [x, TRUNK.fork, z], [x + dx, CANOPY.undersideY, z + dz], BRANCHES.radius);
   }
   addLandmarkShape(group, warm, new SphereGeometry(1, 10, 6).scale(...LAMP.radii).translate(x, LAMP.y, z));
 }

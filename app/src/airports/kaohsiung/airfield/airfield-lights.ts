@@ -12,16 +12,16 @@ const RUNWAY_MARGIN_M = 4;
 const MIN_LIGHT_SPACING_M = 3;
 
 /** Plans the lights of runways and taxiways. Their positions are estimated along the mapped lines. */
-export function planNavigationLights({ features, taxiways = [] }: AirportSceneData): SoftLightSource[] {
+export function planAirfieldLights({ features, taxiways = [] }: AirportSceneData): SoftLightSource[] {
   const runways = features
     .filter(({ kind }) => kind === 'runway')
     .flatMap((runway) => createRunwayAxis(runway, runway.points?.[0], runway.points?.at(-1)) ?? []);
   return [...runways.flatMap(planRunwayLights), ...planTaxiwayLights(taxiways.filter(isPaved), runways)];
 }
 
-function planRunwayLights({ length, width, thresholds, createLight }: RunwayAxis): SoftLightSource[] {
+function planRunwayLights({ length, width, thresholdDistances, createLight }: RunwayAxis): SoftLightSource[] {
   const edgeAcross = width / 2 + EDGE.edgeDistanceM;
-  const planLightBar = (along: number, color: number, facing: number) =>
+  const planLightBar = (along: number, color: number, facing: 1 | -1) =>
     rangeInclusive(-width / 2, width / 2, BAR.spacingM).map((across) =>
       createLight(along, across, BAR.y, color, facing),
     );
@@ -32,7 +32,7 @@ function planRunwayLights({ length, width, thresholds, createLight }: RunwayAxis
     ...range(CENTRE.spacingM, length, CENTRE.spacingM).map((along) => createLight(along, 0, CENTRE.y, CENTRE.color)),
     ...planLightBar(0, BAR.endColor, 1),
     ...planLightBar(length, BAR.endColor, -1),
-    ...thresholds.flatMap((along) => {
+    ...thresholdDistances.flatMap((along) => {
       if (along === undefined) return [];
       const towardsLandingAircraft = along < length / 2 ? -1 : 1;
       return planLightBar(along, BAR.thresholdColor, towardsLandingAircraft);
