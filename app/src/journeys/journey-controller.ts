@@ -10,7 +10,7 @@ import { createSettingsSheet } from './detail/settings-sheet';
 import { createDetailFlight } from './detail-flight';
 import { createRememberedFlights, findTrackForFlight, openFlightAttributes } from './flight-keys';
 import { createGuidanceBridge } from './guidance/bridge';
-import { bindJourneyActions, TRACK_GONE } from './journey-actions';
+import { bindJourneyActions, TRIP_GONE } from './journey-actions';
 import { bindJourneyPages } from './journey-pages';
 import { type JourneysPlugin, journeysPlugin } from './journey-plugin';
 import type { JourneyState, JourneyView, TripFilter } from './journey-state';
@@ -66,7 +66,7 @@ export function createJourneyController(
   const detailFlight = createDetailFlight({
     navigation,
     isConfigured,
-    tracks: () => sync.state.tracks,
+    trips: () => sync.state.tracks,
     findListed: rememberedFlights.find,
     notify: notice.show,
     closeSheet: sheet.close,
@@ -87,10 +87,10 @@ export function createJourneyController(
       return filter;
     },
     get mapUpdates() {
-      return sync.mapRows.filter(({ updateAvailable }) => updateAvailable);
+      return sync.mapVersions.filter(({ updateAvailable }) => updateAvailable);
     },
     get detail() {
-      return detailFlight.current();
+      return detailFlight.currentItem();
     },
     get fromFlights() {
       return detailFlight.fromFlights;
@@ -127,8 +127,8 @@ export function createJourneyController(
       navigation.openAirportMap(notificationTarget.slice(MAP_TARGET_PREFIX.length));
     else if (tracks.some(({ key }) => key === notificationTarget)) {
       navigation.openReminders();
-      detailFlight.openTrack(notificationTarget);
-    } else notice.show(TRACK_GONE);
+      detailFlight.openTrip(notificationTarget);
+    } else notice.show(TRIP_GONE);
   }
 
   function failWithNotice(sentence: string): never {
@@ -170,7 +170,7 @@ export function createJourneyController(
       async saveJourneyTransport(key, choice) {
         if (!sync.ready) failWithNotice('正在讀取行程，請稍後再試。');
         const { tracks } = await sync.update('transport', { key, choice }); // `sync` shows its own errors.
-        return tracks.find((track) => track.key === key) ?? failWithNotice(TRACK_GONE);
+        return tracks.find((trip) => trip.key === key) ?? failWithNotice(TRIP_GONE);
       },
     } satisfies Partial<typeof runtime>);
 

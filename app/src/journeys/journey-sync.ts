@@ -40,8 +40,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   /** Whether the native app has switched to the current owner. Until then, it must not change any trips. */
   let isNativeAppReady = false;
   let lastOperation: Promise<unknown> = Promise.resolve();
-  let mapRowsJson = '';
-  let mapRows: readonly MapUpdateRow[] | undefined;
+  let mapVersionsJson = '';
+  let mapVersions: readonly MapUpdateRow[] | undefined;
   let lastCheckAt = Number.NEGATIVE_INFINITY;
   let unsubscribe = () => {};
   let markMemberKnown = () => {};
@@ -49,11 +49,11 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   const memberKnown = new Promise<void>((resolve) => (markMemberKnown = resolve));
   let pendingCheck: { ownerVersion: number; done: Promise<void> } | undefined;
 
-  const isCurrent = (version: number) => !disposed && version === ownerVersion;
+  const isOwnerUnchangedSince = (version: number) => !disposed && version === ownerVersion;
   const isNetworkAllowed = () => readStored('airport-app-online') !== 'false';
 
   function applyState(response: JourneyState, version: number): void {
-    if (!isCurrent(version)) return;
+    if (!isOwnerUnchangedSince(version)) return;
     state = { ...noJourneys(), ...response };
     const belongsToUnknownMember = state.accountScoped && owner === GUEST;
     if (belongsToUnknownMember) owner = UNKNOWN_MEMBER;
@@ -69,7 +69,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   function enqueue(operation: () => Promise<void>, { setsOwner = false } = {}): Promise<void> {
     const version = ownerVersion;
     const assertSameOwner = () => {
-      if (!isCurrent(version)) throw new Error('The user has changed in the meantime');
+      if (!isOwnerUnchangedSince(version)) throw new Error('The user has changed in the meantime');
     };
     const done = lastOperation.then(async () => {
       assertSameOwner();
@@ -77,7 +77,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
       try {
         await operation();
       } catch (cause) {
-        if (isCurrent(version)) notify((cause as Error | undefined)?.message || FAILED);
+        if (isOwnerUnchangedSince(version)) notify((cause as Error | undefined)?.message || FAILED);
         throw cause;
       }
       assertSameOwner();
@@ -120,7 +120,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     enqueue(() => switchNativeAppTo(newOwner, version), { setsOwner: true }).then(
       () => checkFlights(true),
       (cause) => {
-        if (!isCurrent(version)) return;
+        if (!isOwnerUnchangedSince(version)) return;
         console.warn('The trips of this owner did not arrive', cause);
         hasRequestFailed = true;
       },
@@ -133,17 +133,17 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    */
   async function switchNativeAppTo(newOwner: string, version: number): Promise<void> {
     const response = await journeys.scope({ owner: newOwner });
-    if (!isCurrent(version)) return;
+    if (!isOwnerUnchangedSince(version)) return;
     isNativeAppReady = true;
     applyState(response, version);
 
-    const rows = mapRows; // Later changes of the maps are sent separately.
+    const rows = mapVersions; // Later changes of the maps are sent separately.
     const calls = [
       () => journeys.state(),
       () => journeys.update({ action: 'settings', data: { network: isNetworkAllowed() } }),
     ];
     if (rows) calls.push(() => journeys.mapUpdates({ rows }));
-    for (const call of calls) if (isCurrent(version)) applyState(await call(), version);
+    for (const call of calls) if (isOwnerUnchangedSince(version)) applyState(await call(), version);
   }
 
   /** Loads the trips of the signed-in member or the guest, unless they are already loaded or on their way. */
@@ -210,11 +210,11 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     return state;
   }
 
-  function setMaps(rows: readonly MapUpdateRow[]): void {
+  function setMapVersions(rows: readonly MapUpdateRow[]): void {
     const text = JSON.stringify(rows);
-    if (text === mapRowsJson || disposed) return;
-    mapRowsJson = text;
-    mapRows = rows;
+    if (text === mapVersionsJson || disposed) return;
+    mapVersionsJson = text;
+    mapVersions = rows;
     redraw();
     if (hasLoadedTrips) void requestQuietly(() => journeys.mapUpdates({ rows }));
   }
@@ -240,15 +240,15 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     get owner() {
       return owner;
     },
-    get mapRows(): readonly MapUpdateRow[] {
-      return mapRows ?? [];
+    get mapVersions(): readonly MapUpdateRow[] {
+      return mapVersions ?? [];
     },
     request,
     requestQuietly,
     update,
     checkFlights,
     reloadTrips,
-    setMaps,
+    setMaps: setMapVersions,
     saveNetworkPermission,
     dispose(): void {
       disposed = true;

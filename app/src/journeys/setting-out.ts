@@ -33,7 +33,7 @@ export function reminderTime({ flight, lead }: Pick<JourneyTrack, 'flight' | 'le
 export const isDiverted = (flight: ScheduleRow): boolean => flightStatusOf(flight).state === 'diverted';
 
 /** A warning if the flight is cancelled or diverted, otherwise empty. */
-export function cancellationNote(flight: ScheduleRow): string {
+export function disruptionNote(flight: ScheduleRow): string {
   if (flightStatusOf(flight).state === 'cancelled') return '航班已取消，出發前請先向航空公司確認。';
   return isDiverted(flight) && flightKind(flight) === 'arrival' ? '航班轉降其他機場，出發前請先確認抵達地點。' : '';
 }

@@ -52,12 +52,12 @@ function nativeOwner(): string {
 const logFailure = (cause: unknown) => console.warn('The native app has refused a call for the guidance', cause);
 
 // The native app uses the device's clock, and the page the server's.
-const toDeviceTime = (pageTimeMs: number): number => pageTimeMs - aheadOfDeviceMs();
-const toPageTime = (deviceTimeMs: number): number => deviceTimeMs + aheadOfDeviceMs();
+const toDeviceTime = (serverTimeMs: number): number => serverTimeMs - aheadOfDeviceMs();
+const toServerTime = (deviceTimeMs: number): number => deviceTimeMs + aheadOfDeviceMs();
 
-type RequestWithoutRoute = Omit<GuidanceMonitoringRequest, 'walkingRoute'>;
+type RequestWithoutWalkingRoute = Omit<GuidanceMonitoringRequest, 'walkingRoute'>;
 
-const NOTHING_TO_MONITOR: Omit<RequestWithoutRoute, 'owner'> = {
+const NOTHING_TO_MONITOR: Omit<RequestWithoutWalkingRoute, 'owner'> = {
   active: false,
   key: '',
   revision: 0,
@@ -69,7 +69,7 @@ const NOTHING_TO_MONITOR: Omit<RequestWithoutRoute, 'owner'> = {
   laterRides: [],
 };
 
-function createMonitoringRequest(summary: GuidanceSummary | null | undefined): RequestWithoutRoute {
+function createMonitoringRequest(summary: GuidanceSummary | null | undefined): RequestWithoutWalkingRoute {
   const owner = nativeOwner();
   if (!summary) return { owner, ...NOTHING_TO_MONITOR };
   const { noticeKey, lastReliableFixAt, boardingTarget } = summary;
@@ -122,7 +122,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   }
 
   /** Removes the route of an earlier walk, and loads that of the current one. */
-  function updateWalkingRoute({ owner, active, key: legKey, revision, walk }: RequestWithoutRoute): void {
+  function updateWalkingRoute({ owner, active, key: legKey, revision, walk }: RequestWithoutWalkingRoute): void {
     const newRouteKey = JSON.stringify([owner, active, legKey, revision, walk]);
     if (newRouteKey !== walkingRouteKey) {
       walkingRouteKey = newRouteKey;
@@ -147,7 +147,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
     try {
       const progress = await plugin.guidanceProgress({ owner: nativeOwner() });
       if (hasProgressed(progress))
-        runtime.transportGuidance.adoptNativeProgress({ ...progress, at: toPageTime(progress.at) });
+        runtime.transportGuidance.adoptNativeProgress({ ...progress, at: toServerTime(progress.at) });
     } catch (cause) {
       logFailure(cause);
     }

@@ -14,7 +14,7 @@ function captionOf({ phase, nextStation, nextStationEstimated }: GuidanceSummary
 }
 
 /** `target` is the next station or place. `route` is "origin → destination", or empty if it would repeat `target`. */
-function targetAndRouteOf(summary: GuidanceSummary): { target: string; route: string } {
+function headlineAndRouteOf(summary: GuidanceSummary): { target: string; route: string } {
   const origin = summary.originName || stripStationSystem(summary.origin);
   const destination = summary.destinationName || stripStationSystem(summary.destination);
   const nextStation = summary.phase === 'riding' ? summary.nextStation : null;
@@ -27,7 +27,7 @@ function targetAndRouteOf(summary: GuidanceSummary): { target: string; route: st
 export function guidanceResumeCardMarkup(summary = currentRuntime()?.transportGuidance?.summary): string {
   if (!summary || summary.phase === 'complete') return '';
   const { label, paused, transportSystem: system } = summary;
-  const { target, route } = targetAndRouteOf(summary);
+  const { target, route } = headlineAndRouteOf(summary);
   const caption = captionOf(summary);
   const accessibleLabel = ['進行中的交通', system?.name, `${caption} ${target}`, label, '開啟乘車引導']
     .filter(Boolean)

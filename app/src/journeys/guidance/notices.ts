@@ -100,7 +100,7 @@ export function createTransferReminder(
   }
 
   /** Sends the reminder to the native app, which shows it when it is due. Does nothing if it has not changed. */
-  function scheduleNotice(reminder: Reminder): void {
+  function sendReminderIfChanged(reminder: Reminder): void {
     const { key, station, nextService, at, estimated } = reminder;
     const signature = JSON.stringify([key, station, nextService, Math.floor(at / REMINDER_STEP_MS), estimated]);
     if (signature === sentSignature) return;
@@ -117,7 +117,7 @@ export function createTransferReminder(
     current = reminder;
     const { key, nextService, at } = reminder;
     const wasDueBefore = dueKeys.has(key);
-    if (!wasDueBefore) scheduleNotice(reminder);
+    if (!wasDueBefore) sendReminderIfChanged(reminder);
     const isDue = at <= now;
     if (!isDue) return null;
     dueKeys.add(key);

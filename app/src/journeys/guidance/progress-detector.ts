@@ -1,9 +1,9 @@
-import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
+import { type GeoPoint, isTimeInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
 import { haversineMeters, isWgs84Coordinate } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { isFixUsableIgnoringAuthorization } from '../transit/proximity';
+import { isFixRecentAndAccurate } from '../transit/proximity';
 
 /** Metres and milliseconds. A "dwell" is how long a condition must hold. */
 export const progressThresholds = {
@@ -20,7 +20,7 @@ const FINAL_RADIUS_M = 40;
 const MIN_FIXES = 3;
 const SPEED_MPS = { standing: 1.3, walking: 2.5, vehicle: 3, max: 120 };
 const MIN_DISTANCE_FROM_START_M = 30; // Half the way, if a walk is short.
-const BOARDING_M = { maxToOrigin: 150, minFromOrigin: 100, minProgress: 80 };
+const BOARDING_M = { maxToStart: 150, minFromStart: 100, minProgress: 80 };
 const OVERSHOOT_M = { minDistance: 180, minIncrease: 60 };
 
 /** `mode` is "walk", "transfer" or "wait", and anything else is a ride. A new `key` resets the detector. */
@@ -49,7 +49,7 @@ type Sample = GeoPoint & {
 
 /** Whether a fix is recent, and accurate enough to distinguish a station from the street next to it. */
 export const isGuidanceFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
-  isFixUsableIgnoringAuthorization(fix, now) &&
+  isFixRecentAndAccurate(fix, now) &&
   fix.coords.accuracy <= progressThresholds.accuracy &&
   fix.coords.accuracyAuthorization !== 'reduced';
 
@@ -119,21 +119,21 @@ export function createProgressDetector() {
   const { walkDwell, platformDwell, boardingDwell, overshootDwell, gap } = progressThresholds;
   const streaks = {
     arrivedOnFoot: createStreak(walkDwell),
-    standingAtStop: createStreak(platformDwell),
+    standingAtGoal: createStreak(platformDwell),
     leavingByVehicle: createStreak(boardingDwell),
-    leavingStopBehind: createStreak(overshootDwell),
+    leavingGoalBehind: createStreak(overshootDwell),
   };
   let key = '';
-  let last: Sample | undefined;
-  let hasReachedStop = false;
-  let wasNearOrigin = false;
+  let lastSample: Sample | undefined;
+  let hasReachedGoal = false;
+  let wasNearStart = false;
   let hasAdvanced = false;
   let overshot = false;
 
   function forgetRecentFixes(): void {
-    last = undefined;
-    hasReachedStop = false;
-    wasNearOrigin = false;
+    lastSample = undefined;
+    hasReachedGoal = false;
+    wasNearStart = false;
     for (const streak of Object.values(streaks)) streak.clear();
   }
 
@@ -144,7 +144,7 @@ export function createProgressDetector() {
     overshot = false;
   }
 
-  const createObservation = (status: ProgressObservation['status']): ProgressObservation => ({
+  const observationWithoutAction = (status: ProgressObservation['status']): ProgressObservation => ({
     action: null,
     overshot,
     status,
@@ -152,7 +152,7 @@ export function createProgressDetector() {
 
   function rejectFix(): ProgressObservation {
     forgetRecentFixes();
-    return createObservation('weak');
+    return observationWithoutAction('weak');
   }
 
   function advance(action: 'arrive' | 'board'): ProgressObservation {
@@ -168,43 +168,43 @@ export function createProgressDetector() {
     const mustLeaveStart = mode === 'transfer' && walkLength > MIN_DISTANCE_FROM_START_M;
     const hasArrived = sample.isAtGoal && sample.speed < SPEED_MPS.walking && (hasLeftStart || !mustLeaveStart);
     if (streaks.arrivedOnFoot.add(sample, hasArrived)) return advance('arrive');
-    return createObservation(sample.isAtGoal ? 'arriving' : 'tracking');
+    return observationWithoutAction(sample.isAtGoal ? 'arriving' : 'tracking');
   }
 
   function detectBoarding(sample: Sample, { from, to }: ProgressTarget): ProgressObservation {
     const { distanceFromStart, distanceToGoal, accuracy, speed } = sample;
-    if (distanceFromStart + accuracy <= BOARDING_M.maxToOrigin) wasNearOrigin = true;
+    if (distanceFromStart + accuracy <= BOARDING_M.maxToStart) wasNearStart = true;
     const isLeavingByVehicle =
-      wasNearOrigin &&
-      distanceFromStart - accuracy >= BOARDING_M.minFromOrigin &&
+      wasNearStart &&
+      distanceFromStart - accuracy >= BOARDING_M.minFromStart &&
       speed >= SPEED_MPS.vehicle &&
       haversineMeters(from, to) - distanceToGoal >= BOARDING_M.minProgress;
     const startOfCompleteStreak = streaks.leavingByVehicle.add(sample, isLeavingByVehicle);
     const hasBoarded =
       startOfCompleteStreak && haversineMeters(startOfCompleteStreak, sample) >= BOARDING_M.minProgress;
-    return hasBoarded ? advance('board') : createObservation('tracking');
+    return hasBoarded ? advance('board') : observationWithoutAction('tracking');
   }
 
   function detectEndOfRide(sample: Sample, previous: Sample | undefined): ProgressObservation {
     const { isAtGoal, distanceToGoal, accuracy, speed } = sample;
     if (isAtGoal) {
-      hasReachedStop = true;
+      hasReachedGoal = true;
       overshot = false;
     }
-    const isStandingAtStop = isAtGoal && speed <= SPEED_MPS.standing;
-    if (streaks.standingAtStop.add(sample, isStandingAtStop)) return advance('arrive');
+    const isStandingAtGoal = isAtGoal && speed <= SPEED_MPS.standing;
+    if (streaks.standingAtGoal.add(sample, isStandingAtGoal)) return advance('arrive');
 
-    const isLeavingStopBehind =
-      hasReachedStop &&
+    const isLeavingGoalBehind =
+      hasReachedGoal &&
       distanceToGoal - accuracy >= OVERSHOOT_M.minDistance &&
       speed >= SPEED_MPS.vehicle &&
       previous !== undefined &&
       distanceToGoal > previous.distanceToGoal;
-    const startOfCompleteStreak = streaks.leavingStopBehind.add(sample, isLeavingStopBehind);
+    const startOfCompleteStreak = streaks.leavingGoalBehind.add(sample, isLeavingGoalBehind);
     if (startOfCompleteStreak && distanceToGoal - startOfCompleteStreak.distanceToGoal >= OVERSHOOT_M.minIncrease)
       overshot = true;
-    if (overshot) return createObservation('overshot');
-    return createObservation(isAtGoal ? 'arriving' : 'tracking');
+    if (overshot) return observationWithoutAction('overshot');
+    return observationWithoutAction(isAtGoal ? 'arriving' : 'tracking');
   }
 
   function detectProgress(sample: Sample, previous: Sample | undefined, target: ProgressTarget): ProgressObservation {
@@ -225,15 +225,15 @@ export function createProgressDetector() {
     if (!isGuidanceFix(fix, now) || !isTargetValid) return rejectFix();
 
     // Only fixes that follow each other closely are compared.
-    if (last && isFixInFuture(last.time, now)) forgetRecentFixes();
-    if (last && fix.timestamp <= last.time) return createObservation('unchanged');
-    if (last && fix.timestamp - last.time > gap) forgetRecentFixes();
+    if (lastSample && isTimeInFuture(lastSample.time, now)) forgetRecentFixes();
+    if (lastSample && fix.timestamp <= lastSample.time) return observationWithoutAction('unchanged');
+    if (lastSample && fix.timestamp - lastSample.time > gap) forgetRecentFixes();
 
-    const previous = last;
+    const previous = lastSample;
     const speed = speedOf(fix, previous);
     if (speed > SPEED_MPS.max) return rejectFix(); // Impossible, so one of the fixes is wrong.
-    last = createSample(fix, speed, target);
-    return hasAdvanced ? createObservation('advanced') : detectProgress(last, previous, target);
+    lastSample = createSample(fix, speed, target);
+    return hasAdvanced ? observationWithoutAction('advanced') : detectProgress(lastSample, previous, target);
   }
 
   return { observe, reset, interrupt: forgetRecentFixes };

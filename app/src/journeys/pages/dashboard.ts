@@ -5,7 +5,7 @@ import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { ctaIcon as icon } from '../../runtime/page/page-utilities';
 import { journeyButton } from '../journey-markup';
 import type { JourneyTrack } from '../journey-state';
-import { trackCardMarkup } from './track-card';
+import { tripCardMarkup } from './trip-card';
 import { guidanceSummarySlot } from './trips-hero';
 import './dashboard.css';
 
@@ -98,7 +98,7 @@ const NO_TRIP = `<div class="app-home-compact-empty">${icon('bag')}<div><strong>
 
 function nextTripMarkup({ ready, next, airports }: DashboardContent): string {
   const trips = journeyButton('tracking', '我的行程', 'class="text-button"');
-  const card = next ? trackCardMarkup(next, airports) : NO_TRIP;
+  const card = next ? tripCardMarkup(next, airports) : NO_TRIP;
   return `<section class="app-home-next">${sectionHeadingMarkup('下一班追蹤航班', trips)}${ready ? card : loadingPlaceholder('card', 1, '正在讀取行程')}</section>`;
 }
 

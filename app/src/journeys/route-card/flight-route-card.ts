@@ -124,16 +124,16 @@ export function createFlightRouteCard(
   }
 
   /** Redraws the card, because positions become outdated, and loads the map again if that has failed. */
-  function refresh(): void {
+  function redrawAndRetryMap(): void {
     if (world === 'failed' && isActive()) void loadWorldAndRender();
     render();
   }
 
   /** Draws the card again and requests positions, for example when the page becomes visible or the phone is online. */
-  function restart(): void {
+  function redrawAndRequestPositions(): void {
     motion.stop();
     drawnKey = '';
-    refresh();
+    redrawAndRetryMap();
     void positions.refresh();
   }
 
@@ -141,19 +141,19 @@ export function createFlightRouteCard(
     slot.querySelector<HTMLElement>('[data-route-info]')?.focus({ preventScroll: true });
   }
 
-  function openInfo({ target }: Event): void {
+  function onInfoClick({ target }: Event): void {
     if (!(target as Element).closest('[data-route-info]')) return;
     dialog ??= createRouteCardDialog(focusInfoButton);
     dialog.open({ isDemo: state === 'route-demo', isStill: reducedMotion.matches });
   }
 
   const { signal } = lifetime;
-  slot.addEventListener('click', openInfo, { signal });
-  reducedMotion.addEventListener('change', restart, { signal });
-  for (const name of PAGE_EVENTS) document.addEventListener(name, restart, { signal });
-  for (const name of ['online', 'offline']) window.addEventListener(name, restart, { signal });
-  onVisibilityChange(restart, signal);
-  const timer = setInterval(refresh, POLL_MS);
+  slot.addEventListener('click', onInfoClick, { signal });
+  reducedMotion.addEventListener('change', redrawAndRequestPositions, { signal });
+  for (const name of PAGE_EVENTS) document.addEventListener(name, redrawAndRequestPositions, { signal });
+  for (const name of ['online', 'offline']) window.addEventListener(name, redrawAndRequestPositions, { signal });
+  onVisibilityChange(redrawAndRequestPositions, signal);
+  const timer = setInterval(redrawAndRetryMap, POLL_MS);
   render();
   void loadWorldAndRender();
   // Delayed, because positions are only requested while the detail page is open. It opens right after this function has

@@ -120,9 +120,9 @@ export function drawFlightRouteMap(
   function airportCodeMarkup(end: RouteEnd): string {
     const airport = project(end);
     const fontSize = width * AIRPORT_CODE.fontSize;
-    const yAboveAirport = airport.y - height * AIRPORT_CODE.distanceAbove;
-    const highestYInMap = y + fontSize;
-    const textY = Math.max(yAboveAirport, highestYInMap);
+    const preferredTextY = airport.y - height * AIRPORT_CODE.distanceAbove;
+    const minTextY = y + fontSize;
+    const textY = Math.max(preferredTextY, minTextY);
     return `<text x="${airport.x.toFixed(2)}" y="${textY.toFixed(2)}" font-size="${fontSize.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
   function aircraftMarkup(): string {

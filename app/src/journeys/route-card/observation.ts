@@ -3,7 +3,7 @@ import { REPORT_AGE_S } from '../../core/report-age';
 import { airlineBrandFor } from '../../flights/airline-brands';
 import { hasArrived } from '../../flights/flight-status-text';
 import { isWgs84Coordinate } from '../../flights/geo-helpers';
-import { normalizeJourneyCode as normalizeCallsign } from '../flight-keys';
+import { codeWithoutLeadingZeros as normalizeCallsign } from '../flight-keys';
 import type { JourneyFlight } from '../journey-state';
 import type { Place } from './route';
 

@@ -22,7 +22,7 @@ function nearestPointOnSegment(from: MapPoint, to: MapPoint, target: MapPoint): 
 }
 
 /** Returns the route from its start to the point nearest to `target`. */
-function routeTowards(route: readonly MapPoint[], target: MapPoint): MapPoint[] {
+function routeUpToNearestPoint(route: readonly MapPoint[], target: MapPoint): MapPoint[] {
   let nearest = { point: route[0], segmentEnd: 1 };
   for (let segmentEnd = 1; segmentEnd < route.length; segmentEnd++) {
     const point = nearestPointOnSegment(route[segmentEnd - 1], route[segmentEnd], target);
@@ -118,9 +118,13 @@ export function createPlaneMotion(canMove: () => boolean) {
    * Moves the aircraft along the route to the point nearest to its observed position, and then straight to that
    * position. Draws the straight part on the map.
    */
-  function moveToFirstPosition(plane: Element, { route, scale, project }: RouteDrawing, observed: ObservedAircraft) {
+  function flyToFirstObservedPosition(
+    plane: Element,
+    { route, scale, project }: RouteDrawing,
+    observed: ObservedAircraft,
+  ) {
     const target = project(observed);
-    const path = routeTowards(route, target);
+    const path = routeUpToNearestPoint(route, target);
     const leavingPoint = path.at(-1)!;
     if (distance(leavingPoint, target) > MIN_LENGTH) {
       plane.insertAdjacentHTML('beforebegin', connectorMarkup(leavingPoint, target));
@@ -138,7 +142,7 @@ export function createPlaneMotion(canMove: () => boolean) {
       // Not drawn by script like the other movements, because this one never ends.
       demoAnimation = plane.animate(createDemoKeyframes(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
     } else if (!previous) {
-      moveToFirstPosition(plane, drawing, observed);
+      flyToFirstObservedPosition(plane, drawing, observed);
     } else if (isContinuous(previous, observed)) {
       const path = [previous, observed].map(drawing.project);
       animateAlong(plane, drawing.scale, path, observed.heading);

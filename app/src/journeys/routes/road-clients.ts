@@ -88,7 +88,7 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
   let serverSendsManeuvers = false; // Unknown until the first request.
   let disposed = false;
 
-  async function requestJson(path: string, body?: RoutePreviewRequest): Promise<unknown> {
+  async function requestWalkJson(path: string, body?: RoutePreviewRequest): Promise<unknown> {
     const request = new AbortController();
     runningRequests.add(request);
     try {
@@ -104,12 +104,12 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
 
   async function requestWalk(origin: GeoPoint, destination: GeoPoint): Promise<RoutePreview | null> {
     if (!serverSendsManeuvers) {
-      const capabilities = asRecord(await requestJson(`${PATH}/capabilities`));
+      const capabilities = asRecord(await requestWalkJson(`${PATH}/capabilities`));
       serverSendsManeuvers = capabilities.maneuver_schema === MANEUVER_SCHEMA;
     }
     if (!serverSendsManeuvers || disposed) return null;
     const request: RoutePreviewRequest = { mode: 'walking', origin, destination, include_maneuvers: true };
-    const body = await requestJson(PATH, request);
+    const body = await requestWalkJson(PATH, request);
     return disposed ? null : readWalkingRoute(body, request);
   }
 

@@ -70,13 +70,13 @@ export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
 
 function isValidResponse(response: Fields, request: RoutePreviewRequest): boolean {
   const { source, distance_m: distance, duration_seconds: duration } = response;
-  const hasManeuvers =
+  const isRequestedNavigation =
     request.include_maneuvers === true && response.navigation === true && response.maneuver_schema === MANEUVER_SCHEMA;
   return (
     response.schema_version === 1 &&
     ['ok', 'available', 'success'].includes(response.status as string) &&
     response.traffic === false &&
-    (response.navigation === false || hasManeuvers) &&
+    (response.navigation === false || isRequestedNavigation) &&
     Boolean(response.coverage) &&
     Boolean(text(source)?.trim()) &&
     isFiniteNumber(distance) &&

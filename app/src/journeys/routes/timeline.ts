@@ -21,7 +21,7 @@ import './timeline.css';
 const WALKER =
   'M13 3.2a1.3 1.3 0 1 0 0 2.6 1.3 1.3 0 0 0 0-2.6ZM7 13l1.5-3.5L12.5 8l2 3.5L18 13M12.5 8 11 14l3 3v4m-3-7-1.5 4L7 21';
 const CLOCK = 'M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18ZM12 7v5l3 2';
-const MODES = new Map([
+const MODE_NAMES_AND_ICONS = new Map([
   ['walk', { name: '步行', glyph: WALKER }],
   ['wait', { name: '候車', glyph: CLOCK }],
   ['transfer', { name: '步行轉乘', glyph: WALKER }],
@@ -33,7 +33,8 @@ const MODES = new Map([
 ]);
 const MAX_STOPS = 200;
 
-export const modeOf = (mode: string) => MODES.get(mode) ?? { name: '交通', glyph: trainIconPath };
+export const modeNameAndIcon = (mode: string) =>
+  MODE_NAMES_AND_ICONS.get(mode) ?? { name: '交通', glyph: trainIconPath };
 
 /** Formats a distance: 350 公尺, 1.2 公里. Empty if it is invalid. */
 export function distanceText(metres: unknown): string {
@@ -78,7 +79,7 @@ type StepFacts = Pick<RouteStepView, 'mode' | 'from' | 'to' | 'stops'> & {
 /** Returns a step of a route. The leg identifies the operator and the line. */
 function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
   const { mode, duration, stops, stopsToRide = 0 } = facts;
-  const { name, glyph: iconPath } = modeOf(mode);
+  const { name, glyph: iconPath } = modeNameAndIcon(mode);
   const walking = !isRideLeg({ mode });
   const minutes = isFiniteNumber(duration) && duration >= 0 ? String(roundUpToMinutes(duration)) : '';
   const distance = distanceText(facts.distance);

@@ -169,19 +169,21 @@ function serviceTypeOf({ service_type, route_label = '' }: NetworkLeg): string {
 
 /** `service` only matters for the Airport MRT, which has express and commuter trains. */
 function findPatterns(system: string, service: string | undefined, id: string | undefined): NetworkPattern[] {
-  const hasServices = system === 'TYMC';
+  const distinguishesServiceTypes = system === 'TYMC';
   return offlineMetroNetwork.patterns.filter(
     (pattern) =>
-      pattern.system === system && (!hasServices || pattern.service === service) && (!id || pattern.id === id),
+      pattern.system === system &&
+      (!distinguishesServiceTypes || pattern.service === service) &&
+      (!id || pattern.id === id),
   );
 }
 
-function findSegment(leg: NetworkLeg): NetworkSegment | null {
+function findUnambiguousSegment(leg: NetworkLeg): NetworkSegment | null {
   const patternId = hasStationList(leg) ? leg.pattern_id : undefined;
   const patterns = findPatterns(transitSystemIdentity(leg).code, serviceTypeOf(leg), patternId);
   const segments = patterns.flatMap((pattern) => createSegment(pattern, leg) ?? []);
-  const distinctRides = new Set(segments.map(({ stops, edges }) => JSON.stringify([stops, edges])));
-  return distinctRides.size === 1 ? segments[0]! : null;
+  const distinctSegments = new Set(segments.map(({ stops, edges }) => JSON.stringify([stops, edges])));
+  return distinctSegments.size === 1 ? segments[0]! : null;
 }
 
 /** Caches the segments, because the guidance needs them for every fix. */
@@ -195,7 +197,7 @@ export function networkSegmentForLeg(leg: NetworkLeg | null | undefined, now = D
   if (!leg || !RAIL_MODES.includes(leg.mode) || !isNetworkCurrent(now)) return null;
   const cached = segmentsByLeg.get(leg);
   if (cached !== undefined) return cached;
-  const segment = findSegment(leg);
+  const segment = findUnambiguousSegment(leg);
   segmentsByLeg.set(leg, segment);
   return segment;
 }
@@ -221,23 +223,23 @@ export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()
   if (!leg || !isNetworkCurrent(now)) return '';
   const hasSameName = (station: NetworkStation, point?: NamedPoint) =>
     stationNameKey(point?.name) === stationNameKey(station.name);
-  const ends = findPatterns(transitSystemIdentity(leg).code, leg.service_type, leg.pattern_id)
+  const terminusNames = findPatterns(transitSystemIdentity(leg).code, leg.service_type, leg.pattern_id)
     .filter((pattern) => findSpan(pattern, leg, hasSameName))
     .map(({ stations }) => stationOf(stations.at(-1)!).name);
-  return new Set(ends).size === 1 ? terminusDisplayName(leg, ends[0]!) : '';
+  return new Set(terminusNames).size === 1 ? terminusDisplayName(leg, terminusNames[0]!) : '';
 }
 
 /** Returns all stations on the way, including those that an express train does not stop at. */
-export function stationsOnTheWay({ system, stops }: NetworkSegment): NetworkStation[] {
+export function stationsIncludingSkipped({ system, stops }: NetworkSegment): NetworkStation[] {
   const firstId = stops[0]!.id;
   const lastId = stops.at(-1)!.id;
-  let listWithMostStops = stops;
+  let longestStationList = stops;
   for (const pattern of offlineMetroNetwork.patterns) {
     if (pattern.system !== system) continue;
     const start = pattern.stations.indexOf(firstId);
     const end = pattern.stations.indexOf(lastId);
-    const hasMoreStops = end - start + 1 > listWithMostStops.length;
-    if (start >= 0 && hasMoreStops) listWithMostStops = pattern.stations.slice(start, end + 1).map(stationOf);
+    const hasMoreStations = end - start + 1 > longestStationList.length;
+    if (start >= 0 && hasMoreStations) longestStationList = pattern.stations.slice(start, end + 1).map(stationOf);
   }
-  return listWithMostStops;
+  return longestStationList;
 }

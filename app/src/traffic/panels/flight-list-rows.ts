@@ -2,7 +2,7 @@ import { isNumber } from '../../aircraft/motion/motion-units';
 import { AIRPORT_FACTS } from '../../airports/facts';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
-import { ticketDateIfOtherDay } from '../../flights/flight-day';
+import { scheduledDateIfOtherDay } from '../../flights/flight-day';
 import { flightLabel, routePlaceMarkup } from '../../flights/flight-identity';
 import { type SchedulePayload, type ScheduleRow, UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
 import { drawnSpeed, type TrafficAircraft } from '../fleet/traffic-aircraft';
@@ -210,7 +210,7 @@ function scheduleContent({ data, capabilities, getSchedule, now }: TrafficView):
 
 function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, hasOwnStandNumbers = false): string {
   const others = (row.aliases ?? []).filter((alias) => alias !== row.code);
-  const serviceDate = ticketDateIfOtherDay(row);
+  const serviceDate = scheduledDateIfOtherDay(row);
   const places = [
     routeClassLabel(row),
     row.kind === 'departure' ? '出境' : '入境',

@@ -1,4 +1,4 @@
-import { boundsOf, nearestShareOnSegment, type PlanBounds } from '../../../core/plan';
+import { boundsOf, type PlanBounds, shareAtNearestPoint } from '../../../core/plan';
 import { finishNow } from '../../../scene/blocks/geometry/sliced-build';
 import { indexRoadsInSlices, isWithinRoadWidthAt, type RoadSpan } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -26,6 +26,6 @@ export function createRoadProximity(
       .spansAt(x, z)
       .some(
         (span) =>
-          isIncluded(span) && isWithinRoadWidthAt(span, nearestShareOnSegment(span.a, span.b, x, z), x, z, margin),
+          isIncluded(span) && isWithinRoadWidthAt(span, shareAtNearestPoint(span.a, span.b, x, z), x, z, margin),
       );
 }
