@@ -70,8 +70,8 @@ function todaysRowsByCode(board: Board, nowSeconds: number): Map<string, Schedul
 }
 
 /**
- * Groups the rows of `rowsPerCode` by flight code, but only today's. These rows can lack the times, which are then taken
- * from the row of the same flight in `rowsPerFlight`.
+ * Groups the rows of `rowsPerCode` by flight code, but only today's. These rows can lack the times, which are then
+ * taken from the row of the same flight in `rowsPerFlight`.
  */
 function groupTodaysRowsByCode(
   rowsPerCode: readonly ScheduleRow[],
@@ -143,7 +143,8 @@ export function matchScheduleRows<Observation extends ObservedIdentity>(
 
 /**
  * Copies flight code and airline from the schedule to an observed aircraft. Uses the flight that matches the aircraft
- * best. If no flight matches clearly, or if its operator differs from the aircraft's, uses a row with the observed code.
+ * best. If no flight matches clearly, or if its operator differs from the aircraft's, uses a row with the observed
+ * code.
  */
 function copyFlightIdentity(
   observation: ObservedIdentity,

@@ -110,8 +110,8 @@ async function createFinImage(tailUrl: string): Promise<string> {
 }
 
 /**
- * Returns a blob URL, which is valid until the page is closed. A data URL would block the main thread wherever the image
- * is shown.
+ * Returns a blob URL, which is valid until the page is closed. A data URL would block the main thread wherever the
+ * image is shown.
  */
 const createBlobUrl = (canvas: HTMLCanvasElement): Promise<string> =>
   new Promise((resolve, reject) => {
@@ -147,8 +147,8 @@ type TailObserverOptions = { document?: Document; prepare?: (tailUrl: string) =>
 const observedDocuments = new WeakSet<Document>();
 
 /**
- * Replaces every tail image on the page by its fin image, also those that are added or changed later. Returns a function
- * that stops this.
+ * Replaces every tail image on the page by its fin image, also those that are added or changed later. Returns a
+ * function that stops this.
  */
 export function observeTailArtwork({
   document = globalThis.document,

@@ -32,7 +32,7 @@ function takeFlightFromAirportPage(): JourneyHandoff | null {
   return isFlight(handoff?.flight) && age <= MAX_HANDOFF_AGE_MS ? (handoff as JourneyHandoff) : null;
 }
 
-/** Keeps track of the flight on the detail page: one of the user's trips, or one that a page has listed. */
+/** Remembers which flight the detail page shows: one of the user's trips, or a flight from a list. */
 export function createDetailFlight({
   navigation,
   trips,
@@ -42,9 +42,9 @@ export function createDetailFlight({
   closeSheet,
   render,
 }: DetailFlightOptions) {
-  /** The key of the trip on the page, if the flight is one of the user's trips. */
+  /** The key of the selected trip, if the flight is one of the user's trips. */
   let selectedTripKey: string | undefined;
-  /** The flight as a page has listed it. Null if the page was opened for a trip. */
+  /** The selected flight as it was in the list where the user opened it. Null if the user opened a trip. */
   let selectedFlight: JourneyFlightItem | null = null;
   let fromFlights = false;
   let handoff = takeFlightFromAirportPage();
@@ -64,8 +64,8 @@ export function createDetailFlight({
   const findSelectedTrip = () => trips().find(({ key }) => key === selectedTripKey);
 
   /**
-   * Selects the trip for the listed flight, if there is one. From then on its key identifies it, because the trip's
-   * flight can change and then no longer match the listed one.
+   * Selects the user's trip for the selected flight, if there is one. From then on the trip's key identifies it,
+   * because the trip's flight can change and then no longer match the selected one.
    */
   function selectTripOfSelectedFlight(): JourneyTrack | undefined {
     const trip = selectedFlight ? findTrackForFlight(trips(), selectedFlight.flight) : undefined;
@@ -73,7 +73,7 @@ export function createDetailFlight({
     return trip;
   }
 
-  /** Returns the selected flight: from the user's trips if it is one of them, otherwise as a page has listed it. */
+  /** Returns the flight of the detail page: from the user's trips if it is one of them, otherwise from the list. */
   function currentItem(): JourneyFlightItem | null {
     const trip = findSelectedTrip() ?? selectTripOfSelectedFlight();
     return trip ? { t: trip, flight: trip.flight, fetched_at: trip.fetched_at, verified: true } : selectedFlight;
@@ -101,7 +101,7 @@ export function createDetailFlight({
     forgetAirportToReturnTo(): void {
       airportToReturnTo = '';
     },
-    /** Selects a trip for the page, without opening or drawing the page. */
+    /** Selects a trip for the detail page, without opening or drawing the page. */
     selectTrip,
     /** Like `selectTrip`, but for a flight that is not one of the trips. */
     selectFlight,
@@ -133,7 +133,7 @@ export function createDetailFlight({
       openDetailPage();
     },
 
-    /** Updates the listed flight from a newer schedule, unless two rows match equally well. */
+    /** Updates the selected flight from a newer schedule, unless two rows match equally well. */
     updateFromSchedule(payload: SchedulePayload): void {
       if (!selectedFlight || payload.airport !== selectedFlight.flight.airport) return;
       const fetchedAt = parseTaipeiTime(payload.fetched_at);

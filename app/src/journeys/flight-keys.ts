@@ -9,7 +9,7 @@ import type { JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-s
 type FlightRow = ScheduleRow & { service_date?: string };
 
 const MAX_FLIGHTS = 5000;
-const MAX_OVERDUE_MS = 48 * 3_600_000; // Maximum delay of a flight that still counts as upcoming.
+const MAX_OVERDUE_MS = 48 * 3_600_000; // This long after its expected time, a flight still counts as upcoming.
 
 const trimmed = (value: unknown): string => String(value ?? '').trim();
 
@@ -88,7 +88,7 @@ export function findTrackForFlight<Trip extends WithFlight>(trips: readonly Trip
   return trips[matchFlightIndex(row, flights)];
 }
 
-/** Returns the trips that are still to come, the next one first. */
+/** Returns the trips whose flights have not been completed or cancelled, the next one first. */
 export function upcomingTrips<Trip extends WithFlight>(trips: readonly Trip[], now: number): Trip[] {
   return trips
     .filter(({ flight }) => !flight.completed && !flight.cancelled && expectedTimeMs(flight) >= now - MAX_OVERDUE_MS)
@@ -131,5 +131,5 @@ export function createRememberedFlights(isSupported: (icao: string) => boolean) 
   return { remember, find: (key: string): JourneyFlightItem | undefined => flights.get(key) };
 }
 
-/** Returns the attributes that make a list item open the remembered flight with this key. */
+/** Returns the attributes with which a list item opens a flight when it is tapped. `key` is from `remember`. */
 export const openFlightAttributes = (key: string): string => `data-j-action="flight" data-ref="${escapeHtml(key)}"`;

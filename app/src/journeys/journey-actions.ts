@@ -36,7 +36,6 @@ export type JourneyActionsOptions = {
 type ActionData = Readonly<Partial<Record<'key' | 'ref' | 'event' | 'airport' | 'filter', string>>>;
 type Action = (data: ActionData, element: HTMLElement) => unknown;
 
-/** The actions that open the detail page of a flight. */
 const ACTIONS_OPENING_DETAIL_PAGE: readonly string[] = ['track', 'flight', 'event'];
 
 /** Identifies a button, even after a redraw has replaced it. */
@@ -87,9 +86,9 @@ export function bindJourneyActions({
 
   const actions: Record<string, Action> = {
     transport(_data, element) {
-      const isOfFlight = element.closest(DETAIL_PAGE) !== null;
-      if (!isOfFlight && navigation.context().page !== 'trips') navigation.openPage('trips');
-      return currentRuntime()?.openTransport?.(isOfFlight ? detailFlight.currentItem() : null);
+      const isOnDetailPage = element.closest(DETAIL_PAGE) !== null;
+      if (!isOnDetailPage && navigation.context().page !== 'trips') navigation.openPage('trips');
+      return currentRuntime()?.openTransport?.(isOnDetailPage ? detailFlight.currentItem() : null);
     },
     async 'merge-guest'() {
       const { available, member } = members.state;
@@ -129,7 +128,7 @@ export function bindJourneyActions({
     sheet.open(setting, detailPage.renderFlightSettingsDialog);
   }
 
-  function isOnDetailPage(flight: JourneyFlight): boolean {
+  function isShownOnDetailPage(flight: JourneyFlight): boolean {
     const current = detailFlight.currentItem()?.flight;
     return (
       current !== undefined && journeyFlightKey(current, current.airport) === journeyFlightKey(flight, flight.airport)
@@ -141,9 +140,9 @@ export function bindJourneyActions({
     const item = detailFlight.currentItem();
     if (!item?.verified || !isConfigured(item.flight.airport)) return;
     const { flight, fetched_at } = item;
-    const { selectedKey, tracks } = await sync.update('add', { flight, fetched_at });
+    const { selectedKey, tracks: trips } = await sync.update('add', { flight, fetched_at });
     // The user may have opened another flight in the meantime.
-    if (isOnDetailPage(flight)) detailFlight.selectTrip(selectedKey || findTrackForFlight(tracks, flight)?.key);
+    if (isShownOnDetailPage(flight)) detailFlight.selectTrip(selectedKey || findTrackForFlight(trips, flight)?.key);
     detailPage.renderFlightDetail();
     void sync.checkFlights();
     notify(isCargoFlight(flight) ? '已加入貨運航班追蹤，可設定提醒。' : '已加入追蹤，可設定搭乘或接送用途。');
@@ -152,7 +151,8 @@ export function bindJourneyActions({
   async function removeTrip({ key = '' }: ActionData): Promise<void> {
     const item = detailFlight.currentItem();
     if (item) {
-      // The page would close when its trip is gone, so it shows the flight alone. The dates of trips are confirmed.
+      // The page would close when its trip is removed, so it now shows the flight without the trip. `verified` is true,
+      // because only flights with a confirmed date can be trips.
       detailFlight.selectFlight({ flight: item.flight, fetched_at: item.fetched_at, verified: true });
     }
     await sync.update('remove', { key });
@@ -177,9 +177,9 @@ export function bindJourneyActions({
   async function openEvent({ event: eventId }: ActionData): Promise<void> {
     const event = sync.state.events.find(({ id }) => id === eventId);
     const tripKey = event?.key;
-    const { tracks } = await markEventsAsRead();
+    const { tracks: trips } = await markEventsAsRead();
     if (event?.id.startsWith(MAP_UPDATE_PREFIX)) navigation.openAirportMap(event.airport ?? '');
-    else if (tripKey && tracks.some(({ key }) => key === tripKey)) detailFlight.openTrip(tripKey);
+    else if (tripKey && trips.some(({ key }) => key === tripKey)) detailFlight.openTrip(tripKey);
     else notify(TRIP_GONE);
   }
 
@@ -196,9 +196,9 @@ export function bindJourneyActions({
 
   /** Saves a trip's new purpose or reminder. */
   async function saveSetting(setting: JourneySetting, value: string): Promise<void> {
-    const track = detailFlight.currentItem()?.t;
-    if (!track || sheet.saving || (setting === 'role' && isCargoFlight(track.flight))) return;
-    const { key, flight } = track;
+    const trip = detailFlight.currentItem()?.t;
+    if (!trip || sheet.saving || (setting === 'role' && isCargoFlight(trip.flight))) return;
+    const { key, flight } = trip;
     const { owner } = sync;
     sheet.saving = true;
     detailPage.renderFlightSettingsDialog();

@@ -25,7 +25,7 @@ const TRIP_FILTERS: readonly TripFilter[] = ['all', 'self', 'pickup'];
 export type JourneyController = {
   /** Remembers the airport that the user opened last. */
   recent(icao: string): Promise<JourneyState>;
-  /** Sets the installed maps, and which of them can be updated. */
+  /** Sets the installed and the latest version of each airport's map. */
   maps(rows: readonly MapUpdateRow[]): void;
   state(): JourneyState;
 };
@@ -184,6 +184,7 @@ export function createJourneyController(
   listenToDocument('airport-app-schedule', (event) => {
     const payload = (event as CustomEvent).detail;
     detailFlight.updateFromSchedule(payload);
+    // The response to `ingest` redraws all pages.
     if (sync.ready) void sync.requestQuietly(() => journeys.ingest({ payload }));
     else detailPage.renderFlightDetail();
   });
@@ -230,7 +231,7 @@ export function createJourneyController(
 
   return {
     recent: (icao) => sync.update('recent', { airport: icao }),
-    maps: sync.setMaps,
+    maps: sync.setMapVersions,
     state: () => sync.state,
   };
 }

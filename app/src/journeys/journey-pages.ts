@@ -86,22 +86,25 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
 
   function renderTrips(now: number): void {
     const { state, ready, filter, owner } = view;
-    const { available, member } = members.state;
-    const canMergeGuestTrips = available && member?.email === owner;
+    const { available: isMemberServiceAvailable, member } = members.state;
+    const canMergeGuestTrips = isMemberServiceAvailable && member?.email === owner;
     draw(
       tripsElement,
       ready ? tripsMarkup({ airports, state, filter, canMergeGuestTrips, now }) : loadingTripsMarkup(),
     );
   }
 
-  function renderReminders(now: number): void {
+  function renderRemindersAndSettings(now: number): void {
     const { state, ready } = view;
     const loading = loadingPlaceholder('card', 3, '正在讀取會員行程');
     draw(remindersElement, ready ? remindersMarkup(state, now) : loading);
     drawAndResetInputs(notificationSettings, ready ? notificationSettingsMarkup(state) : loading);
-    const unread = visibleEvents(state).filter(({ read }) => !read).length;
-    bell.setAttribute('aria-label', unread ? `提醒，${unread}則未讀` : '提醒');
-    unreadDot.hidden = unread === 0;
+  }
+
+  function renderBell(): void {
+    const unreadCount = visibleEvents(view.state).filter(({ read }) => !read).length;
+    bell.setAttribute('aria-label', unreadCount ? `提醒，${unreadCount}則未讀` : '提醒');
+    unreadDot.hidden = unreadCount === 0;
   }
 
   return {
@@ -109,7 +112,8 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
       const now = pageNow();
       renderDashboard();
       renderTrips(now);
-      renderReminders(now);
+      renderRemindersAndSettings(now);
+      renderBell();
       scroll.scheduleCheck();
     },
     dispose() {

@@ -103,7 +103,8 @@ function endpointsMarkup(flight: JourneyFlight, { airports }: FlightDetailContex
 const formatTime = (ms: number): string => formatDayAndTime(ms, pageNow());
 
 /**
- * Returns the new time of a rescheduled flight, which its status does not contain. Empty if the time has not changed.
+ * Shows the new time of a rescheduled flight, because the status beside it does not contain the time. Empty if the time
+ * has not changed or the flight is over.
  */
 function newTimeMarkup(flight: JourneyFlight): string {
   if (isDoneAtThisAirport(flight) || flight.actual || !isRescheduled(flight)) return '';
@@ -190,12 +191,13 @@ function factsSection(item: JourneyFlightItem, isDataRecent: boolean): string {
 
 // ── The trip ──
 
+/** The button for the transport to the airport. A trip has this button among its settings instead. */
 function transportMarkup({ flight, t: trip }: JourneyFlightItem, { airports }: FlightDetailContext): string {
   if (trip || isCargoFlight(flight) || !Object.hasOwn(transportAirports, flight.airport)) return '';
   const name = airports[flight.airport]?.short_name || transportAirports[flight.airport]!.name;
   const terminal = cleanPlaceholder(flight.terminal);
-  const line = [name, terminal && terminalDisplayName({ terminal })].filter(Boolean).join(' · ');
-  const content = `${icon('bus')}<span><strong>機場交通</strong><small>${escapeHtml(line)}</small></span>${icon('right')}`;
+  const caption = [name, terminal && terminalDisplayName({ terminal })].filter(Boolean).join(' · ');
+  const content = `${icon('bus')}<span><strong>機場交通</strong><small>${escapeHtml(caption)}</small></span>${icon('right')}`;
   return sectionMarkup(
     journeyButton('transport', content, 'class="app-transport-entry"'),
     'app-flight-transport-entry',

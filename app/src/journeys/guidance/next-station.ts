@@ -14,8 +14,8 @@ const STATION_STAY = { maxDistanceM: 100, minMs: 5000 };
  */
 const MIN_TURN_BACK = 0.2;
 /**
- * A position is matched to the section where it causes the smallest detour. For sections that the train has already
- * passed, the detour is multiplied by this, so that the section ahead is preferred.
+ * A position belongs to the section between two stops where going via the position is the smallest detour. For sections
+ * that the train has already passed, the detour is multiplied by this factor, so that the section ahead is preferred.
  */
 const PASSED_SECTION_FACTOR = 1.2;
 
@@ -25,11 +25,11 @@ export type NextStationView = {
   nextIndex: number;
   nextId: string;
   nextName: string;
-  /** Number of stops from `index` to the end of the ride, even if the train moves backwards. */
+  /** Number of stops from `index` to the last stop of the ride, also if the train moves towards the first stop. */
   remaining: number;
   atEnd: boolean;
   estimated: true;
-  /** Whether the estimate has ended, so that this is its last result. */
+  /** Whether the last known position is too old for an estimate. This is then a copy of the last result. */
   stale: boolean;
   basis: string;
 };
@@ -88,14 +88,14 @@ const secondsPerSection = (
 export const secondsToPenultimateStop = (segment: NetworkSegment, from = AT_FIRST_STOP): number =>
   sum(secondsPerSection(segment, from).slice(0, -1));
 
-/** Whether a position is so old that the ride should have ended some time ago. */
-function isOutdated(segment: NetworkSegment, { at, stopIndex }: TrainPosition, now: number): boolean {
+/** Whether the train can still be on its way: not if the ride should have ended some time ago. */
+function isRecentEnough(segment: NetworkSegment, { at, stopIndex }: TrainPosition, now: number): boolean {
   const remainingRideS = sum(secondsPerSection(segment, { stopIndex, shareToNextStop: 0 }));
   const ageMs = now - at;
-  return ageMs < -CLOCK_TOLERANCE_MS || ageMs > (remainingRideS + MAX_OVERTIME_S) * 1000;
+  return ageMs >= -CLOCK_TOLERANCE_MS && ageMs <= (remainingRideS + MAX_OVERTIME_S) * 1000;
 }
 
-/** Returns the index of the stop that the train has reached by the timetable since its last known position. */
+/** Estimates which stop the train has reached by now, from its last known position and the times of the timetable. */
 function estimateStopIndex(segment: NetworkSegment, position: TrainPosition, now: number): number {
   let elapsedSinceLastStopS = Math.max(0, now - position.at) / 1000;
   let { stopIndex } = position;
@@ -108,8 +108,8 @@ function estimateStopIndex(segment: NetworkSegment, position: TrainPosition, now
 }
 
 /**
- * Returns the index of the stop that a train has passed last if it runs against the order of the segment's stops. Its
- * position comes from GPS fixes alone, because the segment's travel times are for the other direction.
+ * For a train that moves towards the first stop of the segment: returns the index of the stop that it has passed last.
+ * Uses no travel times, because the segment's are for the other direction.
  */
 const lastStopPassedTowardsFirstStop = ({ stopIndex, shareToNextStop }: LinePosition): number =>
   shareToNextStop > 0 ? stopIndex + 1 : stopIndex;
@@ -153,13 +153,15 @@ export function createNextStationEstimator() {
   let lastPosition: TrainPosition | undefined;
   /** Whether the train has turned back and moves towards the first stop of the ride. */
   let isMovingTowardsFirstStop = false;
-  /** The farthest position in the current direction of travel, in stops. */
+  /**
+   * The farthest position in the current direction, as the index of a stop with a fraction, as in `updateDirection`.
+   */
   let farthestPosition: number | undefined;
   let lastEstimate: NextStationView | undefined;
   /** The stop near which the latest fixes were, with the times of the first and of the latest one. */
   let stationStay: { stopIndex: number; firstAt: number; latestAt: number } | undefined;
 
-  function clear(): void {
+  function forgetRide(): void {
     lastPosition = undefined;
     lastEstimate = undefined;
     stationStay = undefined;
@@ -173,7 +175,7 @@ export function createNextStationEstimator() {
   }
 
   function setTrainPosition(leg: Leg, { now = pageNow(), index = 0, fraction = 0 } = {}): boolean {
-    clear();
+    forgetRide();
     const segment = networkSegmentForLeg(leg, now);
     if (!segment?.stops[index] || !(fraction >= 0 && fraction <= 1)) return false;
     lastPosition = { key: segment.key, at: now, stopIndex: index, shareToNextStop: fraction };
@@ -183,7 +185,7 @@ export function createNextStationEstimator() {
   function estimateNextStation(leg: Leg, now = pageNow()): NextStationView | null {
     const segment = currentSegment(leg, now);
     if (!segment || !lastPosition) return null;
-    if (isOutdated(segment, lastPosition, now))
+    if (!isRecentEnough(segment, lastPosition, now))
       return lastEstimate ? { ...lastEstimate, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
     const passedStopIndex = isMovingTowardsFirstStop
       ? lastStopPassedTowardsFirstStop(lastPosition)
@@ -192,7 +194,7 @@ export function createNextStationEstimator() {
     return lastEstimate;
   }
 
-  /** Moves the train to a station once all fixes have been near it for five seconds. Returns whether it did. */
+  /** Sets the train's position to a station that the fixes have been near for five seconds. Returns whether it did. */
   function snapToStationAfterStay(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
     const segment = currentSegment(leg, now);
     const stopIndex = segment && isGuidanceFix(fix, now) ? findOnlyStopNear(segment.stops, fix) : undefined;
@@ -219,7 +221,7 @@ export function createNextStationEstimator() {
   }
 
   /**
-   * Updates the train's position between two stations, and detects when the train turns back. By the timetable alone,
+   * Updates the train's position between two stations from a fix, and detects when the train turns back. Without fixes,
    * the estimate for a delayed train would be too far ahead.
    */
   function followPosition(leg: Leg, fix: PositionFix, now = pageNow()): void {
@@ -230,7 +232,7 @@ export function createNextStationEstimator() {
     updateDirection(stopIndex + shareToNextStop);
   }
 
-  /** `position` counts stops: 2.5 is halfway between the third and the fourth. */
+  /** `position` is the index of a stop with a fraction: 2.5 is halfway between the stops 2 and 3. */
   function updateDirection(position: number): void {
     farthestPosition ??= position;
     const direction = isMovingTowardsFirstStop ? -1 : 1;
@@ -240,7 +242,7 @@ export function createNextStationEstimator() {
     if (hasTurnedBack || advance > 0) farthestPosition = position;
   }
 
-  /** Returns when the train will be at the stop before the one where the passenger gets off. */
+  /** Creates the reminder to get off, which is due when the train is at the stop before. `station` is the exit stop. */
   function transferReminderAt(leg: Leg, now = pageNow()): { at: number; station: string; estimated: true } | null {
     const segment = currentSegment(leg, now);
     const nextStation = estimateNextStation(leg, now);
@@ -256,6 +258,6 @@ export function createNextStationEstimator() {
     observePosition: snapToStationAfterStay,
     followPosition,
     transferReminderAt,
-    clear,
+    clear: forgetRide,
   };
 }

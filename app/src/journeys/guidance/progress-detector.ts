@@ -5,7 +5,10 @@ import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isFixRecentAndAccurate } from '../transit/proximity';
 
-/** Metres and milliseconds. A "dwell" is how long a condition must hold. */
+/**
+ * `accuracy` and `arrivalRadius` are in metres, all others in milliseconds. A "dwell" is how long a condition must
+ * hold, and `gap` is the maximum time between two fixes that are compared.
+ */
 export const progressThresholds = {
   accuracy: 35,
   gap: 15_000,
@@ -56,7 +59,10 @@ export const isGuidanceFix = (fix: PositionFix | null | undefined, now: number):
 export const isReliableObservation = ({ status }: ProgressObservation): boolean =>
   status !== 'weak' && status !== 'unchanged';
 
-/** Consecutive fixes that meet a condition. A streak is complete with `MIN_FIXES` fixes in `minDurationMs` or more. */
+/**
+ * Consecutive fixes that meet a condition. A streak is complete when it has at least `MIN_FIXES` fixes and has lasted
+ * at least `minDurationMs`.
+ */
 function createStreak(minDurationMs: number) {
   let firstSample: Sample | undefined;
   let count = 0;
@@ -66,19 +72,16 @@ function createStreak(minDurationMs: number) {
   }
   return {
     clear,
-    /**
-     * Adds a fix that meets the condition. Any other fix ends the streak. Returns the streak's first fix once the
-     * streak is complete.
-     */
-    add(sample: Sample, isConditionMet: boolean): Sample | undefined {
+    /** Adds a fix that meets the condition. Any other fix ends the streak. */
+    update(sample: Sample, isConditionMet: boolean): { isComplete: boolean; firstSample: Sample } {
       if (!isConditionMet) {
         clear();
-        return undefined;
+        return { isComplete: false, firstSample: sample };
       }
       firstSample ??= sample;
       count += 1;
       const isComplete = count >= MIN_FIXES && sample.time - firstSample.time >= minDurationMs;
-      return isComplete ? firstSample : undefined;
+      return { isComplete, firstSample };
     },
   };
 }
@@ -116,19 +119,19 @@ function createSample(fix: PositionFix, speed: number, { from, to, finalDestinat
  * target.
  */
 export function createProgressDetector() {
-  const { walkDwell, platformDwell, boardingDwell, overshootDwell, gap } = progressThresholds;
+  const { walkDwell, platformDwell, boardingDwell, overshootDwell, gap: maxGapMs } = progressThresholds;
   const streaks = {
     arrivedOnFoot: createStreak(walkDwell),
     standingAtGoal: createStreak(platformDwell),
     leavingByVehicle: createStreak(boardingDwell),
     leavingGoalBehind: createStreak(overshootDwell),
   };
-  let key = '';
+  let targetKey = '';
   let lastSample: Sample | undefined;
   let hasReachedGoal = false;
   let wasNearStart = false;
   let hasAdvanced = false;
-  let overshot = false;
+  let hasPassedGoal = false;
 
   function forgetRecentFixes(): void {
     lastSample = undefined;
@@ -137,16 +140,16 @@ export function createProgressDetector() {
     for (const streak of Object.values(streaks)) streak.clear();
   }
 
-  function reset(newKey = ''): void {
+  function startTarget(newTargetKey = ''): void {
     forgetRecentFixes();
-    key = newKey;
+    targetKey = newTargetKey;
     hasAdvanced = false;
-    overshot = false;
+    hasPassedGoal = false;
   }
 
   const observationWithoutAction = (status: ProgressObservation['status']): ProgressObservation => ({
     action: null,
-    overshot,
+    overshot: hasPassedGoal,
     status,
   });
 
@@ -164,10 +167,11 @@ export function createProgressDetector() {
     const walkLength = haversineMeters(from, to);
     const minFromStart = Math.min(MIN_DISTANCE_FROM_START_M, walkLength / 2);
     const hasLeftStart = sample.distanceFromStart - sample.accuracy >= minFromStart;
-    // Both ends of a transfer can lie within the arrival radius. Then being near its end is not enough.
+    // A transfer can start within the arrival radius of its end. The traveller must then also have left the start.
     const mustLeaveStart = mode === 'transfer' && walkLength > MIN_DISTANCE_FROM_START_M;
-    const hasArrived = sample.isAtGoal && sample.speed < SPEED_MPS.walking && (hasLeftStart || !mustLeaveStart);
-    if (streaks.arrivedOnFoot.add(sample, hasArrived)) return advance('arrive');
+    const looksArrived = sample.isAtGoal && sample.speed < SPEED_MPS.walking && (hasLeftStart || !mustLeaveStart);
+    const { isComplete: hasArrived } = streaks.arrivedOnFoot.update(sample, looksArrived);
+    if (hasArrived) return advance('arrive');
     return observationWithoutAction(sample.isAtGoal ? 'arriving' : 'tracking');
   }
 
@@ -179,9 +183,8 @@ export function createProgressDetector() {
       distanceFromStart - accuracy >= BOARDING_M.minFromStart &&
       speed >= SPEED_MPS.vehicle &&
       haversineMeters(from, to) - distanceToGoal >= BOARDING_M.minProgress;
-    const startOfCompleteStreak = streaks.leavingByVehicle.add(sample, isLeavingByVehicle);
-    const hasBoarded =
-      startOfCompleteStreak && haversineMeters(startOfCompleteStreak, sample) >= BOARDING_M.minProgress;
+    const { isComplete, firstSample } = streaks.leavingByVehicle.update(sample, isLeavingByVehicle);
+    const hasBoarded = isComplete && haversineMeters(firstSample, sample) >= BOARDING_M.minProgress;
     return hasBoarded ? advance('board') : observationWithoutAction('tracking');
   }
 
@@ -189,10 +192,11 @@ export function createProgressDetector() {
     const { isAtGoal, distanceToGoal, accuracy, speed } = sample;
     if (isAtGoal) {
       hasReachedGoal = true;
-      overshot = false;
+      hasPassedGoal = false;
     }
     const isStandingAtGoal = isAtGoal && speed <= SPEED_MPS.standing;
-    if (streaks.standingAtGoal.add(sample, isStandingAtGoal)) return advance('arrive');
+    const { isComplete: hasArrived } = streaks.standingAtGoal.update(sample, isStandingAtGoal);
+    if (hasArrived) return advance('arrive');
 
     const isLeavingGoalBehind =
       hasReachedGoal &&
@@ -200,10 +204,9 @@ export function createProgressDetector() {
       speed >= SPEED_MPS.vehicle &&
       previous !== undefined &&
       distanceToGoal > previous.distanceToGoal;
-    const startOfCompleteStreak = streaks.leavingGoalBehind.add(sample, isLeavingGoalBehind);
-    if (startOfCompleteStreak && distanceToGoal - startOfCompleteStreak.distanceToGoal >= OVERSHOOT_M.minIncrease)
-      overshot = true;
-    if (overshot) return observationWithoutAction('overshot');
+    const { isComplete, firstSample } = streaks.leavingGoalBehind.update(sample, isLeavingGoalBehind);
+    if (isComplete && distanceToGoal - firstSample.distanceToGoal >= OVERSHOOT_M.minIncrease) hasPassedGoal = true;
+    if (hasPassedGoal) return observationWithoutAction('overshot');
     return observationWithoutAction(isAtGoal ? 'arriving' : 'tracking');
   }
 
@@ -220,14 +223,14 @@ export function createProgressDetector() {
   }
 
   function observe(fix: PositionFix, target: ProgressTarget, now = pageNow()): ProgressObservation {
-    if (target.key !== key) reset(target.key);
+    if (target.key !== targetKey) startTarget(target.key);
     const isTargetValid = isWgs84Coordinate(target.from) && isWgs84Coordinate(target.to);
     if (!isGuidanceFix(fix, now) || !isTargetValid) return rejectFix();
 
     // Only fixes that follow each other closely are compared.
     if (lastSample && isTimeInFuture(lastSample.time, now)) forgetRecentFixes();
     if (lastSample && fix.timestamp <= lastSample.time) return observationWithoutAction('unchanged');
-    if (lastSample && fix.timestamp - lastSample.time > gap) forgetRecentFixes();
+    if (lastSample && fix.timestamp - lastSample.time > maxGapMs) forgetRecentFixes();
 
     const previous = lastSample;
     const speed = speedOf(fix, previous);
@@ -236,5 +239,5 @@ export function createProgressDetector() {
     return hasAdvanced ? observationWithoutAction('advanced') : detectProgress(lastSample, previous, target);
   }
 
-  return { observe, reset, interrupt: forgetRecentFixes };
+  return { observe, reset: startTarget, interrupt: forgetRecentFixes };
 }

@@ -91,12 +91,15 @@ export function verifiedLegTrack(
 }
 
 /** Whether the track has a valid distance for each station of a leg, in the same order. */
-function areStopDistancesValid({ stop_distances: stops, length_m: length }: LegGeometry, leg: TransitLeg): boolean {
+function areStopDistancesValid(
+  { stop_distances: stopDistances, length_m: length }: LegGeometry,
+  leg: TransitLeg,
+): boolean {
   const { stations = [], boarding_station, alighting_station } = leg;
   if (stations[0] !== boarding_station || stations.at(-1) !== alighting_station) return false;
-  if (!Array.isArray(stops) || stops.length !== stations.length) return false;
-  return stops.every((stop, index) => {
-    const minDistance = stops[index - 1]?.distance_m ?? 0;
+  if (!Array.isArray(stopDistances) || stopDistances.length !== stations.length) return false;
+  return stopDistances.every((stop, index) => {
+    const minDistance = stopDistances[index - 1]?.distance_m ?? 0;
     const maxDistance = length + LENGTH_TOLERANCE_M;
     const distance = stop?.distance_m;
     const isValidDistance = isFiniteNumber(distance) && distance >= minDistance && distance <= maxDistance;
@@ -112,7 +115,10 @@ const createTrack = (geometry: LegGeometry, { airport, mode, origin, destination
   selection: { airport, mode, origin, destination },
 });
 
-/** Restarts the detection of movements along the track, because the latest fix does not continue them. */
+/**
+ * Discards the movements collected so far, because the latest fix cannot be compared with the previous one. The
+ * detection starts again from `lastPosition`.
+ */
 function discardMovements(
   state: GuidanceState<TripSelection>,
   locationStatus: LocationEvidenceStatus,
@@ -121,7 +127,7 @@ function discardMovements(
   Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
 }
 
-/** Adds a fix to the state. Returns true if a waiting traveller has probably boarded. */
+/** Updates the state with a new fix. Returns true if a waiting traveller has probably boarded. */
 export function observeRidingEvidence(
   state: GuidanceState<TripSelection>,
   fix: PositionFix,
@@ -148,7 +154,10 @@ export function observeRidingEvidence(
   return addPositionAndDetectBoarding(state, { ...projection, stamp: timestamp }, now);
 }
 
-/** Compares a position on the track with the previous one. Returns true if a waiting traveller has probably boarded. */
+/**
+ * Adds a position on the track, and the movement since the previous one. Returns true if a waiting traveller has
+ * probably boarded.
+ */
 function addPositionAndDetectBoarding(
   state: GuidanceState<TripSelection>,
   position: NonNullable<GuidanceState['lastPosition']>,

@@ -26,7 +26,7 @@ export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLEleme
   root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isHeaderOverPicture(hero, scroller));
 }
 
-/** Whether the picture reaches the top of the page, and its text has not been scrolled up to there. */
+/** Whether the picture is at the top edge of the page, and its text is still below the header. */
 function isHeaderOverPicture(hero: HTMLElement, scroller: HTMLElement): boolean {
   const pageTop = scroller.getBoundingClientRect().top;
   const { top, bottom } = hero.getBoundingClientRect();

@@ -123,7 +123,7 @@ export function createFlightRouteCard(
     render();
   }
 
-  /** Redraws the card, because positions become outdated, and loads the map again if that has failed. */
+  /** Redraws the card, because positions become outdated, and loads the map again if it could not be loaded before. */
   function redrawAndRetryMap(): void {
     if (world === 'failed' && isActive()) void loadWorldAndRender();
     render();
@@ -144,7 +144,7 @@ export function createFlightRouteCard(
   function onInfoClick({ target }: Event): void {
     if (!(target as Element).closest('[data-route-info]')) return;
     dialog ??= createRouteCardDialog(focusInfoButton);
-    dialog.open({ isDemo: state === 'route-demo', isStill: reducedMotion.matches });
+    dialog.open({ isDemo: state === 'planned-route', isStill: reducedMotion.matches });
   }
 
   const { signal } = lifetime;
@@ -185,7 +185,7 @@ function cardMarkup(
   return `<section class="app-flight-section app-flight-route">${[
     `<div class="app-route-heading"><h2>航班追蹤</h2><button type="button" class="small-icon" data-route-info aria-label="航線與位置說明">${ctaIcon('info')}</button></div>`,
     view.loading ? `<div aria-busy="true">${loadingPlaceholder('card', 1, '正在讀取航班追蹤地圖')}</div>` : map,
-    view.state === 'route-demo'
+    view.state === 'planned-route'
       ? ''
       : `<div class="app-route-legend">${legendKey('planned', '預計航線')}${legendKey('observed', '實際觀測')}</div>`,
     `<p class="app-route-observation" role="status" aria-live="polite">${escapeHtml(routeStatusText(view))}</p>`,

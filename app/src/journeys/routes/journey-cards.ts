@@ -86,7 +86,7 @@ function stopsOf(legs: readonly JourneyLeg[]): RouteStop[] {
   return [...stops.values()];
 }
 
-/** Returns what the map shows for a journey. Without `legIndex` this is a preview, and the first leg is shown. */
+/** Returns what the map shows for a journey: the leg `legIndex` or, if it is null, the first leg before the start. */
 export function journeyMapSections(
   preview: JourneyPreview,
   alternativeIndex = 0,
@@ -121,13 +121,14 @@ export function journeyMapSections(
 /** The fields of an estimated next station that the trip card uses. */
 export type TripProgress = { nextName: string; remaining: number; atEnd: boolean; stale: boolean; basis: string };
 
-/** Returns the ride of a leg, or the ride that the traveller waits for in this leg. */
+/** Returns the leg if it is a ride. For a wait, returns the ride that follows. Undefined for other legs. */
 export function rideOfLeg(legs: readonly JourneyLeg[], index: number): JourneyLeg | undefined {
   const leg = legs[index];
   if (leg?.mode === 'wait') return legs.slice(index).find(isRideLeg);
   return isRideLeg(leg) ? leg : undefined;
 }
 
+/** The caption above the name of the station or place where the traveller should go. */
 function stationCaption({ mode }: JourneyLeg, isWaitingToBoard: boolean, progress: TripProgress | null): string {
   if (isWaitingToBoard) return '上車站';
   if (mode === 'walk') return '步行前往';
@@ -136,7 +137,7 @@ function stationCaption({ mode }: JourneyLeg, isWaitingToBoard: boolean, progres
   return progress.atEnd ? '本段目的站' : '下一站';
 }
 
-/** The planned time of a ride: of its departure until the traveller has boarded, and then of its arrival. */
+/** The scheduled departure of a ride or, once the traveller has boarded, its scheduled arrival. */
 function rideTimeText(ride: JourneyLeg, isWaitingToBoard: boolean, isPlanFresh: boolean): string {
   const event = isWaitingToBoard
     ? `${formatTransitClock(ride.scheduled_departure_at)} 發車`

@@ -113,7 +113,8 @@ export function readJourneyCapabilities(body: unknown): JourneyCapabilities | nu
 }
 
 /** Converts an ISO text to Unix seconds. Invalid texts become NaN, so that all comparisons with them are false. */
-const parseUnixSeconds = (text: unknown): number => (typeof text === 'string' ? Date.parse(text) / 1000 : Number.NaN);
+const parseUnixSeconds = (isoText: unknown): number =>
+  typeof isoText === 'string' ? Date.parse(isoText) / 1000 : Number.NaN;
 const isCloseTo = (value: unknown, other: number, tolerance: number): boolean =>
   isFiniteNumber(value) && Math.abs(value - other) <= tolerance;
 const isText = (value: unknown, maxLength: number): boolean => typeof value === 'string' && value.length <= maxLength;
@@ -217,7 +218,7 @@ function isValidLeg(leg: Fields): boolean {
   );
 }
 
-/** Whether a leg starts where and when the previous one ends. */
+/** Whether a leg starts where the previous one ends, and not before its arrival. */
 function continuesFrom(leg: Fields, previous: Fields): boolean {
   return (
     roughDistanceMeters(leg.from as GeoPoint, previous.to as GeoPoint) <= MAX_LEG_GAP_M &&

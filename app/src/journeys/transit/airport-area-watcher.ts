@@ -5,7 +5,7 @@ import { createTransitClient } from './client';
 import { type AirportPresence, detectAirportPresence } from './proximity';
 import type { AirportAreas } from './responses';
 
-/** The airport whose catalogue is requested. Each catalogue has the areas of all airports. */
+/** Each airport's catalogue has the areas of all airports, so that of any airport will do. */
 const CATALOG_AIRPORT = 'RCTP';
 const MAX_PRESENCE_AGE_MS = 15_000;
 const WATCH_TIMEOUT_MS = 10_000;

@@ -17,7 +17,7 @@ const LINES_IN_LABELS = ['TRTC-BR', 'TRTC-BL', 'TRTC-G', 'TRTC-O', 'TRTC-R'];
 const AIRPORT_METRO_COLOR = '#8246af';
 const SERVICE_NAMES: Readonly<Record<string, string>> = { express: '直達車', commuter: '普通車' };
 
-/** Returns the line's code as the server sends it: BL, BL-1 or TRTC:BL-1. */
+/** Returns the id of the ride's line, or otherwise of its route, as the server sends it: BL, BL-1 or TRTC:BL-1. */
 const lineOrRouteId = (ride: ServiceFields): string => String(ride.line || ride.route_id || '');
 
 /** Returns the system in an id: TRTC for TRTC:BL-1:0:all. */
@@ -25,9 +25,9 @@ const systemOfId = (id: string | undefined): string => String(id ?? '').split(':
 
 /** Returns the key of the ride's line in `LINES`: TRTC-BL for the system TRTC and the code TRTC:BL-1. */
 function lineKey(system: string | undefined, ride: ServiceFields): string {
-  const codeWithoutSystem = lineOrRouteId(ride).replace(/^(?:TRTC|KRTC):/, '');
-  const [codeWithoutRoute] = codeWithoutSystem.split('-');
-  return `${system}-${codeWithoutRoute}`;
+  const idWithoutSystem = lineOrRouteId(ride).replace(/^(?:TRTC|KRTC):/, '');
+  const [lineCode] = idWithoutSystem.split('-');
+  return `${system}-${lineCode}`;
 }
 
 const hasServiceName = ({ service_type = '' }: ServiceFields): boolean => Object.hasOwn(SERVICE_NAMES, service_type);
@@ -43,9 +43,9 @@ export function railServiceLabel(ride: ServiceFields): string {
   if (hasServiceName(ride)) return SERVICE_NAMES[ride.service_type!]!;
   const lineName = railLineName(ride);
   if (lineName) return lineName;
-  const code = lineOrRouteId(ride);
-  const isInternalCode = /^[A-Z]+-\d+$/.test(code);
-  return code && !isInternalCode ? code : '捷運';
+  const id = lineOrRouteId(ride);
+  const isInternalCode = /^[A-Z]+-\d+$/.test(id);
+  return id && !isInternalCode ? id : '捷運';
 }
 
 /** The CSS classes that colour the label of a line. */

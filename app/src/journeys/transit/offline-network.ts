@@ -44,8 +44,8 @@ export type NetworkSegment = {
   stops: NetworkStation[];
   edges: { run: number; dwell: number; basis: EdgeBasis }[];
   /**
-   * Planned duration of the ride divided by the published one, at most 1. It corrects published times that are too
-   * long: Kaohsiung's are rounded up to whole minutes.
+   * The ride's duration in the journey plan, divided by the sum of the published times between its stations. At most 1.
+   * It shortens published times that are too long: Kaohsiung's are rounded up to whole minutes.
    */
   durationFactor: number;
   fetchedAt: number;
@@ -71,7 +71,7 @@ export const offlineMetroNetwork = record as unknown as OfflineMetroNetwork;
 
 const MAX_CLOCK_ERROR_S = 86_400; // Tolerates a device clock that is a day slow.
 const MAX_STATION_DISTANCE_M = 350;
-/** A planned duration of less than half the published one is probably for other stations, and not used as it is. */
+/** A plan with less than half the published duration is probably wrong. Half of the published duration is then used. */
 const MIN_DURATION_FACTOR = 0.5;
 const RAIL_MODES: readonly unknown[] = ['rail', 'metro', 'light_rail'];
 const AIRPORT_METRO_ENDS = new Map([
@@ -87,11 +87,11 @@ const isNetworkCurrent = (now: number): boolean =>
 const unifyCharacters = (name: string): string => name.normalize('NFKC').replaceAll('台', '臺');
 const removeStationSuffix = (name: string): string => name.replace(/(?:捷運|車)?站$/, '').replace(/\s/g, '');
 
-/** Returns a station name for comparisons: 台北車站 and 臺北 become equal. */
+/** Returns a station name for comparisons: 台北車站 and 臺北 become equal, but 捷運忠孝復興站 and 忠孝復興 do not. */
 const stationNameKey = (name = ''): string => removeStationSuffix(unifyCharacters(name.trim()));
 /**
- * Like `stationNameKey`, but 捷運忠孝復興站 and 忠孝復興 become equal, too. Use it together with the positions, because
- * more stations become equal.
+ * Like `stationNameKey`, but without 捷運 (metro) at the beginning: 捷運忠孝復興站 and 忠孝復興 become equal, too. Different
+ * stations can get the same key, so their positions must be compared as well.
  */
 function stationMatchKey(name = ''): string {
   const nameWithoutMetroPrefix = unifyCharacters(name).replace(/^捷運/, '');
@@ -178,6 +178,7 @@ function findPatterns(system: string, service: string | undefined, id: string | 
   );
 }
 
+/** Returns the segment of the only pattern that matches, or of several that have the same stops and times. */
 function findUnambiguousSegment(leg: NetworkLeg): NetworkSegment | null {
   const patternId = hasStationList(leg) ? leg.pattern_id : undefined;
   const patterns = findPatterns(transitSystemIdentity(leg).code, serviceTypeOf(leg), patternId);

@@ -9,7 +9,7 @@ import type { AirportAreas } from './responses';
 // If two stations or terminals are about equally near, neither is chosen. Their distances must differ by more than this
 // and more than the accuracy of the position.
 const MIN_DIFFERENCE_M = 30;
-const MAX_EXTRA_DISTANCE_OF_PREVIOUS_M = 100;
+const MAX_EXTRA_DISTANCE_OF_PREVIOUS_M = 100; // By which the previous station may be farther away than the nearest one.
 const TERMINAL_MARGIN_M = 15;
 const NEAR_AIRPORT_M = 500;
 
@@ -24,8 +24,8 @@ export type AirportPresence = {
 };
 
 /**
- * Whether a fix is recent and accurate by its own account. Ignores whether the user allows only an approximate
- * position.
+ * Whether a fix is recent and its reported accuracy is good enough. Also accepts fixes of users that allow only
+ * approximate positions.
  */
 export const isFixRecentAndAccurate = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
   Boolean(fix?.coords) &&
@@ -132,20 +132,20 @@ function readOutline(polygon: unknown, user: GeoPoint): EastNorth[] | undefined 
   return corners.every(isWgs84Coordinate) ? corners.map((corner) => flatOffset(corner!, user)) : undefined;
 }
 
-/** Whether an edge crosses the line from the user to the east. */
+/** Whether an edge crosses the ray that starts at the user, [0, 0], and leads to the east. */
 function crossesRayEastOfUser([startEast, startNorth]: EastNorth, [endEast, endNorth]: EastNorth): boolean {
   const crossesUsersLatitude = startNorth > 0 !== endNorth > 0;
   const crossingEast = startEast - (startNorth * (endEast - startEast)) / (endNorth - startNorth);
   return crossesUsersLatitude && crossingEast > 0;
 }
 
-/** Whether the user is inside a polygon, and farther from its edges than the position may be wrong. */
+/** Whether the user is certainly inside a polygon: farther from its edges than the position can be wrong. */
 function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
-  const outline = readOutline(polygon, coords);
-  if (!outline) return false;
-  const edges = edgesOf(outline);
+  const outlineAroundUser = readOutline(polygon, coords);
+  if (!outlineAroundUser) return false;
+  const edges = edgesOf(outlineAroundUser);
   const minDistanceM = coords.accuracy + TERMINAL_MARGIN_M;
   if (edges.some(([start, end]) => nearestToOriginOnSegment(start, end).distance <= minDistanceM)) return false;
-  // From inside, a line to the east crosses the outline an odd number of times.
+  // From inside, the ray crosses the outline an odd number of times.
   return edges.filter(([start, end]) => crossesRayEastOfUser(start, end)).length % 2 === 1;
 }

@@ -17,10 +17,10 @@ function suggestedStations(catalog: StationChoices, boardingId = '', selectedId 
   let longestPattern: readonly string[] = [];
   for (const { stations } of catalog.patterns ?? [])
     if (stations.includes(boardingId) && stations.length > longestPattern.length) longestPattern = stations;
-  const currentIndex = longestPattern.indexOf(boardingId);
+  const boardingIndex = longestPattern.indexOf(boardingId);
   const neighbours = longestPattern.slice(
-    Math.max(0, currentIndex - SUGGESTED_NEIGHBOURS.before),
-    currentIndex + SUGGESTED_NEIGHBOURS.after + 1,
+    Math.max(0, boardingIndex - SUGGESTED_NEIGHBOURS.before),
+    boardingIndex + SUGGESTED_NEIGHBOURS.after + 1,
   );
   const hubs = HUBS.filter((hub) => catalog.stations.some(({ id }) => id === hub));
   const airportStations = catalog.airport_stations.map(({ id }) => id);

@@ -125,12 +125,12 @@ export function validateTransitPayload<Kind extends TransitKind>(
   request: TransitQuery = {},
 ): TransitPayloads[Kind] {
   const response = asRecord(payload);
-  const hasSnapshot = kind === 'status' || kind === 'departures' || typeof response.snapshot_id === 'string';
+  const needsSnapshotId = kind !== 'status' && kind !== 'departures';
   assert(
     metroGuidanceAirports.includes(airport) &&
       response.schema_version === 1 &&
       response.airport === airport &&
-      hasSnapshot,
+      (!needsSnapshotId || typeof response.snapshot_id === 'string'),
     '交通資料格式或機場不符',
   );
   return readPayload(response, airport, kind, request) as TransitPayloads[Kind];
@@ -157,15 +157,15 @@ function readPayload(response: Fields, airport: string, kind: TransitKind, reque
 }
 
 /**
- * Removes invalid optional fields from the legs. The guidance reads them for hours, and an invalid one would make it
- * fail each time.
+ * Removes invalid optional fields from the legs of a plan. The guidance uses the same plan for hours, and an invalid
+ * field would make each of its updates fail.
  */
 function readPlan(plan: TransitPlan): TransitPlan {
   const readLegWithAllStops = (rawLeg: TransitLeg): TransitLeg => {
     const leg = readLeg(rawLeg)!;
     const { stations, stops } = leg;
     if (leg.mode !== 'rail' || !stations || !stops) return leg;
-    // Gives each station an entry, because stops are looked up by their index. An invalid stop gets an empty name.
+    // Stops are looked up by the index of their station. A station without a valid stop gets one with an empty name.
     const stopOfEachStation = stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' });
     return { ...leg, stops: stopOfEachStation };
   };
@@ -216,8 +216,8 @@ function assertPlan(response: Fields, airport: string, request: TransitQuery): v
 }
 
 /**
- * Whether the plan continues a trip from the airport at the station where the traveller is now. Such a plan need not
- * contain an airport station, and the server marks it.
+ * Whether the traveller has already left the airport, and the plan is for the rest of the trip, from their current
+ * station. The server marks such plans, which need not contain an airport station.
  */
 function isRideFromCurrentStation(response: Fields, airport: string, request: TransitQuery): boolean {
   const { mode, origin = '', destination = '' } = request;
