@@ -80,7 +80,7 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
   };
 }
 
-/** Returns a `PlanLine` for each segment of an open line. */
+/** Returns each segment of an open line as a straight line with coordinates of its own. */
 export const planLinesOfSegments = (polyline: Polyline): PlanLine[] =>
   segmentsOf(polyline).map(([from, to]) => planLine(from, to));
 

@@ -18,7 +18,7 @@ import { isCargoFlight, isDoneAtThisAirport } from '../../flights/flight-status-
 import { codeshareAirlines } from '../../flights/schedule-payload';
 import { terminalDisplayName } from '../../flights/terminal-facts';
 import type { AirportInfo } from '../../runtime/app-config';
-import { ctaIcon as icon } from '../../runtime/page/page-utilities';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { transportAirports, transportChoiceSummary } from '../../transport/guide/access-guide';
 import { type Fact, factsMarkup, journeyButton } from '../journey-markup';
@@ -197,7 +197,7 @@ function transportMarkup({ flight, t: trip }: JourneyFlightItem, { airports }: F
   const name = airports[flight.airport]?.short_name || transportAirports[flight.airport]!.name;
   const terminal = cleanPlaceholder(flight.terminal);
   const caption = [name, terminal && terminalDisplayName({ terminal })].filter(Boolean).join(' · ');
-  const content = `${icon('bus')}<span><strong>機場交通</strong><small>${escapeHtml(caption)}</small></span>${icon('right')}`;
+  const content = `${ctaIcon('bus')}<span><strong>機場交通</strong><small>${escapeHtml(caption)}</small></span>${ctaIcon('right')}`;
   return sectionMarkup(
     journeyButton('transport', content, 'class="app-transport-entry"'),
     'app-flight-transport-entry',
@@ -207,7 +207,7 @@ function transportMarkup({ flight, t: trip }: JourneyFlightItem, { airports }: F
 const settingRow = (action: string, label: string, value: string, attributes = '') =>
   journeyButton(
     action,
-    `<span>${label}</span><b>${escapeHtml(value)}</b>${icon('right')}`,
+    `<span>${label}</span><b>${escapeHtml(value)}</b>${ctaIcon('right')}`,
     `class="app-detail-setting-row"${attributes}`,
   );
 
@@ -239,14 +239,14 @@ function heartButton(item: JourneyFlightItem): string {
   if (trip)
     return journeyButton(
       'remove',
-      icon('heart-filled'),
+      ctaIcon('heart-filled'),
       `class="${className} is-tracked" aria-label="取消追蹤航班" title="取消追蹤" aria-pressed="true" data-key="${escapeHtml(trip.key)}"`,
     );
   const label = isCargoFlight(flight) ? '追蹤航班' : '加入我的行程';
   const disabled = isTrackable(item) ? '' : ' disabled';
   return journeyButton(
     'add',
-    icon('heart'),
+    ctaIcon('heart'),
     `class="${className}" aria-label="${label}" title="${label}" aria-pressed="false"${disabled}`,
   );
 }
@@ -254,8 +254,8 @@ function heartButton(item: JourneyFlightItem): string {
 function footerMarkup(item: JourneyFlightItem, { sceneAvailable }: FlightDetailContext): string {
   const buttonAttributes = `class="button" data-airport="${escapeHtml(item.flight.airport)}"`;
   return `<footer class="app-detail-actions app-flight-page-actions">${[
-    sceneAvailable ? journeyButton('map', `${icon('map')}機場地圖`, buttonAttributes) : '',
-    journeyButton('schedule', `${icon('calendar')}班表`, buttonAttributes),
+    sceneAvailable ? journeyButton('map', `${ctaIcon('map')}機場地圖`, buttonAttributes) : '',
+    journeyButton('schedule', `${ctaIcon('calendar')}班表`, buttonAttributes),
     heartButton(item),
   ].join('')}</footer>`;
 }

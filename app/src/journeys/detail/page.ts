@@ -51,7 +51,7 @@ export function bindFlightDetailPage({
   const footer = observeFlightFooterHeight(page);
   /**
    * The keys of the flight on the page. If either stays the same, it is still the same flight: the flight key changes
-   * with the scheduled time, and the track key when the user adds the flight to the trips or removes it.
+   * with the scheduled time, and the trip key when the user adds the flight to the trips or removes it.
    */
   let shownFlight = { flightKey: '', tripKey: '' };
   /**

@@ -88,7 +88,7 @@ const secondsPerSection = (
 export const secondsToPenultimateStop = (segment: NetworkSegment, from = AT_FIRST_STOP): number =>
   sum(secondsPerSection(segment, from).slice(0, -1));
 
-/** Whether the train can still be on its way: not if the ride should have ended some time ago. */
+/** Whether a position is recent enough for an estimate. It is too old if the ride should have ended some time ago. */
 function isRecentEnough(segment: NetworkSegment, { at, stopIndex }: TrainPosition, now: number): boolean {
   const remainingRideS = sum(secondsPerSection(segment, { stopIndex, shareToNextStop: 0 }));
   const ageMs = now - at;
@@ -153,9 +153,7 @@ export function createNextStationEstimator() {
   let lastPosition: TrainPosition | undefined;
   /** Whether the train has turned back and moves towards the first stop of the ride. */
   let isMovingTowardsFirstStop = false;
-  /**
-   * The farthest position in the current direction, as the index of a stop with a fraction, as in `updateDirection`.
-   */
+  /** The farthest position in the current direction, as the index of a stop with a fraction. */
   let farthestPosition: number | undefined;
   let lastEstimate: NextStationView | undefined;
   /** The stop near which the latest fixes were, with the times of the first and of the latest one. */

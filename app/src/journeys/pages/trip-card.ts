@@ -25,7 +25,7 @@ function placeMarkup(flight: JourneyFlight): string {
 }
 
 /**
- * Airport, date and time of the flight. The date on the ticket is added if it differs, as for flights delayed past
+ * Airport, date and time of the flight. The scheduled date is added if it differs, as for flights delayed past
  * midnight.
  */
 function timeMarkup(flight: JourneyFlight, airports: AppConfig['airports']): string {

@@ -3,7 +3,7 @@ import { isCargoFlight } from '../../flights/flight-status-text';
 import { watchStickyBar } from '../../home/shell/sticky-bar';
 import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
-import { ctaIcon as icon } from '../../runtime/page/page-utilities';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { ROLE_LABELS } from '../detail/flight-settings';
 import { journeyButton } from '../journey-markup';
 import type { JourneyState, JourneyTrack, TripFilter } from '../journey-state';
@@ -24,13 +24,13 @@ export type TripsContent = {
 
 function headingMarkup({ tracks: trips, accountScoped }: JourneyState, now: number): string {
   const caption = `${accountScoped ? '會員行程' : '訪客行程'} · 已追蹤 ${trips.length} 班航班`;
-  const add = journeyButton('search', `${icon('plus')}新增航班`, 'class="button app-trips-add"');
+  const add = journeyButton('search', `${ctaIcon('plus')}新增航班`, 'class="button app-trips-add"');
   return `<div class="app-personal-heading app-trips-heading app-trips-hero">${tripsHeroImage(now)}<div class="app-trips-hero-copy"><p class="app-home-section-caption">${caption}</p><h2>每一段旅程，都在這裡</h2></div>${add}</div>`;
 }
 
 const TRANSPORT_MARKUP = `<section class="app-trips-transport"><img src="/static/app-transport-art/airport-express.webp" width="1200" height="360" alt="" aria-hidden="true" loading="lazy" decoding="async">${journeyButton(
   'transport',
-  `${icon('bus')}<span><strong>機場交通</strong><small>查詢搭機、接送與停車指南</small></span>${icon('right')}`,
+  `${ctaIcon('bus')}<span><strong>機場交通</strong><small>查詢搭機、接送與停車指南</small></span>${ctaIcon('right')}`,
   'class="app-transport-entry"',
 )}</section>`;
 
