@@ -4,12 +4,12 @@ import {
   distance,
   lerpPlanPoint,
   midpoint,
-  nearestShareOnSegment,
   type PlanPoint,
   type Polyline,
   planLine,
   polylineLength,
   segmentsOf,
+  shareAtNearestPoint,
 } from '../../app/src/core/plan';
 import { roundPoint, simplifyLine } from '../lib/plan';
 
@@ -92,7 +92,7 @@ function createStripSearch(strips: readonly Strip[]) {
     const [x, z] = point;
     return index.search(x - margin, z - margin, x + margin, z + margin).flatMap((found) => {
       const { strip, from, to } = pieces[found];
-      const distanceToStrip = distance(point, lerpPlanPoint(from, to, nearestShareOnSegment(from, to, x, z)));
+      const distanceToStrip = distance(point, lerpPlanPoint(from, to, shareAtNearestPoint(from, to, x, z)));
       if (distanceToStrip >= strip.width / 2 + margin) return [];
       const { ux, uz, toLocal } = planLine(from, to);
       return [{ strip, ux, uz, across: toLocal(point)[1] }];

@@ -41,7 +41,7 @@ const MAX_FIX_ERROR_M = 80;
  * Whether a fix is dated in the future. That happens when the device's clock is set back, and newer fixes would then
  * seem older than this one.
  */
-export const isFixInFuture = (timestamp: number, now: number): boolean => timestamp > now + MAX_CLOCK_DIFFERENCE_MS;
+export const isTimeInFuture = (timestamp: number, now: number): boolean => timestamp > now + MAX_CLOCK_DIFFERENCE_MS;
 
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';

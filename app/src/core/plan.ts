@@ -46,8 +46,8 @@ export const offsetPoint = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: numbe
 ];
 
 /**
- * A straight line that converts between scene coordinates and its own: metres `along` the line from its start, and
- * metres `across`, to the right of its direction.
+ * A straight line with coordinates of its own: metres `along` it from its start, and metres `across`, to the right of
+ * its direction. Its methods convert them from and to scene coordinates.
  */
 export type PlanLine = {
   /** The unit direction. */
@@ -60,7 +60,6 @@ export type PlanLine = {
   toWorld(along: number, across?: number): PlanPoint;
 };
 
-/** Returns the straight line from one point to another, with functions that convert coordinates. */
 export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
   const length = distance(from, to);
   const direction: PlanPoint = [(to[0] - from[0]) / (length || 1), (to[1] - from[1]) / (length || 1)];
@@ -81,7 +80,7 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
   };
 }
 
-/** Returns a `PlanLine` for each segment of an open line. */
+/** Returns each segment of an open line as a straight line with coordinates of its own. */
 export const planLinesOfSegments = (polyline: Polyline): PlanLine[] =>
   segmentsOf(polyline).map(([from, to]) => planLine(from, to));
 
@@ -110,7 +109,8 @@ export function pointAlongPolyline(
   metres: number,
   distances: readonly number[] = distancesAlong(line),
 ): { point: PlanPoint; segment: number } {
-  // A binary search. When it ends, `start` and `end` are neighbouring points with the wanted distance between them.
+  // A binary search. When it ends, `start` and `end` are the indexes of neighbouring points, one before and one after
+  // the wanted point.
   let start = 0;
   let end = line.length - 1;
   while (end - start > 1) {
@@ -150,7 +150,7 @@ export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
-    const share = nearestShareOnSegment(from, to, point[0], point[1]);
+    const share = shareAtNearestPoint(from, to, point[0], point[1]);
     const candidate = lerpPlanPoint(from, to, share);
     const candidateDistance = distance(point, candidate);
     if (candidateDistance < best.distance)
@@ -171,6 +171,7 @@ export function resample(line: Polyline, stepM: number): PlanPoint[] {
 }
 
 const NUMBERS_PER_RIBBON_POINT = 6; // x, y and z of the right corner, and of the left one.
+const FIRST_NUMBER_OF_CORNER = { right: 0, left: 3 };
 const SAME_POINT_M = 0.001;
 const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half widths of the ribbon.
 
@@ -183,13 +184,18 @@ export function offsetPolyline(line: Polyline, metres: number | readonly number[
   const offsets = typeof metres === 'number' ? line.map(() => metres) : metres;
   // The edges of a ribbon are half its width away from the line, so the ribbon is twice as wide as the offset.
   const ribbonWidths = offsets.map((offset) => 2 * Math.abs(offset));
-  const corners = ribbonCorners(line, ribbonWidths, 0);
-  const isRightEdge = offsets[0] >= 0;
-  const firstXIndex = isRightEdge ? 0 : 3;
-  const parallelLine: PlanPoint[] = [];
-  for (let xIndex = firstXIndex; xIndex < corners.length; xIndex += NUMBERS_PER_RIBBON_POINT)
-    parallelLine.push([corners[xIndex], corners[xIndex + 2]]);
-  return parallelLine;
+  return edgeOfRibbon(ribbonCorners(line, ribbonWidths, 0), offsets[0] >= 0 ? 'right' : 'left');
+}
+
+/** Returns one edge of a ribbon as a line. `corners` come from `ribbonCorners`. */
+function edgeOfRibbon(corners: Float32Array, side: 'right' | 'left'): PlanPoint[] {
+  const edge: PlanPoint[] = [];
+  for (let i = FIRST_NUMBER_OF_CORNER[side]; i < corners.length; i += NUMBERS_PER_RIBBON_POINT) {
+    const x = corners[i];
+    const z = corners[i + 2];
+    edge.push([x, z]);
+  }
+  return edge;
 }
 
 /**
@@ -380,7 +386,7 @@ function isInsideOuterRingOnly(rings: readonly Polyline[], x: number, z: number)
 }
 
 /** Returns where on the segment from a to b the point nearest to (x, z) lies: 0 at a, 1 at b. Allocates nothing. */
-export function nearestShareOnSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
+export function shareAtNearestPoint(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
   const dx = b[0] - a[0];
   const dz = b[1] - a[1];
   const squaredLength = dx * dx + dz * dz;
@@ -389,7 +395,7 @@ export function nearestShareOnSegment(a: PlanPoint, b: PlanPoint, x: number, z: 
 }
 
 export function distanceToSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
-  const share = nearestShareOnSegment(a, b, x, z);
+  const share = shareAtNearestPoint(a, b, x, z);
   return Math.sqrt((a[0] + (b[0] - a[0]) * share - x) ** 2 + (a[1] + (b[1] - a[1]) * share - z) ** 2);
 }
 

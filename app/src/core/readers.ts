@@ -18,9 +18,10 @@ const MAX_CHARACTERS = 500;
  */
 export const text = <Text extends string>(value: unknown) =>
   typeof value === 'string' && value.length <= MAX_CHARACTERS ? (value as Text) : undefined;
-/** Accepts numbers up to the largest safe integer. */
-export const number: Reader<number> = (value) =>
-  typeof value === 'number' && Math.abs(value) <= Number.MAX_SAFE_INTEGER ? value : undefined;
+/** Also refuses numbers beyond the largest safe integer. */
+export const isFiniteNumber = (value: unknown): value is number =>
+  typeof value === 'number' && Math.abs(value) <= Number.MAX_SAFE_INTEGER;
+export const number: Reader<number> = (value) => (isFiniteNumber(value) ? value : undefined);
 export const flag: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
 
 /** Accepts arrays and leaves out their invalid items. */
@@ -62,7 +63,7 @@ export function recordOf<Fields extends object>(fieldReaders: FieldReaders<Field
   };
 }
 
-/** A record whose fields have not been checked. For responses that are accepted or refused as a whole. */
+/** A record whose fields have not been checked. For responses in which one invalid field makes the whole invalid. */
 export type Fields = Readonly<Record<string, unknown>>;
 
 /** Returns the value if it is a record, otherwise an empty one. */
@@ -71,8 +72,6 @@ export const asRecord = (value: unknown): Fields => (isRecord(value) ? value : {
 /** Returns the non-empty entries of a list, or none if the value is no list. For lists that have not been checked. */
 export const nonEmptyEntries = <Entry>(list: readonly Entry[] | undefined): Entry[] =>
   Array.isArray(list) ? list.filter(Boolean) : [];
-
-export const isFiniteNumber = (value: unknown): value is number => number(value) !== undefined;
 
 /** Whether the value is an array with `min` to `max` entries. */
 export const isArrayWithLength = (value: unknown, min: number, max: number): value is unknown[] =>

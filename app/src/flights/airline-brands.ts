@@ -11,7 +11,7 @@ export type AirlineBrand = {
   icao?: string;
   name?: string;
   name_zh?: string;
-  /** False leaves the airline out of the registry. */
+  /** If false, the app does not know the airline. */
   enabled?: boolean;
   tail?: string | null;
   /** Picture for the fin of the 3D aircraft. Defaults to `tail`. */
@@ -35,11 +35,11 @@ export type AirlineBrand = {
   livery_mode?: string;
 };
 
-// ── The registry ──
+// ── The list of airlines ──
 
-/** Index of the latest list of airlines. Replaced as a whole, so that readers never see half of a list. */
-let registry = indexBrands(airlineBrands);
-let registryJson = '';
+/** The latest list of airlines, by their codes. Replaced as a whole, so that readers never see half of a list. */
+let latestBrands = indexBrands(airlineBrands);
+let latestListJson = '';
 
 function indexBrands(list: readonly AirlineBrand[]) {
   const brandsByIata = new Map<string, AirlineBrand>();
@@ -53,16 +53,17 @@ function indexBrands(list: readonly AirlineBrand[]) {
 }
 
 /**
- * Replaces the registry and reports the change to the page, unless the list is the same as before. `cache` also stores
- * the list on the device and may download its pictures.
+ * Replaces the list of airlines and reports the change to the page, unless it is the same as before. `cache` also
+ * stores the list on the device and may download its pictures.
  */
-async function applyAirlineBrands(list: readonly unknown[], { cache: storesOnDevice = false } = {}): Promise<void> {
-  const checkAndLocalize = currentRuntime()?.resolveAirlineBrands; // Its pictures have addresses on the device.
-  const brands = checkAndLocalize ? await checkAndLocalize(list, { cache: storesOnDevice }) : (list as AirlineBrand[]);
+async function applyAirlineBrands(list: readonly unknown[], { cache = false } = {}): Promise<void> {
+  // In the app, this checks the list and replaces the URLs of its pictures by those of the copies on the device.
+  const resolveBrands = currentRuntime()?.resolveAirlineBrands;
+  const brands = resolveBrands ? await resolveBrands(list, { cache }) : (list as AirlineBrand[]);
   const json = JSON.stringify(brands);
-  if (json === registryJson) return;
-  registryJson = json;
-  registry = indexBrands(brands);
+  if (json === latestListJson) return;
+  latestListJson = json;
+  latestBrands = indexBrands(brands);
   window.dispatchEvent(new Event('airport-brands-updated'));
 }
 
@@ -78,7 +79,7 @@ let feed: Feed<readonly unknown[]> | undefined;
 
 /**
  * Requests the list of airlines from the server at once, and again every minute. Resolves after the first response.
- * After a failure the registry stays as it is.
+ * After a failure the previous list stays.
  */
 export async function refreshAirlineBrands(): Promise<void> {
   let listApplied: Promise<void> | undefined; // Set when a list arrives, which is before `feed.refresh()` resolves.
@@ -130,10 +131,10 @@ type AirlineClues = Partial<
  */
 function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand | null {
   if (iata) {
-    const brand = registry.brandsByIata.get(iata);
+    const brand = latestBrands.brandsByIata.get(iata);
     return brand?.icao === icao ? brand : null;
   }
-  const brands = registry.brandsByIcao.get(icao) ?? [];
+  const brands = latestBrands.brandsByIcao.get(icao) ?? [];
   const iataCodes = new Set(brands.map((brand) => brand.iata));
   return iataCodes.size === 1 ? brands[0] : null;
 }
@@ -164,7 +165,7 @@ export function airlineBrandFor(
   const icaoCode = icaoCodeOf(clues);
   if (icaoCode) return findBrandByIcao(icaoCode, clues.operator_iata);
   const iataCode = iataCodeOf(clues);
-  return iataCode ? (registry.brandsByIata.get(iataCode) ?? null) : null;
+  return iataCode ? (latestBrands.brandsByIata.get(iataCode) ?? null) : null;
 }
 
 // ── The tail badge ──
@@ -179,7 +180,7 @@ function tailPictureMarkup(brand: AirlineBrand, altText = `${brand.name ?? ''} �
 }
 
 type TailBadgeOptions = {
-  /** Shows the neutral icon unless the record names the operating airline. */
+  /** If true, and the record does not name the operating airline, the neutral icon is shown. */
   operator?: boolean;
   className?: string;
   /** Replaces both the tooltip and the text for screen readers. */
@@ -187,8 +188,8 @@ type TailBadgeOptions = {
 };
 
 /**
- * Returns the small fin that stands beside a flight code, or a neutral aircraft icon if the airline or its picture is
- * unknown.
+ * Returns the HTML of the small picture of the airline's tail fin that is shown beside a flight code. If the airline or
+ * its picture is unknown, returns a neutral aircraft icon.
  */
 export function tailBadgeMarkup(
   record: object | null | undefined,

@@ -39,11 +39,11 @@ const OUTDATED_STATES: readonly (string | undefined)[] = ['stale', 'unavailable'
 
 export function dataFreshness(options: FreshnessOptions, now = pageNow()): DataFreshness {
   const age = now - fetchedAtMs(options);
-  const stateFromSource = options.state || options.payload?.status;
+  const reportedState = options.state || options.payload?.status;
   // If the age is NaN, both comparisons are false, so the data do not count as recent.
   const isRecent = age >= -CLOCK_TOLERANCE_MS && age < MAX_FRESH_AGE_MS;
-  const isFresh = isRecent && options.fresh !== false && !OUTDATED_STATES.includes(stateFromSource);
-  return { age, source: stateFromSource, fresh: isFresh };
+  const isFresh = isRecent && options.fresh !== false && !OUTDATED_STATES.includes(reportedState);
+  return { age, source: reportedState, fresh: isFresh };
 }
 
 /** The Taipei time of an update, with the date unless it is today. Empty if there is no valid time. */

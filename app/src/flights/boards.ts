@@ -27,9 +27,9 @@ const LIVE_ONLY = ['live'] as const;
 /** What a board must fulfil for each of its uses. */
 const REQUIREMENTS = {
   /** To be shown to the user. */
-  shown: { maxClockDifferenceS: 60, maxAgeS: 600, maxTdxAgeS: 1800 },
+  showing: { maxClockDifferenceS: 60, maxAgeS: 600, maxTdxAgeS: 1800 },
   /** To be shown without a warning about its age. */
-  current: { maxClockDifferenceS: 60, maxAgeS: 300, maxTdxAgeS: 600, statuses: ['live', 'empty'] },
+  showingAsLive: { maxClockDifferenceS: 60, maxAgeS: 300, maxTdxAgeS: 600, statuses: ['live', 'empty'] },
   /** To list the flights that are boarding. */
   boarding: { maxClockDifferenceS: 15, maxAgeS: 300, maxTdxAgeS: 600, statuses: LIVE_ONLY, isForBoarding: true },
   /** To announce flights by loudspeaker. */
@@ -86,8 +86,8 @@ export function scheduleFreshness(
   hasRequestFailed = false,
   now = pageNow(),
 ): ScheduleFreshness {
-  if (!isBoardUsableFor(payload, 'shown', now / 1000)) return 'unavailable';
-  return !hasRequestFailed && isBoardUsableFor(payload, 'current', now / 1000) ? 'live' : 'stale';
+  if (!isBoardUsableFor(payload, 'showing', now / 1000)) return 'unavailable';
+  return !hasRequestFailed && isBoardUsableFor(payload, 'showingAsLive', now / 1000) ? 'live' : 'stale';
 }
 
 // ── Whether two records are the same flight ──
@@ -173,7 +173,7 @@ export const flightsOfBoard = ({
 export function markScheduleFailed(state: ScheduleState | undefined, now = pageNow()): ScheduleState {
   const failedState: ScheduleState = { ...state, failed: true, loading: false };
   const board = state?.payload;
-  if (!board || !isBoardUsableFor(board, 'shown', now / 1000)) return failedState;
+  if (!board || !isBoardUsableFor(board, 'showing', now / 1000)) return failedState;
   const staleBoard: SchedulePayload = { ...board, status: 'stale', identity_eligible: false, boarding_eligible: false };
   return { ...failedState, payload: staleBoard };
 }
@@ -191,12 +191,11 @@ export function acceptSchedulePayload(
   const board = readSchedulePayload(payload);
   const { rows, services, flights } = asRecord(payload);
   const hasFlightList = Array.isArray(rows ?? services ?? flights); // Each source uses one of these names for it.
-  const isSearchResult = isLookupOnlySchedule(board);
-  if (isSearchResult || board?.airport !== airport || !hasFlightList) throw new Error('Invalid schedule');
+  if (isLookupOnlySchedule(board) || board?.airport !== airport || !hasFlightList) throw new Error('Invalid schedule');
 
   const previousBoard = state?.payload;
   const isPreviousBoardUsable =
-    previousBoard?.airport === airport && isBoardUsableFor(previousBoard, 'shown', now / 1000);
+    previousBoard?.airport === airport && isBoardUsableFor(previousBoard, 'showing', now / 1000);
   if (board.status === 'unavailable' && isPreviousBoardUsable) {
     const stateWithPreviousBoard = markScheduleFailed(state, now);
     return { ...stateWithPreviousBoard, sourceUnavailable: true };

@@ -33,14 +33,14 @@ export function parseDisplayedCodes(text: unknown): string[] {
 /** Codeshares whose codes the boards print in either order. The operating airline's code is not always the first. */
 const CODESHARES_IN_ANY_ORDER = [{ operatingCode: 'UO192', airline: '香港快運', partnerCode: 'CX5192' }];
 
-/** Returns the operating airline's code and name if the codes are those of a codeshare in the list above. */
+/** Returns the codeshare of the list above that has these two codes. */
 export const findKnownCodeshare = (codes: readonly string[]) =>
   CODESHARES_IN_ANY_ORDER.find(
     ({ operatingCode, partnerCode }) =>
       codes.length === 2 && codes.includes(operatingCode) && codes.includes(partnerCode),
   );
 
-/** Returns the operating airline's code. Boards print it first, except for a few known codeshares. */
+/** Returns the operating airline's flight code. Boards print it first, except for a few known codeshares. */
 export const operatingCodeAmong = (codes: readonly string[]): string | undefined =>
   findKnownCodeshare(codes)?.operatingCode ?? codes[0];
 

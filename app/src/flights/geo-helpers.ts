@@ -14,10 +14,10 @@ const radians = (degrees: number): number => (degrees * Math.PI) / 180;
 
 /** Great-circle distance in metres, on a sphere. */
 export function haversineMeters(a: GeoPoint, b: GeoPoint): number {
-  const dLatitude = radians(b.latitude - a.latitude) / 2;
-  const dLongitude = radians(b.longitude - a.longitude) / 2;
+  const halfLatitudeDifference = radians(b.latitude - a.latitude) / 2;
+  const halfLongitudeDifference = radians(b.longitude - a.longitude) / 2;
   const cosines = Math.cos(radians(a.latitude)) * Math.cos(radians(b.latitude));
-  const haversine = Math.sin(dLatitude) ** 2 + cosines * Math.sin(dLongitude) ** 2;
+  const haversine = Math.sin(halfLatitudeDifference) ** 2 + cosines * Math.sin(halfLongitudeDifference) ** 2;
   return 2 * EARTH_RADIUS_M * Math.asin(Math.min(1, Math.sqrt(haversine)));
 }
 

@@ -287,15 +287,15 @@ export const isTaichungBoard = (payload: SchedulePayload | undefined): payload i
  * row.
  */
 export function uniqueServices(payload: SchedulePayload | undefined): ScheduleRow[] {
-  const services = new Map<string, ScheduleRow>();
+  const rowsByFlight = new Map<string, ScheduleRow>();
   const rows = Array.isArray(payload?.services) ? payload.services : arrayOrEmpty(payload?.flights);
   for (const row of rows) {
     const { service_id: id, kind, scheduled, operating_code: operatingCode, code, other, terminal } = row;
     const flightKey = id || [kind, scheduled, operatingCode || code, other, terminal].join('|');
     const isFromOperatingAirline = Boolean(code) && code === operatingCode;
-    if (isFromOperatingAirline || !services.has(flightKey)) services.set(flightKey, row);
+    if (isFromOperatingAirline || !rowsByFlight.has(flightKey)) rowsByFlight.set(flightKey, row);
   }
-  return [...services.values()];
+  return [...rowsByFlight.values()];
 }
 
 export function todaysServices(payload: SchedulePayload | undefined, now = pageNow()): ScheduleRow[] {
@@ -303,11 +303,11 @@ export function todaysServices(payload: SchedulePayload | undefined, now = pageN
   return uniqueServices(payload).filter((row) => belongsToToday(row, now));
 }
 
-const MAX_NEXT_FLIGHTS = 10;
+const MAX_LISTED_FLIGHTS = 10;
 /** Number of past flights that are shown even if the list is full of upcoming ones. */
 const MIN_PAST_FLIGHTS = 3;
 /** How long flights remain in the list after their time. */
-const SHOWN_AFTER_TIME_MS = { completed: 15 * 60_000, others: 30 * 60_000 };
+const SHOWN_AFTER_TIME_MS = { completed: 15 * 60_000, notCompleted: 30 * 60_000 };
 
 /**
  * Returns the next flights of one direction, earliest first. `msUntil` returns the time until a flight, or NaN if it
@@ -326,7 +326,7 @@ export function nextFlights(
       return { row, msUntilFlight, isOverdue: isOverdue(row, msUntilFlight) };
     })
     .filter((flight) => {
-      const shownForMs = flight.row.completed ? SHOWN_AFTER_TIME_MS.completed : SHOWN_AFTER_TIME_MS.others;
+      const shownForMs = flight.row.completed ? SHOWN_AFTER_TIME_MS.completed : SHOWN_AFTER_TIME_MS.notCompleted;
       const isNearNow = flight.msUntilFlight >= -shownForMs && flight.msUntilFlight <= maxAheadMs;
       return isNearNow || flight.isOverdue;
     })
@@ -334,12 +334,12 @@ export function nextFlights(
 
   // Flights that were due a few minutes ago count as upcoming, because they may still be boarding.
   const isUpcomingOrJustDue = (flight: (typeof flights)[number]) =>
-    flight.msUntilFlight >= 0 || (flight.isOverdue && flight.msUntilFlight >= -SHOWN_AFTER_TIME_MS.others);
+    flight.msUntilFlight >= 0 || (flight.isOverdue && flight.msUntilFlight >= -SHOWN_AFTER_TIME_MS.notCompleted);
   const past = flights.filter((flight) => !isUpcomingOrJustDue(flight));
   // At busy hours, past flights would fill the list. Therefore only a few of them are shown. The oldest are left out
   // first, and overdue ones last.
   const upcomingCount = flights.length - past.length;
-  const maxPastFlights = Math.max(MIN_PAST_FLIGHTS, MAX_NEXT_FLIGHTS - upcomingCount);
+  const maxPastFlights = Math.max(MIN_PAST_FLIGHTS, MAX_LISTED_FLIGHTS - upcomingCount);
   const leastImportantFirst = [
     ...past.filter((flight) => !flight.isOverdue),
     ...past.filter((flight) => flight.isOverdue),
@@ -347,7 +347,7 @@ export function nextFlights(
   const shownPast = leastImportantFirst.slice(-maxPastFlights);
   return flights
     .filter((flight) => isUpcomingOrJustDue(flight) || shownPast.includes(flight))
-    .slice(0, MAX_NEXT_FLIGHTS)
+    .slice(0, MAX_LISTED_FLIGHTS)
     .map(({ row }) => row);
 }
 
@@ -418,20 +418,20 @@ export function flightSearchText(row: ScheduleRow): string {
 }
 
 /** Whether every word of the query occurs in a text from `flightSearchText`. */
-export const matchesSearchText = (text: string, query: string): boolean =>
+export const matchesSearchText = (searchText: string, query: string): boolean =>
   query
     .normalize('NFKC')
     .trim()
     .split(/\s+/)
-    .every((term) => text.includes(normalizeForSearch(term)));
+    .every((term) => searchText.includes(normalizeForSearch(term)));
 
 /** Whether every word of the query occurs in the row's codes, airlines or places. */
 export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
   matchesSearchText(flightSearchText(row), query);
 
 /**
- * Returns today's departures or arrivals, sorted by time. `rowsLackDates`: they only have times of day. Unless the
- * board itself has a date, it is then unknown which rows are today's, so all departures or arrivals are returned.
+ * Returns today's departures or arrivals, sorted by time. If `rowsLackDates`, it is unknown which rows are today's, and
+ * those of all days are returned. Only Taichung's board has one date for all its rows.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,
@@ -439,8 +439,8 @@ export function boardRows(
   todaysRows: readonly ScheduleRow[],
   rowsLackDates: boolean,
 ): ScheduleRow[] {
-  const canTellTodaysRows = !rowsLackDates || isTaichungBoard(payload); // Taichung's board has one date for all rows
-  const rows = canTellTodaysRows ? todaysRows : (payload?.flights ?? payload?.services ?? []);
+  const areDaysUnknown = rowsLackDates && !isTaichungBoard(payload);
+  const rows = areDaysUnknown ? (payload?.flights ?? payload?.services ?? []) : todaysRows;
   const rowsOfKind = rows.filter((row) => flightKind(row) === kind);
   return rowsLackDates ? sortByScheduledClock(rowsOfKind) : sortByExpectedTime(rowsOfKind);
 }

@@ -193,7 +193,10 @@ function readBoard(value: unknown): SchedulePayload | undefined {
 /** Cache of the boards by response, because two callers read each response, and reading Taoyuan's takes 6 ms. */
 const boardsByResponse = new WeakMap<object, SchedulePayload>();
 
-/** Reads a board. Does not check the airport. Rows without a date get the date of the board. */
+/**
+ * Reads a board. Does not check whether it is the board of the requested airport. Rows without a date get the date of
+ * the board.
+ */
 export const readSchedulePayload: Reader<SchedulePayload> = (value) => {
   const cached = boardsByResponse.get(value as object);
   if (cached) return cached;

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { morphHTML } from '../runtime/page/morph-html';
 import { tailBadgeMarkup } from './airline-brands';
 import { airlineBrands } from './brand-table';
-import { createFinCache, findTailShape, observeTailArtwork } from './tail-artwork';
+import { createFinImageCache, findTailShape, observeTailArtwork } from './tail-artwork';
 
 const SIZE = 100;
 
@@ -51,7 +51,7 @@ beforeEach(() => {
 afterEach(() => stop());
 
 test("creates each airline's fin once, and none again when the list is updated", async () => {
-  stop = observeTailArtwork({ prepare: createFinCache(paint) });
+  stop = observeTailArtwork({ prepare: createFinImageCache(paint) });
   const airlines = airlineBrands.filter(({ tail }) => tail).slice(0, 20);
   const list = document.body.appendChild(document.createElement('div'));
   const render = (minute: number) =>
@@ -85,7 +85,7 @@ test('keeps an image that is already prepared, cannot be read or was changed in 
 });
 
 test('removes the oldest of 150 fins from the cache', () => {
-  const prepare = createFinCache(paint);
+  const prepare = createFinImageCache(paint);
   for (let i = 0; i <= 150; i++) prepare(`${i}`);
   prepare('1');
   expect(paint).toHaveBeenCalledTimes(151);

@@ -1,7 +1,10 @@
 import { OFFICIAL_PAGES } from '../core/sources';
 import type { ScheduleRow } from './schedule-payload';
 
-/** The airports' official pages, and the floor of the baggage belts where it is always the same. */
+/**
+ * The airports' official pages. `floor` is the floor of the baggage belts, if all flights of the airport use the same
+ * one, and `internationalFloor` is that of the international flights.
+ */
 export const baggageGuideLinks: Readonly<Record<string, { url: string; floor?: string; internationalFloor?: string }>> =
   {
     RCTP: { url: OFFICIAL_PAGES.RCTP, floor: '1F' },

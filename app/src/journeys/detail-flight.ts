@@ -12,7 +12,7 @@ const MAX_HANDOFF_AGE_MS = 120_000;
 
 export type DetailFlightOptions = {
   navigation: HomeNavigation;
-  tracks(): readonly JourneyTrack[];
+  trips(): readonly JourneyTrack[];
   isConfigured(icao: string): boolean;
   findListed(ref: string): JourneyFlightItem | undefined;
   notify(text: string): void;
@@ -32,66 +32,66 @@ function takeFlightFromAirportPage(): JourneyHandoff | null {
   return isFlight(handoff?.flight) && age <= MAX_HANDOFF_AGE_MS ? (handoff as JourneyHandoff) : null;
 }
 
-/** Keeps track of the flight on the detail page: one of the user's trips, or one that a page has listed. */
+/** Remembers which flight the detail page shows: one of the user's trips, or a flight from a list. */
 export function createDetailFlight({
   navigation,
-  tracks,
+  trips,
   isConfigured,
   findListed,
   notify,
   closeSheet,
   render,
 }: DetailFlightOptions) {
-  /** The key of the trip on the page, if the flight is one of the user's trips. */
-  let trackKey: string | undefined;
-  /** The flight as a page has listed it. Null if the page was opened for a trip. */
-  let listedFlight: JourneyFlightItem | null = null;
+  /** The key of the selected trip, if the flight is one of the user's trips. */
+  let selectedTripKey: string | undefined;
+  /** The selected flight as it was in the list where the user opened it. Null if the user opened a trip. */
+  let selectedFlight: JourneyFlightItem | null = null;
   let fromFlights = false;
   let handoff = takeFlightFromAirportPage();
   /** The airport page that passed the flight on. The back button returns to it. */
   let airportToReturnTo = '';
 
-  function selectTrack(key: string | undefined): void {
-    trackKey = key;
-    listedFlight = null;
+  function selectTrip(key: string | undefined): void {
+    selectedTripKey = key;
+    selectedFlight = null;
   }
 
   function selectFlight(item: JourneyFlightItem | null): void {
-    trackKey = undefined;
-    listedFlight = item;
+    selectedTripKey = undefined;
+    selectedFlight = item;
   }
 
-  const findSelectedTrack = () => tracks().find(({ key }) => key === trackKey);
+  const findSelectedTrip = () => trips().find(({ key }) => key === selectedTripKey);
 
   /**
-   * Selects the trip for the listed flight, if there is one. From then on its key identifies it, because the trip's
-   * flight can change and then no longer match the listed one.
+   * Selects the user's trip for the selected flight, if there is one. From then on the trip's key identifies it,
+   * because the trip's flight can change and then no longer match the selected one.
    */
-  function selectTrackOfListedFlight(): JourneyTrack | undefined {
-    const track = listedFlight ? findTrackForFlight(tracks(), listedFlight.flight) : undefined;
-    if (track) trackKey = track.key;
-    return track;
+  function selectTripOfSelectedFlight(): JourneyTrack | undefined {
+    const trip = selectedFlight ? findTrackForFlight(trips(), selectedFlight.flight) : undefined;
+    if (trip) selectedTripKey = trip.key;
+    return trip;
   }
 
-  /** Returns the selected flight: from the user's trips if it is one of them, otherwise as a page has listed it. */
-  function current(): JourneyFlightItem | null {
-    const track = findSelectedTrack() ?? selectTrackOfListedFlight();
-    return track ? { t: track, flight: track.flight, fetched_at: track.fetched_at, verified: true } : listedFlight;
+  /** Returns the flight of the detail page: from the user's trips if it is one of them, otherwise from the list. */
+  function currentItem(): JourneyFlightItem | null {
+    const trip = findSelectedTrip() ?? selectTripOfSelectedFlight();
+    return trip ? { t: trip, flight: trip.flight, fetched_at: trip.fetched_at, verified: true } : selectedFlight;
   }
 
-  const isInFlights = () => navigation.context().page === 'flights';
+  const isOnFlightsPage = () => navigation.context().page === 'flights';
 
   function openDetailPage(): void {
     closeSheet();
-    const item = current();
+    const item = currentItem();
     if (!item) return;
-    fromFlights = isInFlights();
+    fromFlights = isOnFlightsPage();
     navigation.openFlightDetail(item.flight.code || '航班詳情');
     render();
   }
 
   return {
-    current,
+    currentItem,
     get fromFlights() {
       return fromFlights;
     },
@@ -101,21 +101,21 @@ export function createDetailFlight({
     forgetAirportToReturnTo(): void {
       airportToReturnTo = '';
     },
-    /** Selects a trip for the page, without opening or drawing the page. */
-    selectTrack,
-    /** Like `selectTrack`, but for a flight that is not one of the trips. */
+    /** Selects a trip for the detail page, without opening or drawing the page. */
+    selectTrip,
+    /** Like `selectTrip`, but for a flight that is not one of the trips. */
     selectFlight,
     clear: () => selectFlight(null),
 
-    openTrack(key: string): void {
-      selectTrack(key);
+    openTrip(key: string): void {
+      selectTrip(key);
       openDetailPage();
     },
 
     openListed(ref: string): void {
       selectFlight(findListed(ref) ?? null);
-      if (!listedFlight) return;
-      if (!current()!.verified) notify('航班資訊持續更新中，請稍後再設定行程提醒。');
+      if (!selectedFlight) return;
+      if (!currentItem()!.verified) notify('航班資訊持續更新中，請稍後再設定行程提醒。');
       openDetailPage();
     },
 
@@ -133,21 +133,21 @@ export function createDetailFlight({
       openDetailPage();
     },
 
-    /** Updates the listed flight from a newer schedule, unless two rows match equally well. */
+    /** Updates the selected flight from a newer schedule, unless two rows match equally well. */
     updateFromSchedule(payload: SchedulePayload): void {
-      if (!listedFlight || payload.airport !== listedFlight.flight.airport) return;
+      if (!selectedFlight || payload.airport !== selectedFlight.flight.airport) return;
       const fetchedAt = parseTaipeiTime(payload.fetched_at);
-      if (!(fetchedAt >= (parseTaipeiTime(listedFlight.fetched_at) || 0))) return;
+      if (!(fetchedAt >= (parseTaipeiTime(selectedFlight.fetched_at) || 0))) return;
       const rows = flightsOfBoard(payload);
-      const flight = rows[matchFlightIndex(listedFlight.flight, rows)];
+      const flight = rows[matchFlightIndex(selectedFlight.flight, rows)];
       if (!flight) return;
-      const { trackingSupported } = listedFlight;
+      const { trackingSupported } = selectedFlight;
       const verified = isServiceDateVerified(flight, payload);
-      listedFlight = { flight, fetched_at: payload.fetched_at!, verified, trackingSupported };
+      selectedFlight = { flight, fetched_at: payload.fetched_at!, verified, trackingSupported };
     },
 
     capture(): FlightDetailCapture | null {
-      const item = current();
+      const item = currentItem();
       if (!item) return null;
       const { flight, fetched_at, verified, t } = item;
       return { flight, fetched_at, verified, role: t?.role ?? null, fromFlights };
@@ -157,7 +157,7 @@ export function createDetailFlight({
       const { flight, fetched_at, verified } = capture ?? {};
       if (!isFlight(flight) || !isConfigured(flight.airport)) return;
       selectFlight({ flight, fetched_at: fetched_at || '', verified: verified === true, trackingSupported: true });
-      fromFlights = capture?.fromFlights === true && isInFlights();
+      fromFlights = capture?.fromFlights === true && isOnFlightsPage();
       navigation.openFlightDetail(flight.code || '航班詳情');
       render();
     },

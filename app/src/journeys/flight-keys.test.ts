@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { ScheduleRow } from '../flights/schedule-payload';
 import {
+  codeWithoutLeadingZeros,
   createRememberedFlights,
   journeyFlightKey,
   matchFlightIndex,
-  normalizeJourneyCode,
   openFlightAttributes,
-  upcomingTracks,
+  upcomingTrips,
 } from './flight-keys';
 import type { JourneyTrack } from './journey-state';
 
@@ -26,7 +26,7 @@ test.each([
   ['B70012', 'B70012'],
   [undefined, ''],
 ])('normalizes the code %j to %j', (code, normal) => {
-  expect(normalizeJourneyCode(code)).toBe(normal);
+  expect(codeWithoutLeadingZeros(code)).toBe(normal);
 });
 
 describe('finding the same flight', () => {
@@ -70,7 +70,7 @@ test('keeps delayed flights among the upcoming ones for two days, the next one f
     track('landed', { scheduled: '2026-03-11T09:00:00', completed: true }),
     track('no time', { scheduled: '' }),
   ];
-  expect(upcomingTracks(tracks, now).map(({ key }) => key)).toEqual(['47 h ago', 'tomorrow']);
+  expect(upcomingTrips(tracks, now).map(({ key }) => key)).toEqual(['47 h ago', 'tomorrow']);
 });
 
 test('forgets the oldest of 5000 flights, even if it was listed again', () => {

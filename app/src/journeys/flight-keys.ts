@@ -9,7 +9,7 @@ import type { JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-s
 type FlightRow = ScheduleRow & { service_date?: string };
 
 const MAX_FLIGHTS = 5000;
-const MAX_DELAY_MS = 48 * 3_600_000; // Maximum delay of a flight that still counts as upcoming.
+const MAX_OVERDUE_MS = 48 * 3_600_000; // This long after its expected time, a flight still counts as upcoming.
 
 const trimmed = (value: unknown): string => String(value ?? '').trim();
 
@@ -19,7 +19,7 @@ const trimmed = (value: unknown): string => String(value ?? '').trim();
  * Returns a flight code in a form for comparisons: CI 0005, ci5 and CI5 become equal. Zeros after an airline code with
  * a digit, as in B7 0857, are kept.
  */
-export function normalizeJourneyCode(code: unknown): string {
+export function codeWithoutLeadingZeros(code: unknown): string {
   const codeWithZeros = String(code ?? '')
     .replace(/\s+/g, '')
     .toUpperCase();
@@ -28,7 +28,7 @@ export function normalizeJourneyCode(code: unknown): string {
 
 function journeyFlightCodes(row: FlightRow): Set<string> {
   const codes = [row.operating_code, row.code, row.flight_display, ...(row.aliases ?? [])];
-  return new Set(codes.map(normalizeJourneyCode).filter(Boolean));
+  return new Set(codes.map(codeWithoutLeadingZeros).filter(Boolean));
 }
 
 export const journeyServiceDate = (row: FlightRow): string =>
@@ -42,17 +42,17 @@ export const isServiceDateVerified = (row: FlightRow, payload: SchedulePayload |
 // ── Finding the same flight ──
 
 /** Returns the indexes of the rows with the target's airport, date and direction, and with one of its codes. */
-function findCandidates(target: FlightRow, rows: readonly FlightRow[]): number[] {
+function indexesOfPossibleMatches(target: FlightRow, rows: readonly FlightRow[]): number[] {
   const date = journeyServiceDate(target);
   const otherAirport = iataOfOtherAirport(target);
   const codes = journeyFlightCodes(target);
-  const isCandidate = (row: FlightRow) =>
+  const isPossibleMatch = (row: FlightRow) =>
     row.airport === target.airport &&
     journeyServiceDate(row) === date &&
     flightKind(row) === flightKind(target) &&
     (!otherAirport || !iataOfOtherAirport(row) || iataOfOtherAirport(row) === otherAirport) &&
     [...journeyFlightCodes(row)].some((code) => codes.has(code));
-  return [...rows.keys()].filter((index) => isCandidate(rows[index]!));
+  return [...rows.keys()].filter((index) => isPossibleMatch(rows[index]!));
 }
 
 /** Functions that read what distinguishes flights with the same code and date, the most reliable first. */
@@ -69,7 +69,7 @@ const IDENTIFIERS: readonly ((row: FlightRow) => unknown)[] = [
  * and stops at the first one that any row shares with the target. If several rows share it, the result is -1.
  */
 export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]): number {
-  const candidates = findCandidates(target, rows);
+  const candidates = indexesOfPossibleMatches(target, rows);
   for (const identifierOf of IDENTIFIERS) {
     const identifier = identifierOf(target);
     if (!identifier) continue;
@@ -83,18 +83,15 @@ export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]):
 
 type WithFlight = Pick<JourneyTrack, 'flight'>;
 
-export function findTrackForFlight<Track extends WithFlight>(
-  tracks: readonly Track[],
-  row: FlightRow,
-): Track | undefined {
-  const flights = tracks.map(({ flight }) => flight);
-  return tracks[matchFlightIndex(row, flights)];
+export function findTrackForFlight<Trip extends WithFlight>(trips: readonly Trip[], row: FlightRow): Trip | undefined {
+  const flights = trips.map(({ flight }) => flight);
+  return trips[matchFlightIndex(row, flights)];
 }
 
-/** Returns the trips that are still to come, the next one first. */
-export function upcomingTracks<Track extends WithFlight>(tracks: readonly Track[], now: number): Track[] {
-  return tracks
-    .filter(({ flight }) => !flight.completed && !flight.cancelled && expectedTimeMs(flight) >= now - MAX_DELAY_MS)
+/** Returns the trips whose flights have not been completed or cancelled, the next one first. */
+export function upcomingTrips<Trip extends WithFlight>(trips: readonly Trip[], now: number): Trip[] {
+  return trips
+    .filter(({ flight }) => !flight.completed && !flight.cancelled && expectedTimeMs(flight) >= now - MAX_OVERDUE_MS)
     .sort(
       (a, b) =>
         expectedTimeMs(a.flight) - expectedTimeMs(b.flight) || scheduledTimeMs(a.flight) - scheduledTimeMs(b.flight),
@@ -134,5 +131,5 @@ export function createRememberedFlights(isSupported: (icao: string) => boolean) 
   return { remember, find: (key: string): JourneyFlightItem | undefined => flights.get(key) };
 }
 
-/** Returns the attributes that make a list item open the remembered flight with this key. */
+/** Returns the attributes with which a list item opens a flight when it is tapped. `key` is from `remember`. */
 export const openFlightAttributes = (key: string): string => `data-j-action="flight" data-ref="${escapeHtml(key)}"`;

@@ -13,7 +13,7 @@ import { type JourneyFlight, type JourneySetting, MAP_UPDATE_PREFIX } from './jo
 import type { JourneySync } from './journey-sync';
 import { reminderTime } from './setting-out';
 
-export const TRACK_GONE = '此航班已停止追蹤。';
+export const TRIP_GONE = '此航班已停止追蹤。';
 
 const DETAIL_PAGE = '#app-flight-detail-page';
 const SETTINGS_SHEET = '#app-flight-settings-dialog';
@@ -36,8 +36,7 @@ export type JourneyActionsOptions = {
 type ActionData = Readonly<Partial<Record<'key' | 'ref' | 'event' | 'airport' | 'filter', string>>>;
 type Action = (data: ActionData, element: HTMLElement) => unknown;
 
-/** The actions that open the detail page of a flight. */
-const OPENING_ACTIONS: readonly string[] = ['track', 'flight', 'event'];
+const ACTIONS_OPENING_DETAIL_PAGE: readonly string[] = ['track', 'flight', 'event'];
 
 /** Identifies a button, even after a redraw has replaced it. */
 function buttonIdOf({ dataset }: HTMLElement): string {
@@ -63,7 +62,7 @@ export function bindJourneyActions({
   setFilter,
 }: JourneyActionsOptions): { dispose(): void } {
   /** Id of the button that opened the detail page. The button gets the focus back when the page closes. */
-  let openerId: string | undefined;
+  let openerButtonId: string | undefined;
   let isEnteringAirport = false;
 
   // ── Actions ──
@@ -87,9 +86,9 @@ export function bindJourneyActions({
 
   const actions: Record<string, Action> = {
     transport(_data, element) {
-      const isOfFlight = element.closest(DETAIL_PAGE) !== null;
-      if (!isOfFlight && navigation.context().page !== 'trips') navigation.openPage('trips');
-      return currentRuntime()?.openTransport?.(isOfFlight ? detailFlight.current() : null);
+      const isOnDetailPage = element.closest(DETAIL_PAGE) !== null;
+      if (!isOnDetailPage && navigation.context().page !== 'trips') navigation.openPage('trips');
+      return currentRuntime()?.openTransport?.(isOnDetailPage ? detailFlight.currentItem() : null);
     },
     async 'merge-guest'() {
       const { available, member } = members.state;
@@ -99,7 +98,7 @@ export function bindJourneyActions({
       await sync.checkFlights(true);
     },
     'trip-filter': ({ filter }) => setFilter(filter),
-    track: ({ key = '' }) => detailFlight.openTrack(key),
+    track: ({ key = '' }) => detailFlight.openTrip(key),
     flight: ({ ref = '' }) => detailFlight.openListed(ref),
     'close-setting': () => sheet.close(),
     'edit-role': () => openSetting('role'),
@@ -124,13 +123,13 @@ export function bindJourneyActions({
   }
 
   function openSetting(setting: JourneySetting): void {
-    const flight = detailFlight.current()?.flight;
+    const flight = detailFlight.currentItem()?.flight;
     if (setting === 'role' && flight && isCargoFlight(flight)) return;
     sheet.open(setting, detailPage.renderFlightSettingsDialog);
   }
 
-  function isOnDetailPage(flight: JourneyFlight): boolean {
-    const current = detailFlight.current()?.flight;
+  function isShownOnDetailPage(flight: JourneyFlight): boolean {
+    const current = detailFlight.currentItem()?.flight;
     return (
       current !== undefined && journeyFlightKey(current, current.airport) === journeyFlightKey(flight, flight.airport)
     );
@@ -138,21 +137,22 @@ export function bindJourneyActions({
 
   async function addTrip(): Promise<void> {
     if (!sync.ready) return notify('正在讀取帳戶行程，請稍後再試。');
-    const item = detailFlight.current();
+    const item = detailFlight.currentItem();
     if (!item?.verified || !isConfigured(item.flight.airport)) return;
     const { flight, fetched_at } = item;
-    const { selectedKey, tracks } = await sync.update('add', { flight, fetched_at });
+    const { selectedKey, tracks: trips } = await sync.update('add', { flight, fetched_at });
     // The user may have opened another flight in the meantime.
-    if (isOnDetailPage(flight)) detailFlight.selectTrack(selectedKey || findTrackForFlight(tracks, flight)?.key);
+    if (isShownOnDetailPage(flight)) detailFlight.selectTrip(selectedKey || findTrackForFlight(trips, flight)?.key);
     detailPage.renderFlightDetail();
     void sync.checkFlights();
     notify(isCargoFlight(flight) ? '已加入貨運航班追蹤，可設定提醒。' : '已加入追蹤，可設定搭乘或接送用途。');
   }
 
   async function removeTrip({ key = '' }: ActionData): Promise<void> {
-    const item = detailFlight.current();
+    const item = detailFlight.currentItem();
     if (item) {
-      // The page would close when its trip is gone, so it shows the flight alone. The dates of trips are confirmed.
+      // The page would close when its trip is removed, so it now shows the flight without the trip. `verified` is true,
+      // because only flights with a confirmed date can be trips.
       detailFlight.selectFlight({ flight: item.flight, fetched_at: item.fetched_at, verified: true });
     }
     await sync.update('remove', { key });
@@ -176,11 +176,11 @@ export function bindJourneyActions({
 
   async function openEvent({ event: eventId }: ActionData): Promise<void> {
     const event = sync.state.events.find(({ id }) => id === eventId);
-    const trackKey = event?.key;
-    const { tracks } = await markEventsAsRead();
+    const tripKey = event?.key;
+    const { tracks: trips } = await markEventsAsRead();
     if (event?.id.startsWith(MAP_UPDATE_PREFIX)) navigation.openAirportMap(event.airport ?? '');
-    else if (trackKey && tracks.some(({ key }) => key === trackKey)) detailFlight.openTrack(trackKey);
-    else notify(TRACK_GONE);
+    else if (tripKey && trips.some(({ key }) => key === tripKey)) detailFlight.openTrip(tripKey);
+    else notify(TRIP_GONE);
   }
 
   // ── Changes ──
@@ -196,15 +196,15 @@ export function bindJourneyActions({
 
   /** Saves a trip's new purpose or reminder. */
   async function saveSetting(setting: JourneySetting, value: string): Promise<void> {
-    const track = detailFlight.current()?.t;
-    if (!track || sheet.saving || (setting === 'role' && isCargoFlight(track.flight))) return;
-    const { key, flight } = track;
+    const trip = detailFlight.currentItem()?.t;
+    if (!trip || sheet.saving || (setting === 'role' && isCargoFlight(trip.flight))) return;
+    const { key, flight } = trip;
     const { owner } = sync;
     sheet.saving = true;
     detailPage.renderFlightSettingsDialog();
     try {
       await sync.update('edit', setting === 'role' ? { key, role: value } : { key, lead: Number(value) });
-      const isSameTrip = detailFlight.current()?.t?.key === key && sync.owner === owner;
+      const isSameTrip = detailFlight.currentItem()?.t?.key === key && sync.owner === owner;
       if (isSameTrip) sheet.close();
       if (setting === 'lead') warnIfReminderHasPassed(flight, Number(value));
     } finally {
@@ -237,9 +237,9 @@ export function bindJourneyActions({
       return;
     }
     if (!Object.hasOwn(actions, name)) return;
-    const isOnOtherPage = !element.closest(`${DETAIL_PAGE}, ${SETTINGS_SHEET}`);
-    if (isOnOtherPage && OPENING_ACTIONS.includes(name)) {
-      openerId = buttonIdOf(element);
+    const isOutsideDetailPage = !element.closest(`${DETAIL_PAGE}, ${SETTINGS_SHEET}`);
+    if (isOutsideDetailPage && ACTIONS_OPENING_DETAIL_PAGE.includes(name)) {
+      openerButtonId = buttonIdOf(element);
       detailFlight.forgetAirportToReturnTo();
     }
     Promise.resolve(actions[name]!(element.dataset, element)).catch(logFailure);
@@ -290,8 +290,8 @@ export function bindJourneyActions({
     detailPage.reset();
     detailFlight.forgetAirportToReturnTo();
     sheet.close();
-    const id = openerId;
-    openerId = undefined;
+    const id = openerButtonId;
+    openerButtonId = undefined;
     if (id !== undefined) requestAnimationFrame(() => focusButton(id));
   });
 

@@ -10,7 +10,7 @@ import { createSettingsSheet } from './detail/settings-sheet';
 import { createDetailFlight } from './detail-flight';
 import { createRememberedFlights, findTrackForFlight, openFlightAttributes } from './flight-keys';
 import { createGuidanceBridge } from './guidance/bridge';
-import { bindJourneyActions, TRACK_GONE } from './journey-actions';
+import { bindJourneyActions, TRIP_GONE } from './journey-actions';
 import { bindJourneyPages } from './journey-pages';
 import { type JourneysPlugin, journeysPlugin } from './journey-plugin';
 import type { JourneyState, JourneyView, TripFilter } from './journey-state';
@@ -25,7 +25,7 @@ const TRIP_FILTERS: readonly TripFilter[] = ['all', 'self', 'pickup'];
 export type JourneyController = {
   /** Remembers the airport that the user opened last. */
   recent(icao: string): Promise<JourneyState>;
-  /** Sets the installed maps, and which of them can be updated. */
+  /** Sets the installed and the latest version of each airport's map. */
   maps(rows: readonly MapUpdateRow[]): void;
   state(): JourneyState;
 };
@@ -66,7 +66,7 @@ export function createJourneyController(
   const detailFlight = createDetailFlight({
     navigation,
     isConfigured,
-    tracks: () => sync.state.tracks,
+    trips: () => sync.state.tracks,
     findListed: rememberedFlights.find,
     notify: notice.show,
     closeSheet: sheet.close,
@@ -87,10 +87,10 @@ export function createJourneyController(
       return filter;
     },
     get mapUpdates() {
-      return sync.mapRows.filter(({ updateAvailable }) => updateAvailable);
+      return sync.mapVersions.filter(({ updateAvailable }) => updateAvailable);
     },
     get detail() {
-      return detailFlight.current();
+      return detailFlight.currentItem();
     },
     get fromFlights() {
       return detailFlight.fromFlights;
@@ -127,8 +127,8 @@ export function createJourneyController(
       navigation.openAirportMap(notificationTarget.slice(MAP_TARGET_PREFIX.length));
     else if (tracks.some(({ key }) => key === notificationTarget)) {
       navigation.openReminders();
-      detailFlight.openTrack(notificationTarget);
-    } else notice.show(TRACK_GONE);
+      detailFlight.openTrip(notificationTarget);
+    } else notice.show(TRIP_GONE);
   }
 
   function failWithNotice(sentence: string): never {
@@ -170,7 +170,7 @@ export function createJourneyController(
       async saveJourneyTransport(key, choice) {
         if (!sync.ready) failWithNotice('正在讀取行程，請稍後再試。');
         const { tracks } = await sync.update('transport', { key, choice }); // `sync` shows its own errors.
-        return tracks.find((track) => track.key === key) ?? failWithNotice(TRACK_GONE);
+        return tracks.find((trip) => trip.key === key) ?? failWithNotice(TRIP_GONE);
       },
     } satisfies Partial<typeof runtime>);
 
@@ -184,6 +184,7 @@ export function createJourneyController(
   listenToDocument('airport-app-schedule', (event) => {
     const payload = (event as CustomEvent).detail;
     detailFlight.updateFromSchedule(payload);
+    // The response to `ingest` redraws all pages.
     if (sync.ready) void sync.requestQuietly(() => journeys.ingest({ payload }));
     else detailPage.renderFlightDetail();
   });
@@ -230,7 +231,7 @@ export function createJourneyController(
 
   return {
     recent: (icao) => sync.update('recent', { airport: icao }),
-    maps: sync.setMaps,
+    maps: sync.setMapVersions,
     state: () => sync.state,
   };
 }

@@ -11,11 +11,11 @@ export function drawAndResetInputs(element: Element, markup: string): void {
   for (const input of element.querySelectorAll('input')) input.checked = input.defaultChecked;
 }
 
-/** A term, its value and optional markup after it. Facts without a value are left out. */
-export type Fact = readonly [term: string, value: string, more?: string];
+/** A term, its value as text and optional markup after it. Facts without a value are left out. */
+export type Fact = readonly [term: string, value: string, extraMarkup?: string];
 
 export const factsMarkup = (facts: readonly Fact[]): string =>
   `<dl class="app-flight-facts">${facts
     .filter(([, value]) => value)
-    .map(([term, value, more = '']) => `<div><dt>${term}</dt><dd>${escapeHtml(value)}${more}</dd></div>`)
+    .map(([term, value, extraMarkup = '']) => `<div><dt>${term}</dt><dd>${escapeHtml(value)}${extraMarkup}</dd></div>`)
     .join('')}</dl>`;

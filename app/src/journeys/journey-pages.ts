@@ -6,7 +6,7 @@ import { loadingPlaceholder } from '../runtime/page/loading-placeholder';
 import { morphHTML } from '../runtime/page/morph-html';
 import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
-import { upcomingTracks } from './flight-keys';
+import { upcomingTrips } from './flight-keys';
 import { drawAndResetInputs } from './journey-markup';
 import type { JourneyView } from './journey-state';
 import { dashboardMarkup } from './pages/dashboard';
@@ -31,18 +31,20 @@ export type JourneyPages = {
 export function bindJourneyPages({ config, navigation, view, members }: JourneyPagesOptions): JourneyPages {
   const { airports } = config;
   const byId = (id: string) => document.getElementById(id)!;
-  const dashboard = byId('app-dashboard');
-  const trips = byId('app-tracking-content');
-  const reminders = byId('app-reminders-content');
-  const settings = byId('app-notification-settings-content');
+  const dashboardElement = byId('app-dashboard');
+  const tripsElement = byId('app-tracking-content');
+  const remindersElement = byId('app-reminders-content');
+  const notificationSettings = byId('app-notification-settings-content');
   const bell = byId('app-header-reminders');
-  const dot = bell.querySelector<HTMLElement>('.app-header-reminder-dot')!;
+  const unreadDot = bell.querySelector<HTMLElement>('.app-header-reminder-dot')!;
   const scroll = followTripsScroll(byId('app-trips-page'));
 
   const watcher = createAirportAreaWatcher({
     runtime: currentRuntime(),
     isVisible: () =>
-      navigation.context().page === 'home' && !navigation.isFlightDetail() && !dashboard.closest('[hidden], [inert]'),
+      navigation.context().page === 'home' &&
+      !navigation.isFlightDetail() &&
+      !dashboardElement.closest('[hidden], [inert]'),
     onChange: renderDashboard,
   });
 
@@ -70,11 +72,11 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
   function renderDashboard(): void {
     const { state, ready, mapUpdates } = view;
     draw(
-      dashboard,
+      dashboardElement,
       dashboardMarkup({
         airports,
         ready,
-        next: upcomingTracks(state.tracks, pageNow())[0],
+        next: upcomingTrips(state.tracks, pageNow())[0],
         mapUpdates,
         greetingName: greetingName(),
         currentAirportName: currentAirportName(),
@@ -84,19 +86,25 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
 
   function renderTrips(now: number): void {
     const { state, ready, filter, owner } = view;
-    const { available, member } = members.state;
-    const canMergeGuestTrips = available && member?.email === owner;
-    draw(trips, ready ? tripsMarkup({ airports, state, filter, canMergeGuestTrips, now }) : loadingTripsMarkup());
+    const { available: isMemberServiceAvailable, member } = members.state;
+    const canMergeGuestTrips = isMemberServiceAvailable && member?.email === owner;
+    draw(
+      tripsElement,
+      ready ? tripsMarkup({ airports, state, filter, canMergeGuestTrips, now }) : loadingTripsMarkup(),
+    );
   }
 
-  function renderReminders(now: number): void {
+  function renderRemindersAndSettings(now: number): void {
     const { state, ready } = view;
     const loading = loadingPlaceholder('card', 3, '正在讀取會員行程');
-    draw(reminders, ready ? remindersMarkup(state, now) : loading);
-    drawAndResetInputs(settings, ready ? notificationSettingsMarkup(state) : loading);
-    const unread = visibleEvents(state).filter(({ read }) => !read).length;
-    bell.setAttribute('aria-label', unread ? `提醒，${unread}則未讀` : '提醒');
-    dot.hidden = unread === 0;
+    draw(remindersElement, ready ? remindersMarkup(state, now) : loading);
+    drawAndResetInputs(notificationSettings, ready ? notificationSettingsMarkup(state) : loading);
+  }
+
+  function renderBell(): void {
+    const unreadCount = visibleEvents(view.state).filter(({ read }) => !read).length;
+    bell.setAttribute('aria-label', unreadCount ? `提醒，${unreadCount}則未讀` : '提醒');
+    unreadDot.hidden = unreadCount === 0;
   }
 
   return {
@@ -104,7 +112,8 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
       const now = pageNow();
       renderDashboard();
       renderTrips(now);
-      renderReminders(now);
+      renderRemindersAndSettings(now);
+      renderBell();
       scroll.scheduleCheck();
     },
     dispose() {

@@ -26,7 +26,7 @@ export type JourneyTrack = {
   fetched_at: string;
   fresh: boolean;
   role: JourneyRole;
-  /** Minutes before the scheduled time for the reminder: 0 (no reminder), 30, 60, 120 or 180. */
+  /** How many minutes before the flight the user is reminded: 30, 60, 120 or 180, or 0 for no reminder. */
   lead: number;
   transport?: TransportChoice | null;
 };
@@ -95,7 +95,7 @@ export type JourneyFlightItem = {
   flight: JourneyFlight;
   /** Empty if unknown. */
   fetched_at: string;
-  /** Whether the flight's date is confirmed. */
+  /** Whether the airport's schedule contains the flight's date. Otherwise the date is only assumed. */
   verified: boolean;
   /** The user's trip for this flight, if there is one. */
   t?: JourneyTrack;
@@ -123,7 +123,7 @@ export type JourneyView = {
   /** The member's e-mail address, "" for the guest, or "member" if a member is signed in whose address is unknown. */
   readonly owner: string;
   readonly filter: TripFilter;
-  /** Maps that can be updated. */
+  /** The installed maps for which a newer version is available. */
   readonly mapUpdates: readonly MapUpdateRow[];
   readonly detail: JourneyFlightItem | null;
   /** Whether the detail page was opened from the flights tab. */

@@ -31,17 +31,17 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   let hasLoadedTrips = false;
   let disposed = false;
   let owner = GUEST;
-  /** Increases with each change of user. Calls for an earlier user are neither sent nor applied. */
+  /** Increases each time the owner changes. Calls for an earlier owner are neither sent nor applied. */
   let ownerVersion = 0;
   /** The owner whose trips were last requested from the native app. Undefined before the first request. */
   let requestedOwner: string | undefined;
-  /** Whether that request has failed. The next `loadTripsOfMember` then repeats it. */
+  /** Whether that request has failed. The next `loadTripsFor` then repeats it. */
   let hasRequestFailed = false;
   /** Whether the native app has switched to the current owner. Until then, it must not change any trips. */
   let isNativeAppReady = false;
   let lastOperation: Promise<unknown> = Promise.resolve();
-  let mapRowsJson = '';
-  let mapRows: readonly MapUpdateRow[] | undefined;
+  let mapVersionsJson = '';
+  let mapVersions: readonly MapUpdateRow[] | undefined;
   let lastCheckAt = Number.NEGATIVE_INFINITY;
   let unsubscribe = () => {};
   let markMemberKnown = () => {};
@@ -49,14 +49,16 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   const memberKnown = new Promise<void>((resolve) => (markMemberKnown = resolve));
   let pendingCheck: { ownerVersion: number; done: Promise<void> } | undefined;
 
-  const isCurrent = (version: number) => !disposed && version === ownerVersion;
+  const isOwnerUnchangedSince = (earlierOwnerVersion: number) => !disposed && earlierOwnerVersion === ownerVersion;
   const isNetworkAllowed = () => readStored('airport-app-online') !== 'false';
 
-  function applyState(response: JourneyState, version: number): void {
-    if (!isCurrent(version)) return;
+  /** Applies a response of the native app, unless the owner has changed since the request. */
+  function applyState(response: JourneyState, versionAtRequest: number): void {
+    if (!isOwnerUnchangedSince(versionAtRequest)) return;
     state = { ...noJourneys(), ...response };
-    const belongsToUnknownMember = state.accountScoped && owner === GUEST;
-    if (belongsToUnknownMember) owner = UNKNOWN_MEMBER;
+    // The trips can be those of a member although the member service has not named one.
+    const areMembersTrips = state.accountScoped;
+    if (areMembersTrips && owner === GUEST) owner = UNKNOWN_MEMBER;
     hasLoadedTrips = true;
     redraw();
     onState(state);
@@ -67,9 +69,9 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    * rejects. Rejects without a message if the user changes before the end.
    */
   function enqueue(operation: () => Promise<void>, { setsOwner = false } = {}): Promise<void> {
-    const version = ownerVersion;
+    const versionAtRequest = ownerVersion;
     const assertSameOwner = () => {
-      if (!isCurrent(version)) throw new Error('The user has changed in the meantime');
+      if (!isOwnerUnchangedSince(versionAtRequest)) throw new Error('The user has changed in the meantime');
     };
     const done = lastOperation.then(async () => {
       assertSameOwner();
@@ -77,7 +79,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
       try {
         await operation();
       } catch (cause) {
-        if (isCurrent(version)) notify((cause as Error | undefined)?.message || FAILED);
+        if (isOwnerUnchangedSince(versionAtRequest)) notify((cause as Error | undefined)?.message || FAILED);
         throw cause;
       }
       assertSameOwner();
@@ -88,8 +90,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
   /** Calls the native app and applies its response. Shows a failure to the user, and also rejects. */
   function request(call: () => Promise<JourneyState>): Promise<void> {
-    const version = ownerVersion;
-    return enqueue(async () => applyState(await call(), version));
+    const versionAtRequest = ownerVersion;
+    return enqueue(async () => applyState(await call(), versionAtRequest));
   }
 
   /** Like `request`, but never rejects. For calls that the user did not trigger. */
@@ -111,16 +113,16 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   }
 
   function setOwner(newOwner: string): void {
-    const isFirstOwner = requestedOwner === undefined && !hasLoadedTrips;
+    const mayPagesShowTrips = requestedOwner !== undefined || hasLoadedTrips;
     resetForOwner(newOwner);
-    if (!isFirstOwner) onOwnerChange(); // For the first owner, open pages can stay, because they show no trips yet.
+    if (mayPagesShowTrips) onOwnerChange();
     redraw();
 
-    const version = ownerVersion;
-    enqueue(() => switchNativeAppTo(newOwner, version), { setsOwner: true }).then(
+    const versionAtRequest = ownerVersion;
+    enqueue(() => switchNativeAppTo(newOwner), { setsOwner: true }).then(
       () => checkFlights(true),
       (cause) => {
-        if (!isCurrent(version)) return;
+        if (!isOwnerUnchangedSince(versionAtRequest)) return;
         console.warn('The trips of this owner did not arrive', cause);
         hasRequestFailed = true;
       },
@@ -131,32 +133,33 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    * Makes the native app switch to an owner, sends it what it must know from the page, and applies all its responses.
    * Ends early if the owner changes again.
    */
-  async function switchNativeAppTo(newOwner: string, version: number): Promise<void> {
+  async function switchNativeAppTo(newOwner: string): Promise<void> {
+    const versionAtRequest = ownerVersion;
     const response = await journeys.scope({ owner: newOwner });
-    if (!isCurrent(version)) return;
+    if (!isOwnerUnchangedSince(versionAtRequest)) return;
     isNativeAppReady = true;
-    applyState(response, version);
+    applyState(response, versionAtRequest);
 
-    const rows = mapRows; // Later changes of the maps are sent separately.
+    const rows = mapVersions; // `setMapVersions` sends later changes by itself.
     const calls = [
       () => journeys.state(),
       () => journeys.update({ action: 'settings', data: { network: isNetworkAllowed() } }),
     ];
     if (rows) calls.push(() => journeys.mapUpdates({ rows }));
-    for (const call of calls) if (isCurrent(version)) applyState(await call(), version);
+    for (const call of calls) if (isOwnerUnchangedSince(versionAtRequest)) applyState(await call(), versionAtRequest);
   }
 
   /** Loads the trips of the signed-in member or the guest, unless they are already loaded or on their way. */
-  function loadTripsOfMember({ ready: hasServiceResponded, available: isServiceAvailable, member }: MemberState): void {
+  function loadTripsFor({ ready: hasServiceResponded, available: isServiceAvailable, member }: MemberState): void {
     if (!hasServiceResponded || disposed) return;
     markMemberKnown();
     // Without the member service, the owner stays the same.
-    const newOwner = isServiceAvailable ? (member?.email ?? GUEST) : requestedOwner;
-    if (newOwner === undefined) {
+    const ownerToShow = isServiceAvailable ? (member?.email ?? GUEST) : requestedOwner;
+    if (ownerToShow === undefined) {
       if (!hasLoadedTrips) showTripsOfLastOwner();
       return;
     }
-    if (newOwner !== requestedOwner || hasRequestFailed) setOwner(newOwner);
+    if (ownerToShow !== requestedOwner || hasRequestFailed) setOwner(ownerToShow);
   }
 
   /**
@@ -195,7 +198,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    */
   async function reloadTrips(): Promise<void> {
     if (!isPageVisible() || disposed) return;
-    if (!hasLoadedTrips) return loadTripsOfMember(members.state);
+    if (!hasLoadedTrips) return loadTripsFor(members.state);
     await requestQuietly(() => journeys.state());
     await checkFlights();
   }
@@ -210,11 +213,11 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     return state;
   }
 
-  function setMaps(rows: readonly MapUpdateRow[]): void {
-    const text = JSON.stringify(rows);
-    if (text === mapRowsJson || disposed) return;
-    mapRowsJson = text;
-    mapRows = rows;
+  function setMapVersions(rows: readonly MapUpdateRow[]): void {
+    const json = JSON.stringify(rows);
+    if (json === mapVersionsJson || disposed) return;
+    mapVersionsJson = json;
+    mapVersions = rows;
     redraw();
     if (hasLoadedTrips) void requestQuietly(() => journeys.mapUpdates({ rows }));
   }
@@ -229,7 +232,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   return {
     /** Loads the signed-in user's trips, now and after each change of user. */
     connect(): void {
-      unsubscribe = members.subscribe(loadTripsOfMember);
+      unsubscribe = members.subscribe(loadTripsFor);
     },
     get state() {
       return state;
@@ -240,15 +243,15 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     get owner() {
       return owner;
     },
-    get mapRows(): readonly MapUpdateRow[] {
-      return mapRows ?? [];
+    get mapVersions(): readonly MapUpdateRow[] {
+      return mapVersions ?? [];
     },
     request,
     requestQuietly,
     update,
     checkFlights,
     reloadTrips,
-    setMaps,
+    setMapVersions,
     saveNetworkPermission,
     dispose(): void {
       disposed = true;

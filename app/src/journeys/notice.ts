@@ -15,13 +15,17 @@ export function createNotice() {
     element.togglePopover?.(shown);
   }
 
+  /** Puts the message over a dialog that was opened after the previous message. A popover must be reopened for that. */
+  function showOnTop(): void {
+    setShown(false);
+    setShown(true);
+  }
+
   return {
     show(text: string): void {
       clearTimeout(timer);
       element.textContent = text;
-      // Hidden and shown again, so that the message lies over a dialog that was opened in the meantime.
-      setShown(false);
-      setShown(true);
+      showOnTop();
       timer = setTimeout(() => setShown(false), SHOWN_MS);
     },
     dispose: () => clearTimeout(timer),

@@ -9,8 +9,9 @@ import type { JourneyTrack } from './journey-state';
 const MINUTE_MS = 60_000;
 
 /**
- * Returns the flight time that the traveller should plan for, in Unix milliseconds or NaN: the expected time. For a
- * delayed departure it is the scheduled time until that has passed, because the delay may become shorter.
+ * Returns the departure or arrival time that the traveller should plan for, in Unix milliseconds, or NaN if unknown.
+ * This is the expected time. Only for a delayed departure it is the scheduled time until that has passed, because the
+ * delay may become shorter.
  */
 export function flightTimeToPlanFor(flight: ScheduleRow, now: number): number {
   const scheduledAt = scheduledTimeMs(flight);
@@ -21,9 +22,8 @@ export function flightTimeToPlanFor(flight: ScheduleRow, now: number): number {
 }
 
 /**
- * Returns when the reminder `lead` minutes before the flight is due, in Unix milliseconds. A delayed departure has two
- * reminders: before the scheduled time, and before the expected time. Returns the first until it is due, and then the
- * second.
+ * Returns the time of the next reminder, in Unix milliseconds. Reminders are due `lead` minutes before the flight. A
+ * delayed departure has two: one before the scheduled time, and then one before the expected time.
  */
 export function reminderTime({ flight, lead }: Pick<JourneyTrack, 'flight' | 'lead'>, now: number): number {
   const leadMs = lead * MINUTE_MS;
@@ -32,8 +32,8 @@ export function reminderTime({ flight, lead }: Pick<JourneyTrack, 'flight' | 'le
 
 export const isDiverted = (flight: ScheduleRow): boolean => flightStatusOf(flight).state === 'diverted';
 
-/** A warning if the flight is cancelled or diverted, otherwise empty. */
-export function cancellationNote(flight: ScheduleRow): string {
+/** A warning if the flight is cancelled, or is an arrival that was diverted to another airport. Otherwise empty. */
+export function disruptionNote(flight: ScheduleRow): string {
   if (flightStatusOf(flight).state === 'cancelled') return '航班已取消，出發前請先向航空公司確認。';
   return isDiverted(flight) && flightKind(flight) === 'arrival' ? '航班轉降其他機場，出發前請先確認抵達地點。' : '';
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
-import { upcomingTracks } from '../../../app/src/journeys/flight-keys';
+import { upcomingTrips } from '../../../app/src/journeys/flight-keys';
 import type { JourneyState } from '../../../app/src/journeys/journey-state';
 import { createDevice } from '../device';
 import { createDialogs } from '../dialogs';
@@ -309,7 +309,7 @@ test('a flight that departed while the app was closed is shown as departed the n
   vi.setSystemTime(NOON + 20 * 60 * MINUTE);
   const { tracks } = await page.call('refresh');
   expect(tracks).toMatchObject([{ fresh: true, flight: { completed: true } }]);
-  expect(upcomingTracks(tracks, Date.now())).toEqual([]);
+  expect(upcomingTrips(tracks, Date.now())).toEqual([]);
 });
 
 test('a cancelled flight is still refreshed, and its reinstatement causes a notification', async () => {

@@ -1,6 +1,6 @@
 import { taipeiDate } from '../../../app/src/core/taipei-time';
 import type { SchedulePayload } from '../../../app/src/flights/schedule-payload';
-import { journeyServiceDate, upcomingTracks } from '../../../app/src/journeys/flight-keys';
+import { journeyServiceDate, upcomingTrips } from '../../../app/src/journeys/flight-keys';
 import type { JourneyFlight, JourneyState } from '../../../app/src/journeys/journey-state';
 import { deviceClock } from '../../../app/src/runtime/page/device-clock';
 import { type Device, isInBackground } from '../device';
@@ -62,10 +62,10 @@ function boardQuery(flight: JourneyFlight, today: string): string {
  * Includes cancelled flights, because they may be reinstated, for example after a typhoon.
  */
 function findBoardQueries(journeys: readonly StoredJourney[], now: number): string[] {
-  // `upcomingTracks` leaves out cancelled flights, so it gets copies that are not cancelled
+  // `upcomingTrips` leaves out cancelled flights, so it gets copies that are not cancelled
   const uncancelledCopies = journeys.map(({ flight }) => ({ flight: { ...flight, cancelled: false } }));
   const today = taipeiDate(now);
-  const queries = upcomingTracks(uncancelledCopies, now).map(({ flight }) => boardQuery(flight, today));
+  const queries = upcomingTrips(uncancelledCopies, now).map(({ flight }) => boardQuery(flight, today));
   return [...new Set(queries)];
 }
 

@@ -8,10 +8,10 @@ import {
   edgesOf,
   lerpPlanPoint,
   midpoint,
-  nearestShareOnSegment,
   type PlanPoint,
   type Polyline,
   segmentsOf,
+  shareAtNearestPoint,
 } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -141,7 +141,7 @@ function nearestPointOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): Plan
   let nearestPoint: PlanPoint | undefined;
   let nearestM = Infinity;
   for (const { a, b, halfWidthM } of roads) {
-    const pointOnRoad = lerpPlanPoint(a, b, nearestShareOnSegment(a, b, ...point));
+    const pointOnRoad = lerpPlanPoint(a, b, shareAtNearestPoint(a, b, ...point));
     const distanceM = distance(pointOnRoad, point);
     const isNearEnough = distanceM <= halfWidthM + ROAD.snapsWithinM;
     if (!isNearEnough || distanceM >= nearestM) continue;

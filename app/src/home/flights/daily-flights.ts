@@ -2,7 +2,7 @@ import { EXTERNAL_PAGES } from '../../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../../core/taipei-time';
 import { formatUpdateTime } from '../../flights/arrival-estimate';
 import { createBoardStore } from '../../flights/boards';
-import { ticketDateOf } from '../../flights/flight-day';
+import { scheduledDateOf } from '../../flights/flight-day';
 import {
   boardRows,
   type ScheduleKind,
@@ -32,7 +32,7 @@ function assertUpToDate(payload: SchedulePayload, previous: SchedulePayload | un
   const isDateKnown = service_date_verified !== false && Boolean(service_date);
   const isForOtherDay = isDateKnown && service_date !== today;
   // todaysServices() also returns delayed flights of yesterday, and the first ones of tomorrow.
-  const hasFlightOfToday = todaysServices(payload).some((flight) => ticketDateOf(flight) === today);
+  const hasFlightOfToday = todaysServices(payload).some((flight) => scheduledDateOf(flight) === today);
   if (isForOtherDay && !hasFlightOfToday) throw new Error('The board is of another day');
   const isOlder = parseTaipeiTime(fetched_at) < parseTaipeiTime(previous?.fetched_at);
   if (isOlder) throw new Error('The board is older than the previous one');

@@ -7,14 +7,14 @@ import {
   belongsToToday,
   expectedTimeMs,
   isShownInTodaysLists,
+  scheduledDateIfOtherDay,
   scheduledTimeMs,
   scheduledTimeText,
   serviceEventTime,
-  ticketDateIfOtherDay,
 } from '../../flights/flight-day';
 import { routePlaceMarkup } from '../../flights/flight-identity';
 import { flightStatusMarkup } from '../../flights/flight-status';
-import { isCancelledOrDiverted, isFlightOver } from '../../flights/flight-status-text';
+import { isCancelledOrDiverted, isDoneAtThisAirport } from '../../flights/flight-status-text';
 import {
   airlineNameMarkup,
   flightCodes,
@@ -151,7 +151,7 @@ export const flightButtonAttributes = (row: ScheduleRow, icao: string, payload: 
 function changedTimeMarkup(row: ScheduleRow & Partial<OfficialDisplayRow>): string {
   const { scheduled_clock: scheduledTime, expected_or_actual_clock: latestTime } = row;
   if (isCancelledOrDiverted(row) || !isClockText(latestTime) || latestTime === scheduledTime) return '';
-  return `<small>${isFlightOver(row) ? '實際' : '預計'} ${latestTime}</small>`;
+  return `<small>${isDoneAtThisAirport(row) ? '實際' : '預計'} ${latestTime}</small>`;
 }
 
 /** The date above the time of a flight. Empty if the flight is today or has no time. */
@@ -172,7 +172,7 @@ function expectedTimeMarkup(row: ScheduleRow, now: number): string {
 }
 
 export function serviceDateMarkup(row: ScheduleRow): string {
-  const date = ticketDateIfOtherDay(row);
+  const date = scheduledDateIfOtherDay(row);
   return date && `<span class="home-flight-codeshares">服務日期 ${escapeHtml(date)}</span>`;
 }
 

@@ -26,13 +26,14 @@ const waitUntilDecoded = (picture: HTMLImageElement): Promise<boolean> =>
 /** Slides the picture of a flight's aircraft in when it has loaded, once for each flight. */
 export function createAircraftArtReveal() {
   let currentFlightKey = '';
-  let shownElement: HTMLElement | null = null;
-  let shownStyle = '';
+  let currentElement: HTMLElement | null = null;
+  let currentStyle = '';
+  /** Whether the picture of the current flight has already been revealed. */
   let isRevealed = false;
   /** The animation that hides the picture or slides it in. */
   let animation: Animation | undefined;
 
-  /** Also shows the picture, if the animation has hidden it. */
+  /** If the animation has hidden the picture, this also shows it again. */
   function cancelAnimation(): void {
     animation?.cancel();
     animation = undefined;
@@ -41,7 +42,7 @@ export function createAircraftArtReveal() {
   function resetForFlight(flightKey: string): void {
     cancelAnimation();
     currentFlightKey = flightKey;
-    shownElement = null;
+    currentElement = null;
     isRevealed = false;
   }
 
@@ -49,7 +50,8 @@ export function createAircraftArtReveal() {
     const hiding = hide(element);
     animation = hiding;
     const isDrawable = await waitUntilDecoded(picture);
-    if (animation !== hiding) return; // Cancelled, because the page now shows another flight or picture.
+    const hasPictureChanged = animation !== hiding; // Every change cancels the animation.
+    if (hasPictureChanged) return;
     cancelAnimation();
     if (!isDrawable || !element.isConnected) return;
     isRevealed = true;
@@ -61,10 +63,10 @@ export function createAircraftArtReveal() {
       if (flightKey !== currentFlightKey) resetForFlight(flightKey);
       const picture = element?.querySelector('img');
       const newStyle = element ? `${element.style.cssText}|${picture?.src}` : '';
-      if (element === shownElement && newStyle === shownStyle) return;
+      if (element === currentElement && newStyle === currentStyle) return;
       cancelAnimation();
-      shownElement = element;
-      shownStyle = newStyle;
+      currentElement = element;
+      currentStyle = newStyle;
       const canAnimate = typeof element?.animate === 'function';
       if (element && picture && canAnimate && !isRevealed) void reveal(element, picture);
     },

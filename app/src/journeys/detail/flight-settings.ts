@@ -24,9 +24,9 @@ const SETTINGS: Record<JourneySetting, Choices> = {
 };
 
 /** Returns the choices for a trip's purpose, or for its reminder. */
-export function flightSettingsMarkup(setting: JourneySetting, track: JourneyTrack, isSaving: boolean): string {
+export function flightSettingsMarkup(setting: JourneySetting, trip: JourneyTrack, isSaving: boolean): string {
   const { title, choices, note } = SETTINGS[setting];
-  const current = String(track[setting]);
+  const current = String(trip[setting]);
   const options = choices.map(([value, label]) => {
     const isCurrent = value === current;
     return `<label class="app-dropdown-option app-journey-radio${isCurrent ? ' is-selected' : ''}"><span>${escapeHtml(label)}</span><input type="radio" name="journey-${setting}" value="${value}"${isCurrent ? ' checked' : ''}></label>`;

@@ -11,19 +11,19 @@ import { escapeHtml } from '../../core/text';
 import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
 import { CLOCK_TOLERANCE_MS, destinationScheduledArrival, estimateArrival } from '../../flights/arrival-estimate';
 import { flightKind } from '../../flights/flight-codes';
-import { expectedTimeMs, isRescheduled, ticketDateOf } from '../../flights/flight-day';
+import { expectedTimeMs, isRescheduled, scheduledDateOf } from '../../flights/flight-day';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { flightStatusMarkup, savedFlightFreshness } from '../../flights/flight-status';
-import { isCargoFlight, isFlightOver } from '../../flights/flight-status-text';
+import { isCargoFlight, isDoneAtThisAirport } from '../../flights/flight-status-text';
 import { codeshareAirlines } from '../../flights/schedule-payload';
 import { terminalDisplayName } from '../../flights/terminal-facts';
 import type { AirportInfo } from '../../runtime/app-config';
-import { ctaIcon as icon } from '../../runtime/page/page-utilities';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { transportAirports, transportChoiceSummary } from '../../transport/guide/access-guide';
 import { type Fact, factsMarkup, journeyButton } from '../journey-markup';
 import type { JourneyFlight, JourneyFlightItem } from '../journey-state';
-import { cancellationNote } from '../setting-out';
+import { disruptionNote } from '../setting-out';
 import { arrivalBaggageMarkup } from './arrival-baggage';
 import { leadTimeLabel, ROLE_LABELS } from './flight-settings';
 
@@ -54,7 +54,7 @@ const isTrackable = ({ trackingSupported, verified, flight }: JourneyFlightItem)
   trackingSupported !== false &&
   verified &&
   Boolean(parseTaipeiTime(flight.scheduled)) &&
-  isCalendarDate(ticketDateOf(flight));
+  isCalendarDate(scheduledDateOf(flight));
 
 const sectionMarkup = (content: string, className = '') =>
   `<section class="app-flight-section${className && ` ${className}`}">${content}</section>`;
@@ -103,21 +103,22 @@ function endpointsMarkup(flight: JourneyFlight, { airports }: FlightDetailContex
 const formatTime = (ms: number): string => formatDayAndTime(ms, pageNow());
 
 /**
- * Returns the new time of a rescheduled flight, which its status does not contain. Empty if the time has not changed.
+ * Shows the new time of a rescheduled flight, because the status beside it does not contain the time. Empty if the time
+ * has not changed or the flight is over.
  */
 function newTimeMarkup(flight: JourneyFlight): string {
-  if (isFlightOver(flight) || flight.actual || !isRescheduled(flight)) return '';
+  if (isDoneAtThisAirport(flight) || flight.actual || !isRescheduled(flight)) return '';
   const event = flightKind(flight) === 'arrival' ? '抵達' : '出發';
   return `<span class="app-flight-new-time">預計 ${formatTime(expectedTimeMs(flight))} ${event}</span>`;
 }
 
 function summaryMarkup(item: JourneyFlightItem, context: FlightDetailContext): string {
-  const { flight, fetched_at, t: track } = item;
+  const { flight, fetched_at, t: trip } = item;
   const code = [flight.code, flight.operating_code, flight.flight_display].map(cleanPlaceholder).find(Boolean);
-  const warning = isCargoFlight(flight) ? '' : cancellationNote(flight);
+  const warning = isCargoFlight(flight) ? '' : disruptionNote(flight);
   const status = flightStatusMarkup(flight, {
     fetchedAt: fetched_at,
-    fresh: track?.fresh,
+    fresh: trip?.fresh,
     showFreshness: false,
     showArrivalEstimate: false,
   });
@@ -146,9 +147,9 @@ function formatExpectedTime(flight: JourneyFlight): string {
   return Number.isNaN(at) ? '' : formatTime(at) + TAIWAN_TIME;
 }
 
-function arrivalFacts({ flight, fetched_at, t: track }: JourneyFlightItem): Fact[] {
+function arrivalFacts({ flight, fetched_at, t: trip }: JourneyFlightItem): Fact[] {
   const scheduledArrival = destinationScheduledArrival(flight);
-  const estimate = estimateArrival(flight, { fetchedAt: fetched_at, fresh: track?.fresh });
+  const estimate = estimateArrival(flight, { fetchedAt: fetched_at, fresh: trip?.fresh });
   const explanation =
     estimate &&
     `<small class="app-arrival-estimate-note">App 依${estimate.basis}延誤推算，非航空公司公告；實際可能不同。</small>`;
@@ -173,8 +174,8 @@ function placeFacts(flight: JourneyFlight, isDataRecent: boolean): Fact[] {
 }
 
 function factsSection(item: JourneyFlightItem, isDataRecent: boolean): string {
-  const { flight, fetched_at, t: track } = item;
-  const date = ticketDateOf(flight);
+  const { flight, fetched_at, t: trip } = item;
+  const date = scheduledDateOf(flight);
   const list = factsMarkup([
     ['服務日期', isCalendarDate(date) ? date : ''],
     [flightKind(flight) === 'arrival' ? '抵達表定時間' : '出發表定時間', formatScheduledTime(flight)],
@@ -184,18 +185,19 @@ function factsSection(item: JourneyFlightItem, isDataRecent: boolean): string {
     ['機型', cleanPlaceholder(flight.model)],
   ]);
   return sectionMarkup(
-    `<h2>班機資訊</h2>${list}${noteMarkup(`${savedFlightFreshness(track ?? { flight, fetched_at })} · 交通部 TDX／機場班表`)}`,
+    `<h2>班機資訊</h2>${list}${noteMarkup(`${savedFlightFreshness(trip ?? { flight, fetched_at })} · 交通部 TDX／機場班表`)}`,
   );
 }
 
 // ── The trip ──
 
-function transportMarkup({ flight, t: track }: JourneyFlightItem, { airports }: FlightDetailContext): string {
-  if (track || isCargoFlight(flight) || !Object.hasOwn(transportAirports, flight.airport)) return '';
+/** The button for the transport to the airport. A trip has this button among its settings instead. */
+function transportMarkup({ flight, t: trip }: JourneyFlightItem, { airports }: FlightDetailContext): string {
+  if (trip || isCargoFlight(flight) || !Object.hasOwn(transportAirports, flight.airport)) return '';
   const name = airports[flight.airport]?.short_name || transportAirports[flight.airport]!.name;
   const terminal = cleanPlaceholder(flight.terminal);
-  const line = [name, terminal && terminalDisplayName({ terminal })].filter(Boolean).join(' · ');
-  const content = `${icon('bus')}<span><strong>機場交通</strong><small>${escapeHtml(line)}</small></span>${icon('right')}`;
+  const caption = [name, terminal && terminalDisplayName({ terminal })].filter(Boolean).join(' · ');
+  const content = `${ctaIcon('bus')}<span><strong>機場交通</strong><small>${escapeHtml(caption)}</small></span>${ctaIcon('right')}`;
   return sectionMarkup(
     journeyButton('transport', content, 'class="app-transport-entry"'),
     'app-flight-transport-entry',
@@ -205,13 +207,13 @@ function transportMarkup({ flight, t: track }: JourneyFlightItem, { airports }: 
 const settingRow = (action: string, label: string, value: string, attributes = '') =>
   journeyButton(
     action,
-    `<span>${label}</span><b>${escapeHtml(value)}</b>${icon('right')}`,
+    `<span>${label}</span><b>${escapeHtml(value)}</b>${ctaIcon('right')}`,
     `class="app-detail-setting-row"${attributes}`,
   );
 
-function trackingMarkup(item: JourneyFlightItem, { notifications }: FlightDetailContext): string {
-  const { flight, t: track } = item;
-  if (!track) {
+function tripSettingsMarkup(item: JourneyFlightItem, { notifications }: FlightDetailContext): string {
+  const { flight, t: trip } = item;
+  if (!trip) {
     if (isTrackable(item)) return '';
     const isUnsupported = item.trackingSupported === false;
     return noteMarkup(isUnsupported ? '此機場尚未支援加入行程。' : '航班資訊持續更新中，請稍後再設定行程提醒。');
@@ -222,9 +224,9 @@ function trackingMarkup(item: JourneyFlightItem, { notifications }: FlightDetail
   return sectionMarkup(
     [
       `<h2>${isCargo ? '追蹤與提醒' : '行程與提醒'}</h2>`,
-      isCargo ? '' : settingRow('edit-role', '追蹤用途', ROLE_LABELS[track.role], opensDialog),
-      settingRow('edit-lead', '表定時間前提醒', leadTimeLabel(track.lead), opensDialog),
-      hasGuide ? settingRow('transport', '安排交通方式', transportChoiceSummary(track.transport)) : '',
+      isCargo ? '' : settingRow('edit-role', '追蹤用途', ROLE_LABELS[trip.role], opensDialog),
+      settingRow('edit-lead', '表定時間前提醒', leadTimeLabel(trip.lead), opensDialog),
+      hasGuide ? settingRow('transport', '安排交通方式', transportChoiceSummary(trip.transport)) : '',
       notifications ? '' : journeyButton('enable', '啟用裝置通知', 'class="button"'),
       noteMarkup('提醒依台灣機場的表定時間設定，航班改時則依預計時間；取消愛心會停止此航班的追蹤與尚未送出的提醒。'),
     ].join(''),
@@ -232,19 +234,19 @@ function trackingMarkup(item: JourneyFlightItem, { notifications }: FlightDetail
 }
 
 function heartButton(item: JourneyFlightItem): string {
-  const { flight, t: track } = item;
+  const { flight, t: trip } = item;
   const className = 'app-detail-icon-button app-detail-heart';
-  if (track)
+  if (trip)
     return journeyButton(
       'remove',
-      icon('heart-filled'),
-      `class="${className} is-tracked" aria-label="取消追蹤航班" title="取消追蹤" aria-pressed="true" data-key="${escapeHtml(track.key)}"`,
+      ctaIcon('heart-filled'),
+      `class="${className} is-tracked" aria-label="取消追蹤航班" title="取消追蹤" aria-pressed="true" data-key="${escapeHtml(trip.key)}"`,
     );
   const label = isCargoFlight(flight) ? '追蹤航班' : '加入我的行程';
   const disabled = isTrackable(item) ? '' : ' disabled';
   return journeyButton(
     'add',
-    icon('heart'),
+    ctaIcon('heart'),
     `class="${className}" aria-label="${label}" title="${label}" aria-pressed="false"${disabled}`,
   );
 }
@@ -252,8 +254,8 @@ function heartButton(item: JourneyFlightItem): string {
 function footerMarkup(item: JourneyFlightItem, { sceneAvailable }: FlightDetailContext): string {
   const buttonAttributes = `class="button" data-airport="${escapeHtml(item.flight.airport)}"`;
   return `<footer class="app-detail-actions app-flight-page-actions">${[
-    sceneAvailable ? journeyButton('map', `${icon('map')}機場地圖`, buttonAttributes) : '',
-    journeyButton('schedule', `${icon('calendar')}班表`, buttonAttributes),
+    sceneAvailable ? journeyButton('map', `${ctaIcon('map')}機場地圖`, buttonAttributes) : '',
+    journeyButton('schedule', `${ctaIcon('calendar')}班表`, buttonAttributes),
     heartButton(item),
   ].join('')}</footer>`;
 }
@@ -268,7 +270,7 @@ export function flightDetailMarkup(item: JourneyFlightItem, context: FlightDetai
     context.sceneAvailable ? arrivalBaggageMarkup(flight, airportName, isDataRecent) : '',
     transportMarkup(item, context),
     factsSection(item, isDataRecent),
-    trackingMarkup(item, context),
+    tripSettingsMarkup(item, context),
     footerMarkup(item, context),
   ].join('');
 }

@@ -47,49 +47,49 @@ export function bindFlightDetailPage({
 }: FlightDetailPageOptions): FlightDetailPage {
   const page = document.getElementById('app-flight-detail-page')!;
   const content = document.getElementById('app-flight-detail-content')!;
-  const art = createAircraftArtReveal();
+  const artReveal = createAircraftArtReveal();
   const footer = observeFlightFooterHeight(page);
   /**
    * The keys of the flight on the page. If either stays the same, it is still the same flight: the flight key changes
-   * with the scheduled time, and the track key when the user adds the flight to the trips or removes it.
+   * with the scheduled time, and the trip key when the user adds the flight to the trips or removes it.
    */
-  let shownFlight = { flightKey: '', trackKey: '' };
+  let shownFlight = { flightKey: '', tripKey: '' };
   /**
    * The flight key when the page opened. It stays the same if the scheduled time changes, so that the aircraft picture
    * does not slide in again.
    */
   let pictureKey = '';
-  let route: FlightRouteCard | undefined;
+  let routeCard: FlightRouteCard | undefined;
   /** Value of the choice that had the focus. While it is saved, all choices are disabled and lose the focus. */
   let focusedChoice: string | undefined;
 
-  const keysOf = ({ flight, t: track }: JourneyFlightItem) => ({
+  const keysOf = ({ flight, t: trip }: JourneyFlightItem) => ({
     flightKey: journeyFlightKey(flight, flight.airport),
-    trackKey: track?.key ?? '',
+    tripKey: trip?.key ?? '',
   });
 
-  function isShownFlight({ flightKey, trackKey }: typeof shownFlight): boolean {
-    const isSameTrack = trackKey !== '' && trackKey === shownFlight.trackKey;
-    return isSameTrack || flightKey === shownFlight.flightKey;
+  function isShownFlight({ flightKey, tripKey }: typeof shownFlight): boolean {
+    const isSameTrip = tripKey !== '' && tripKey === shownFlight.tripKey;
+    return isSameTrip || flightKey === shownFlight.flightKey;
   }
 
-  function closeRoute(): void {
-    route?.dispose();
-    route = undefined;
+  function removeRouteCard(): void {
+    routeCard?.dispose();
+    routeCard = undefined;
   }
 
   /** Draws the page, but leaves the element with the route card as it is, because a redraw would empty it. */
   function drawContent(markup: string): void {
-    const routeElement = route ? content.querySelector(ROUTE_SLOT) : null;
+    const routeElement = routeCard ? content.querySelector(ROUTE_SLOT) : null;
     routeElement?.remove();
     morphHTML(content, markup);
     if (routeElement) content.querySelector(ROUTE_SLOT)?.replaceWith(routeElement);
   }
 
-  function updateRoute({ flight, verified, fetched_at: fetchedAt }: JourneyFlightItem): void {
+  function updateRouteCard({ flight, verified, fetched_at: fetchedAt }: JourneyFlightItem): void {
     const slot = content.querySelector<HTMLElement>(ROUTE_SLOT);
-    if (route) route.setFlight(flight, { verified, fetchedAt });
-    else if (slot) route = createFlightRouteCard(slot, { flight, verified, fetchedAt, config });
+    if (routeCard) routeCard.setFlight(flight, { verified, fetchedAt });
+    else if (slot) routeCard = createFlightRouteCard(slot, { flight, verified, fetchedAt, config });
   }
 
   function renderFlightDetail(): void {
@@ -110,7 +110,7 @@ export function bindFlightDetailPage({
     const isSameFlight = isShownFlight(keys);
     if (!isSameFlight) pictureKey = keys.flightKey;
     shownFlight = keys;
-    if (!isSameFlight || !fromFlights) closeRoute();
+    if (!isSameFlight || !fromFlights) removeRouteCard();
     drawContent(
       flightDetailMarkup(item, {
         airports: runtime?.flightDirectory ?? config.airports,
@@ -119,8 +119,8 @@ export function bindFlightDetailPage({
         notifications: areNotificationsOn(view.state),
       }),
     );
-    updateRoute(item);
-    art.revealOnce(content.querySelector('.app-flight-summary-heading > .app-aircraft-card-art'), pictureKey);
+    updateRouteCard(item);
+    artReveal.revealOnce(content.querySelector('.app-flight-summary-heading > .app-aircraft-card-art'), pictureKey);
     footer.sync();
     navigation.openFlightDetail(flight.code || '航班詳情');
     runtime?.updateTransportFlight?.(item);
@@ -130,14 +130,14 @@ export function bindFlightDetailPage({
   }
 
   function renderFlightSettingsDialog(): void {
-    const track = view.detail?.t;
+    const trip = view.detail?.t;
     const { setting, saving } = view;
-    if (!track || !setting || (setting === 'role' && isCargoFlight(track.flight))) {
+    if (!trip || !setting || (setting === 'role' && isCargoFlight(trip.flight))) {
       closeSettings();
       return;
     }
     focusedChoice = settingsPanel.querySelector<HTMLInputElement>('input:focus')?.value ?? focusedChoice;
-    const markup = flightSettingsMarkup(setting, track, saving);
+    const markup = flightSettingsMarkup(setting, trip, saving);
     if (saving) {
       morphHTML(settingsPanel, markup); // Disables the choices, but keeps the one that the user has made.
     } else {
@@ -153,9 +153,9 @@ export function bindFlightDetailPage({
   }
 
   function reset(): void {
-    art.reset();
-    closeRoute();
-    shownFlight = { flightKey: '', trackKey: '' };
+    artReveal.reset();
+    removeRouteCard();
+    shownFlight = { flightKey: '', tripKey: '' };
   }
 
   return {

@@ -51,13 +51,13 @@ function nativeOwner(): string {
 
 const logFailure = (cause: unknown) => console.warn('The native app has refused a call for the guidance', cause);
 
-// The native app uses the device's clock, and the page the server's.
-const toDeviceTime = (pageTimeMs: number): number => pageTimeMs - aheadOfDeviceMs();
-const toPageTime = (deviceTimeMs: number): number => deviceTimeMs + aheadOfDeviceMs();
+// The native app uses the device's clock, and the page the server's. `aheadOfDeviceMs` is the difference between them.
+const toDeviceTime = (serverTimeMs: number): number => serverTimeMs - aheadOfDeviceMs();
+const toServerTime = (deviceTimeMs: number): number => deviceTimeMs + aheadOfDeviceMs();
 
-type RequestWithoutRoute = Omit<GuidanceMonitoringRequest, 'walkingRoute'>;
+type RequestWithoutWalkingRoute = Omit<GuidanceMonitoringRequest, 'walkingRoute'>;
 
-const NOTHING_TO_MONITOR: Omit<RequestWithoutRoute, 'owner'> = {
+const NOTHING_TO_MONITOR: Omit<RequestWithoutWalkingRoute, 'owner'> = {
   active: false,
   key: '',
   revision: 0,
@@ -69,20 +69,20 @@ const NOTHING_TO_MONITOR: Omit<RequestWithoutRoute, 'owner'> = {
   laterRides: [],
 };
 
-function createMonitoringRequest(summary: GuidanceSummary | null | undefined): RequestWithoutRoute {
+function createMonitoringRequest(summary: GuidanceSummary | null | undefined): RequestWithoutWalkingRoute {
   const owner = nativeOwner();
   if (!summary) return { owner, ...NOTHING_TO_MONITOR };
-  const { noticeKey, lastReliableFixAt, boardingTarget } = summary;
+  const { noticeKey: legKey, lastReliableFixAt, boardingTarget } = summary;
   return {
     owner,
     active: summary.trackingApproved,
-    key: noticeKey,
+    key: legKey,
     revision: summary.trackingRevision,
     lastFixAt: lastReliableFixAt ? toDeviceTime(lastReliableFixAt) : 0,
     walk: summary.walkTarget,
     ride: summary.rideTarget,
     boarding: boardingTarget && {
-      key: boardingTarget.key ?? noticeKey,
+      key: boardingTarget.key ?? legKey,
       from: boardingTarget.from,
       to: boardingTarget.to,
     },
@@ -105,7 +105,9 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   const { signal } = listeners;
   /** The turns of the current walk, once they are loaded. */
   let walkingRoute: RoutePreview | null = null;
-  /** Identifies the walk and the step of the guidance for which the route was loaded. */
+  /**
+   * Identifies the walk, and the state of the guidance, that the route is for. If either changes, it is loaded again.
+   */
   let walkingRouteKey = '';
   let isPolling = false;
 
@@ -122,19 +124,20 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   }
 
   /** Removes the route of an earlier walk, and loads that of the current one. */
-  function updateWalkingRoute({ owner, active, key: legKey, revision, walk }: RequestWithoutRoute): void {
-    const newRouteKey = JSON.stringify([owner, active, legKey, revision, walk]);
+  function updateWalkingRoute(request: RequestWithoutWalkingRoute): void {
+    const { owner, active: isGuidanceActive, key: legKey, revision: trackingRevision, walk } = request;
+    const newRouteKey = JSON.stringify([owner, isGuidanceActive, legKey, trackingRevision, walk]);
     if (newRouteKey !== walkingRouteKey) {
       walkingRouteKey = newRouteKey;
       setWalkingRoute(legKey, null);
     }
-    if (active && walk && !walkingRoute) void loadWalkingRoute(legKey, walk, revision);
+    if (isGuidanceActive && walk && !walkingRoute) void loadWalkingRoute(legKey, walk, trackingRevision);
   }
 
-  async function loadWalkingRoute(legKey: string, walk: WalkTarget, revision: number): Promise<void> {
-    const keyAtRequest = walkingRouteKey;
-    const route = await walkClient.get(walk, revision);
-    const isStillNeeded = !walkingRoute && walkingRouteKey === keyAtRequest;
+  async function loadWalkingRoute(legKey: string, walk: WalkTarget, trackingRevision: number): Promise<void> {
+    const requestedRouteKey = walkingRouteKey;
+    const route = await walkClient.get(walk, trackingRevision);
+    const isStillNeeded = !walkingRoute && walkingRouteKey === requestedRouteKey;
     if (!route || !isStillNeeded) return;
     setWalkingRoute(legKey, route);
     document.dispatchEvent(new Event('airport-guidance-road-route'));
@@ -147,7 +150,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
     try {
       const progress = await plugin.guidanceProgress({ owner: nativeOwner() });
       if (hasProgressed(progress))
-        runtime.transportGuidance.adoptNativeProgress({ ...progress, at: toPageTime(progress.at) });
+        runtime.transportGuidance.adoptNativeProgress({ ...progress, at: toServerTime(progress.at) });
     } catch (cause) {
       logFailure(cause);
     }

@@ -13,23 +13,26 @@ function captionOf({ phase, nextStation, nextStationEstimated }: GuidanceSummary
   return nextStationEstimated ? '下一站（推估）' : '下一站';
 }
 
-/** `target` is the next station or place. `route` is "origin → destination", or empty if it would repeat `target`. */
-function targetAndRouteOf(summary: GuidanceSummary): { target: string; route: string } {
+/**
+ * The headline is the next station or place. The route is "origin → destination", or empty if it would repeat the
+ * headline.
+ */
+function headlineAndRouteOf(summary: GuidanceSummary): { headline: string; route: string } {
   const origin = summary.originName || stripStationSystem(summary.origin);
   const destination = summary.destinationName || stripStationSystem(summary.destination);
   const nextStation = summary.phase === 'riding' ? summary.nextStation : null;
-  const target = nextStation || summary.targetName || destination || origin || '查看行程';
+  const headline = nextStation || summary.targetName || destination || origin || '查看行程';
   const route = [...new Set([origin, destination].filter(Boolean))].join(' → ');
-  return { target, route: route === target ? '' : route };
+  return { headline, route: route === headline ? '' : route };
 }
 
 /** The card that opens the current guidance. Empty if there is none. */
 export function guidanceResumeCardMarkup(summary = currentRuntime()?.transportGuidance?.summary): string {
   if (!summary || summary.phase === 'complete') return '';
   const { label, paused, transportSystem: system } = summary;
-  const { target, route } = targetAndRouteOf(summary);
+  const { headline, route } = headlineAndRouteOf(summary);
   const caption = captionOf(summary);
-  const accessibleLabel = ['進行中的交通', system?.name, `${caption} ${target}`, label, '開啟乘車引導']
+  const accessibleLabel = ['進行中的交通', system?.name, `${caption} ${headline}`, label, '開啟乘車引導']
     .filter(Boolean)
     .join('，');
   const badge = system
@@ -38,7 +41,7 @@ export function guidanceResumeCardMarkup(summary = currentRuntime()?.transportGu
   return (
     `<button type="button" class="app-transport-card app-guidance-resume" data-guidance-resume aria-label="${escapeHtml(accessibleLabel)}">` +
     `<span class="app-guidance-resume-header">進行中的交通<span class="app-guidance-resume-status">${badge}${escapeHtml(label)}${paused ? ' · 保留上次進度' : ''}</span></span>` +
-    `<span class="app-guidance-resume-main"><small>${caption}</small><strong>${escapeHtml(target)}</strong><span class="app-guidance-resume-arrow" aria-hidden="true">›</span></span>` +
+    `<span class="app-guidance-resume-main"><small>${caption}</small><strong>${escapeHtml(headline)}</strong><span class="app-guidance-resume-arrow" aria-hidden="true">›</span></span>` +
     `${route && `<span class="app-guidance-resume-route">${escapeHtml(route)}</span>`}</button>`
   );
 }

@@ -14,8 +14,8 @@ const STATION_STAY = { maxDistanceM: 100, minMs: 5000 };
  */
 const MIN_TURN_BACK = 0.2;
 /**
- * A position is matched to the section where it causes the smallest detour. For sections that the train has already
- * passed, the detour is multiplied by this, so that the section ahead is preferred.
+ * A position belongs to the section between two stops where going via the position is the smallest detour. For sections
+ * that the train has already passed, the detour is multiplied by this factor, so that the section ahead is preferred.
  */
 const PASSED_SECTION_FACTOR = 1.2;
 
@@ -25,11 +25,11 @@ export type NextStationView = {
   nextIndex: number;
   nextId: string;
   nextName: string;
-  /** Number of stops from `index` to the end of the ride, even if the train moves backwards. */
+  /** Number of stops from `index` to the last stop of the ride, also if the train moves towards the first stop. */
   remaining: number;
   atEnd: boolean;
   estimated: true;
-  /** Whether the estimate has ended, so that this is its last result. */
+  /** Whether the last known position is too old for an estimate. This is then a copy of the last result. */
   stale: boolean;
   basis: string;
 };
@@ -48,19 +48,19 @@ const AT_FIRST_STOP: LinePosition = { stopIndex: 0, shareToNextStop: 0 };
  * Returns the position of a point on the line. Chooses the two neighbouring stops for which going via the point is the
  * smallest detour.
  */
-function locateBetweenStops(stops: readonly GeoPoint[], point: GeoPoint, last: LinePosition): LinePosition {
+function locateBetweenStops(stops: readonly GeoPoint[], point: GeoPoint, previousPosition: LinePosition): LinePosition {
   const distances = stops.map((stop) => haversineMeters(stop, point));
-  let position = last;
-  let smallestDetour = Number.POSITIVE_INFINITY;
+  let position = previousPosition;
+  let smallestDetourRatio = Number.POSITIVE_INFINITY;
   for (let index = 0; index < stops.length - 1; index += 1) {
     const fromPreviousStop = distances[index]!;
     const toNextStop = distances[index + 1]!;
     const distanceViaPoint = fromPreviousStop + toNextStop;
     const detourRatio = distanceViaPoint / haversineMeters(stops[index]!, stops[index + 1]!);
     // Near a stop, the sections before and after it fit equally well. The train has more probably continued.
-    const detour = index < last.stopIndex ? detourRatio * PASSED_SECTION_FACTOR : detourRatio;
-    if (detour < smallestDetour) {
-      smallestDetour = detour;
+    const weightedDetourRatio = index < previousPosition.stopIndex ? detourRatio * PASSED_SECTION_FACTOR : detourRatio;
+    if (weightedDetourRatio < smallestDetourRatio) {
+      smallestDetourRatio = weightedDetourRatio;
       position = { stopIndex: index, shareToNextStop: fromPreviousStop / distanceViaPoint };
     }
   }
@@ -85,33 +85,33 @@ const secondsPerSection = (
   });
 
 /** Seconds until the train reaches the stop before the last one. The transfer reminder is due then. */
-export const secondsToSecondLastStop = (segment: NetworkSegment, from = AT_FIRST_STOP): number =>
+export const secondsToPenultimateStop = (segment: NetworkSegment, from = AT_FIRST_STOP): number =>
   sum(secondsPerSection(segment, from).slice(0, -1));
 
-/** Whether a position is so old that the ride should have ended some time ago. */
-function isOutdated(segment: NetworkSegment, { at, stopIndex }: TrainPosition, now: number): boolean {
+/** Whether a position is recent enough for an estimate. It is too old if the ride should have ended some time ago. */
+function isRecentEnough(segment: NetworkSegment, { at, stopIndex }: TrainPosition, now: number): boolean {
   const remainingRideS = sum(secondsPerSection(segment, { stopIndex, shareToNextStop: 0 }));
   const ageMs = now - at;
-  return ageMs < -CLOCK_TOLERANCE_MS || ageMs > (remainingRideS + MAX_OVERTIME_S) * 1000;
+  return ageMs >= -CLOCK_TOLERANCE_MS && ageMs <= (remainingRideS + MAX_OVERTIME_S) * 1000;
 }
 
-/** Returns the index of the stop that the train has reached by the timetable since its last known position. */
+/** Estimates which stop the train has reached by now, from its last known position and the times of the timetable. */
 function estimateStopIndex(segment: NetworkSegment, position: TrainPosition, now: number): number {
-  let remainingS = Math.max(0, now - position.at) / 1000;
+  let elapsedSinceLastStopS = Math.max(0, now - position.at) / 1000;
   let { stopIndex } = position;
   for (const secondsToStop of secondsPerSection(segment, position)) {
-    if (remainingS < secondsToStop) break;
-    remainingS -= secondsToStop;
+    if (elapsedSinceLastStopS < secondsToStop) break;
+    elapsedSinceLastStopS -= secondsToStop;
     stopIndex += 1;
   }
   return stopIndex;
 }
 
 /**
- * Returns the index of the stop that a train has passed last if it runs against the order of the segment's stops. Its
- * position comes from GPS fixes alone, because the segment's travel times are for the other direction.
+ * For a train that moves towards the first stop of the segment: returns the index of the stop that it has passed last.
+ * Uses no travel times, because the segment's are for the other direction.
  */
-const stopPassedBackwards = ({ stopIndex, shareToNextStop }: LinePosition): number =>
+const lastStopPassedTowardsFirstStop = ({ stopIndex, shareToNextStop }: LinePosition): number =>
   shareToNextStop > 0 ? stopIndex + 1 : stopIndex;
 
 /** Returns the index of the only stop that a fix is near. Undefined if there is none, or more than one. */
@@ -124,13 +124,13 @@ function findOnlyStopNear(stops: readonly GeoPoint[], { coords }: PositionFix): 
 function describeNextStop(
   { stops, reverseReference: usesTimesOfOppositeDirection }: NetworkSegment,
   passedStopIndex: number,
-  isMovingBackwards: boolean,
+  isMovingTowardsFirstStop: boolean,
 ): NextStationView {
   const finalStopIndex = stops.length - 1;
-  const nextIndex = isMovingBackwards
+  const nextIndex = isMovingTowardsFirstStop
     ? Math.max(0, passedStopIndex - 1)
     : Math.min(passedStopIndex + 1, finalStopIndex);
-  const atEnd = !isMovingBackwards && passedStopIndex === finalStopIndex;
+  const atEnd = !isMovingTowardsFirstStop && passedStopIndex === finalStopIndex;
   const runningBasis = usesTimesOfOppositeDirection ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
   return {
     index: passedStopIndex,
@@ -152,19 +152,19 @@ function describeNextStop(
 export function createNextStationEstimator() {
   let lastPosition: TrainPosition | undefined;
   /** Whether the train has turned back and moves towards the first stop of the ride. */
-  let isMovingBackwards = false;
-  /** The farthest position in the current direction of travel, in stops. */
-  let farthest: number | undefined;
-  let lastView: NextStationView | undefined;
+  let isMovingTowardsFirstStop = false;
+  /** The farthest position in the current direction, as the index of a stop with a fraction. */
+  let farthestPosition: number | undefined;
+  let lastEstimate: NextStationView | undefined;
   /** The stop near which the latest fixes were, with the times of the first and of the latest one. */
   let stationStay: { stopIndex: number; firstAt: number; latestAt: number } | undefined;
 
-  function clear(): void {
+  function forgetRide(): void {
     lastPosition = undefined;
-    lastView = undefined;
+    lastEstimate = undefined;
     stationStay = undefined;
-    isMovingBackwards = false;
-    farthest = undefined;
+    isMovingTowardsFirstStop = false;
+    farthestPosition = undefined;
   }
 
   function currentSegment(leg: Leg, now: number): NetworkSegment | null {
@@ -173,7 +173,7 @@ export function createNextStationEstimator() {
   }
 
   function setTrainPosition(leg: Leg, { now = pageNow(), index = 0, fraction = 0 } = {}): boolean {
-    clear();
+    forgetRide();
     const segment = networkSegmentForLeg(leg, now);
     if (!segment?.stops[index] || !(fraction >= 0 && fraction <= 1)) return false;
     lastPosition = { key: segment.key, at: now, stopIndex: index, shareToNextStop: fraction };
@@ -183,32 +183,32 @@ export function createNextStationEstimator() {
   function estimateNextStation(leg: Leg, now = pageNow()): NextStationView | null {
     const segment = currentSegment(leg, now);
     if (!segment || !lastPosition) return null;
-    if (isOutdated(segment, lastPosition, now))
-      return lastView ? { ...lastView, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
-    const passedStopIndex = isMovingBackwards
-      ? stopPassedBackwards(lastPosition)
+    if (!isRecentEnough(segment, lastPosition, now))
+      return lastEstimate ? { ...lastEstimate, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
+    const passedStopIndex = isMovingTowardsFirstStop
+      ? lastStopPassedTowardsFirstStop(lastPosition)
       : estimateStopIndex(segment, lastPosition, now);
-    lastView = describeNextStop(segment, passedStopIndex, isMovingBackwards);
-    return lastView;
+    lastEstimate = describeNextStop(segment, passedStopIndex, isMovingTowardsFirstStop);
+    return lastEstimate;
   }
 
-  /** Moves the train to a station once all fixes have been near it for five seconds. Returns whether it did. */
-  function moveToStationAfterStay(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
+  /** Sets the train's position to a station that the fixes have been near for five seconds. Returns whether it did. */
+  function snapToStationAfterStay(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
     const segment = currentSegment(leg, now);
     const stopIndex = segment && isGuidanceFix(fix, now) ? findOnlyStopNear(segment.stops, fix) : undefined;
     if (!lastPosition || stopIndex === undefined) {
       stationStay = undefined;
       return false;
     }
-    const stayMs = recordStationStay(stopIndex, fix.timestamp);
+    const stayMs = updateStationStayMs(stopIndex, fix.timestamp);
     if (stayMs < STATION_STAY.minMs) return false;
     lastPosition = { ...lastPosition, at: fix.timestamp, stopIndex, shareToNextStop: 0 };
-    lastView = undefined;
+    lastEstimate = undefined;
     return true;
   }
 
   /** Adds a fix near a stop. Returns how long the fixes have been near that stop, or 0 if the fix is not a new one. */
-  function recordStationStay(stopIndex: number, fixAt: number): number {
+  function updateStationStayMs(stopIndex: number, fixAt: number): number {
     if (stationStay?.stopIndex !== stopIndex || fixAt - stationStay.latestAt > progressThresholds.gap) {
       stationStay = { stopIndex, firstAt: fixAt, latestAt: fixAt };
       return 0;
@@ -219,7 +219,7 @@ export function createNextStationEstimator() {
   }
 
   /**
-   * Updates the train's position between two stations, and detects when the train turns back. By the timetable alone,
+   * Updates the train's position between two stations from a fix, and detects when the train turns back. Without fixes,
    * the estimate for a delayed train would be too far ahead.
    */
   function followPosition(leg: Leg, fix: PositionFix, now = pageNow()): void {
@@ -230,32 +230,32 @@ export function createNextStationEstimator() {
     updateDirection(stopIndex + shareToNextStop);
   }
 
-  /** `position` counts stops: 2.5 is halfway between the third and the fourth. */
+  /** `position` is the index of a stop with a fraction: 2.5 is halfway between the stops 2 and 3. */
   function updateDirection(position: number): void {
-    farthest ??= position;
-    const direction = isMovingBackwards ? -1 : 1;
-    const advance = (position - farthest) * direction; // Negative if the train is behind its farthest position.
+    farthestPosition ??= position;
+    const direction = isMovingTowardsFirstStop ? -1 : 1;
+    const advance = (position - farthestPosition) * direction; // Negative if the train is behind its farthest position.
     const hasTurnedBack = advance < -MIN_TURN_BACK;
-    if (hasTurnedBack) isMovingBackwards = !isMovingBackwards;
-    if (hasTurnedBack || advance > 0) farthest = position;
+    if (hasTurnedBack) isMovingTowardsFirstStop = !isMovingTowardsFirstStop;
+    if (hasTurnedBack || advance > 0) farthestPosition = position;
   }
 
-  /** Returns when the train will be at the stop before the one where the passenger gets off. */
+  /** Creates the reminder to get off, which is due when the train is at the stop before. `station` is the exit stop. */
   function transferReminderAt(leg: Leg, now = pageNow()): { at: number; station: string; estimated: true } | null {
     const segment = currentSegment(leg, now);
     const nextStation = estimateNextStation(leg, now);
-    if (!segment || !lastPosition || isMovingBackwards) return null;
+    if (!segment || !lastPosition || isMovingTowardsFirstStop) return null;
     if (!nextStation || nextStation.stale || nextStation.atEnd) return null;
-    const at = lastPosition.at + secondsToSecondLastStop(segment, lastPosition) * 1000;
+    const at = lastPosition.at + secondsToPenultimateStop(segment, lastPosition) * 1000;
     return { at, station: segment.stops.at(-1)!.name, estimated: true };
   }
 
   return {
     anchor: setTrainPosition,
     view: estimateNextStation,
-    observePosition: moveToStationAfterStay,
+    observePosition: snapToStationAfterStay,
     followPosition,
     transferReminderAt,
-    clear,
+    clear: forgetRide,
   };
 }

@@ -5,7 +5,7 @@ import type { WalkPurpose } from './summary';
 
 // The native app shows these notices while the page is hidden.
 
-const REMINDER_STEP_MS = 3000; // A reminder is sent again only if its time moves by about this much.
+const REMINDER_STEP_MS = 3000; // Times are rounded to this step, so that small changes do not send a reminder again.
 const WEAK_SIGNAL = { afterMs: 15_000, cooldownMs: 300_000 };
 
 export type NoticeText = { title: string; body: string };
@@ -83,41 +83,45 @@ const isUsableReminder = (reminder: Reminder | null | undefined): reminder is Re
 export type TransferReminder = ReturnType<typeof createTransferReminder>;
 
 /**
- * Reminds the passenger to get off and change trains. The native app gets the reminder in advance, and again after each
- * change until it is due.
+ * Reminds the passenger to get off and change trains. The native app gets the reminder in advance, and gets it again
+ * whenever its time or text changes, until it is due.
  */
 export function createTransferReminder(
   handler: NoticeHandler<TransferReminderNotice> = (notice) => currentRuntime()?.notifyTransferReminder?.(notice),
 ) {
   const dueKeys = new Set<string>();
-  let current: Reminder | null = null;
-  let sentSignature = '';
+  let currentReminder: Reminder | null = null;
+  /** What the native app knows of the reminder, to detect changes. Empty if it has none. */
+  let sentContent = '';
 
-  function clear(): void {
-    if (sentSignature) void withdrawNotice(handler);
-    current = null;
-    sentSignature = '';
+  function withdrawReminder(): void {
+    if (sentContent) void withdrawNotice(handler);
+    currentReminder = null;
+    sentContent = '';
   }
 
   /** Sends the reminder to the native app, which shows it when it is due. Does nothing if it has not changed. */
-  function scheduleNotice(reminder: Reminder): void {
+  function sendReminderIfChanged(reminder: Reminder): void {
     const { key, station, nextService, at, estimated } = reminder;
-    const signature = JSON.stringify([key, station, nextService, Math.floor(at / REMINDER_STEP_MS), estimated]);
-    if (signature === sentSignature) return;
-    sentSignature = signature;
+    const content = JSON.stringify([key, station, nextService, Math.floor(at / REMINDER_STEP_MS), estimated]);
+    if (content === sentContent) return;
+    sentContent = content;
     void deliverNotice(handler, reminderNoticeOf(reminder));
   }
 
-  /** Sets the current reminder. Returns it with its text when it is due, so that the page shows it as well. */
-  function update(reminder: Reminder | null | undefined, now = pageNow()): DueReminder | null {
+  /**
+   * Sets the current reminder. Once it is due, returns it with its text, so that the page can show it in addition to
+   * the native app's notification.
+   */
+  function setReminder(reminder: Reminder | null | undefined, now = pageNow()): DueReminder | null {
     if (!isUsableReminder(reminder)) {
-      clear();
+      withdrawReminder();
       return null;
     }
-    current = reminder;
+    currentReminder = reminder;
     const { key, nextService, at } = reminder;
     const wasDueBefore = dueKeys.has(key);
-    if (!wasDueBefore) scheduleNotice(reminder);
+    if (!wasDueBefore) sendReminderIfChanged(reminder);
     const isDue = at <= now;
     if (!isDue) return null;
     dueKeys.add(key);
@@ -125,14 +129,14 @@ export function createTransferReminder(
   }
 
   return {
-    update,
-    clear,
+    update: setReminder,
+    clear: withdrawReminder,
     reset(): void {
-      clear();
+      withdrawReminder();
       dueKeys.clear();
     },
     get current() {
-      return current;
+      return currentReminder;
     },
   };
 }
@@ -173,12 +177,12 @@ export function createGuidanceNotices(
       );
   }
 
-  function reset(): void {
+  function forgetSentNotices(): void {
     sentIds.clear();
     lastSentByKind.clear();
     weakSignalPeriod = undefined;
     void withdrawNotice(handler);
   }
 
-  return { emit, weak: notifyIfSignalStaysWeak, reset };
+  return { emit, weak: notifyIfSignalStaysWeak, reset: forgetSentNotices };
 }

@@ -1,11 +1,14 @@
-import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
+import { type GeoPoint, isTimeInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
 import { haversineMeters, isWgs84Coordinate } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { isFixUsableIgnoringAuthorization } from '../transit/proximity';
+import { isFixRecentAndAccurate } from '../transit/proximity';
 
-/** Metres and milliseconds. A "dwell" is how long a condition must hold. */
+/**
+ * `accuracy` and `arrivalRadius` are in metres, all others in milliseconds. A "dwell" is how long a condition must
+ * hold, and `gap` is the maximum time between two fixes that are compared.
+ */
 export const progressThresholds = {
   accuracy: 35,
   gap: 15_000,
@@ -20,7 +23,7 @@ const FINAL_RADIUS_M = 40;
 const MIN_FIXES = 3;
 const SPEED_MPS = { standing: 1.3, walking: 2.5, vehicle: 3, max: 120 };
 const MIN_DISTANCE_FROM_START_M = 30; // Half the way, if a walk is short.
-const BOARDING_M = { maxToOrigin: 150, minFromOrigin: 100, minProgress: 80 };
+const BOARDING_M = { maxToStart: 150, minFromStart: 100, minProgress: 80 };
 const OVERSHOOT_M = { minDistance: 180, minIncrease: 60 };
 
 /** `mode` is "walk", "transfer" or "wait", and anything else is a ride. A new `key` resets the detector. */
@@ -49,14 +52,17 @@ type Sample = GeoPoint & {
 
 /** Whether a fix is recent, and accurate enough to distinguish a station from the street next to it. */
 export const isGuidanceFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
-  isFixUsableIgnoringAuthorization(fix, now) &&
+  isFixRecentAndAccurate(fix, now) &&
   fix.coords.accuracy <= progressThresholds.accuracy &&
   fix.coords.accuracyAuthorization !== 'reduced';
 
 export const isReliableObservation = ({ status }: ProgressObservation): boolean =>
   status !== 'weak' && status !== 'unchanged';
 
-/** Consecutive fixes that meet a condition. A streak is complete with `MIN_FIXES` fixes in `minDurationMs` or more. */
+/**
+ * Consecutive fixes that meet a condition. A streak is complete when it has at least `MIN_FIXES` fixes and has lasted
+ * at least `minDurationMs`.
+ */
 function createStreak(minDurationMs: number) {
   let firstSample: Sample | undefined;
   let count = 0;
@@ -66,19 +72,16 @@ function createStreak(minDurationMs: number) {
   }
   return {
     clear,
-    /**
-     * Adds a fix that meets the condition. Any other fix ends the streak. Returns the streak's first fix once the
-     * streak is complete.
-     */
-    add(sample: Sample, isConditionMet: boolean): Sample | undefined {
+    /** Adds a fix that meets the condition. Any other fix ends the streak. */
+    update(sample: Sample, isConditionMet: boolean): { isComplete: boolean; firstSample: Sample } {
       if (!isConditionMet) {
         clear();
-        return undefined;
+        return { isComplete: false, firstSample: sample };
       }
       firstSample ??= sample;
       count += 1;
       const isComplete = count >= MIN_FIXES && sample.time - firstSample.time >= minDurationMs;
-      return isComplete ? firstSample : undefined;
+      return { isComplete, firstSample };
     },
   };
 }
@@ -116,43 +119,43 @@ function createSample(fix: PositionFix, speed: number, { from, to, finalDestinat
  * target.
  */
 export function createProgressDetector() {
-  const { walkDwell, platformDwell, boardingDwell, overshootDwell, gap } = progressThresholds;
+  const { walkDwell, platformDwell, boardingDwell, overshootDwell, gap: maxGapMs } = progressThresholds;
   const streaks = {
     arrivedOnFoot: createStreak(walkDwell),
-    standingAtStop: createStreak(platformDwell),
+    standingAtGoal: createStreak(platformDwell),
     leavingByVehicle: createStreak(boardingDwell),
-    leavingStopBehind: createStreak(overshootDwell),
+    leavingGoalBehind: createStreak(overshootDwell),
   };
-  let key = '';
-  let last: Sample | undefined;
-  let hasReachedStop = false;
-  let wasNearOrigin = false;
+  let targetKey = '';
+  let lastSample: Sample | undefined;
+  let hasReachedGoal = false;
+  let wasNearStart = false;
   let hasAdvanced = false;
-  let overshot = false;
+  let hasPassedGoal = false;
 
   function forgetRecentFixes(): void {
-    last = undefined;
-    hasReachedStop = false;
-    wasNearOrigin = false;
+    lastSample = undefined;
+    hasReachedGoal = false;
+    wasNearStart = false;
     for (const streak of Object.values(streaks)) streak.clear();
   }
 
-  function reset(newKey = ''): void {
+  function startTarget(newTargetKey = ''): void {
     forgetRecentFixes();
-    key = newKey;
+    targetKey = newTargetKey;
     hasAdvanced = false;
-    overshot = false;
+    hasPassedGoal = false;
   }
 
-  const createObservation = (status: ProgressObservation['status']): ProgressObservation => ({
+  const observationWithoutAction = (status: ProgressObservation['status']): ProgressObservation => ({
     action: null,
-    overshot,
+    overshot: hasPassedGoal,
     status,
   });
 
   function rejectFix(): ProgressObservation {
     forgetRecentFixes();
-    return createObservation('weak');
+    return observationWithoutAction('weak');
   }
 
   function advance(action: 'arrive' | 'board'): ProgressObservation {
@@ -164,47 +167,47 @@ export function createProgressDetector() {
     const walkLength = haversineMeters(from, to);
     const minFromStart = Math.min(MIN_DISTANCE_FROM_START_M, walkLength / 2);
     const hasLeftStart = sample.distanceFromStart - sample.accuracy >= minFromStart;
-    // Both ends of a transfer can lie within the arrival radius. Then being near its end is not enough.
+    // A transfer can start within the arrival radius of its end. The traveller must then also have left the start.
     const mustLeaveStart = mode === 'transfer' && walkLength > MIN_DISTANCE_FROM_START_M;
-    const hasArrived = sample.isAtGoal && sample.speed < SPEED_MPS.walking && (hasLeftStart || !mustLeaveStart);
-    if (streaks.arrivedOnFoot.add(sample, hasArrived)) return advance('arrive');
-    return createObservation(sample.isAtGoal ? 'arriving' : 'tracking');
+    const looksArrived = sample.isAtGoal && sample.speed < SPEED_MPS.walking && (hasLeftStart || !mustLeaveStart);
+    const { isComplete: hasArrived } = streaks.arrivedOnFoot.update(sample, looksArrived);
+    if (hasArrived) return advance('arrive');
+    return observationWithoutAction(sample.isAtGoal ? 'arriving' : 'tracking');
   }
 
   function detectBoarding(sample: Sample, { from, to }: ProgressTarget): ProgressObservation {
     const { distanceFromStart, distanceToGoal, accuracy, speed } = sample;
-    if (distanceFromStart + accuracy <= BOARDING_M.maxToOrigin) wasNearOrigin = true;
+    if (distanceFromStart + accuracy <= BOARDING_M.maxToStart) wasNearStart = true;
     const isLeavingByVehicle =
-      wasNearOrigin &&
-      distanceFromStart - accuracy >= BOARDING_M.minFromOrigin &&
+      wasNearStart &&
+      distanceFromStart - accuracy >= BOARDING_M.minFromStart &&
       speed >= SPEED_MPS.vehicle &&
       haversineMeters(from, to) - distanceToGoal >= BOARDING_M.minProgress;
-    const startOfCompleteStreak = streaks.leavingByVehicle.add(sample, isLeavingByVehicle);
-    const hasBoarded =
-      startOfCompleteStreak && haversineMeters(startOfCompleteStreak, sample) >= BOARDING_M.minProgress;
-    return hasBoarded ? advance('board') : createObservation('tracking');
+    const { isComplete, firstSample } = streaks.leavingByVehicle.update(sample, isLeavingByVehicle);
+    const hasBoarded = isComplete && haversineMeters(firstSample, sample) >= BOARDING_M.minProgress;
+    return hasBoarded ? advance('board') : observationWithoutAction('tracking');
   }
 
   function detectEndOfRide(sample: Sample, previous: Sample | undefined): ProgressObservation {
     const { isAtGoal, distanceToGoal, accuracy, speed } = sample;
     if (isAtGoal) {
-      hasReachedStop = true;
-      overshot = false;
+      hasReachedGoal = true;
+      hasPassedGoal = false;
     }
-    const isStandingAtStop = isAtGoal && speed <= SPEED_MPS.standing;
-    if (streaks.standingAtStop.add(sample, isStandingAtStop)) return advance('arrive');
+    const isStandingAtGoal = isAtGoal && speed <= SPEED_MPS.standing;
+    const { isComplete: hasArrived } = streaks.standingAtGoal.update(sample, isStandingAtGoal);
+    if (hasArrived) return advance('arrive');
 
-    const isLeavingStopBehind =
-      hasReachedStop &&
+    const isLeavingGoalBehind =
+      hasReachedGoal &&
       distanceToGoal - accuracy >= OVERSHOOT_M.minDistance &&
       speed >= SPEED_MPS.vehicle &&
       previous !== undefined &&
       distanceToGoal > previous.distanceToGoal;
-    const startOfCompleteStreak = streaks.leavingStopBehind.add(sample, isLeavingStopBehind);
-    if (startOfCompleteStreak && distanceToGoal - startOfCompleteStreak.distanceToGoal >= OVERSHOOT_M.minIncrease)
-      overshot = true;
-    if (overshot) return createObservation('overshot');
-    return createObservation(isAtGoal ? 'arriving' : 'tracking');
+    const { isComplete, firstSample } = streaks.leavingGoalBehind.update(sample, isLeavingGoalBehind);
+    if (isComplete && distanceToGoal - firstSample.distanceToGoal >= OVERSHOOT_M.minIncrease) hasPassedGoal = true;
+    if (hasPassedGoal) return observationWithoutAction('overshot');
+    return observationWithoutAction(isAtGoal ? 'arriving' : 'tracking');
   }
 
   function detectProgress(sample: Sample, previous: Sample | undefined, target: ProgressTarget): ProgressObservation {
@@ -220,21 +223,21 @@ export function createProgressDetector() {
   }
 
   function observe(fix: PositionFix, target: ProgressTarget, now = pageNow()): ProgressObservation {
-    if (target.key !== key) reset(target.key);
+    if (target.key !== targetKey) startTarget(target.key);
     const isTargetValid = isWgs84Coordinate(target.from) && isWgs84Coordinate(target.to);
     if (!isGuidanceFix(fix, now) || !isTargetValid) return rejectFix();
 
     // Only fixes that follow each other closely are compared.
-    if (last && isFixInFuture(last.time, now)) forgetRecentFixes();
-    if (last && fix.timestamp <= last.time) return createObservation('unchanged');
-    if (last && fix.timestamp - last.time > gap) forgetRecentFixes();
+    if (lastSample && isTimeInFuture(lastSample.time, now)) forgetRecentFixes();
+    if (lastSample && fix.timestamp <= lastSample.time) return observationWithoutAction('unchanged');
+    if (lastSample && fix.timestamp - lastSample.time > maxGapMs) forgetRecentFixes();
 
-    const previous = last;
+    const previous = lastSample;
     const speed = speedOf(fix, previous);
     if (speed > SPEED_MPS.max) return rejectFix(); // Impossible, so one of the fixes is wrong.
-    last = createSample(fix, speed, target);
-    return hasAdvanced ? createObservation('advanced') : detectProgress(last, previous, target);
+    lastSample = createSample(fix, speed, target);
+    return hasAdvanced ? observationWithoutAction('advanced') : detectProgress(lastSample, previous, target);
   }
 
-  return { observe, reset, interrupt: forgetRecentFixes };
+  return { observe, reset: startTarget, interrupt: forgetRecentFixes };
 }

@@ -1,9 +1,9 @@
-import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
+import { type GeoPoint, isTimeInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
 import { flatOffset, haversineMeters, isWgs84Coordinate, nearestToOriginOnSegment } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { isFixUsableIgnoringAuthorization } from '../transit/proximity';
+import { isFixRecentAndAccurate } from '../transit/proximity';
 import type { LegGeometry, TransitLeg } from '../transit/responses';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
@@ -16,7 +16,7 @@ const MIN_EVIDENCE = { entries: 4, ms: 20_000, metres: 120 };
 const LENGTH_TOLERANCE_M = 2;
 
 const SELECTION_KEYS = ['airport', 'mode', 'origin', 'destination'] as const;
-export type TrackSelection = Record<(typeof SELECTION_KEYS)[number], string>;
+export type TripSelection = Record<(typeof SELECTION_KEYS)[number], string>;
 
 /**
  * The railway track of one ride, accurate enough to compare fixes with it. `selection` identifies the trip that it was
@@ -27,7 +27,7 @@ export type VerifiedTrack = {
   axisOrder: string;
   coordinates: readonly GeoPoint[];
   boardingDistanceMeters: number;
-  selection: TrackSelection;
+  selection: TripSelection;
 };
 
 /** `distance` is metres from the track, `progress` metres along it. */
@@ -59,11 +59,12 @@ function isValidLine({ coordinates, boardingDistanceMeters: boarding }: Verified
   return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
 }
 
-const isTrackOfTrip = ({ selection }: VerifiedTrack, trip: TrackSelection): boolean =>
+const wasLoadedForTrip = ({ selection }: VerifiedTrack, trip: TripSelection): boolean =>
   SELECTION_KEYS.every((key) => trip[key] && trip[key] === selection?.[key]);
 
-function isVerifiedTrack(track: VerifiedTrack | null | undefined, trip: TrackSelection): track is VerifiedTrack {
-  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !isTrackOfTrip(track, trip)) return false;
+function isVerifiedTrack(track: VerifiedTrack | null | undefined, trip: TripSelection): track is VerifiedTrack {
+  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !wasLoadedForTrip(track, trip))
+    return false;
   if (!validityByTrack.has(track)) validityByTrack.set(track, isValidLine(track));
   return validityByTrack.get(track)!;
 }
@@ -74,14 +75,14 @@ function isVerifiedTrack(track: VerifiedTrack | null | undefined, trip: TrackSel
  */
 export function verifiedLegTrack(
   leg: TransitLeg | null | undefined,
-  trip: TrackSelection,
+  trip: TripSelection,
   now = pageNow(),
 ): VerifiedTrack | null {
   const geometry = leg?.geometry;
   if (leg?.mode !== 'rail' || !geometry || !(geometry.valid_until * 1000 > now)) return null;
   const cached = tracksByLeg.get(leg);
-  if (cached && isTrackOfTrip(cached, trip)) return cached;
-  const isTrackOfLeg = geometry.id === leg.pattern_id && hasDistanceOfEachStation(geometry, leg);
+  if (cached && wasLoadedForTrip(cached, trip)) return cached;
+  const isTrackOfLeg = geometry.id === leg.pattern_id && areStopDistancesValid(geometry, leg);
   if (!isTrackOfLeg || geometry.crs !== 'WGS84' || !geometry.gps_eligible) return null;
   const track = createTrack(geometry, trip);
   if (!isVerifiedTrack(track, trip)) return null;
@@ -90,12 +91,15 @@ export function verifiedLegTrack(
 }
 
 /** Whether the track has a valid distance for each station of a leg, in the same order. */
-function hasDistanceOfEachStation({ stop_distances: stops, length_m: length }: LegGeometry, leg: TransitLeg): boolean {
+function areStopDistancesValid(
+  { stop_distances: stopDistances, length_m: length }: LegGeometry,
+  leg: TransitLeg,
+): boolean {
   const { stations = [], boarding_station, alighting_station } = leg;
   if (stations[0] !== boarding_station || stations.at(-1) !== alighting_station) return false;
-  if (!Array.isArray(stops) || stops.length !== stations.length) return false;
-  return stops.every((stop, index) => {
-    const minDistance = stops[index - 1]?.distance_m ?? 0;
+  if (!Array.isArray(stopDistances) || stopDistances.length !== stations.length) return false;
+  return stopDistances.every((stop, index) => {
+    const minDistance = stopDistances[index - 1]?.distance_m ?? 0;
     const maxDistance = length + LENGTH_TOLERANCE_M;
     const distance = stop?.distance_m;
     const isValidDistance = isFiniteNumber(distance) && distance >= minDistance && distance <= maxDistance;
@@ -103,7 +107,7 @@ function hasDistanceOfEachStation({ stop_distances: stops, length_m: length }: L
   });
 }
 
-const createTrack = (geometry: LegGeometry, { airport, mode, origin, destination }: TrackSelection): VerifiedTrack => ({
+const createTrack = (geometry: LegGeometry, { airport, mode, origin, destination }: TripSelection): VerifiedTrack => ({
   verified: geometry.verified === true,
   axisOrder: geometry.axis_order,
   coordinates: geometry.coordinates,
@@ -111,25 +115,28 @@ const createTrack = (geometry: LegGeometry, { airport, mode, origin, destination
   selection: { airport, mode, origin, destination },
 });
 
-/** Restarts the detection of movements along the track, because the latest fix does not continue them. */
-function restartDetection(
-  state: GuidanceState<TrackSelection>,
+/**
+ * Discards the movements collected so far, because the latest fix cannot be compared with the previous one. The
+ * detection starts again from `lastPosition`.
+ */
+function discardMovements(
+  state: GuidanceState<TripSelection>,
   locationStatus: LocationEvidenceStatus,
   lastPosition: GuidanceState['lastPosition'],
 ): void {
   Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
 }
 
-/** Adds a fix to the state. Returns true if a waiting traveller has probably boarded. */
+/** Updates the state with a new fix. Returns true if a waiting traveller has probably boarded. */
 export function observeRidingEvidence(
-  state: GuidanceState<TrackSelection>,
+  state: GuidanceState<TripSelection>,
   fix: PositionFix,
   track: VerifiedTrack | null | undefined,
   now = pageNow(),
 ): boolean {
   if (!state.automatic || (state.phase !== 'waiting' && state.phase !== 'riding')) return false;
-  if (!isFixUsableIgnoringAuthorization(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M) {
-    restartDetection(state, 'weak', null);
+  if (!isFixRecentAndAccurate(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M) {
+    discardMovements(state, 'weak', null);
     return false;
   }
   if (!isVerifiedTrack(track, state.context)) {
@@ -140,21 +147,24 @@ export function observeRidingEvidence(
   const { coords, timestamp } = fix;
   const projection = projectOntoTrack(coords, track.coordinates);
   if (!projection || projection.distance > Math.max(MAX_TRACK_DISTANCE_M, coords.accuracy)) {
-    restartDetection(state, 'off-route', null);
+    discardMovements(state, 'off-route', null);
     return false;
   }
   state.locationStatus = 'available';
-  return detectBoardingByPosition(state, { ...projection, stamp: timestamp }, now);
+  return addPositionAndDetectBoarding(state, { ...projection, stamp: timestamp }, now);
 }
 
-/** Compares a position on the track with the previous one. Returns true if a waiting traveller has probably boarded. */
-function detectBoardingByPosition(
-  state: GuidanceState<TrackSelection>,
+/**
+ * Adds a position on the track, and the movement since the previous one. Returns true if a waiting traveller has
+ * probably boarded.
+ */
+function addPositionAndDetectBoarding(
+  state: GuidanceState<TripSelection>,
   position: NonNullable<GuidanceState['lastPosition']>,
   now: number,
 ): boolean {
   const { progress: metresAlongTrack, stamp: fixAt } = position;
-  const previous = state.lastPosition && !isFixInFuture(state.lastPosition.stamp, now) ? state.lastPosition : null;
+  const previous = state.lastPosition && !isTimeInFuture(state.lastPosition.stamp, now) ? state.lastPosition : null;
   if (previous && fixAt <= previous.stamp) return false;
   state.lastPosition = position;
   if (!previous) return false;
@@ -165,11 +175,11 @@ function detectBoardingByPosition(
   const isTooFast = Math.abs(speed) > TRAIN_MPS.max;
   const isTooSlow = Math.abs(speed) < TRAIN_MPS.min;
   if (isComparable && !isTooFast && !isTooSlow)
-    return detectBoardingByMovement(state, { stamp: fixAt, progress: metresAlongTrack, sign: Math.sign(speed) });
+    return addMovementAndDetectBoarding(state, { stamp: fixAt, progress: metresAlongTrack, sign: Math.sign(speed) });
 
   const isFixWrong = isComparable && isTooFast;
-  if (isFixWrong) restartDetection(state, 'weak', previous);
-  else restartDetection(state, 'available', position);
+  if (isFixWrong) discardMovements(state, 'weak', previous);
+  else discardMovements(state, 'available', position);
   return false;
 }
 
@@ -177,8 +187,8 @@ function detectBoardingByPosition(
  * Adds a movement along the track. If enough recent ones have the same direction, sets the traveller's direction.
  * Returns true if a waiting traveller has probably boarded.
  */
-function detectBoardingByMovement(
-  state: GuidanceState<TrackSelection>,
+function addMovementAndDetectBoarding(
+  state: GuidanceState<TripSelection>,
   movement: GuidanceState['evidence'][number],
 ): boolean {
   const { stamp: movedAt, progress, sign } = movement;

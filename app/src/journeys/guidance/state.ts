@@ -20,12 +20,14 @@ export type GuidanceContext = {
   itinerary: TransitItinerary;
   /** `server_time` of the response with the plan. */
   sourceTime?: number;
-  /** `transport_meta` of that response. */
+  /** `transport_meta` of the response with the plan. */
   transportMeta?: TransportMeta;
-  /** `snapshot_id` of that response. */
+  /** `snapshot_id` of the response with the plan. */
   snapshotId?: string;
   offline?: boolean;
-  /** Whether the plan starts at another station than the airport's. */
+  /**
+   * Whether the plan continues a trip that is under way, from the traveller's current station instead of the airport's.
+   */
   currentLeg?: boolean;
   initialArrivalAt?: number | null;
   initialArrivalWindow?: readonly number[] | null;
@@ -48,7 +50,9 @@ export type GuidanceState<Context extends object = GuidanceContext> = {
   lastPosition: { distance: number; progress: number; stamp: number } | null;
   direction: 'unknown' | 'forward' | 'reverse';
   directionAt: number | null;
-  /** Index of the current stop within the stations of the current leg. */
+  /**
+   * Index of the current stop in the stations of the current leg. `progressBasis` tells whether GPS or the user set it.
+   */
   manualStopIndex: number;
   progressBasis: 'manual' | 'gps';
   /** The last accurate fix on the way to the boarding station. */

@@ -11,8 +11,8 @@ export type WalkPurpose = 'walk-station' | 'walk-transfer' | 'walk-arrival';
 export type WalkTarget = { key: string; from: GeoPoint; to: GeoPoint; name: string; purpose: WalkPurpose };
 
 /**
- * `offsetSeconds` is the time from the departure at the boarding station until the train reaches the stop before the
- * last one.
+ * Reminds the traveller to change to `nextService`. It is due `offsetSeconds` after the departure, when the train
+ * reaches the stop before `station`, where the traveller gets off.
  */
 export type BoardingReminder = { key: string; station: string; offsetSeconds: number; nextService: string };
 
@@ -23,15 +23,15 @@ export type GuidanceSummary = {
   airport: string;
   terminal: string;
   mode: TravelDirection;
-  /** Station ids. Only set by the guidance on rail trips. */
+  /** Station ids. Only set on rail trips. */
   origin?: string;
   destination?: string;
   noticeKey: string;
   trackingRevision: number;
   walkTarget: WalkTarget | null;
   /**
-   * Both ends of the ride that the traveller takes next. `key` identifies the notifications about that ride. Without
-   * it, `noticeKey` does.
+   * Start and end of the traveller's next ride. `key` identifies the notifications about it. If `key` is missing, the
+   * summary's `noticeKey` is used.
    */
   boardingTarget: { key?: string; from: GeoPoint; to: GeoPoint } | null;
   boardingReminder: BoardingReminder | null;
@@ -49,9 +49,11 @@ export type GuidanceSummary = {
   transportSystem: TransitSystemIdentity | null;
   nextStation: string | null;
   nextStationEstimated: boolean;
-  /** What the latest position showed, such as "weak" or "arriving". Only set on mixed trips. */
+  /**
+   * What the latest position showed, such as "weak" or "arriving". Only set on trips with several means of transport.
+   */
   gpsStatus?: string;
-  /** Whether the traveller has missed the stop. Only set on mixed trips. */
+  /** Whether the traveller has missed the stop. Only set on trips with several means of transport. */
   overshot?: boolean;
 };
 
@@ -61,7 +63,7 @@ export type NativeGuidanceProgress = {
   revision: number;
   at: number;
   action: 'board' | 'arrive';
-  /** The notice key of the ride that the traveller has boarded, if it is not the expected one. */
+  /** Identifies the ride that the traveller has boarded, if it is not the expected one. */
   ride?: string;
 };
 

@@ -2,10 +2,10 @@ import { escapeHtml } from '../../core/text';
 import type { MapUpdateRow } from '../../home/packages/manager';
 import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
-import { ctaIcon as icon } from '../../runtime/page/page-utilities';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { journeyButton } from '../journey-markup';
 import type { JourneyTrack } from '../journey-state';
-import { trackCardMarkup } from './track-card';
+import { tripCardMarkup } from './trip-card';
 import { guidanceSummarySlot } from './trips-hero';
 import './dashboard.css';
 
@@ -43,7 +43,7 @@ const greetingMarkup = (name: string, isHidden: boolean) =>
   name &&
   `<p id="app-home-greeting" class="app-home-greeting"${isHidden ? ' hidden' : ''}>${escapeHtml(name)}，歡迎回來</p>`;
 
-const SEARCH = `<form id="app-home-flight-form" role="search" aria-label="搜尋全台航班"><div class="app-search-field">${icon('search')}<input type="search" id="app-home-flight-query" maxlength="100" placeholder="航班號碼、航空公司、城市" aria-label="搜尋航班" autocomplete="off" spellcheck="false" enterkeyhint="search"><button type="submit" class="primary" aria-label="搜尋航班">搜尋</button></div></form>`;
+const SEARCH = `<form id="app-home-flight-form" role="search" aria-label="搜尋全台航班"><div class="app-search-field">${ctaIcon('search')}<input type="search" id="app-home-flight-query" maxlength="100" placeholder="航班號碼、航空公司、城市" aria-label="搜尋航班" autocomplete="off" spellcheck="false" enterkeyhint="search"><button type="submit" class="primary" aria-label="搜尋航班">搜尋</button></div></form>`;
 
 const welcomeMarkup = ({ greetingName, currentAirportName }: DashboardContent) =>
   `<section class="app-home-welcome">${[
@@ -59,7 +59,7 @@ const servicesMarkup = () =>
     (service) =>
       journeyButton(
         service.action,
-        `<span class="app-home-menu-icon">${icon(service.icon)}</span><span>${service.label}</span>`,
+        `<span class="app-home-menu-icon">${ctaIcon(service.icon)}</span><span>${service.label}</span>`,
         'class="app-home-menu-item"',
       ),
   ).join('')}</div></section>`;
@@ -70,7 +70,7 @@ function airportTileMarkup(icao: string, shortName: string, iata: string): strin
   const name = escapeHtml(shortName);
   const openButtonContent = [
     `<span class="app-home-airport-photo">${photo('day')}${photo('night')}<span class="app-home-airport-tag">${escapeHtml(iata)}</span></span>`,
-    `<strong>${name}</strong><span class="app-home-airport-hint">3D 機場地圖${icon('right')}</span>`,
+    `<strong>${name}</strong><span class="app-home-airport-hint">3D 機場地圖${ctaIcon('right')}</span>`,
   ].join('');
   return `<article class="app-home-airport-tile">${[
     journeyButton(
@@ -80,7 +80,7 @@ function airportTileMarkup(icao: string, shortName: string, iata: string): strin
     ),
     journeyButton(
       'schedule',
-      `查看航班${icon('right')}`,
+      `查看航班${ctaIcon('right')}`,
       `class="app-home-airport-schedule" data-airport="${icao}" aria-label="查看航班：${name}"`,
     ),
   ].join('')}</article>`;
@@ -94,11 +94,11 @@ function airportTilesMarkup(airports: AppConfig['airports']): string {
   return `<section>${sectionHeadingMarkup('探索台灣機場', all)}<div class="app-home-airport-grid">${tiles.join('')}</div></section>`;
 }
 
-const NO_TRIP = `<div class="app-home-compact-empty">${icon('bag')}<div><strong>準備搭機，還是接送親友？</strong><p>找到航班後加入行程，集中查看動態。</p></div>${journeyButton('search', '加入航班', 'class="button"')}</div>`;
+const NO_TRIP = `<div class="app-home-compact-empty">${ctaIcon('bag')}<div><strong>準備搭機，還是接送親友？</strong><p>找到航班後加入行程，集中查看動態。</p></div>${journeyButton('search', '加入航班', 'class="button"')}</div>`;
 
 function nextTripMarkup({ ready, next, airports }: DashboardContent): string {
   const trips = journeyButton('tracking', '我的行程', 'class="text-button"');
-  const card = next ? trackCardMarkup(next, airports) : NO_TRIP;
+  const card = next ? tripCardMarkup(next, airports) : NO_TRIP;
   return `<section class="app-home-next">${sectionHeadingMarkup('下一班追蹤航班', trips)}${ready ? card : loadingPlaceholder('card', 1, '正在讀取行程')}</section>`;
 }
 

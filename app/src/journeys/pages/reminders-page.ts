@@ -18,9 +18,9 @@ const emptyMarkup = (text: string) => `<p class="app-journey-empty">${text}</p>`
 
 // ── Reminders ──
 
-function eventCardMarkup(event: JourneyEvent, tracks: readonly JourneyTrack[]): string {
-  const track = tracks.find(({ key }) => key === event.key);
-  const isCargo = isCargoFlight(event) || (track !== undefined && isCargoFlight(track.flight));
+function eventCardMarkup(event: JourneyEvent, trips: readonly JourneyTrack[]): string {
+  const trip = trips.find(({ key }) => key === event.key);
+  const isCargo = isCargoFlight(event) || (trip !== undefined && isCargoFlight(trip.flight));
   const title = isCargo ? event.title.replaceAll('行程提醒', '貨運航班提醒') : event.title;
   const body = isCargo ? cargoEventText(event.body) : event.body;
   const at = `${taipeiDate(event.at).slice(5).replace('-', '/')} ${taipeiTimeFormat.format(event.at)}`;
@@ -44,10 +44,10 @@ function reminderMarkup({ key, flight, lead }: JourneyTrack, notificationsOn: bo
 }
 
 export function remindersMarkup(state: JourneyState, now: number): string {
-  const { tracks } = state;
+  const { tracks: trips } = state;
   const notificationsOn = areNotificationsOn(state);
-  const records = visibleEvents(state).map((event) => eventCardMarkup(event, tracks));
-  const reminders = tracks.map((track) => reminderMarkup(track, notificationsOn, now));
+  const records = visibleEvents(state).map((event) => eventCardMarkup(event, trips));
+  const reminders = trips.map((trip) => reminderMarkup(trip, notificationsOn, now));
   return [
     headingMarkup('您的提醒', journeyButton('notification-settings', '通知設定', 'class="text-button"')),
     headingMarkup('提醒紀錄', journeyButton('read', '全部標為已讀', 'class="text-button"')),

@@ -23,11 +23,11 @@ const PADDING_TOLERANCE_PX = 16;
 export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLElement): void {
   const hero = scroller.querySelector<HTMLElement>('.app-trips-hero');
   const isPageShown = !scroller.inert && !scroller.hidden;
-  root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && coversPageTop(hero, scroller));
+  root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isHeaderOverPicture(hero, scroller));
 }
 
-/** Whether the picture reaches the top of the page, and its text has not been scrolled up to there. */
-function coversPageTop(hero: HTMLElement, scroller: HTMLElement): boolean {
+/** Whether the picture is at the top edge of the page, and its text is still below the header. */
+function isHeaderOverPicture(hero: HTMLElement, scroller: HTMLElement): boolean {
   const pageTop = scroller.getBoundingClientRect().top;
   const { top, bottom } = hero.getBoundingClientRect();
   const touchesPageTop = top <= pageTop + 0.5;

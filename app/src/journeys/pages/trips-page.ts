@@ -3,11 +3,11 @@ import { isCargoFlight } from '../../flights/flight-status-text';
 import { watchStickyBar } from '../../home/shell/sticky-bar';
 import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
-import { ctaIcon as icon } from '../../runtime/page/page-utilities';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { ROLE_LABELS } from '../detail/flight-settings';
 import { journeyButton } from '../journey-markup';
 import type { JourneyState, JourneyTrack, TripFilter } from '../journey-state';
-import { trackCardMarkup } from './track-card';
+import { tripCardMarkup } from './trip-card';
 import { guidanceSummarySlot, tripsHeroImage, updateTripsHeroVisibility } from './trips-hero';
 import './trips-page.css';
 
@@ -22,15 +22,15 @@ export type TripsContent = {
   now: number;
 };
 
-function headingMarkup({ tracks, accountScoped }: JourneyState, now: number): string {
-  const caption = `${accountScoped ? '會員行程' : '訪客行程'} · 已追蹤 ${tracks.length} 班航班`;
-  const add = journeyButton('search', `${icon('plus')}新增航班`, 'class="button app-trips-add"');
+function headingMarkup({ tracks: trips, accountScoped }: JourneyState, now: number): string {
+  const caption = `${accountScoped ? '會員行程' : '訪客行程'} · 已追蹤 ${trips.length} 班航班`;
+  const add = journeyButton('search', `${ctaIcon('plus')}新增航班`, 'class="button app-trips-add"');
   return `<div class="app-personal-heading app-trips-heading app-trips-hero">${tripsHeroImage(now)}<div class="app-trips-hero-copy"><p class="app-home-section-caption">${caption}</p><h2>每一段旅程，都在這裡</h2></div>${add}</div>`;
 }
 
 const TRANSPORT_MARKUP = `<section class="app-trips-transport"><img src="/static/app-transport-art/airport-express.webp" width="1200" height="360" alt="" aria-hidden="true" loading="lazy" decoding="async">${journeyButton(
   'transport',
-  `${icon('bus')}<span><strong>機場交通</strong><small>查詢搭機、接送與停車指南</small></span>${icon('right')}`,
+  `${ctaIcon('bus')}<span><strong>機場交通</strong><small>查詢搭機、接送與停車指南</small></span>${ctaIcon('right')}`,
   'class="app-transport-entry"',
 )}</section>`;
 
@@ -47,22 +47,22 @@ function mergeOfferMarkup({ state: { accountScoped, guestTrackCount = 0 }, canMe
 }
 
 /** The latest date comes first. Flights of the same date are in the order of their times. */
-function sortLatestDateFirst(tracks: readonly JourneyTrack[]): JourneyTrack[] {
+function sortLatestDateFirst(trips: readonly JourneyTrack[]): JourneyTrack[] {
   const dateOf = ({ flight }: JourneyTrack) => flight.date ?? '';
   const timeOf = ({ flight }: JourneyTrack) => scheduledTimeMs(flight) || 0;
-  return [...tracks].sort((a, b) => {
+  return [...trips].sort((a, b) => {
     if (dateOf(a) === dateOf(b)) return timeOf(a) - timeOf(b);
     return dateOf(a) < dateOf(b) ? 1 : -1;
   });
 }
 
-function listMarkup({ state: { tracks }, filter, airports }: TripsContent): string {
-  const shown = tracks.filter(({ role, flight }) => filter === 'all' || (role === filter && !isCargoFlight(flight)));
+function listMarkup({ state: { tracks: trips }, filter, airports }: TripsContent): string {
+  const shown = trips.filter(({ role, flight }) => filter === 'all' || (role === filter && !isCargoFlight(flight)));
   if (shown.length)
     return `<div class="app-journey-list">${sortLatestDateFirst(shown)
-      .map((track) => trackCardMarkup(track, airports))
+      .map((trip) => tripCardMarkup(trip, airports))
       .join('')}</div>`;
-  const text = tracks.length ? '這個分類尚未有航班。' : '尚未加入行程。搜尋搭乘或接送的航班，就能追蹤與設定提醒。';
+  const text = trips.length ? '這個分類尚未有航班。' : '尚未加入行程。搜尋搭乘或接送的航班，就能追蹤與設定提醒。';
   return `<div class="app-journey-empty"><p>${text}</p>${journeyButton('search', '搜尋並加入航班', 'class="button"')}</div>`;
 }
 

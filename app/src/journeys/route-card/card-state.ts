@@ -7,17 +7,17 @@ import type { JourneyFlight } from '../journey-state';
 import type { ObservedAircraft } from './observation';
 
 /**
- * What the card shows of the flight. "route-demo" is an aircraft that repeatedly flies along the planned route, before
- * the departure. "waiting" is the route without an aircraft, until its position is observed.
+ * What the card shows of the flight. "planned-route" is an aircraft that repeatedly flies along the planned route,
+ * before the departure. "waiting" is the route without an aircraft, until its position is observed.
  */
-export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'route-demo' | 'waiting';
+export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'planned-route' | 'waiting';
 
 /**
  * A flight. `verified` tells whether its date is confirmed, and `fetchedAt` is the time of the schedule as ISO text.
  */
 export type RouteFlight = { flight: JourneyFlight; verified: boolean; fetchedAt: string };
 
-// How long before the scheduled time the aircraft is searched for.
+// The search for the aircraft begins this long before the scheduled time.
 const TRACKED_BEFORE_MS = { arrival: 10_800_000, departure: 600_000 };
 
 export function routeCardState(
@@ -30,9 +30,10 @@ export function routeCardState(
   if (isObserved) return 'observed';
   const isReliable = verified && dataFreshness({ fetchedAt }, now).fresh;
   const hasDeparted = flight.completed || flight.actual || remarkSaysDone(flight.remark, 'departure');
-  const isUpcoming = expectedTimeMs(flight) > now || boardingStage(flight.remark);
+  const isBoarding = boardingStage(flight.remark) !== undefined;
+  const isUpcoming = expectedTimeMs(flight) > now || isBoarding;
   const isBeforeDeparture = flight.kind === 'departure' && !hasDeparted && isUpcoming;
-  return isReliable && isBeforeDeparture ? 'route-demo' : 'waiting';
+  return isReliable && isBeforeDeparture ? 'planned-route' : 'waiting';
 }
 
 /** Whether to search for the flight among the observed aircraft. */
@@ -53,7 +54,7 @@ export type RouteCardView = {
 
 export function routeStatusText({ state, observed, loading, failed, online, trackable }: RouteCardView): string {
   if (loading) return '';
-  if (state === 'route-demo') return '航線演示 · 非實際位置';
+  if (state === 'planned-route') return '航線演示 · 非實際位置';
   if (observed) {
     const kind = failed || !online ? '最近觀測' : '位置觀測';
     return `${kind} ${taipeiClockFormat.format(observed.at * 1000)} · ${observed.source || 'ADS-B'}`;

@@ -123,17 +123,17 @@ export function createFlightRouteCard(
     render();
   }
 
-  /** Redraws the card, because positions become outdated, and loads the map again if that has failed. */
-  function refresh(): void {
+  /** Redraws the card, because positions become outdated, and loads the map again if it could not be loaded before. */
+  function redrawAndRetryMap(): void {
     if (world === 'failed' && isActive()) void loadWorldAndRender();
     render();
   }
 
   /** Draws the card again and requests positions, for example when the page becomes visible or the phone is online. */
-  function restart(): void {
+  function redrawAndRequestPositions(): void {
     motion.stop();
     drawnKey = '';
-    refresh();
+    redrawAndRetryMap();
     void positions.refresh();
   }
 
@@ -141,19 +141,19 @@ export function createFlightRouteCard(
     slot.querySelector<HTMLElement>('[data-route-info]')?.focus({ preventScroll: true });
   }
 
-  function openInfo({ target }: Event): void {
+  function onInfoClick({ target }: Event): void {
     if (!(target as Element).closest('[data-route-info]')) return;
     dialog ??= createRouteCardDialog(focusInfoButton);
-    dialog.open({ isDemo: state === 'route-demo', isStill: reducedMotion.matches });
+    dialog.open({ isDemo: state === 'planned-route', isStill: reducedMotion.matches });
   }
 
   const { signal } = lifetime;
-  slot.addEventListener('click', openInfo, { signal });
-  reducedMotion.addEventListener('change', restart, { signal });
-  for (const name of PAGE_EVENTS) document.addEventListener(name, restart, { signal });
-  for (const name of ['online', 'offline']) window.addEventListener(name, restart, { signal });
-  onVisibilityChange(restart, signal);
-  const timer = setInterval(refresh, POLL_MS);
+  slot.addEventListener('click', onInfoClick, { signal });
+  reducedMotion.addEventListener('change', redrawAndRequestPositions, { signal });
+  for (const name of PAGE_EVENTS) document.addEventListener(name, redrawAndRequestPositions, { signal });
+  for (const name of ['online', 'offline']) window.addEventListener(name, redrawAndRequestPositions, { signal });
+  onVisibilityChange(redrawAndRequestPositions, signal);
+  const timer = setInterval(redrawAndRetryMap, POLL_MS);
   render();
   void loadWorldAndRender();
   // Delayed, because positions are only requested while the detail page is open. It opens right after this function has
@@ -185,7 +185,7 @@ function cardMarkup(
   return `<section class="app-flight-section app-flight-route">${[
     `<div class="app-route-heading"><h2>航班追蹤</h2><button type="button" class="small-icon" data-route-info aria-label="航線與位置說明">${ctaIcon('info')}</button></div>`,
     view.loading ? `<div aria-busy="true">${loadingPlaceholder('card', 1, '正在讀取航班追蹤地圖')}</div>` : map,
-    view.state === 'route-demo'
+    view.state === 'planned-route'
       ? ''
       : `<div class="app-route-legend">${legendKey('planned', '預計航線')}${legendKey('observed', '實際觀測')}</div>`,
     `<p class="app-route-observation" role="status" aria-live="polite">${escapeHtml(routeStatusText(view))}</p>`,

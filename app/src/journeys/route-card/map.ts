@@ -55,9 +55,7 @@ function createLandMarkup({ polygons }: WorldLand, meridian: number): string {
 
 let drawnLand: { land: WorldLand; meridian: number; markup: string } | undefined;
 
-/**
- * Returns the same markup while land and meridian stay the same, because the card is redrawn with each new position.
- */
+/** Caches the markup, because the card is redrawn with each new position, while land and meridian rarely change. */
 function landMarkup(land: WorldLand, meridian: number): string {
   if (drawnLand?.land !== land || drawnLand.meridian !== meridian)
     drawnLand = { land, meridian, markup: createLandMarkup(land, meridian) };
@@ -120,9 +118,9 @@ export function drawFlightRouteMap(
   function airportCodeMarkup(end: RouteEnd): string {
     const airport = project(end);
     const fontSize = width * AIRPORT_CODE.fontSize;
-    const yAboveAirport = airport.y - height * AIRPORT_CODE.distanceAbove;
-    const highestYInMap = y + fontSize;
-    const textY = Math.max(yAboveAirport, highestYInMap);
+    const preferredTextY = airport.y - height * AIRPORT_CODE.distanceAbove;
+    const minTextY = y + fontSize;
+    const textY = Math.max(preferredTextY, minTextY); // Below the top edge of the map.
     return `<text x="${airport.x.toFixed(2)}" y="${textY.toFixed(2)}" font-size="${fontSize.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
   function aircraftMarkup(): string {
@@ -131,7 +129,7 @@ export function drawFlightRouteMap(
         circleMarkup('app-route-observed-target', target, 0.02, '<title>最新實際觀測座標</title>') +
         planeMarkup('observed', planeTransform(target, observed.heading ?? 0, scale), '實際位置圖示 · 動畫僅為視覺銜接')
       );
-    if (state !== 'route-demo') return '';
+    if (state !== 'planned-route') return '';
     const start = planeTransform(route[0], directionOf(route[0], route[1]), scale);
     return planeMarkup('planned', start, '預計航線演示 · 非實際位置');
   }

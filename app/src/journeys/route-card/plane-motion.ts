@@ -21,8 +21,8 @@ function nearestPointOnSegment(from: MapPoint, to: MapPoint, target: MapPoint): 
   return pointBetween(from, to, clamp(share, 0, 1));
 }
 
-/** Returns the route from its start to the point nearest to `target`. */
-function routeTowards(route: readonly MapPoint[], target: MapPoint): MapPoint[] {
+/** Cuts a route at the point nearest to `target`, and returns the part before. */
+function routeUpToNearestPoint(route: readonly MapPoint[], target: MapPoint): MapPoint[] {
   let nearest = { point: route[0], segmentEnd: 1 };
   for (let segmentEnd = 1; segmentEnd < route.length; segmentEnd++) {
     const point = nearestPointOnSegment(route[segmentEnd - 1], route[segmentEnd], target);
@@ -75,7 +75,7 @@ function createDemoKeyframes({ route, scale }: RouteDrawing): Keyframe[] {
   return [...frames, endOfPause];
 }
 
-/** Whether an aircraft can be moved from its previous position to a new one. Otherwise it may be another aircraft. */
+/** Whether the icon may glide from the previous position to the new one. Otherwise it may be another aircraft. */
 function isContinuous(previous: ObservedAircraft, observed: ObservedAircraft): boolean {
   const gapS = observed.at - previous.at;
   return previous.source === observed.source && previous.id === observed.id && gapS >= 0 && gapS <= MAX_GAP_S;
@@ -118,13 +118,17 @@ export function createPlaneMotion(canMove: () => boolean) {
    * Moves the aircraft along the route to the point nearest to its observed position, and then straight to that
    * position. Draws the straight part on the map.
    */
-  function moveToFirstPosition(plane: Element, { route, scale, project }: RouteDrawing, observed: ObservedAircraft) {
-    const target = project(observed);
-    const path = routeTowards(route, target);
-    const leavingPoint = path.at(-1)!;
-    if (distance(leavingPoint, target) > MIN_LENGTH) {
-      plane.insertAdjacentHTML('beforebegin', connectorMarkup(leavingPoint, target));
-      path.push(target);
+  function flyToFirstObservedPosition(
+    plane: Element,
+    { route, scale, project }: RouteDrawing,
+    observed: ObservedAircraft,
+  ) {
+    const observedPoint = project(observed);
+    const path = routeUpToNearestPoint(route, observedPoint);
+    const nearestPoint = path.at(-1)!;
+    if (distance(nearestPoint, observedPoint) > MIN_LENGTH) {
+      plane.insertAdjacentHTML('beforebegin', connectorMarkup(nearestPoint, observedPoint));
+      path.push(observedPoint);
     }
     animateAlong(plane, scale, path, observed.heading);
   }
@@ -135,10 +139,10 @@ export function createPlaneMotion(canMove: () => boolean) {
     if (observed) lastObserved = observed;
     if (!canMove()) return;
     if (!observed) {
-      // Not drawn by script like the other movements, because this one never ends.
+      // The browser runs this animation by itself. It never ends, and a script would have to draw each of its frames.
       demoAnimation = plane.animate(createDemoKeyframes(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
     } else if (!previous) {
-      moveToFirstPosition(plane, drawing, observed);
+      flyToFirstObservedPosition(plane, drawing, observed);
     } else if (isContinuous(previous, observed)) {
       const path = [previous, observed].map(drawing.project);
       animateAlong(plane, drawing.scale, path, observed.heading);

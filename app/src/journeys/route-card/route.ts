@@ -17,13 +17,13 @@ export function flightRouteEndpoints(
   config: Pick<AppConfig, 'airports'>,
   { airports }: WorldAirports,
 ): RouteEndpoints | null {
-  const scheduleAirport = config.airports[flight.airport];
-  if (!scheduleAirport) return null;
-  const { lat, lon, iata } = scheduleAirport;
-  const scheduleEnd = { lat, lon, iata, country: 'TW' };
+  const taiwanAirport = config.airports[flight.airport];
+  if (!taiwanAirport) return null;
+  const { lat, lon, iata } = taiwanAirport;
+  const taiwanEnd = { lat, lon, iata, country: 'TW' };
   const otherIata = [flight.route_place?.iata, flight.other].find((code) => code && Object.hasOwn(airports, code));
   const otherEnd = otherIata ? { ...airports[otherIata], iata: otherIata } : undefined;
-  return flight.kind === 'arrival' ? { from: otherEnd, to: scheduleEnd } : { from: scheduleEnd, to: otherEnd };
+  return flight.kind === 'arrival' ? { from: otherEnd, to: taiwanEnd } : { from: taiwanEnd, to: otherEnd };
 }
 
 /** Returns the vector of length 1 from the centre of the Earth towards a place. */
@@ -40,17 +40,17 @@ const toPlace = ([x, y, z]: readonly number[]): Place => ({
 
 /** Returns evenly spaced points of the shortest way around the Earth, by spherical interpolation (slerp). */
 export function greatCirclePoints(from: Place, to: Place): Place[] {
-  const start = toVector(from);
-  const end = toVector(to);
-  const cosine = start[0] * end[0] + start[1] * end[1] + start[2] * end[2];
-  const angle = Math.acos(clamp(cosine, -1, 1));
-  const sine = Math.sin(angle);
-  const isAlmostSamePlace = sine < 1e-6;
-  const weightOf = (share: number) => (isAlmostSamePlace ? share : Math.sin(share * angle) / sine);
+  const startVector = toVector(from);
+  const endVector = toVector(to);
+  const cosineOfAngle = startVector[0] * endVector[0] + startVector[1] * endVector[1] + startVector[2] * endVector[2];
+  const angle = Math.acos(clamp(cosineOfAngle, -1, 1));
+  const sineOfAngle = Math.sin(angle);
+  const isAlmostSamePlace = sineOfAngle < 1e-6;
+  const weightOf = (share: number) => (isAlmostSamePlace ? share : Math.sin(share * angle) / sineOfAngle);
   return Array.from({ length: STEPS + 1 }, (_, step) => {
     const share = step / STEPS;
     const startWeight = weightOf(1 - share);
     const endWeight = weightOf(share);
-    return toPlace(start.map((value, axis) => value * startWeight + end[axis] * endWeight));
+    return toPlace(startVector.map((value, axis) => value * startWeight + endVector[axis] * endWeight));
   });
 }

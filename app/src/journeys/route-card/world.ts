@@ -8,8 +8,8 @@ export type WorldLand = Record<'source' | 'url' | 'license', string> & { polygon
 export type World = { worldAirports: WorldAirports; worldLand: WorldLand };
 
 /**
- * Loads the airports and coasts of the world, which data/world/write-world.ts creates. They are large and only needed
- * once a card is opened.
+ * Loads the airports and coasts of the world, which data/world/write-world.ts creates. They are large, and only needed
+ * for the route map on a flight's detail page.
  */
 export async function loadWorld(): Promise<World> {
   const [airports, land] = await Promise.all([import('./world-airports.json'), import('./world-land.json')]);

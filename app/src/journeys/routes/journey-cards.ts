@@ -14,7 +14,7 @@ import { legHeadsign } from '../transit/offline-network';
 import { routeListHeadingMarkup, routeOptionCardMarkup } from '../transit/route-cards';
 import type { JourneyAlternative, JourneyLeg, JourneyPreview } from './journey-responses';
 import type { RouteSection, RouteStop } from './sections';
-import { journeyLegViews, modeOf, routeTimelineMarkup } from './timeline';
+import { journeyLegViews, modeNameAndIcon, routeTimelineMarkup } from './timeline';
 
 // This module creates markup and map data for journeys with several means of transport: the alternatives and the
 // current leg.
@@ -28,7 +28,7 @@ function alternativeCard({ summary, legs }: JourneyAlternative, index: number, s
     legs,
     route: legs
       .filter(isRideLeg)
-      .map((leg) => leg.route_label || modeOf(leg.mode).name)
+      .map((leg) => leg.route_label || modeNameAndIcon(leg.mode).name)
       .join(' → '),
     meta: `${departure && `${departure} 出發 · `}步行約 ${roundUpToMinutes(summary.walk_seconds)} 分鐘 · ${summary.transfer_count} 次轉乘 · 班表參考`,
     action: 'select-journey',
@@ -86,7 +86,7 @@ function stopsOf(legs: readonly JourneyLeg[]): RouteStop[] {
   return [...stops.values()];
 }
 
-/** Returns what the map shows for a journey. Without `legIndex` this is a preview, and the first leg is shown. */
+/** Returns what the map shows for a journey: the leg `legIndex` or, if it is null, the first leg before the start. */
 export function journeyMapSections(
   preview: JourneyPreview,
   alternativeIndex = 0,
@@ -121,24 +121,25 @@ export function journeyMapSections(
 /** The fields of an estimated next station that the trip card uses. */
 export type TripProgress = { nextName: string; remaining: number; atEnd: boolean; stale: boolean; basis: string };
 
-/** Returns the ride of a leg, or the ride that the traveller waits for in this leg. */
+/** Returns the leg if it is a ride. For a wait, returns the ride that follows. Undefined for other legs. */
 export function rideOfLeg(legs: readonly JourneyLeg[], index: number): JourneyLeg | undefined {
   const leg = legs[index];
   if (leg?.mode === 'wait') return legs.slice(index).find(isRideLeg);
   return isRideLeg(leg) ? leg : undefined;
 }
 
-function phaseLabel({ mode }: JourneyLeg, isBoarding: boolean, progress: TripProgress | null): string {
-  if (isBoarding) return '上車站';
+/** The caption above the name of the station or place where the traveller should go. */
+function stationCaption({ mode }: JourneyLeg, isWaitingToBoard: boolean, progress: TripProgress | null): string {
+  if (isWaitingToBoard) return '上車站';
   if (mode === 'walk') return '步行前往';
   if (mode === 'transfer') return '步行轉乘';
   if (!progress) return '本段下車站';
   return progress.atEnd ? '本段目的站' : '下一站';
 }
 
-/** The planned time of a ride: of its departure until the traveller has boarded, and then of its arrival. */
-function rideTimeText(ride: JourneyLeg, isBoarding: boolean, isPlanFresh: boolean): string {
-  const event = isBoarding
+/** The scheduled departure of a ride or, once the traveller has boarded, its scheduled arrival. */
+function rideTimeText(ride: JourneyLeg, isWaitingToBoard: boolean, isPlanFresh: boolean): string {
+  const event = isWaitingToBoard
     ? `${formatTransitClock(ride.scheduled_departure_at)} 發車`
     : `${formatTransitClock(ride.scheduled_arrival_at)} 抵達`;
   return `${isPlanFresh ? '表定' : '原表定'} ${event}`;
@@ -171,16 +172,16 @@ export function guidanceTripCardMarkup(
   const arrival = arrivesAt ? `全程約 ${transitClockText(arrivesAt, now)} 抵達` : '全程抵達時間待更新';
   const arrivalLine = `<div class="app-guidance-eta-row app-guidance-eta"><strong>${arrival}</strong><small>${legIndex + 1}／${legs.length} 段</small></div>`;
   const ride = rideOfLeg(legs, legIndex);
-  const isBoarding = boarding || leg.mode === 'wait';
-  const heading = isBoarding
+  const isWaitingToBoard = boarding || leg.mode === 'wait';
+  const heading = isWaitingToBoard
     ? ride?.from.name || leg.from.name || '上車站待確認'
     : progress?.nextName || leg.to.name || preview.destination.label || '目的地';
-  const headingLine = `<p class="app-guidance-phase">${phaseLabel(leg, isBoarding, progress)}</p><h3>${escapeHtml(heading)}</h3>`;
+  const headingLine = `<p class="app-guidance-phase">${stationCaption(leg, isWaitingToBoard, progress)}</p><h3>${escapeHtml(heading)}</h3>`;
   const estimateBasis = progress ? `<p class="app-guidance-estimate-basis">${escapeHtml(progress.basis)}</p>` : '';
   const plannedTimes = `<p class="app-setting-note">班表參考 ${formatTransitClock(leg.scheduled_departure_at)}–${formatTransitClock(leg.scheduled_arrival_at)}</p>`;
   const parts = ride
     ? [
-        transitIdentityMarkup(ride, { time: rideTimeText(ride, isBoarding, isPlanFresh) }),
+        transitIdentityMarkup(ride, { time: rideTimeText(ride, isWaitingToBoard, isPlanFresh) }),
         headingLine,
         rideFooterMarkup(ride, progress, now),
         estimateBasis,

@@ -113,7 +113,8 @@ export function readJourneyCapabilities(body: unknown): JourneyCapabilities | nu
 }
 
 /** Converts an ISO text to Unix seconds. Invalid texts become NaN, so that all comparisons with them are false. */
-const parseSeconds = (text: unknown): number => (typeof text === 'string' ? Date.parse(text) / 1000 : Number.NaN);
+const parseUnixSeconds = (isoText: unknown): number =>
+  typeof isoText === 'string' ? Date.parse(isoText) / 1000 : Number.NaN;
 const isCloseTo = (value: unknown, other: number, tolerance: number): boolean =>
   isFiniteNumber(value) && Math.abs(value - other) <= tolerance;
 const isText = (value: unknown, maxLength: number): boolean => typeof value === 'string' && value.length <= maxLength;
@@ -135,8 +136,8 @@ const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'statio
 export function validateJourneyPreview(body: unknown, request: JourneyRequest, now = pageNow() / 1000): JourneyPreview {
   const response = asRecord(body);
   const { alternatives, status } = response;
-  const departure = parseSeconds(request.departure_time);
-  const validForS = parseSeconds(response.expires_at) - now;
+  const departure = parseUnixSeconds(request.departure_time);
+  const validForS = parseUnixSeconds(response.expires_at) - now;
   const isValid =
     response.schema_version === 2 &&
     response.request_id === request.request_id &&
@@ -145,9 +146,9 @@ export function validateJourneyPreview(body: unknown, request: JourneyRequest, n
     isSamePlace(response.origin, request.origin) &&
     isSamePlace(response.destination, request.destination) &&
     asRecord(response.destination).id === request.destination.id &&
-    parseSeconds(response.departure_time) === departure &&
+    parseUnixSeconds(response.departure_time) === departure &&
     (status === 'partial' || status === 'available' || status === 'unavailable') &&
-    isCloseTo(parseSeconds(response.server_time), now, TOLERANCE_S.serverClock) &&
+    isCloseTo(parseUnixSeconds(response.server_time), now, TOLERANCE_S.serverClock) &&
     validForS > 0 &&
     validForS <= MAX_S.validity &&
     isArrayWithLength(alternatives, 0, status === 'unavailable' ? 0 : 3) &&
@@ -185,23 +186,23 @@ const isNotNegative = (value: unknown): boolean => isFiniteNumber(value) && valu
 
 /** Whether a journey's departure time agrees with its first leg, and is not before the earliest possible time. */
 function isDepartureConsistent(summary: Fields, firstLeg: Fields, earliestDeparture: number): boolean {
-  const departure = parseSeconds(summary.effective_departure_at);
-  const departureOfLeg = parseSeconds(firstLeg.scheduled_departure_at);
+  const departure = parseUnixSeconds(summary.effective_departure_at);
+  const departureOfLeg = parseUnixSeconds(firstLeg.scheduled_departure_at);
   return isCloseTo(departure, departureOfLeg, TOLERANCE_S.time) && departure >= earliestDeparture;
 }
 
 /** Whether a journey's arrival time and duration agree with its last leg. The server may omit the arrival time. */
 function isArrivalConsistent(summary: Fields, lastLeg: Fields, requestedDeparture: number): boolean {
   if (summary.arrival_at === null) return true;
-  const arrivalOfLeg = parseSeconds(lastLeg.scheduled_arrival_at);
+  const arrivalOfLeg = parseUnixSeconds(lastLeg.scheduled_arrival_at);
   return (
-    isCloseTo(parseSeconds(summary.arrival_at), arrivalOfLeg, TOLERANCE_S.time) &&
+    isCloseTo(parseUnixSeconds(summary.arrival_at), arrivalOfLeg, TOLERANCE_S.time) &&
     isCloseTo(summary.duration_seconds, arrivalOfLeg - requestedDeparture, TOLERANCE_S.duration)
   );
 }
 
 function isValidLeg(leg: Fields): boolean {
-  const duration = parseSeconds(leg.scheduled_arrival_at) - parseSeconds(leg.scheduled_departure_at);
+  const duration = parseUnixSeconds(leg.scheduled_arrival_at) - parseUnixSeconds(leg.scheduled_departure_at);
   const isFromTimetableOnly =
     leg.geometry === null &&
     leg.gps_progress_enabled === false &&
@@ -217,10 +218,10 @@ function isValidLeg(leg: Fields): boolean {
   );
 }
 
-/** Whether a leg starts where and when the previous one ends. */
+/** Whether a leg starts where the previous one ends, and not before its arrival. */
 function continuesFrom(leg: Fields, previous: Fields): boolean {
   return (
     roughDistanceMeters(leg.from as GeoPoint, previous.to as GeoPoint) <= MAX_LEG_GAP_M &&
-    parseSeconds(leg.scheduled_departure_at) >= parseSeconds(previous.scheduled_arrival_at) - TOLERANCE_S.time
+    parseUnixSeconds(leg.scheduled_departure_at) >= parseUnixSeconds(previous.scheduled_arrival_at) - TOLERANCE_S.time
   );
 }

@@ -18,7 +18,7 @@ export type GpsOrigin = PositionFix['coords'] & {
 /** Where a journey starts. `stationId` is set if the user chose a station. */
 export type JourneyOrigin = (PlaceResult & { stationId?: string }) | GpsOrigin;
 
-/** Converts a fix to an origin. Returns null if it is too old or too inaccurate for planning. */
+/** Converts a fix to an origin. Returns null if it is outside Taiwan, or too old or too inaccurate for planning. */
 export function gpsOrigin(position: PositionFix | null | undefined, now = Date.now()): GpsOrigin | null {
   if (!position || !isInTaiwanBounds(position.coords)) return null;
   const { coords, timestamp } = position;

@@ -79,8 +79,8 @@ function readWalkingRoute(body: unknown, request: RoutePreviewRequest): RoutePre
 }
 
 /**
- * Requests the turns of walks for the guidance. Returns null on failure, and the guidance then only shows the
- * direction.
+ * Creates a client that requests walking routes with their turns. Its requests return null on failure, and the guidance
+ * then only shows the direction to the destination.
  */
 export function createWalkingManeuverClient(fetcher: typeof fetch) {
   const walks = new Map<string, Promise<RoutePreview | null>>();
@@ -88,13 +88,13 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
   let serverSendsManeuvers = false; // Unknown until the first request.
   let disposed = false;
 
-  async function requestJson(path: string, body?: RoutePreviewRequest): Promise<unknown> {
+  async function requestWalkJson(path: string, body?: RoutePreviewRequest): Promise<unknown> {
     const request = new AbortController();
     runningRequests.add(request);
     try {
       return await runWithTimeout(request, async (signal) => {
         const response = await fetcher(path, body ? jsonPostOptions(body, signal) : { signal });
-        if (response.status >= 500) throw new Error('No answer about walks', { cause: response.status });
+        if (response.status >= 500) throw new Error('The server could not plan the walk', { cause: response.status });
         return response.ok ? response.json() : null;
       });
     } finally {
@@ -104,24 +104,32 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
 
   async function requestWalk(origin: GeoPoint, destination: GeoPoint): Promise<RoutePreview | null> {
     if (!serverSendsManeuvers) {
-      const capabilities = asRecord(await requestJson(`${PATH}/capabilities`));
+      const capabilities = asRecord(await requestWalkJson(`${PATH}/capabilities`));
       serverSendsManeuvers = capabilities.maneuver_schema === MANEUVER_SCHEMA;
     }
     if (!serverSendsManeuvers || disposed) return null;
     const request: RoutePreviewRequest = { mode: 'walking', origin, destination, include_maneuvers: true };
-    const body = await requestJson(PATH, request);
+    const body = await requestWalkJson(PATH, request);
     return disposed ? null : readWalkingRoute(body, request);
   }
 
+  /** Returns the route of a walk. A new `trackingRevision` requests it again. */
   function get(
     target: Pick<WalkTarget, 'key' | 'from' | 'to'> | null | undefined,
-    revision = 0,
+    trackingRevision = 0,
   ): Promise<RoutePreview | null> {
     if (disposed || typeof target?.key !== 'string' || ![target.from, target.to].every(isRouteEndpoint))
       return Promise.resolve(null);
     const { from, to } = target;
     if (roughDistanceMeters(from, to) < MIN_WALK_M) return Promise.resolve(null);
-    const key = JSON.stringify([target.key, revision, from.latitude, from.longitude, to.latitude, to.longitude]);
+    const key = JSON.stringify([
+      target.key,
+      trackingRevision,
+      from.latitude,
+      from.longitude,
+      to.latitude,
+      to.longitude,
+    ]);
     const cached = walks.get(key);
     if (cached) return cached;
     const walk = requestWalk(toGeoPoint(from), toGeoPoint(to)).catch(() => {

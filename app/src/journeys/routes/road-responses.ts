@@ -2,7 +2,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { asRecord, type Fields, isArrayWithLength, isFiniteNumber, text } from '../../core/readers';
 import { type RouteSection, routeGeometrySections } from './sections';
 
-// This module checks routes by road, on foot or by taxi, from /api/transit/route-preview.
+// This module checks the walking and taxi routes that /api/transit/route-preview returns.
 
 export const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
 const SAME_PLACE_DEG = 0.000001;
@@ -70,13 +70,14 @@ export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
 
 function isValidResponse(response: Fields, request: RoutePreviewRequest): boolean {
   const { source, distance_m: distance, duration_seconds: duration } = response;
-  const hasManeuvers =
+  const isRequestedNavigation =
     request.include_maneuvers === true && response.navigation === true && response.maneuver_schema === MANEUVER_SCHEMA;
+  const ignoresTraffic = response.traffic === false;
   return (
     response.schema_version === 1 &&
     ['ok', 'available', 'success'].includes(response.status as string) &&
-    response.traffic === false &&
-    (response.navigation === false || hasManeuvers) &&
+    ignoresTraffic &&
+    (response.navigation === false || isRequestedNavigation) &&
     Boolean(response.coverage) &&
     Boolean(text(source)?.trim()) &&
     isFiniteNumber(distance) &&

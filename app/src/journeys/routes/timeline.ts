@@ -21,19 +21,20 @@ import './timeline.css';
 const WALKER =
   'M13 3.2a1.3 1.3 0 1 0 0 2.6 1.3 1.3 0 0 0 0-2.6ZM7 13l1.5-3.5L12.5 8l2 3.5L18 13M12.5 8 11 14l3 3v4m-3-7-1.5 4L7 21';
 const CLOCK = 'M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18ZM12 7v5l3 2';
-const MODES = new Map([
-  ['walk', { name: '步行', glyph: WALKER }],
-  ['wait', { name: '候車', glyph: CLOCK }],
-  ['transfer', { name: '步行轉乘', glyph: WALKER }],
-  ['bus', { name: '公車／客運', glyph: busIconPath }],
-  ['metro', { name: '捷運', glyph: trainIconPath }],
-  ['light_rail', { name: '輕軌', glyph: trainIconPath }],
-  ['rail', { name: '臺鐵', glyph: trainIconPath }],
-  ['hsr', { name: '高鐵', glyph: trainIconPath }],
+const MODE_NAMES_AND_ICONS = new Map([
+  ['walk', { name: '步行', iconPath: WALKER }],
+  ['wait', { name: '候車', iconPath: CLOCK }],
+  ['transfer', { name: '步行轉乘', iconPath: WALKER }],
+  ['bus', { name: '公車／客運', iconPath: busIconPath }],
+  ['metro', { name: '捷運', iconPath: trainIconPath }],
+  ['light_rail', { name: '輕軌', iconPath: trainIconPath }],
+  ['rail', { name: '臺鐵', iconPath: trainIconPath }],
+  ['hsr', { name: '高鐵', iconPath: trainIconPath }],
 ]);
 const MAX_STOPS = 200;
 
-export const modeOf = (mode: string) => MODES.get(mode) ?? { name: '交通', glyph: trainIconPath };
+export const modeNameAndIcon = (mode: string) =>
+  MODE_NAMES_AND_ICONS.get(mode) ?? { name: '交通', iconPath: trainIconPath };
 
 /** Formats a distance: 350 公尺, 1.2 公里. Empty if it is invalid. */
 export function distanceText(metres: unknown): string {
@@ -78,7 +79,7 @@ type StepFacts = Pick<RouteStepView, 'mode' | 'from' | 'to' | 'stops'> & {
 /** Returns a step of a route. The leg identifies the operator and the line. */
 function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
   const { mode, duration, stops, stopsToRide = 0 } = facts;
-  const { name, glyph: iconPath } = modeOf(mode);
+  const { name, iconPath } = modeNameAndIcon(mode);
   const walking = !isRideLeg({ mode });
   const minutes = isFiniteNumber(duration) && duration >= 0 ? String(roundUpToMinutes(duration)) : '';
   const distance = distanceText(facts.distance);
@@ -146,12 +147,14 @@ function detailedModeOf({ mode, system }: TransitLeg): string {
 }
 
 /**
- * Returns the steps of a metro trip. Arrival times are left out if the plan is outdated or was made for another time.
+ * Returns the steps of a metro trip. Arrival times are left out if the plan is only a reference for another time
+ * (`referenceOnly`), or outdated.
  */
 export function metroLegViews(
   { legs }: TransitItinerary,
-  { serviceName, referenceOnly: isForAnotherTime, stale: isOutdated }: MetroViewOptions,
+  { serviceName, referenceOnly, stale }: MetroViewOptions,
 ): RouteStepView[] {
+  const areArrivalTimesValid = !referenceOnly && !stale;
   return legs.map((leg) => {
     const stops = intermediateStations(leg);
     const view = routeStepView(leg, {
@@ -160,7 +163,7 @@ export function metroLegViews(
       to: leg.alighting_name || leg.alighting_station,
       duration: leg.travel_seconds,
       route: serviceName(leg),
-      end: isForAnotherTime || isOutdated ? null : leg.estimated_arrival_at,
+      end: areArrivalTimesValid ? leg.estimated_arrival_at : null,
       stops,
       stopsToRide: stops.length ? stops.length + 1 : leg.remaining_stops,
     });
@@ -184,7 +187,8 @@ function summaryChipOf({ mode, walking, system, minutes, route, icon, color, tit
 }
 
 function summaryChipMarkup({ walking, system, text, icon, color, label }: ReturnType<typeof summaryChipOf>): string {
-  const logo = system?.logo ? transitMarkMarkup(system) : iconMarkup(icon[0]);
+  const [iconPath] = icon;
+  const logo = system?.logo ? transitMarkMarkup(system) : iconMarkup(iconPath);
   const textMarkup = walking ? escapeHtml(text) : badgeMarkup(text);
   return `<span class="app-route-summary-chip" role="img" aria-label="${escapeHtml(label)}" ${lineStyle(color)}>${logo}${textMarkup}</span>`;
 }
@@ -215,8 +219,9 @@ function rideMarkup({ from, to, time, endTime, route, headsign, stops, stopsLabe
 
 function stepMarkup(view: RouteStepView): string {
   const { walking, color, icon, title } = view;
+  const [iconPath] = icon;
   const content = walking ? `<p class="app-route-walk-title">${escapeHtml(title)}</p>` : rideMarkup(view);
-  return `<li class="app-route-step ${walking ? 'is-walking' : 'is-transit'}" ${lineStyle(color)} data-route-segment="${jsonAttribute({ ...view, stops: undefined })}"><span class="app-route-axis">${iconMarkup(icon[0])}</span>${content}</li>`;
+  return `<li class="app-route-step ${walking ? 'is-walking' : 'is-transit'}" ${lineStyle(color)} data-route-segment="${jsonAttribute({ ...view, stops: undefined })}"><span class="app-route-axis">${iconMarkup(iconPath)}</span>${content}</li>`;
 }
 
 /**

@@ -5,7 +5,7 @@ import { createTransitClient } from './client';
 import { type AirportPresence, detectAirportPresence } from './proximity';
 import type { AirportAreas } from './responses';
 
-/** The airport whose catalogue is requested. Each catalogue has the areas of all airports. */
+/** Each airport's catalogue has the areas of all airports, so that of any airport will do. */
 const CATALOG_AIRPORT = 'RCTP';
 const MAX_PRESENCE_AGE_MS = 15_000;
 const WATCH_TIMEOUT_MS = 10_000;
@@ -41,7 +41,7 @@ export function createAirportAreaWatcher({
   let presence: ObservedPresence | null = null;
   let expiry: ReturnType<typeof setTimeout> | undefined;
 
-  const isShown = () => isPageVisible() && isVisible();
+  const isPresenceNeeded = () => isPageVisible() && isVisible();
 
   function setPresence(next: ObservedPresence | null): void {
     clearTimeout(expiry);
@@ -52,7 +52,7 @@ export function createAirportAreaWatcher({
     if (changed) onChange(next);
   }
 
-  function stopWatch(): void {
+  function stopLocationWatch(): void {
     watchController?.abort();
     watchController = undefined;
     setPresence(null);
@@ -60,7 +60,7 @@ export function createAirportAreaWatcher({
 
   function watchPosition(areas: AirportAreas, signal: AbortSignal): void {
     const onFix = (fix: PositionFix) => {
-      if (signal.aborted || !isShown()) return;
+      if (signal.aborted || !isPresenceNeeded()) return;
       const found = detectAirportPresence(areas, fix);
       setPresence(found && found.confidence !== 'nearby' ? { ...found, observedAt: fix.timestamp } : null);
     };
@@ -71,7 +71,7 @@ export function createAirportAreaWatcher({
     signal.addEventListener('abort', () => runtime!.geolocation!.clearWatch(id));
   }
 
-  async function startWatch(): Promise<void> {
+  async function startLocationWatch(): Promise<void> {
     watchController = new AbortController();
     const { signal } = watchController;
     const response = await client.get('catalog', { airport: CATALOG_AIRPORT }, { signal }).catch(() => undefined);
@@ -80,24 +80,25 @@ export function createAirportAreaWatcher({
     else watchController = undefined; // So that the next `sync` requests the areas again.
   }
 
-  function startOrStopWatch(): void {
+  function startOrStopLocationWatch(): void {
     const isReady = runtime?.centralTransitReady === true && runtime.location?.state.enabled === true;
-    if (listeners.signal.aborted || !isReady || !isShown()) stopWatch();
-    else if (!watchController) void startWatch();
+    if (listeners.signal.aborted || !isReady || !isPresenceNeeded()) stopLocationWatch();
+    else if (!watchController) void startLocationWatch();
   }
 
-  for (const name of PAGE_EVENTS) document.addEventListener(name, startOrStopWatch, { signal: listeners.signal });
-  onVisibilityChange(startOrStopWatch, listeners.signal);
-  const unsubscribe = runtime?.location?.subscribe(startOrStopWatch);
+  for (const name of PAGE_EVENTS)
+    document.addEventListener(name, startOrStopLocationWatch, { signal: listeners.signal });
+  onVisibilityChange(startOrStopLocationWatch, listeners.signal);
+  const unsubscribe = runtime?.location?.subscribe(startOrStopLocationWatch);
 
   return {
     get current() {
       return presence && Date.now() - presence.observedAt <= MAX_PRESENCE_AGE_MS ? presence : null;
     },
-    sync: startOrStopWatch,
+    sync: startOrStopLocationWatch,
     dispose() {
       listeners.abort();
-      stopWatch();
+      stopLocationWatch();
       unsubscribe?.();
       client.clear();
     },

@@ -44,7 +44,7 @@ function findOperator({ system, operator, route_label, mode }: ServiceFields): O
   return /新北.*捷運/.test(name) ? 'NTMC' : undefined;
 }
 
-/** Returns the operator of a ride. The native app relies on the order of the fields. */
+/** Returns the operator of a ride. The order of the result's fields must stay, because the native app depends on it. */
 export function transitSystemIdentity(record: ServiceFields): TransitSystemIdentity {
   const code = findOperator(record);
   const isBus = record.mode === 'bus';
@@ -57,7 +57,7 @@ export function transitSystemIdentity(record: ServiceFields): TransitSystemIdent
 export const isRideLeg = <Leg extends { mode?: string }>(leg: Leg | null | undefined): boolean =>
   Boolean(leg) && !['walk', 'wait', 'transfer'].includes(leg!.mode ?? '');
 
-/** Returns the operators of all rides in order, each once. The lines of one operator count as the same. */
+/** Returns the operators of all rides in order, each once. */
 export function rideLines(legs: readonly ServiceFields[]): TransitSystemIdentity[] {
   const operators = new Map<string, TransitSystemIdentity>();
   for (const operator of legs.filter(isRideLeg).map(transitSystemIdentity)) {
@@ -67,7 +67,9 @@ export function rideLines(legs: readonly ServiceFields[]): TransitSystemIdentity
   return [...operators.values()];
 }
 
-/** Serialises a value for a data attribute in double quotes. The native app draws the element from it. */
+/**
+ * Serialises a value for a data attribute in double quotes, from which the native app draws its own version of a part.
+ */
 export const jsonAttribute = (value: unknown): string => escapeHtml(JSON.stringify(value));
 
 export const iconMarkup = (path = ''): string =>
@@ -81,7 +83,7 @@ export const transitMarkMarkup = ({ logo, icon: [iconPath] }: TransitSystemIdent
 
 export type IdentityOptions = { time?: string; route?: string; compact?: boolean };
 
-/** The operator's name and logo, with the route unless it repeats the operator's name. */
+/** A label with the operator's logo and name, and with the route unless it repeats the operator's name. */
 export function transitIdentityMarkup(record: ServiceFields, options: IdentityOptions = {}): string {
   const { time = '', route: routeName = record.route_label || record.route_number || '', compact = false } = options;
   const system = transitSystemIdentity(record);

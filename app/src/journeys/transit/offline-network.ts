@@ -44,8 +44,8 @@ export type NetworkSegment = {
   stops: NetworkStation[];
   edges: { run: number; dwell: number; basis: EdgeBasis }[];
   /**
-   * Planned duration of the ride divided by the published one, at most 1. It corrects published times that are too
-   * long: Kaohsiung's are rounded up to whole minutes.
+   * The ride's duration in the journey plan, divided by the sum of the published times between its stations. At most 1.
+   * It shortens published times that are too long: Kaohsiung's are rounded up to whole minutes.
    */
   durationFactor: number;
   fetchedAt: number;
@@ -71,7 +71,7 @@ export const offlineMetroNetwork = record as unknown as OfflineMetroNetwork;
 
 const MAX_CLOCK_ERROR_S = 86_400; // Tolerates a device clock that is a day slow.
 const MAX_STATION_DISTANCE_M = 350;
-/** A planned duration of less than half the published one is probably for other stations, and not used as it is. */
+/** A plan with less than half the published duration is probably wrong. Half of the published duration is then used. */
 const MIN_DURATION_FACTOR = 0.5;
 const RAIL_MODES: readonly unknown[] = ['rail', 'metro', 'light_rail'];
 const AIRPORT_METRO_ENDS = new Map([
@@ -87,11 +87,11 @@ const isNetworkCurrent = (now: number): boolean =>
 const unifyCharacters = (name: string): string => name.normalize('NFKC').replaceAll('台', '臺');
 const removeStationSuffix = (name: string): string => name.replace(/(?:捷運|車)?站$/, '').replace(/\s/g, '');
 
-/** Returns a station name for comparisons: 台北車站 and 臺北 become equal. */
+/** Returns a station name for comparisons: 台北車站 and 臺北 become equal, but 捷運忠孝復興站 and 忠孝復興 do not. */
 const stationNameKey = (name = ''): string => removeStationSuffix(unifyCharacters(name.trim()));
 /**
- * Like `stationNameKey`, but 捷運忠孝復興站 and 忠孝復興 become equal, too. Use it together with the positions, because
- * more stations become equal.
+ * Like `stationNameKey`, but without 捷運 (metro) at the beginning: 捷運忠孝復興站 and 忠孝復興 become equal, too. Different
+ * stations can get the same key, so their positions must be compared as well.
  */
 function stationMatchKey(name = ''): string {
   const nameWithoutMetroPrefix = unifyCharacters(name).replace(/^捷運/, '');
@@ -169,19 +169,22 @@ function serviceTypeOf({ service_type, route_label = '' }: NetworkLeg): string {
 
 /** `service` only matters for the Airport MRT, which has express and commuter trains. */
 function findPatterns(system: string, service: string | undefined, id: string | undefined): NetworkPattern[] {
-  const hasServices = system === 'TYMC';
+  const distinguishesServiceTypes = system === 'TYMC';
   return offlineMetroNetwork.patterns.filter(
     (pattern) =>
-      pattern.system === system && (!hasServices || pattern.service === service) && (!id || pattern.id === id),
+      pattern.system === system &&
+      (!distinguishesServiceTypes || pattern.service === service) &&
+      (!id || pattern.id === id),
   );
 }
 
-function findSegment(leg: NetworkLeg): NetworkSegment | null {
+/** Returns the segment of the only pattern that matches, or of several that have the same stops and times. */
+function findUnambiguousSegment(leg: NetworkLeg): NetworkSegment | null {
   const patternId = hasStationList(leg) ? leg.pattern_id : undefined;
   const patterns = findPatterns(transitSystemIdentity(leg).code, serviceTypeOf(leg), patternId);
   const segments = patterns.flatMap((pattern) => createSegment(pattern, leg) ?? []);
-  const distinctRides = new Set(segments.map(({ stops, edges }) => JSON.stringify([stops, edges])));
-  return distinctRides.size === 1 ? segments[0]! : null;
+  const distinctSegments = new Set(segments.map(({ stops, edges }) => JSON.stringify([stops, edges])));
+  return distinctSegments.size === 1 ? segments[0]! : null;
 }
 
 /** Caches the segments, because the guidance needs them for every fix. */
@@ -195,7 +198,7 @@ export function networkSegmentForLeg(leg: NetworkLeg | null | undefined, now = D
   if (!leg || !RAIL_MODES.includes(leg.mode) || !isNetworkCurrent(now)) return null;
   const cached = segmentsByLeg.get(leg);
   if (cached !== undefined) return cached;
-  const segment = findSegment(leg);
+  const segment = findUnambiguousSegment(leg);
   segmentsByLeg.set(leg, segment);
   return segment;
 }
@@ -221,23 +224,23 @@ export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()
   if (!leg || !isNetworkCurrent(now)) return '';
   const hasSameName = (station: NetworkStation, point?: NamedPoint) =>
     stationNameKey(point?.name) === stationNameKey(station.name);
-  const ends = findPatterns(transitSystemIdentity(leg).code, leg.service_type, leg.pattern_id)
+  const terminusNames = findPatterns(transitSystemIdentity(leg).code, leg.service_type, leg.pattern_id)
     .filter((pattern) => findSpan(pattern, leg, hasSameName))
     .map(({ stations }) => stationOf(stations.at(-1)!).name);
-  return new Set(ends).size === 1 ? terminusDisplayName(leg, ends[0]!) : '';
+  return new Set(terminusNames).size === 1 ? terminusDisplayName(leg, terminusNames[0]!) : '';
 }
 
 /** Returns all stations on the way, including those that an express train does not stop at. */
-export function stationsOnTheWay({ system, stops }: NetworkSegment): NetworkStation[] {
+export function stationsIncludingSkipped({ system, stops }: NetworkSegment): NetworkStation[] {
   const firstId = stops[0]!.id;
   const lastId = stops.at(-1)!.id;
-  let listWithMostStops = stops;
+  let longestStationList = stops;
   for (const pattern of offlineMetroNetwork.patterns) {
     if (pattern.system !== system) continue;
     const start = pattern.stations.indexOf(firstId);
     const end = pattern.stations.indexOf(lastId);
-    const hasMoreStops = end - start + 1 > listWithMostStops.length;
-    if (start >= 0 && hasMoreStops) listWithMostStops = pattern.stations.slice(start, end + 1).map(stationOf);
+    const hasMoreStations = end - start + 1 > longestStationList.length;
+    if (start >= 0 && hasMoreStations) longestStationList = pattern.stations.slice(start, end + 1).map(stationOf);
   }
-  return listWithMostStops;
+  return longestStationList;
 }

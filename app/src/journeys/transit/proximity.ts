@@ -9,7 +9,7 @@ import type { AirportAreas } from './responses';
 // If two stations or terminals are about equally near, neither is chosen. Their distances must differ by more than this
 // and more than the accuracy of the position.
 const MIN_DIFFERENCE_M = 30;
-const MAX_EXTRA_DISTANCE_M = 100;
+const MAX_EXTRA_DISTANCE_OF_PREVIOUS_M = 100; // By which the previous station may be farther away than the nearest one.
 const TERMINAL_MARGIN_M = 15;
 const NEAR_AIRPORT_M = 500;
 
@@ -24,17 +24,14 @@ export type AirportPresence = {
 };
 
 /**
- * Whether a fix is recent and accurate by its own account. Ignores whether the user allows only an approximate
- * position.
+ * Whether a fix is recent and its reported accuracy is good enough. Also accepts fixes of users that allow only
+ * approximate positions.
  */
-export const isFixUsableIgnoringAuthorization = (
-  fix: PositionFix | null | undefined,
-  now: number,
-): fix is PositionFix =>
+export const isFixRecentAndAccurate = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
   Boolean(fix?.coords) &&
   isPositionFixUsable({ ...fix!, coords: { ...fix!.coords, accuracyAuthorization: undefined } }, now);
 
-export const stationsByDistance = <AnyStation extends Station>(
+export const sortStationsByDistance = <AnyStation extends Station>(
   stations: readonly AnyStation[],
   from: GeoPoint,
 ): NearStation<AnyStation>[] => sortByDistance(stations.filter(isWgs84Coordinate) as (AnyStation & GeoPoint)[], from);
@@ -47,11 +44,11 @@ export function nearbyStations<AnyStation extends Station>(
   stations: readonly AnyStation[],
   fix: PositionFix,
   now = Date.now(),
-  radius = 5000,
+  maxDistanceM = 5000,
 ): NearStation<AnyStation>[] {
   if (!isPositionFixUsable(fix, now)) return [];
-  return stationsByDistance(stations, fix.coords)
-    .filter(({ distance }) => distance <= radius)
+  return sortStationsByDistance(stations, fix.coords)
+    .filter(({ distance }) => distance <= maxDistanceM)
     .sort((a, b) => a.distance - b.distance || (a.id < b.id ? -1 : 1))
     .slice(0, 3);
 }
@@ -62,14 +59,18 @@ export function currentStation<AnyStation extends Station>(
   fix: PositionFix,
   now = Date.now(),
   previousId = '',
-  radius = 400,
+  maxDistanceM = 400,
 ): NearStation<AnyStation> | null {
-  if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
-  const sorted = stationsByDistance(stations, fix.coords);
+  if (!isFixRecentAndAccurate(fix, now)) return null;
+  const sorted = sortStationsByDistance(stations, fix.coords);
   const [nearest, second] = sorted;
-  if (!nearest || nearest.distance > radius) return null;
+  if (!nearest || nearest.distance > maxDistanceM) return null;
   const previous = sorted.find(({ id }) => id === previousId);
-  if (previous && previous.distance <= radius && previous.distance - nearest.distance < MAX_EXTRA_DISTANCE_M)
+  if (
+    previous &&
+    previous.distance <= maxDistanceM &&
+    previous.distance - nearest.distance < MAX_EXTRA_DISTANCE_OF_PREVIOUS_M
+  )
     return previous;
   return isAmbiguous(nearest, second, fix) ? null : nearest;
 }
@@ -81,9 +82,9 @@ export function detectAirportPresence(
   now = Date.now(),
 ): AirportPresence | null {
   if (areas?.schema_version !== 1 || areas.crs !== 'WGS84' || areas.axis_order !== 'latitude,longitude') return null;
-  if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
+  if (!isFixRecentAndAccurate(fix, now)) return null;
   const airports = nonEmptyEntries(areas.airports);
-  const terminals = terminalsAround(airports, fix);
+  const terminals = terminalsContaining(airports, fix);
   const [first] = terminals;
   if (!first) return findNearbyAirport(airports, fix);
   if (terminals.length === 1) return first;
@@ -94,7 +95,7 @@ export function detectAirportPresence(
 type Airports = AirportAreas['airports'];
 
 /** Returns the terminals that the user is inside of. Their outlines can overlap. */
-const terminalsAround = (airports: Airports, fix: PositionFix): AirportPresence[] =>
+const terminalsContaining = (airports: Airports, fix: PositionFix): AirportPresence[] =>
   airports
     .filter(({ airport }) => AIRPORT_CODES.some((code) => code === airport))
     .flatMap(({ airport, terminals }) =>
@@ -131,20 +132,20 @@ function readOutline(polygon: unknown, user: GeoPoint): EastNorth[] | undefined 
   return corners.every(isWgs84Coordinate) ? corners.map((corner) => flatOffset(corner!, user)) : undefined;
 }
 
-/** Whether an edge crosses the line from the user to the east. */
-function crossesLineToEast([startEast, startNorth]: EastNorth, [endEast, endNorth]: EastNorth): boolean {
+/** Whether an edge crosses the ray that starts at the user, [0, 0], and leads to the east. */
+function crossesRayEastOfUser([startEast, startNorth]: EastNorth, [endEast, endNorth]: EastNorth): boolean {
   const crossesUsersLatitude = startNorth > 0 !== endNorth > 0;
   const crossingEast = startEast - (startNorth * (endEast - startEast)) / (endNorth - startNorth);
   return crossesUsersLatitude && crossingEast > 0;
 }
 
-/** Whether the user is inside a polygon, and farther from its edges than the position may be wrong. */
+/** Whether the user is certainly inside a polygon: farther from its edges than the position can be wrong. */
 function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
-  const outline = readOutline(polygon, coords);
-  if (!outline) return false;
-  const edges = edgesOf(outline);
+  const outlineAroundUser = readOutline(polygon, coords);
+  if (!outlineAroundUser) return false;
+  const edges = edgesOf(outlineAroundUser);
   const minDistanceM = coords.accuracy + TERMINAL_MARGIN_M;
   if (edges.some(([start, end]) => nearestToOriginOnSegment(start, end).distance <= minDistanceM)) return false;
-  // From inside, a line to the east crosses the outline an odd number of times.
-  return edges.filter(([start, end]) => crossesLineToEast(start, end)).length % 2 === 1;
+  // From inside, the ray crosses the outline an odd number of times.
+  return edges.filter(([start, end]) => crossesRayEastOfUser(start, end)).length % 2 === 1;
 }

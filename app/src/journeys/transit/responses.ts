@@ -15,7 +15,7 @@ export type TransitStation = { id: string; name: string; english?: string } & Pa
 export type TransitPattern = {
   id: string;
   system: string;
-  /** The line's code. It may start with the system and a colon, and continue after a hyphen. */
+  /** The line's code, for example BL, BL-1 or TRTC:BL-1. */
   line?: string;
   route_id?: string;
   direction: number | string;
@@ -26,7 +26,7 @@ export type TransitPattern = {
   stations: readonly string[];
 };
 
-/** Outlines of the terminals and reference points of all airports. Positions are [latitude, longitude]. */
+/** The reference points of each airport, and the outlines of its terminals as [latitude, longitude]. */
 export type AirportAreas = {
   schema_version: number;
   crs: string;
@@ -47,8 +47,8 @@ export type TransitCatalog = TransitStations & {
   patterns?: readonly TransitPattern[];
   airport_areas?: AirportAreas;
   /**
-   * `current_station_origin` tells whether the server can plan the rest of a trip from the airport, starting at the
-   * station where the traveller is now.
+   * `current_station_origin` tells whether the server can plan a new route for a traveller that has already left the
+   * airport, starting at their current station.
    */
   capabilities?: { current_station_origin?: boolean };
 };

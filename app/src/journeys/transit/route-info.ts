@@ -9,7 +9,7 @@ const railDataNotes = {
   accuracy: '即時資料過期或離線時停止倒數；定位推估不代表列車實際身份。',
 };
 const REFERENCE_NOTE = '此日期／時間目前僅提供路線與車程參考，不使用現在班次推估指定時段的抵達時間。';
-const SEVERAL_MEANS_NOTE =
+const SEVERAL_TRANSPORT_MODES_NOTE =
   '班次與路線來源：交通部 TDX。表定時間、班距與推估抵達時間僅供參考；搭乘與轉乘請依現場資訊確認。';
 
 /**
@@ -26,7 +26,7 @@ export type RouteInfo = {
 
 const routeInfoNotes = ({ referenceOnly, mixed: usesSeveralTransportModes }: RouteInfo = {}): string[] => [
   ...(referenceOnly ? [REFERENCE_NOTE] : []),
-  usesSeveralTransportModes ? SEVERAL_MEANS_NOTE : railDataNotes.source,
+  usesSeveralTransportModes ? SEVERAL_TRANSPORT_MODES_NOTE : railDataNotes.source,
   railDataNotes.accuracy,
 ];
 

@@ -3,7 +3,7 @@ import type { TransitCatalog, TransitStation } from './responses';
 import { stripStationSystem } from './stations';
 
 const HUBS = ['TYMC:A1', 'TYMC:A8', 'TYMC:A12', 'TYMC:A13', 'TRTC:BR13', 'KRTC:R4'];
-const SUGGESTED = { before: 4, after: 6 };
+const SUGGESTED_NEIGHBOURS = { before: 4, after: 6 };
 const NEARBY = '附近車站';
 const ON_THE_LINE = '同線與機場車站';
 const FIRST_GROUPS = [NEARBY, ON_THE_LINE];
@@ -13,18 +13,18 @@ export type StationChoices = Pick<TransitCatalog, 'stations' | 'airport_stations
 };
 
 /** Returns the stations that a picker lists before the user searches. */
-function suggestedStations(catalog: StationChoices, currentId = '', selectedId = ''): Set<string> {
+function suggestedStations(catalog: StationChoices, boardingId = '', selectedId = ''): Set<string> {
   let longestPattern: readonly string[] = [];
   for (const { stations } of catalog.patterns ?? [])
-    if (stations.includes(currentId) && stations.length > longestPattern.length) longestPattern = stations;
-  const currentIndex = longestPattern.indexOf(currentId);
+    if (stations.includes(boardingId) && stations.length > longestPattern.length) longestPattern = stations;
+  const boardingIndex = longestPattern.indexOf(boardingId);
   const neighbours = longestPattern.slice(
-    Math.max(0, currentIndex - SUGGESTED.before),
-    currentIndex + SUGGESTED.after + 1,
+    Math.max(0, boardingIndex - SUGGESTED_NEIGHBOURS.before),
+    boardingIndex + SUGGESTED_NEIGHBOURS.after + 1,
   );
   const hubs = HUBS.filter((hub) => catalog.stations.some(({ id }) => id === hub));
   const airportStations = catalog.airport_stations.map(({ id }) => id);
-  return new Set([currentId, selectedId, ...airportStations, ...neighbours, ...hubs].filter(Boolean));
+  return new Set([boardingId, selectedId, ...airportStations, ...neighbours, ...hubs].filter(Boolean));
 }
 
 function systemGroup(id: string): string {
@@ -35,8 +35,8 @@ function systemGroup(id: string): string {
 const groupRank = (group: string): number =>
   FIRST_GROUPS.includes(group) ? FIRST_GROUPS.indexOf(group) : FIRST_GROUPS.length;
 
-export function stationOptionsMarkup(catalog: StationChoices, currentId = '', selectedId = ''): string {
-  const suggested = suggestedStations(catalog, currentId, selectedId);
+export function stationOptionsMarkup(catalog: StationChoices, boardingId = '', selectedId = ''): string {
+  const suggested = suggestedStations(catalog, boardingId, selectedId);
   function groupOf(id: string): string {
     if (catalog.nearbyStationIds?.includes(id)) return NEARBY;
     return suggested.has(id) ? ON_THE_LINE : systemGroup(id);

@@ -31,8 +31,8 @@ export const isMetroSystem = (system: string | undefined): boolean => ['TRTC', '
 
 /** Whether a station belongs to a metro that stops at the airport, or to one that passengers can change to. */
 export function isAirportSystemStation(airport: string, stationId: string): boolean {
-  const idsOfAirportMetros = airport === 'RCKH' ? /^KRTC:/ : /^(?:TYMC|TRTC):/;
-  return idsOfAirportMetros.test(stationId);
+  const airportMetroIdPattern = airport === 'RCKH' ? /^KRTC:/ : /^(?:TYMC|TRTC):/;
+  return airportMetroIdPattern.test(stationId);
 }
 
 export type BoardedPattern<Pattern> = Pattern & { station: string; alighting: string };

@@ -105,7 +105,7 @@ const readItinerary = recordOf<Omit<TransitItinerary, 'id' | 'legs'>>({
   estimated_arrival_window: listOf(number),
 });
 
-type Request = Readonly<Record<string, string | undefined>>;
+type TransitQuery = Readonly<Record<string, string | undefined>>;
 
 function assert(condition: boolean, message: string): asserts condition {
   if (!condition) throw new Error(message);
@@ -122,21 +122,21 @@ export function validateTransitPayload<Kind extends TransitKind>(
   payload: unknown,
   airport: string,
   kind: Kind,
-  request: Request = {},
+  request: TransitQuery = {},
 ): TransitPayloads[Kind] {
   const response = asRecord(payload);
-  const hasSnapshot = kind === 'status' || kind === 'departures' || typeof response.snapshot_id === 'string';
+  const needsSnapshotId = kind !== 'status' && kind !== 'departures';
   assert(
     metroGuidanceAirports.includes(airport) &&
       response.schema_version === 1 &&
       response.airport === airport &&
-      hasSnapshot,
+      (!needsSnapshotId || typeof response.snapshot_id === 'string'),
     '交通資料格式或機場不符',
   );
   return readPayload(response, airport, kind, request) as TransitPayloads[Kind];
 }
 
-function readPayload(response: Fields, airport: string, kind: TransitKind, request: Request): unknown {
+function readPayload(response: Fields, airport: string, kind: TransitKind, request: TransitQuery): unknown {
   switch (kind) {
     case 'catalog':
       assertStations(response);
@@ -150,22 +150,22 @@ function readPayload(response: Fields, airport: string, kind: TransitKind, reque
       return response;
     case 'plan':
       assertPlan(response, airport, request);
-      return withCheckedLegs(response as TransitPlan);
+      return readPlan(response as TransitPlan);
     case 'status':
       return response;
   }
 }
 
 /**
- * Removes invalid optional fields from the legs. The guidance reads them for hours, and an invalid one would make it
- * fail each time.
+ * Removes invalid optional fields from the legs of a plan. The guidance uses the same plan for hours, and an invalid
+ * field would make each of its updates fail.
  */
-function withCheckedLegs(plan: TransitPlan): TransitPlan {
+function readPlan(plan: TransitPlan): TransitPlan {
   const readLegWithAllStops = (rawLeg: TransitLeg): TransitLeg => {
     const leg = readLeg(rawLeg)!;
     const { stations, stops } = leg;
     if (leg.mode !== 'rail' || !stations || !stops) return leg;
-    // Gives each station an entry, because stops are looked up by their index. An invalid stop gets an empty name.
+    // Stops are looked up by the index of their station. A station without a valid stop gets one with an empty name.
     const stopOfEachStation = stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' });
     return { ...leg, stops: stopOfEachStation };
   };
@@ -187,10 +187,10 @@ function assertAirportStations({ airport_stations: stations }: Fields, airport: 
   assert(areValid, '機場站資料不符');
 }
 
-const matchesRequest = (response: Fields, request: Request, keys: readonly string[]): boolean =>
+const matchesRequest = (response: Fields, request: TransitQuery, keys: readonly string[]): boolean =>
   keys.every((key) => (response[key] ?? undefined) === request[key]);
 
-function assertDepartures(response: Fields, request: Request): void {
+function assertDepartures(response: Fields, request: TransitQuery): void {
   assert(
     matchesRequest(response, request, ['pattern_id', 'station', 'alighting']) &&
       Array.isArray(response.next_departures) &&
@@ -199,7 +199,7 @@ function assertDepartures(response: Fields, request: Request): void {
   );
 }
 
-function assertPlan(response: Fields, airport: string, request: Request): void {
+function assertPlan(response: Fields, airport: string, request: TransitQuery): void {
   const { mode, origin = '', destination = '' } = request;
   const { itineraries } = response;
   assert(
@@ -216,15 +216,15 @@ function assertPlan(response: Fields, airport: string, request: Request): void {
 }
 
 /**
- * Whether the plan continues a trip from the airport at the station where the traveller is now. Such a plan need not
- * contain an airport station, and the server marks it.
+ * Whether the traveller has already left the airport, and the plan is for the rest of the trip, from their current
+ * station. The server marks such plans, which need not contain an airport station.
  */
-function isRideFromCurrentStation(response: Fields, airport: string, request: Request): boolean {
+function isRideFromCurrentStation(response: Fields, airport: string, request: TransitQuery): boolean {
   const { mode, origin = '', destination = '' } = request;
-  const isTripFromAirport = mode === 'from';
+  const isLeavingAirport = mode === 'from';
   const isOnAirportMetros = [origin, destination].every((id) => isAirportSystemStation(airport, id));
-  const isMarkedByServer = response.context_kind === 'current_leg' && response.origin_is_airport === false;
-  return isTripFromAirport && isStationId(origin) && isOnAirportMetros && isMarkedByServer;
+  const isMarkedAsCurrentLeg = response.context_kind === 'current_leg' && response.origin_is_airport === false;
+  return isLeavingAirport && isStationId(origin) && isOnAirportMetros && isMarkedAsCurrentLeg;
 }
 
 const isStationListBetween = (stations: unknown, from: string, to: string): boolean =>

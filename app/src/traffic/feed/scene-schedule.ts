@@ -97,7 +97,7 @@ export function startSceneSchedule({
     onChange({ response, hasFailed }) {
       const newSchedule = hasFailed ? undefined : response;
       const hasNewFlights = newSchedule !== undefined && newSchedule.status !== 'unavailable';
-      if (!hasNewFlights && current && isBoardUsableFor(current, 'shown', now())) {
+      if (!hasNewFlights && current && isBoardUsableFor(current, 'showing', now())) {
         // keeps the last valid schedule, with the message that it is no longer updated
         if (current.message === outdatedMessage) return;
         current = { ...current, message: outdatedMessage };

@@ -2,7 +2,7 @@ import { isNumber } from '../../aircraft/motion/motion-units';
 import { AIRPORT_FACTS } from '../../airports/facts';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
-import { ticketDateIfOtherDay } from '../../flights/flight-day';
+import { scheduledDateIfOtherDay } from '../../flights/flight-day';
 import { flightLabel, routePlaceMarkup } from '../../flights/flight-identity';
 import { type SchedulePayload, type ScheduleRow, UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
 import { drawnSpeed, type TrafficAircraft } from '../fleet/traffic-aircraft';
@@ -217,7 +217,7 @@ function scheduleRow(
   standNumbersDifferFromGates = false,
 ): string {
   const codeshareCodes = (row.aliases ?? []).filter((alias) => alias !== row.code);
-  const serviceDate = ticketDateIfOtherDay(row);
+  const serviceDate = scheduledDateIfOtherDay(row);
   const details = [
     routeClassLabel(row),
     row.kind === 'departure' ? '出境' : '入境',

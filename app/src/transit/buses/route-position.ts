@@ -3,9 +3,9 @@ import {
   distance,
   distanceToSegment,
   nearestPointOnPolyline,
-  nearestShareOnSegment,
   type PlanPoint,
   type Polyline,
+  shareAtNearestPoint,
 } from '../../core/plan';
 import type { BusArrivalReport } from './network';
 import { cachedDistances, findFirstIndexAtOrAfter } from './roads/road-pose';
@@ -119,7 +119,7 @@ export function findLikeliestPosition(
       i = findFirstIndexAtOrAfter(distances, isTooFarUntil, i + 1);
       continue;
     }
-    const distance = MathUtils.lerp(distances[i - 1], distances[i], nearestShareOnSegment(from, to, x, z));
+    const distance = MathUtils.lerp(distances[i - 1], distances[i], shareAtNearestPoint(from, to, x, z));
     const unexpectedM = Math.min(...expectedDistances.map((expected) => Math.abs(distance - expected)));
     const headingCost = facing ? (1 - cosineBetween(facing, from, to)) * WRONG_HEADING_COST_M : 0;
     const unexpectedCost = Math.min(UNEXPECTED_COST.maxM, unexpectedM * UNEXPECTED_COST.perMetre);

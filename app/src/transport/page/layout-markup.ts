@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../core/text';
 import type { JourneyFlight } from '../../journeys/journey-state';
-import { cancellationNote } from '../../journeys/setting-out';
+import { disruptionNote } from '../../journeys/setting-out';
 import { currentRuntime } from '../../runtime/runtime-object';
 import {
   findGuideTerminal,
@@ -95,7 +95,7 @@ export function selectedFlightMarkup(state: TransportState, flight: JourneyFligh
   const heading = `<div class="app-transport-map-context-heading">${flightIdentityMarkup(flight)}${changeButton}</div>`;
   const terminalName = terminalSummary || findGuideTerminal(airport, terminal)?.name;
   const trip = [transportAirports[airport]!.iata, terminalName, transportModeLabels[mode]].filter(Boolean).join(' · ');
-  const warning = cancellationNote(flight);
+  const warning = disruptionNote(flight);
   const warningMarkup = warning ? `<p role="alert">${warning}</p>` : '';
   return `<section class="app-transport-map-context" aria-label="已選航班">${heading}
 ${flightRouteMarkup(flight)}

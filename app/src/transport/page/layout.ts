@@ -1,4 +1,4 @@
-import { cancellationNote } from '../../journeys/setting-out';
+import { disruptionNote } from '../../journeys/setting-out';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { findGuideAirport, findGuideMethod } from '../guide/access-guide';
 import { createBottomSheet, PEEK_PX, type SheetSnap } from './bottom-sheet';
@@ -133,7 +133,7 @@ export function createTransportLayout(options: LayoutOptions) {
   /** The summary of a cancelled flight is always shown, because it contains the warning. */
   function showsFlightSummary({ item }: TransportState, sheetContent: SheetContent): boolean {
     if (!item) return false;
-    return sheetContent === 'inputs' || cancellationNote(item.flight) !== '';
+    return sheetContent === 'inputs' || disruptionNote(item.flight) !== '';
   }
 
   /** Shows the parts of the sheet that are needed at the moment, and hides the others. */

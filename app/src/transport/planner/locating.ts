@@ -1,5 +1,5 @@
 import { ORIGIN_ACCURACY_M } from '../../journeys/routes/places';
-import { currentStation, nearbyStations, stationsByDistance } from '../../journeys/transit/proximity';
+import { currentStation, nearbyStations, sortStationsByDistance } from '../../journeys/transit/proximity';
 import type { TransitStation } from '../../journeys/transit/responses';
 import type { AppGeolocation, LocationSettings, PositionFix } from '../../runtime/location/device-location';
 import { isPageVisible } from '../../runtime/page/page-visibility';
@@ -82,7 +82,7 @@ export function createStationLocator(options: StationLocatorOptions) {
   }
 
   function selectNearbyStation(position: PositionFix, isPositionUsedAsOrigin: boolean): void {
-    const stations = stationsByDistance(state.catalog?.stations ?? [], position.coords).filter(
+    const stations = sortStationsByDistance(state.catalog?.stations ?? [], position.coords).filter(
       ({ distance }) => distance <= NEARBY.radiusM,
     );
     const suggestion = findStationToSuggest(stations, position);

@@ -3,9 +3,9 @@ import {
   distancesAlong,
   distanceToSegment,
   lerpPlanPoint,
-  nearestShareOnSegment,
   type PlanPoint,
   type Polyline,
+  shareAtNearestPoint,
 } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { runwaysOf } from '../runway/runways';
@@ -123,7 +123,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     const points: LinePoint[] = [];
     for (const segment of grid.entriesAt(x, z)) {
       const { a, b, length, snapRadius } = segment;
-      const share = nearestShareOnSegment(a, b, x, z);
+      const share = shareAtNearestPoint(a, b, x, z);
       const point = lerpPlanPoint(a, b, share);
       const distance = Math.hypot(point[0] - x, point[1] - z);
       if (distance <= snapRadius) points.push({ segment, point, alongM: share * length, distance });
@@ -245,7 +245,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   const isOnPavement = ([x, z]: PlanPoint): boolean => {
     for (const { a, b, width } of grid.entriesAt(x, z)) {
-      const t = nearestShareOnSegment(a, b, x, z);
+      const t = shareAtNearestPoint(a, b, x, z);
       const awayM = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
       if (awayM <= width / 2 + PAVEMENT_ERROR_M) return true;
     }
@@ -280,7 +280,7 @@ function addTouchingNodes(segment: GuideSegment, grid: PlanGrid<GuideNode>): voi
   const known = new Set(segment.nodes.map(({ node }) => node));
   grid.visitBox(a, b, JOIN_WITHIN_M, (node) => {
     const [x, z] = node.point;
-    const t = nearestShareOnSegment(a, b, x, z);
+    const t = shareAtNearestPoint(a, b, x, z);
     if (t <= 0 || t >= 1 || known.has(node)) return;
     const awayM = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
     if (awayM > JOIN_WITHIN_M) return;

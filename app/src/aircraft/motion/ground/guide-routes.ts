@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { distanceToSegment, nearestShareOnSegment, type PlanPoint } from '../../../core/plan';
+import { distanceToSegment, type PlanPoint, shareAtNearestPoint } from '../../../core/plan';
 import type { GuideRoute } from './guide-lines';
 import { stationIndexAfter } from './route-stations';
 
@@ -20,7 +20,7 @@ export function findNearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint):
   const nearest = { alongM: 0, offRouteM: Infinity };
   for (let index = 1; index < stations.length; index++) {
     const [from, to] = [stations[index - 1], stations[index]];
-    const t = nearestShareOnSegment(from.point, to.point, x, z);
+    const t = shareAtNearestPoint(from.point, to.point, x, z);
     const offRouteM = distanceToSegment(from.point, to.point, x, z);
     if (offRouteM >= nearest.offRouteM) continue;
     nearest.offRouteM = offRouteM;

@@ -3,10 +3,10 @@ import {
   distance,
   distanceToSegment,
   lerpPlanPoint,
-  nearestShareOnSegment,
   type PlanBounds,
   type PlanPoint,
   pointInPolygonSet,
+  shareAtNearestPoint,
 } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { createMovingFootprint, type Footprint } from '../../placement/footprints';
@@ -110,7 +110,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
       const b = segment.b.point;
       // Most segments are far away, and need no exact distance.
       if (segment.crossesRunway || distance(a, point) - segment.length > REACH_M) continue;
-      const nearestPoint = lerpPlanPoint(a, b, nearestShareOnSegment(a, b, point[0], point[1]));
+      const nearestPoint = lerpPlanPoint(a, b, shareAtNearestPoint(a, b, point[0], point[1]));
       const awayM = distance(nearestPoint, point);
       if (awayM < REACH_M) candidates.push({ segment, point: nearestPoint, distance: awayM });
     }

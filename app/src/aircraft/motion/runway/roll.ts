@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { distanceToSegment, lerpPlanPoint, nearestShareOnSegment, type PlanPoint } from '../../../core/plan';
+import { distanceToSegment, lerpPlanPoint, type PlanPoint, shareAtNearestPoint } from '../../../core/plan';
 import { type AircraftPose, createAircraftPose, planDistance, type ScenePoint } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
@@ -141,7 +141,7 @@ export function createRunwayRoll(lines: GuideLines) {
   ): AircraftPose {
     const { time, dt } = step;
     const { a, b } = runway;
-    const positionOnRunway = lerpPlanPoint(a, b, nearestShareOnSegment(a, b, pose.position[0], pose.position[2]));
+    const positionOnRunway = lerpPlanPoint(a, b, shareAtNearestPoint(a, b, pose.position[0], pose.position[2]));
     const blend = getBlend(aircraft, pose, runway, positionOnRunway, step);
     const elapsed = time - blend.time;
     blend.time = time;

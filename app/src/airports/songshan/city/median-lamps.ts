@@ -4,7 +4,6 @@ import {
   distance,
   lerpPlanPoint,
   midpoint,
-  nearestShareOnSegment,
   offsetPoint,
   type PlanPoint,
   type PointOnLine,
@@ -12,6 +11,7 @@ import {
   pointsAlongPolyline,
   rangeInclusive,
   segmentsOf,
+  shareAtNearestPoint,
 } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { type LampToPlace, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
@@ -161,7 +161,7 @@ function findOppositeCarriageway(
     const lengthAlongRoad = Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz);
     const isParallel = length >= 1 && lengthAlongRoad >= TWIN.parallelCos * length;
     if (!isParallel) continue;
-    const point = lerpPlanPoint(from, to, nearestShareOnSegment(from, to, ...roadPoint));
+    const point = lerpPlanPoint(from, to, shareAtNearestPoint(from, to, ...roadPoint));
     const distanceAcross = Math.abs((point[1] - roadPoint[1]) * dx - (point[0] - roadPoint[0]) * dz);
     const distanceM = distance(point, roadPoint);
     const isSameCarriageway = distanceAcross < TWIN.minWidths * width;

@@ -1,4 +1,4 @@
-import { nearestShareOnSegment, type PlanPoint } from '../../../core/plan';
+import { type PlanPoint, shareAtNearestPoint } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridge-railings';
 import {
@@ -50,7 +50,7 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
       if (!road.laneChangeNeighbors?.includes(String(span.road.id))) continue;
       const [dx, dz] = [span.b[0] - span.a[0], span.b[1] - span.a[1]];
       if (Math.abs(dx * direction[0] + dz * direction[1]) <= PARALLEL * Math.hypot(dx, dz)) continue;
-      const t = nearestShareOnSegment(span.a, span.b, x, z);
+      const t = shareAtNearestPoint(span.a, span.b, x, z);
       if (Math.abs(y - heightOnSpan(span, t)) < SAME_PAVEMENT_M && isWithinRoadWidthAt(span, t, x, z, MARGIN_M.beside))
         return true;
     }

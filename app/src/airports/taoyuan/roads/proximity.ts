@@ -1,4 +1,4 @@
-import { boundsOf, nearestShareOnSegment, type PlanBounds } from '../../../core/plan';
+import { boundsOf, type PlanBounds, shareAtNearestPoint } from '../../../core/plan';
 import { finishNow } from '../../../scene/blocks/geometry/sliced-build';
 import { indexRoadsInSlices, isWithinRoadWidthAt, type RoadSpan } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -27,7 +27,7 @@ export function createNearRoadTest(
   return function isNearRoad(x, z, margin) {
     return index.spansAt(x, z).some((span) => {
       if (!isIncluded(span)) return false;
-      const share = nearestShareOnSegment(span.a, span.b, x, z);
+      const share = shareAtNearestPoint(span.a, span.b, x, z);
       return isWithinRoadWidthAt(span, share, x, z, margin);
     });
   };

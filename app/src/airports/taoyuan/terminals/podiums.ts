@@ -2,11 +2,11 @@ import { Group, type Material, Mesh, type Object3D } from 'three';
 import {
   boundsOf,
   distanceToSegment,
-  nearestShareOnSegment,
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
+  shareAtNearestPoint,
 } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -151,7 +151,7 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
     isInMiddleGap: (x) => hasMiddleGap && Math.abs(x - MIDDLE.x) < MIDDLE.halfWidth,
     isOnRoofRoad: (x, z) =>
       roofSpans.some(({ a, b, ya, yb, reach }) => {
-        const height = ya + (yb - ya) * nearestShareOnSegment(a, b, x, z);
+        const height = ya + (yb - ya) * shareAtNearestPoint(a, b, x, z);
         return Math.abs(height - podium.height) < SAME_LEVEL_M && distanceToSegment(a, b, x, z) < reach;
       }),
   };

@@ -8,7 +8,7 @@ import type { RouteStation } from '../../../aircraft/motion/ground/planner';
 import type { LocatedStation } from '../../../aircraft/motion/ground/taxi-motion';
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
-import { distance, nearestShareOnSegment, type PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint, shareAtNearestPoint } from '../../../core/plan';
 import { offsetPose } from '../../vehicles/motion';
 import { NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
@@ -119,7 +119,7 @@ function nearestPointsOfSections(
     const from = stations[index - 1];
     const to = stations[index];
     if (distance(from.point, to.point) === 0) continue;
-    const shareOfSection = nearestShareOnSegment(from.point, to.point, ...aircraft);
+    const shareOfSection = shareAtNearestPoint(from.point, to.point, ...aircraft);
     const metresAlongRoute = from.distance + (to.distance - from.distance) * shareOfSection;
     const pose = locate(route, metresAlongRoute);
     nearestPoints.push({ distance: metresAlongRoute, pose, offset: distance(aircraft, pose.point) });

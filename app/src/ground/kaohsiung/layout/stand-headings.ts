@@ -2,10 +2,10 @@ import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data'
 import {
   distance,
   lerpPlanPoint,
-  nearestShareOnSegment,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
+  shareAtNearestPoint,
 } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
@@ -84,7 +84,7 @@ function nearestWall({ features }: KaohsiungSceneData, center: PlanPoint): Wall 
     if (!outline || !BUILDING_KINDS.includes(kind)) continue;
     for (const [index, from] of outline.entries()) {
       const to = outline[(index + 1) % outline.length];
-      const share = nearestShareOnSegment(from, to, ...center);
+      const share = shareAtNearestPoint(from, to, ...center);
       const point = lerpPlanPoint(from, to, share);
       const distanceM = distance(center, point);
       if (!nearest || distanceM < nearest.distance) nearest = { point, outline, distance: distanceM };

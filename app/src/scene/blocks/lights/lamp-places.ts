@@ -2,11 +2,11 @@ import type { Object3D } from 'three';
 import {
   boundsOf,
   distance,
-  nearestShareOnSegment,
   type PlanBounds,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
+  shareAtNearestPoint,
 } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 import type { SlicedBuild } from '../geometry/sliced-build';
@@ -239,7 +239,7 @@ function findNearbyRoads(
     const searchDistance = getSearchDistance(profile);
     if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * searchDistance) continue; // rejects most segments cheaply
     if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * searchDistance) continue;
-    const t = nearestShareOnSegment(a, b, x, z);
+    const t = shareAtNearestPoint(a, b, x, z);
     const toCenterX = a[0] + (b[0] - a[0]) * t - x;
     const toCenterZ = a[1] + (b[1] - a[1]) * t - z;
     const squaredDistance = toCenterX * toCenterX + toCenterZ * toCenterZ;

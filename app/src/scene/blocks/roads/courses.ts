@@ -2,10 +2,10 @@ import { BufferAttribute, BufferGeometry, CircleGeometry } from 'three';
 import {
   distance,
   lerpPlanPoint,
-  nearestShareOnSegment,
   offsetPolyline,
   type PlanPoint,
   type Polyline,
+  shareAtNearestPoint,
 } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { addRidges } from '../geometry/ridges';
@@ -101,7 +101,7 @@ export function markBends(
     for (const points of lines) {
       const [from, to] = [points[first], points[last]];
       for (let i = first + 1; i < last; i++) {
-        const share = nearestShareOnSegment(from, to, points[i][0], points[i][1]);
+        const share = shareAtNearestPoint(from, to, points[i][0], points[i][1]);
         const deviation = distance(lerpPlanPoint(from, to, share), points[i]);
         const heightDeviation = Math.abs(heights[first] + (heights[last] - heights[first]) * share - heights[i]);
         const error = Math.max(deviation / maxDeviationM.plan, heightDeviation / maxDeviationM.height);

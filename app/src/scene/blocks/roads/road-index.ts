@@ -2,9 +2,9 @@ import {
   distance,
   distanceToSegment,
   lerpPlanPoint,
-  nearestShareOnSegment,
   type PlanPoint,
   type Polyline,
+  shareAtNearestPoint,
 } from '../../../core/plan';
 import type { SlicedBuild } from '../geometry/sliced-build';
 import type { RoadSegment } from './surfaces';
@@ -102,7 +102,7 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
     touchesOtherRoad(road, x, z, y, margin, apartM = MAX_LEVEL_GAP_M) {
       for (const span of getSpansAt(x, z)) {
         if (span.road === road) continue;
-        const t = nearestShareOnSegment(span.a, span.b, x, z);
+        const t = shareAtNearestPoint(span.a, span.b, x, z);
         if ((span.continuesAtA && t === 0) || (span.continuesAtB && t === 1)) continue;
         if (Math.abs(y - heightOnSpan(span, t)) < apartM && isWithinRoadWidthAt(span, t, x, z, margin)) return true;
       }
@@ -111,7 +111,7 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
     isAboveOtherRoad(road, x, z, y) {
       for (const span of getSpansAt(x, z)) {
         if (span.road === road || span.road.buried) continue;
-        const t = nearestShareOnSegment(span.a, span.b, x, z);
+        const t = shareAtNearestPoint(span.a, span.b, x, z);
         if (heightOnSpan(span, t) < y - MIN_DROP_M && isWithinRoadWidthAt(span, t, x, z, BELOW_MARGIN_M)) return true;
       }
       return false;
@@ -157,7 +157,7 @@ function hasContinuation<Kind extends Road>(
   const endHeight = heightOnSpan(span, t);
   return nearbySpans.some((other) => {
     if (other.road === span.road) return false;
-    const otherT = nearestShareOnSegment(other.a, other.b, ...end);
+    const otherT = shareAtNearestPoint(other.a, other.b, ...end);
     const isJoined =
       distance(lerpPlanPoint(other.a, other.b, otherT), end) < MAX_JOIN_GAP_M &&
       Math.abs(heightOnSpan(other, otherT) - endHeight) < MAX_LEVEL_GAP_M;

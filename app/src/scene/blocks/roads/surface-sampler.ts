@@ -3,9 +3,9 @@ import {
   boundsOf,
   distance,
   distanceToSegment,
-  nearestShareOnSegment,
   type PlanPoint,
   type Polyline,
+  shareAtNearestPoint,
 } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
@@ -103,7 +103,7 @@ export function createRoadSurfaceSampler(
       nearest = segment;
     }
     if (!nearest) return getTerrainHeight(x, z);
-    return heightOnRoad(nearest.road, nearest.endIndex, nearestShareOnSegment(nearest.a, nearest.b, x, z));
+    return heightOnRoad(nearest.road, nearest.endIndex, shareAtNearestPoint(nearest.a, nearest.b, x, z));
   }
 
   return { roads, at: heightOnRoad, near: heightNear };

@@ -1,4 +1,4 @@
-import { distance, distanceToSegment, nearestShareOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, distanceToSegment, type PlanPoint, type Polyline, shareAtNearestPoint } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface, RoadProfile } from '../../../scene/blocks/roads/surfaces';
 import { createPlanGrid } from './grid';
@@ -78,7 +78,7 @@ export function* createRoadFinderInSlices(
       const { from, to } = edge;
       const distance = distanceToSegment(from.point, to.point, x, z);
       if (distance >= MAX_EDGE_DISTANCE_M) continue;
-      const share = nearestShareOnSegment(from.point, to.point, x, z);
+      const share = shareAtNearestPoint(from.point, to.point, x, z);
       const between = (a: number, b: number) => a + (b - a) * share;
       const point: PlanPoint = [between(from.point[0], to.point[0]), between(from.point[1], to.point[1])];
       candidates.push({ edge, share, distance, point, y: between(from.y, to.y) });

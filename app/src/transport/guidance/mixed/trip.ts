@@ -1,6 +1,6 @@
 import type { GeoPoint } from '../../../core/geo-frame';
 import { haversineMeters } from '../../../flights/geo-helpers';
-import { type NextStationView, secondsToSecondLastStop } from '../../../journeys/guidance/next-station';
+import { type NextStationView, secondsToPenultimateStop } from '../../../journeys/guidance/next-station';
 import type { DueReminder } from '../../../journeys/guidance/notices';
 import type { ProgressObservation } from '../../../journeys/guidance/progress-detector';
 import type { GuidancePhase } from '../../../journeys/guidance/state';
@@ -8,7 +8,7 @@ import type { BoardingReminder, GuidanceSummary, LaterRide, WalkTarget } from '.
 import { journeyNoticeKey, rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
 import type { JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-responses';
 import { isRideLeg, transitSystemIdentity } from '../../../journeys/transit/identity';
-import { networkSegmentForLeg, stationsOnTheWay } from '../../../journeys/transit/offline-network';
+import { networkSegmentForLeg, stationsIncludingSkipped } from '../../../journeys/transit/offline-network';
 import type { PositionFix } from '../../../runtime/location/device-location';
 import type { MixedGuidanceContext } from '../../page/parts';
 import type { PlannedRide } from '../planned-way';
@@ -130,7 +130,7 @@ export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
   legsOf(trip).flatMap((leg, legIndex) => {
     if (!isRideLeg(leg)) return [];
     const segment = networkSegmentForLeg(leg);
-    const routePoints = segment ? stationsOnTheWay(segment) : [leg.from, leg.to];
+    const routePoints = segment ? stationsIncludingSkipped(segment) : [leg.from, leg.to];
     const durationS = leg.duration_seconds;
     const maxBusRouteM = FAST_BUS_MPS * durationS;
     const busDetourRatio = Math.max(METRO_DETOUR_RATIO, maxBusRouteM / haversineMeters(leg.from, leg.to));
@@ -186,7 +186,7 @@ function transferReminderAfterBoarding(trip: MixedTrip, rideIndex: number): Boar
   const nextRide = findRideFrom(trip, rideIndex + 1);
   const segment = networkSegmentForLeg(ride);
   if (!segment || !nextRide) return null;
-  const secondsAfterBoarding = secondsToSecondLastStop(segment);
+  const secondsAfterBoarding = secondsToPenultimateStop(segment);
   return {
     key: legKeyOf(trip, rideIndex),
     station: ride.to.name,

@@ -1,4 +1,4 @@
-import { type GeoPoint, isFixInFuture, isPositionFixUsable } from '../../../core/geo-frame';
+import { type GeoPoint, isPositionFixUsable, isTimeInFuture } from '../../../core/geo-frame';
 import { isFiniteNumber } from '../../../core/readers';
 import { escapeHtml } from '../../../core/text';
 import { haversineMeters } from '../../../flights/geo-helpers';
@@ -42,7 +42,7 @@ export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg
   if (!isOnWayToStation || !isPositionFixUsable(fix, now)) return false;
 
   const previousFixAt = state.accessPosition?.timestamp ?? 0;
-  const wasClockSetBack = isFixInFuture(previousFixAt, now); // the timestamps then don't tell which position is newer
+  const wasClockSetBack = isTimeInFuture(previousFixAt, now); // the timestamps then don't tell which position is newer
   const isOlderThanPrevious = fix.timestamp <= previousFixAt && !wasClockSetBack;
   if (isOlderThanPrevious) return false;
 

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../../core/geo-frame';
-import { secondsToSecondLastStop } from '../../../journeys/guidance/next-station';
+import { secondsToPenultimateStop } from '../../../journeys/guidance/next-station';
 import type { BoardingReminder, GuidanceSummary, LaterRide, WalkTarget } from '../../../journeys/guidance/summary';
 import { transitSystemIdentity } from '../../../journeys/transit/identity';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
@@ -38,7 +38,7 @@ function transferReminderAfterBoarding(trip: RailTrip, legIndex: number): Boardi
   const segment = networkSegmentForLeg(ride);
   const nextLineName = nextLineNameOf(trip, legIndex);
   if (!segment || !nextLineName) return null;
-  const secondsAfterBoarding = secondsToSecondLastStop(segment);
+  const secondsAfterBoarding = secondsToPenultimateStop(segment);
   return {
     key: reminderKeyOf(trip, legIndex),
     station: ride.alighting_name ?? segment.stops.at(-1)!.name,
