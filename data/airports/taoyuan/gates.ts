@@ -2,8 +2,8 @@ import type { TerminalFrameName } from '../../../app/src/airports/taoyuan/termin
 import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import type { BridgeLine, SceneFeature, StandLine } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
-import type { ParkedGate } from '../gate-check';
-import { createLeadIn, pointAtStand, type StopPose, unitVector } from '../gate-geometry';
+import type { OccupiedStand } from '../gate-check';
+import { connectStandToTaxiway, pointAtStand, type StopPose, unitVector } from '../gate-geometry';
 import type { TaxiLine } from '../taxi-network';
 
 type GateRow = {
@@ -12,7 +12,7 @@ type GateRow = {
   frame: TerminalFrameName;
   /** −1 for the north concourses, 1 for the south ones. */
   side: -1 | 1;
-  /** Position of the aircraft at each gate, in metres along the terminal's frame. */
+  /** Position of the aircraft at each gate: x in the terminal's frame, along the concourse. */
   along: readonly number[];
   /** Distance of the concourse's front from the terminal's axis, for each gate or for all. */
   front: readonly number[] | number;
@@ -86,8 +86,8 @@ function spaceEvenly(first: number, step: number, count: number): number[] {
 }
 
 /**
- * Returns the heading of aircraft at a gate: at right angles to the concourse, and rotated around the ends of Terminal
- * 1's concourses.
+ * Returns the heading of aircraft at a gate. They stand at right angles to the concourse, except around the ends of
+ * Terminal 1's concourses, where they fan out.
  */
 function headingAngle(ref: string, terminal: string, side: number): number {
   const square = (terminal.startsWith('T3') ? -Math.atan(0.063) : -0.068) - (side * Math.PI) / 2;
@@ -98,7 +98,7 @@ export type TaoyuanGates = {
   features: SceneFeature[];
   bridges: BridgeLine[];
   stands: StandLine[];
-  parked: ParkedGate[];
+  parked: OccupiedStand[];
 };
 
 /**
@@ -145,7 +145,9 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
         pointAtStand(pose, -3, -7),
       ],
     });
-    gates.stands.push(...createLeadIn(`LEAD-${ref}`, ref, pose, taxiways).map((line) => ({ ...line, ...planned })));
+    gates.stands.push(
+      ...connectStandToTaxiway(`LEAD-${ref}`, ref, pose, taxiways).map((line) => ({ ...line, ...planned })),
+    );
   };
 
   for (const [ref, { side, stop }] of Object.entries(HEAD_GATES)) addGate(ref, 'T1', side, 'T1', stop);
