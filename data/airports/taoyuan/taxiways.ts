@@ -26,8 +26,9 @@ function keepPartNorthOfTaxiwayNP({ ref, points }: PlacedLine): PlacedLine[] {
   const isNorth = ([, z]: PlanPoint) => z < TAXIWAY_NP_Z;
   const start = points.findIndex(isNorth);
   if (start < 0) return [];
-  const end = points.findIndex((point, index) => index > start && !isNorth(point));
-  return [{ ref, points: points.slice(start, end) }];
+  const northernPoints = points.slice(start);
+  const end = northernPoints.findIndex((point) => !isNorth(point));
+  return [{ ref, points: end < 0 ? northernPoints : northernPoints.slice(0, end) }];
 }
 
 export function readTaoyuanTaxiways(): TaxiLine[] {
