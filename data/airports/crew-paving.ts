@@ -1,10 +1,10 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import { type PlanPoint, type PolygonSet, type Polyline, pointInPolygon, signedArea } from '../../app/src/core/plan';
+import { type PolygonSet, type Polyline, pointInPolygon, signedArea } from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import { simplifyRing } from '../lib/plan';
 import type { OccupiedStand } from './gate-check';
-import { LEAD_IN_WIDTH_M, pointAtStand } from './gate-geometry';
+import { LEAD_IN_WIDTH_M, pointAtStand, squareAround } from './gate-geometry';
 
 type Line = { points: Polyline; width: number };
 
@@ -92,13 +92,6 @@ export function paveForCrews({
 /** Simplifies rings, because each offset adds several points at every corner. */
 const simplifyRings = (surface: PolygonSet): PolygonSet =>
   surface.map((rings) => rings.map((ring) => simplifyRing(ring, TOLERANCE_M) ?? ring));
-
-const squareAround = ([x, z]: PlanPoint, half: number): Polyline => [
-  [x - half, z - half],
-  [x + half, z - half],
-  [x + half, z + half],
-  [x - half, z + half],
-];
 
 function outlineStandArea({ stop, heading, largest: type }: OccupiedStand, marginM: number): Polyline {
   const { length, span } = aircraftProfileFor(type);

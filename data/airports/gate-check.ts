@@ -20,7 +20,7 @@ import type { AirportSceneData, ApronArea, SceneFeature } from '../../app/src/sc
 import { neighboursByPoint } from '../lib/lines';
 import { bufferLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
-import { LEAD_IN_WIDTH_M, NOSE_WHEEL_SHARE } from './gate-geometry';
+import { LEAD_IN_WIDTH_M, NOSE_WHEEL_SHARE, squareAround } from './gate-geometry';
 import { FILLED_GAP } from './pavements';
 import { findCrossing } from './taxi-network';
 
@@ -48,6 +48,8 @@ const BUILDINGS = new Set(['terminal', 'concourse', 'connector', 'building', 'ha
 const HOLDING = { along: [-40, 350], across: [65, 220] } as const;
 const LANDING_ROLL_M = 1100; // how far a landing aircraft rolls before it can leave the runway
 const EXIT_WITHIN_M = 45; // taxiways this close to a runway's centre line are its exits
+const LAST_EXIT_M = 20; // minimum distance of an exit from the end of the runway
+const RUNWAY_MARGIN_M = 12; // aircraft that taxi this close to the edge of a runway are on it
 
 /**
  * Checks that every gate and stand can be used. The largest aircraft must stand on pavement, clear of buildings, fixed
@@ -95,7 +97,10 @@ export function checkGates(
  * Whether two stands can be in use at the same time. They cannot if one is the planned gate that replaces the other.
  */
 const areUsedTogether = (one: OccupiedStand, other: OccupiedStand): boolean =>
-  one.until !== other.gate.ref && other.until !== one.gate.ref;
+  !isReplacedBy(one, other) && !isReplacedBy(other, one);
+
+const isReplacedBy = ({ until: replacingGate }: OccupiedStand, { gate }: OccupiedStand): boolean =>
+  replacingGate === gate.ref;
 
 function findPositionFaults(
   data: AirportSceneData,
@@ -153,7 +158,7 @@ export type Structure = { name: string; polygon: Polyline; minY: number; maxY: n
 /** A structure with the box around its polygon, for a quick first test. */
 type Obstacle = Structure & { box: PlanBox };
 
-const BRIDGE_COLUMN = { halfM: 3, heightM: 10 }; // carries a boarding bridge; the height includes the joint on top
+const BRIDGE_COLUMN = { halfWidthM: 3, heightM: 10 }; // carries a boarding bridge; the height includes the joint on top
 
 function collectObstacles(data: AirportSceneData): Obstacle[] {
   const buildings = data.features
@@ -167,7 +172,7 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
     }));
   // The last section of a boarding bridge moves. The joint before it stands on a column.
   const bridgeColumns = data.bridges.map(({ id, points }) =>
-    createPost(id, points.at(-2)!, BRIDGE_COLUMN.halfM, BRIDGE_COLUMN.heightM),
+    createPost(id, points.at(-2)!, BRIDGE_COLUMN.halfWidthM, BRIDGE_COLUMN.heightM),
   );
   return [...buildings, ...bridgeColumns, ...collectLoungesAndBridgeTubes(data)];
 }
@@ -194,13 +199,8 @@ function collectLoungesAndBridgeTubes(data: KaohsiungSceneData): Obstacle[] {
   return [...lounges, ...tubes];
 }
 
-function createPost(name: string, [x, z]: PlanPoint, halfM: number, heightM: number): Obstacle {
-  const polygon: PlanPoint[] = [
-    [x - halfM, z - halfM],
-    [x + halfM, z - halfM],
-    [x + halfM, z + halfM],
-    [x - halfM, z + halfM],
-  ];
+function createPost(name: string, center: PlanPoint, halfWidthM: number, heightM: number): Obstacle {
+  const polygon = squareAround(center, halfWidthM);
   return { name, polygon, box: boxAround(polygon), minY: 0, maxY: heightM };
 }
 
@@ -261,11 +261,11 @@ function directionFrom(from: PlanPoint, to: PlanPoint): PlanPoint {
 }
 
 function findFirstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {
-  return obstacles.find(
-    ({ polygon, box, minY, maxY }) =>
-      boxesMeet(footprint.bounds, box) &&
-      footprint.parts.some((part) => part.minY < maxY && part.maxY > minY && ringsMeet(part.polygon, polygon)),
-  )?.name;
+  const hit = obstacles.find(
+    (obstacle) =>
+      boxesMeet(footprint.bounds, obstacle.box) && footprint.parts.some((part) => solidsMeet(part, obstacle)),
+  );
+  return hit?.name;
 }
 
 function boxAround(points: Polyline): PlanBox {
@@ -280,14 +280,16 @@ function boxesMeet(left: Readonly<PlanBox>, right: Readonly<PlanBox>): boolean {
 
 function overlaps(aircraft: Footprint, neighbour: Footprint): boolean {
   if (!boxesMeet(aircraft.bounds, neighbour.bounds)) return false;
-  return aircraft.parts.some((part) =>
-    neighbour.parts.some(
-      ({ polygon, minY, maxY }) => part.minY < maxY && part.maxY > minY && ringsMeet(part.polygon, polygon),
-    ),
-  );
+  return aircraft.parts.some((part) => neighbour.parts.some((other) => solidsMeet(part, other)));
 }
 
 type Ring = readonly (readonly [x: number, z: number])[];
+/** A shape with vertical walls, from height `minY` to `maxY`. */
+type Solid = { polygon: Ring; minY: number; maxY: number };
+
+function solidsMeet(one: Solid, other: Solid): boolean {
+  return one.minY < other.maxY && one.maxY > other.minY && ringsMeet(one.polygon, other.polygon);
+}
 
 function ringsMeet(left: Ring, right: Ring): boolean {
   if (pointInPolygon(right as Polyline, ...left[0]) || pointInPolygon(left as Polyline, ...right[0])) return true;
@@ -347,7 +349,9 @@ function findRunwayEnds({ features, taxiways, stands }: AirportSceneData) {
   const taxiwayPoints = taxiways.flatMap(({ points }) => points);
   const runways = features.filter(({ kind }) => kind === 'runway');
   const isOnRunway = (point: PlanPoint) =>
-    runways.some(({ points, width = 60 }) => nearestPointOnPolyline(points!, point).distance < width / 2 + 12);
+    runways.some(
+      ({ points, width = 60 }) => nearestPointOnPolyline(points!, point).distance < width / 2 + RUNWAY_MARGIN_M,
+    );
 
   function findReachable(starts: Polyline): Set<string> {
     const reached = new Set(starts.map(String));
@@ -369,7 +373,7 @@ function findRunwayEnds({ features, taxiways, stands }: AirportSceneData) {
       const { length, toLocal } = planLine(end, oppositeEnd);
       const exits = taxiwayPoints.filter((point) => {
         const [along, across] = toLocal(point);
-        return Math.abs(across) < EXIT_WITHIN_M && along > LANDING_ROLL_M && along < length - 20;
+        return Math.abs(across) < EXIT_WITHIN_M && along > LANDING_ROLL_M && along < length - LAST_EXIT_M;
       });
       const holdingPoints = taxiwayPoints.filter((point) => {
         const [along, across] = toLocal(point);

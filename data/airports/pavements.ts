@@ -92,10 +92,14 @@ function widenWithoutSlivers(gaps: PolygonSet): PolygonSet {
 
 const outlineAreaOf = ([[outline]]: PolygonSet) => Math.abs(signedArea(outline));
 
-function outlineParkedAircraft({ stop, heading, largest }: OccupiedStand): Polyline {
-  const { length, span } = aircraftProfileFor(largest);
+/** How far an aircraft extends from its nose wheel, with a margin, as shares of its length. */
+const EXTENT = { ahead: 0.2, behind: 0.86 };
+
+function outlineParkedAircraft({ stop, heading, largest: type }: OccupiedStand): Polyline {
+  const { length, span } = aircraftProfileFor(type);
   const pose = { stop, heading };
-  const [ahead, behind] = [length * 0.2, -length * 0.86];
+  const ahead = length * EXTENT.ahead;
+  const behind = -length * EXTENT.behind;
   return [
     pointAtStand(pose, ahead, -span / 2),
     pointAtStand(pose, ahead, span / 2),

@@ -16,6 +16,7 @@ import { neighboursByPoint } from '../lib/lines';
 import { round2, roundPoint } from '../lib/plan';
 import { indexRings } from '../surroundings/land-use';
 import { measureRoadDistances } from './road-distances';
+import { turningAngle } from './surfaces';
 import { findCrossing } from './taxi-network';
 
 // Elevations of roads on viaducts and under taxiways, in metres from the ground, and the slope of the ramps.
@@ -186,20 +187,18 @@ function distanceBefore(line: Polyline, { pointsBelowTaxiways }: Underpass): num
   return Math.min(...pointsBelowTaxiways.map((point) => nearestPointOnPolyline(line, point).along));
 }
 
+const MAX_TURN = Math.acos(0.7); // a road that turns more does not continue another one
+
 /** Returns the road that ends where a line starts. If there are several, it is the one with the smallest turn. */
 function findRoadLeadingInto(line: Polyline, roads: readonly RoadSegment[]) {
-  let best: { road: RoadSegment; points: Polyline; straightness: number } | null = null;
+  let best: { road: RoadSegment; points: Polyline; turn: number } | null = null;
   for (const road of roads) {
     if (road.elevations) continue;
     for (const points of [road.points, [...road.points].reverse()]) {
-      const end = points[points.length - 1];
+      const [beforeEnd, end] = points.slice(-2);
       if (distance(end, line[0]) > 0.02) continue;
-      const previous = points[points.length - 2];
-      const lengths = distance(previous, end) * distance(line[0], line[1]);
-      const straightness =
-        ((end[0] - previous[0]) * (line[1][0] - line[0][0]) + (end[1] - previous[1]) * (line[1][1] - line[0][1])) /
-        lengths;
-      if (straightness > 0.7 && (!best || straightness > best.straightness)) best = { road, points, straightness };
+      const turn = turningAngle(beforeEnd, end, line[1]);
+      if (turn < (best?.turn ?? MAX_TURN)) best = { road, points, turn };
     }
   }
   return best;
@@ -244,15 +243,18 @@ function sinkRoad(road: RoadSegment, { pointsBelowTaxiways, halfCoverM, ids }: U
   });
 }
 
+const MIN_DISTANCE_FROM_ENDS = { addedPointM: 1, ownPointM: 0.5 };
+
 /**
  * Returns the part of a line between two distances along it: its own points, and one every `UNDERPASS_STEP_M`. Leaves
  * out those that almost coincide with an end of the part.
  */
 function resamplePart(line: Polyline, fromM: number, toM: number): Polyline {
   const positions = new Set([fromM, toM]);
-  for (let along = fromM + UNDERPASS_STEP_M; along < toM - 1; along += UNDERPASS_STEP_M) positions.add(along);
+  const { addedPointM, ownPointM } = MIN_DISTANCE_FROM_ENDS;
+  for (let along = fromM + UNDERPASS_STEP_M; along < toM - addedPointM; along += UNDERPASS_STEP_M) positions.add(along);
   const distances = distancesAlong(line);
-  for (const along of distances) if (along > fromM + 0.5 && along < toM - 0.5) positions.add(along);
+  for (const along of distances) if (along > fromM + ownPointM && along < toM - ownPointM) positions.add(along);
   return [...positions]
     .sort((left, right) => left - right)
     .map((along) => roundPoint(pointAlongPolyline(line, along, distances).point));

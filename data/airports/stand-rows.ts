@@ -102,6 +102,8 @@ const BRIDGE = {
 };
 const DOORS_APART_M = 20; // between the doors of two gates that share a bridge
 const BUILDING_AHEAD_M = 20; // from the nose wheel to the terminal, at gates without a bridge
+const GATE_TO_WALL_M = 1; // a gate's position is just outside the terminal
+const NOSE_WHEEL_TO_MIDDLE_M = 15; // of an aircraft at a gate, roughly
 
 function findPoseInRow({ refs, from, to = from, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
@@ -126,8 +128,8 @@ function createGateFeature(
     name: `${ref} 登機門`,
     ref,
     terminal,
-    center: pointAtStand(pose, buildingAheadM - 1, doorRightM),
-    stand: pointAtStand(pose, -15, 0),
+    center: pointAtStand(pose, buildingAheadM - GATE_TO_WALL_M, doorRightM),
+    stand: pointAtStand(pose, -NOSE_WHEEL_TO_MIDDLE_M, 0),
     boarding_type: row.bridgeAheadM ? 'bridge' : 'bus',
     candidate_stands: [...stands],
     accuracy: ESTIMATE,

@@ -130,7 +130,7 @@ function toRectangle({ from: [ax, az], to: [bx, bz], halfWidth }: Strip): Polyli
 }
 
 /** Returns the angle by which a line turns at its middle point, in radians. */
-function turningAngle(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
+export function turningAngle(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
   const turn = Math.atan2(c[1] - b[1], c[0] - b[0]) - Math.atan2(b[1] - a[1], b[0] - a[0]);
   return Math.abs(Math.atan2(Math.sin(turn), Math.cos(turn)));
 }

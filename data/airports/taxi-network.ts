@@ -1,3 +1,4 @@
+import { MathUtils } from 'three';
 import {
   distance,
   distancesAlong,
@@ -73,10 +74,13 @@ class SharedPoints {
   }
 }
 
+const MAX_DISTANCE_TO_AXIS_M = 4;
+
+/** Returns the nearest point on a runway's centre line, if the given point is almost there. */
 function snapToRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
   for (const runway of runways) {
     const onAxis = nearestPointOnPolyline(runway, point);
-    if (onAxis.distance < 4) return roundPoint(moveAwayFromRunwayEnds(onAxis.point, runway));
+    if (onAxis.distance < MAX_DISTANCE_TO_AXIS_M) return roundPoint(moveAwayFromRunwayEnds(onAxis.point, runway));
   }
   return roundPoint(point);
 }
@@ -86,7 +90,7 @@ const MIN_EXIT_TO_RUNWAY_END_M = 32;
 
 function moveAwayFromRunwayEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   const length = distance(from, to);
-  const along = Math.min(length - MIN_EXIT_TO_RUNWAY_END_M, Math.max(MIN_EXIT_TO_RUNWAY_END_M, distance(from, point)));
+  const along = MathUtils.clamp(distance(from, point), MIN_EXIT_TO_RUNWAY_END_M, length - MIN_EXIT_TO_RUNWAY_END_M);
   return lerpPlanPoint(from, to, along / length);
 }
 
@@ -113,8 +117,8 @@ export function splitAtReversals(lines: readonly TaxiLine[]): TaxiLine[] {
 }
 
 function isReversal(points: Polyline, index: number): boolean {
-  const [before, point, after] = points.slice(Math.max(index - 1, 0), index + 2);
-  if (!index || !after) return false;
+  if (index === 0 || index === points.length - 1) return false;
+  const [before, point, after] = points.slice(index - 1, index + 2);
   const dotProduct = (point[0] - before[0]) * (after[0] - point[0]) + (point[1] - before[1]) * (after[1] - point[1]);
   return dotProduct < 0;
 }
@@ -123,20 +127,20 @@ function isReversal(points: Polyline, index: number): boolean {
 function insertSharedPoints(lines: readonly TaxiLine[], shared: SharedPoints): void {
   const corners = lines.flatMap((line) => line.points);
   for (const line of lines) {
-    const added: { along: number; point: PlanPoint }[] = [];
-    for (const corner of corners) {
-      const near = nearestPointOnPolyline(line.points, corner);
-      if (near.distance < SAME_POINT_M) added.push({ along: near.along, point: corner });
-    }
-    for (const other of lines) {
-      if (other === line) continue;
-      for (const crossing of findCrossings(line.points, other.points)) {
-        added.push({ along: nearestPointOnPolyline(line.points, crossing).along, point: shared.findOrAdd(crossing) });
-      }
-    }
     const distances = distancesAlong(line.points);
-    const existing = line.points.map((point, index) => ({ along: distances[index], point }));
-    const ordered = [...existing, ...added].sort((left, right) => left.along - right.along);
+    const ownPoints = line.points.map((point, index) => ({ along: distances[index], point }));
+    const cornersOnLine = corners.flatMap((corner) => {
+      const nearest = nearestPointOnPolyline(line.points, corner);
+      return nearest.distance < SAME_POINT_M ? [{ along: nearest.along, point: corner }] : [];
+    });
+    const crossings = lines
+      .filter((other) => other !== line)
+      .flatMap((other) => findCrossings(line.points, other.points))
+      .map((crossing) => ({
+        along: nearestPointOnPolyline(line.points, crossing).along,
+        point: shared.findOrAdd(crossing),
+      }));
+    const ordered = [...ownPoints, ...cornersOnLine, ...crossings].sort((left, right) => left.along - right.along);
     line.points = dropRepeatedPoints(ordered.map(({ point }) => point));
   }
 }
@@ -182,6 +186,7 @@ function findCrossings(left: Polyline, right: Polyline): Polyline {
   return found;
 }
 
+/** Returns where the segments from `a` to `b` and from `c` to `d` cross, or null. */
 export function findCrossing(a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint): PlanPoint | null {
   const abx = b[0] - a[0];
   const abz = b[1] - a[1];

@@ -101,11 +101,10 @@ function createGarageParts({ points: outline = [], height = 0 }: KaohsiungFeatur
 
 function createTollGateParts(outline: Polyline): FeaturePart[] {
   const { roofBottomM, roofThicknessM, postSizeShare } = TOLL_GATE;
-  const posts = outline.map(([x, z]) => ({
+  // Each post is a small copy of the roof's outline in one of its corners.
+  const posts = outline.map((postCorner) => ({
     name: 'toll-gate-post',
-    points: outline.map((corner) =>
-      roundPoint([x + (corner[0] - x) * postSizeShare, z + (corner[1] - z) * postSizeShare]),
-    ),
+    points: outline.map((corner) => roundPoint(lerpPlanPoint(postCorner, corner, postSizeShare))),
     height: roofBottomM,
   }));
   return [{ name: 'toll-gate-roof', points: [...outline], base_height: roofBottomM, height: roofThicknessM }, ...posts];

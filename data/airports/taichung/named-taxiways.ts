@@ -94,8 +94,9 @@ function changePointCount(mapped: Polyline, count: number): Polyline {
     line.splice(longest + 1, 0, roundPoint(midpoint(line[longest], line[longest + 1])));
   }
   while (line.length > count) {
-    const bends = line.slice(1, -1).map((point, i) => nearestPointOnPolyline([line[i], line[i + 2]], point).distance);
-    line.splice(bends.indexOf(Math.min(...bends)) + 1, 1);
+    const offsets = line.slice(1, -1).map((point, i) => nearestPointOnPolyline([line[i], line[i + 2]], point).distance);
+    const straightest = offsets.indexOf(Math.min(...offsets)) + 1;
+    line.splice(straightest, 1);
   }
   return line;
 }
@@ -110,10 +111,15 @@ function cutOutSegments(
     if (shouldCutOut(points[i - 1], points[i])) pieces.push([]);
     pieces.at(-1)!.push(points[i]);
   }
-  const way = WAYS_BY_REF[ref];
+  const knownWay = WAYS_BY_REF[ref];
   return pieces
     .filter((piece) => piece.length > 1)
-    .map((piece, index) => ({ id: `${way ?? id}:${index}`, ...(way && { source_way: way }), points: piece, width }));
+    .map((piece, index) => ({
+      id: `${knownWay ?? id}:${index}`,
+      ...(knownWay && { source_way: knownWay }),
+      points: piece,
+      width,
+    }));
 }
 
 /**

@@ -2,6 +2,7 @@ import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/ter
 import { distance, lerpPlanPoint, type PlanPoint, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
 import { bufferLines, closeGaps, intersectPolygons, offsetPolygons, unionPolygons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
+import { turningAngle } from '../surfaces';
 
 type PavedLine = { points: Polyline; width: number };
 
@@ -64,7 +65,7 @@ function widenCorner({ point: corner, neighbours }: Corner): PavedLine[] {
 }
 
 function widenTurn(from: PlanPoint, corner: PlanPoint, to: PlanPoint): PavedLine[] {
-  const turnRad = Math.PI - angleBetween(from, corner, to);
+  const turnRad = turningAngle(from, corner, to);
   if (turnRad < TURN.fromRad) return [];
   const beforeCorner = (metres: number) => moveTowards(corner, from, metres);
   const afterCorner = (metres: number) => moveTowards(corner, to, metres);
@@ -76,12 +77,6 @@ function widenTurn(from: PlanPoint, corner: PlanPoint, to: PlanPoint): PavedLine
   const strips = [stripAround(TURN.reachM, TURN.widthM), shortCut];
   if (turnRad > HAIRPIN.fromRad) strips.push(stripAround(HAIRPIN.reachM, HAIRPIN.widthM));
   return strips;
-}
-
-/** Returns the angle at `corner` between the directions to two points, from 0 to π. */
-function angleBetween(one: PlanPoint, corner: PlanPoint, other: PlanPoint): number {
-  const angleTo = ([x, z]: PlanPoint) => Math.atan2(z - corner[1], x - corner[0]);
-  return Math.acos(Math.cos(angleTo(one) - angleTo(other)));
 }
 
 /** Returns the point that is `metres` from `start` on the way to `end`, at most `end` itself. */

@@ -3,7 +3,7 @@ import {
   type TerminalFrameName,
   terminalToScene,
 } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { lerpPlanPoint, type PlanPoint, type Polyline, planLine, segmentsOf } from '../../../app/src/core/plan';
+import { lerpPlanPoint, type PlanPoint, type Polyline, segmentsOf } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
@@ -12,6 +12,7 @@ import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { taoyuanMetroRows } from '../../surroundings/taoyuan-metro';
 import { readRoads, simplifyRoads } from '../mapped-roads';
 import { raiseViaducts, sinkUnderpass, type Underpass } from '../road-levels';
+import { turningAngle } from '../surfaces';
 import { sinkCoachLane } from './coach-lane';
 
 type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
@@ -173,7 +174,7 @@ const UNDERPASSES: readonly (Underpass & { name: string })[] = [
   { name: EASTERN_UNDERPASS.name, pointsBelowTaxiways: [[1206, -221]], halfCoverM: 34, ids: ['UNDERPASS-EC'] },
 ];
 
-const HAIRPIN = -0.7; // cosine of the turning angle from which a turn counts as a hairpin
+const MIN_HAIRPIN_TURN = Math.acos(-0.7);
 
 // Bridges in the surroundings are 8 m high, and the airport draws its roads 0.07 m above their elevations.
 const SURROUNDING_BRIDGE_M = 7.93;
@@ -216,15 +217,14 @@ export const placeLineBesideTerminals = (line: Polyline): Polyline =>
  */
 function splitAtHairpins(road: RoadSegment): RoadSegment[] {
   const { points } = road;
-  const turns = points.flatMap((point, i) => {
+  const hairpins = points.flatMap((point, i) => {
     if (i === 0 || i === points.length - 1) return [];
-    const [into, outOf] = [planLine(points[i - 1], point), planLine(point, points[i + 1])];
-    return into.ux * outOf.ux + into.uz * outOf.uz < HAIRPIN ? [i] : [];
+    return turningAngle(points[i - 1], point, points[i + 1]) > MIN_HAIRPIN_TURN ? [i] : [];
   });
-  return [0, ...turns].map((from, piece) => ({
+  return [0, ...hairpins].map((from, piece) => ({
     ...road,
     id: piece ? `${road.id}/${piece}` : road.id,
-    points: points.slice(from, (turns[piece] ?? points.length) + 1),
+    points: points.slice(from, (hairpins[piece] ?? points.length) + 1),
   }));
 }
 
