@@ -14,6 +14,8 @@ import { findCrossing, MIN_STEP_M, type TaxiLine } from './taxi-network';
 
 /** Distance from an aircraft's middle ahead to its nose wheel, as a share of its length. */
 export const NOSE_WHEEL_SHARE = 0.34;
+/** Distance from a terminal's wall to the position of a gate, which is just outside. */
+export const GATE_TO_WALL_M = 1;
 /** Width of the pavement along lead-in lines. */
 export const LEAD_IN_WIDTH_M = 23;
 

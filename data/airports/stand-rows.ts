@@ -9,7 +9,7 @@ import {
 } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 import type { OccupiedStand } from './gate-check';
-import { connectStandToTaxiway, pointAtStand, type StopPose } from './gate-geometry';
+import { connectStandToTaxiway, GATE_TO_WALL_M, pointAtStand, type StopPose } from './gate-geometry';
 import type { TaxiLine } from './taxi-network';
 
 export type RouteType = 'domestic' | 'international';
@@ -102,8 +102,7 @@ const BRIDGE = {
 };
 const DOORS_APART_M = 20; // between the doors of two gates that share a bridge
 const BUILDING_AHEAD_M = 20; // from the nose wheel to the terminal, at gates without a bridge
-const GATE_TO_WALL_M = 1; // a gate's position is just outside the terminal
-const NOSE_WHEEL_TO_MIDDLE_M = 15; // of an aircraft at a gate, roughly
+const STAND_BEHIND_STOP_M = 15; // from the nose wheel to the point that the data gives for a gate's stand
 
 function findPoseInRow({ refs, from, to = from, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
@@ -129,7 +128,7 @@ function createGateFeature(
     ref,
     terminal,
     center: pointAtStand(pose, buildingAheadM - GATE_TO_WALL_M, doorRightM),
-    stand: pointAtStand(pose, -NOSE_WHEEL_TO_MIDDLE_M, 0),
+    stand: pointAtStand(pose, -STAND_BEHIND_STOP_M, 0),
     boarding_type: row.bridgeAheadM ? 'bridge' : 'bus',
     candidate_stands: [...stands],
     accuracy: ESTIMATE,

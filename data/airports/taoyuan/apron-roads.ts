@@ -5,6 +5,7 @@ import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 import type { OccupiedStand } from '../gate-check';
+import { STAND_BEHIND_STOP_M } from './gates';
 
 // The map has neither the roads on the aprons nor the bus lounges, so both are placed by rule. Positions are in metres
 // in the frame of Terminal 1, where piers A and D (z < 0) and B and C (z > 0) run along x.
@@ -34,9 +35,9 @@ const SPUR = {
 };
 /**
  * A bay is at least `fromStandM` away from every stand in any direction, and at least `minBehindM` farther back than
- * the stand. The data gives a stand's position `standBehindStopM` behind the point where the nose wheel stops.
+ * the stand. Both distances are measured from the point that the data gives for a stand.
  */
-const BAY = { fromStandM: 48.6, minBehindM: 36, standBehindStopM: 20 };
+const BAY = { fromStandM: 48.6, minBehindM: 36 };
 const REMOTE_ROAD = { z: 426, widthM: 8 };
 
 type Lounge = {
@@ -186,7 +187,7 @@ function findBaysBetween(west: Stand, east: Stand): Bay[] {
   const middleX = (gapFromX + gapToX) / 2;
   const baysX =
     gapM < SPUR.minGapForTwoM ? [middleX] : [middleX - SPUR.betweenTwoM / 2, middleX + SPUR.betweenTwoM / 2];
-  const standsFromAxisM = Math.max(west.fromAxisM, east.fromAxisM) + BAY.standBehindStopM;
+  const standsFromAxisM = Math.max(west.fromAxisM, east.fromAxisM) + STAND_BEHIND_STOP_M;
   return baysX.map((x) => {
     const nearerStandX = x - west.x < east.x - x ? west.x : east.x;
     return { x, fromAxisM: standsFromAxisM + minMetresBehindStand(x - nearerStandX), nearerStandX };

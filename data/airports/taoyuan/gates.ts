@@ -3,7 +3,7 @@ import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/ter
 import type { BridgeLine, SceneFeature, StandLine } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 import type { OccupiedStand } from '../gate-check';
-import { connectStandToTaxiway, pointAtStand, type StopPose, unitVector } from '../gate-geometry';
+import { connectStandToTaxiway, GATE_TO_WALL_M, pointAtStand, type StopPose, unitVector } from '../gate-geometry';
 import type { TaxiLine } from '../taxi-network';
 
 type GateRow = {
@@ -73,9 +73,13 @@ const LARGEST: Record<string, string> = {
 
 // Distance from the concourse's front to the nose wheel: room for the longest nose, a tug and a way around it.
 const SETBACK_M = 21;
-// The fixed part of a bridge starts at the front, this far to the left of the aircraft's axis, and ends at a rotating
-// joint.
-const BRIDGE = { leftM: 15, jointAheadM: 15.5 };
+/** Distance from the nose wheel's stop back to the point that the data gives for a gate's stand. */
+export const STAND_BEHIND_STOP_M = 20;
+/**
+ * The fixed part of a boarding bridge starts at the front, `leftM` to the left of the aircraft's axis, and ends at a
+ * rotating joint. `movableEnd` is where the movable part ends.
+ */
+const BRIDGE = { leftM: 15, jointAheadM: 15.5, movableEnd: { leftM: 7, behindNoseWheelM: 3 } };
 
 function gateNames(letter: string, first: number, last: number, digits = 1): string[] {
   return Array.from({ length: last - first + 1 }, (_, index) => letter + String(first + index).padStart(digits, '0'));
@@ -127,8 +131,8 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
       ref,
       terminal,
       side,
-      center: pointAtStand(pose, SETBACK_M - 1, -BRIDGE.leftM),
-      stand: pointAtStand(pose, -20, 0),
+      center: pointAtStand(pose, SETBACK_M - GATE_TO_WALL_M, -BRIDGE.leftM),
+      stand: pointAtStand(pose, -STAND_BEHIND_STOP_M, 0),
       boarding_type: 'bridge',
       ...planned,
       max_aircraft: LARGEST[ref] ?? 'B77W',
@@ -142,7 +146,7 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
       points: [
         pointAtStand(pose, SETBACK_M, -BRIDGE.leftM),
         pointAtStand(pose, BRIDGE.jointAheadM, -BRIDGE.leftM),
-        pointAtStand(pose, -3, -7),
+        pointAtStand(pose, -BRIDGE.movableEnd.behindNoseWheelM, -BRIDGE.movableEnd.leftM),
       ],
     });
     gates.stands.push(
