@@ -15,7 +15,7 @@ import { steps } from '../steps';
 import { UNCONFIRMED } from './airfield';
 import { airportStepNames } from './airports-step';
 import { checkGates } from './gate-check';
-import { kaohsiungWays } from './kaohsiung/taxiways';
+import { kaohsiungReferencedTaxiways } from './kaohsiung/taxiways';
 import { standSteps } from './stands-step';
 import { placeTaoyuanGates } from './taoyuan/gates';
 import { readTaoyuanTaxiways } from './taoyuan/taxiways';
@@ -117,7 +117,7 @@ test("Taoyuan's page builds from the data, all surfaces exist, and the response 
 test('Kaohsiung has the taxiways that its routes refer to, with points at the right indices', () => {
   const { taxiways } = airports.get('RCKH')!;
   const byId = new Map(taxiways.map((taxiway) => [taxiway.id, taxiway]));
-  for (const { id, nodes, ref, width } of kaohsiungWays) {
+  for (const { id, nodes, ref, width } of kaohsiungReferencedTaxiways) {
     const taxiway = byId.get(id)!;
     expect(taxiway, id).toMatchObject({ ...(ref && { ref }), ...(width && { width }) });
     const near = nodes.filter(([index]) => index <= nodes[0][0] + 1);

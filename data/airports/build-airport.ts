@@ -9,17 +9,17 @@ import { round2 } from '../lib/plan';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { type AirfieldLines, createRunwayFeatures, type RunwayExtras, readAprons, readTaxiways } from './airfield';
 import { paveForCrews } from './crew-paving';
-import type { ParkedGate, Structure } from './gate-check';
+import type { OccupiedStand, Structure } from './gate-check';
 import { readGrounds } from './grounds';
-import { alignWithKnownTaxiways, type KnownTaxiway, splitKnownTaxiways } from './known-ways';
 import { type MappedBuilding, readBuildings } from './mapped-buildings';
 import { readRoads, simplifyRoads } from './mapped-roads';
 import { createBuildingFeatures, type KnownBuilding } from './named-buildings';
 import { FILLED_GAP, findGaps, hangarsOf, splitAtHoles } from './pavements';
-import { liftBridges } from './road-levels';
+import { alignWithReferencedTaxiways, type ReferencedTaxiway, separateReferencedTaxiways } from './referenced-taxiways';
+import { raiseViaducts } from './road-levels';
 import { MAP_SOURCES } from './sources';
 import { type GateRow, placeStands, type StandRow } from './stand-rows';
-import { splitAtTurns, type TaxiLine } from './taxi-network';
+import { splitAtReversals, type TaxiLine } from './taxi-network';
 
 /** What an airport's data needs besides the map. */
 export type AirportPlan = {
@@ -30,15 +30,15 @@ export type AirportPlan = {
   runways?: Record<string, RunwayExtras>;
   taxiways: AirfieldLines;
   /** Taxiways that the app looks up by their ids. */
-  knownTaxiways?: readonly KnownTaxiway[];
+  referencedTaxiways?: readonly ReferencedTaxiway[];
   /** Outlines of aprons that the map lacks. */
   aprons?: readonly Polyline[];
   buildings: readonly KnownBuilding[];
   /** Adds to a building's feature what the airport's page needs. */
   addDetails?: (building: SceneFeature) => SceneFeature;
   /**
-   * Returns the features that are not mapped buildings on the airport's grounds, such as car parks. `buildings` also
-   * contains the mapped buildings outside the grounds.
+   * Returns the airport's other features, such as car parks. The mapped buildings on its grounds are added without this
+   * function. `buildings` also contains those outside the grounds.
    */
   listFurtherFeatures?: (map: {
     buildings: readonly MappedBuilding[];
@@ -53,8 +53,8 @@ export type AirportPlan = {
 /** An airport's data, with what the checks of its stands need. */
 export type BuiltAirport = {
   data: AirportSceneData;
-  parked: readonly ParkedGate[];
-  /** Obstacles that are not in the data, because the airport's page builds them. */
+  parked: readonly OccupiedStand[];
+  /** Obstacles for aircraft that are missing from `data`, because the app's own code places them. */
   structures?: readonly Structure[];
 };
 
@@ -71,11 +71,11 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     .map((building) => (plan.showsName?.(building.center) === false ? { ...building, name: '' } : building));
   const nearbyBuildings = all.filter(({ center }) => isWithin(center, bounds) && !pointInPolygon(grounds, ...center));
   const taxiways = readTaxiways(icao, plan.taxiways);
-  alignWithKnownTaxiways(taxiways, plan.knownTaxiways ?? []);
+  alignWithReferencedTaxiways(taxiways, plan.referencedTaxiways ?? []);
   const inUse = taxiways.filter(({ current_status }) => !current_status);
   const stands = placeStands(plan.stands(inUse), plan.gates, inUse);
   const runways = createRunwayFeatures(icao, plan.runways);
-  const mapped = [...readAprons(icao), ...toEstimatedAprons('ADDED', plan.aprons ?? [])];
+  const mapped = [...readAprons(icao), ...createMissingAprons('ADDED', plan.aprons ?? [])];
   const buildings = createBuildingFeatures(buildingsOnGrounds, plan.buildings);
   const gaps = findGaps({
     hangars: hangarsOf(buildings),
@@ -84,7 +84,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     leadIns: stands.stands,
     parked: stands.parked,
   });
-  const roads = liftBridges(simplifyRoads(readRoads(icao, bounds).filter((road) => !road.tunnel)));
+  const roads = raiseViaducts(simplifyRoads(readRoads(icao, bounds).filter((road) => !road.tunnel)));
   const features = [
     ...runways,
     ...buildings.map((building) => plan.addDetails?.(building) ?? building),
@@ -93,8 +93,8 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   ];
   const aprons = [
     ...mapped,
-    ...toEstimatedAprons('GAP', splitAtHoles(gaps.aprons)),
-    ...toEstimatedAprons('ISLAND', splitAtHoles(gaps.taxiways)).map((area) => ({
+    ...createMissingAprons('GAP', splitAtHoles(gaps.aprons)),
+    ...createMissingAprons('ISLAND', splitAtHoles(gaps.taxiways)).map((area) => ({
       ...area,
       amongTaxiways: true as const,
     })),
@@ -108,7 +108,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
       parked: stands.parked,
       features,
     });
-    aprons.push(...toEstimatedAprons('CREW', splitAtHoles(crewPaving)));
+    aprons.push(...createMissingAprons('CREW', splitAtHoles(crewPaving)));
   }
   const data: AirportSceneData = {
     meta: {
@@ -122,7 +122,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     },
     capabilities: SCENE_CAPABILITIES[icao],
     features,
-    taxiways: splitAtTurns(splitKnownTaxiways(taxiways, plan.knownTaxiways ?? [])),
+    taxiways: splitAtReversals(separateReferencedTaxiways(taxiways, plan.referencedTaxiways ?? [])),
     aprons,
     stands: stands.stands,
     bridges: stands.bridges,
@@ -136,17 +136,23 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   return { data, parked: stands.parked };
 }
 
-/**
- * Creates aprons that the map lacks. GAP aprons fill holes between mapped aprons, and ISLAND aprons those among
- * taxiways. Their status tells the checks of the stands to ignore them.
- */
-export function toEstimatedAprons(
-  kind: 'ADDED' | 'GAP' | 'ISLAND' | 'CREW' | 'PASSAGE',
+/** Status of each kind of apron that the map lacks. The kind is part of the apron's id. */
+const MISSING_APRON_STATUS = {
+  ADDED: 'estimate', // listed in the airport's plan
+  CREW: 'estimate', // where ground crews work
+  PASSAGE: 'estimate', // on the ground floor of a terminal, below its upper floors
+  GAP: FILLED_GAP, // between mapped aprons
+  ISLAND: FILLED_GAP, // among taxiways
+};
+
+/** Creates aprons that the map lacks. */
+export function createMissingAprons(
+  kind: keyof typeof MISSING_APRON_STATUS,
   outlines: readonly Polyline[],
 ): ApronArea[] {
   return outlines.map((points, index) => ({
     id: `APRON-${kind}-${index + 1}`,
     points,
-    status: kind === 'GAP' || kind === 'ISLAND' ? FILLED_GAP : 'estimate',
+    status: MISSING_APRON_STATUS[kind],
   }));
 }

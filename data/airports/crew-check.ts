@@ -9,20 +9,22 @@ import { serviceSpotsOf, TOW_BAR_M } from '../../app/src/ground/services/service
 import { applyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../../app/src/ground/vehicles/motion';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { memoize } from '../lib/once';
-import type { ParkedGate } from './gate-check';
+import type { OccupiedStand } from './gate-check';
+import { NOSE_WHEEL_SHARE } from './gate-geometry';
 
-const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
 const SMALLEST_TYPE = { RCTP: 'A320', others: 'AT76' };
 // Points between the aircraft and a crew member's position, as shares of that distance.
 const WALK_SAMPLES = Array.from({ length: 20 }, (_, step) => step / 20);
-const MAX_ITERATIONS = 1000; // of the search for a way out, in each call of `step`
+const EXIT_SEARCH_ITERATIONS = 1000; // for each call of `step`, which is repeated until the search ends
 
 /**
  * Returns a function that checks pushbacks from a stand in both directions, with the smallest and the largest aircraft
  * that use it. Before and after the push, the tug, the marshaller and the wing walker must have positions on pavement.
- * After it, they must also be able to leave. The function returns descriptions of all faults.
+ * After it, they must also be able to leave. The function returns descriptions of all faults. It is slow but caches its
+ * results, so share it between several calls of `checkGates`. Returns null if the airport's scene has no ground crews.
  */
-export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) => string[] {
+export function createCrewCheck(data: AirportSceneData): ((stand: OccupiedStand) => string[]) | null {
+  if (!data.capabilities.ready.includes('ground')) return null;
   const aircraft = new Object3D();
   const pavement = createPavementMap(data);
   const canPlace = createPlacementTest({
@@ -34,7 +36,8 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     getLeavingActors: () => new Set(),
   });
   const isPaved = (point: PlanPoint) => pavement.point(point);
-  const canStand = ({ point, yaw }: GroundPose, role: DispatchRole) =>
+  /** Whether the tug or a crew member has room at a pose, on pavement and clear of the aircraft. */
+  const hasRoom = (role: DispatchRole, { point, yaw }: GroundPose) =>
     canPlace(point, yaw, role, null, aircraft, STRICT);
 
   /** Moves the aircraft that the tug and the crew must keep clear of. */
@@ -44,53 +47,57 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
   }
 
   /** Returns the first position beside the placed aircraft that is free and paved, for the tug and each crew member. */
-  function findCrewPositions(pose: GroundPose, profile: AircraftProfile): CrewPositions {
+  function findCrewPositions(aircraftPose: GroundPose, profile: AircraftProfile): CrewPositions {
     const spots = serviceSpotsOf(profile);
     // Crew members walk beside the moving aircraft, so the ground between it and their positions must be paved, too.
-    const isWayPaved = (position: GroundPose) =>
-      WALK_SAMPLES.every((share) => isPaved(lerpGroundPose(pose, position, share).point));
-    const findFirst = (role: DispatchRole, offsets: readonly (readonly [ahead: number, right: number])[]) =>
+    const isPavedFromAircraftTo = (position: GroundPose) =>
+      WALK_SAMPLES.every((share) => isPaved(lerpGroundPose(aircraftPose, position, share).point));
+    const findFreePosition = (role: DispatchRole, offsets: readonly (readonly [ahead: number, right: number])[]) =>
       offsets
-        .map(([ahead, right]) => offsetPose(pose, ahead, right))
-        .find((position) => canStand(position, role) && isWayPaved(position));
+        .map(([ahead, right]) => offsetPose(aircraftPose, ahead, right))
+        .find((position) => hasRoom(role, position) && isPavedFromAircraftTo(position));
     return {
-      tug: findFirst('tug', [[spots.noseGearAheadM + TOW_BAR_M, 0]]),
-      marshal: findFirst('marshal', spots.marshal),
-      wing: findFirst('wing', spots.wing),
+      tug: findFreePosition('tug', [[spots.noseGearAheadM + TOW_BAR_M, 0]]),
+      marshal: findFreePosition('marshal', spots.marshal),
+      wing: findFreePosition('wing', spots.wing),
     };
   }
 
-  function findCrewFaultBeforePushback(parked: GroundPose, profile: AircraftProfile): string | undefined {
-    placeAircraft(parked, profile);
-    return findMissingPosition(findCrewPositions(parked, profile));
+  /** Returns which position beside the parked aircraft is blocked, for the tug or a crew member. */
+  function findFaultBeforePushback(parkedPose: GroundPose, profile: AircraftProfile): string | undefined {
+    placeAircraft(parkedPose, profile);
+    return findMissingPosition(findCrewPositions(parkedPose, profile));
   }
 
-  /** After the pushback, the tug and the crew must also be able to leave. */
-  function findCrewFaultAfterPushback(
-    pushed: GroundPose,
+  /**
+   * Returns what keeps the tug or a crew member from standing beside the aircraft after the pushback, or from leaving.
+   */
+  function findFaultAfterPushback(
+    pushedBackPose: GroundPose,
     profile: AircraftProfile,
-    parked: GroundPose,
+    parkedPose: GroundPose,
   ): string | undefined {
-    placeAircraft(pushed, profile);
-    const positions = findCrewPositions(pushed, profile);
+    placeAircraft(pushedBackPose, profile);
+    const positions = findCrewPositions(pushedBackPose, profile);
     const { tug, marshal, wing } = positions;
     if (!tug || !marshal || !wing) return findMissingPosition(positions);
     const exitSearch = createDispatchRouting({
       starts: { tug, marshal, wing },
-      reference: pushed, // the aircraft that the crew leaves
+      reference: pushedBackPose, // the aircraft that the crew leaves
       profile,
-      pointBesideLane: parked.point, // the crew leaves the taxiway on the side of the stand
-      canMove: (point, yaw, role) => canStand({ point: point as GroundPose['point'], yaw }, role),
+      pointBesideLane: parkedPose.point, // the crew leaves the taxiway on the side of the stand
+      canMove: (point, yaw, role) => hasRoom(role, { point: point as GroundPose['point'], yaw }),
       clock: () => 0, // so that `step` has no time limit
     });
-    while (exitSearch.status === 'pending') exitSearch.step(MAX_ITERATIONS);
+    while (exitSearch.status === 'pending') exitSearch.step(EXIT_SEARCH_ITERATIONS);
     return exitSearch.failed ? `no way out for the ${exitSearch.progress.kind}` : undefined;
   }
 
   /**
-   * Returns where pushbacks end: where a bend of the lead-in lines joins the taxiway, with the nose towards the bend.
+   * Returns the aircraft's possible poses after a pushback: on the taxiway, at the end of each bend between the stand
+   * and the taxiway. The nose points towards the bend.
    */
-  function findPushbackEnds(stop: PlanPoint): GroundPose[] {
+  function findPosesAfterPushback(stop: PlanPoint): GroundPose[] {
     const leadInLines = data.stands; // for each stand a straight line, and bends from there to the taxiway
     const straightLine = leadInLines.find(({ points }) => String(points[0]) === String(stop));
     const bends = leadInLines.filter((line) => line !== straightLine && line.ref === straightLine?.ref);
@@ -101,21 +108,22 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
   }
 
   /** Returns the smallest and the largest type that use a stand. Both can be the same. */
-  function typesToCheck(largest: string): string[] {
-    const smallest = data.meta.icao === 'RCTP' ? SMALLEST_TYPE.RCTP : SMALLEST_TYPE.others;
-    const fits = aircraftProfileFor(smallest).span <= aircraftProfileFor(largest).span;
-    return fits && smallest !== largest ? [smallest, largest] : [largest];
+  function typesToCheck(largestType: string): string[] {
+    const smallestType = data.meta.icao === 'RCTP' ? SMALLEST_TYPE.RCTP : SMALLEST_TYPE.others;
+    const fits = aircraftProfileFor(smallestType).span <= aircraftProfileFor(largestType).span;
+    return fits && smallestType !== largestType ? [smallestType, largestType] : [largestType];
   }
 
-  function checkStand({ gate, stop, heading, largest }: ParkedGate): string[] {
+  function checkStand({ gate, stop, heading, largest: largestType }: OccupiedStand): string[] {
     const faults: string[] = [];
-    for (const type of typesToCheck(largest)) {
+    for (const type of typesToCheck(largestType)) {
       const profile = aircraftProfileFor(type);
-      const parked = offsetPose({ point: stop, yaw: yawTowards([0, 0], heading) }, -NOSE_WHEEL * profile.length);
-      const faultBefore = findCrewFaultBeforePushback(parked, profile);
+      const noseWheelPose = { point: stop, yaw: yawTowards([0, 0], heading) };
+      const parkedPose = offsetPose(noseWheelPose, -NOSE_WHEEL_SHARE * profile.length);
+      const faultBefore = findFaultBeforePushback(parkedPose, profile);
       if (faultBefore) faults.push(`${gate.ref}: ${faultBefore} before the push (${type})`);
-      for (const pushed of findPushbackEnds(stop)) {
-        const faultAfter = findCrewFaultAfterPushback(pushed, profile, parked);
+      for (const pushedBackPose of findPosesAfterPushback(stop)) {
+        const faultAfter = findFaultAfterPushback(pushedBackPose, profile, parkedPose);
         if (faultAfter) faults.push(`${gate.ref}: ${faultAfter} after the push (${type})`);
       }
     }

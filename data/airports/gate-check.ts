@@ -20,17 +20,19 @@ import type { AirportSceneData, ApronArea, SceneFeature } from '../../app/src/sc
 import { neighboursByPoint } from '../lib/lines';
 import { bufferLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
+import { LEAD_IN_WIDTH_M, NOSE_WHEEL_SHARE, squareAround } from './gate-geometry';
 import { FILLED_GAP } from './pavements';
 import { findCrossing } from './taxi-network';
 
-/**
- * An aircraft's position at a gate or stand, as in the scene: where its nose wheel stops, and its heading. `largest` is
- * the largest type that fits.
- */
-export type ParkedGate = {
+/** A gate or stand with an aircraft in its parking position. */
+export type OccupiedStand = {
+  /** The feature of the gate or stand. */
   gate: SceneFeature;
+  /** Where the nose wheel stops. */
   stop: PlanPoint;
+  /** The aircraft's direction as a unit vector. */
   heading: PlanPoint;
+  /** Designator of the largest aircraft type that fits. */
   largest: string;
   /** Name of the planned gate that will replace this stand. Both are never in use at the same time. */
   until?: string | undefined;
@@ -38,16 +40,16 @@ export type ParkedGate = {
 
 export type GateReport = { gates: number; arrivals: number; departures: number; faults: string[] };
 
-const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
 const FREE_AHEAD_M = 9; // the length of a tug with its tow bar
 const PUSH_STEPS_M = [3, 6, 9, 12, 25, 40];
-const LEAD_IN_HALF_M = 11.5;
 const TAXIWAY_CLEAR_M = 22; // half the width of a taxiway, and a margin
 const BUILDINGS = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'tower']);
 /** Where aircraft wait before a runway, in metres along it from its end and to either side of its centre line. */
 const HOLDING = { along: [-40, 350], across: [65, 220] } as const;
 const LANDING_ROLL_M = 1100; // how far a landing aircraft rolls before it can leave the runway
 const EXIT_WITHIN_M = 45; // taxiways this close to a runway's centre line are its exits
+const LAST_EXIT_M = 20; // minimum distance of an exit from the end of the runway
+const RUNWAY_MARGIN_M = 12; // aircraft that taxi this close to the edge of a runway are on it
 
 /**
  * Checks that every gate and stand can be used. The largest aircraft must stand on pavement, clear of buildings, fixed
@@ -57,9 +59,9 @@ const EXIT_WITHIN_M = 45; // taxiways this close to a runway's centre line are i
  */
 export function checkGates(
   data: AirportSceneData,
-  parked: readonly ParkedGate[],
+  parked: readonly OccupiedStand[],
   structures: readonly Structure[] = [],
-  checkCrew = createCrewCheckFor(data),
+  checkCrew = createCrewCheck(data),
 ): GateReport {
   const masts = planMasts(data);
   const obstacles = [
@@ -67,20 +69,20 @@ export function checkGates(
     ...masts,
     ...structures.map((structure) => ({ ...structure, box: boxAround(structure.polygon) })),
   ];
-  const faults = [...new Set([...findMastsBesideTaxiways(data, masts), ...findMastsBesideLeadIns(data, masts)])];
-  const footprints = parked.map(({ stop, heading, largest }) => footprintAt(largest, stop, heading, 0));
+  const faults = [...new Set([...findMastFaultsOnTaxiways(data, masts), ...findMastFaultsOnLeadIns(data, masts)])];
+  const footprints = parked.map(({ stop, heading, largest: type }) => footprintAt(type, stop, heading));
   const runwayEnds = findRunwayEnds(data);
   const lounges = loungeOutlines(data).map(({ points }) => points);
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
-  for (const [index, aircraft] of parked.entries()) {
-    const { gate, stop, largest } = aircraft;
-    const reportFault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
-    const neighbours = footprints.filter((_, other) => other !== index && areUsedTogether(aircraft, parked[other]));
-    findPositionFaults(data, aircraft, obstacles, neighbours).forEach(reportFault);
-    findPushbackFaults(aircraft, obstacles, neighbours).forEach(reportFault);
-    if (!hasRoomForTug(data, lounges, aircraft)) reportFault('has no room for a tug ahead of the nose');
-    if (gate.stand && !hasMastPosition(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
-    if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(aircraft));
+  for (const [index, stand] of parked.entries()) {
+    const { gate, stop, largest: type } = stand;
+    const reportFault = (text: string) => faults.push(`${gate.ref}: ${text} (${type})`);
+    const neighbours = footprints.filter((_, other) => other !== index && areUsedTogether(stand, parked[other]));
+    findPositionFaults(data, stand, obstacles, neighbours).forEach(reportFault);
+    findPushbackFaults(stand, obstacles, neighbours).forEach(reportFault);
+    if (!hasRoomForTug(data, lounges, stand)) reportFault('has no room for a tug ahead of the nose');
+    if (gate.stand && !hasRoomForMast(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
+    if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(stand));
     for (const end of runwayEnds) {
       if (end.canArriveAt(stop)) report.arrivals++;
       else reportFault(`cannot be reached from runway end ${end.name}`);
@@ -92,27 +94,28 @@ export function checkGates(
 }
 
 /**
- * Whether two stands can be in use at the same time: unless one of them is the planned gate that replaces the other.
+ * Whether two stands can be in use at the same time. They cannot if one is the planned gate that replaces the other.
  */
-const areUsedTogether = (one: ParkedGate, other: ParkedGate): boolean =>
-  !willBeReplacedBy(one, other) && !willBeReplacedBy(other, one);
+const areUsedTogether = (one: OccupiedStand, other: OccupiedStand): boolean =>
+  !isReplacedBy(one, other) && !isReplacedBy(other, one);
 
-const willBeReplacedBy = ({ until: plannedGateRef }: ParkedGate, { gate }: ParkedGate): boolean =>
-  plannedGateRef === gate.ref;
+const isReplacedBy = ({ until: replacingGate }: OccupiedStand, { gate }: OccupiedStand): boolean =>
+  replacingGate === gate.ref;
 
 function findPositionFaults(
   data: AirportSceneData,
-  { gate, stop, heading, largest }: ParkedGate,
+  { gate, stop, heading, largest: type }: OccupiedStand,
   obstacles: readonly Obstacle[],
   neighbours: readonly Footprint[],
 ): string[] {
   const faults: string[] = [];
-  const footprint = footprintAt(largest, stop, heading, 0);
-  const unpaved = footprint.wheels.find((wheel) => !isOnKnownPavement(data, wheel, gate));
-  if (unpaved) faults.push(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
+  const footprint = footprintAt(type, stop, heading);
+  const unpavedWheel = footprint.wheels.find((wheel) => !isOnPavement(data, wheel, gate));
+  if (unpavedWheel) faults.push(`a wheel stands off the apron at ${unpavedWheel.map(Math.round)}`);
   const hit = findFirstHit(footprint, obstacles);
   if (hit) faults.push(`touches ${hit}`);
-  const tail = offsetPoint(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
+  const noseWheelToTailM = (0.5 + NOSE_WHEEL_SHARE) * aircraftProfileFor(type).length;
+  const tail = offsetPoint(stop, heading, -noseWheelToTailM);
   const gapM = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
   if (gapM < TAXIWAY_CLEAR_M) faults.push(`leaves ${gapM.toFixed(0)} m between its tail and the taxiway's line`);
   if (neighbours.some((other) => overlaps(footprint, other))) faults.push('touches the aircraft of a neighbour');
@@ -120,51 +123,42 @@ function findPositionFaults(
 }
 
 function findPushbackFaults(
-  { stop, heading, largest }: ParkedGate,
+  { stop, heading, largest: type }: OccupiedStand,
   obstacles: readonly Obstacle[],
   neighbours: readonly Footprint[],
 ): string[] {
-  return PUSH_STEPS_M.flatMap((distanceM) => {
-    const pushed = footprintAt(largest, stop, heading, distanceM);
-    const hitsNeighbour = neighbours.some((other) => overlaps(pushed, other));
-    const hit = findFirstHit(pushed, obstacles) ?? (hitsNeighbour ? 'a neighbour' : undefined);
-    return hit ? [`cannot be pushed back ${distanceM} m: ${hit}`] : [];
+  return PUSH_STEPS_M.flatMap((pushedBackM) => {
+    const footprint = footprintAt(type, stop, heading, pushedBackM);
+    const hitsNeighbour = neighbours.some((other) => overlaps(footprint, other));
+    const hit = findFirstHit(footprint, obstacles) ?? (hitsNeighbour ? 'a neighbour' : undefined);
+    return hit ? [`cannot be pushed back ${pushedBackM} m: ${hit}`] : [];
   });
 }
 
 function hasRoomForTug(
   data: AirportSceneData,
   lounges: readonly Polyline[],
-  { stop, heading, largest }: ParkedGate,
+  { stop, heading, largest: type }: OccupiedStand,
 ): boolean {
-  const noseM = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length; // ahead of the nose wheel
-  const pointsAhead = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, noseM + metres));
+  const noseWheelToNoseM = (0.5 - NOSE_WHEEL_SHARE) * aircraftProfileFor(type).length;
+  const pointsAhead = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, noseWheelToNoseM + metres));
   return pointsAhead.every(
     (point) => !isInBuilding(data, point) && !lounges.some((outline) => pointInPolygon(outline, ...point)),
   );
 }
 
-/**
- * Returns the check of the ground crews, or null if the airport has none. It is slow, but keeps its results, so several
- * calls of `checkGates` should share it.
- */
-export const createCrewCheckFor = (data: AirportSceneData) =>
-  data.capabilities.ready.includes('ground') ? createCrewCheck(data) : null;
-
-/** Returns the footprint of an aircraft whose nose wheel is `pushedM` metres behind the stop. */
-function footprintAt(type: string, stop: PlanPoint, heading: PlanPoint, pushedM: number): Footprint {
-  return aircraftFootprint(
-    type,
-    offsetPoint(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - pushedM),
-    heading,
-  );
+/** Returns the footprint of an aircraft after it was pushed back `pushedBackM` metres from its stop. */
+function footprintAt(type: string, stop: PlanPoint, heading: PlanPoint, pushedBackM = 0): Footprint {
+  const noseWheelToMiddleM = NOSE_WHEEL_SHARE * aircraftProfileFor(type).length;
+  return aircraftFootprint(type, offsetPoint(stop, heading, -noseWheelToMiddleM - pushedBackM), heading);
 }
 
-/** An obstacle for aircraft. */
+/** A building or another structure that an aircraft could hit, from height `minY` to `maxY`. */
 export type Structure = { name: string; polygon: Polyline; minY: number; maxY: number };
+/** A structure with the box around its polygon, for a quick first test. */
 type Obstacle = Structure & { box: PlanBox };
 
-const BRIDGE_COLUMN = { halfM: 3, heightM: 10 }; // with the bridge's joint on it
+const BRIDGE_COLUMN = { halfWidthM: 3, heightM: 10 }; // carries a boarding bridge; the height includes the joint on top
 
 function collectObstacles(data: AirportSceneData): Obstacle[] {
   const buildings = data.features
@@ -178,14 +172,14 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
     }));
   // The last section of a boarding bridge moves. The joint before it stands on a column.
   const bridgeColumns = data.bridges.map(({ id, points }) =>
-    createPost(id, points.at(-2)!, BRIDGE_COLUMN.halfM, BRIDGE_COLUMN.heightM),
+    createPost(id, points.at(-2)!, BRIDGE_COLUMN.halfWidthM, BRIDGE_COLUMN.heightM),
   );
   return [...buildings, ...bridgeColumns, ...collectLoungesAndBridgeTubes(data)];
 }
 
 /**
- * Returns Kaohsiung's lounges, which project from the piers, and the fixed tubes between them and the bridges' joints.
- * The data of other airports has neither.
+ * Returns Kaohsiung's lounges, which project from the piers, and the fixed parts of the boarding bridges between them
+ * and the joints. The data of other airports has neither.
  */
 function collectLoungesAndBridgeTubes(data: KaohsiungSceneData): Obstacle[] {
   const block = (name: string, polygon: Polyline, minY: number, maxY: number): Obstacle => ({
@@ -198,21 +192,15 @@ function collectLoungesAndBridgeTubes(data: KaohsiungSceneData): Obstacle[] {
   const lounges = loungeOutlines(data).map(({ bridgeId, points }) =>
     block(`the lounge of ${bridgeId}`, points, 0, LOUNGE.heightM),
   );
-  const tubes = data.bridges
-    .filter(isEnclosedBridge)
-    .flatMap(({ id, points, width, height, base_height: base }) =>
-      bufferLine(points.slice(0, -1), width).map(([outline]) => block(id, outline, base, base + height)),
-    );
+  const tubes = data.bridges.filter(isEnclosedBridge).flatMap(({ id, points, width, height, base_height: base }) => {
+    const fixedPart = points.slice(0, -1); // the last section moves
+    return bufferLine(fixedPart, width).map(([outline]) => block(id, outline, base, base + height));
+  });
   return [...lounges, ...tubes];
 }
 
-function createPost(name: string, [x, z]: PlanPoint, halfM: number, heightM: number): Obstacle {
-  const polygon: PlanPoint[] = [
-    [x - halfM, z - halfM],
-    [x + halfM, z - halfM],
-    [x + halfM, z + halfM],
-    [x - halfM, z + halfM],
-  ];
+function createPost(name: string, center: PlanPoint, halfWidthM: number, heightM: number): Obstacle {
+  const polygon = squareAround(center, halfWidthM);
   return { name, polygon, box: boxAround(polygon), minY: 0, maxY: heightM };
 }
 
@@ -224,41 +212,44 @@ const SWEEP_STEP_M = 3;
 function planMasts(data: AirportSceneData): Obstacle[] {
   if (data.meta.icao !== 'RCSS') return [];
   const stands = data.features.filter(({ kind }) => kind === 'stand');
-  const masts = stands.map((stand) => planMastFor(stand, data));
+  const masts = stands.map((stand) => planMastOf(stand, data));
   return [...new Map(masts.map((mast) => [mast.name, mast])).values()]; // neighbours share masts
 }
 
 /** Returns the mast that lights a stand of Songshan. Throws if there is no position for it. */
-function planMastFor(stand: SceneFeature, data: AirportSceneData): Obstacle {
+function planMastOf(stand: SceneFeature, data: AirportSceneData): Obstacle {
   // The scene plans the masts of all stands at once, and its error doesn't say which stand has none.
   const features = [...data.features.filter(({ kind }) => kind !== 'stand'), stand];
   try {
-    const [{ source }] = planSongshanFloodlightPools({ ...data, features });
-    const [x, lampY, z] = source;
+    const [poolOfLight] = planSongshanFloodlightPools({ ...data, features });
+    const [x, lampY, z] = poolOfLight.source; // the lamp at the top of the mast
     return createPost(`the mast at ${[x, z].map(Math.round)}`, [x, z], MAST_HALF_M, lampY);
   } catch (cause) {
     throw new Error(`Songshan's page cannot open, because stand ${stand.ref} has no place for a lamp mast`, { cause });
   }
 }
 
-/** Lists the masts that the wing of an aircraft on a taxiway would touch. */
-function findMastsBesideTaxiways({ taxiways }: AirportSceneData, masts: readonly Obstacle[]): string[] {
+/** Describes each mast that the wing of an aircraft on a taxiway would touch. */
+function findMastFaultsOnTaxiways({ taxiways }: AirportSceneData, masts: readonly Obstacle[]): string[] {
   return taxiways.flatMap(({ id, ref = id, points }) => {
-    const isInReach = ({ polygon }: Obstacle) =>
+    const isTouchedByWing = ({ polygon }: Obstacle) =>
       polygon.some((corner) => nearestPointOnPolyline(points, corner).distance < MAX_HALF_SPAN_M);
-    return masts.filter(isInReach).map(({ name }) => `${ref}: a wing reaches ${name}`);
+    return masts.filter(isTouchedByWing).map(({ name }) => `${ref}: a wing reaches ${name}`);
   });
 }
 
-/** Lists the masts that the largest aircraft of each stand would touch on its lead-in lines. */
-function findMastsBesideLeadIns({ stands, features }: AirportSceneData, masts: readonly Obstacle[]): string[] {
+/** Describes each mast that the largest aircraft of a stand would touch on its lead-in lines. */
+function findMastFaultsOnLeadIns(
+  { stands: leadInLines, features }: AirportSceneData,
+  masts: readonly Obstacle[],
+): string[] {
   if (!masts.length) return [];
-  return stands.flatMap(({ ref, points }) => {
+  return leadInLines.flatMap(({ ref, points }) => {
     const type = features.find((stand) => stand.kind === 'stand' && stand.ref === ref)!.max_aircraft!;
     const fromStandToTaxiway = resample(points, SWEEP_STEP_M);
     return segmentsOf(fromStandToTaxiway.toReversed()).flatMap(([previousNoseWheel, noseWheel]) => {
       const heading = directionFrom(previousNoseWheel, noseWheel);
-      const hit = findFirstHit(footprintAt(type, noseWheel, heading, 0), masts);
+      const hit = findFirstHit(footprintAt(type, noseWheel, heading), masts);
       return hit ? [`${ref}: touches ${hit} on its way in (${type})`] : [];
     });
   });
@@ -270,11 +261,11 @@ function directionFrom(from: PlanPoint, to: PlanPoint): PlanPoint {
 }
 
 function findFirstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {
-  return obstacles.find(
-    ({ polygon, box, minY, maxY }) =>
-      boxesMeet(footprint.bounds, box) &&
-      footprint.parts.some((part) => part.minY < maxY && part.maxY > minY && ringsMeet(part.polygon, polygon)),
-  )?.name;
+  const hit = obstacles.find(
+    (obstacle) =>
+      boxesMeet(footprint.bounds, obstacle.box) && footprint.parts.some((part) => solidsMeet(part, obstacle)),
+  );
+  return hit?.name;
 }
 
 function boxAround(points: Polyline): PlanBox {
@@ -289,14 +280,16 @@ function boxesMeet(left: Readonly<PlanBox>, right: Readonly<PlanBox>): boolean {
 
 function overlaps(aircraft: Footprint, neighbour: Footprint): boolean {
   if (!boxesMeet(aircraft.bounds, neighbour.bounds)) return false;
-  return aircraft.parts.some((part) =>
-    neighbour.parts.some(
-      ({ polygon, minY, maxY }) => part.minY < maxY && part.maxY > minY && ringsMeet(part.polygon, polygon),
-    ),
-  );
+  return aircraft.parts.some((part) => neighbour.parts.some((other) => solidsMeet(part, other)));
 }
 
 type Ring = readonly (readonly [x: number, z: number])[];
+/** A shape with vertical walls, from height `minY` to `maxY`. */
+type Solid = { polygon: Ring; minY: number; maxY: number };
+
+function solidsMeet(one: Solid, other: Solid): boolean {
+  return one.minY < other.maxY && one.maxY > other.minY && ringsMeet(one.polygon, other.polygon);
+}
 
 function ringsMeet(left: Ring, right: Ring): boolean {
   if (pointInPolygon(right as Polyline, ...left[0]) || pointInPolygon(left as Polyline, ...right[0])) return true;
@@ -307,22 +300,22 @@ function ringsMeet(left: Ring, right: Ring): boolean {
 }
 
 /**
- * Whether an apron only exists because aircraft park there, like filled gaps and the ground of the crews. Such an apron
- * cannot prove that an aircraft stands on pavement.
+ * Whether an apron is not mapped, but was generated around the stands: a filled gap, or an area for the ground crews.
+ * Such an apron is no proof that an aircraft stands on pavement.
  */
-const isDerivedFromStands = ({ id, status }: ApronArea): boolean =>
+const isGeneratedAroundStands = ({ id, status }: ApronArea): boolean =>
   status === FILLED_GAP || Boolean(id?.startsWith('APRON-CREW'));
 
-function isOnKnownPavement(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeature): boolean {
+/** Whether a wheel stands on an apron or a lead-in line. Planned aprons count for planned gates. */
+function isOnPavement(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeature): boolean {
   const plannedAprons = gate.status === 'planned' ? (data.surfaceLayout?.plannedAprons ?? []) : [];
   const outlines = [
-    ...data.aprons.filter((apron) => !isDerivedFromStands(apron)).map(({ points }) => points),
+    ...data.aprons.filter((apron) => !isGeneratedAroundStands(apron)).map(({ points }) => points),
     ...plannedAprons.map(([outline]) => outline),
   ];
-  return (
-    outlines.some((outline) => pointInPolygon(outline, ...wheel)) ||
-    data.stands.some(({ points }) => nearestPointOnPolyline(points, wheel).distance <= LEAD_IN_HALF_M)
-  );
+  if (outlines.some((outline) => pointInPolygon(outline, ...wheel))) return true;
+  const leadInLines = data.stands;
+  return leadInLines.some(({ points }) => nearestPointOnPolyline(points, wheel).distance <= LEAD_IN_WIDTH_M / 2);
 }
 
 const isBetween = (value: number, [min, max]: readonly [number, number]): boolean => value >= min && value <= max;
@@ -331,34 +324,34 @@ function isInBuilding(data: AirportSceneData, point: PlanPoint): boolean {
   return data.features.some(({ kind, points }) => BUILDINGS.has(kind) && points && pointInPolygon(points, ...point));
 }
 
-// Possible positions of a gate's floodlight mast: metres from the gate towards the stand, and metres to either side.
-const MAST_OUT_M = [4, 10, 16];
-const MAST_ASIDE_M = [6, -6, 10, -10, 14, -14, 20, -20];
-const MAST_FROM_BRIDGE_M = 3.4;
+// Possible positions of a gate's floodlight mast: metres from the gate towards the stand, and metres to the right.
+const MAST_AHEAD_M = [4, 10, 16];
+const MAST_RIGHT_M = [6, -6, 10, -10, 14, -14, 20, -20];
+const MIN_MAST_TO_BRIDGE_M = 3.4;
 
-function hasMastPosition(data: AirportSceneData, gate: SceneFeature, stand: PlanPoint): boolean {
+function hasRoomForMast(data: AirportSceneData, gate: SceneFeature, stand: PlanPoint): boolean {
   const towardsStand = directionFrom(gate.center, stand);
-  return MAST_OUT_M.some((out) =>
-    MAST_ASIDE_M.some((aside) => {
-      const position = offsetPoint(gate.center, towardsStand, out, aside);
-      const clearOfBridges = data.bridges.every(
-        ({ points }) => nearestPointOnPolyline(points, position).distance >= MAST_FROM_BRIDGE_M,
-      );
-      return clearOfBridges && !isInBuilding(data, position);
-    }),
+  const positions = MAST_AHEAD_M.flatMap((ahead) =>
+    MAST_RIGHT_M.map((right) => offsetPoint(gate.center, towardsStand, ahead, right)),
   );
+  const isClearOfBridges = (position: PlanPoint) =>
+    data.bridges.every(({ points }) => nearestPointOnPolyline(points, position).distance >= MIN_MAST_TO_BRIDGE_M);
+  return positions.some((position) => isClearOfBridges(position) && !isInBuilding(data, position));
 }
 
 /**
- * Returns all runway ends. For each, two functions tell whether an aircraft that has landed there can taxi to a stand,
- * and whether one can taxi from the stand to its holding point. Taxi routes cross no runway.
+ * Returns all runway ends, each with two functions: whether an aircraft that has landed at this end can taxi to a
+ * stand, and whether an aircraft can taxi from a stand to the holding point of this end. No taxi route crosses a
+ * runway.
  */
 function findRunwayEnds({ features, taxiways, stands }: AirportSceneData) {
   const neighbours = neighboursByPoint([...taxiways, ...stands]);
   const taxiwayPoints = taxiways.flatMap(({ points }) => points);
   const runways = features.filter(({ kind }) => kind === 'runway');
   const isOnRunway = (point: PlanPoint) =>
-    runways.some(({ points, width = 60 }) => nearestPointOnPolyline(points!, point).distance < width / 2 + 12);
+    runways.some(
+      ({ points, width = 60 }) => nearestPointOnPolyline(points!, point).distance < width / 2 + RUNWAY_MARGIN_M,
+    );
 
   function findReachable(starts: Polyline): Set<string> {
     const reached = new Set(starts.map(String));
@@ -380,7 +373,7 @@ function findRunwayEnds({ features, taxiways, stands }: AirportSceneData) {
       const { length, toLocal } = planLine(end, oppositeEnd);
       const exits = taxiwayPoints.filter((point) => {
         const [along, across] = toLocal(point);
-        return Math.abs(across) < EXIT_WITHIN_M && along > LANDING_ROLL_M && along < length - 20;
+        return Math.abs(across) < EXIT_WITHIN_M && along > LANDING_ROLL_M && along < length - LAST_EXIT_M;
       });
       const holdingPoints = taxiwayPoints.filter((point) => {
         const [along, across] = toLocal(point);

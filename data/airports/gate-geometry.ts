@@ -12,6 +12,13 @@ import type { StandLine } from '../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../lib/plan';
 import { findCrossing, MIN_STEP_M, type TaxiLine } from './taxi-network';
 
+/** Distance from an aircraft's middle ahead to its nose wheel, as a share of its length. */
+export const NOSE_WHEEL_SHARE = 0.34;
+/** Distance from a terminal's wall to the position of a gate, which is just outside. */
+export const GATE_TO_WALL_M = 1;
+/** Width of the pavement along lead-in lines. */
+export const LEAD_IN_WIDTH_M = 23;
+
 /** Where the nose wheel of a parked aircraft stops, and its heading as a unit vector. */
 export type StopPose = { stop: PlanPoint; heading: PlanPoint };
 
@@ -33,7 +40,12 @@ const MAX_LEAD_IN_M = 330;
  * taxiway on each side, so that aircraft can arrive and be pushed back in both directions. Adds points to the taxiway
  * where the bends join it.
  */
-export function createLeadIn(id: string, ref: string, pose: StopPose, taxiways: readonly TaxiLine[]): StandLine[] {
+export function connectStandToTaxiway(
+  id: string,
+  ref: string,
+  pose: StopPose,
+  taxiways: readonly TaxiLine[],
+): StandLine[] {
   const junction = findTaxiwayBehind(pose, taxiways);
   if (!junction) throw new Error(`No taxiway lies behind stand ${ref}`);
   const { taxiway, point: corner, distanceM } = junction;
@@ -43,10 +55,10 @@ export function createLeadIn(id: string, ref: string, pose: StopPose, taxiways: 
   for (const side of ['LEFT', 'RIGHT'] as const) {
     const target = moveAlongLine(taxiway.points, corner, side === 'LEFT' ? -bendM : bendM);
     if (distance(target, corner) < MIN_BEND_M) continue; // the taxiway ends here
-    const bendEnd = findOrInsertPoint(taxiway, target, side === 'LEFT' ? 'start' : 'end');
+    const bendEnd = findOrInsertPoint(taxiway, target, { ifFixed: side === 'LEFT' ? 'previous point' : 'next point' });
     bends.push({ id: `${id}-${side}`, ref, points: createBend(bendStart, corner, bendEnd) });
   }
-  const axisEnd = bends.length ? bendStart : findOrInsertPoint(taxiway, roundPoint(corner), 'end');
+  const axisEnd = bends.length ? bendStart : findOrInsertPoint(taxiway, roundPoint(corner), { ifFixed: 'next point' });
   return [{ id: `${id}-AXIS`, ref, points: [pose.stop, axisEnd] }, ...bends];
 }
 
@@ -90,21 +102,31 @@ function moveAlongLine(line: Polyline, from: PlanPoint, metres: number): PlanPoi
 }
 
 /**
- * Returns the point of a taxiway at a position: an existing point nearby, or a new one. Between two `lockedPoints` no
- * point may be inserted, because the app refers to them by their index. There it returns the segment's `fallbackEnd`.
+ * Returns the point of a taxiway at a position: an existing point nearby, or a new one. Between two `fixedPoints` no
+ * point may be inserted, because the app refers to them by their index. There it returns one of the two: `ifFixed`.
  */
-function findOrInsertPoint(taxiway: TaxiLine, position: PlanPoint, fallbackEnd: 'start' | 'end'): PlanPoint {
+function findOrInsertPoint(
+  taxiway: TaxiLine,
+  position: PlanPoint,
+  { ifFixed }: { ifFixed: 'previous point' | 'next point' },
+): PlanPoint {
   const distanceTo = (point: PlanPoint) => distance(point, position);
   const nearest = taxiway.points.reduce((best, point) => (distanceTo(point) < distanceTo(best) ? point : best));
   if (distanceTo(nearest) < MIN_STEP_M) return nearest;
   const { segment } = nearestPointOnPolyline(taxiway.points, position);
-  const [start, end] = taxiway.points.slice(segment, segment + 2);
-  const isLocked = (point: PlanPoint) => taxiway.lockedPoints?.some((locked) => distance(locked, point) === 0);
-  const canInsert = !isLocked(start) || !isLocked(end);
-  if (!canInsert) return fallbackEnd === 'start' ? start : end;
+  const [previous, next] = taxiway.points.slice(segment, segment + 2);
+  const isFixed = (point: PlanPoint) => taxiway.fixedPoints?.some((fixed) => distance(fixed, point) === 0);
+  if (isFixed(previous) && isFixed(next)) return ifFixed === 'previous point' ? previous : next;
   taxiway.points.splice(segment + 1, 0, position);
   return position;
 }
+
+export const squareAround = ([x, z]: PlanPoint, halfWidth: number): Polyline => [
+  [x - halfWidth, z - halfWidth],
+  [x + halfWidth, z - halfWidth],
+  [x + halfWidth, z + halfWidth],
+  [x - halfWidth, z + halfWidth],
+];
 
 /** Converts an angle into a unit vector. */
 export function unitVector(angle: number): PlanPoint {

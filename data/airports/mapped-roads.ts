@@ -15,8 +15,8 @@ import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 
-const FROM_WALL_M = 1; // drives end this far before a wall
-const MIN_DRIVE_M = 12; // shorter pieces are remains behind buildings
+const FROM_WALL_M = 1; // driveways end this far before a wall
+const MIN_DRIVEWAY_M = 12; // shorter pieces are left out: they remain where a building interrupts a driveway
 
 /** Returns the roads within a rectangle, without elevations. */
 export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] {
@@ -37,18 +37,18 @@ export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] 
   });
 }
 
-/** Ends drives at the walls of buildings. The map leads some of them through, as if on the ground floor. */
+/** Ends driveways at the walls of buildings, because the map continues some of them through the building. */
 export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet): RoadSegment[] {
-  const walls = offsetPolygons(buildings, FROM_WALL_M);
-  const index = indexRings(walls.map(([outline]) => outline));
+  const outlines = offsetPolygons(buildings, FROM_WALL_M);
+  const outlineIndex = indexRings(outlines.map(([ring]) => ring));
   const isInBuilding = ([x, z]: PlanPoint) =>
-    index.search(x, z, x, z).some((found) => pointInPolygonSet([walls[found]], x, z));
+    outlineIndex.search(x, z, x, z).some((found) => pointInPolygonSet([outlines[found]], x, z));
   return roads.flatMap((road) => {
     if (road.highway !== 'service' || road.elevations) return [road];
     const pieces = uncoveredPieces(road.points, isInBuilding);
     if (pieces.length === 1 && pieces[0].length === road.points.length) return [{ ...road, points: pieces[0] }];
     return pieces
-      .filter((points) => polylineLength(points) > MIN_DRIVE_M)
+      .filter((points) => polylineLength(points) > MIN_DRIVEWAY_M)
       .map((points, index) => ({ ...road, id: index ? `${road.id}:${index}` : road.id, points }));
   });
 }

@@ -6,7 +6,7 @@ import type { MappedBuilding } from './mapped-buildings';
 /** Facts about a mapped building that were collected by hand. `at` is a point inside its outline. */
 export type KnownBuilding = {
   at: PlanPoint;
-  /** A feature id, or "OSM-" and the number by which other data refers to the building. */
+  /** The feature's id. Defaults to "OSM-" and the id of the mapped building. */
   id?: string;
   kind?: string;
   /** Type of a car park, such as "multi-storey". */

@@ -9,19 +9,19 @@ import {
   subtractPolygons,
   unionPolygons,
 } from '../lib/offset';
-import type { ParkedGate } from './gate-check';
-import { pointAtStand } from './gate-geometry';
+import type { OccupiedStand } from './gate-check';
+import { LEAD_IN_WIDTH_M, pointAtStand } from './gate-geometry';
 
 type Line = { points: Polyline; width: number };
 
 export type PavedGround = {
   aprons: PolygonSet;
-  /** Hangars are paved inside, and up to their doors. */
+  /** Outlines of the hangars. Their floors count as paved, so narrow gaps between hangars and aprons are filled. */
   hangars?: PolygonSet;
   /** Taxiways and runways. */
   lines: readonly Line[];
   leadIns: readonly StandLine[];
-  parked: readonly ParkedGate[];
+  parked: readonly OccupiedStand[];
 };
 
 export type Gaps = { aprons: PolygonSet; taxiways: PolygonSet };
@@ -32,11 +32,10 @@ export type Gaps = { aprons: PolygonSet; taxiways: PolygonSet };
  */
 export const FILLED_GAP = 'filled-gap';
 
-const LEAD_IN_M = 23;
 // airports have no narrower strips of grass between pavements, because mowers cannot turn on them
 const MIN_TURF_WIDTH_M = 12;
 const MIN_TURF_M2 = { amongTaxiways: 250, besideApron: 3000 };
-const ROUNDING_GAP_M = 0.25; // thinner gaps are rounding errors
+const SLIVER_HALF_WIDTH_M = 0.25; // narrower gaps are rounding errors
 const MIN_GAP_M2 = 8;
 const OVERLAP_M = 0.3; // so that no grass is visible between a filled gap and its surroundings
 
@@ -51,7 +50,7 @@ export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: Paved
     aprons,
     parked.map((gate) => [outlineParkedAircraft(gate)]),
   );
-  const leadInPaving = bufferLines(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
+  const leadInPaving = bufferLines(leadIns.map(({ points }) => ({ points, width: LEAD_IN_WIDTH_M })));
   const standPaving = unionPolygons(apron, leadInPaving);
   const paved = unionPolygons(apron, leadInPaving, taxiwayPaving, hangars);
   const withoutNarrowTurf = closeGaps(paved, MIN_TURF_WIDTH_M / 2);
@@ -61,7 +60,7 @@ export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: Paved
   const islandsAmongTaxiways = findTurfIslands(paved, MIN_TURF_M2.amongTaxiways).filter(
     (island) => !touches(island, apron),
   );
-  // Beside the apron, only the turf that remains without its narrow strips counts.
+  // Beside the apron, narrow strips of turf are paved. Only the wider turf that is left can be an island.
   const islandsBesideApron = findTurfIslands(withoutNarrowTurf, MIN_TURF_M2.besideApron).filter((island) =>
     touches(island, apron),
   );
@@ -73,8 +72,8 @@ export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: Paved
     ...islandsAmongTaxiways,
   );
   return {
-    aprons: removeSlivers(apronGaps).filter((gap) => touches([gap], standPaving)),
-    taxiways: removeSlivers(unionPolygons(...islandsAmongTaxiways)),
+    aprons: widenWithoutSlivers(apronGaps).filter((gap) => touches([gap], standPaving)),
+    taxiways: widenWithoutSlivers(unionPolygons(...islandsAmongTaxiways)),
   };
 }
 
@@ -84,18 +83,23 @@ function findTurfIslands(pavement: PolygonSet, maxM2: number): PolygonSet[] {
   return islands.filter((island) => outlineAreaOf(island) < maxM2);
 }
 
-function removeSlivers(gaps: PolygonSet): PolygonSet {
-  return offsetPolygons(offsetPolygons(gaps, -ROUNDING_GAP_M), ROUNDING_GAP_M + OVERLAP_M).filter(
-    (gap) => outlineAreaOf([gap]) > MIN_GAP_M2,
-  );
+/** Removes slivers, and widens the other gaps so that they overlap the pavement around them. */
+function widenWithoutSlivers(gaps: PolygonSet): PolygonSet {
+  const withoutSlivers = offsetPolygons(gaps, -SLIVER_HALF_WIDTH_M);
+  const widened = offsetPolygons(withoutSlivers, SLIVER_HALF_WIDTH_M + OVERLAP_M);
+  return widened.filter((gap) => outlineAreaOf([gap]) > MIN_GAP_M2);
 }
 
 const outlineAreaOf = ([[outline]]: PolygonSet) => Math.abs(signedArea(outline));
 
-function outlineParkedAircraft({ stop, heading, largest }: ParkedGate): Polyline {
-  const { length, span } = aircraftProfileFor(largest);
+/** How far an aircraft extends from its nose wheel, with a margin, as shares of its length. */
+const EXTENT = { ahead: 0.2, behind: 0.86 };
+
+function outlineParkedAircraft({ stop, heading, largest: type }: OccupiedStand): Polyline {
+  const { length, span } = aircraftProfileFor(type);
   const pose = { stop, heading };
-  const [ahead, behind] = [length * 0.2, -length * 0.86];
+  const ahead = length * EXTENT.ahead;
+  const behind = -length * EXTENT.behind;
   return [
     pointAtStand(pose, ahead, -span / 2),
     pointAtStand(pose, ahead, span / 2),

@@ -3,13 +3,13 @@ import { distance, type PlanPoint, type Polyline } from '../../app/src/core/plan
 /**
  * Returns the distances from the nearest of `starts` along a network of roads, for all points that are nearer than
  * `maxM`. The keys are the points as strings, like those of `neighbours`. Does not continue beyond points for which
- * `shouldStopAt` is true.
+ * `shouldStopAt` returns true.
  */
 export function measureRoadDistances(
   neighbours: ReadonlyMap<string, Polyline>,
   starts: Polyline,
   maxM: number,
-  shouldStopAt: (point: PlanPoint, metres: number) => boolean = () => false,
+  { shouldStopAt = () => false }: { shouldStopAt?: (point: PlanPoint, metres: number) => boolean } = {},
 ): Map<string, { point: PlanPoint; metres: number }> {
   const reached = new Map<string, { point: PlanPoint; metres: number }>();
   const queue = starts.map((point) => ({ point, metres: 0 }));

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../app/src/core/plan';
-import { liftBridges } from './road-levels';
+import { raiseViaducts } from './road-levels';
 
 const road = (id: string, line: string, bridge = false) => ({
   id,
@@ -19,7 +19,7 @@ test.each([
     road('ramp', line),
     ...others.map((other) => road('other', other)),
   ];
-  const ramp = liftBridges(roads).find(({ id }) => id === 'ramp')!;
+  const ramp = raiseViaducts(roads).find(({ id }) => id === 'ramp')!;
   const raised = ramp.points.filter((_, i) => ramp.elevations![i] > 0).map(([x]) => x - 100);
   expect(ramp.elevations![0]).toBe(6.5);
   expect(ramp.elevations![1]).toBe(6.5); // still within the width of the road that it meets

@@ -6,7 +6,7 @@ const AIRFIELD = mapRecordPath('RCTP', 'airfield.json');
 
 /** Sources of the airports' map data, as the sources dialog lists them. */
 export const MAP_SOURCES: SourceLink[] = sourceLinks(AIRFIELD);
-/** Date of the map data, for the notes about it that users can read. */
+/** Date of the map data, for the texts that name the source to the user. */
 export const MAP_STATE = sourceDateOf(AIRFIELD);
 
 /** Source of the terrain around the airports. */

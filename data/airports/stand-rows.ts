@@ -8,33 +8,35 @@ import {
   type StandLine,
 } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
-import type { ParkedGate } from './gate-check';
-import { createLeadIn, pointAtStand, type StopPose } from './gate-geometry';
+import type { OccupiedStand } from './gate-check';
+import { connectStandToTaxiway, GATE_TO_WALL_M, pointAtStand, type StopPose } from './gate-geometry';
 import type { TaxiLine } from './taxi-network';
 
 export type RouteType = 'domestic' | 'international';
 
-/** A row of stands. `from` and `to` are where the nose wheels of the first and the last aircraft stop. */
+/** A row of stands, or a single one. */
 export type StandRow = {
   refs: readonly string[];
+  /** Where the nose wheel of the first aircraft stops. */
   from: PlanPoint;
-  to: PlanPoint;
+  /** Where the nose wheel of the last aircraft stops. Missing if there is only one. */
+  to?: PlanPoint;
   /** Direction of the noses as a vector of any length. */
   facing: PlanPoint;
-  /** Type designator of the largest aircraft that fits. */
-  largest: string;
+  /** Designator of the largest aircraft type that fits. */
+  largestType: string;
   routes: readonly RouteType[];
   /** Metres from the nose wheel ahead to the building where the boarding bridge starts. Remote stands have none. */
   bridgeAheadM?: number;
   /** The stand is too close to its neighbours to be used at the same time. */
   alternate?: boolean;
   /** Name of the planned gate that will replace the stand. */
-  until?: string;
+  replacedByGate?: string;
 };
 
 /**
- * A gate with the stands whose passengers board there. The first of them determines its position. Two gates with the
- * same first stand share its boarding bridge, which belongs to the gate listed first.
+ * A gate with the stands whose passengers board there. The gate is at its first stand. Two gates with the same first
+ * stand share a boarding bridge, which the data only has for the gate that is listed first.
  */
 export type GateRow = { ref: string; terminal: string; stands: readonly string[] };
 
@@ -42,7 +44,7 @@ export type PlacedStands = {
   features: SceneFeature[];
   bridges: BridgeLine[];
   stands: StandLine[];
-  parked: ParkedGate[];
+  parked: OccupiedStand[];
 };
 
 const ESTIMATE = '停機位與空橋依航廈輪廓及停機坪推估，非實際配位';
@@ -63,10 +65,10 @@ export function placeStands(
   for (const { ref, row, pose } of stands) {
     const feature = createStandFeature(ref, pose, row);
     placed.features.push(feature);
-    placed.stands.push(...createLeadIn(`LEAD-${ref}`, ref, pose, taxiways));
+    placed.stands.push(...connectStandToTaxiway(`LEAD-${ref}`, ref, pose, taxiways));
     const isAtGate = gates.some((gate) => gate.stands[0] === ref);
     if (!isAtGate && !row.alternate)
-      placed.parked.push({ gate: feature, ...pose, largest: row.largest, until: row.until });
+      placed.parked.push({ gate: feature, ...pose, largest: row.largestType, until: row.replacedByGate });
   }
 
   const standsByRef = new Map(stands.map((stand) => [stand.ref, stand]));
@@ -75,28 +77,34 @@ export function placeStands(
     const unknown = gate.stands.find((ref) => !standsByRef.has(ref));
     if (unknown) throw new Error(`Gate ${gate.ref} names the unknown stand ${unknown}`);
     const stand = standsByRef.get(gate.stands[0])!;
-    const sharesBridge = occupiedStands.has(stand);
-    const feature = createGateFeature(gate, stand, sharesBridge);
+    const isSecondGateAtBridge = occupiedStands.has(stand);
+    const feature = createGateFeature(gate, stand, isSecondGateAtBridge);
     placed.features.push(feature);
-    if (sharesBridge) continue;
+    if (isSecondGateAtBridge) continue;
     occupiedStands.add(stand);
-    placed.parked.push({ gate: feature, ...stand.pose, largest: stand.row.largest });
-    if (stand.row.bridgeAheadM) placed.bridges.push(createBridge(gate.ref, stand.pose, stand.row.bridgeAheadM));
+    placed.parked.push({ gate: feature, ...stand.pose, largest: stand.row.largestType });
+    if (stand.row.bridgeAheadM) placed.bridges.push(createBoardingBridge(gate.ref, stand.pose, stand.row.bridgeAheadM));
   }
   return placed;
 }
 
 type Stand = { ref: string; row: StandRow; pose: StopPose };
 
-const BRIDGE_LEFT_M = 14;
-const DOORS_APART_M = 20;
+/** A boarding bridge beside a parked aircraft. */
+const BRIDGE = {
+  /** From the aircraft's axis to the fixed part of the bridge at the building. */
+  leftM: 14,
+  fixedPartM: 5,
+  /** Where the movable part ends while the bridge is retracted: clear of a turboprop's propellers and of traffic. */
+  retractedEnd: { leftM: 9, behindNoseWheelM: 3 },
+  /** Below the roofs of the piers, and above the wings of a turboprop. */
+  floorM: 5.2,
+};
+const DOORS_APART_M = 20; // between the doors of two gates that share a bridge
 const BUILDING_AHEAD_M = 20; // from the nose wheel to the terminal, at gates without a bridge
-// Distance from an aircraft's axis to the end of its parked bridge, which must be clear of a turboprop's propellers and
-// of passing traffic.
-const BRIDGE_RESTS_M = 9;
-const BRIDGE_FLOOR_M = 5.2; // below the roofs of the piers, and above the wings of a turboprop
+const STAND_BEHIND_STOP_M = 15; // from the nose wheel to the point that the data gives for a gate's stand
 
-function findPoseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
+function findPoseInRow({ refs, from, to = from, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
   const length = Math.hypot(facing[0], facing[1]);
   return {
@@ -105,22 +113,22 @@ function findPoseInRow({ refs, from, to, facing }: StandRow, index: number): Sto
   };
 }
 
-/** A gate that shares its boarding bridge has its door to the right of the other gate's. */
+/** Creates the feature of a gate. The second gate at a boarding bridge has its door to the right of the first one's. */
 function createGateFeature(
   { ref, terminal, stands }: GateRow,
   { row, pose }: Stand,
-  sharesBridge: boolean,
+  isSecondGateAtBridge: boolean,
 ): SceneFeature {
   const buildingAheadM = row.bridgeAheadM ?? BUILDING_AHEAD_M;
-  const doorRightM = sharesBridge ? DOORS_APART_M - BRIDGE_LEFT_M : -BRIDGE_LEFT_M;
+  const doorRightM = isSecondGateAtBridge ? DOORS_APART_M - BRIDGE.leftM : -BRIDGE.leftM;
   return {
     id: gateId(ref),
     kind: 'gate',
     name: `${ref} 登機門`,
     ref,
     terminal,
-    center: pointAtStand(pose, buildingAheadM - 1, doorRightM),
-    stand: pointAtStand(pose, -15, 0),
+    center: pointAtStand(pose, buildingAheadM - GATE_TO_WALL_M, doorRightM),
+    stand: pointAtStand(pose, -STAND_BEHIND_STOP_M, 0),
     boarding_type: row.bridgeAheadM ? 'bridge' : 'bus',
     candidate_stands: [...stands],
     accuracy: ESTIMATE,
@@ -129,23 +137,25 @@ function createGateFeature(
 
 const gateId = (ref: string) => `GATE-${ref}`;
 
-function createBridge(ref: string, pose: StopPose, startAheadM: number): BridgeLine {
+function createBoardingBridge(ref: string, pose: StopPose, buildingAheadM: number): BridgeLine {
+  const { leftM, fixedPartM, retractedEnd, floorM } = BRIDGE;
   return {
     id: `BRIDGE-${ref}`,
     gate_id: gateId(ref),
-    floor_height: BRIDGE_FLOOR_M,
-    end_floor_height: BRIDGE_FLOOR_M,
+    floor_height: floorM,
+    end_floor_height: floorM,
     points: [
-      pointAtStand(pose, startAheadM, -BRIDGE_LEFT_M),
-      pointAtStand(pose, startAheadM - 5, -BRIDGE_LEFT_M),
-      pointAtStand(pose, -3, -BRIDGE_RESTS_M),
+      pointAtStand(pose, buildingAheadM, -leftM),
+      pointAtStand(pose, buildingAheadM - fixedPartM, -leftM),
+      pointAtStand(pose, -retractedEnd.behindNoseWheelM, -retractedEnd.leftM),
     ],
   };
 }
 
 function createStandFeature(ref: string, { stop, heading }: StopPose, row: StandRow): SceneFeature {
-  const largest = aircraftProfileFor(row.largest);
-  if (aircraftFamilyOf(row.largest) === 'Unknown') throw new Error(`Stand ${ref}: unknown type ${row.largest}`);
+  const { largestType } = row;
+  const largestProfile = aircraftProfileFor(largestType);
+  if (aircraftFamilyOf(largestType) === 'Unknown') throw new Error(`Stand ${ref}: unknown type ${largestType}`);
   return {
     id: `STAND-${ref}`,
     kind: 'stand',
@@ -153,9 +163,9 @@ function createStandFeature(ref: string, { stop, heading }: StopPose, row: Stand
     ref,
     center: stop,
     stand_heading: [Math.round(heading[0] * 1e4) / 1e4, Math.round(heading[1] * 1e4) / 1e4],
-    max_span: largest.span,
-    max_length: largest.length,
-    max_aircraft: row.largest,
+    max_span: largestProfile.span,
+    max_length: largestProfile.length,
+    max_aircraft: largestType,
     placement: PLACED_BY_HEADING,
     route_types: [...row.routes],
     boarding_type: row.bridgeAheadM ? 'bridge' : 'remote',
@@ -163,22 +173,24 @@ function createStandFeature(ref: string, { stop, heading }: StopPose, row: Stand
   };
 }
 
-/**
- * Returns a stand from a mapped lead-in line between a taxiway and the stand, in either direction. The nose wheel stops
- * `setBack` metres before the line's end.
- */
-export function createRowFromLine(
+type SingleStandOptions = Pick<StandRow, 'largestType' | 'routes' | 'bridgeAheadM' | 'alternate'> & {
+  /** How far before the end of the lead-in line the nose wheel stops. Defaults to 0. */
+  beforeLineEndM?: number;
+};
+
+/** Creates a row with a single stand from its mapped lead-in line, which can start at the taxiway or at the stand. */
+export function createSingleStandRow(
   ref: string,
-  line: Polyline,
+  leadInLine: Polyline,
   taxiways: readonly TaxiLine[],
-  { setBack = 0, ...rest }: Pick<StandRow, 'largest' | 'routes' | 'bridgeAheadM' | 'alternate'> & { setBack?: number },
+  { beforeLineEndM = 0, ...rest }: SingleStandOptions,
 ): StandRow {
   const distanceToTaxiway = (point: PlanPoint) =>
     Math.min(...taxiways.flatMap(({ points }) => points.map((node) => distance(node, point))));
-  const startsAtTaxiway = distanceToTaxiway(line[0]) <= distanceToTaxiway(line.at(-1)!);
-  const [previous, end] = (startsAtTaxiway ? line : line.toReversed()).slice(-2);
+  const startsAtTaxiway = distanceToTaxiway(leadInLine[0]) <= distanceToTaxiway(leadInLine.at(-1)!);
+  const [previous, end] = (startsAtTaxiway ? leadInLine : leadInLine.toReversed()).slice(-2);
   const facing: PlanPoint = [round2(end[0] - previous[0]), round2(end[1] - previous[1])];
-  const share = setBack / distance(previous, end);
+  const share = beforeLineEndM / distance(previous, end);
   const stop = roundPoint([end[0] - facing[0] * share, end[1] - facing[1] * share]);
-  return { refs: [ref], from: stop, to: stop, facing, ...rest };
+  return { refs: [ref], from: stop, facing, ...rest };
 }

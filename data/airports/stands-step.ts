@@ -7,7 +7,8 @@ import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { airportFileOf, airportStepNames, standsFileOf } from './airports-step';
 import type { BuiltAirport } from './build-airport';
-import { checkGates, createCrewCheckFor, type ParkedGate } from './gate-check';
+import { createCrewCheck } from './crew-check';
+import { checkGates, type OccupiedStand } from './gate-check';
 
 const LONG_787 = 'B78X';
 
@@ -26,7 +27,7 @@ export const standSteps = AIRPORT_CODES.map(
     run(output) {
       const data = read<AirportSceneData>(airportFileOf(icao));
       const { parked, structures } = read<Omit<BuiltAirport, 'data'>>(standsFileOf(icao));
-      const checkCrew = createCrewCheckFor(data);
+      const checkCrew = createCrewCheck(data);
       const { gates, arrivals, departures, faults } = checkGates(data, parked, structures, checkCrew);
       output.note(`${gates} gates, ${arrivals} ways in and ${departures} out`);
       const long787s = parked.map((stand) => (takesLong787(data, stand) ? { ...stand, largest: LONG_787 } : stand));
@@ -38,5 +39,5 @@ export const standSteps = AIRPORT_CODES.map(
 
 const read = <Content>(path: string): Content => JSON.parse(readFileSync(join(REPOSITORY, path), 'utf8'));
 
-const takesLong787 = ({ stand_compatibility }: AirportSceneData, { gate }: ParkedGate): boolean =>
+const takesLong787 = ({ stand_compatibility }: AirportSceneData, { gate }: OccupiedStand): boolean =>
   Boolean(stand_compatibility?.long_787?.includes(gate.candidate_stands?.[0] ?? gate.ref!));

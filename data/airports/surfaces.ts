@@ -4,13 +4,13 @@ import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { intersectPolygons, unionPolygons } from '../lib/offset';
 import { disc, roundPoint } from '../lib/plan';
 
-/** A straight strip of pavement. `hasJoint` is true if it needs a round joint at its start. */
-type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number; hasJoint: boolean };
+/** A straight strip of pavement. `needsDisc` is true if a disc must fill the gap to the previous strip of its line. */
+type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number; needsDisc: boolean };
 
 const TILE_M = 400;
-const JOINT_SIDES = 10;
-const GAP_M = 0.2; // where a bend leaves a wider gap between two strips, it gets a round joint
-const FLAT_M = 0.08; // roads farther above or below the ground have surfaces of their own
+const DISC_SIDES = 10;
+const GAP_M = 0.2; // where a bend leaves a wider gap between two strips, a disc fills it
+const GROUND_TOLERANCE_M = 0.08; // roads farther above or below the ground have surfaces of their own
 
 /**
  * Returns lines with widths as one surface without overlaps. It is split into square tiles, because large polygons take
@@ -19,40 +19,38 @@ const FLAT_M = 0.08; // roads farther above or below the ground have surfaces of
 export function paveLines(lines: readonly { points: Polyline; width: number }[], bounds: PlanBounds): PolygonSet {
   const strips = lines.flatMap(({ points, width }) =>
     points.slice(1).map((to, index): Strip => {
-      const hasJoint = index > 0 && turningAngle(points[index - 1], points[index], to) * width > GAP_M;
-      return { from: points[index], to, halfWidth: width / 2, hasJoint };
+      const needsDisc = index > 0 && turningAngle(points[index - 1], points[index], to) * width > GAP_M;
+      return { from: points[index], to, halfWidth: width / 2, needsDisc };
     }),
   );
   return uniteInTiles(
     [
       ...strips.flatMap((strip) => [
-        strip.hasJoint ? disc(strip.from, strip.halfWidth, JOINT_SIDES) : [],
+        strip.needsDisc ? disc(strip.from, strip.halfWidth, DISC_SIDES) : [],
         toRectangle(strip),
       ]),
-      ...createJoints(lines),
+      ...createDiscsBetweenLines(lines),
     ].filter((ring) => ring.length),
     bounds,
   );
 }
 
 /** Returns discs that fill the wedges where lines meet at an angle. */
-function createJoints(lines: readonly { points: Polyline; width: number }[]): Polyline[] {
-  const ends = new Map<string, { end: PlanPoint; next: PlanPoint; width: number }[]>();
+function createDiscsBetweenLines(lines: readonly { points: Polyline; width: number }[]): Polyline[] {
+  type LineEnd = { point: PlanPoint; next: PlanPoint; width: number };
+  const endsByPoint = new Map<string, LineEnd[]>();
   for (const { points, width } of lines) {
-    for (const [end, next] of [
+    for (const [point, next] of [
       [points[0], points[1]],
       [points[points.length - 1], points[points.length - 2]],
     ]) {
-      ends.set(String(end), [...(ends.get(String(end)) ?? []), { end, next, width }]);
+      endsByPoint.set(String(point), [...(endsByPoint.get(String(point)) ?? []), { point, next, width }]);
     }
   }
-  return [...ends.values()]
-    .flatMap((meetingEnds) =>
-      meetingEnds.filter((end) =>
-        meetingEnds.some((other) => other !== end && turningAngle(end.next, end.end, other.next) * end.width > GAP_M),
-      ),
-    )
-    .map(({ end, width }) => disc(end, width / 2, JOINT_SIDES));
+  const leavesGap = (end: LineEnd, other: LineEnd) => turningAngle(end.next, end.point, other.next) * end.width > GAP_M;
+  return [...endsByPoint.values()]
+    .flatMap((ends) => ends.filter((end) => ends.some((other) => other !== end && leavesGap(end, other))))
+    .map(({ point, width }) => disc(point, width / 2, DISC_SIDES));
 }
 
 function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: PlanBounds): PolygonSet {
@@ -87,7 +85,7 @@ function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: Plan
 }
 
 /** Returns the parts at ground level of either the aisles in car parks, or all other roads. */
-export function selectFlatRoads(
+export function selectRoadsAtGround(
   roads: readonly RoadSegment[],
   selection: 'parking aisles' | 'other roads',
 ): { points: Polyline; width: number }[] {
@@ -98,8 +96,8 @@ export function selectFlatRoads(
     if (!road.elevations) return [{ points: road.points, width }];
     const levels = road.elevations;
     return road.points.slice(1).flatMap((to, index) => {
-      const isFlat = Math.abs(levels[index]) <= FLAT_M && Math.abs(levels[index + 1]) <= FLAT_M;
-      return isFlat ? [{ points: [road.points[index], to], width }] : [];
+      const isAtGround = [levels[index], levels[index + 1]].every((level) => Math.abs(level) <= GROUND_TOLERANCE_M);
+      return isAtGround ? [{ points: [road.points[index], to], width }] : [];
     });
   });
 }
@@ -110,7 +108,7 @@ export function outlineCuttings(roads: readonly RoadSegment[], bounds: PlanBound
     const levels = road.elevations;
     if (!levels || road.buried) return [];
     return road.points.slice(1).flatMap((to, index) => {
-      const isSunk = Math.min(levels[index], levels[index + 1]) < -FLAT_M;
+      const isSunk = Math.min(levels[index], levels[index + 1]) < -GROUND_TOLERANCE_M;
       return isSunk ? [{ points: [road.points[index], to], width: road.width ?? 8 }] : [];
     });
   });
@@ -132,7 +130,7 @@ function toRectangle({ from: [ax, az], to: [bx, bz], halfWidth }: Strip): Polyli
 }
 
 /** Returns the angle by which a line turns at its middle point, in radians. */
-function turningAngle(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
+export function turningAngle(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
   const turn = Math.atan2(c[1] - b[1], c[0] - b[0]) - Math.atan2(b[1] - a[1], b[0] - a[0]);
   return Math.abs(Math.atan2(Math.sin(turn), Math.cos(turn)));
 }

@@ -1,3 +1,4 @@
+import { MathUtils } from 'three';
 import {
   distance,
   distancesAlong,
@@ -9,7 +10,7 @@ import {
 import type { Taxiway } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 
-// The map's points lie on a grid of half a metre, so points closer than this were originally the same.
+// The map's points are rounded to half a metre, so two points closer than this can be the same place.
 const SAME_POINT_M = 0.9;
 // A line that ends this close to another one is connected to it.
 const MAX_GAP_M = 2.5;
@@ -20,8 +21,8 @@ const MAX_STEP_M = 80;
 
 export type TaxiLine = Omit<Taxiway, 'points'> & {
   points: PlanPoint[];
-  /** No point may be inserted between two of these, because the app knows them by their index, see `known-ways.ts`. */
-  lockedPoints?: Polyline;
+  /** No point may be inserted between two of these: the app refers to them by index, see `referenced-taxiways.ts`. */
+  fixedPoints?: Polyline;
 };
 
 /**
@@ -43,7 +44,7 @@ export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyl
       line.points[end] = shared.findOrAdd(roundPoint(target.point));
     }
   }
-  insertCrossings(joined, shared);
+  insertSharedPoints(joined, shared);
   mergeClosePoints(joined, runways);
   for (const line of joined) line.points = splitLongSegments(dropRepeatedPoints(line.points));
   return joined.filter((line) => line.points.length > 1);
@@ -73,20 +74,23 @@ class SharedPoints {
   }
 }
 
+const MAX_DISTANCE_TO_AXIS_M = 4;
+
+/** Returns the nearest point on a runway's centre line, if the given point is almost there. */
 function snapToRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
   for (const runway of runways) {
     const onAxis = nearestPointOnPolyline(runway, point);
-    if (onAxis.distance < 4) return roundPoint(keepFromRunwayEnds(onAxis.point, runway));
+    if (onAxis.distance < MAX_DISTANCE_TO_AXIS_M) return roundPoint(moveAwayFromRunwayEnds(onAxis.point, runway));
   }
   return roundPoint(point);
 }
 
-// Minimum distance of exits from a runway's ends. An aircraft that has landed must leave the runway before its end.
-const LAST_EXIT_M = 32;
+// An aircraft that has landed must leave the runway before its end.
+const MIN_EXIT_TO_RUNWAY_END_M = 32;
 
-function keepFromRunwayEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
+function moveAwayFromRunwayEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   const length = distance(from, to);
-  const along = Math.min(length - LAST_EXIT_M, Math.max(LAST_EXIT_M, distance(from, point)));
+  const along = MathUtils.clamp(distance(from, point), MIN_EXIT_TO_RUNWAY_END_M, length - MIN_EXIT_TO_RUNWAY_END_M);
   return lerpPlanPoint(from, to, along / length);
 }
 
@@ -98,50 +102,50 @@ function findNearestPointOnOthers(point: PlanPoint, ownLine: TaxiLine, lines: re
 }
 
 /**
- * Splits lines where they turn back. The map has the curves of a junction as a single line that turns back at each end.
- * Pages draw lines as ribbons, which cannot turn on the spot.
+ * Splits lines where they reverse their direction. The map has all curves of a junction as a single line, which
+ * reverses at the end of each curve. The app draws lines as flat ribbons, and these cannot reverse.
  */
-export function splitAtTurns(lines: readonly TaxiLine[]): TaxiLine[] {
+export function splitAtReversals(lines: readonly TaxiLine[]): TaxiLine[] {
   return lines.flatMap((line) => {
     const { points } = line;
-    const turns = points.flatMap((_, index) => (isTurningBack(points, index) ? [index] : []));
-    return [0, ...turns].map((start, piece) => {
-      const end = turns[piece] ?? points.length - 1;
+    const reversals = points.flatMap((_, index) => (isReversal(points, index) ? [index] : []));
+    return [0, ...reversals].map((start, piece) => {
+      const end = reversals[piece] ?? points.length - 1;
       return { ...line, id: piece ? `${line.id}/${piece + 1}` : line.id, points: points.slice(start, end + 1) };
     });
   });
 }
 
-function isTurningBack(points: Polyline, index: number): boolean {
-  const [before, point, after] = points.slice(Math.max(index - 1, 0), index + 2);
-  if (!index || !after) return false;
+function isReversal(points: Polyline, index: number): boolean {
+  if (index === 0 || index === points.length - 1) return false;
+  const [before, point, after] = points.slice(index - 1, index + 2);
   const dotProduct = (point[0] - before[0]) * (after[0] - point[0]) + (point[1] - before[1]) * (after[1] - point[1]);
   return dotProduct < 0;
 }
 
-/** Inserts points into every line where others touch or cross it. */
-function insertCrossings(lines: readonly TaxiLine[], shared: SharedPoints): void {
+/** Inserts points into every line where others touch or cross it, so that both lines share them. */
+function insertSharedPoints(lines: readonly TaxiLine[], shared: SharedPoints): void {
   const corners = lines.flatMap((line) => line.points);
   for (const line of lines) {
-    const added: { along: number; point: PlanPoint }[] = [];
-    for (const corner of corners) {
-      const near = nearestPointOnPolyline(line.points, corner);
-      if (near.distance < SAME_POINT_M) added.push({ along: near.along, point: corner });
-    }
-    for (const other of lines) {
-      if (other === line) continue;
-      for (const crossing of findCrossings(line.points, other.points)) {
-        added.push({ along: nearestPointOnPolyline(line.points, crossing).along, point: shared.findOrAdd(crossing) });
-      }
-    }
     const distances = distancesAlong(line.points);
-    const existing = line.points.map((point, index) => ({ along: distances[index], point }));
-    const ordered = [...existing, ...added].sort((left, right) => left.along - right.along);
+    const ownPoints = line.points.map((point, index) => ({ along: distances[index], point }));
+    const cornersOnLine = corners.flatMap((corner) => {
+      const nearest = nearestPointOnPolyline(line.points, corner);
+      return nearest.distance < SAME_POINT_M ? [{ along: nearest.along, point: corner }] : [];
+    });
+    const crossings = lines
+      .filter((other) => other !== line)
+      .flatMap((other) => findCrossings(line.points, other.points))
+      .map((crossing) => ({
+        along: nearestPointOnPolyline(line.points, crossing).along,
+        point: shared.findOrAdd(crossing),
+      }));
+    const ordered = [...ownPoints, ...cornersOnLine, ...crossings].sort((left, right) => left.along - right.along);
     line.points = dropRepeatedPoints(ordered.map(({ point }) => point));
   }
 }
 
-const ON_RUNWAY_PRIORITY = 1000; // more than the number of lines that share a point
+const ON_RUNWAY_PRIORITY = 1000; // more than the number of times that any point occurs in the lines
 
 /** Merges points of a line that are too close together, in all lines that contain them. */
 function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline[]): void {
@@ -150,7 +154,7 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
     for (const point of points) uses.set(String(point), (uses.get(String(point)) ?? 0) + 1);
   const isOnRunway = (point: PlanPoint) =>
     runways.some((runway) => nearestPointOnPolyline(runway, point).distance < 0.05);
-  // Of two close points, the one on a runway stays, or else the one that more lines share.
+  // Of two close points, the one on a runway is kept, or else the one that more lines share.
   const priorityOf = (point: PlanPoint) =>
     (isOnRunway(point) ? ON_RUNWAY_PRIORITY : 0) + (uses.get(String(point)) ?? 0);
   for (const line of lines) {
@@ -182,6 +186,7 @@ function findCrossings(left: Polyline, right: Polyline): Polyline {
   return found;
 }
 
+/** Returns where the segments from `a` to `b` and from `c` to `d` cross, or null. */
 export function findCrossing(a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint): PlanPoint | null {
   const abx = b[0] - a[0];
   const abz = b[1] - a[1];

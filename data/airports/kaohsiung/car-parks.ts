@@ -49,7 +49,7 @@ const STALL = { width: 2.5, depth: 5, fromKerb: 0.35 };
 const ROW_ISLAND = { length: 25, gap: 5, depth: 1.8, behindStalls: 0.1 };
 const ROUND_ISLAND = { fromKerb: 1, sides: 24 };
 const MIN_CIRCLE_POINTS = 12; // aisles that form a ring with fewer points are not round
-const TOLERANCE = 0.8;
+const TOLERANCE_M = 0.8; // how far a curved aisle may be from a straight line
 const MIN_STRAIGHT_LENGTH = 12;
 const STALL_CLEARANCE = -0.05; // so that neighbouring stalls share a stripe
 
@@ -81,7 +81,9 @@ export function fillCarParks(
     return true;
   }
 
-  const straightAisles = aisles.flatMap(splitAtBends).sort((a, b) => distance(b.from, b.to) - distance(a.from, a.to));
+  const straightAisles = aisles
+    .flatMap(findStraightParts)
+    .sort((a, b) => distance(b.from, b.to) - distance(a.from, a.to));
   const stalls = straightAisles
     .flatMap((aisle) => placeLotsBeside(aisle, STALL.fromKerb, STALL.width, STALL.depth, 0))
     .filter(claimLot);
@@ -103,9 +105,9 @@ export function fillCarParks(
 }
 
 /** Returns the straight parts of an aisle that are long enough for stalls. */
-function splitAtBends({ points, width }: NumberedRoad): StraightAisle[] {
-  const halfWidth = width / 2 + TOLERANCE / 2;
-  return segmentsOf(simplifyLine(points, TOLERANCE))
+function findStraightParts({ points, width }: NumberedRoad): StraightAisle[] {
+  const halfWidth = width / 2 + TOLERANCE_M / 2;
+  return segmentsOf(simplifyLine(points, TOLERANCE_M))
     .filter(([from, to]) => distance(from, to) >= MIN_STRAIGHT_LENGTH)
     .map(([from, to]) => ({ from, to, halfWidth }));
 }

@@ -10,7 +10,7 @@ import {
 import { cityRecordPath, readCityPaths } from '../../lib/city-map';
 import { round2 } from '../../lib/plan';
 import { HALL, terminalToScene } from './international-terminal';
-import { ELEVATED_WAYS, readKaohsiungRoads, roadId } from './roads';
+import { DEPARTURE_ROAD_WAYS, readKaohsiungRoads, roadId } from './roads';
 
 // Heights in metres, estimated from the floors that the roads serve. The map only says that they are bridges.
 const LEVELS = { ground: 0.08, domestic: 4, departures: 12, landing: 12.08 };
@@ -28,7 +28,7 @@ type ElevatedRoad = {
 };
 
 const DEPARTURE_ROAD: ElevatedRoad = {
-  ways: [ELEVATED_WAYS.ramp],
+  ways: [DEPARTURE_ROAD_WAYS.ramp],
   width: 12,
   pointCount: 20,
   heights: [
@@ -41,7 +41,7 @@ const DEPARTURE_ROAD: ElevatedRoad = {
   ],
 };
 const DOMESTIC_EXIT: ElevatedRoad = {
-  ways: [ELEVATED_WAYS.exit, ELEVATED_WAYS.exitFoot],
+  ways: [DEPARTURE_ROAD_WAYS.exit, DEPARTURE_ROAD_WAYS.exitFoot],
   width: 6,
   pointCount: 4,
   heights: [
@@ -53,11 +53,13 @@ const DOMESTIC_EXIT: ElevatedRoad = {
 
 const FOOTBRIDGE_WAY = 'w119613288';
 // The map ends the footbridge exactly at the hall's front corner, so its end is moved this far along the side wall.
-const FOOTBRIDGE_BEHIND_FRONT_M = 4;
+const FOOTBRIDGE_END_FROM_CORNER_M = 4;
 
-export const createDeparturePaths = (): ElevatedRoadPath[] => [DEPARTURE_ROAD, DOMESTIC_EXIT].map(createElevatedPath);
+/** Returns the elevated road to the departures level, and its exit to the domestic terminal. */
+export const createDepartureRoadPaths = (): ElevatedRoadPath[] =>
+  [DEPARTURE_ROAD, DOMESTIC_EXIT].map(createElevatedPath);
 
-export function createDepartureRoad(): KaohsiungFeature {
+export function createDepartureRoadFeature(): KaohsiungFeature {
   return {
     id: 'DEPARTURE-ROAD',
     kind: 'road',
@@ -65,7 +67,7 @@ export function createDepartureRoad(): KaohsiungFeature {
     center: [-1010, 656],
     height: LEVELS.departures,
     accuracy: '位置依開放地圖；尺寸與高度為估計',
-    paths: createDeparturePaths(),
+    paths: createDepartureRoadPaths(),
   };
 }
 
@@ -106,20 +108,20 @@ function interpolateHeight(knownHeights: readonly KnownHeight[], along: number):
 }
 
 /**
- * Returns the mapped footbridge from the domestic terminal to the international one. Its floor rises with the road
- * beside it.
+ * Returns the mapped footbridge from the domestic terminal to the international one, which the data calls "link". Its
+ * floor rises with the road beside it.
  */
 export function planFootbridge(): { linkPoints: Polyline; linkHeights: number[] } {
-  const mapped = readCityPaths('RCKH').find(({ id }) => id === FOOTBRIDGE_WAY);
-  if (!mapped) throw new Error(`${cityRecordPath('RCKH', 'paths.pack')} has lost the footbridge ${FOOTBRIDGE_WAY}`);
+  const footbridge = readCityPaths('RCKH').find(({ id }) => id === FOOTBRIDGE_WAY);
+  if (!footbridge) throw new Error(`${cityRecordPath('RCKH', 'paths.pack')} has lost the footbridge ${FOOTBRIDGE_WAY}`);
   const road = correctRampElevations(createElevatedPath(DEPARTURE_ROAD));
   const distances = distancesAlong(road.points);
   const roadHeights = road.elevations_m.map((height, index): KnownHeight => ({ along: distances[index], height }));
   const heightBesideRoad = (point: PlanPoint) =>
     interpolateHeight(roadHeights, nearestPointOnPolyline(road.points, point).along);
 
-  const pointsBesideRoad = mapped.points.slice(0, -1);
-  const endInHall = terminalToScene(HALL.toU, HALL.toV - FOOTBRIDGE_BEHIND_FRONT_M);
+  const pointsBesideRoad = footbridge.points.slice(0, -1); // without the end at the hall's corner
+  const endInHall = terminalToScene(HALL.maxU, HALL.maxV - FOOTBRIDGE_END_FROM_CORNER_M);
   return {
     linkPoints: [...pointsBesideRoad, endInHall],
     linkHeights: [...pointsBesideRoad.map(heightBesideRoad), LEVELS.landing],

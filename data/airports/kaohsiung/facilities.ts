@@ -16,7 +16,7 @@ import { roundPoint } from '../../lib/plan';
 import { lotCorners } from '../../surroundings/obstacles';
 import { isLandside, readAirportRoads } from './roads';
 
-// Heights in metres. The shaft is narrower than the cabin.
+// Heights are in metres. A scale is the tower's width at a height, as a share of its width on the map.
 const TOWER = {
   profile: 'source-anchored-faceted-tower',
   status: 'visual-estimate',
@@ -36,12 +36,12 @@ const TOWER = {
 };
 
 const FOCUS = { minM: 150, perRadius: 7 };
-const TOLL_GATE = { largestM2: 150, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
+const TOLL_GATE = { maxAreaM2: 150, roofBottomM: 4.2, roofThicknessM: 0.5, postSizeShare: 0.08 };
 
-/** The parking garage. `deckM` is the height of a floor with its parapet. */
+/** The parking garage. `deckM` is the height of a floor slab together with its parapet. */
 const GARAGE = { id: 'PARKING-OSM-119613280', floors: 4, deckM: 1.2, columnM: 0.6, columnsEveryM: 11, fromLaneM: 4 };
 
-/** Adds details to the feature of a building beside the terminals, which the page's builders need. */
+/** Adds the details that the app needs to model a building beside the terminals. */
 export function addFacilityDetails(building: KaohsiungFeature): KaohsiungFeature {
   const feature = { ...building, kind: building.kind === 'building' ? 'facility' : building.kind };
   const way = Number(/^FACILITY-(\d+)$/.exec(feature.id)?.[1]);
@@ -66,7 +66,7 @@ function focusDistanceFor(outline: Polyline): number {
 /** Whether a feature is a toll gate of a car park. The map has these as buildings, although lanes run through them. */
 const isTollGate = ({ points = [] }: KaohsiungFeature): boolean =>
   points.length > 2 &&
-  Math.abs(signedArea(points)) < TOLL_GATE.largestM2 &&
+  Math.abs(signedArea(points)) < TOLL_GATE.maxAreaM2 &&
   landsideLanePoints().some((point) => pointInPolygon(points, ...point));
 
 const landsideLanePoints = once(() =>
@@ -100,18 +100,19 @@ function createGarageParts({ points: outline = [], height = 0 }: KaohsiungFeatur
 }
 
 function createTollGateParts(outline: Polyline): FeaturePart[] {
-  const { roofY, roofM, postShare } = TOLL_GATE;
-  const posts = outline.map(([x, z]) => ({
+  const { roofBottomM, roofThicknessM, postSizeShare } = TOLL_GATE;
+  // Each post is a small copy of the roof's outline in one of its corners.
+  const posts = outline.map((postCorner) => ({
     name: 'toll-gate-post',
-    points: outline.map((corner) => roundPoint([x + (corner[0] - x) * postShare, z + (corner[1] - z) * postShare])),
-    height: roofY,
+    points: outline.map((corner) => roundPoint(lerpPlanPoint(postCorner, corner, postSizeShare))),
+    height: roofBottomM,
   }));
-  return [{ name: 'toll-gate-roof', points: [...outline], base_height: roofY, height: roofM }, ...posts];
+  return [{ name: 'toll-gate-roof', points: [...outline], base_height: roofBottomM, height: roofThicknessM }, ...posts];
 }
 
 /**
- * The maintenance hangar. Its first edge has the doors, and its vault spans from the sixth corner to the fifth. The
- * page's model of the hangar knows the first six edges by their numbers, and expects 16 corners.
+ * The maintenance hangar. Its doors are on the first edge, and the arch of its roof runs parallel to the edge between
+ * the fifth and the sixth corner. The app's model refers to the first six edges by index, and expects 16 corners.
  */
 const HANGAR = {
   id: 'FACILITY-350949403',
@@ -121,8 +122,8 @@ const HANGAR = {
       [-1337.57, 433.86],
       [-1342.61, 436.65],
       [-1346.41, 505],
-      // The map has no corner here. The fifth and the sixth corner define the direction of the vault, so both must lie
-      // on the southern wall.
+      // An extra point on the straight southern wall, which the map does not have. The fifth and the sixth corner
+      // define the direction of the arch, so both must lie on this wall.
       [-1386.65, 504.44],
       [-1426.89, 503.88],
       [-1445.7, 481.29],

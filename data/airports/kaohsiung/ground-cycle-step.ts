@@ -8,7 +8,10 @@ import { planGroundCycle } from './ground-cycle';
 
 const AIRPORT = 'build/packages/RCKH/airport.json';
 
-/** Makes the turnaround that Kaohsiung's preview page plays. It is planned with the page's model of the airport. */
+/**
+ * Plans the turnaround that Kaohsiung's preview page shows: how an aircraft arrives, is served and leaves. Uses the
+ * same model of the airport as the page.
+ */
 export const groundCycleStep: DataStep = {
   name: 'kaohsiung-ground-cycle',
   inputs: [

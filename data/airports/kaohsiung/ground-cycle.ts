@@ -15,7 +15,7 @@ import { copyGroundPose, offsetPose } from '../../../app/src/ground/vehicles/mot
 import type { KaohsiungWithRoutes } from './apron';
 
 const MODEL = 'A320';
-/** A remote stand with routes in both directions. The timetable hardly ever sends a flight there. */
+/** The stand where the turnaround takes place. It is remote, and flights of the timetable hardly ever park there. */
 const STAND = '34';
 
 /**
@@ -28,7 +28,11 @@ const LANES = {
   // The cargo doors are on the right. The baggage train stops beside the rear one.
   baggage: { start: 16, stop: -17, end: -34, side: 1, turn: Math.PI },
 };
-const LATERAL_M = { min: 9, max: 26, step: 0.5 }; // outside the engines, which are not part of the footprint
+/**
+ * Distances of a vehicle's path from the aircraft's axis that are tried, the smallest first. The smallest one is
+ * outside the engines, because the footprint for the collision test does not include them.
+ */
+const LATERAL_M = { min: 9, max: 26, step: 0.5 };
 const TUG_TURN = { radiusM: 8, straightM: 6, steps: 24 };
 const CHECK_STEP = { m: 0.25, s: 0.25 };
 
@@ -67,18 +71,19 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
   }
 
   /**
-   * Returns the tug's path from one side of the aircraft, which is 1 for the right and −1 for the left. It turns in
-   * front of the nose through a quarter circle, and then drives straight to the nose gear.
+   * Returns the tug's path from one side of the aircraft: a straight line, a quarter circle in front of the nose, and a
+   * straight line to the nose gear.
    */
-  function planTugArrival(side: 1 | -1): GroundPose[] {
+  function planTugArrival(side: 'left' | 'right'): GroundPose[] {
     const { radiusM, straightM, steps } = TUG_TURN;
-    const hitchedAheadM = TOWING.noseGearShareOfLength * profile.length + TOWING.tugDistance; // where it stops, from the middle
-    const bendEndAheadM = hitchedAheadM + straightM;
+    const sign = side === 'right' ? 1 : -1;
+    const middleToTugM = TOWING.noseGearShareOfLength * profile.length + TOWING.tugDistance; // when it is hitched
+    const bendEndAheadM = middleToTugM + straightM;
     function poseOnBend(remainingTurn: number): GroundPose {
       const aheadM = bendEndAheadM + radiusM * Math.sin(remainingTurn);
-      const toSideM = radiusM * (1 - Math.cos(remainingTurn));
-      const yawFromAircraft = Math.PI - side * remainingTurn; // π when the tug faces the nose
-      return offsetPose(parked, aheadM, side * toSideM, yawFromAircraft);
+      const asideM = radiusM * (1 - Math.cos(remainingTurn));
+      const yawFromAircraft = Math.PI - sign * remainingTurn; // π when the tug faces the nose
+      return offsetPose(parked, aheadM, sign * asideM, yawFromAircraft);
     }
     const bend = sampleRange(Math.PI / 2, 0, Math.PI / 2 / steps).map(poseOnBend);
     const beforeBend = sampleRange(-straightM, 0, CHECK_STEP.m).map((ahead) => offsetPose(bend[0], ahead));
@@ -86,7 +91,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
     return [...beforeBend.slice(0, -1), ...bend, ...afterBend.slice(1)];
   }
 
-  const tugArrival = [planTugArrival(1), planTugArrival(-1)].find((path) => isClear('tug', path));
+  const tugArrival = [planTugArrival('right'), planTugArrival('left')].find((path) => isClear('tug', path));
   if (!tugArrival) throw new Error(`No way to the nose at stand ${STAND} is clear for the tug`);
 
   const pushed = departure.segments[0].stations.at(-1)!;

@@ -26,59 +26,62 @@ export const TERMINAL_FRAME: DetailFrame = {
   v_axis: TERMINAL_AXES.v,
 };
 
-const STATUS = 'visual-estimate';
+const VISUAL_ESTIMATE = 'visual-estimate';
 const PIERS = { west: [0, 31], east: [267.77, 298.77], eaves: 6.4, rise: 6 };
-const CONNECTOR = { fromU: PIERS.west[0], toU: PIERS.east[1], fromV: 189, toV: 216, height: 12 };
+const CONNECTOR = { minU: PIERS.west[0], maxU: PIERS.east[1], minV: 189, maxV: 216, height: 12 };
 /**
  * The main hall. Its front is far enough from the departure road's centre line for a kerb and five lanes on the deck.
  */
-export const HALL = { fromU: 85.5, toU: 220.5, fromV: 219, toV: 264, height: 18, upperHeight: 10 };
-const UPPER = { fromU: 135, toU: 171 };
-/** The parts of the hall's front beside the upper storey. */
+export const HALL = { minU: 85.5, maxU: 220.5, minV: 219, maxV: 264, height: 18, upperHeight: 10 };
+const UPPER = { minU: 135, maxU: 171 };
+/** The parts of the front beside the upper storey. They rise above the roof of the hall. */
 const SIDE_FACADE = { widthM: 32, top: 24.5, windowBottom: 18.7, windowTop: 23.4 };
-const PORTICO = { toV: 294.7, base: 17, height: 1 };
+const PORTICO = { maxV: 294.7, base: 17, height: 1 };
 
 export const terminalToScene = (u: number, v: number): PlanPoint => roundPoint(frameToScene(TERMINAL_FRAME, u, v));
 
 const toRing = (...corners: Polyline) => corners.map(([u, v]) => terminalToScene(u, v));
-const toBox = (fromU: number, toU: number, fromV: number, toV: number) =>
-  toRing([fromU, fromV], [toU, fromV], [toU, toV], [fromU, toV]);
+/** Returns the scene outline of a rectangle in the terminal's own coordinates. */
+const createRectangle = (minU: number, maxU: number, minV: number, maxV: number) =>
+  toRing([minU, minV], [maxU, minV], [maxU, maxV], [minU, maxV]);
 
 /**
  * Returns the terminal's wall that faces the road, from east to west: the connector's wall, which steps forward to
- * `hallWallV` along the width of the hall.
+ * `hallFrontV` along the width of the hall.
  */
-const outlineLandsideWall = (hallWallV: number): Polyline => [
-  [CONNECTOR.toU, CONNECTOR.toV],
-  [HALL.toU, CONNECTOR.toV],
-  [HALL.toU, hallWallV],
-  [HALL.fromU, hallWallV],
-  [HALL.fromU, CONNECTOR.toV],
-  [CONNECTOR.fromU, CONNECTOR.toV],
+const traceLandsideWall = (hallFrontV: number): Polyline => [
+  [CONNECTOR.maxU, CONNECTOR.maxV],
+  [HALL.maxU, CONNECTOR.maxV],
+  [HALL.maxU, hallFrontV],
+  [HALL.minU, hallFrontV],
+  [HALL.minU, CONNECTOR.maxV],
+  [CONNECTOR.minU, CONNECTOR.maxV],
 ];
 
-/** Annexes on the road side that the page's model of the terminal has. */
-export const REAR_ANNEXES = rearAnnexes.map(({ u_min, u_max, v_min, v_max }) => toBox(u_min, u_max, v_min, v_max));
+/** Outlines of the annexes on the terminal's road side. The app's 3D model of the terminal includes them. */
+export const REAR_ANNEXES = rearAnnexes.map(({ u_min, u_max, v_min, v_max }) =>
+  createRectangle(u_min, u_max, v_min, v_max),
+);
 
 const OUTLINE = toRing(
   [PIERS.west[0], 0],
   [PIERS.west[1], 0],
-  [PIERS.west[1], CONNECTOR.fromV],
-  [PIERS.east[0], CONNECTOR.fromV],
+  [PIERS.west[1], CONNECTOR.minV],
+  [PIERS.east[0], CONNECTOR.minV],
   [PIERS.east[0], 0],
   [PIERS.east[1], 0],
-  ...outlineLandsideWall(HALL.toV),
+  ...traceLandsideWall(HALL.maxV),
 );
 
 export const CONCOURSES: ConcourseDetail = {
-  status: STATUS,
+  status: VISUAL_ESTIMATE,
   frame: TERMINAL_FRAME,
   wings: (['west', 'east'] as const).map((name) => ({
     name,
     u_min: PIERS[name][0],
     u_max: PIERS[name][1],
     v_min: 0,
-    v_max: CONNECTOR.fromV,
+    v_max: CONNECTOR.minV,
     eaves_height: PIERS.eaves,
     roof_rise: PIERS.rise,
     roof_profile: 'estimated-continuous-transverse-arch',
@@ -92,60 +95,56 @@ export const CONCOURSES: ConcourseDetail = {
 const PARTS: FeaturePart[] = [
   ...CONCOURSES.wings.map((wing) => ({
     name: `${wing.name}-wing`,
-    points: toBox(wing.u_min, wing.u_max, wing.v_min, wing.v_max),
+    points: createRectangle(wing.u_min, wing.u_max, wing.v_min, wing.v_max),
     height: wing.eaves_height,
   })),
   {
     name: 'transverse-connector',
-    points: toRing(
-      [CONNECTOR.fromU, CONNECTOR.fromV],
-      [CONNECTOR.toU, CONNECTOR.fromV],
-      ...outlineLandsideWall(HALL.fromV),
-    ),
+    points: toRing([CONNECTOR.minU, CONNECTOR.minV], [CONNECTOR.maxU, CONNECTOR.minV], ...traceLandsideWall(HALL.minV)),
     height: CONNECTOR.height,
   },
-  { name: 'central-hall', points: toBox(HALL.fromU, HALL.toU, HALL.fromV, HALL.toV), height: HALL.height },
+  { name: 'central-hall', points: createRectangle(HALL.minU, HALL.maxU, HALL.minV, HALL.maxV), height: HALL.height },
   {
     name: 'departure-portico',
-    points: toBox(HALL.fromU, HALL.toU, HALL.toV, PORTICO.toV),
+    points: createRectangle(HALL.minU, HALL.maxU, HALL.maxV, PORTICO.maxV),
     base_height: PORTICO.base,
     height: PORTICO.height,
   },
 ];
 
 const HALL_DETAIL: TerminalDetail = {
-  status: STATUS,
+  status: VISUAL_ESTIMATE,
   frame: TERMINAL_FRAME,
   hall_height: HALL.height,
   upper_height: HALL.upperHeight,
-  upper_u_min: UPPER.fromU,
-  upper_u_max: UPPER.toU,
+  upper_u_min: UPPER.minU,
+  upper_u_max: UPPER.maxU,
   upper_v_min: 242,
-  upper_v_max: HALL.toV,
-  hall_split_v: HALL.fromV,
+  upper_v_max: HALL.maxV,
+  hall_split_v: HALL.minV,
   connector_height: CONNECTOR.height,
   upper_louver_spacing: 1.2,
   upper_fin_spacing: 6,
-  connector_glazing: { u_min: PIERS.west[1], u_max: PIERS.east[0], v: CONNECTOR.fromV - 0.1, bottom: 6.5, top: 11 },
-  frontage: [terminalToScene(HALL.fromU, HALL.toV), terminalToScene(HALL.toU, HALL.toV)],
+  connector_glazing: { u_min: PIERS.west[1], u_max: PIERS.east[0], v: CONNECTOR.minV - 0.1, bottom: 6.5, top: 11 },
+  frontage: [terminalToScene(HALL.minU, HALL.maxV), terminalToScene(HALL.maxU, HALL.maxV)],
   // Windows of the arrivals floor, the floor above, and the departures floor above the deck.
   frontage_glazing: [
     { bottom: 0.6, top: 5 },
     { bottom: 6.6, top: 10.2 },
     { bottom: 12.4, top: 16.6 },
   ],
-  frieze_u_min: UPPER.fromU - SIDE_FACADE.widthM,
-  frieze_u_max: UPPER.toU + SIDE_FACADE.widthM,
-  frieze_v: HALL.toV,
+  frieze_u_min: UPPER.minU - SIDE_FACADE.widthM,
+  frieze_u_max: UPPER.maxU + SIDE_FACADE.widthM,
+  frieze_v: HALL.maxV,
   frieze_height: 6.5,
   frieze_bays: 12,
 };
 
-const createSideFacade = (side: FacadeRegion['side'], fromU: number): FacadeRegion => ({
+const createSideFacade = (side: FacadeRegion['side'], minU: number): FacadeRegion => ({
   side,
-  u_min: fromU,
-  u_max: fromU + SIDE_FACADE.widthM,
-  v: HALL.toV,
+  u_min: minU,
+  u_max: minU + SIDE_FACADE.widthM,
+  v: HALL.maxV,
   bottom: HALL.height,
   top: SIDE_FACADE.top,
   count: 4,
@@ -153,14 +152,16 @@ const createSideFacade = (side: FacadeRegion['side'], fromU: number): FacadeRegi
   window_top: SIDE_FACADE.windowTop,
 });
 
-/** Details of the terminal that are top-level fields of the airport's data, not fields of the terminal's feature. */
+/**
+ * Details for the terminal's 3D model that the app expects at the top level of the airport's data, not in `features`.
+ */
 export const TERMINAL_REVISIONS: {
   wing_shell_revision: WingShellDimensions;
   connector_revision: ConnectorDimensions;
   terminal_facade_revision: FacadeDimensions;
 } = {
   wing_shell_revision: {
-    status: STATUS,
+    status: VISUAL_ESTIMATE,
     profile: 'photo-informed-elliptical-shell',
     eaves_height: PIERS.eaves,
     roof_rise: PIERS.rise,
@@ -174,12 +175,12 @@ export const TERMINAL_REVISIONS: {
     porthole_radius: 0.65,
   },
   connector_revision: {
-    status: STATUS,
+    status: VISUAL_ESTIMATE,
     profile: 'barrel-roof-arched-gabled-ends',
-    u_min: CONNECTOR.fromU,
-    u_max: CONNECTOR.toU,
-    v_min: CONNECTOR.fromV,
-    v_max: CONNECTOR.toV,
+    u_min: CONNECTOR.minU,
+    u_max: CONNECTOR.maxU,
+    v_min: CONNECTOR.minV,
+    v_max: CONNECTOR.maxV,
     spring_height: CONNECTOR.height,
     roof_rise: 7.5,
     frame_width: 0.2,
@@ -188,12 +189,12 @@ export const TERMINAL_REVISIONS: {
     end_inset: 0.8,
   },
   terminal_facade_revision: {
-    status: STATUS,
+    status: VISUAL_ESTIMATE,
     face: 'S',
     profile: 'central-arch-four-per-side',
     frame_width: 0.22,
     upper_profile: 'flat-roof-rounded-nose',
-    upper_front_v: HALL.toV,
+    upper_front_v: HALL.maxV,
     rounded_front_depth: 9,
     louver_spacing: 1.2,
     fin_spacing: 4.5,
@@ -203,7 +204,7 @@ export const TERMINAL_REVISIONS: {
     blade_projection: 0.55,
     central_canopy_height: 18.3,
     side_canopy_height: 17.2,
-    regions: [createSideFacade('left', UPPER.fromU - SIDE_FACADE.widthM), createSideFacade('right', UPPER.toU)],
+    regions: [createSideFacade('left', UPPER.minU - SIDE_FACADE.widthM), createSideFacade('right', UPPER.maxU)],
   },
 };
 

@@ -26,13 +26,13 @@ import { finishNow } from '../../../app/src/scene/blocks/geometry/sliced-build';
 import { isVisibleWithParents } from '../../../app/src/scene/contracts/drawing';
 import { type SceneModel, visualDescription } from '../../../app/src/scene/contracts/scene-model';
 import { kaohsiungMetroNetwork } from '../../rail/scene/kaohsiung';
-import { checkGates, type ParkedGate } from '../gate-check';
+import { checkGates, type OccupiedStand } from '../gate-check';
 import { buildKaohsiungData } from './kaohsiung';
 import { planLandside } from './landside-layout';
 import { planNearSurroundings } from './near-surroundings';
 
 let data: KaohsiungSceneData;
-let parked: readonly ParkedGate[];
+let parked: readonly OccupiedStand[];
 let model: SceneModel;
 
 beforeAll(() => {

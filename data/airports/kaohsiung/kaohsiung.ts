@@ -4,21 +4,22 @@ import type { PlanPoint } from '../../../app/src/core/plan';
 import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { selectSolidBuildings } from '../named-buildings';
-import { createBridgesFeature, createBridgeVisualDetails, encloseBridge } from './bridges';
+import { createBridgesFeature, createBridgeVisualDetails, encloseBoardingBridge } from './bridges';
 import { kaohsiungParking, parkingFeatures } from './car-parks';
-import { createDepartureRoad } from './departure-road';
+import { createDepartureRoadFeature } from './departure-road';
 import { DOMESTIC_TERMINAL } from './domestic-terminal';
 import { MODEL_WINDOW } from './extent';
 import { addFacilityDetails, furtherFacilities } from './facilities';
 import { INTERNATIONAL_TERMINAL, TERMINAL_REVISIONS } from './international-terminal';
 import { isLandside, readAirportRoads, toSceneRoad } from './roads';
 import { DOMESTIC_GATES, kaohsiungStands } from './stands';
-import { kaohsiungTaxiways, kaohsiungWays } from './taxiways';
+import { kaohsiungReferencedTaxiways, kaohsiungTaxiways } from './taxiways';
 import { readAirportWater } from './water';
 
 const CONTACT = { INTERNATIONAL: range(21, 32), DOMESTIC: DOMESTIC_GATES };
 
-// Between the apron and the end of the taxiway onto which aircraft are pushed back from stand 32. The map has grass here.
+// Between the apron and the end of the taxiway onto which aircraft are pushed back from stand 32. The map has grass
+// here.
 // biome-ignore format: one outline
 const BEHIND_STAND_32: PlanPoint[] = [[-1279, 530], [-1240, 530], [-1242, 578], [-1280, 578]];
 
@@ -31,7 +32,7 @@ const plan: AirportPlan = {
   note: '機場平面依 2021 年 10 月 OpenStreetMap；停機位、空橋、登機門對應與多數建築高度為估計。',
   taxiways: kaohsiungTaxiways,
   aprons: [BEHIND_STAND_32],
-  knownTaxiways: kaohsiungWays,
+  referencedTaxiways: kaohsiungReferencedTaxiways,
   runways: { 'RWY-09-27': { thresholdsFromEndsM: [160, 450] } }, // 525 and 1477 ft
   buildings: [
     { at: [-1011, 620], id: 'INT', kind: 'terminal', name: '國際航廈' },
@@ -45,7 +46,7 @@ const plan: AirportPlan = {
     { at: [-1253, 609], id: 'PARKING-OSM-119613280', kind: 'parking', name: '立體停車場', height: 14 },
   ],
   addDetails: (building) => ({ ...addFacilityDetails(building), ...TERMINALS[building.id] }),
-  listFurtherFeatures: () => [createDepartureRoad(), ...furtherFacilities, ...parkingFeatures],
+  listFurtherFeatures: () => [createDepartureRoadFeature(), ...furtherFacilities, ...parkingFeatures],
   stands: () => kaohsiungStands,
   gates: [
     ...CONTACT.INTERNATIONAL.map((ref) => ({ ref, terminal: '國際航廈', stands: [ref] })),
@@ -59,7 +60,7 @@ function range(first: number, last: number): string[] {
 
 export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData } {
   const { data, parked } = buildAirport(plan);
-  const bridges = data.bridges.map(encloseBridge);
+  const bridges = data.bridges.map(encloseBoardingBridge);
   const landside = readAirportRoads().filter(isLandside);
   const streets = readAirportRoads().filter((road) => !isLandside(road));
   const site: KaohsiungSceneData = {

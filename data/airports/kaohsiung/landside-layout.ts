@@ -5,7 +5,7 @@ import { digestOf } from '../../lib/digest';
 import { bufferLines, closeGaps, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { closeRings, simplifyPolygons } from '../../lib/plan';
 import { fillCarParks } from './car-parks';
-import { createDeparturePaths, planFootbridge } from './departure-road';
+import { createDepartureRoadPaths, planFootbridge } from './departure-road';
 import { REAR_ANNEXES } from './international-terminal';
 import { isLandside, type NumberedRoad, readAirportRoads, readKaohsiungRoads, roadId } from './roads';
 
@@ -68,7 +68,7 @@ export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>)
 
 /** Returns the first metres of each ramp that starts on the ground. */
 function listRampFeet() {
-  return createDeparturePaths().flatMap(({ points, width, elevations_m: heights }) =>
+  return createDepartureRoadPaths().flatMap(({ points, width, elevations_m: heights }) =>
     [0, points.length - 1]
       .filter((end) => heights[end] < RAMP_FOOT.belowY)
       .map((end) => {
@@ -79,6 +79,7 @@ function listRampFeet() {
 }
 
 function toLandsideRoad(road: NumberedRoad): LandsideRoad {
+  const isCityStreet = Boolean(road.name); // the airport's own roads have no names
   return {
     id: roadId(road),
     name: road.name ?? '機場陸側道路',
@@ -88,7 +89,7 @@ function toLandsideRoad(road: NumberedRoad): LandsideRoad {
     highway: road.highway,
     service: road.service === 'parking_aisle' ? 'parking_aisle' : null,
     oneway: road.oneway ? 'yes' : null,
-    scope: road.name ? 'context' : 'airport-landside',
+    scope: isCityStreet ? 'context' : 'airport-landside',
     source: { type: 'OSM', way: road.way },
     source_tags: {},
     height: 0,

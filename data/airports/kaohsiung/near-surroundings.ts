@@ -25,7 +25,7 @@ import { round2, roundPoint } from '../../lib/plan';
 import { sourcesOf } from '../../lib/records';
 import { guessTypeByName } from '../../surroundings/context-buildings';
 import { createObstacles, type Obstacle } from '../../surroundings/obstacles';
-import { createDeparturePaths } from './departure-road';
+import { createDepartureRoadPaths } from './departure-road';
 import { MODEL_WINDOW } from './extent';
 import { isLandside, isViaduct, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
 
@@ -37,7 +37,7 @@ const AREA_M2 = { min: 12, max: 60_000 };
 const HEIGHT_M = { unknown: 9, underViaduct: 6, level: 3.2 };
 const LAMP = { everyM: 80, apartM: 45, fromKerbM: 0.9 };
 const DECK_HALF_WIDTH_M = 13;
-const FLATS_FROM_FLOORS = 4;
+const MIN_FLOORS_OF_FLATS = 4;
 const MAX_HOUSE_M2 = 300;
 const NEVER_LIT = 4;
 const WINDOW_USE: Record<string, number> = {
@@ -117,7 +117,7 @@ function createSkipReasonLookup(airport: Airport): (building: CityBuilding) => s
     const center = centroid(points);
     const areaM2 = Math.abs(signedArea(points));
     const isOnAirport = !isPointFree(center, airportAreas);
-    const isMappedAsWay = id?.startsWith('w'); // larger objects are relations
+    const isMappedAsWay = id?.startsWith('w'); // relations have no way number, which `describeBuilding` needs
     const isAboveGround = Boolean(minHeight);
     const isBesidePublicRoad = !isPointFree(center, roadBands);
     if (isOnAirport) return 'airport-facility-or-airside-exclusion';
@@ -128,11 +128,12 @@ function createSkipReasonLookup(airport: Airport): (building: CityBuilding) => s
 }
 
 /** Returns a building's height in metres. `status` says where it comes from. */
-function estimateHeight({ points, height, levels, floors }: CityBuilding): { metres: number; status: string } {
-  if (levels) return { metres: levels * HEIGHT_M.level, status: 'OSM-levels-times-estimated-3.2m' };
+function estimateHeight(building: CityBuilding): { metres: number; status: string } {
+  const { points, height, levels: mappedFloors, floors: highestFloorInAddress } = building;
+  if (mappedFloors) return { metres: mappedFloors * HEIGHT_M.level, status: 'OSM-levels-times-estimated-3.2m' };
   if (height) return { metres: height, status: 'OSM-height-unverified' };
-  if (floors && floors >= FLATS_FROM_FLOORS) {
-    return { metres: floors * HEIGHT_M.level, status: 'address-floors-times-estimated-3.2m' };
+  if (highestFloorInAddress && highestFloorInAddress >= MIN_FLOORS_OF_FLATS) {
+    return { metres: highestFloorInAddress * HEIGHT_M.level, status: 'address-floors-times-estimated-3.2m' };
   }
   const metres = isUnderViaduct(points) ? HEIGHT_M.underViaduct : HEIGHT_M.unknown;
   return { metres, status: 'visual-estimate-unknown-height' };
@@ -172,7 +173,7 @@ const isUnderViaduct = (outline: Polyline): boolean =>
  * houses.
  */
 function guessHomeKind(points: Polyline, floors = 0): string | undefined {
-  if (floors >= FLATS_FROM_FLOORS) return 'apartments';
+  if (floors >= MIN_FLOORS_OF_FLATS) return 'apartments';
   return Math.abs(signedArea(points)) < MAX_HOUSE_M2 ? 'house' : undefined;
 }
 
@@ -184,7 +185,7 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
   const inWindow = readKaohsiungRoads().filter(({ points }) => points.some((point) => isWithin(point, MODEL_WINDOW)));
   const obstacles = createObstacles([
     ...[...inWindow, ...readAirportRoads()].map(({ points, width }) => toRoadObstacle(points, width / 2)),
-    ...createDeparturePaths().map(({ points }) => toRoadObstacle(points, DECK_HALF_WIDTH_M)),
+    ...createDepartureRoadPaths().map(({ points }) => toRoadObstacle(points, DECK_HALF_WIDTH_M)),
     ...[...listAirportOutlines(airport), ...buildings.map(({ points }) => points)].map(toAreaObstacle),
   ]);
   const lit = readAirportRoads().filter((road) => isPublic(road) || isLandside(road));

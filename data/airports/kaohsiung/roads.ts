@@ -9,8 +9,11 @@ import { measureRoadDistances } from '../road-distances';
 import { MODEL_WINDOW } from './extent';
 import { metresOverWater } from './water';
 
-/** The departure road and the two parts of its exit. They are a feature of their own, and not in the list of roads. */
-export const ELEVATED_WAYS = { ramp: 119613284, exit: 119613275, exitFoot: 119613300 };
+/**
+ * OpenStreetMap ways of the elevated departure road (`ramp`) and of the two parts of its exit. The scene data has them
+ * as a feature, so they are left out of its list of roads.
+ */
+export const DEPARTURE_ROAD_WAYS = { ramp: 119613284, exit: 119613275, exitFoot: 119613300 };
 
 /** The area in front of the terminals, up to the far side of the road along the airport. */
 const LANDSIDE: PlanBounds = [-1420, -200, 585, 845];
@@ -23,7 +26,7 @@ const TERMINAL_ENDS: Record<number, { first?: PlanPoint; last?: PlanPoint }> = {
   367302578: { last: [-1166, 587.93] },
   367302580: { first: [-859, 599.13] },
 };
-const CROSSWALK_WAY = 119613283;
+const KERBSIDE_WAY = 119613283; // in front of the domestic terminal
 // In metres, estimated from aerial photographs.
 const LANDSIDE_WIDTHS = { aisle: 6, kerbside: 10, oneWay: 7, primary: 10.5 };
 /**
@@ -52,13 +55,13 @@ export const readKaohsiungRoads = once((): NumberedRoad[] =>
   }),
 );
 
-export const isDepartureRoad = ({ way }: NumberedRoad): boolean => Object.values(ELEVATED_WAYS).includes(way);
+export const isDepartureRoad = ({ way }: NumberedRoad): boolean => Object.values(DEPARTURE_ROAD_WAYS).includes(way);
 
 const viaductWays = once(() => {
-  const isLong = ({ highway, points }: NumberedRoad) =>
+  const countsAsViaduct = ({ highway, points }: NumberedRoad) =>
     /^(motorway|trunk)/.test(highway) || polylineLength(points) >= MIN_VIADUCT_M || metresOverWater(points) > RIVER_M;
   const bridges = readKaohsiungRoads().filter((road) => road.level === 'bridge' && !isDepartureRoad(road));
-  return new Set([...VIADUCTS_MAPPED_AS_ROADS, ...bridges.filter(isLong).map(({ way }) => way)]);
+  return new Set([...VIADUCTS_MAPPED_AS_ROADS, ...bridges.filter(countsAsViaduct).map(({ way }) => way)]);
 });
 
 export const isViaduct = ({ way }: NumberedRoad): boolean => viaductWays().has(way);
@@ -72,9 +75,9 @@ export function findRaisedRoads(viaducts: readonly NumberedRoad[]): Set<Numbered
 }
 
 export function isLandside({ points, name = '', highway, restricted }: NumberedRoad): boolean {
-  const isInFront = (point: PlanPoint) => isWithin(point, LANDSIDE);
-  if (PUBLIC_LANDSIDE_ROAD.test(name)) return points.some(isInFront);
-  return highway === 'service' && !restricted && points.every(isInFront);
+  const isInLandsideArea = (point: PlanPoint) => isWithin(point, LANDSIDE);
+  if (PUBLIC_LANDSIDE_ROAD.test(name)) return points.some(isInLandsideArea);
+  return highway === 'service' && !restricted && points.every(isInLandsideArea);
 }
 
 /**
@@ -98,7 +101,7 @@ function trimAtTerminal(road: NumberedRoad): NumberedRoad {
 
 function landsideWidth({ way, service, highway, oneway, name, width }: NumberedRoad): number {
   if (service === 'parking_aisle') return LANDSIDE_WIDTHS.aisle;
-  if (way === CROSSWALK_WAY) return LANDSIDE_WIDTHS.kerbside;
+  if (way === KERBSIDE_WAY) return LANDSIDE_WIDTHS.kerbside;
   if (highway === 'primary') return LANDSIDE_WIDTHS.primary;
   return highway === 'service' && oneway && !name ? LANDSIDE_WIDTHS.oneWay : width;
 }

@@ -8,11 +8,11 @@ const FROM_PIER_M = 17;
 
 const ANY: RouteType[] = ['international', 'domestic'];
 const NARROW = 'A321';
-const LONG_NARROW = 'B38M'; // as long as a 737-800, and slightly wider
+const LONG_NARROW = 'B38M'; // the 737 MAX 8, so the 737-800 fits, too
 
 export const DOMESTIC_GATES = ['4', '12', '13', '14', '15', '16', '17'];
 
-type Place = readonly [ref: string, x: number, z: number, largest?: string];
+type Place = readonly [ref: string, x: number, z: number, largestType?: string];
 
 const createStands = (
   facing: PlanPoint,
@@ -21,20 +21,19 @@ const createStands = (
   bridgeAheadM?: number,
 ) =>
   places.map(
-    ([ref, x, z, largest = NARROW]): StandRow => ({
+    ([ref, x, z, largestType = NARROW]): StandRow => ({
       refs: [ref],
       from: [x, z],
-      to: [x, z],
       facing,
-      largest,
+      largestType,
       routes,
       ...(bridgeAheadM && { bridgeAheadM }),
     }),
   );
 
 /**
- * All stands with the positions where nose wheels stop. The mapped fixed bridges of the piers and of the domestic
- * terminal show the positions of the gates.
+ * All stands, each with the point where the nose wheel stops. At the gates, this point follows from the mapped walkways
+ * that lead from the terminals towards the aircraft.
  */
 export const kaohsiungStands: readonly StandRow[] = [
   // The international terminal has two piers, which extend to the north. Stands are numbered from the east: 21 to 26
@@ -97,7 +96,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     from: [-694, 590],
     to: [-440, 598],
     facing: SOUTH,
-    largest: NARROW,
+    largestType: NARROW,
     routes: ['domestic'],
   },
   // In the middle of the domestic apron.
@@ -106,7 +105,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     from: [-675, 425],
     to: [-470, 432],
     facing: SOUTH,
-    largest: NARROW,
+    largestType: NARROW,
     routes: ['domestic'],
   },
   // East of the domestic terminal's taxiway.
@@ -118,7 +117,7 @@ export const kaohsiungStands: readonly StandRow[] = [
       ['D4', -346, 361],
     ],
   ),
-  // The northern aprons.
+  // Stands on the northern aprons. Their aircraft face south.
   ...createStands(SOUTH, ANY, [
     ['511', -510, 292, 'B77W'],
     ['512', -566, 290],

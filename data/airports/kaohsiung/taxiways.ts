@@ -1,5 +1,5 @@
 import type { AirfieldLines } from '../airfield';
-import type { KnownTaxiway } from '../known-ways';
+import type { ReferencedTaxiway } from '../referenced-taxiways';
 
 export const kaohsiungTaxiways: AirfieldLines = {
   width: 23,
@@ -12,7 +12,7 @@ export const kaohsiungTaxiways: AirfieldLines = {
       ref: '',
       points: [
         [-1009, 538.1],
-        [-1009.2, 542.3], // farther on, an aircraft's tail would be in the hall after the pushback
+        [-1009.2, 542.3], // aircraft that were pushed back farther would touch the terminal with their tails
       ],
     },
     {
@@ -50,7 +50,7 @@ export const kaohsiungTaxiways: AirfieldLines = {
 };
 
 /** Taxiways to which the airport's routes and tests refer by id. */
-export const kaohsiungWays: readonly KnownTaxiway[] = [
+export const kaohsiungReferencedTaxiways: readonly ReferencedTaxiway[] = [
   {
     id: 'TWY-OSM-102244703',
     nodes: [
@@ -72,7 +72,8 @@ export const kaohsiungWays: readonly KnownTaxiway[] = [
       [25, -432.07, 423.9],
     ],
   },
-  // The taxiway between the piers. The app leaves the segment after its tenth point out of the routes of jets.
+  // The taxiway between the piers. The app keeps jets off the segment that starts at its tenth point, which has index
+  // 9.
   {
     id: 'TWY-OSM-102244714',
     nodes: [
@@ -88,9 +89,11 @@ export const kaohsiungWays: readonly KnownTaxiway[] = [
       [4, -1000.03, 344.12],
     ],
   },
-  // The taxiway west of the international terminal, and taxiway A from there to the runway.
+  // The taxiway west of the international terminal.
   { id: 'TWY-OSM-322903160', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1288, 430] },
+  // Taxiway A, from there to the runway.
   { id: 'TWY-OSM-102244706', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1470, 201] },
+  // The part of taxiway A1 on the northern apron.
   { id: 'TWY-OSM-1491029879', nodes: [[9, -707.72, 305.6]] },
   // On the charts of 2026, the taxiway at the eastern end is called J, and the one after it H.
   {

@@ -32,7 +32,7 @@ import { subtractWater } from '../rivers';
 import { TERRAIN_SOURCE } from '../sources';
 import { forecourtSurfaces } from './landside';
 
-const ROAD_MARGIN_M = 2; // the rounded ends of service roads extend beyond their last points
+const ROAD_MARGIN_M = 2; // added around areas without city streets, because streets have rounded ends
 
 /** Adds Taipei to the airport's data. */
 export function addTaipei(airport: AirportSceneData): SongshanData {
@@ -76,10 +76,10 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
 }
 
 const MIN_PARK_M2 = 1500;
-const MIN_LAWN_M2 = 300; // minimum area of what remains of a lawn beside a tower
+const MIN_LAWN_M2 = 300; // smaller pieces, which remain beside paving or a tower, are left out
 const PARK_TOLERANCE_M = 2;
 const HIGHEST_PARK_M = 35; // above sea level
-/** The square in front of the city hall, which has a model of its own. */
+/** The square in front of the city hall. Its lawns have a fixed id, because the app can replace them by a 3D model. */
 const CIVIC_SQUARE = { id: CIVIC_SQUARE_PARK_ID, place: projectorOf('RCSS')([121.5628, 25.0374]) };
 
 /**
@@ -98,14 +98,14 @@ function findParkLawns(): { id: string; points: Polyline }[] {
       const points = simplifyRing(withoutClosingPoint(outline), PARK_TOLERANCE_M)?.map(roundPoint);
       if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
       const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : idFromCentre(outline);
-      return cutPark(points, occupied).map((lawn) => ({ id, points: lawn }));
+      return cutLawns(points, occupied).map((lawn) => ({ id, points: lawn }));
     });
   if (!lawns.some(({ id }) => id === CIVIC_SQUARE.id)) throw new Error('The map has lost the civic square of Taipei');
   return lawns;
 }
 
-/** Returns the lawns that paving and new towers leave of a park. */
-function cutPark(park: Polyline, occupied: PolygonSet): Polyline[] {
+/** Cuts paving and the sites of new towers out of a park. Returns the remaining lawns. */
+function cutLawns(park: Polyline, occupied: PolygonSet): Polyline[] {
   const isPartlyOccupied = intersectPolygons([[park]], occupied).length > 0;
   const lawns = isPartlyOccupied ? splitAtHoles(subtractPolygons([[park]], occupied)) : [park];
   return lawns.filter((lawn) => Math.abs(signedArea(lawn)) > MIN_LAWN_M2);

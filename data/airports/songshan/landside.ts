@@ -58,8 +58,8 @@ const cornersOf = ([minX, minZ, maxX, maxZ]: Box): Polyline => [
 const METRO_EXIT: Box = [-146, 739, -62, 762];
 const GARDEN_DRIVE_M = 10;
 const STREET_BESIDE_GARDEN_M = 4;
-/** Edges of a bus lane from its centre line. Streets pass its ends, so these are `shortened`. */
-const BUS_LANE_M = { toNorth: 3.75, toSouth: 6.2, shortened: { west: 10, east: 3 } };
+/** Distances from a bus lane's centre line to its edges, and how much is cut off at its ends, where streets pass. */
+const BUS_LANE_M = { toNorth: 3.75, toSouth: 6.2, cutOff: { west: 10, east: 3 } };
 
 /** Returns all areas that the scene lays out in front of the terminals. No mapped object may be there. */
 export function forecourtSurfaces(): PolygonSet {
@@ -86,9 +86,9 @@ function boundsOfHalfEllipse({ center: [x, z], radii: [radiusX, radiusZ] }: Half
 
 function listBusLaneBoxes(): Box[] {
   const { bus_lanes, bus_extent } = SONGSHAN_FORECOURT;
-  const { toNorth, toSouth, shortened } = BUS_LANE_M;
+  const { toNorth, toSouth, cutOff } = BUS_LANE_M;
   const [westX, eastX] = bus_extent;
-  return bus_lanes.map(({ z }) => [westX + shortened.west, z - toNorth, eastX - shortened.east, z + toSouth]);
+  return bus_lanes.map(({ z }) => [westX + cutOff.west, z - toNorth, eastX - cutOff.east, z + toSouth]);
 }
 
 /** Returns the box around the garden and its drive, without the street along its straight northern side. */
@@ -133,10 +133,10 @@ function splitAtZ(z: number, outline: Polyline, names: readonly [keyof typeof HE
 const PASSAGE = { besideRoadM: 0.8, clearM: 4.5, stepM: 5 };
 
 /**
- * Opens passages where the apron's road leads through the ground floor of a terminal. Returns the ground of the
- * passages, and the features with cut parts.
+ * Cuts passages into the terminals where an apron road leads through their ground floor. Returns the areas of the
+ * passages, and all features, with the passages cut out of the terminals' parts.
  */
-export function openPassages(features: readonly SceneFeature[], roads: readonly RoadSegment[]) {
+export function cutPassages(features: readonly SceneFeature[], roads: readonly RoadSegment[]) {
   const buildingsWithParts = features.filter(({ parts }) => parts);
   const outlines: PolygonSet = buildingsWithParts.map(({ points = [] }) => [points]);
   const passingRoads = roads.filter(
@@ -151,14 +151,14 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
       width: width + 2 * PASSAGE.besideRoadM,
     })),
   );
-  /** Splits a part of a building into what is beside the corridor, and what remains above it. */
-  function openPart(part: Part): Part[] {
+  /** Splits a part of a building into what is beside the passage, and what is above it. */
+  function cutPassageThrough(part: Part): Part[] {
     const { base_height: baseY = 0, height = 0, points } = part;
-    const beside = splitAtHoles(subtractPolygons([[points]], corridor));
-    const above = splitAtHoles(intersectPolygons([[points]], corridor));
+    const besidePassage = splitAtHoles(subtractPolygons([[points]], corridor));
+    const abovePassage = splitAtHoles(intersectPolygons([[points]], corridor));
     const pieces = [
-      ...beside.map((ring) => ({ ...part, points: ring })),
-      ...above.map((ring) => ({
+      ...besidePassage.map((ring) => ({ ...part, points: ring })),
+      ...abovePassage.map((ring) => ({
         ...part,
         points: ring,
         base_height: baseY + PASSAGE.clearM,
@@ -168,28 +168,28 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
     return pieces.filter((piece) => Math.abs(signedArea(piece.points)) > MIN_PART_M2);
   }
   return {
-    ground: intersectPolygons(outlines, corridor).map(([outline]) => outline),
+    passages: intersectPolygons(outlines, corridor).map(([outline]) => outline),
     features: features.map((feature) =>
-      feature.parts ? { ...feature, parts: (feature.parts as Part[]).flatMap(openPart) } : feature,
+      feature.parts ? { ...feature, parts: (feature.parts as Part[]).flatMap(cutPassageThrough) } : feature,
     ),
   };
 }
 
-// The office whose front is in the way of the domestic terminal's drive, and the area that the drive needs.
-const OFFICE_AT_DRIVE = '民用航空局第二辦公室';
-const DRIVE_AREA: Box = [-400, 600, -100, 701];
+// The office whose front is in the way of the domestic terminal's driveway, and the area that the driveway needs.
+const OFFICE_AT_DRIVEWAY = '民用航空局第二辦公室';
+const DRIVEWAY_AREA: Box = [-400, 600, -100, 701];
 
-/** Adds what the page's builders need to know about some buildings, and shortens the office at the drive. */
+/** Adds the fields that the app needs to model some buildings, and shortens the office at the driveway. */
 export function addSongshanDetails(feature: SceneFeature): SceneFeature {
   const { id, kind, name, points = [] } = feature;
   if (id === 'T1') return { ...feature, parts: splitAtZ(HALL_FROM_Z, points, ['concourse', 'hall']) };
   if (kind === 'observation') return { ...feature, parts: splitAtZ(FINGERS_TO_Z, points, ['fingers', 'deck']) };
-  if (id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature; // for buildP3Garage
-  return name === OFFICE_AT_DRIVE ? shortenAtDrive(feature) : feature;
+  if (id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature; // see `GarageFeature`
+  return name === OFFICE_AT_DRIVEWAY ? shortenAtDriveway(feature) : feature;
 }
 
-function shortenAtDrive(office: SceneFeature): SceneFeature {
-  const [[outline]] = subtractPolygons([[office.points!]], [[cornersOf(DRIVE_AREA)]]);
+function shortenAtDriveway(office: SceneFeature): SceneFeature {
+  const [[outline]] = subtractPolygons([[office.points!]], [[cornersOf(DRIVEWAY_AREA)]]);
   return { ...office, points: outline, center: roundPoint(centroid(outline)) };
 }
 
@@ -213,13 +213,13 @@ const MIRAMAR = {
 };
 
 /**
- * Returns features in front of the terminals that are no mapped buildings, and the Ferris wheel, the only sight of the
- * city among the airport's features.
+ * Returns the features in front of the terminals that the map does not have as buildings. Also returns the Ferris
+ * wheel, although it is in the city.
  */
-export function listSongshanSights({ buildings }: { buildings: readonly MappedBuilding[] }): SceneFeature[] {
+export function listSongshanFeatures({ buildings }: { buildings: readonly MappedBuilding[] }): SceneFeature[] {
   const mall = buildings.find(({ name }) => name === '美麗華百樂園');
   if (!mall) throw new Error('The map has lost the Miramar mall');
-  const createSight = (id: string, kind: string, name: string, center: PlanPoint, more = {}): SceneFeature => ({
+  const createFeature = (id: string, kind: string, name: string, center: PlanPoint, more = {}): SceneFeature => ({
     id,
     kind,
     name,
@@ -229,11 +229,14 @@ export function listSongshanSights({ buildings }: { buildings: readonly MappedBu
   });
   return [
     { ...MIRAMAR, points: mall.points } as SceneFeature,
-    createSight(METRO_EXIT_3.feature, 'metro_exit', '捷運松山機場站 3 號出口', METRO_EXIT_3.center, { height: 5 }),
-    createSight('CLOCK', 'landmark', '松山機場地標鐘', [-116, 880], { height: 19, island_radius: 8.4 }),
-    createSight('PLAZA', 'plaza', '航站前廣場', SONGSHAN_FORECOURT.plaza.center as PlanPoint),
+    createFeature(METRO_EXIT_3.feature, 'metro_exit', '捷運松山機場站 3 號出口', METRO_EXIT_3.center, { height: 5 }),
+    createFeature('CLOCK', 'landmark', '松山機場地標鐘', [-116, 880], { height: 19, island_radius: 8.4 }),
+    createFeature('PLAZA', 'plaza', '航站前廣場', SONGSHAN_FORECOURT.plaza.center as PlanPoint),
     ...songshanParking.map(({ id, name, points }, index) =>
-      createSight(id, 'parking', name, centreOf(SONGSHAN_FORECOURT.parking[index].bounds), { points, type: 'surface' }),
+      createFeature(id, 'parking', name, centreOf(SONGSHAN_FORECOURT.parking[index].bounds), {
+        points,
+        type: 'surface',
+      }),
     ),
   ];
 }

@@ -4,16 +4,15 @@ import { roundPoint } from '../../lib/plan';
 // Taxiway N2 is mapped within 16 m of three floodlight masts. Here it runs about 25 m farther south, where the widest
 // wings clear them, and joins CC by curves of its own.
 
-type Lane = { ref: string; points: Polyline };
-
 const MAPPED_N2_EAST_END: PlanPoint = [-122, 251];
 const N2_Z = 278.6;
 
-export const touchesMappedN2End = ({ points }: { points: Polyline }): boolean =>
+/** Whether a mapped line is taxiway N2, or joins its eastern end. */
+export const touchesMappedTaxiwayN2 = ({ points }: { points: Polyline }): boolean =>
   points.some((point) => distance(point, MAPPED_N2_EAST_END) < 2);
 
 // biome-ignore format: lines
-const LANES: Lane[] = [
+const TAXIWAYS: { ref: string; points: Polyline }[] = [
   { ref: 'N2', points: [
     [-112, N2_Z], [-492, N2_Z], [-504, 281], [-515, 288], [-521.5, 298], [-523.5, 310], [-523, 341], [-522, 402]] },
   { ref: '', points: [[-112, N2_Z], [-95, 281], [-81, 289], [-71, 302], [-66.2, 319]] },
@@ -22,10 +21,10 @@ const LANES: Lane[] = [
 ];
 
 /**
- * The points of these lines are as close together as those of mapped taxiways. `createRowFromLine` needs this: it looks
- * for the taxiway point nearest to a stand's line, to find out which end of that line is at the taxiway.
+ * The points of these lines are as close together as those of mapped taxiways. `createSingleStandRow` needs this: it
+ * looks for the taxiway point nearest to a stand's line, to find out which end of that line is at the taxiway.
  */
-export const LANES_BESIDE_MASTS = LANES.map(({ ref, points }) => ({
+export const TAXIWAYS_BESIDE_MASTS = TAXIWAYS.map(({ ref, points }) => ({
   ref,
   points: resample(points, 40).map(roundPoint),
 }));

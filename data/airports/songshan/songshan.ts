@@ -2,23 +2,23 @@ import { distance, type PlanPoint, pointInPolygonSet } from '../../../app/src/co
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../../lib/airport-map';
 import { bufferLines, offsetPolygons } from '../../lib/offset';
-import { type AirportPlan, type BuiltAirport, buildAirport, toEstimatedAprons } from '../build-airport';
+import { type AirportPlan, type BuiltAirport, buildAirport, createMissingAprons } from '../build-airport';
 import { pointAtStand } from '../gate-geometry';
-import { createRowFromLine, type RouteType, type StandRow } from '../stand-rows';
+import { createSingleStandRow, type RouteType, type StandRow } from '../stand-rows';
 import type { TaxiLine } from '../taxi-network';
 import { addTaipei } from './city';
 import {
   addSongshanDetails,
+  cutPassages,
   forecourtSurfaces,
-  listSongshanSights,
-  openPassages,
+  listSongshanFeatures,
   SONGSHAN_FORECOURT,
   songshanParking,
 } from './landside';
-import { LANES_BESIDE_MASTS, touchesMappedN2End } from './lanes';
+import { TAXIWAYS_BESIDE_MASTS, touchesMappedTaxiwayN2 } from './lanes';
 
-// Songshan is the only airport with mapped lead-in lines. The stands in front of the terminals are numbered from east
-// to west. The map lacks the numbers of these three, and of those in the middle of the apron, which get numbers here.
+// The map has a lead-in line for each of Songshan's stands, but not all numbers. In front of the terminals, where the
+// numbers run from east to west, it lacks these three. Other stands without a number get one from `FIRST_UNNUMBERED`.
 const NUMBERED: readonly { ref: string; near: PlanPoint }[] = [
   { ref: '5', near: [105, 572] },
   { ref: '6', near: [37, 574] },
@@ -41,13 +41,15 @@ const OUT_OF_USE = new Set(['60', '76', '82']);
 const STOPS_BEYOND_LINE = new Set(['64', '67', '70']);
 
 const CENTRE_LINE_M = 0.55;
-const KIOSK_M = 8; // buildings this close to the forecourt are its kiosks
-const FROM_BRIDGE_M = 20;
-// The mapped lines continue below the noses. Nose wheels stop this far before their ends.
-const SET_BACK_M = 14;
+const KIOSK_MARGIN_M = 8; // buildings this close to the forecourt are its kiosks
+const BRIDGE_AHEAD_M = 20;
+// At the terminals, the mapped lead-in lines continue below the aircraft's noses. Nose wheels stop this far before the
+// lines' ends.
+const NOSE_WHEEL_BEFORE_LINE_END_M = 14;
 const APRON_FRONT_Z = 560; // boarding bridges reach stands south of this
 
-// Two turboprops can share stand 3. Metres to the right of its line, because the map has no lines for them.
+// Two turboprops can share stand 3. The map has no lines for them, so these are their distances from the line of stand
+// 3, in metres to the right.
 const SHARING_STAND_3: Record<string, number> = { '3A': 19, '3B': -11 };
 
 function largestTypeAt(ref: string, isNumbered: boolean): string {
@@ -66,12 +68,12 @@ function createSongshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
     const routes = ROUTES.filter((route) => BEFORE_TERMINALS[route].has(ref));
     const hasBridge = end[1] > APRON_FRONT_Z && routes.length > 0;
     return [
-      createRowFromLine(ref, line, taxiways, {
-        largest: largestTypeAt(ref, number !== undefined),
+      createSingleStandRow(ref, line, taxiways, {
+        largestType: largestTypeAt(ref, number !== undefined),
         routes: routes.length ? routes : ROUTES,
         alternate: ALTERNATES.has(ref),
-        ...(STOPS_BEYOND_LINE.has(ref) && { setBack: -2 }),
-        ...(hasBridge && { bridgeAheadM: FROM_BRIDGE_M, setBack: SET_BACK_M }),
+        ...(STOPS_BEYOND_LINE.has(ref) && { beforeLineEndM: -2 }),
+        ...(hasBridge && { bridgeAheadM: BRIDGE_AHEAD_M, beforeLineEndM: NOSE_WHEEL_BEFORE_LINE_END_M }),
       }),
     ];
   });
@@ -80,7 +82,7 @@ function createSongshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
     const length = Math.hypot(...stand3.facing);
     const heading: PlanPoint = [stand3.facing[0] / length, stand3.facing[1] / length];
     const stop = pointAtStand({ stop: stand3.from, heading }, 0, metresToRight);
-    return { ...stand3, refs: [ref], from: stop, to: stop, largest: 'AT76', routes: ['domestic'], alternate: true };
+    return { ...stand3, refs: [ref], from: stop, largestType: 'AT76', routes: ['domestic'], alternate: true };
   });
   return [...rows, ...shared];
 }
@@ -92,9 +94,9 @@ const plan: AirportPlan = {
   note: '機場平面與停機線依 2021 年 10 月 OpenStreetMap；空橋、登機門對應與建築高度為估計。',
   taxiways: {
     width: 23,
-    shouldKeep: (line) => !touchesMappedN2End(line),
+    shouldKeep: (line) => !touchesMappedTaxiwayN2(line),
     added: [
-      ...LANES_BESIDE_MASTS,
+      ...TAXIWAYS_BESIDE_MASTS,
       // S1 continues beyond its last stand, but the map ends it before.
       {
         ref: 'S1',
@@ -137,7 +139,7 @@ const plan: AirportPlan = {
     ].map(([x, z]) => ({ at: [x, z] as [number, number], kind: 'hangar' })),
   ],
   addDetails: addSongshanDetails,
-  listFurtherFeatures: listSongshanSights,
+  listFurtherFeatures: listSongshanFeatures,
   stands: createSongshanStands,
   gates: [
     // the gates on the airport's boards; which stand belongs to which is an estimate
@@ -156,17 +158,17 @@ const plan: AirportPlan = {
 
 export function buildSongshanData(): BuiltAirport {
   const { data, parked } = buildAirport(plan);
-  const forecourt = offsetPolygons(forecourtSurfaces(), KIOSK_M);
+  const forecourt = offsetPolygons(forecourtSurfaces(), KIOSK_MARGIN_M);
   const isKiosk = ({ kind, center }: SceneFeature) => kind === 'building' && pointInPolygonSet(forecourt, ...center);
   const withCity = addTaipei(data);
-  const passages = openPassages(
+  const { passages, features } = cutPassages(
     data.features.filter((feature) => !isKiosk(feature)),
     withCity.roads,
   );
   const site = {
     ...withCity,
-    features: passages.features,
-    aprons: [...data.aprons, ...toEstimatedAprons('PASSAGE', passages.ground)],
+    features,
+    aprons: [...data.aprons, ...createMissingAprons('PASSAGE', passages)],
     stand_compatibility: { long_787: [...WIDE_BODY] },
     forecourt: SONGSHAN_FORECOURT,
     parking: [...songshanParking],

@@ -14,16 +14,16 @@ import { roundPoint } from '../../lib/plan';
 // Points of the taxiway network, to the metre.
 const CORNER: PlanPoint = [1275, 2148];
 const BEFORE_TERMINAL: PlanPoint = [1138, 2075];
-const W_AT_W3: PlanPoint = [750, 1868];
-const W_AT_W5: PlanPoint = [-896, 1019];
+const JUNCTION_W_W3: PlanPoint = [750, 1868];
+const JUNCTION_W_W5: PlanPoint = [-896, 1019];
 const W3_END: PlanPoint = [740, 1811];
 const W2_END: PlanPoint = [1618, 1325];
-const W2_BEYOND: PlanPoint = [1547, 1515];
+const AFTER_W2_END: PlanPoint = [1547, 1515];
 const RUNWAY = { end18: [-1805, 17], end36: [1790, 6], w5: [-649, 13] } satisfies Record<string, PlanPoint>;
 
 /**
- * Way numbers of the taxiways from which the page's flights build their routes. `runway-paths.ts` looks them up by
- * these numbers, and uses the same names.
+ * OpenStreetMap way numbers of the taxiways that the app's flights use. `runway-paths.ts` looks them up by these
+ * numbers, under the same names.
  */
 const FLIGHT_WAYS = {
   terminal: 1468130608,
@@ -36,42 +36,49 @@ const FLIGHT_WAYS = {
   exit36: 491706498,
 };
 /**
- * Points that `runway-paths.ts` finds by their index: `apron` and `link18` on the taxiway "terminal", `exit36` on
- * "north".
+ * Indices of taxiway points to which `runway-paths.ts` refers, so they must not change: `apron` and `link18` on the
+ * taxiway "terminal", `exit36` on "north".
  */
 const POINT_INDEX = { apron: 8, link18: 20, exit36: 8 };
 const WAYS_BY_REF: Record<string, number> = { C2: 677444601, C: 677444602, C1: 677444603 };
 const WIDTH_M = 23;
 
 /**
- * Returns the airport's taxiways for the surroundings file: first those from which the page's flights build their
- * routes, then the rest of the network.
+ * Returns the airport's taxiways for the surroundings file: first those that the app's flights use, then the rest of
+ * the network.
  */
 export function buildTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
-  const { findRoute, isUsed } = createRouter(lines);
-  const flightTaxiways = buildFlightTaxiways(findRoute);
-  return [...flightTaxiways, ...lines.flatMap((line) => listUnusedParts(line, isUsed))];
+  const { taxiways, isPartOfThem } = buildTaxiwaysOfFlights(lines);
+  return [...taxiways, ...lines.flatMap((line) => cutOutSegments(line, isPartOfThem))];
 }
 
-function buildFlightTaxiways(findRoute: (from: PlanPoint, to: PlanPoint) => Polyline): MappedTaxiway[] {
-  // Taxiway W, in parts between the points that the page finds by their index. So each part has a fixed point count.
+/**
+ * Returns the taxiways in `FLIGHT_WAYS`, and a function that tells whether a segment of the network is part of them.
+ */
+function buildTaxiwaysOfFlights(lines: readonly Taxiway[]) {
+  const { findRoute, isOnFoundRoute } = createRouter(lines);
+  // The app refers to some points of taxiway W by their index. So W is joined from parts that end at these points, and
+  // the parts before them get a fixed number of points.
   const toApron = changePointCount(findRoute(CORNER, BEFORE_TERMINAL), POINT_INDEX.apron + 1);
-  const toW3 = changePointCount(findRoute(BEFORE_TERMINAL, W_AT_W3), POINT_INDEX.link18 - POINT_INDEX.apron + 1);
-  const toW5 = findRoute(W_AT_W3, W_AT_W5);
+  const toW3 = changePointCount(findRoute(BEFORE_TERMINAL, JUNCTION_W_W3), POINT_INDEX.link18 - POINT_INDEX.apron + 1);
+  const toW5 = findRoute(JUNCTION_W_W3, JUNCTION_W_W5);
   const northStart = toW5.length - 1 - POINT_INDEX.exit36;
 
-  const taxiways: [way: number, points: Polyline][] = [
+  const routes: [way: number, points: Polyline][] = [
     [FLIGHT_WAYS.terminal, joinLines(toApron, toW3, toW5.slice(0, northStart + 1))],
-    [FLIGHT_WAYS.north, joinLines(toW5.slice(northStart), findRoute(W_AT_W5, RUNWAY.end18))],
+    [FLIGHT_WAYS.north, joinLines(toW5.slice(northStart), findRoute(JUNCTION_W_W5, RUNWAY.end18))],
     [FLIGHT_WAYS.southFar, findRoute(RUNWAY.end36, W2_END)],
-    [FLIGHT_WAYS.southMiddle, findRoute(W2_END, W2_BEYOND)],
-    [FLIGHT_WAYS.southNear, findRoute(W2_BEYOND, CORNER)],
+    [FLIGHT_WAYS.southMiddle, findRoute(W2_END, AFTER_W2_END)],
+    [FLIGHT_WAYS.southNear, findRoute(AFTER_W2_END, CORNER)],
     // The mapped W3 starts far from the runway. On its own it would lead all arrivals across the grass.
     [FLIGHT_WAYS.exit18, joinLines(findRoute(RUNWAY.end36, W2_END), findRoute(W2_END, W3_END))],
-    [FLIGHT_WAYS.link18, findRoute(W_AT_W3, W3_END)],
-    [FLIGHT_WAYS.exit36, findRoute(RUNWAY.w5, W_AT_W5)],
+    [FLIGHT_WAYS.link18, findRoute(JUNCTION_W_W3, W3_END)],
+    [FLIGHT_WAYS.exit36, findRoute(RUNWAY.w5, JUNCTION_W_W5)],
   ];
-  return taxiways.map(([way, points]) => ({ id: `${way}:0`, source_way: way, points, width: WIDTH_M }));
+  const taxiways = routes.map(
+    ([way, points]): MappedTaxiway => ({ id: `${way}:0`, source_way: way, points, width: WIDTH_M }),
+  );
+  return { taxiways, isPartOfThem: isOnFoundRoute };
 }
 
 const joinLines = (...parts: Polyline[]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
@@ -87,34 +94,44 @@ function changePointCount(mapped: Polyline, count: number): Polyline {
     line.splice(longest + 1, 0, roundPoint(midpoint(line[longest], line[longest + 1])));
   }
   while (line.length > count) {
-    const bends = line.slice(1, -1).map((point, i) => nearestPointOnPolyline([line[i], line[i + 2]], point).distance);
-    line.splice(bends.indexOf(Math.min(...bends)) + 1, 1);
+    const offsets = line.slice(1, -1).map((point, i) => nearestPointOnPolyline([line[i], line[i + 2]], point).distance);
+    const straightest = offsets.indexOf(Math.min(...offsets)) + 1;
+    line.splice(straightest, 1);
   }
   return line;
 }
 
-function listUnusedParts({ id, ref = '', points, width }: Taxiway, isUsed: (a: PlanPoint, b: PlanPoint) => boolean) {
+/** Returns the pieces of a taxiway that remain without some of its segments. */
+function cutOutSegments(
+  { id, ref = '', points, width }: Taxiway,
+  shouldCutOut: (from: PlanPoint, to: PlanPoint) => boolean,
+): MappedTaxiway[] {
   const pieces: PlanPoint[][] = [[points[0]]];
   for (let i = 1; i < points.length; i++) {
-    if (isUsed(points[i - 1], points[i])) pieces.push([]);
+    if (shouldCutOut(points[i - 1], points[i])) pieces.push([]);
     pieces.at(-1)!.push(points[i]);
   }
-  const way = WAYS_BY_REF[ref];
+  const knownWay = WAYS_BY_REF[ref];
   return pieces
     .filter((piece) => piece.length > 1)
-    .map((piece, index) => ({ id: `${way ?? id}:${index}`, ...(way && { source_way: way }), points: piece, width }));
+    .map((piece, index) => ({
+      id: `${knownWay ?? id}:${index}`,
+      ...(knownWay && { source_way: knownWay }),
+      points: piece,
+      width,
+    }));
 }
 
 /**
- * `findRoute` returns the shortest route between the nodes nearest to two points. `isUsed` tells whether any route so
- * far contains a segment.
+ * `findRoute` returns the shortest route between the nodes nearest to two points. `isOnFoundRoute` tells whether any
+ * route that it has returned contains a segment.
  */
 function createRouter(lines: readonly Taxiway[]) {
   const neighbours = neighboursByPoint(lines);
   const nodes = lines.flatMap(({ points }) => points);
   const findNearestNode = (target: PlanPoint) =>
     nodes.reduce((best, node) => (distance(node, target) < distance(best, target) ? node : best));
-  const usedSegments = new Set<string>();
+  const foundSegments = new Set<string>();
 
   function findRoute(from: PlanPoint, to: PlanPoint): Polyline {
     const start = findNearestNode(from);
@@ -130,11 +147,11 @@ function createRouter(lines: readonly Taxiway[]) {
     }
     const found = shortest.get(String(findNearestNode(to)));
     if (!found) throw new Error(`No taxiway leads from ${from} to ${to}`);
-    for (const [a, b] of segmentsOf(found.points)) usedSegments.add(`${a} ${b}`);
+    for (const [a, b] of segmentsOf(found.points)) foundSegments.add(`${a} ${b}`);
     return found.points;
   }
   return {
     findRoute,
-    isUsed: (a: PlanPoint, b: PlanPoint) => usedSegments.has(`${a} ${b}`) || usedSegments.has(`${b} ${a}`),
+    isOnFoundRoute: (a: PlanPoint, b: PlanPoint) => foundSegments.has(`${a} ${b}`) || foundSegments.has(`${b} ${a}`),
   };
 }

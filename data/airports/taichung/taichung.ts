@@ -29,7 +29,7 @@ const TERMINALS = {
   'RCMQ-INT': { name: '國際線航廈', routes: ['international'] },
   'RCMQ-DOM': { name: '國內線航廈', routes: ['domestic'] },
 } as const;
-const LARGEST = 'A321';
+const LARGEST_TYPE = 'A321';
 /** The type whose nose wheel determines where aircraft stop at every stand. */
 const USUAL_AIRLINER = 'A320';
 const BRIDGE = { halfWidthM: 2, cabinReachM: 2.5, heightM: 9.2 };
@@ -46,9 +46,8 @@ function createStand(bridge: TaichungBridge, index: number): StandRow {
   return {
     refs: [`${index + 1}`],
     from: stop,
-    to: stop,
     facing,
-    largest: LARGEST,
+    largestType: LARGEST_TYPE,
     routes,
     bridgeAheadM: bridge.z - noseWheel[1],
   };
@@ -58,7 +57,7 @@ function createStand(bridge: TaichungBridge, index: number): StandRow {
  * Returns a gate's position: where the stand's axis meets the terminal. The door to the boarding bridge is farther to
  * the side, and would be nearer to the next stand.
  */
-const findGateBeforeStand = ({ x, z }: TaichungBridge) => roundPoint(terminalsToScene([x - DOCKING.centreLineM, z]));
+const findGatePosition = ({ x, z }: TaichungBridge) => roundPoint(terminalsToScene([x - DOCKING.centreLineM, z]));
 
 /** Returns the fixed part of a boarding bridge, and the movable part in its parked position. */
 function createBridgeObstacles(bridge: TaichungBridge): Structure[] {
@@ -114,7 +113,7 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
         .filter(({ kind, points }) => kind !== 'building' || !isOnTerminalSite(points!))
         .map((feature) => {
           if (feature.kind !== 'gate') return feature;
-          return { ...feature, center: findGateBeforeStand(bridges[Number(feature.ref) - 1]) };
+          return { ...feature, center: findGatePosition(bridges[Number(feature.ref) - 1]) };
         }),
       bridges: [], // the page builds them
       // The page draws a yellow mark on the ground at each of these points. Runways have none.

@@ -4,30 +4,40 @@ import { distance, type PlanPoint, type PolygonSet, type Polyline, segmentsOf } 
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
-import type { ParkedGate } from '../gate-check';
+import type { OccupiedStand } from '../gate-check';
+import { STAND_BEHIND_STOP_M } from './gates';
 
 // The map has neither the roads on the aprons nor the bus lounges, so both are placed by rule. Positions are in metres
 // in the frame of Terminal 1, where piers A and D (z < 0) and B and C (z > 0) run along x.
 
 type Local = readonly [x: number, z: number];
 
-/** The road behind the parked aircraft. `z` is its distance from the terminals' axis. */
-const TAIL_ROAD = { z: 313, widthM: 7, beyondLastM: 30 };
+/** The road behind the aircraft at the piers. `z` is its distance from the terminals' axis, on both sides of it. */
+const ROAD_BEHIND_STANDS = { z: 313, widthM: 7, beyondLastStandM: 30 };
 /**
  * Maximum length of a road segment. The app lets vehicles wait beside longer ones, and here they would be in the way of
  * the wings.
  */
 const MAX_SEGMENT_M = 6.8;
+/** A spur is a short side road between two stands. Beside it is a bay where a service vehicle waits for work. */
+const SPUR = {
+  widthM: 4,
+  /** From the spur's centre line to the middle of the bay. */
+  fromBayM: 6,
+  /** Length of the part that runs beside the bay. */
+  besideBayM: 14,
+  /** Minimum distance between the wing tips of the aircraft on both stands. */
+  minGapM: 7,
+  /** Where the wing tips are at least this far apart, there are two spurs with a bay each. */
+  minGapForTwoM: 44,
+  /** Distance between the bays of two such spurs. */
+  betweenTwoM: 24,
+};
 /**
- * A spur is a short road between two stands. Vehicles wait in a bay beside it, midway between the wing tips. Gaps of at
- * least `twoBaysFromM` have two spurs with a bay each.
+ * A bay is at least `fromStandM` away from every stand in any direction, and at least `minBehindM` farther back than
+ * the stand. Both distances are measured from the point that the data gives for a stand.
  */
-const SPUR = { widthM: 4, bayAsideM: 6, bayPieceM: 14, wingGapM: 7, twoBaysFromM: 44, apartM: 24 };
-/**
- * A bay is at least `fromStandM` from the nearest stand, and at least `minBehindM` behind it. Both are measured from
- * the point that the data gives for a stand, which is `standBehindStopM` behind the nose wheel's stop.
- */
-const BAY = { fromStandM: 48.6, minBehindM: 36, standBehindStopM: 20 };
+const BAY = { fromStandM: 48.6, minBehindM: 36 };
 const REMOTE_ROAD = { z: 426, widthM: 8 };
 
 type Lounge = {
@@ -47,20 +57,20 @@ type Lounge = {
 const LOUNGES: readonly Lounge[] = [
   { ref: 'B1R', terminal: 'T1', door: [192, 189], yardX: 192, stands: /^6\d\d$/ },
   { ref: 'C5R', terminal: 'T2', door: [-1046, 203], yardX: -1046, stands: /^6\d\d$/ },
-  // The last gate of pier D is at the pier's end, so this door is in the end wall.
+  // This gate is at the end of pier D, so its door is in the end wall and not in the side wall.
   { ref: 'D5R', terminal: 'T2', door: [-1057, -200], yardX: -1092, stands: /^70[12]$/ },
   { ref: 'D14R', terminal: 'T2', door: [-1381, -217], yardX: -1381, stands: /^70[34]$/ },
 ];
 const isNorth = ({ door }: Lounge): boolean => door[1] < 0;
-const NORTHERN = LOUNGES.filter(isNorth);
-const SOUTHERN = LOUNGES.filter((lounge) => !isNorth(lounge));
-const YARD = { halfM: 34, toZ: 440 };
-/** Paved width on each side of the road that leads past Terminal 3 to the northern remote stands. */
-const NORTH_LANE_HALF_M = 10;
+const NORTHERN_LOUNGES = LOUNGES.filter(isNorth);
+const SOUTHERN_LOUNGES = LOUNGES.filter((lounge) => !isNorth(lounge));
+const YARD = { halfWidthM: 34, toZ: 440 };
+/** The pavement for buses that drive past Terminal 3 to the northern remote stands, along the road behind the piers. */
+const NORTH_LANE = { minZ: -ROAD_BEHIND_STANDS.z - 10, maxZ: -ROAD_BEHIND_STANDS.z + 10 };
 
 const toScene = ([x, z]: Local): PlanPoint => roundPoint(terminalToScene('T1', x, z));
 
-function createRoad(id: string, width: number, line: readonly Local[]): RoadSegment {
+function createApronRoad(id: string, width: number, line: readonly Local[]): RoadSegment {
   const points = line.map(toScene);
   return {
     id: `APRON-ROAD-${id}`,
@@ -81,22 +91,22 @@ function subdivide(from: Local, to: Local): Local[] {
   ]);
 }
 
-/** A stand in the frame of Terminal 1. `distanceZ` is the distance of the nose wheel from the terminals' axis. */
-type Stand = { ref: string; x: number; distanceZ: number; halfSpan: number };
+/** A stand in the frame of Terminal 1. `fromAxisM` is the distance of the nose wheel from the terminals' axis. */
+type Stand = { ref: string; x: number; fromAxisM: number; halfSpan: number };
 
 /** Returns the stands whose names match, from west to east. */
-function selectStands(parked: readonly ParkedGate[], refs: RegExp): Stand[] {
+function selectStands(parked: readonly OccupiedStand[], refs: RegExp): Stand[] {
   return parked
     .filter(({ gate }) => refs.test(gate.ref!) && gate.status !== 'planned')
-    .map(({ gate, stop, largest }) => {
+    .map(({ gate, stop, largest: type }) => {
       const [x, z] = sceneToTerminal('T1', ...stop);
-      return { ref: gate.ref!, x, distanceZ: Math.abs(z), halfSpan: aircraftProfileFor(largest).span / 2 };
+      return { ref: gate.ref!, x, fromAxisM: Math.abs(z), halfSpan: aircraftProfileFor(type).span / 2 };
     })
     .sort((left, right) => left.x - right.x);
 }
 
-/** Returns the range of x that the yards and stands of some lounges cover. */
-function findRangeX(lounges: readonly Lounge[], parked: readonly ParkedGate[]): [west: number, east: number] {
+/** Returns the westernmost and the easternmost x of the given lounges' yards and stands. */
+function findRangeX(lounges: readonly Lounge[], parked: readonly OccupiedStand[]): [west: number, east: number] {
   const positionsX = lounges.flatMap(({ yardX, stands }) => [yardX, ...selectStands(parked, stands).map(({ x }) => x)]);
   return [Math.min(...positionsX), Math.max(...positionsX)];
 }
@@ -105,99 +115,104 @@ function findRangeX(lounges: readonly Lounge[], parked: readonly ParkedGate[]): 
  * Returns the service roads behind the stands of the four piers and on the remote aprons, with spurs where vehicles
  * wait.
  */
-export function createApronRoads(parked: readonly ParkedGate[]): RoadSegment[] {
+export function createApronRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
   return [...createNorthernRoads(parked), ...createSouthernRoads(parked), ...LOUNGES.map(createLoungeRoad)];
 }
 
 /** The road behind piers A and D also leads to the northern lounges and remote stands. */
-function createNorthernRoads(parked: readonly ParkedGate[]): RoadSegment[] {
-  // The stands around the end of pier A are at an angle, without room for a spur.
+function createNorthernRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
+  // Without the stands around the end of pier A: they are at an angle, so no spur fits between them.
   const pierStands = selectStands(parked, /^(A[4-9]|D\d+)$/);
-  const remoteStands = NORTHERN.flatMap(({ stands }) => selectStands(parked, stands)).sort((a, b) => a.x - b.x);
+  const remoteStands = NORTHERN_LOUNGES.flatMap(({ stands }) => selectStands(parked, stands)).sort((a, b) => a.x - b.x);
+  const busRangeX = findRangeX(NORTHERN_LOUNGES, parked);
   return [
-    createTailRoad('NORTH', pierStands, findRangeX(NORTHERN, parked)),
+    createRoadBehindStands('NORTH', pierStands, busRangeX),
     ...createSpurs('NORTH', pierStands),
     ...createSpurs('NORTH', remoteStands),
   ];
 }
 
 /** The remote stands south of piers B and C have a road of their own. */
-function createSouthernRoads(parked: readonly ParkedGate[]): RoadSegment[] {
-  // The stands around the end of pier B are at an angle, without room for a spur.
+function createSouthernRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
+  // Without the stands around the end of pier B: they are at an angle, so no spur fits between them.
   const pierStands = selectStands(parked, /^(B[4-9]|C\d+)$/);
-  const yardsX = SOUTHERN.map(({ yardX }) => yardX);
-  const [west, east] = findRangeX(SOUTHERN, parked);
+  const yardsX = SOUTHERN_LOUNGES.map(({ yardX }) => yardX);
+  const [west, east] = findRangeX(SOUTHERN_LOUNGES, parked);
   return [
-    createTailRoad('SOUTH', pierStands, yardsX),
+    createRoadBehindStands('SOUTH', pierStands, yardsX),
     ...createSpurs('SOUTH', pierStands),
-    createRoad('REMOTE', REMOTE_ROAD.widthM, subdivide([west, REMOTE_ROAD.z], [east, REMOTE_ROAD.z])),
+    createApronRoad('REMOTE', REMOTE_ROAD.widthM, subdivide([west, REMOTE_ROAD.z], [east, REMOTE_ROAD.z])),
   ];
 }
 
-/** Returns the road from a lounge's yard to the remote stands. */
+/** Returns the road to the remote stands from the yard in front of a lounge. */
 function createLoungeRoad(lounge: Lounge): RoadSegment {
   const { ref, yardX } = lounge;
   const [, doorZ] = lounge.door;
-  const [fromZ, toZ] = isNorth(lounge) ? [doorZ - YARD.halfM, -TAIL_ROAD.z] : [doorZ + YARD.halfM, REMOTE_ROAD.z];
-  return createRoad(ref, REMOTE_ROAD.widthM, subdivide([yardX, fromZ], [yardX, toZ]));
+  const [fromZ, toZ] = isNorth(lounge)
+    ? [doorZ - YARD.halfWidthM, -ROAD_BEHIND_STANDS.z]
+    : [doorZ + YARD.halfWidthM, REMOTE_ROAD.z];
+  return createApronRoad(ref, REMOTE_ROAD.widthM, subdivide([yardX, fromZ], [yardX, toZ]));
 }
 
 type Side = 'NORTH' | 'SOUTH';
 
-const zOnSide = (side: Side, distanceZ: number) => (side === 'NORTH' ? -distanceZ : distanceZ);
+const zOnSide = (side: Side, fromAxisM: number) => (side === 'NORTH' ? -fromAxisM : fromAxisM);
 
-/** Returns the road behind a row of parked aircraft. It extends at least to the roads that join it at `junctionsX`. */
-function createTailRoad(side: Side, stands: readonly Stand[], junctionsX: readonly number[]): RoadSegment {
-  const z = zOnSide(side, TAIL_ROAD.z);
-  const west = Math.min(stands[0].x - TAIL_ROAD.beyondLastM, ...junctionsX);
-  const east = Math.max(stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...junctionsX);
-  return createRoad(side, TAIL_ROAD.widthM, subdivide([west, z], [east, z]));
+/** Returns the road behind a row of parked aircraft. It extends at least to each x in `reachedX`. */
+function createRoadBehindStands(side: Side, stands: readonly Stand[], reachedX: readonly number[]): RoadSegment {
+  const z = zOnSide(side, ROAD_BEHIND_STANDS.z);
+  const west = Math.min(stands[0].x - ROAD_BEHIND_STANDS.beyondLastStandM, ...reachedX);
+  const east = Math.max(stands.at(-1)!.x + ROAD_BEHIND_STANDS.beyondLastStandM, ...reachedX);
+  return createApronRoad(side, ROAD_BEHIND_STANDS.widthM, subdivide([west, z], [east, z]));
 }
 
-/** Returns the spurs to the bays between neighbouring stands. They start at the road behind the aircraft. */
+/** Returns the spurs to the bays between neighbouring stands. They branch off the road behind the aircraft. */
 function createSpurs(side: Side, stands: readonly Stand[]): RoadSegment[] {
-  return segmentsOf(stands).flatMap(([west, east]) =>
+  const neighbours = segmentsOf(stands);
+  return neighbours.flatMap(([west, east]) =>
     findBaysBetween(west, east).map((bay, index) => createSpur(`${west.ref}-${east.ref}-${index + 1}`, side, bay)),
   );
 }
 
 /** Where a vehicle waits between two stands, and the x of the nearer stand. */
-type Bay = { x: number; distanceZ: number; nearerStandX: number };
+type Bay = { x: number; fromAxisM: number; nearerStandX: number };
 
-/** Returns the bays between the wing tips of two neighbours: none, one, or two if the gap is wide. */
+/** Returns the bays between the wing tips of aircraft on two neighbouring stands: none, one, or two in a wide gap. */
 function findBaysBetween(west: Stand, east: Stand): Bay[] {
-  const westTipX = west.x + west.halfSpan;
-  const eastTipX = east.x - east.halfSpan;
-  const gapM = eastTipX - westTipX;
-  if (gapM < SPUR.wingGapM) return [];
-  const middleX = (westTipX + eastTipX) / 2;
-  const baysX = gapM < SPUR.twoBaysFromM ? [middleX] : [middleX - SPUR.apartM / 2, middleX + SPUR.apartM / 2];
-  const standsDistanceZ = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM;
+  const gapFromX = west.x + west.halfSpan;
+  const gapToX = east.x - east.halfSpan;
+  const gapM = gapToX - gapFromX;
+  if (gapM < SPUR.minGapM) return [];
+  const middleX = (gapFromX + gapToX) / 2;
+  const baysX =
+    gapM < SPUR.minGapForTwoM ? [middleX] : [middleX - SPUR.betweenTwoM / 2, middleX + SPUR.betweenTwoM / 2];
+  const standsFromAxisM = Math.max(west.fromAxisM, east.fromAxisM) + STAND_BEHIND_STOP_M;
   return baysX.map((x) => {
     const nearerStandX = x - west.x < east.x - x ? west.x : east.x;
-    return { x, distanceZ: standsDistanceZ + metresBehindStand(x - nearerStandX), nearerStandX };
+    return { x, fromAxisM: standsFromAxisM + minMetresBehindStand(x - nearerStandX), nearerStandX };
   });
 }
 
-/** Returns how far behind a stand a bay must be if it is `besideM` to the side of it. */
-const metresBehindStand = (besideM: number): number =>
+/** Returns the minimum distance of a bay behind a stand, if the bay is `besideM` to the stand's side. */
+const minMetresBehindStand = (besideM: number): number =>
   Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - besideM ** 2));
 
 /**
- * Creates the short road from the road behind the aircraft to a bay. It runs on the side of the bay that faces the
- * nearer stand: the app looks for bays on both sides of a spur, and leaves out the second one, because it is too close
- * to that stand.
+ * Creates the spur from the road behind the aircraft to a bay. The app looks for a bay on each side of a spur, but only
+ * one is wanted. So the spur runs between the bay and the nearer stand: there, a bay on its other side would be too
+ * close to that stand, and the app leaves it out.
  */
 function createSpur(id: string, side: Side, bay: Bay): RoadSegment {
-  const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.bayAsideM;
-  const besideBayFront: Local = [x, zOnSide(side, bay.distanceZ - SPUR.bayPieceM / 2)];
-  const besideBayRear: Local = [x, zOnSide(side, bay.distanceZ + SPUR.bayPieceM / 2)];
-  const atTailRoad: Local = [x, zOnSide(side, TAIL_ROAD.z)];
-  return createRoad(id, SPUR.widthM, [besideBayFront, ...subdivide(besideBayRear, atTailRoad)]);
+  const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.fromBayM;
+  const besideBayFront: Local = [x, zOnSide(side, bay.fromAxisM - SPUR.besideBayM / 2)];
+  const besideBayRear: Local = [x, zOnSide(side, bay.fromAxisM + SPUR.besideBayM / 2)];
+  const atRoadBehindStands: Local = [x, zOnSide(side, ROAD_BEHIND_STANDS.z)];
+  return createApronRoad(id, SPUR.widthM, [besideBayFront, ...subdivide(besideBayRear, atRoadBehindStands)]);
 }
 
 /** Returns the bus lounges as gates. Passengers board the buses to the remote stands there. */
-export const createBusLounges = (parked: readonly ParkedGate[]): SceneFeature[] =>
+export const createBusLounges = (parked: readonly OccupiedStand[]): SceneFeature[] =>
   LOUNGES.map(({ ref, terminal, door, stands }) => ({
     id: `GATE-${ref}`,
     kind: 'gate',
@@ -211,17 +226,18 @@ export const createBusLounges = (parked: readonly ParkedGate[]): SceneFeature[] 
     accuracy: '接駁候機室的名稱與位置皆為推估，實際登機請依現場引導',
   }));
 
-/** Returns the areas to pave for the buses: in front of each lounge, and on the way to the northern remote stands. */
-export function outlineBusYards(parked: readonly ParkedGate[]): PolygonSet {
-  const [west, east] = findRangeX(NORTHERN, parked);
-  const northLane = { fromZ: -TAIL_ROAD.z - NORTH_LANE_HALF_M, toZ: -TAIL_ROAD.z + NORTH_LANE_HALF_M };
+/**
+ * Returns the areas to pave for the buses: a yard in front of each lounge, and the lane to the northern remote stands.
+ */
+export function outlineBusPavement(parked: readonly OccupiedStand[]): PolygonSet {
+  const [west, east] = findRangeX(NORTHERN_LOUNGES, parked);
   const yards = LOUNGES.map((lounge) => {
     const { yardX } = lounge;
     const [, doorZ] = lounge.door;
-    const [fromZ, toZ] = isNorth(lounge) ? [northLane.fromZ, doorZ + 1] : [doorZ - 1, YARD.toZ];
-    return createRectangle([yardX - YARD.halfM, fromZ], [yardX + YARD.halfM, toZ]);
+    const [fromZ, toZ] = isNorth(lounge) ? [NORTH_LANE.minZ, doorZ + 1] : [doorZ - 1, YARD.toZ];
+    return createRectangle([yardX - YARD.halfWidthM, fromZ], [yardX + YARD.halfWidthM, toZ]);
   });
-  return [...yards, createRectangle([west, northLane.fromZ], [east, northLane.toZ])];
+  return [...yards, createRectangle([west, NORTH_LANE.minZ], [east, NORTH_LANE.maxZ])];
 }
 
 const createRectangle = ([west, north]: Local, [east, south]: Local): Polyline[] => [

@@ -7,11 +7,11 @@ import type { T1BusOpening } from '../../../app/src/scene/contracts/scene-data';
 import { T1_BUS_FLOOR_Y, T1_BUS_PIT } from '../../../app/src/transit/buses/t1-bus-place';
 import { round2, roundPoint, unite } from '../../lib/plan';
 
-/** The lane is wide enough for coaches in the bends. Its edge runs along the platform. */
+/** `x` is the lane's centre line beside the platform. The lane is wide enough for coaches to turn in its bends. */
 const LANE = { x: -104, width: 7.5 };
 /**
- * x of the upper ends of the ramps. The road comes from the west, turns along the platform, and leaves to the west, so
- * the mapped road is kept west of both.
+ * x of the upper ends of the two ramps, by which the road comes from the west and returns there. West of them, the
+ * scene uses the mapped road.
  */
 const RAMP_TOPS = { entryX: -161, exitX: -174 };
 const BANK_RUN = 2.2; // width of the grass bank for each metre of depth
@@ -42,31 +42,32 @@ const LANE_PATH: readonly (readonly [x: number, z: number, depth: number])[] = [
   [-153, -104.6, 0.16],
   [-164, -105.3, 0],
 ];
-const PLAN = LANE_PATH.map(([x, z]): PlanPoint => [x, z]);
-const HEIGHTS = LANE_PATH.map(([, , depth]) => round2(depth * T1_BUS_FLOOR_Y));
+const LANE_POINTS = LANE_PATH.map(([x, z]): PlanPoint => [x, z]);
+const LANE_HEIGHTS = LANE_PATH.map(([, , depth]) => round2(depth * T1_BUS_FLOOR_Y));
 
 const toScene = ([x, z]: Readonly<PlanPoint>) => roundPoint(terminalToScene('T1', x, z));
-const isWestOfTerminalX = (point: PlanPoint, terminalX: number) => sceneToTerminal('T1', ...point)[0] < terminalX;
+/** Whether a scene point is west of an x in the terminal's frame. */
+const isWestOf = (point: PlanPoint, x: number) => sceneToTerminal('T1', ...point)[0] < x;
 
-function isInPit([sceneX, sceneZ]: PlanPoint): boolean {
+function isInSunkenLane([sceneX, sceneZ]: PlanPoint): boolean {
   const [x, z] = sceneToTerminal('T1', sceneX, sceneZ);
-  const { minX, minZ, maxZ } = T1_BUS_PIT.lane;
-  return x > minX && x < T1_BUS_PIT.platformSide.minX && z > minZ && z < maxZ;
+  const { lane, platformSide } = T1_BUS_PIT;
+  return x > lane.minX && x < platformSide.minX && z > lane.minZ && z < lane.maxZ;
 }
 
 /** Replaces the part of the mapped road beside the platform with the sunken lane and its ramps. */
 export function sinkCoachLane(roads: readonly RoadSegment[]): RoadSegment[] {
-  const mapped = roads.find(({ points }) => points.some(isInPit));
+  const mapped = roads.find(({ points }) => points.some(isInSunkenLane));
   if (!mapped) throw new Error('The map has no road along the coach platform of Terminal 1');
-  const inPit = mapped.points.findIndex(isInPit);
-  const before = mapped.points.slice(0, inPit).filter((point) => isWestOfTerminalX(point, RAMP_TOPS.entryX));
-  const after = mapped.points.slice(inPit).filter((point) => isWestOfTerminalX(point, RAMP_TOPS.exitX));
+  const firstInLane = mapped.points.findIndex(isInSunkenLane);
+  const before = mapped.points.slice(0, firstInLane).filter((point) => isWestOf(point, RAMP_TOPS.entryX));
+  const after = mapped.points.slice(firstInLane).filter((point) => isWestOf(point, RAMP_TOPS.exitX));
   const lane: RoadSegment = {
     ...mapped,
     width: LANE.width,
     frontage: 'T1-B1-coaches',
-    points: [...before, ...PLAN.map(toScene), ...after],
-    elevations: [...before.map(() => 0), ...HEIGHTS, ...after.map(() => 0)],
+    points: [...before, ...LANE_POINTS.map(toScene), ...after],
+    elevations: [...before.map(() => 0), ...LANE_HEIGHTS, ...after.map(() => 0)],
   };
   return roads.map((road) => (road === mapped ? lane : road));
 }
@@ -77,14 +78,17 @@ type Point3D = readonly [x: number, y: number, z: number];
 const zAtX = (x: number, [fromX, , fromZ]: Point3D, [toX, , toZ]: Point3D): number =>
   fromZ + ((toZ - fromZ) * (x - fromX)) / (toX - fromX);
 
-/** Returns the shape of the pit: lane, ramps, platform, and the grass bank towards the car park. */
+/**
+ * Returns the shape of the opening in the ground for the sunken lane: lane, ramps, platform, and the grass bank towards
+ * the car park.
+ */
 export function planCoachLaneOpening(): T1BusOpening {
   const half = LANE.width / 2;
-  const hallEdge = offsetPolyline(PLAN, half);
-  const bankFoot = offsetPolyline(PLAN, -half);
+  const hallEdge = offsetPolyline(LANE_POINTS, half);
+  const bankFoot = offsetPolyline(LANE_POINTS, -half);
   const bankTop = offsetPolyline(
-    PLAN,
-    HEIGHTS.map((y) => y * BANK_RUN - half),
+    LANE_POINTS,
+    LANE_HEIGHTS.map((y) => y * BANK_RUN - half),
   );
   const { minX, maxX, minZ, maxZ } = T1_BUS_PIT.platformSide;
   const platformSide = boundsRing([minX, maxX, minZ, maxZ]);
@@ -103,12 +107,12 @@ export function planCoachLaneOpening(): T1BusOpening {
     ].map(([x, z]) => [x, T1_BUS_FLOOR_Y, z]);
     return [...rampEdge.slice(0, firstIndexAtPlatform), ...corners].map((point) => point.map(round2));
   }
-  const edge = hallEdge.map(([x, z], i): Point3D => [x, HEIGHTS[i], z]);
+  const edge = hallEdge.map(([x, z], i): Point3D => [x, LANE_HEIGHTS[i], z]);
 
   return {
     polygons: unite([[[...hallEdge, ...bankTop.toReversed()].map(toScene)], [platformSide.map(toScene)]]),
     floor_y: T1_BUS_FLOOR_Y,
-    bank_sections: bankFoot.map(([x, z], i) => [x, HEIGHTS[i], z, bankTop[i][0], 0, bankTop[i][1]].map(round2)),
+    bank_sections: bankFoot.map(([x, z], i) => [x, LANE_HEIGHTS[i], z, bankTop[i][0], 0, bankTop[i][1]].map(round2)),
     inner_ramp_walls: [traceRampWall(edge, maxZ), traceRampWall(edge.toReversed(), minZ)],
   };
 }

@@ -2,18 +2,23 @@ import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/ter
 import { distance, lerpPlanPoint, type PlanPoint, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
 import { bufferLines, closeGaps, intersectPolygons, offsetPolygons, unionPolygons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
+import { turningAngle } from '../surfaces';
 
 type PavedLine = { points: Polyline; width: number };
 
-/** Where coaches turn at the ends of the kerbs, in the terminals' frames. */
+/**
+ * Areas at the ends of the kerbs where coaches turn, in the terminals' frames. They lie on both sides of the terminal's
+ * middle, at distances from `minZ` to `maxZ`.
+ */
 const KERB_ENDS = [
-  { frame: 'T1', minX: 70, maxX: 135, fromMiddle: [75, 150] },
-  { frame: 'T2', minX: -100, maxX: 115, fromMiddle: [75, 150] },
-  { frame: 'T2', minX: -470, maxX: -380, fromMiddle: [0, 180] }, // the loop back to the terminals
+  { frame: 'T1', minX: 70, maxX: 135, minZ: 75, maxZ: 150 },
+  { frame: 'T2', minX: -100, maxX: 115, minZ: 75, maxZ: 150 },
+  { frame: 'T2', minX: -470, maxX: -380, minZ: 0, maxZ: 180 }, // the loop back to the terminals
 ] as const;
 /**
- * Extra pavement for the rear of a coach, in turns by more than `fromRad`: a strip of `widthM` that reaches `reachM`
- * from the corner in both directions, and another that cuts the corner, `cutM` from it.
+ * Extra pavement on the inside of turns by more than `fromRad`, because the rear wheels of a coach cut the corner. One
+ * strip follows both roads for `reachM` from the corner. Another connects the two roads diagonally, `cutM` from the
+ * corner.
  */
 const TURN = { widthM: 8.4, reachM: 13, cutM: 6, fromRad: 0.25 };
 /** Extra pavement at bends of about 90° or more, wider than that of `TURN`: a coach turns almost on the spot there. */
@@ -22,29 +27,29 @@ const HAIRPIN = { widthM: 14, reachM: 3, fromRad: 1.55 };
 const KERB_RADIUS_M = 3;
 
 const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
-  KERB_ENDS.some(({ frame, minX, maxX, fromMiddle: [min, max] }) => {
+  KERB_ENDS.some(({ frame, minX, maxX, minZ, maxZ }) => {
     const [x, z] = sceneToTerminal(frame, sceneX, sceneZ);
-    return x > minX && x < maxX && Math.abs(z) > min && Math.abs(z) < max;
+    return x > minX && x < maxX && Math.abs(z) > minZ && Math.abs(z) < maxZ;
   });
 
 /** Returns the paved corners at the ends of the kerbs: wide enough for coaches, and with rounded kerbs. */
-export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
+export function paveCoachCorners(lanes: readonly PavedLine[]): PolygonSet {
   const cornerAreas = bufferLines(findCorners(lanes).flatMap(widenCorner));
   const lanesNearCorners = intersectPolygons(bufferLines(lanes), offsetPolygons(cornerAreas, KERB_RADIUS_M));
   return closeGaps(unionPolygons(cornerAreas, lanesNearCorners), KERB_RADIUS_M); // rounds the kerbs where both meet
 }
 
-/** A point where pieces of lanes meet. `ends` are the other ends of these pieces. */
-type Corner = { point: PlanPoint; ends: PlanPoint[] };
+/** A point where segments of lanes meet. `neighbours` are the other ends of these segments. */
+type Corner = { point: PlanPoint; neighbours: PlanPoint[] };
 
 function findCorners(lanes: readonly PavedLine[]): Corner[] {
   const corners = new Map<string, Corner>();
   for (const { points } of lanes) {
     for (const [index, point] of points.entries()) {
       if (!isAtKerbEnd(point)) continue;
-      const corner = corners.get(String(point)) ?? { point, ends: [] };
-      const neighbours = [points[index - 1], points[index + 1]];
-      corner.ends.push(...neighbours.filter((end) => end && distance(point, end) > 0));
+      const corner = corners.get(String(point)) ?? { point, neighbours: [] };
+      const adjacentPoints = [points[index - 1], points[index + 1]];
+      corner.neighbours.push(...adjacentPoints.filter((adjacent) => adjacent && distance(point, adjacent) > 0));
       corners.set(String(point), corner);
     }
   }
@@ -55,15 +60,15 @@ function findCorners(lanes: readonly PavedLine[]): Corner[] {
  * Returns additional strips for all turns at a corner. The map has one width for the whole lane, but a coach needs more
  * in its corners.
  */
-function widenCorner({ point: corner, ends }: Corner): PavedLine[] {
-  return ends.flatMap((from, index) => ends.slice(index + 1).flatMap((to) => widenTurn(from, corner, to)));
+function widenCorner({ point: corner, neighbours }: Corner): PavedLine[] {
+  return neighbours.flatMap((from, index) => neighbours.slice(index + 1).flatMap((to) => widenTurn(from, corner, to)));
 }
 
 function widenTurn(from: PlanPoint, corner: PlanPoint, to: PlanPoint): PavedLine[] {
-  const turnRad = Math.PI - angleBetween(from, corner, to);
+  const turnRad = turningAngle(from, corner, to);
   if (turnRad < TURN.fromRad) return [];
-  const beforeCorner = (metres: number) => moveTowards(from, corner, metres);
-  const afterCorner = (metres: number) => moveTowards(to, corner, metres);
+  const beforeCorner = (metres: number) => moveTowards(corner, from, metres);
+  const afterCorner = (metres: number) => moveTowards(corner, to, metres);
   const stripAround = (metres: number, width: number): PavedLine => ({
     points: [beforeCorner(metres), corner, afterCorner(metres)],
     width,
@@ -74,14 +79,7 @@ function widenTurn(from: PlanPoint, corner: PlanPoint, to: PlanPoint): PavedLine
   return strips;
 }
 
-/** Returns the angle at `corner` between the directions to two points, from 0 to π. */
-function angleBetween(one: PlanPoint, corner: PlanPoint, other: PlanPoint): number {
-  const angleTo = ([x, z]: PlanPoint) => Math.atan2(z - corner[1], x - corner[0]);
-  return Math.acos(Math.cos(angleTo(one) - angleTo(other)));
-}
-
-/** Returns the point on the way from `corner` to `end` that is `metres` from the corner, at most `end` itself. */
-function moveTowards(end: PlanPoint, corner: PlanPoint, metres: number): PlanPoint {
-  const length = distance(corner, end);
-  return roundPoint(lerpPlanPoint(corner, end, Math.min(metres / length, 1)));
+/** Returns the point that is `metres` from `start` on the way to `end`, at most `end` itself. */
+function moveTowards(start: PlanPoint, end: PlanPoint, metres: number): PlanPoint {
+  return roundPoint(lerpPlanPoint(start, end, Math.min(metres / distance(start, end), 1)));
 }

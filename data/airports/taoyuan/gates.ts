@@ -2,8 +2,8 @@ import type { TerminalFrameName } from '../../../app/src/airports/taoyuan/termin
 import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import type { BridgeLine, SceneFeature, StandLine } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
-import type { ParkedGate } from '../gate-check';
-import { createLeadIn, pointAtStand, type StopPose, unitVector } from '../gate-geometry';
+import type { OccupiedStand } from '../gate-check';
+import { connectStandToTaxiway, GATE_TO_WALL_M, pointAtStand, type StopPose, unitVector } from '../gate-geometry';
 import type { TaxiLine } from '../taxi-network';
 
 type GateRow = {
@@ -12,7 +12,7 @@ type GateRow = {
   frame: TerminalFrameName;
   /** −1 for the north concourses, 1 for the south ones. */
   side: -1 | 1;
-  /** Position of the aircraft at each gate, in metres along the terminal's frame. */
+  /** Position of the aircraft at each gate: x in the terminal's frame, along the concourse. */
   along: readonly number[];
   /** Distance of the concourse's front from the terminal's axis, for each gate or for all. */
   front: readonly number[] | number;
@@ -73,9 +73,13 @@ const LARGEST: Record<string, string> = {
 
 // Distance from the concourse's front to the nose wheel: room for the longest nose, a tug and a way around it.
 const SETBACK_M = 21;
-// The fixed part of a bridge starts at the front, this far to the left of the aircraft's axis, and ends at a rotating
-// joint.
-const BRIDGE = { leftM: 15, jointAheadM: 15.5 };
+/** Distance from the nose wheel's stop back to the point that the data gives for a gate's stand. */
+export const STAND_BEHIND_STOP_M = 20;
+/**
+ * The fixed part of a boarding bridge starts at the front, `leftM` to the left of the aircraft's axis, and ends at a
+ * rotating joint. `movableEnd` is where the movable part ends.
+ */
+const BRIDGE = { leftM: 15, jointAheadM: 15.5, movableEnd: { leftM: 7, behindNoseWheelM: 3 } };
 
 function gateNames(letter: string, first: number, last: number, digits = 1): string[] {
   return Array.from({ length: last - first + 1 }, (_, index) => letter + String(first + index).padStart(digits, '0'));
@@ -86,8 +90,8 @@ function spaceEvenly(first: number, step: number, count: number): number[] {
 }
 
 /**
- * Returns the heading of aircraft at a gate: at right angles to the concourse, and rotated around the ends of Terminal
- * 1's concourses.
+ * Returns the heading of aircraft at a gate. They stand at right angles to the concourse, except around the ends of
+ * Terminal 1's concourses, where they fan out.
  */
 function headingAngle(ref: string, terminal: string, side: number): number {
   const square = (terminal.startsWith('T3') ? -Math.atan(0.063) : -0.068) - (side * Math.PI) / 2;
@@ -98,7 +102,7 @@ export type TaoyuanGates = {
   features: SceneFeature[];
   bridges: BridgeLine[];
   stands: StandLine[];
-  parked: ParkedGate[];
+  parked: OccupiedStand[];
 };
 
 /**
@@ -127,8 +131,8 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
       ref,
       terminal,
       side,
-      center: pointAtStand(pose, SETBACK_M - 1, -BRIDGE.leftM),
-      stand: pointAtStand(pose, -20, 0),
+      center: pointAtStand(pose, SETBACK_M - GATE_TO_WALL_M, -BRIDGE.leftM),
+      stand: pointAtStand(pose, -STAND_BEHIND_STOP_M, 0),
       boarding_type: 'bridge',
       ...planned,
       max_aircraft: LARGEST[ref] ?? 'B77W',
@@ -142,10 +146,12 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
       points: [
         pointAtStand(pose, SETBACK_M, -BRIDGE.leftM),
         pointAtStand(pose, BRIDGE.jointAheadM, -BRIDGE.leftM),
-        pointAtStand(pose, -3, -7),
+        pointAtStand(pose, -BRIDGE.movableEnd.behindNoseWheelM, -BRIDGE.movableEnd.leftM),
       ],
     });
-    gates.stands.push(...createLeadIn(`LEAD-${ref}`, ref, pose, taxiways).map((line) => ({ ...line, ...planned })));
+    gates.stands.push(
+      ...connectStandToTaxiway(`LEAD-${ref}`, ref, pose, taxiways).map((line) => ({ ...line, ...planned })),
+    );
   };
 
   for (const [ref, { side, stop }] of Object.entries(HEAD_GATES)) addGate(ref, 'T1', side, 'T1', stop);

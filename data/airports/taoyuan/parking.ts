@@ -24,7 +24,7 @@ const P1: PlanPoint[] = [
   [858, -60],
 ];
 
-/** Returns the car parks as the landside builder needs them. */
+/** Returns the airport's numbered car parks: their outlines, and the annex and the coach bays of car park 4. */
 export function createCarParks(mapped: readonly MappedBuilding[]): ParkingArea[] {
   const p4 = mapped.find(({ name, points }) => name === '四號停車場' && pointInPolygon(points, -187, 3));
   if (!p4) throw new Error('The outline of car park 4 is missing from the mapped buildings');

@@ -1,17 +1,17 @@
 import type { PlanPoint } from '../../../app/src/core/plan';
-import type { ParkedGate } from '../gate-check';
+import type { OccupiedStand } from '../gate-check';
 import type { StandRow } from '../stand-rows';
 
 // Rows of stands on the aprons away from the terminals. Their taxiways run behind the aircraft, which are pushed back
 // as at a gate.
 const SOUTH: PlanPoint = [0.068, 0.998];
 
-const createRow = (first: number, count: number, from: PlanPoint, to: PlanPoint, largest: string): StandRow => ({
+const createRow = (first: number, count: number, from: PlanPoint, to: PlanPoint, largestType: string): StandRow => ({
   refs: Array.from({ length: count }, (_, index) => String(first + index)),
   from,
   to,
   facing: SOUTH,
-  largest,
+  largestType,
   routes: ['international'],
 });
 
@@ -27,9 +27,15 @@ export const taoyuanRemoteStands: readonly StandRow[] = [
  */
 const PLANNED_GATES = ['D15', 'D16', 'D17', 'D18'];
 
-export const createInterimStands = (parked: readonly ParkedGate[]): StandRow[] =>
-  PLANNED_GATES.map((ref, index) => {
-    const { stop, heading, largest } = parked.find(({ gate }) => gate.ref === ref)!;
-    const place = { from: stop, to: stop, facing: heading, largest };
-    return { refs: [String(701 + index)], ...place, routes: ['international'], until: ref };
+export const createInterimStands = (parked: readonly OccupiedStand[]): StandRow[] =>
+  PLANNED_GATES.map((plannedGate, index) => {
+    const { stop, heading, largest } = parked.find(({ gate }) => gate.ref === plannedGate)!;
+    return {
+      refs: [String(701 + index)],
+      from: stop,
+      facing: heading,
+      largestType: largest,
+      routes: ['international'],
+      replacedByGate: plannedGate,
+    };
   });

@@ -3,7 +3,7 @@ import {
   type TerminalFrameName,
   terminalToScene,
 } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { lerpPlanPoint, type PlanPoint, type Polyline, planLine, segmentsOf } from '../../../app/src/core/plan';
+import { lerpPlanPoint, type PlanPoint, type Polyline, segmentsOf } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
@@ -11,26 +11,33 @@ import { bendStreets } from '../../surroundings/street-courses';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { taoyuanMetroRows } from '../../surroundings/taoyuan-metro';
 import { readRoads, simplifyRoads } from '../mapped-roads';
-import { liftBridges, sinkUnderpass, type Underpass } from '../road-levels';
+import { raiseViaducts, sinkUnderpass, type Underpass } from '../road-levels';
+import { turningAngle } from '../surfaces';
 import { sinkCoachLane } from './coach-lane';
 
 type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
+/** An area in the frame of a terminal. */
 type LocalZone = { frame: TerminalFrameName; zone: Zone };
 
-// The roads at the terminals' kerbs are some metres off on the map. Within each zone, `toX` gives the true x of a road
-// point from its z, in the terminal's frame. `road` has the width and the lanes that fit between the kerbs, for roads
-// that only run along the kerb.
-const KERB_LINES: readonly (LocalZone & { toX: (z: number) => number; road?: Pick<RoadSegment, 'width' | 'lanes'> })[] =
-  [
-    { frame: 'T1', zone: [75, 93, -116, 116], toX: () => 103.5 }, // beyond the canopy on the side of P1
-    { frame: 'T1', zone: [94, 109, -130, 130], toX: () => 111.5 },
-    { frame: 'T1', zone: [-95, -82, -110, 110], toX: () => -86.9 }, // behind the wall of the coach station
-    // the arrivals road below the departures deck
-    { frame: 'T2', zone: [-71, -57, -110, 110], toX: () => -84.19, road: { width: 14.5, lanes: 4 } },
-    // beside the coach bay
-    { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 91.24 + 0.00624 * z, road: { width: 7.3, lanes: 2 } },
-  ];
+/** A zone in which road points are moved. `move` takes and returns coordinates in the frame of the terminal. */
+type MovedZone = LocalZone & { move: (x: number, z: number) => PlanPoint };
+
+/**
+ * The roads at the terminals' kerbs are some metres off on the map. `road` replaces the width and the lanes of roads
+ * that lie completely within the zone, so that they fit between the kerbs.
+ */
+const KERB_ZONES: readonly (MovedZone & { road?: Pick<RoadSegment, 'width' | 'lanes'> })[] = [
+  // the two roads on the side of car park 1; the first one is outside the canopy
+  { frame: 'T1', zone: [75, 93, -116, 116], move: (_, z) => [103.5, z] },
+  { frame: 'T1', zone: [94, 109, -130, 130], move: (_, z) => [111.5, z] },
+  // the road on the other side of the terminal, between the building and the wall of the coach station
+  { frame: 'T1', zone: [-95, -82, -110, 110], move: (_, z) => [-86.9, z] },
+  // the arrivals road below the departures deck
+  { frame: 'T2', zone: [-71, -57, -110, 110], move: (_, z) => [-84.19, z], road: { width: 14.5, lanes: 4 } },
+  // beside the coach bay
+  { frame: 'T2', zone: [86, 102, -116, 126], move: (_, z) => [91.24 + 0.00624 * z, z], road: { width: 7.3, lanes: 2 } },
+];
 
 // The centre line between the two mapped roads south of Terminal 3, in the terminal's frame.
 const T3_ROADS_CENTRE_LINE: Polyline = [
@@ -52,37 +59,39 @@ function centreLineZ(x: number): number {
 }
 
 // Other road points that move to make room for the scene's models.
-const SHIFTED_ZONES: readonly (LocalZone & { to: (x: number, z: number) => PlanPoint })[] = [
-  // On the map, the two roads south of Terminal 3 are where its concourse will stand. They move towards the terminal.
-  { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - centreLineZ(x))] },
-  // The road beside car park 1 has moved towards it, so the drive around the car park moves, too.
-  { frame: 'T1', zone: [112, 130, -110, 112], to: (x, z) => [x + 8, z] },
-  // The road from the south passage of Terminal 2 to its arrivals road, around the corner of the podium.
-  { frame: 'T2', zone: [-62, -57, 110, 115], to: (x, z) => [x - 7, z + 3] },
+const SHIFTED_ZONES: readonly MovedZone[] = [
+  // On the map, two roads run where the southern concourse of Terminal 3 will stand. Here they run between the
+  // concourse and the terminal's hall.
+  { frame: 'T3', zone: [-290, 345, 150, 240], move: (x, z) => [x, 156 + 0.6 * (z - centreLineZ(x))] },
+  // `KERB_ZONES` moves the road beside car park 1 towards the car park, so the driveway around it moves, too.
+  { frame: 'T1', zone: [112, 130, -110, 112], move: (x, z) => [x + 8, z] },
+  // The road from the passage below Terminal 2's southern wing to the arrivals road, around the corner of the podium.
+  { frame: 'T2', zone: [-62, -57, 110, 115], move: (x, z) => [x - 7, z + 3] },
   // The arrivals road of Terminal 2, from where it branches off to where it joins the other roads again.
-  { frame: 'T2', zone: [-83, -75, -118, 128], to: (_, z) => [-91, z] },
-  // 航站南路 passes between the bollards of the south passage.
-  { frame: 'T2', zone: [-110, 100, 128, 140], to: (x) => [x, 134.5] },
+  { frame: 'T2', zone: [-83, -75, -118, 128], move: (_, z) => [-91, z] },
+  // 航站南路, which runs between the bollards in the passage below Terminal 2's southern wing.
+  { frame: 'T2', zone: [-110, 100, 128, 140], move: (x) => [x, 134.5] },
 ];
 
-// Mapped drives that the frontage and the annex of Terminal 2 have replaced.
-const REMOVED_DRIVES: readonly LocalZone[] = [
+// Driveways that are on the map, but no longer exist: the annex of Terminal 2 and the ramp to its departures deck have
+// replaced them.
+const REMOVED_DRIVEWAYS: readonly LocalZone[] = [
   { frame: 'T2', zone: [-168, -86, -80, 78] },
   { frame: 'T2', zone: [-204, -66, 86, 118] },
 ];
 
-// The four lanes of the departures deck of Terminal 2, in the terminal's frame. `xPerZ` is the slope of its centre line
-// in plan. The app moves this road 6 m towards the terminal, so here it is 6 m too far away.
+// The departures deck of Terminal 2 with its four lanes, in the terminal's frame. `xPerZ` is the slope of its centre
+// line in plan. The app moves this road 6 m towards the terminal, so here it is 6 m too far away.
 const DEPARTURES_DECK = { centreX: -84.255 - 6, xPerZ: -0.00903, halfLength: 88, width: 14.5, height: 8.43 };
-const deckX = (z: number) => DEPARTURES_DECK.centreX + DEPARTURES_DECK.xPerZ * z;
-const MAPPED_DECK: LocalZone = { frame: 'T2', zone: [-90, -60, -100, 100] };
+const deckCentreX = (z: number) => DEPARTURES_DECK.centreX + DEPARTURES_DECK.xPerZ * z;
+const MAPPED_DECK_ZONE: LocalZone = { frame: 'T2', zone: [-90, -60, -100, 100] };
 /** Whether a road is the mapped departures deck, which `FORECOURT` replaces. */
 const isMappedDeparturesDeck = ({ bridge, points }: RoadSegment): boolean =>
-  bridge === true && points.some((point) => isInside(point, MAPPED_DECK));
+  bridge === true && points.some((point) => isInside(point, MAPPED_DECK_ZONE));
 
 type LocalRoad = Omit<RoadSegment, 'points' | 'elevations'> & {
-  /** [x, z, height] in the frame of Terminal 2. */
-  line: readonly (readonly [number, number, number])[];
+  /** Points in the frame of Terminal 2. */
+  line: readonly (readonly [x: number, z: number, height: number])[];
 };
 
 const FORECOURT: readonly LocalRoad[] = [
@@ -102,7 +111,7 @@ const FORECOURT: readonly LocalRoad[] = [
       [-112, 109.5, 6.1],
       [-101, 103, 7.2],
       [-94, 95, 8.1],
-      [deckX(DEPARTURES_DECK.halfLength), DEPARTURES_DECK.halfLength, DEPARTURES_DECK.height],
+      [deckCentreX(DEPARTURES_DECK.halfLength), DEPARTURES_DECK.halfLength, DEPARTURES_DECK.height],
     ],
   },
   {
@@ -112,7 +121,7 @@ const FORECOURT: readonly LocalRoad[] = [
     lanes: 4,
     frontage: 'T2-departures',
     line: [DEPARTURES_DECK.halfLength, 44, 0, -44, -DEPARTURES_DECK.halfLength].map(
-      (z) => [deckX(z), z, DEPARTURES_DECK.height] as const,
+      (z) => [deckCentreX(z), z, DEPARTURES_DECK.height] as const,
     ),
   },
   {
@@ -121,7 +130,7 @@ const FORECOURT: readonly LocalRoad[] = [
     width: 8,
     lanes: 2,
     line: [
-      [deckX(-DEPARTURES_DECK.halfLength), -DEPARTURES_DECK.halfLength, DEPARTURES_DECK.height],
+      [deckCentreX(-DEPARTURES_DECK.halfLength), -DEPARTURES_DECK.halfLength, DEPARTURES_DECK.height],
       [-93, -95, 8.1],
       [-100, -102, 7.3],
       [-111, -106.5, 6.2],
@@ -141,30 +150,31 @@ const FORECOURT: readonly LocalRoad[] = [
  */
 const EASTERN_UNDERPASS = { name: '航站北路', minX: 1000 };
 
-// Roads under taxiways W1, W2 and EC. A taxiway with its shoulders is about 44 m wide.
+// Roads under taxiways W1, W2 and EC. The covered pieces are a little longer than a taxiway with its shoulders is wide,
+// which is about 44 m.
 const UNDERPASSES: readonly (Underpass & { name: string })[] = [
   {
     name: '航站南路',
-    under: [
+    pointsBelowTaxiways: [
       [-1202, 232],
       [-1102, 228],
     ],
-    halfCover: 26,
+    halfCoverM: 26,
     ids: ['895288469', '1328358799'],
   },
   {
     name: '施工臨時便道',
-    under: [
+    pointsBelowTaxiways: [
       [-1204, 212],
       [-1104, 207],
     ],
-    halfCover: 26,
+    halfCoverM: 26,
     ids: ['895288471', '1328354203'],
   },
-  { name: EASTERN_UNDERPASS.name, under: [[1206, -221]], halfCover: 34, ids: ['UNDERPASS-EC'] },
+  { name: EASTERN_UNDERPASS.name, pointsBelowTaxiways: [[1206, -221]], halfCoverM: 34, ids: ['UNDERPASS-EC'] },
 ];
 
-const HAIRPIN = -0.7; // cosine of the turning angle from which a turn counts as a hairpin
+const MIN_HAIRPIN_TURN = Math.acos(-0.7);
 
 // Bridges in the surroundings are 8 m high, and the airport draws its roads 0.07 m above their elevations.
 const SURROUNDING_BRIDGE_M = 7.93;
@@ -172,30 +182,34 @@ const SURROUNDING_BRIDGE_M = 7.93;
 /** Returns the roads of Taoyuan's core area with their elevations. */
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE).filter((road) => !isReplaced(road));
-  const placed = mapped.map(fitRoadToTerminals).flatMap(splitAtHairpins).map(putTunnelAtGround);
-  const besideBuildings = bendAroundBuildings(simplifyRoads(placed));
-  const raised = liftBridges(besideBuildings).map(matchSurroundings);
-  const sunk = UNDERPASSES.reduce((roads, { name, ...underpass }) => sinkUnderpass(roads, underpass, name), raised);
-  return [...sinkCoachLane(sunk), ...FORECOURT.map(createForecourtRoad)];
+  const atGround = mapped.map(placeRoadBesideTerminals).flatMap(splitAtHairpins).map(replaceTunnelByGroundRoad);
+  const besideBuildings = bendAroundBuildings(simplifyRoads(atGround));
+  const withViaducts = raiseViaducts(besideBuildings).map(matchBridgeHeightAtBorder);
+  const withUnderpasses = UNDERPASSES.reduce(
+    (roads, { name, ...underpass }) => sinkUnderpass(roads, underpass, name),
+    withViaducts,
+  );
+  return [...sinkCoachLane(withUnderpasses), ...FORECOURT.map(createForecourtRoad)];
 }
 
 /** Whether the scene has a road of its own, or a building, in place of a mapped road. */
 const isReplaced = (road: RoadSegment): boolean =>
-  isMappedDeparturesDeck(road) || REMOVED_DRIVES.some((zone) => road.points.some((point) => isInside(point, zone)));
+  isMappedDeparturesDeck(road) || REMOVED_DRIVEWAYS.some((zone) => road.points.some((point) => isInside(point, zone)));
 
-/** Gives a mapped road the position and the lanes that it has beside the terminals' models. */
-const fitRoadToTerminals = (road: RoadSegment): RoadSegment => ({
+/** Moves a mapped road and changes its lanes, so that it fits beside the terminals' models. */
+const placeRoadBesideTerminals = (road: RoadSegment): RoadSegment => ({
   ...road,
-  ...widthAndLanesAtKerb(road),
-  points: fitLineToTerminals(road.points),
+  ...findWidthAndLanesAtKerb(road),
+  points: placeLineBesideTerminals(road.points),
 });
 
 /** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
 const bendAroundBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
   bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
 
-/** Moves the points of a mapped road to where the road runs beside the models of the terminals. */
-export const fitLineToTerminals = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveBesideTerminalModels);
+/** Moves a mapped line so that it fits beside the terminals' models, which differ from the terminals on the map. */
+export const placeLineBesideTerminals = (line: Polyline): Polyline =>
+  addPointsAtKerbZones(line).map(moveBesideTerminalModels);
 
 /**
  * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as one line, which runs along the first
@@ -203,26 +217,25 @@ export const fitLineToTerminals = (road: Polyline): Polyline => splitAtKerbZones
  */
 function splitAtHairpins(road: RoadSegment): RoadSegment[] {
   const { points } = road;
-  const turns = points.flatMap((point, i) => {
+  const hairpins = points.flatMap((point, i) => {
     if (i === 0 || i === points.length - 1) return [];
-    const [into, outOf] = [planLine(points[i - 1], point), planLine(point, points[i + 1])];
-    return into.ux * outOf.ux + into.uz * outOf.uz < HAIRPIN ? [i] : [];
+    return turningAngle(points[i - 1], point, points[i + 1]) > MIN_HAIRPIN_TURN ? [i] : [];
   });
-  return [0, ...turns].map((from, piece) => ({
+  return [0, ...hairpins].map((from, piece) => ({
     ...road,
     id: piece ? `${road.id}/${piece}` : road.id,
-    points: points.slice(from, (turns[piece] ?? points.length) + 1),
+    points: points.slice(from, (hairpins[piece] ?? points.length) + 1),
   }));
 }
 
-const widthAndLanesAtKerb = ({ points }: RoadSegment) =>
-  KERB_LINES.find((kerb) => points.every((point) => isInside(point, kerb)))?.road;
+const findWidthAndLanesAtKerb = ({ points }: RoadSegment) =>
+  KERB_ZONES.find((kerb) => points.every((point) => isInside(point, kerb)))?.road;
 
 /**
- * Turns tunnels into roads at ground level. The map has short tunnels where a road passes below a building, so these
+ * Replaces a tunnel by a road at ground level. The map has short tunnels where a road passes below a building, so these
  * roads are marked as covered. The only real tunnel is an underpass, which `sinkUnderpass` lowers later.
  */
-function putTunnelAtGround(road: RoadSegment): RoadSegment {
+function replaceTunnelByGroundRoad(road: RoadSegment): RoadSegment {
   if (!road.tunnel) return road;
   const { tunnel: _, layer: __, ...roadAtGround } = road;
   return isEasternUnderpass(road) ? roadAtGround : { ...roadAtGround, covered: true };
@@ -231,12 +244,14 @@ function putTunnelAtGround(road: RoadSegment): RoadSegment {
 const isEasternUnderpass = ({ name, points }: RoadSegment): boolean =>
   name === EASTERN_UNDERPASS.name && points[0][0] > EASTERN_UNDERPASS.minX;
 
-/** Raises a viaduct at the border of the core area to the height that it has in the surroundings. */
-function matchSurroundings(road: RoadSegment): RoadSegment {
+/** Raises a viaduct at the border of the core area to the height of the viaduct that continues it outside. */
+function matchBridgeHeightAtBorder(road: RoadSegment): RoadSegment {
   const { points, elevations, bridge } = road;
   if (!bridge || !elevations) return road;
-  const levels = elevations.map((level, i) => (isOnCoreBorder(points[i]) ? SURROUNDING_BRIDGE_M : level));
-  return { ...road, elevations: levels };
+  return {
+    ...road,
+    elevations: elevations.map((elevation, i) => (isOnCoreBorder(points[i]) ? SURROUNDING_BRIDGE_M : elevation)),
+  };
 }
 
 function createForecourtRoad({ line, ...road }: LocalRoad): RoadSegment {
@@ -249,19 +264,18 @@ function createForecourtRoad({ line, ...road }: LocalRoad): RoadSegment {
   };
 }
 
-/**
- * Adds points where a road enters or leaves a zone of `KERB_LINES`. Only the part within the zone is moved to the kerb
- * later.
- */
-function splitAtKerbZones(points: Polyline): Polyline {
-  return points.flatMap((point, index) => (index ? [...findZoneEnds(points[index - 1], point), point] : [point]));
+/** Adds points where a line enters or leaves a kerb's zone, so that only its part within the zone is moved later. */
+function addPointsAtKerbZones(points: Polyline): Polyline {
+  return points.flatMap((point, index) =>
+    index ? [...findKerbZoneCrossings(points[index - 1], point), point] : [point],
+  );
 }
 
-const INSIDE_ZONE_M = 1; // so that rounding cannot move an added point out of the zone
+const INSIDE_ZONE_M = 1; // from an added point to the zone's border, so that rounding cannot move the point out
 
-/** Returns a point for each kerb's zone that a segment along the kerb enters or leaves, just inside the zone. */
-function findZoneEnds(from: PlanPoint, to: PlanPoint): PlanPoint[] {
-  return KERB_LINES.flatMap((kerb) => {
+/** Returns where a segment that runs along a kerb enters or leaves the kerb's zone, moved just inside the zone. */
+function findKerbZoneCrossings(from: PlanPoint, to: PlanPoint): PlanPoint[] {
+  return KERB_ZONES.flatMap((kerb) => {
     const startsInside = isInside(from, kerb);
     const endsInside = isInside(to, kerb);
     if (startsInside === endsInside) return [];
@@ -271,8 +285,8 @@ function findZoneEnds(from: PlanPoint, to: PlanPoint): PlanPoint[] {
     if (!runsAlongKerb) return [];
     const [, , minZ, maxZ] = kerb.zone;
     const [insideZ, outsideZ] = startsInside ? [fromZ, toZ] : [toZ, fromZ];
-    const zoneEndZ = outsideZ > insideZ ? maxZ - INSIDE_ZONE_M : minZ + INSIDE_ZONE_M;
-    const share = (zoneEndZ - fromZ) / (toZ - fromZ);
+    const crossingZ = outsideZ > insideZ ? maxZ - INSIDE_ZONE_M : minZ + INSIDE_ZONE_M;
+    const share = (crossingZ - fromZ) / (toZ - fromZ);
     const point = lerpPlanPoint(from, to, share);
     const isOnSegment = share > 0 && share < 1;
     return isOnSegment && isInside(point, kerb) ? [point] : [];
@@ -280,12 +294,10 @@ function findZoneEnds(from: PlanPoint, to: PlanPoint): PlanPoint[] {
 }
 
 function moveBesideTerminalModels(point: PlanPoint): PlanPoint {
-  const move = (frame: TerminalFrameName, to: (x: number, z: number) => PlanPoint) =>
-    roundPoint(terminalToScene(frame, ...to(...sceneToTerminal(frame, ...point))));
-  const kerb = KERB_LINES.find((line) => isInside(point, line));
-  if (kerb) return move(kerb.frame, (_, z) => [kerb.toX(z), z]);
-  const shifted = SHIFTED_ZONES.find((zone) => isInside(point, zone));
-  return shifted ? move(shifted.frame, shifted.to) : point;
+  const zone = [...KERB_ZONES, ...SHIFTED_ZONES].find((candidate) => isInside(point, candidate));
+  if (!zone) return point;
+  const [x, z] = sceneToTerminal(zone.frame, ...point);
+  return roundPoint(terminalToScene(zone.frame, ...zone.move(x, z)));
 }
 
 function isInside(point: PlanPoint, { frame, zone }: LocalZone): boolean {

@@ -90,7 +90,7 @@ const WALKWAY_CANOPY = {
   name: '第一航廈人行道頂棚',
   height: 4.2,
   structure: 'driveway-canopy',
-  // Between the wall of the coach station and the road. Each pair of opposite points has a pair of posts.
+  // The canopy's outline, between the wall of the coach station and the road. There is a post at each point.
   ring: [
     ...evenlySpaced(-62, 62, 10).map((z) => [-92.2, z] as const),
     ...evenlySpaced(62, -62, 10).map((z) => [-90.2, z] as const),
@@ -208,7 +208,7 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
     createConcourse('A', '第一航廈', CONCOURSE_A, CONCOURSE_A_CENTER),
     createConcourse('B', '第一航廈', keepSouthOf(LINK_END_Z, findOutlineAt([900, 115]), 'T1')),
     createConcourse('C', '第二航廈', findOutlineAt([0, 175])),
-    createConcourse('D', '第二航廈', cutConcourseDAtTerminal(findOutlineAt([44, -201]))),
+    createConcourse('D', '第二航廈', trimConcourseD(findOutlineAt([44, -201]))),
     ...Object.entries(LINKS).map(([id, { name, points, notch }]) => ({
       id,
       kind: 'connector',
@@ -250,20 +250,20 @@ function keepSouthOf(minZ: number, outline: Polyline, frame: TerminalFrameName):
   return findLargest(intersect([[outline]], [[area]]));
 }
 
-const D_INNER_EDGE_Z = -174.6;
-// Above the people mover's stop, concourse D reaches closer to the terminal, up to `innerZ`.
-const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 };
+// Where concourse D ends towards Terminal 2. Above the people mover's stop, it reaches closer to the terminal.
+const CONCOURSE_D_END_Z = -174.6;
+const ABOVE_STOP = { minX: -30.6, maxX: 67.3, endZ: -158.3 };
 
 /** Removes the part of concourse D's mapped outline that lies inside the building that now adjoins it. */
-function cutConcourseDAtTerminal(outline: Polyline): Polyline {
-  const { minX, maxX, innerZ } = D_PASSAGE;
-  const outer = { minX: -600, maxX: 600, maxZ: -100 }; // beyond the outline on all sides
-  const strips = [
-    rectangle(outer.minX, minX, D_INNER_EDGE_Z, outer.maxZ),
-    rectangle(minX, maxX, innerZ, outer.maxZ),
-    rectangle(maxX, outer.maxX, D_INNER_EDGE_Z, outer.maxZ),
+function trimConcourseD(outline: Polyline): Polyline {
+  const { minX, maxX, endZ } = ABOVE_STOP;
+  const beyondOutline = { minX: -600, maxX: 600, maxZ: -100 };
+  const removedAreas = [
+    rectangle(beyondOutline.minX, minX, CONCOURSE_D_END_Z, beyondOutline.maxZ),
+    rectangle(minX, maxX, endZ, beyondOutline.maxZ),
+    rectangle(maxX, beyondOutline.maxX, CONCOURSE_D_END_Z, beyondOutline.maxZ),
   ];
-  return findLargest(subtract([[outline]], ...strips.map((strip) => [[localToScene('T2', strip)]])));
+  return findLargest(subtract([[outline]], ...removedAreas.map((area) => [[localToScene('T2', area)]])));
 }
 
 function findLargest(pieces: PolygonSet): Polyline {

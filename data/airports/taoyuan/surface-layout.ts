@@ -7,12 +7,12 @@ import { intersect, subtract, unite } from '../../lib/plan';
 import { readInlandWater, rectangle, uniteLandcover } from '../../surroundings/land-and-water';
 import { readLand } from '../../surroundings/land-use';
 import { SHOULDER_M } from '../crew-paving';
-import type { ParkedGate } from '../gate-check';
+import type { OccupiedStand } from '../gate-check';
 import { findGaps, type Gaps } from '../pavements';
-import { outlineCuttings, paveLines, selectFlatRoads } from '../surfaces';
+import { outlineCuttings, paveLines, selectRoadsAtGround } from '../surfaces';
 import type { TaxiLine } from '../taxi-network';
 import { planCoachLaneOpening } from './coach-lane';
-import { paveCorners } from './coach-turns';
+import { paveCoachCorners } from './coach-turns';
 import { rectangle as localRectangle, localToScene } from './structures';
 
 // The aprons of Terminal 3, between its concourses and the taxiways beside them.
@@ -36,7 +36,7 @@ const PAVED_FORECOURTS: Polyline[] = [
   localToScene('T2', localRectangle(-53, 73, -146.5, -114.5)),
   localToScene('T2', localRectangle(-53, 73, 110.5, 142.5)),
   localToScene('T2', localRectangle(-62, 62, -110.3, -100.9)),
-  // The kerbs of Terminal 1, from below its walls to the roads in front of them.
+  // The pavements along Terminal 1, out to the roads. They begin under the walls, so that no gap shows.
   localToScene('T1', localRectangle(-87, -79, -104.5, 104.5)),
   localToScene('T1', localRectangle(81, 103, -104.5, 104.5)),
 ];
@@ -49,13 +49,14 @@ type Ground = {
   taxiways: readonly TaxiLine[];
   roads: readonly RoadSegment[];
   parking: readonly ParkingArea[];
-  gates: { stands: readonly StandLine[]; parked: readonly ParkedGate[] };
+  gates: { stands: readonly StandLine[]; parked: readonly OccupiedStand[] };
 };
 
 /**
- * Returns the gaps between pavements that the map leaves green. The planned aprons of Terminal 3 count as paved here.
+ * Returns the gaps between paved areas that the map shows as grass, but are paved in reality. The planned aprons of
+ * Terminal 3 count as paved here.
  */
-export function findTaoyuanGaps(
+export function findTaoyuanPavementGaps(
   { aprons, taxiways, gates }: Pick<Ground, 'aprons' | 'taxiways' | 'gates'>,
   hangars: PolygonSet,
 ): Gaps {
@@ -77,20 +78,20 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
   const opening = planCoachLaneOpening();
   const cuttings = outlineTaoyuanCuttings(roads);
   // Separately for each tile. Otherwise `subtract` would merge the tiles again.
-  const subtractPit = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
+  const subtractOpening = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
   const core = rectangle(TAOYUAN_CORE);
   const paved = unionPolygons(
     aprons.map(({ points }) => [points]),
     gaps.aprons,
   );
-  const streets = selectFlatRoads(roads, 'other roads');
-  const roadSurface = subtractPit(paveLines(streets, TAOYUAN_CORE));
+  const streets = selectRoadsAtGround(roads, 'other roads');
+  const roadSurface = subtractOpening(paveLines(streets, TAOYUAN_CORE));
   const roadsAndCorners = [
     ...roadSurface,
     ...subtractPolygons(
       unionPolygons(
         PAVED_FORECOURTS.map((forecourt) => [forecourt]),
-        paveCorners(streets),
+        paveCoachCorners(streets),
       ),
       roadSurface,
     ),
@@ -115,7 +116,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
     roads: roadsAndCorners,
     // Aisles and roads at the same height would flicker, so they must not overlap.
     parkingAisles: subtractPolygons(
-      subtractPit(paveLines(selectFlatRoads(roads, 'parking aisles'), TAOYUAN_CORE)),
+      subtractOpening(paveLines(selectRoadsAtGround(roads, 'parking aisles'), TAOYUAN_CORE)),
       roadsAndCorners,
     ),
     landcover: [

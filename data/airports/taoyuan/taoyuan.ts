@@ -8,7 +8,7 @@ import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { createRunwayFeatures, readAprons } from '../airfield';
-import { type BuiltAirport, toEstimatedAprons } from '../build-airport';
+import { type BuiltAirport, createMissingAprons } from '../build-airport';
 import { paveForCrews } from '../crew-paving';
 import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
@@ -17,15 +17,15 @@ import { createBuildingFeatures } from '../named-buildings';
 import { hangarsOf, splitAtHoles } from '../pavements';
 import { MAP_SOURCES, MAP_STATE, TERRAIN_SOURCE } from '../sources';
 import { placeStands } from '../stand-rows';
-import { splitAtTurns } from '../taxi-network';
-import { createApronRoads, createBusLounges, outlineBusYards } from './apron-roads';
+import { splitAtReversals } from '../taxi-network';
+import { createApronRoads, createBusLounges, outlineBusPavement } from './apron-roads';
 import { taoyuanBuildings } from './buildings';
 import { placeTaoyuanGates } from './gates';
 import { createCarParks, createParkingFeatures } from './parking';
 import { createInterimStands, taoyuanRemoteStands } from './remote-stands';
 import { taoyuanRoads } from './roads';
 import { localToScene, rectangle, taoyuanStructures } from './structures';
-import { findTaoyuanGaps, layTaoyuanSurfaces } from './surface-layout';
+import { findTaoyuanPavementGaps, layTaoyuanSurfaces } from './surface-layout';
 import { readTaoyuanTaxiways } from './taxiways';
 
 const ICAO = 'RCTP';
@@ -37,6 +37,7 @@ const SOUTH_OF_AIRPORT_Z = 1200; // the aprons of the closed air base are farthe
 /** Two parking decks beside Terminal 3, below the airport's headquarters. */
 const PODIUM = rectangle(244, 410, -92, 108);
 const PODIUM_HEIGHT_M = 8.4;
+const ROAD_PASSAGE = { heightM: 5, besideRoadM: 1.5 };
 
 export function buildTaoyuanData(): BuiltAirport {
   const grounds = readGrounds(ICAO);
@@ -56,7 +57,7 @@ export function buildTaoyuanData(): BuiltAirport {
   ];
   const stands = [...gates.stands, ...remote.stands];
   const ground = { grounds, aprons, taxiways, roads, parking, gates: { stands, parked } };
-  const gaps = findTaoyuanGaps(ground, hangarsOf(buildings));
+  const gaps = findTaoyuanPavementGaps(ground, hangarsOf(buildings));
   const features = [
     ...createRunwayFeatures(ICAO, RUNWAYS),
     ...taoyuanStructures(mapped),
@@ -73,7 +74,7 @@ export function buildTaoyuanData(): BuiltAirport {
     leadIns: stands,
     parked,
     features,
-    yards: outlineBusYards(parked),
+    busPavement: outlineBusPavement(parked),
   });
   const data: AirportSceneData = {
     meta: {
@@ -87,11 +88,11 @@ export function buildTaoyuanData(): BuiltAirport {
     },
     capabilities: SCENE_CAPABILITIES[ICAO],
     features,
-    taxiways: splitAtTurns(taxiways),
+    taxiways: splitAtReversals(taxiways),
     aprons: [
       ...aprons,
-      ...toEstimatedAprons('GAP', splitAtHoles(gaps.aprons)),
-      ...toEstimatedAprons('CREW', splitAtHoles(crewPaving)),
+      ...createMissingAprons('GAP', splitAtHoles(gaps.aprons)),
+      ...createMissingAprons('CREW', splitAtHoles(crewPaving)),
     ],
     stands,
     bridges: gates.bridges,
@@ -105,7 +106,7 @@ export function buildTaoyuanData(): BuiltAirport {
     parkingPodium: {
       points: localToScene('T3', PODIUM),
       height: PODIUM_HEIGHT_M,
-      clearanceCorridors: findCorridors(localToScene('T3', PODIUM), roads),
+      clearanceCorridors: findRoadPassages(localToScene('T3', PODIUM), roads),
     },
   };
   return { data, parked };
@@ -117,12 +118,13 @@ function isOnT3Site([x, z]: PlanPoint): boolean {
 }
 
 /** Returns the space below the decks that must stay free of columns, because roads run there. */
-function findCorridors(podium: Polyline, roads: readonly RoadSegment[]) {
+function findRoadPassages(podium: Polyline, roads: readonly RoadSegment[]) {
   return roads.flatMap(({ points, width = 8 }) =>
     points.slice(1).flatMap((b, index) => {
       const a = points[index];
-      const passes = [a, midpoint(a, b), b].some((point) => pointInPolygon(podium, ...point));
-      return passes ? [{ a, b, low: 0, high: 5, radius: width / 2 + 1.5 }] : [];
+      const isUnderPodium = [a, midpoint(a, b), b].some((point) => pointInPolygon(podium, ...point));
+      if (!isUnderPodium) return [];
+      return [{ a, b, low: 0, high: ROAD_PASSAGE.heightM, radius: width / 2 + ROAD_PASSAGE.besideRoadM }];
     }),
   );
 }

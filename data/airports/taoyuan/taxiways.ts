@@ -6,7 +6,7 @@ import type { TaxiLine } from '../taxi-network';
 const AIRPORT_END_Z = 1000;
 
 // The taxiway for the south concourse of Terminal 3. It continues Q to W2 and is not mapped yet.
-const Q_WEST: PlacedLine = {
+const TAXIWAY_Q_WEST: PlacedLine = {
   ref: 'Q',
   points: [
     [-302.43, 395.31],
@@ -14,28 +14,29 @@ const Q_WEST: PlacedLine = {
   ],
 };
 
-// W1 and W2 have replaced the old cross taxiway between Terminals 2 and 3. Only its link north of NP remains.
+// W1 and W2 have replaced the old cross taxiway between Terminals 2 and 3. Only its part north of taxiway NP remains.
 const OLD_CROSS_TAXIWAY = { minX: -450, maxX: -300, maxZ: 480 };
-const NP_Z = -359;
+const TAXIWAY_NP_Z = -359;
 
 const isOldCrossTaxiway = ({ points }: PlacedLine) =>
   points.every(([x, z]) => x > OLD_CROSS_TAXIWAY.minX && x < OLD_CROSS_TAXIWAY.maxX && z < OLD_CROSS_TAXIWAY.maxZ);
 
 /** Returns the first part of a line that is north of taxiway NP, if it has one. */
-function keepPartNorthOfNP({ ref, points }: PlacedLine): PlacedLine[] {
-  const isNorth = ([, z]: PlanPoint) => z < NP_Z;
+function keepPartNorthOfTaxiwayNP({ ref, points }: PlacedLine): PlacedLine[] {
+  const isNorth = ([, z]: PlanPoint) => z < TAXIWAY_NP_Z;
   const start = points.findIndex(isNorth);
   if (start < 0) return [];
-  const end = points.findIndex((point, index) => index > start && !isNorth(point));
-  return [{ ref, points: points.slice(start, end) }];
+  const northernPoints = points.slice(start);
+  const end = northernPoints.findIndex((point) => !isNorth(point));
+  return [{ ref, points: end < 0 ? northernPoints : northernPoints.slice(0, end) }];
 }
 
 export function readTaoyuanTaxiways(): TaxiLine[] {
   return readTaxiways('RCTP', {
     width: 23,
-    added: [Q_WEST],
+    added: [TAXIWAY_Q_WEST],
     shouldKeep: ({ points }) => points.every(([, z]) => z < AIRPORT_END_Z),
-    // The map was made during the works for Terminal 3, which have ended on the airfield.
-    selectOpenParts: (line) => (isOldCrossTaxiway(line) ? keepPartNorthOfNP(line) : [line]),
+    // The map shows the airfield while Terminal 3 was being built. That work is finished, so these taxiways are open.
+    selectOpenParts: (line) => (isOldCrossTaxiway(line) ? keepPartNorthOfTaxiwayNP(line) : [line]),
   });
 }
