@@ -4,9 +4,9 @@
 
 import { exitWithError } from '../../tools/arguments';
 import { renderSideViews } from './aircraft/side-views';
-import { drawBrand } from './brand';
+import { writeLogos } from './brand';
 import { makeContactSheet } from './contact-sheet';
-import { drawFins } from './fins';
+import { writeFinsAndManifest } from './fins';
 import { copyFonts } from './fonts';
 import { drawOperatorMarks } from './operator-marks';
 import { photographScenes } from './scenes/photographs';
@@ -22,8 +22,8 @@ import { drawTerminalSigns } from './terminal-signs';
 type ArtStep = (log: (line: string) => void, only: readonly string[]) => Promise<void>;
 
 const steps: Record<string, ArtStep> = {
-  brand: drawBrand,
-  fins: drawFins,
+  brand: writeLogos,
+  fins: writeFinsAndManifest,
   operators: drawOperatorMarks,
   signs: drawTerminalSigns,
   sounds: makeSounds,

@@ -30,11 +30,11 @@ export const BUS_RECORD = 'buses/lines.pack';
 
 export const busLines = once(() => readRecord<BusLine[]>(BUS_RECORD).content);
 
-export const busLinesOf = (icao: AirportCode): BusLine[] => busLines().filter(({ airport }) => airport === icao);
+export const busLinesNear = (icao: AirportCode): BusLine[] => busLines().filter(({ airport }) => airport === icao);
 
 /** The lines that call at the airport's stops, by the latest data. */
 export const linesServingAirport = (icao: AirportCode): BusLine[] =>
-  busLinesOf(icao).filter(({ stops }) => stops.some(({ atAirport }) => atAirport));
+  busLinesNear(icao).filter(({ stops }) => stops.some(({ atAirport }) => atAirport));
 
 /** Whether the line is an intercity coach. The highway bureau licenses these, and its ids begin with THB. */
 export const isCoach = ({ routeId }: BusLine): boolean => routeId.startsWith('THB');

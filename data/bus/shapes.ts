@@ -17,13 +17,13 @@ import { streetsOf } from '../streets/streets';
 import { COACH } from '../streets/travellers';
 import { type BusLine, linesServingAirport } from './lines';
 import { GATEWAYS } from './stop-table';
-import { stopPlanAt } from './stops';
+import { sceneStopAt } from './stops';
 
 /**
  * The path of a line's buses through the scene, with the stops on it. `sequence` is that of the stop in
  * `BusLine.stops`, and `along` is its distance from the start of the path.
  */
-export type SceneShape = {
+export type BusShape = {
   line: string;
   direction: 0 | 1;
   points: Polyline;
@@ -48,7 +48,7 @@ type Waypoint = { point: PlanPoint; sequence?: number; atAirport?: true };
  * Finds each line's path on the mapped roads: from the last stop outside the scene, past the airport's stops, to the
  * first stop outside the scene.
  */
-export function buildSceneShapes(icao: AirportCode): SceneShape[] {
+export function buildBusShapes(icao: AirportCode): BusShape[] {
   const findDrive = createDriveFinder(icao);
   return linesServingAirport(icao).map((line) => {
     const waypoints = waypointsOf(line);
@@ -85,9 +85,9 @@ function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]):
     search
       .findRouteEnds(point, STOP_REACH_M)
       .slice(0, LANES_TRIED)
-      .map((lane) => (atAirport ? { ...lane, extraS: lane.awayM * AIRPORT_STOP_S_PER_M } : lane));
+      .map((lane) => (atAirport ? { ...lane, costS: lane.awayM * AIRPORT_STOP_S_PER_M } : lane));
   const [firstLanes, ...followingLanes] = waypoints.map(findLanes);
-  let drives = firstLanes.map((lane): Drive => ({ lane, totalS: lane.extraS, legs: [] }));
+  let drives = firstLanes.map((lane): Drive => ({ lane, totalS: lane.costS, legs: [] }));
   for (const nextLanes of followingLanes) drives = continueDrives(search, drives, nextLanes);
   const [fastest] = drives.sort((left, right) => left.totalS - right.totalS);
   return fastest?.legs ?? null;
@@ -98,8 +98,8 @@ type Drive = { lane: RouteEnd; totalS: number; legs: Polyline[] };
 
 /** Returns the fastest drive to each lane near the next waypoint. Lanes that cannot be reached are left out. */
 function continueDrives(search: StreetSearch, drives: readonly Drive[], nextLanes: readonly RouteEnd[]): Drive[] {
-  // `extraS` contains the time of the drive so far, so that the search finds the fastest drive as a whole.
-  const starts = drives.map(({ lane, totalS }): RouteEnd => ({ ...lane, extraS: totalS }));
+  // `costS` contains the time of the drive so far, so that the search finds the fastest drive as a whole.
+  const starts = drives.map(({ lane, totalS }): RouteEnd => ({ ...lane, costS: totalS }));
   const routes = search.findRoutes(
     starts,
     nextLanes.map((lane) => [lane]),
@@ -108,7 +108,7 @@ function continueDrives(search: StreetSearch, drives: readonly Drive[], nextLane
     if (!route) return [];
     const { start, end, seconds, points } = route;
     const { totalS, legs } = drives[starts.indexOf(start)];
-    return [{ lane: end, totalS: totalS + seconds + end.extraS, legs: [...legs, points] }];
+    return [{ lane: end, totalS: totalS + seconds + end.costS, legs: [...legs, points] }];
   });
 }
 
@@ -116,9 +116,9 @@ function continueDrives(search: StreetSearch, drives: readonly Drive[], nextLane
  * Returns the position on the road at which coaches stop. In Terminal 1 the map has the stops on the platform, so they
  * are moved to the sunken lane beside it.
  */
-function coachPositionOf(icao: AirportCode, position: LonLat): PlanPoint {
-  const { layout, kerb } = stopPlanAt(icao, position);
-  const point = kerb ?? projectorOf(icao)(position);
+function coachPointAtStop(icao: AirportCode, position: LonLat): PlanPoint {
+  const { layout, kerbPoint } = sceneStopAt(icao, position);
+  const point = kerbPoint ?? projectorOf(icao)(position);
   if (layout !== 'T1-B1') return point;
   return terminalToScene('T1', SUNKEN_LANE_X, sceneToTerminal('T1', ...point)[1]);
 }
@@ -128,10 +128,10 @@ function waypointsOf(line: BusLine): Waypoint[] {
   const project = projectorOf(line.airport);
   const stops = line.stops.flatMap(({ position, sequence, atAirport }): Waypoint[] => {
     if (!position) return [];
-    return [{ point: atAirport ? coachPositionOf(line.airport, position) : project(position), sequence, atAirport }];
+    return [{ point: atAirport ? coachPointAtStop(line.airport, position) : project(position), sequence, atAirport }];
   });
   const isRestOfRouteUnknown = stops.every(({ atAirport }) => atAirport);
-  if (!isRestOfRouteUnknown) return addEmptyRuns(findPathThroughScene(line, stops));
+  if (!isRestOfRouteUnknown) return addDrivesWithoutPassengers(selectStopsUntilBeyondScene(line, stops));
   const gateways = GATEWAYS[line.airport] ?? [];
   const [entry, exit] = gateways[line.direction] ?? gateways[0];
   return [{ point: entry }, ...stops, { point: exit }];
@@ -141,30 +141,30 @@ function waypointsOf(line: BusLine): Waypoint[] {
  * Adds the way of the empty bus. If a route starts at the airport, the bus comes from the direction in which it will
  * leave. If a route ends there, the bus leaves in the direction from which it came.
  */
-function addEmptyRuns(path: readonly Waypoint[]): Waypoint[] {
+function addDrivesWithoutPassengers(path: readonly Waypoint[]): Waypoint[] {
   const first = path[0];
   const last = path[path.length - 1];
-  const runToStart = first.atAirport ? [{ point: last.point }] : [];
-  const runFromEnd = last.atAirport ? [{ point: first.point }] : [];
-  return [...runToStart, ...path, ...runFromEnd];
+  const driveToFirstStop = first.atAirport ? [{ point: last.point }] : [];
+  const driveFromLastStop = last.atAirport ? [{ point: first.point }] : [];
+  return [...driveToFirstStop, ...path, ...driveFromLastStop];
 }
 
 /** Returns the stops in the scene, and one waypoint beyond the scene at each end where the route continues. */
-function findPathThroughScene(line: BusLine, stops: readonly Waypoint[]): Waypoint[] {
+function selectStopsUntilBeyondScene(line: BusLine, stops: readonly Waypoint[]): Waypoint[] {
   const airportStops = stops.filter(({ atAirport }) => atAirport);
-  const isInScene = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
+  const isShown = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
   // From the airport's stops, goes on in both directions to the first stop beyond the scene, or to the route's end.
   let first = stops.indexOf(airportStops[0]);
   let last = stops.indexOf(airportStops[airportStops.length - 1]);
-  while (first > 0 && isInScene(stops[first])) first--;
-  while (last < stops.length - 1 && isInScene(stops[last])) last++;
+  while (first > 0 && isShown(stops[first])) first--;
+  while (last < stops.length - 1 && isShown(stops[last])) last++;
   const path = stops.slice(first, last + 1);
   return path.map((stop, index): Waypoint => {
-    if (isInScene(stop)) return stop;
+    if (isShown(stop)) return stop;
     // A distant stop beyond the scene only tells in which direction the bus leaves, so a nearer waypoint replaces it.
     const neighbour = path[index === 0 ? 1 : index - 1];
     const isDistant = distance(stop.point, neighbour.point) >= DISTANT_STOP_M;
-    return isDistant ? { point: findPointTowards(line.airport, neighbour.point, stop.point) } : stop;
+    return isDistant ? { point: findStopBeyondSceneTowards(line.airport, neighbour.point, stop.point) } : stop;
   });
 }
 
@@ -172,7 +172,7 @@ function findPathThroughScene(line: BusLine, stops: readonly Waypoint[]): Waypoi
  * Finds a point beyond the scene on the way from one stop to a distant one. Buses of other lines probably use the same
  * road, so this is the stop of any line that lies nearest to the straight line between the two stops.
  */
-function findPointTowards(icao: AirportCode, from: PlanPoint, to: PlanPoint): PlanPoint {
+function findStopBeyondSceneTowards(icao: AirportCode, from: PlanPoint, to: PlanPoint): PlanPoint {
   const project = projectorOf(icao);
   const allStops = linesServingAirport(icao).flatMap(({ stops }) =>
     stops.flatMap(({ position }) => (position ? [project(position)] : [])),

@@ -1,6 +1,6 @@
 import { boundsOf, boundsOverlap, type PlanBounds, type Polyline, signedArea } from '../../app/src/core/plan';
 import { isWithin } from '../lib/core-bounds';
-import { readIslands, readRegionLand } from '../lib/island-map';
+import { readIslands, readLandAroundTaiwan } from '../lib/island-map';
 import { ringsOf, type Shape } from '../lib/packing';
 import { simplifyRing } from '../lib/plan';
 import { toMap } from './map-frame';
@@ -21,7 +21,7 @@ const MIN_FOREIGN_ISLAND_AREA = 1.5;
 export function drawLandOutline(): string {
   const islands = readIslands().flatMap(projectRings);
   const islandBounds = islands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
-  const neighbours = readRegionLand()
+  const neighbours = readLandAroundTaiwan()
     .flatMap(projectRings)
     .filter((ring) => {
       // Drops Taiwan and its islands, which the small-scale map contains, too. Very large areas are kept even if their

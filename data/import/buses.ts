@@ -42,7 +42,7 @@ export const busesSubject: Subject = {
     for (const airportStop of airportStops) {
       files.checkPosition(AIRPORT_STOPS, airportStop.position);
       for (const call of airportStop.calls)
-        addAirportStop(findOrCreateLine(lines, airportStop, call), airportStop, call.sequence);
+        markAirportStop(findOrCreateLine(lines, airportStop, call), airportStop, call.sequence);
     }
     const titles = new Map(files.readJson<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
@@ -110,13 +110,13 @@ function findOrCreateLine(lines: BusLine[], { airport, as_of: date }: AirportSto
 }
 
 /** Marks the line's stop at the airport. If only stops at the airport are known, adds this one to them. */
-function addAirportStop(line: BusLine, { name, position }: AirportStop, sequence: number): void {
+function markAirportStop(line: BusLine, { name, position }: AirportStop, sequence: number): void {
   const hasOnlyAirportStops = line.stops.every(({ atAirport }) => atAirport);
   if (hasOnlyAirportStops) {
     line.stops.push({ name, sequence, position: roundLonLat(position), atAirport: true });
     return;
   }
-  const stop = findStop(line, name, position);
+  const stop = findMatchingStop(line, name, position);
   if (!stop) return;
   stop.position ??= roundLonLat(position);
   stop.atAirport = true;
@@ -126,7 +126,7 @@ function addAirportStop(line: BusLine, { name, position }: AirportStop, sequence
  * Finds the line's own entry for a stop at the airport: the nearest stop within `SAME_STOP_M`, or if the stops have no
  * positions, the one that names the same terminal.
  */
-function findStop({ stops }: BusLine, name: string, airportPosition: number[]): BusLineStop | undefined {
+function findMatchingStop({ stops }: BusLine, name: string, airportPosition: number[]): BusLineStop | undefined {
   const metresAway = ({ position }: BusLineStop) => (position ? metresBetween(position, airportPosition) : Infinity);
   const [nearest] = stops
     .filter((stop) => metresAway(stop) < SAME_STOP_M)

@@ -40,10 +40,10 @@ export const kaohsiungCityStep: DataStep = {
     ...RAIL_INPUTS,
   ],
   run(output) {
-    const ground = planCityGround();
+    const groundSurfaces = planCityGround();
     const elevation = planCityElevation();
     const [stationSource] = sourceLinks('rail/network.pack');
-    const buildings = planCityBuildings(ground);
+    const buildings = planCityBuildings(groundSurfaces);
     const houses = [
       ...buildings,
       ...kaohsiungSurroundingsData.buildings,
@@ -57,7 +57,7 @@ export const kaohsiungCityStep: DataStep = {
     const streetsBesideHouses = fitStreetsBetweenHouses(bendStreets(streets, houses, []), houses);
     const city: KaohsiungCityData = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },
-      ...ground,
+      ...groundSurfaces,
       buildings,
       roads: addPointsAtRampEnds([...viaducts, ...streetsBesideHouses], planRoadPatch(), facts.roads),
       transit: kaohsiungTransit(),

@@ -35,7 +35,14 @@ const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayW
  * The halls of Zuoying station. `crossAxis` is the direction across the tracks in radians. They run from south-west to
  * north-east.
  */
-const ZUOYING = { crossAxis: 0.82, strips: 15, reachM: 400, portal: [0.1, 0.9], minPortalM: 20, squareness: 0.9 };
+const ZUOYING = {
+  crossAxis: 0.82,
+  strips: 15,
+  reachM: 400,
+  portalShares: [0.1, 0.9],
+  minPortalM: 20,
+  minShareAcross: 0.9,
+};
 
 // Heights in metres, estimated by eye.
 // biome-ignore format: one building a line
@@ -126,25 +133,25 @@ function describeStationHall(outline: Polyline): Pick<ContextFeature, 'crossAxis
   const { crossAxis } = ZUOYING;
   const acrossTracks: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
   const middle = centroid(outline);
-  const cornerOffsets = outline.map(([x, z]) => (x - middle[0]) * acrossTracks[0] + (z - middle[1]) * acrossTracks[1]);
+  const cornersAcross = outline.map(([x, z]) => (x - middle[0]) * acrossTracks[0] + (z - middle[1]) * acrossTracks[1]);
   return {
     crossAxis,
-    portals: findPortals(outline, cornerOffsets),
-    strips: splitIntoRoofStrips(outline, middle, acrossTracks, cornerOffsets),
+    portals: findPortals(outline, cornersAcross),
+    strips: splitIntoRoofStrips(outline, middle, acrossTracks, cornersAcross),
   };
 }
 
 /**
  * Returns an opening for each wall through which the tracks pass. These are the long walls that stand square to the
- * tracks. `cornerOffsets` are the corners' distances from the hall's middle, measured across the tracks.
+ * tracks. `cornersAcross` are the corners' distances from the hall's middle, measured across the tracks.
  */
-function findPortals(outline: Polyline, cornerOffsets: readonly number[]): ContextFeature['portals'] {
-  const [fromShare, toShare] = ZUOYING.portal;
+function findPortals(outline: Polyline, cornersAcross: readonly number[]): ContextFeature['portals'] {
+  const [fromShare, toShare] = ZUOYING.portalShares;
   return outline.flatMap((corner, wall) => {
     const nextCorner = (wall + 1) % outline.length;
     const length = distance(corner, outline[nextCorner]);
-    const widthAcrossTracks = Math.abs(cornerOffsets[nextCorner] - cornerOffsets[wall]);
-    const isEndWall = length > ZUOYING.minPortalM && widthAcrossTracks > ZUOYING.squareness * length;
+    const widthAcrossTracks = Math.abs(cornersAcross[nextCorner] - cornersAcross[wall]);
+    const isEndWall = length > ZUOYING.minPortalM && widthAcrossTracks > ZUOYING.minShareAcross * length;
     return isEndWall ? [[wall, fromShare, toShare] as const] : [];
   });
 }
@@ -154,10 +161,10 @@ function splitIntoRoofStrips(
   outline: Polyline,
   middle: PlanPoint,
   acrossTracks: PlanPoint,
-  cornerOffsets: readonly number[],
+  cornersAcross: readonly number[],
 ): Polyline[] {
-  const firstOffset = Math.min(...cornerOffsets);
-  const stripWidth = (Math.max(...cornerOffsets) - firstOffset) / ZUOYING.strips;
+  const firstOffset = Math.min(...cornersAcross);
+  const stripWidth = (Math.max(...cornersAcross) - firstOffset) / ZUOYING.strips;
   return Array.from({ length: ZUOYING.strips }, (_, strip) => {
     const offset = firstOffset + (strip + 0.5) * stripWidth;
     const center: PlanPoint = [middle[0] + acrossTracks[0] * offset, middle[1] + acrossTracks[1] * offset];

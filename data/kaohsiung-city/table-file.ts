@@ -22,7 +22,7 @@ export function writeTable({ file, about, imports, declaration, content }: Table
     imports,
     `/** ${about} */`,
     '// biome-ignore format: one row a line',
-    `export const ${declaration} = ${toSource(content, '')};`,
+    `export const ${declaration} = ${formatAsTypeScript(content, '')};`,
     '',
   ];
   writeFileSync(join(REPOSITORY, FOLDER, file), text.join('\n'));
@@ -31,13 +31,13 @@ export function writeTable({ file, about, imports, declaration, content }: Table
 /**
  * Returns a value as source code. Objects are broken into lines down to the first array, whose rows get a line each.
  */
-function toSource(value: unknown, indent: string): string {
+function formatAsTypeScript(value: unknown, indent: string): string {
   const compact = JSON.stringify(value);
   if (compact.length <= MAX_LINE_LENGTH || typeof value !== 'object' || value === null) return compact;
   const inner = `${indent}  `;
   if (!Array.isArray(value)) {
     const fields = Object.entries(value).map(
-      ([key, field]) => `${inner}${JSON.stringify(key)}: ${toSource(field, inner)},`,
+      ([key, field]) => `${inner}${JSON.stringify(key)}: ${formatAsTypeScript(field, inner)},`,
     );
     return `{\n${fields.join('\n')}\n${indent}}`;
   }

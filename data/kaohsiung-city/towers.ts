@@ -44,14 +44,14 @@ export const planTowers = once((): SkylineTower[] => {
     !knownOutlines.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
   const others = readKaohsiungTowers()
     .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
-    .filter((tower) => heightOf(tower) >= MIN_HEIGHT_M && isFurtherTower(tower))
-    .sort((a, b) => heightOf(b) - heightOf(a))
+    .filter((tower) => plausibleHeightOf(tower) >= MIN_HEIGHT_M && isFurtherTower(tower))
+    .sort((a, b) => plausibleHeightOf(b) - plausibleHeightOf(a))
     .slice(0, TOWER_COUNT - KNOWN_TOWERS.length);
-  const patterns = shuffleRemainingLooks(PATTERNS, 'pattern');
-  const crowns = shuffleRemainingLooks(CROWNS, 'crown');
-  const finishes = shuffleRemainingLooks(FINISHES, 'finish');
+  const patterns = shuffleLooksOfOtherTowers(PATTERNS, 'pattern');
+  const crowns = shuffleLooksOfOtherTowers(CROWNS, 'crown');
+  const finishes = shuffleLooksOfOtherTowers(FINISHES, 'finish');
   const generated = others.map((tower, i): SkylineTower => {
-    const height = heightOf(tower);
+    const height = plausibleHeightOf(tower);
     const floors = knownFloorsOf(tower) || Math.round(height / FLOOR_M);
     return {
       name: tower.name ?? '未具名高樓',
@@ -67,16 +67,17 @@ export const planTowers = once((): SkylineTower[] => {
 });
 
 /** Returns the outlines of towers that are missing from the mapped buildings. */
-export const unmappedTowerOutlines = (): Polyline[] => planTowers().flatMap(({ parts }) => parts.filter(isOutline));
+export const unmappedTowerOutlines = (): Polyline[] =>
+  planTowers().flatMap(({ parts }) => parts.filter(isUnmappedOutline));
 
 /** A tower's part is the id of a mapped building, or an outline if the map has no such building. */
-const isOutline = (part: SkylineTower['parts'][number]) => typeof part !== 'string';
+const isUnmappedOutline = (part: SkylineTower['parts'][number]) => typeof part !== 'string';
 
 /**
  * Returns a tower's mapped height. If that is too low for a tower, it may be the height of the podium, so the height is
  * estimated from the floors.
  */
-const heightOf = (tower: Tower): number => {
+const plausibleHeightOf = (tower: Tower): number => {
   const { height = 0 } = tower;
   return height >= MIN_HEIGHT_M ? height : round2(knownFloorsOf(tower) * FLOOR_M);
 };
@@ -86,7 +87,7 @@ const knownFloorsOf = ({ levels: mappedFloors = 0, floors: addressedFloors = 0 }
   Math.max(mappedFloors, addressedFloors);
 
 /** Returns the looks that the known towers leave over, in a random order that is the same on every run. */
-function shuffleRemainingLooks<Look extends string>(
+function shuffleLooksOfOtherTowers<Look extends string>(
   counts: Record<Look, number>,
   field: 'pattern' | 'crown' | 'finish',
 ): Look[] {

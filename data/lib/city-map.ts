@@ -62,7 +62,7 @@ export type CityWater = Shape & Mapped & { kind: string; detail?: string; level?
 export type CityLand = Shape & { use: string; detail?: string; name?: string };
 
 /** Position of a house number, exact to half a metre. `floors` is missing where the whole building has one address. */
-export type Door = { point: PlanPoint; floors?: number };
+export type Address = { point: PlanPoint; floors?: number };
 
 /**
  * One ring of a landmark's site. The main ring comes first. `estimate` marks rings drawn by hand, where the map has
@@ -73,7 +73,7 @@ export type Landmark = Shape &
 
 export type Tower = Shape & Mapped & Heights & { estimate?: true };
 /** `points` is the deck of one carriageway, `banks` the points where it crosses the river's banks. */
-export type RiverBridge = Shape & { name: string; ways: string[]; banks: Polyline };
+export type MappedRiverBridge = Shape & { name: string; ways: string[]; banks: Polyline };
 export type GolfArea = Shape & Mapped & { kind: 'course' | 'fairway' | 'green' | 'bunker' | 'water' };
 export type SurveyedBuilding = Shape & { height: number };
 
@@ -99,7 +99,7 @@ export const readCityWaterLines = createLayerReader<CityWater>('water-lines');
 /** Sorted from the largest to the smallest area: the order in which to draw them. */
 export const readCityLand = createLayerReader<CityLand>('land');
 
-export function readDoors(icao: AirportCode): Door[] {
+export function readAddresses(icao: AirportCode): Address[] {
   return createLayerReader<Shape & { floors?: number }>('doors')(icao).map(({ points, floors }) => ({
     point: points[0],
     floors,
@@ -109,7 +109,7 @@ export function readDoors(icao: AirportCode): Door[] {
 export const readLandmarks = (icao: 'RCSS' | 'RCKH') => readJsonLayer<Landmark>(icao, 'landmarks');
 /** Buildings with at least 24 floors or 85 m, the tallest first. */
 export const readKaohsiungTowers = () => readJsonLayer<Tower>('RCKH', 'towers');
-export const readTaipeiRiverBridges = () => readJsonLayer<RiverBridge>('RCSS', 'river-bridges');
+export const readTaipeiRiverBridges = () => readJsonLayer<MappedRiverBridge>('RCSS', 'river-bridges');
 export const readTaichungGolfCourse = () => readJsonLayer<GolfArea>('RCMQ', 'golf');
 /**
  * The city's own survey of about 2015, which covers the north of the centre. Adjacent houses often form one outline.

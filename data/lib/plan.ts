@@ -88,13 +88,13 @@ export function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
 /** Returns the union of polygons. */
 export function unite(polygons: readonly Shape[]): PolygonSet {
   if (!polygons.length) return [];
-  if (polygons.length === 1) return clip(polygonClipping.union, polygons);
+  if (polygons.length === 1) return runRobustly(polygonClipping.union, polygons);
   try {
     const [first, ...others] = polygons as readonly ClippingInput[];
     return cleanPolygons(polygonClipping.union(first, ...others));
   } catch {
     // polygon-clipping throws on some nearly parallel edges.
-    return polygons.length === 2 ? clip(polygonClipping.union, polygons) : uniteHalves(polygons);
+    return polygons.length === 2 ? runRobustly(polygonClipping.union, polygons) : uniteHalves(polygons);
   }
 }
 
@@ -108,11 +108,11 @@ function uniteHalves(polygons: readonly Shape[]): PolygonSet {
 export function subtract(from: PolygonSet, ...others: PolygonSet[]): PolygonSet {
   const cuts = others.filter((other) => other.length);
   if (!from.length || !cuts.length) return from;
-  return clip(polygonClipping.difference, [from, ...cuts]);
+  return runRobustly(polygonClipping.difference, [from, ...cuts]);
 }
 
 export function intersect(left: PolygonSet, right: PolygonSet): PolygonSet {
-  return left.length && right.length ? clip(polygonClipping.intersection, [left, right]) : [];
+  return left.length && right.length ? runRobustly(polygonClipping.intersection, [left, right]) : [];
 }
 
 type Shape = readonly Polyline[] | PolygonSet;
@@ -122,7 +122,7 @@ type ClippingOperation = (first: ClippingInput, ...others: ClippingInput[]) => M
 const COARSER_GRIDS_M = [0.05, 0.11, 0.23];
 
 /** Runs an operation of polygon-clipping. If it throws, the shapes are snapped to a coarser grid. */
-function clip(operation: ClippingOperation, shapes: readonly Shape[]): PolygonSet {
+function runRobustly(operation: ClippingOperation, shapes: readonly Shape[]): PolygonSet {
   let failure: unknown;
   for (const grid of [0, ...COARSER_GRIDS_M]) {
     const [first, ...others] = (

@@ -233,17 +233,17 @@ function writeAtomically(path: string, content: string | Buffer): void {
 
 async function hashInputs(inputs: readonly string[]): Promise<string> {
   const hash = createHash('sha256');
-  for (const path of inputs.flatMap((input) => listFiles(join(REPOSITORY, input))).sort()) {
+  for (const path of inputs.flatMap((input) => listFilesWithoutTests(join(REPOSITORY, input))).sort()) {
     // async, so that a slow disk does not block the process
     hash.update(`${relative(REPOSITORY, path)}\0`).update(await readFile(path));
   }
   return hash.digest('hex');
 }
 
-function listFiles(path: string): string[] {
+function listFilesWithoutTests(path: string): string[] {
   if (!existsSync(path)) throw new Error(`${relative(REPOSITORY, path)} is missing`);
   if (!statSync(path).isDirectory()) return path.endsWith('.test.ts') ? [] : [path];
-  return readdirSync(path).flatMap((name) => listFiles(join(path, name)));
+  return readdirSync(path).flatMap((name) => listFilesWithoutTests(join(path, name)));
 }
 
 function readStepRecord(root: string, name: string): StepRecord | null {

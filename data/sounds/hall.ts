@@ -11,23 +11,25 @@ function createNoiseLoop({
   swells,
 }: Record<'lengthS' | 'lowHz' | 'highHz' | 'swells', number>) {
   const samples = new Float32Array(lengthS * STREAM_RATE_HZ);
-  const [lowFactor, highFactor] = [lowHz, highHz].map((hz) => 1 - Math.exp((-2 * Math.PI * hz) / STREAM_RATE_HZ));
+  const [lowerCutoffFactor, upperCutoffFactor] = [lowHz, highHz].map(
+    (hz) => 1 - Math.exp((-2 * Math.PI * hz) / STREAM_RATE_HZ),
+  );
   let [filteredOnce, filteredTwice, lowFrequencies] = [0, 0, 0];
   const seed = lengthS; // any number will do
-  function fillSamples(): void {
+  function fillWithFilteredNoise(): void {
     const nextNoise = createWhiteNoise(seed);
     for (let i = 0; i < samples.length; i++) {
-      filteredOnce += highFactor * (nextNoise() - filteredOnce);
-      filteredTwice += highFactor * (filteredOnce - filteredTwice);
-      lowFrequencies += lowFactor * (filteredTwice - lowFrequencies);
+      filteredOnce += upperCutoffFactor * (nextNoise() - filteredOnce);
+      filteredTwice += upperCutoffFactor * (filteredOnce - filteredTwice);
+      lowFrequencies += lowerCutoffFactor * (filteredTwice - lowFrequencies);
       const volume = 1 + 0.2 * Math.sin((2 * Math.PI * swells * i) / samples.length);
       samples[i] = (filteredTwice - lowFrequencies) * volume;
     }
   }
   // The filters depend on the noise before. After a first run they are as at the loop's end, so that the second run
   // continues there without a click.
-  fillSamples();
-  fillSamples();
+  fillWithFilteredNoise();
+  fillWithFilteredNoise();
   return samples;
 }
 

@@ -34,13 +34,13 @@ export const soundsStep: DataStep = {
   inputs: ['data/sounds', 'data/art/sounds', SPEECH_FOLDER, STATIC_SOUNDS],
   run(output) {
     for (const icao of AIRPORT_CODES) packageSounds(output, icao);
-    const writeStreamPart = (name: StreamPart, samples: Float32Array) =>
+    const writeLiveStreamSound = (name: StreamPart, samples: Float32Array) =>
       output.hostFile(streamPartPath(name), Buffer.from(toPcm(normaliseLoudness(samples, STREAM_RATE_HZ)).buffer));
-    writeStreamPart('hall', createHallTone());
-    writeStreamPart('murmur', createHallMurmur());
+    writeLiveStreamSound('hall', createHallTone());
+    writeLiveStreamSound('murmur', createHallMurmur());
     for (const name of [CALL_CHIME, ...Object.values(ARRIVAL_TUNES)] as const) {
       const sound = [...cabinSounds, ...railSounds].find(({ path }) => path === `audio/${name}.mp3`)!;
-      writeStreamPart(name, resample(synthesise(sound), RATE_HZ, STREAM_RATE_HZ));
+      writeLiveStreamSound(name, resample(synthesise(sound), RATE_HZ, STREAM_RATE_HZ));
     }
   },
 };

@@ -4,9 +4,9 @@ import { edgeOf, reverseOf, STREET_KINDS, type StreetPosition, type Streets } fr
 import type { Traveller } from './travellers';
 
 /**
- * A position where a route may start or end. `extraS` is its cost in seconds for being away from the requested point.
+ * A position where a route may start or end. `costS` is its cost in seconds for being away from the requested point.
  */
-export type RouteEnd = StreetPosition & { extraS: number };
+export type RouteEnd = StreetPosition & { costS: number };
 
 /** `points` are the start, the nodes between the arcs, and the end. */
 export type StreetRoute = { points: Polyline; arcs: number[]; seconds: number; start: RouteEnd; end: RouteEnd };
@@ -27,7 +27,7 @@ export function turnBetween(from: number, to: number): number {
  * Creates a search for the fastest routes of one kind of traveller. It goes from arc to arc instead of node to node, so
  * that turns can cost time.
  */
-export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Traveller) {
+export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Traveller) {
   const { startNodes, kinds, uses, lengths, headings, arcOffsets, arcs, coordinates } = streets;
   const secondsPerM = STREET_KINDS.map((kind) => 3.6 / (kmh[kind] ?? 0));
   const minSecondsPerM = Math.min(...secondsPerM);
@@ -36,7 +36,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     if (turn > U_TURN_RAD) return turnS * U_TURN_FACTOR;
     return isJunction ? turnS * (turn / (Math.PI / 2)) ** 2 : 0;
   }
-  const isUsable = (arc: number) => (uses[arc] & use) !== 0 && secondsPerM[kinds[edgeOf(arc)]] < Infinity;
+  const isUsable = (arc: number) => (uses[arc] & mode) !== 0 && secondsPerM[kinds[edgeOf(arc)]] < Infinity;
 
   /**
    * Returns the positions where a route from or to a point may start or end: the nearest, and all that are at most 25 m
@@ -48,7 +48,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     const found = nearby.length ? nearby : findWithin(reachM);
     return found
       .filter(({ awayM }) => awayM < found[0].awayM + MAX_DETOUR_M)
-      .map((position) => ({ ...position, extraS: position.awayM * OFF_STREET_S_PER_M }));
+      .map((position) => ({ ...position, costS: position.awayM * OFF_STREET_S_PER_M }));
   }
 
   /**
@@ -82,7 +82,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     function followArc(arc: number, startCost: number, previousArc: number, routeStartShare = 0): void {
       for (const { goal, end } of goalsByArc.get(arc) ?? []) {
         const isAhead = end.share >= routeStartShare;
-        if (isAhead) reachGoal(goal, end, startCost + secondsOf(arc) * end.share + end.extraS, previousArc);
+        if (isAhead) recordRouteToGoal(goal, end, startCost + secondsOf(arc) * end.share + end.costS, previousArc);
       }
       const cost = startCost + secondsOf(arc);
       if (cost >= costs[arc]) return;
@@ -91,13 +91,13 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
       pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[reverseOf(arc)]) });
     }
 
-    function reachGoal(goal: number, end: RouteEnd, cost: number, previousArc: number): void {
+    function recordRouteToGoal(goal: number, end: RouteEnd, cost: number, previousArc: number): void {
       if (cost >= best[goal].cost) return;
       best[goal] = { cost, end, previousArc };
       slowestGoalS = Math.max(...best.map((other) => other.cost));
     }
 
-    for (const { arc, share, extraS } of origins) followArc(arc, extraS - secondsOf(arc) * share, NO_ARC, share);
+    for (const { arc, share, costS } of origins) followArc(arc, costS - secondsOf(arc) * share, NO_ARC, share);
     while (queue.length && queue[0].cost < Math.min(limitS, slowestGoalS)) {
       const { arc } = popCheapest(queue);
       const node = startNodes[reverseOf(arc)];
@@ -117,7 +117,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
       routeArcs.reverse();
       const start = origins.find(({ arc }) => arc === routeArcs[0]) as RouteEnd;
       const points = [start.point, ...routeArcs.slice(1).map((arc) => streets.pointOf(startNodes[arc])), end.point];
-      return { points, arcs: routeArcs, seconds: cost - start.extraS - end.extraS, start, end };
+      return { points, arcs: routeArcs, seconds: cost - start.costS - end.costS, start, end };
     });
   }
 

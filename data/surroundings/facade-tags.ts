@@ -7,7 +7,7 @@ import { mapRecordPath } from '../lib/airport-map';
 import { readCityBuildings } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { RECORDS, readRecord } from '../lib/records';
-import { CITY_BOUNDS, mapNumberOf } from '../taipei/outlines';
+import { CITY_BOUNDS, osmNumberOf } from '../taipei/outlines';
 import { guessTypeByName } from './context-buildings';
 import { readTaoyuanBuildings } from './taoyuan-city';
 
@@ -50,6 +50,6 @@ function listBuildings(icao: AirportCode): { id: string; name: string }[] {
   const city = readCityBuildings(icao).filter(({ points }) => isWithin(points[0], CITY_BOUNDS));
   return [
     ...nearbyBuildings.filter(({ center }) => pointInPolygon(grounds, ...center)),
-    ...city.map(({ id, name = '' }) => ({ id: mapNumberOf(id), name })),
+    ...city.map(({ id, name = '' }) => ({ id: osmNumberOf(id), name })),
   ];
 }

@@ -33,15 +33,15 @@ export function addPointsAtRampEnds<Road extends RoadSegment>(
 }
 
 /**
- * Returns where the slope changes on a segment of a road, in metres from its start. `startToBridge` and `endToBridge`
+ * Returns where the slope changes on a segment of a road, in metres from its start. `startToBridgeM` and `endToBridgeM`
  * are the distances from the segment's ends to the next bridges.
  */
-function findSlopeChanges(startToBridge: number, endToBridge: number, length: number, rampM: number): number[] {
+function findSlopeChanges(startToBridgeM: number, endToBridgeM: number, length: number, rampM: number): number[] {
   // If two bridges are less than one ramp apart, the road stays up between them.
-  if (startToBridge + length + endToBridge < rampM) return [];
-  const startRampEnd = rampM - startToBridge;
-  const endRampEnd = length - (rampM - endToBridge);
-  const doRampsMeet = startRampEnd > endRampEnd;
-  const slopeChanges = doRampsMeet ? [(length + endToBridge - startToBridge) / 2] : [startRampEnd, endRampEnd];
+  if (startToBridgeM + length + endToBridgeM < rampM) return [];
+  const firstRampEndM = rampM - startToBridgeM;
+  const secondRampStartM = length - (rampM - endToBridgeM);
+  const doRampsMeet = firstRampEndM > secondRampStartM;
+  const slopeChanges = doRampsMeet ? [(length + endToBridgeM - startToBridgeM) / 2] : [firstRampEndM, secondRampStartM];
   return slopeChanges.filter((along) => along > MIN_SPACING_M && along < length - MIN_SPACING_M);
 }

@@ -18,7 +18,7 @@ import { createJunctionTest, simplifyBetween } from './roads';
 import { minHalfWidth } from './street-room';
 
 /** A straight part of the metro on a median: a row of columns, or a station. `halfWidth` is half its width. */
-export type MetroBody = {
+export type MetroStrip = {
   from: PlanPoint;
   to: PlanPoint;
   halfWidth: number;
@@ -62,22 +62,22 @@ type Sample = { point: PlanPoint; direction: PlanPoint; minShift: number; maxShi
 export function bendStreets(
   streets: readonly RoadSegment[],
   houses: readonly { points: Polyline }[],
-  metro: readonly MetroBody[],
+  metro: readonly MetroStrip[],
   isFixed: (point: PlanPoint) => boolean = () => false,
 ): RoadSegment[] {
-  const metroShiftOf = createMetroShift(metro.filter(({ isOneSided }) => !isOneSided));
-  const stairsShiftOf = createMetroShift(metro.filter(({ isOneSided }) => isOneSided));
-  const limitByHouses = createHouseLimits(houses);
+  const findShiftPastMetro = createMetroShiftFinder(metro.filter(({ isOneSided }) => !isOneSided));
+  const findShiftPastStairs = createMetroShiftFinder(metro.filter(({ isOneSided }) => isOneSided));
+  const limitShiftByHouses = createHouseShiftLimiter(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
-  function limitShift(sample: Sample, { width = DEFAULT_ROAD_WIDTH_M, oneway }: RoadSegment): void {
+  function setShiftRange(sample: Sample, { width = DEFAULT_ROAD_WIDTH_M, oneway }: RoadSegment): void {
     if (onBridges.has(String(sample.point)) || isFixed(sample.point)) {
       sample.minShift = 0;
       sample.maxShift = 0;
       return;
     }
-    const metroShift = oneway ? metroShiftOf(sample) : 0;
-    const stairsShift = oneway ? stairsShiftOf(sample) : 0;
-    limitByHouses(sample, minHalfWidth(width) + SPARE_M, Math.max(metroShift, stairsShift));
+    const metroShift = oneway ? findShiftPastMetro(sample) : 0;
+    const stairsShift = oneway ? findShiftPastStairs(sample) : 0;
+    limitShiftByHouses(sample, minHalfWidth(width) + SPARE_M, Math.max(metroShift, stairsShift));
     if (metroShift > 0) sample.minShift = Math.max(sample.minShift, metroShift);
     // An overlap with the stairs is better than one with a house, so this shift ends at the houses.
     const stairsShiftUpToHouses = Math.min(stairsShift, sample.maxShift);
@@ -89,29 +89,31 @@ export function bendStreets(
     if (street.bridge || street.tunnel) continue;
     const samples = sampleStreet(street.points);
     for (const sample of samples) {
-      limitShift(sample, street);
+      setShiftRange(sample, street);
       sample.shift = clampShift(sample, 0);
     }
     bent.set(street, samples);
   }
   for (let pass = 0; pass < PASSES; pass++) {
     for (const samples of bent.values())
-      adjustAlongStreet(samples, (shift, neighbour, metres) => Math.max(shift, neighbour - MAX_SHIFT_CHANGE * metres));
-    shareShiftsAtEnds([...bent.values()]);
+      spreadShiftsAlongStreet(samples, (shift, neighbour, metres) =>
+        Math.max(shift, neighbour - MAX_SHIFT_CHANGE * metres),
+      );
+    applyLargestShiftAtSharedEnds([...bent.values()]);
   }
 
   for (const [street, samples] of bent) {
     for (const sample of samples) sample.shift = clampShift(sample, sample.shift);
-    adjustAlongStreet(samples, (shift, neighbour, metres) =>
+    spreadShiftsAlongStreet(samples, (shift, neighbour, metres) =>
       Math.min(shift, neighbour + MAX_CHANGE_AT_HOUSES * metres),
     );
     if (samples.every(({ shift }) => Math.abs(shift) < MIN_SHIFT_M)) bent.delete(street);
   }
-  const moved = movePoints([...bent.values()].flat());
+  const moved = findNewPositions([...bent.values()].flat());
   const isShared = createJunctionTest(streets);
   const shifted = streets.map((street) => {
     const points = bent.get(street)?.map(({ point }) => point) ?? street.points;
-    return street.bridge ? street : { ...street, points: replaceMovedPoints(points, moved, isShared) };
+    return street.bridge ? street : { ...street, points: moveOrDropPoints(points, moved, isShared) };
   });
   const isJunction = createJunctionTest(shifted);
   return shifted.map((street, i) =>
@@ -120,35 +122,35 @@ export function bendStreets(
 }
 
 /** Returns the new positions of the points that move, by their old position as a string. */
-function movePoints(samples: readonly Sample[]): Map<string, PlanPoint> {
+function findNewPositions(samples: readonly Sample[]): Map<string, PlanPoint> {
   const moved = new Map<string, PlanPoint>();
   for (const { point, direction, shift } of samples) {
     // Where streets cross, each has a shift of its own. The largest one wins: it belongs to the street that must give
     // way to a house or to the metro.
-    const largestShift = distance(point, moved.get(String(point)) ?? point);
-    if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShift + 0.01))
+    const largestShiftSoFar = distance(point, moved.get(String(point)) ?? point);
+    if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShiftSoFar + 0.01))
       moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, shift)));
   }
   return moved;
 }
 
 /** Replaces the points that have moved. If a junction moved along a street, the points that it passed are removed. */
-function replaceMovedPoints(
+function moveOrDropPoints(
   originalPoints: Polyline,
   newPositions: ReadonlyMap<string, PlanPoint>,
   isShared: (point: PlanPoint) => boolean,
 ): PlanPoint[] {
   const movedPoints = originalPoints.map((point) => newPositions.get(String(point)) ?? point);
   const hasMoved = (index: number) => movedPoints[index] !== originalPoints[index];
-  function hasMovedPast(neighbour: number, point: PlanPoint): boolean {
+  function hasReached(neighbour: number, point: PlanPoint): boolean {
     if (!hasMoved(neighbour)) return false;
-    const [metresAhead] = planLine(point, originalPoints[neighbour]).toLocal(movedPoints[neighbour]);
-    return metresAhead <= MIN_SPACING_M;
+    const [remainingM] = planLine(point, originalPoints[neighbour]).toLocal(movedPoints[neighbour]);
+    return remainingM <= MIN_SPACING_M;
   }
   return movedPoints.filter((point, index) => {
     const isEnd = index === 0 || index === originalPoints.length - 1;
     if (isEnd || hasMoved(index) || isShared(point)) return true;
-    return !hasMovedPast(index - 1, point) && !hasMovedPast(index + 1, point);
+    return !hasReached(index - 1, point) && !hasReached(index + 1, point);
   });
 }
 
@@ -165,25 +167,25 @@ const clampShift = ({ minShift, maxShift }: Sample, shift: number): number =>
   minShift > maxShift ? (minShift + maxShift) / 2 : Math.min(maxShift, Math.max(minShift, shift));
 
 /** Returns a function for how far a carriageway has to move to its right until the metro is on its left. */
-function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => number {
-  const bodies = metro.map((body): MetroBodyWithLine => ({ ...body, line: planLine(body.from, body.to) }));
-  const bodyIndex = indexRings(
-    bodies.map(({ from, to, halfWidth }) => boundsRing(boundsOf([from, to], halfWidth + METRO_REACH_M))),
+function createMetroShiftFinder(metro: readonly MetroStrip[]): (sample: Sample) => number {
+  const strips = metro.map((strip): MetroStripWithLine => ({ ...strip, line: planLine(strip.from, strip.to) }));
+  const stripIndex = indexRings(
+    strips.map(({ from, to, halfWidth }) => boundsRing(boundsOf([from, to], halfWidth + METRO_REACH_M))),
   );
   return (sample) => {
-    const shifts = bodyIndex
+    const shifts = stripIndex
       .search(...sample.point, ...sample.point)
-      .map((found) => shiftToRightOf(bodies[found], sample));
+      .map((found) => shiftPastStrip(strips[found], sample));
     return Math.max(0, ...shifts);
   };
 }
 
-type MetroBodyWithLine = MetroBody & { line: PlanLine };
+type MetroStripWithLine = MetroStrip & { line: PlanLine };
 
 /**
  * Returns how far a carriageway has to move to the right to pass a part of the metro, and 0 if the two are not related.
  */
-function shiftToRightOf({ line, halfWidth, isOneSided }: MetroBodyWithLine, { point, direction }: Sample): number {
+function shiftPastStrip({ line, halfWidth, isOneSided }: MetroStripWithLine, { point, direction }: Sample): number {
   const angleCos = direction[0] * line.ux + direction[1] * line.uz;
   const isSameDirection = angleCos > 0;
   const isParallel = Math.abs(angleCos) >= PARALLEL_COS;
@@ -199,7 +201,7 @@ function shiftToRightOf({ line, halfWidth, isOneSided }: MetroBodyWithLine, { po
  * Returns a function that limits how far a point of a street can move to the left and to the right before the street
  * touches a house. It considers only houses that a street with this `halfWidth` can reach by moving up to `maxShift`.
  */
-function createHouseLimits(houses: readonly { points: Polyline }[]) {
+function createHouseShiftLimiter(houses: readonly { points: Polyline }[]) {
   const wallPoints = houses.flatMap(({ points }) =>
     edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)),
   );
@@ -228,7 +230,7 @@ const splitOffset = ([dx, dz]: PlanPoint, [ux, uz]: PlanPoint): { ahead: number;
 });
 
 /** Where streets are connected at their ends, moves all of them as far as the one that moves most. */
-function shareShiftsAtEnds(streets: readonly Sample[][]): void {
+function applyLargestShiftAtSharedEnds(streets: readonly Sample[][]): void {
   const ends = streets.flatMap((samples) => [samples[0], samples.at(-1)!]);
   const largestOffsets = new Map<string, PlanPoint>(); // by position
   for (const { point, direction, shift } of ends) {
@@ -249,7 +251,7 @@ const toOffset = (shift: number, direction: PlanPoint): PlanPoint => offsetPoint
  * Adjusts each shift to that of the neighbouring sample: first from the start of the street to its end, then back.
  * `adjustShift` gets only positive shifts, because shifts to the right and to the left are adjusted separately.
  */
-function adjustAlongStreet(
+function spreadShiftsAlongStreet(
   samples: readonly Sample[],
   adjustShift: (shift: number, neighbour: number, metres: number) => number,
 ): void {

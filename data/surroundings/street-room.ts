@@ -19,7 +19,7 @@ const LANE_M = 4;
 // Streets keep this share of their width: a house that covers more is itself mapped wrongly
 const MIN_WIDTH_SHARE = 0.5;
 const MAX_ALLEY_M = 8; // streets up to this width end where houses leave no lane
-const NO_LANE_M = 1.2;
+const MIN_LANE_TO_HOUSE_M = 1.2;
 const MIN_PIECE_M = 12;
 
 const minWidth = (width: number): number => Math.max(LANE_M, MIN_WIDTH_SHARE * width);
@@ -63,12 +63,12 @@ export function fitStreetsBetweenHouses<Road extends RoadSegment>(
       }
     }
   }
-  const isBlocked = createBlockedTest(houses);
+  const isTooNearHouse = createHouseProximityTest(houses);
   return streets.flatMap(({ road, width }) => {
     const usualWidth = road.width ?? DEFAULT_ROAD_WIDTH_M;
     const fitted = width < usualWidth ? { ...road, width, usualWidth } : road;
     if (road.bridge || road.tunnel || width > MAX_ALLEY_M) return [fitted];
-    const pieces = uncoveredPieces(road.points, (point) => isBlocked(...point));
+    const pieces = uncoveredPieces(road.points, (point) => isTooNearHouse(...point));
     if (String(pieces) === String([road.points])) return [fitted];
     return pieces
       .filter((points) => polylineLength(points) > MIN_PIECE_M)
@@ -76,10 +76,10 @@ export function fitStreetsBetweenHouses<Road extends RoadSegment>(
   });
 }
 
-function createBlockedTest(houses: readonly { points: Polyline }[]) {
+function createHouseProximityTest(houses: readonly { points: Polyline }[]) {
   const index = new Flatbush(houses.length);
   for (const { points } of houses) {
-    const [minX, maxX, minZ, maxZ] = boundsOf(points, NO_LANE_M);
+    const [minX, maxX, minZ, maxZ] = boundsOf(points, MIN_LANE_TO_HOUSE_M);
     index.add(minX, minZ, maxX, maxZ);
   }
   index.finish();
@@ -87,6 +87,6 @@ function createBlockedTest(houses: readonly { points: Polyline }[]) {
     index.search(x, z, x, z).some((found) => {
       const { points } = houses[found];
       if (pointInPolygon(points, x, z)) return true;
-      return edgesOf(points).some(([from, to]) => distanceToSegment(from, to, x, z) < NO_LANE_M);
+      return edgesOf(points).some(([from, to]) => distanceToSegment(from, to, x, z) < MIN_LANE_TO_HOUSE_M);
     });
 }

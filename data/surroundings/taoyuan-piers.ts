@@ -10,7 +10,7 @@ import { HALF_CARRIAGEWAY_M } from './street-courses';
 import { HALF_COLUMN_M } from './taoyuan-metro';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
-const ON_STREET_M = 1.5; // piers that begin below this height stand on the street; the caps on top of them begin higher
+const MAX_FOOT_HEIGHT_M = 1.5; // piers that begin below this height stand on the street; the caps on top of them begin higher
 
 /**
  * Returns the airport metro with the positions of its piers. These are chosen after the roads have been moved aside for
@@ -36,7 +36,7 @@ export const taoyuanMetroOnPiers = once(() => {
 export const taoyuanPierFeet = (): { points: Polyline }[] =>
   taoyuanMetroOnPiers()
     .tracks.flatMap((track) => buildViaduct(createTrackPath(track), () => 0).supports)
-    .filter(({ size: [, height], position: [, y] }) => y - height / 2 < ON_STREET_M)
+    .filter(({ size: [, height], position: [, y] }) => y - height / 2 < MAX_FOOT_HEIGHT_M)
     .map(({ position: [x, , z] }) => {
       const foot: PlanPoint = [x, z];
       return { points: boundsRing(boundsOf([foot], HALF_COLUMN_M)) };

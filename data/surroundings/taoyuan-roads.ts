@@ -7,7 +7,7 @@ import { addPointsAtRampEnds } from './ramp-ends';
 import { clipRoads, type MappedRoadLine, readCityRoadLines } from './roads';
 import { bendStreets } from './street-courses';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
-import { taoyuanMetroRows } from './taoyuan-metro';
+import { taoyuanMetroStrips } from './taoyuan-metro';
 
 /**
  * OpenStreetMap ids of viaducts that the scene draws as bridges. Our copy of the map has them as ordinary roads, and
@@ -25,7 +25,7 @@ export function taoyuanSurroundingRoads(): RoadSegment[] {
   const farRoads = readFarRoads(cityRoads, TAOYUAN_BOUNDS);
   const roadsAroundCore = clipRoads([...cityRoads, ...farRoads], TAOYUAN_CORE, TAOYUAN_BOUNDS);
   const levelledRoads = flattenBridgesWithRampAtBorder(roadsAroundCore);
-  const bentRoads = bendStreets(levelledRoads, buildCity().buildings, taoyuanMetroRows(), isOnCoreBorder);
+  const bentRoads = bendStreets(levelledRoads, buildCity().buildings, taoyuanMetroStrips(), isOnCoreBorder);
   return addPointsAtRampEnds(bentRoads, { promote: VIADUCTS_MAPPED_AS_ROADS, add: [] }, facts.roads);
 }
 
@@ -44,7 +44,7 @@ function flattenBridgesWithRampAtBorder(roads: readonly RoadSegment[]): RoadSegm
   const atBorder = ground.flatMap(({ points }) => [points[0], points[points.length - 1]]).filter(isOnCoreBorder);
   return roads.map((road) => {
     if (!road.bridge || !road.points.some((point) => distanceOutsideCore(point) < RAMP_M)) return road;
-    const distanceAt = measureFromBridges([...ground, road]);
-    return atBorder.some((point) => distanceAt(point) < RAMP_M) ? { ...road, bridge: false, layer: '0' } : road;
+    const metresToBridge = measureFromBridges([...ground, road]);
+    return atBorder.some((point) => metresToBridge(point) < RAMP_M) ? { ...road, bridge: false, layer: '0' } : road;
   });
 }

@@ -1,6 +1,6 @@
 import type { LandmarkSite, LandmarkTier } from '../../app/src/airports/songshan/scene-data';
 import { boundsRing, type PlanBounds } from '../../app/src/core/plan';
-import { clipToBox, insetRing, mapNumbersOf, outlinesOf, tidyRing } from './outlines';
+import { clipToBox, insetRing, osmNumbersOf, outlinesOf, tidyRing } from './outlines';
 
 /**
  * One tier of a tower, from the top of the tier below it to its own `top`. Its walls stand `setBackM` inside the
@@ -60,7 +60,7 @@ export function backgroundTowers(): LandmarkSite[] {
       facing: [0, 1],
       rings: [ring],
       holes: [],
-      sourceIds: mapNumbersOf([mapped]),
+      sourceIds: osmNumbersOf([mapped]),
       estimate: true,
       material,
       tiers: tiers.map(([top, setBackM, coveredPart], index): LandmarkTier => {

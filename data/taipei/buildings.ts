@@ -22,17 +22,17 @@ import { wenhuTracks } from '../rail/scene/songshan';
 import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { seededRandom } from '../surroundings/hash';
-import { createLandLookup, indexRings, toLandPatch } from '../surroundings/land-use';
+import { createLandUseLookup, indexRings, toLandPatch } from '../surroundings/land-use';
 import { createMetroOverlapTest } from '../surroundings/metro-room';
 import { taipeiLandmarkSites } from './landmark-sites';
-import { CITY_BOUNDS, distanceFromAirport, mapNumberOf, outlinesOf } from './outlines';
+import { CITY_BOUNDS, distanceFromAirport, osmNumberOf, outlinesOf } from './outlines';
 import { grandHotelOutline } from './skyline';
 import { PLAZA_ROOF_IDS } from './station-plazas';
 
 export const CITY_CONTEXT_NOTE =
   '市區建築依開放地圖與臺北市建物模型的輪廓及高度；沒有高度者依樓層數或鄰近建築估計，離機場越遠保留越少。';
 
-const FLOOR_HEIGHT_M = { mapped: 3.3, addressed: 3.45 };
+const FLOOR_HEIGHT_M = { mapped: 3.3, fromAddresses: 3.45 };
 const GRAND_HOTEL_M = 87;
 const UNDERGROUND = /地下|^誠品站前店$/;
 /**
@@ -80,12 +80,12 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
       .filter((building) => inCity(building) && !UNDERGROUND.test(building.name ?? ''))
       .map((building) => ({
         ...building,
-        id: mapNumberOf(building.id),
+        id: osmNumberOf(building.id),
         height: heightOf(building, surveyed[surveyedSearch.findContaining(centroid(building.points))]),
       })),
   );
   const mappedSearch = createAreaSearch(mapped.map(({ points }) => [points]));
-  const unmapped = cutAlongStreets(
+  const unmapped = subtractStreets(
     surveyed.filter((block) => !mappedSearch.overlapsAny(block)),
     streets,
   );
@@ -103,9 +103,9 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
     (building) => replaced.has(building.id) || !(reservedSearch.overlapsAny(building) || OMITTED_IDS.has(building.id)),
   );
 
-  const landAt = createLandLookup(readCityLand('RCSS').map(toLandPatch));
+  const landUseAt = createLandUseLookup(readCityLand('RCSS').map(toLandPatch));
   const isOnMetro = createMetroOverlapTest([...wenhuTracks(), ...taipeiRegionalRail().tracks]);
-  const blocks = describeBuildings('RCSS', remaining, landAt)
+  const blocks = describeBuildings('RCSS', remaining, landUseAt)
     .filter((block, index) => isLargeEnough(block, remaining[index].area))
     .map(simplifyOutline)
     .filter(
@@ -118,7 +118,7 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
  * Cuts the surveyed buildings where streets run through them. The survey consists of rectangles in a fixed grid, and
  * some are as large as a whole city block.
  */
-function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly RoadSegment[]): MappedBuilding[] {
+function subtractStreets(buildings: readonly MappedBuilding[], streets: readonly RoadSegment[]): MappedBuilding[] {
   const pavedStreets = streets
     .filter(({ bridge, tunnel }) => !bridge && !tunnel)
     .map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PAVEMENT_M }));
@@ -127,7 +127,7 @@ function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly Roa
     segments.map(({ street, points }) => boundsRing(boundsOf(points, street.width / 2))),
   );
   return measureBuildings(
-    boxes.flatMap(({ id, height, points }) => {
+    buildings.flatMap(({ id, height, points }) => {
       const [minX, maxX, minZ, maxZ] = boundsOf(points);
       const nearbySegments = segmentSearch.search(minX, minZ, maxX, maxZ).map((index) => segments[index]);
       const nearbyStreets = new Set(nearbySegments.map(({ street }) => street));
@@ -142,7 +142,7 @@ function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly Roa
 function heightOf({ height, levels, floors }: CityBuilding, surveyed: MappedBuilding | undefined): number | undefined {
   if (height !== undefined) return height;
   if (levels !== undefined) return levels * FLOOR_HEIGHT_M.mapped;
-  const minHeight = floors === undefined ? undefined : floors * FLOOR_HEIGHT_M.addressed;
+  const minHeight = floors === undefined ? undefined : floors * FLOOR_HEIGHT_M.fromAddresses;
   return surveyed?.height ?? minHeight;
 }
 

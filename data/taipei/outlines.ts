@@ -19,7 +19,7 @@ export const CITY_BOUNDS: [number, number, number, number] = [-6000, 4200, -5400
 export const distanceFromAirport = (point: PlanPoint): number => distance(point, [0, 260]);
 
 /** The number in a map id: "123" for "w123". */
-export const mapNumberOf = (id = ''): string => id.slice(1);
+export const osmNumberOf = (id = ''): string => id.slice(1);
 
 const landmarks = once(() => readLandmarks('RCSS'));
 
@@ -30,8 +30,8 @@ export function outlinesOf(site: string): Landmark[] {
   return outlines;
 }
 
-export const mapNumbersOf = (outlines: readonly Landmark[]): string[] => [
-  ...new Set(outlines.flatMap(({ id }) => (id ? [mapNumberOf(id)] : []))),
+export const osmNumbersOf = (outlines: readonly Landmark[]): string[] => [
+  ...new Set(outlines.flatMap(({ id }) => (id ? [osmNumberOf(id)] : []))),
 ];
 
 /** Removes points that hardly change the ring's shape, and makes its area positive. */

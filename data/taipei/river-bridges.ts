@@ -91,7 +91,7 @@ function createBridgeLine(
 ): BridgeLine {
   const bridge = readTaipeiRiverBridges().find((row) => row.name === name);
   if (!bridge) throw new Error(`The record of Taipei's river bridges has lost ${name}`);
-  const centreLine = findCentreLine(bridge, width, carriageways);
+  const centreLine = findBridgeCentreLine(bridge, width, carriageways);
   const [firstBank, secondBank] = bridge.banks.map((bank) =>
     roundPoint(nearestPointOnPolyline(centreLine, bank).point),
   );
@@ -103,7 +103,7 @@ function createBridgeLine(
   return { points: fitStart(fitEnd(centreLine)), water: banks };
 }
 
-function findCentreLine(
+function findBridgeCentreLine(
   { name, points, banks, ways }: ReturnType<typeof readTaipeiRiverBridges>[number],
   width: number,
   carriageways: readonly CityRoad[],

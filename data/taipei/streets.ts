@@ -21,7 +21,7 @@ import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 import { addFlyoverRamps, lowerShortBridges } from './flyovers';
-import { CITY_BOUNDS, distanceFromAirport, mapNumberOf } from './outlines';
+import { CITY_BOUNDS, distanceFromAirport, osmNumberOf } from './outlines';
 import { streetWidth } from './street-widths';
 
 /** Maximum distance from the airport at which a road of each class is drawn. Larger roads are drawn everywhere. */
@@ -49,12 +49,12 @@ const MIN_REMNANT_M = 12;
  * point.
  */
 export function taipeiStreets(reservedAreas: PolygonSet): RoadSegment[] {
-  const decks = taipeiRiverBridges.filter(({ existing }) => !existing);
+  const sceneBridges = taipeiRiverBridges.filter(({ existing }) => !existing);
   let streets = readCityRoads('RCSS').filter(shouldDraw).flatMap(toSegments);
-  streets = cutAtAreas(redrawDunhua(streets).map(movePastPylon), reservedAreas);
-  for (const deck of decks) streets = removeMappedDeck(streets, deck);
-  streets = addFlyoverRamps(lowerShortBridges(streets), decks);
-  streets.push(...decks.flatMap((deck) => createDeckApproaches(deck, streets)));
+  streets = cutAtAreas(redrawDunhua(streets).map(routeBesidePylon), reservedAreas);
+  for (const deck of sceneBridges) streets = removeMappedCarriageways(streets, deck);
+  streets = addFlyoverRamps(lowerShortBridges(streets), sceneBridges);
+  streets.push(...sceneBridges.flatMap((deck) => createDeckApproaches(deck, streets)));
   const isJunction = createJunctionTest(streets);
   return streets.map((street) => {
     const tolerance =
@@ -84,7 +84,7 @@ function toSegments(road: CityRoad): RoadSegment[] {
   return areas
     .flatMap((area) => splitLineAtBounds(points, area).inside)
     .map((piece) => ({
-      id: mapNumberOf(id),
+      id: osmNumberOf(id),
       points: piece,
       highway: classifyRoad(road)!.kind,
       width: streetWidth(road),
@@ -117,15 +117,15 @@ function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
     width: DUNHUA.widthM,
     points: centreLine.map(([x, z]) => roundPoint([x + side * DUNHUA.spacingM, z])),
   }));
-  const isRedrawn = ([, z]: PlanPoint) => z > DUNHUA.fromZ && z < DUNHUA.toZ;
+  const isInRedrawnStretch = ([, z]: PlanPoint) => z > DUNHUA.fromZ && z < DUNHUA.toZ;
   // Where a mapped line is cut off, it must meet the nearest of the new carriageways, so that cars can continue.
-  const ends = carriageways.flatMap(({ points }) => [points[0], points.at(-1)!]);
+  const carriagewayEnds = carriageways.flatMap(({ points }) => [points[0], points.at(-1)!]);
   const snapToCarriageway = (point: PlanPoint): PlanPoint => {
-    const [nearest] = ends.toSorted((a, b) => distance(a, point) - distance(b, point));
+    const [nearest] = carriagewayEnds.toSorted((a, b) => distance(a, point) - distance(b, point));
     return distance(nearest, point) < DUNHUA.spacingM / 2 ? nearest : point;
   };
   const remaining = mapped.flatMap((street) =>
-    uncoveredPieces(street.points, isRedrawn).map((points) => ({
+    uncoveredPieces(street.points, isInRedrawnStretch).map((points) => ({
       ...street,
       points: [snapToCarriageway(points[0]), ...points.slice(1, -1), snapToCarriageway(points.at(-1)!)],
     })),
@@ -150,7 +150,7 @@ const pylonBridge = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.
  * Moves a carriageway of this bridge to the right of the pylon, as seen in its driving direction. Its ends stay
  * connected to the streets.
  */
-function movePastPylon(street: RoadSegment): RoadSegment {
+function routeBesidePylon(street: RoadSegment): RoadSegment {
   const { points, name, bridge } = street;
   const length = polylineLength(pylonBridge.points);
   if (!bridge || name !== PYLON_BRIDGE.name || polylineLength(points) < length) return street;
@@ -184,7 +184,10 @@ function cutAtAreas(
 }
 
 /** Removes the mapped carriageways of a bridge whose deck the scene builds itself. Streets that cross below it stay. */
-function removeMappedDeck(streets: readonly RoadSegment[], { points, width, water }: RiverBridge): RoadSegment[] {
+function removeMappedCarriageways(
+  streets: readonly RoadSegment[],
+  { points, width, water }: RiverBridge,
+): RoadSegment[] {
   const deckArea = bufferLines([{ points, width: 2 * width }]);
   const surroundings = boundsOf(offsetPolygons(deckArea, 300)[0][0]);
   const isNearDeck = (street: RoadSegment) => street.points.some((point) => isWithin(point, surroundings));

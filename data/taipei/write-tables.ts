@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REPOSITORY } from '../lib/sources';
 import { civicSquareTable } from './civic-squares';
-import { mapNumberOf, outlinesOf, tidyRing } from './outlines';
+import { osmNumberOf, outlinesOf, tidyRing } from './outlines';
 import { riverBridgeTable } from './river-bridges';
 import { eastRiverOutline } from './rivers';
 import { shinkongSlabTable } from './skyline';
@@ -24,7 +24,7 @@ const tables = {
   'nangang-station': outlinesOf('nangang-station').map(({ id, points }, index) => ({
     kind: 'station',
     ...NANGANG[index],
-    id: mapNumberOf(id),
+    id: osmNumberOf(id),
     points: tidyRing(points).toReversed(),
   })),
   'civic-squares': civicSquareTable(),

@@ -9,7 +9,7 @@ import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
 import { bendStreets } from '../../surroundings/street-courses';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
-import { taoyuanMetroRows } from '../../surroundings/taoyuan-metro';
+import { taoyuanMetroStrips } from '../../surroundings/taoyuan-metro';
 import { readRoads, simplifyRoads } from '../mapped-roads';
 import { liftBridges, sinkUnderpass, type Underpass } from '../road-levels';
 import { sinkCoachLane } from './coach-lane';
@@ -192,7 +192,7 @@ const fitRoadToTerminals = (road: RoadSegment): RoadSegment => ({
 
 /** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
 const bendAroundBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
-  bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
+  bendStreets(roads, taoyuanContext(), taoyuanMetroStrips(), isOnCoreBorder);
 
 /** Moves the points of a mapped road to where the road runs beside the models of the terminals. */
 export const fitLineToTerminals = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveBesideTerminalModels);

@@ -34,7 +34,7 @@ export type AirportScene = { root: Object3D; night(on: boolean): void };
 /** Builds an airport's scene as its page does. The returned `night` switches the lamps on or off. */
 export async function buildAirportScene(icao: AirportCode): Promise<AirportScene & { data: AirportSceneData }> {
   const data = (await fetchJson(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  setBuildingReview(await fetchBuildingReview(icao));
+  setBuildingReview(await fetchFacadeTags(icao));
   const model = await MODEL_BUILDERS[icao](data);
   applyFacilityFacades(model, data);
   await SURROUNDINGS_BUILDERS[icao](model, data);
@@ -51,7 +51,7 @@ const fetchJson = async (path: string): Promise<unknown> => (await fetch(path)).
 /**
  * Fetches the facts that give an airport's buildings their colours and windows. Taoyuan's data contains them already.
  */
-async function fetchBuildingReview(icao: AirportCode): Promise<BuildingReview | undefined> {
+async function fetchFacadeTags(icao: AirportCode): Promise<BuildingReview | undefined> {
   if (icao === 'RCTP') return undefined;
   return (await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`)) as BuildingReview;
 }
@@ -62,7 +62,7 @@ async function buildTaipei(data: AirportSceneData): Promise<SceneModel> {
 }
 
 const MODEL_BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Promise<SceneModel>> = {
-  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // `addTaoyuanBuildings` adds the buildings, with windows
+  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // `addBuildingsAroundTaoyuan` adds the buildings, with windows
   RCSS: buildTaipei,
   RCKH: (data) => buildKaohsiung(data, {}),
   async RCMQ(data) {
@@ -78,7 +78,7 @@ const addMotorwayLamps = (model: SceneModel, data: AirportSceneData) =>
 
 const SURROUNDINGS_BUILDERS: Record<AirportCode, (model: SceneModel, data: AirportSceneData) => unknown> = {
   async RCTP(model, data) {
-    await addTaoyuanBuildings(model, data);
+    await addBuildingsAroundTaoyuan(model, data);
     await addTaoyuanSurroundings(model, data);
   },
   RCSS: addMotorwayLamps,
@@ -90,7 +90,7 @@ const SURROUNDINGS_BUILDERS: Record<AirportCode, (model: SceneModel, data: Airpo
 };
 
 /** Adds the mapped buildings around Taoyuan's airport, except where the airport's own buildings stand. */
-async function addTaoyuanBuildings(
+async function addBuildingsAroundTaoyuan(
   model: SceneModel,
   { context, features, parking, meta }: AirportSceneData,
 ): Promise<void> {

@@ -3,12 +3,12 @@ import { projectorOf } from '../../frames';
 import { splitLineAtBounds } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
 import { type MappedRail, type MappedTrack, RAIL_BOUNDS } from '../../rail/scene/mapped-rail';
-import { linesOf, polygonsOf, type SourceFolder } from '../source-folder';
+import { polygonsOf, polylinesOf, type SourceFolder } from '../source-folder';
 
 type TrackProperties = { class: string; name?: string; level: MappedTrack['level']; service?: string };
 
 // Names of metro tracks on the map, with the system and line that they belong to. "APM" is Taoyuan's people mover.
-const METRO_NAMES: [RegExp, string][] = [
+const METRO_CODES_BY_NAME: [RegExp, string][] = [
   [/機場捷運/, 'TYMC:A'],
   [/文湖線/, 'TRTC:BR'],
   [/淡水信義線|新北投/, 'TRTC:R'],
@@ -23,8 +23,8 @@ const METRO_NAMES: [RegExp, string][] = [
 const HIGH_SPEED = /高速鐵路|迴龍隧道|龜山隧道/;
 const IGNORED_NAMES = /小火車|特種支線/;
 
-function lineOf({ class: kind, name = '' }: TrackProperties): string | null {
-  if (kind !== 'rail') return METRO_NAMES.find(([pattern]) => pattern.test(name))?.[1] ?? null;
+function railwayCodeOf({ class: kind, name = '' }: TrackProperties): string | null {
+  if (kind !== 'rail') return METRO_CODES_BY_NAME.find(([pattern]) => pattern.test(name))?.[1] ?? null;
   if (IGNORED_NAMES.test(name)) return null;
   return HIGH_SPEED.test(name) ? 'THSR' : 'TRA';
 }
@@ -35,10 +35,10 @@ export function readMappedRail(files: SourceFolder, icao: keyof typeof RAIL_BOUN
   const toPlan = (line: number[][]) => line.map((position) => roundPoint(project(position)));
   const bounds = RAIL_BOUNDS[icao];
   const tracks = files.readMap<TrackProperties>('rail/tracks-osm.geojson.gz').flatMap(({ properties, geometry }) => {
-    const line = lineOf(properties);
+    const line = railwayCodeOf(properties);
     if (!line) return [];
     const { name, level, service } = properties;
-    return linesOf(geometry)
+    return polylinesOf(geometry)
       .flatMap((points) => splitLineAtBounds(toPlan(points), bounds).inside)
       .map((points) => ({ line, name, level, service, points: points.map(roundPoint) }));
   });

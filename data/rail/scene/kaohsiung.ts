@@ -22,14 +22,15 @@ export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]
 
 /** The station at which the Red and the Orange line meet has a code on each line. The scene uses only the Red one. */
 const INTERCHANGE = { redCode: 'R10', orangeCode: 'O5' };
-export const sceneCodeOf = (code: string): string => (code === INTERCHANGE.orangeCode ? INTERCHANGE.redCode : code);
+export const mergeInterchangeCode = (code: string): string =>
+  code === INTERCHANGE.orangeCode ? INTERCHANGE.redCode : code;
 
 // Track heights above the local ground. All are estimates.
 const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 };
 const MAX_BRIDGE_OFFSET_M = 8;
 const MIN_VIADUCT_SAMPLES = 30; // bridges with fewer samples stay at street level
 const SIMPLIFY_OPTIONS = { toleranceM: 0.4, maxLengthM: 400 }; // coarse, because the scene rounds the corners itself
-const AIRPORT_SECTION = { from: 'R4A', to: 'R3', overrunM: 180, halfGapM: 2.1 };
+const AIRPORT_SECTION = { from: 'R4A', to: 'R3', beyondStationsM: 180, halfTrackGapM: 2.1 };
 const AIRPORT_STATION = { depth_status: 'not-surveyed', structure: { length: 130, estimated_concourse_y_m: -9 } };
 
 // The airport publishes which exits exist, but no open data has their positions. These are estimated, in front of the
@@ -81,9 +82,9 @@ export const kaohsiungLinePaths = once(
 export const kaohsiungTransit = once(() => {
   const stations = sceneLines().flatMap(({ code: line, system, line: { stations: stops }, samples }) =>
     [...stops]
-      .filter(([id]) => sceneCodeOf(id) === id)
-      .map(([id, sample]) => {
-        const position = samples[id === INTERCHANGE.redCode ? findCrossingSample() : sample];
+      .filter(([id]) => mergeInterchangeCode(id) === id)
+      .map(([id, sampleIndex]) => {
+        const position = samples[id === INTERCHANGE.redCode ? findCrossingSample() : sampleIndex];
         return { id, name: shortNameOf(`${system}:${id}`), line, position, underground: position[1] < 0 };
       }),
   );
@@ -114,16 +115,16 @@ function findCrossingSample(): number {
 /** The Red line near the airport. The points of its tracks run towards R3. */
 export function kaohsiungMetroNetwork() {
   const line = alignLine('RCKH', patternOf(KAOHSIUNG_LINES.R.patterns[1]), AIRPORT_SECTION);
-  line.halfGaps.fill(AIRPORT_SECTION.halfGapM);
+  line.halfTrackGaps.fill(AIRPORT_SECTION.halfTrackGapM);
   const heights = line.centreLine.map(() => HEIGHTS_M.tunnel);
   return {
     version: 2,
     meta: { airport: 'RCKH', note: '路線與車站位置依公開資料；深度、月台配置與出口位置為估計。' },
-    stations: [...line.stations].reverse().map(([id, sample]) => ({
+    stations: [...line.stations].reverse().map(([id, sampleIndex]) => ({
       id,
       name: shortNameOf(`KRTC:${id}`),
       line: 'R',
-      position: spacePoint(line.centreLine[sample], heights[sample]),
+      position: spacePoint(line.centreLine[sampleIndex], heights[sampleIndex]),
       underground: true,
       platform_layout: 'side' as const,
       ...(id === 'R4' && AIRPORT_STATION),

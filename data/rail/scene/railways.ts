@@ -79,7 +79,7 @@ export const railwaysAround = memoize((icao: AirportCode) => {
   const tracks = spreadTracks(joinTracks(assignLevels(icao, mainTracks)));
 
   const stations = railwayStationsAround(icao).flatMap(({ id, system, name, position }) => {
-    const nearest = nearestTrack(project(position), tracks, system);
+    const nearest = nearestPointOnTracks(project(position), tracks, system);
     if (!nearest || nearest.distance > MAX_STATION_OFFSET_M) return [];
     const platforms = mapped.platforms
       .filter(
@@ -195,18 +195,18 @@ function assignUnnamedToHighSpeed(tracks: readonly MappedTrack[]): MappedTrack[]
 /** Decides which tracks run on a viaduct, because the map is right only about tunnels. */
 function assignLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
   return [
-    ...assignHighSpeedLevels(
+    ...assignHighSpeedRailLevels(
       icao,
       tracks.filter(({ system }) => system === 'THSR'),
     ),
-    ...assignConventionalLevels(
+    ...assignConventionalRailLevels(
       icao,
       tracks.filter(({ system }) => system === 'TRA'),
     ),
   ];
 }
 
-function assignHighSpeedLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
+function assignHighSpeedRailLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const tunnels = tracks.filter(({ level }) => level === 'tunnel');
   const tunnelEnds = new Set(tunnels.flatMap(({ points }) => [String(points[0]), String(points.at(-1))]));
   const openTracks = tracks.filter(({ level }) => level !== 'tunnel');
@@ -221,7 +221,7 @@ function assignHighSpeedLevels(icao: AirportCode, tracks: readonly RailwayTrack[
   ];
 }
 
-function assignConventionalLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
+function assignConventionalRailLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const taichungViaduct = TAICHUNG_VIADUCT.map((name) => projectorOf(icao)(stationOf(`TRA:${name}`).position));
   return tracks.map((track): RailwayTrack => {
     if (track.level === 'tunnel') return track;
@@ -252,7 +252,7 @@ function lowerNearTunnels(track: RailwayTrack, tunnelEnds: ReadonlySet<string>):
     .map(({ level, from, to }) => ({ ...track, level, points: lineBetween(track.points, from, to).map(roundPoint) }));
 }
 
-function nearestTrack(position: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
+function nearestPointOnTracks(position: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
   return tracks
     .flatMap((track, index) =>
       track.system === system ? [{ ...nearestPointOnPolyline(track.points, position), index }] : [],

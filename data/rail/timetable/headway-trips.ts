@@ -61,7 +61,8 @@ function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): 
 }
 
 /** Removes the stops of a train up to the last one at which it would leave before the first published departure. */
-function dropCallsBeforeFirstTrain(calls: readonly Call[], firstMinutes: Headways['first']): Call[] {
-  const isTooEarly = ({ departure }: Call, index: number) => Number(departure) < (firstMinutes[index] ?? 0) * 60;
-  return calls.slice(calls.findLastIndex(isTooEarly) + 1);
+function dropCallsBeforeFirstTrain(calls: readonly Call[], firstDepartureMinutes: Headways['first']): Call[] {
+  const isBeforeFirstTrain = ({ departure }: Call, index: number) =>
+    Number(departure) < (firstDepartureMinutes[index] ?? 0) * 60;
+  return calls.slice(calls.findLastIndex(isBeforeFirstTrain) + 1);
 }

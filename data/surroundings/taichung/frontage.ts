@@ -30,11 +30,11 @@ import {
 } from '../../lib/offset';
 import { closeRings, round2, roundPoint, simplifyPolygons } from '../../lib/plan';
 import { rectangle } from '../land-and-water';
-import { CORE } from './extent';
+import { CORE_BOUNDS } from './extent';
 import { fitRectangle } from './facilities';
-import { cutAlongGrid } from './lattice';
+import { cutAlongTerrainTriangles } from './lattice';
 import type { MappedRoad } from './roads';
-import { carriagewayShiftAt, isAisle, isTerminalStreet, type StreetRoads } from './street-roads';
+import { carriagewaySpreadAt, isAisle, isTerminalStreet, type StreetRoads } from './street-roads';
 
 // In metres, all estimated, because the map has only centre lines.
 const SMOOTHING = { stepM: 4, reachM: 3, maxM: 1.5 };
@@ -69,9 +69,9 @@ export function planFrontage(roads: StreetRoads) {
     status: 'bounded-source-rounding-and-shared-frontage',
     max_centerline_deviation_m: SMOOTHING.maxM,
     render_roads: smoothStreet.map(({ id, points }) => ({ id, points })),
-    pavement: simplifyAndClose(cutAtTerrainEdges(pavement)),
+    pavement: simplifyAndClose(cutAlongTerrain(pavement)),
     pavement_union: simplifyAndClose(pavement),
-    sidewalks: simplifyAndClose(cutAtTerrainEdges(sidewalks)),
+    sidewalks: simplifyAndClose(cutAlongTerrain(sidewalks)),
     median: simplifyAndClose(median),
     forecourt_paving: simplifyAndClose(forecourtPaving),
     parking: simplifyAndClose(parking),
@@ -90,7 +90,7 @@ export function planFrontage(roads: StreetRoads) {
     geometry,
     landside,
     /** No estimated houses may stand here. */
-    taken: unionPolygons(parking, sidewalks, terminal.paved, terminal.lanes),
+    occupiedAreas: unionPolygons(parking, sidewalks, terminal.paved, terminal.lanes),
   };
 }
 
@@ -136,7 +136,7 @@ function outlineSurfaces(
 function outlineParkingLots(aisles: readonly MappedRoad[]): PolygonSet {
   const joinedAreas = offsetPolygons(bufferLines(aisles), LOTS.gatherM);
   const lots = offsetPolygons(joinedAreas, LOTS.besideAisleM - LOTS.gatherM);
-  return intersectPolygons(lots, rectangle(CORE));
+  return intersectPolygons(lots, rectangle(CORE_BOUNDS));
 }
 
 /** Returns the areas of the terminals' own roads, and the connections from their ends to the street. */
@@ -172,7 +172,7 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
   const { length, pointAt } = createStreetLine(points);
   function carriagewayPointAt(along: number) {
     const mappedPoint = pointAt(along).position;
-    const shift = oneway ? carriagewayShiftAt([...mappedPoint]) : 0;
+    const shift = oneway ? carriagewaySpreadAt([...mappedPoint]) : 0;
     return pointAt(along, shift).position;
   }
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
@@ -186,9 +186,9 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
 
 const dropSlivers = (surface: PolygonSet, minWidthM: number) =>
   intersectPolygons(surface, offsetPolygons(offsetPolygons(surface, -minWidthM / 2), minWidthM / 2 + 0.05));
-const cutAtTerrainEdges = (surface: PolygonSet) => [
-  ...intersectPolygons(surface, rectangle(CORE)),
-  ...cutAlongGrid(subtractPolygons(surface, rectangle(CORE))),
+const cutAlongTerrain = (surface: PolygonSet) => [
+  ...intersectPolygons(surface, rectangle(CORE_BOUNDS)),
+  ...cutAlongTerrainTriangles(subtractPolygons(surface, rectangle(CORE_BOUNDS))),
 ];
 
 const simplifyAndClose = (surface: PolygonSet) => closeRings(simplifyPolygons(surface, TOLERANCE_M));

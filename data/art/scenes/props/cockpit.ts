@@ -24,9 +24,9 @@ const PANES = [
 ] as const;
 const DISPLAYS = [
   { z: -0.72, draw: drawAttitude },
-  { z: -0.37, draw: drawMap },
-  { z: 0, draw: drawEngines },
-  { z: 0.37, draw: drawMap },
+  { z: -0.37, draw: drawNavigationDisplay },
+  { z: 0, draw: drawEngineGauges },
+  { z: 0.37, draw: drawNavigationDisplay },
   { z: 0.72, draw: drawAttitude },
 ];
 
@@ -131,7 +131,7 @@ function drawAttitude(context: CanvasRenderingContext2D): void {
 }
 
 /** Four round gauges. */
-function drawEngines(context: CanvasRenderingContext2D): void {
+function drawEngineGauges(context: CanvasRenderingContext2D): void {
   for (const x of [70, 186]) {
     for (const y of [70, 170]) {
       drawArc(context, '#e8eef2', 5, { centre: [x, y], radius: 36, from: 2.4, to: 6.6 });
@@ -144,7 +144,7 @@ function drawEngines(context: CanvasRenderingContext2D): void {
 }
 
 /** The aircraft at the bottom, its route ahead, and circles of equal distance. */
-function drawMap(context: CanvasRenderingContext2D): void {
+function drawNavigationDisplay(context: CanvasRenderingContext2D): void {
   for (const radius of [55, 100, 145]) {
     drawArc(context, '#cfd8df', 2, { centre: [128, 215], radius, from: Math.PI, to: 2 * Math.PI });
   }
