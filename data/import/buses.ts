@@ -126,11 +126,16 @@ function markAirportStop(line: BusLine, { name, position }: AirportStop, sequenc
  * Finds the line's own entry for a stop at the airport: the nearest stop within `SAME_STOP_M`, or if the stops have no
  * positions, the one that names the same terminal.
  */
-function findMatchingStop({ stops }: BusLine, name: string, airportPosition: number[]): BusLineStop | undefined {
-  const metresAway = ({ position }: BusLineStop) => (position ? metresBetween(position, airportPosition) : Infinity);
+function findMatchingStop(
+  { stops }: BusLine,
+  airportStopName: string,
+  airportStopPosition: number[],
+): BusLineStop | undefined {
+  const metresAway = ({ position }: BusLineStop) =>
+    position ? metresBetween(position, airportStopPosition) : Infinity;
   const [nearest] = stops
     .filter((stop) => metresAway(stop) < SAME_STOP_M)
     .sort((left, right) => metresAway(left) - metresAway(right));
-  const terminal = /第.航廈/.exec(name)?.[0];
+  const terminal = /第.航廈/.exec(airportStopName)?.[0];
   return nearest ?? stops.find((stop) => terminal && stop.name.includes(terminal));
 }

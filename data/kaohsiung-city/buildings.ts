@@ -147,11 +147,11 @@ function readSurfaceTracks(): { points: Polyline }[] {
 }
 
 /** Returns the number of storeys, or 0 if unknown. */
-function countStoreys({ levels, floors = 0 }: CityBuilding): number {
-  if (levels !== undefined) return levels;
+function countStoreys({ levels: mappedFloors, floors: highestAddressFloor = 0 }: CityBuilding): number {
+  if (mappedFloors !== undefined) return mappedFloors;
   // Otherwise only the highest floor in an address is known. Most buildings have addresses on their lowest floors, so
   // an address there reveals little about the height.
-  return floors >= MIN_INFORMATIVE_FLOOR ? floors : 0;
+  return highestAddressFloor >= MIN_INFORMATIVE_FLOOR ? highestAddressFloor : 0;
 }
 
 function guessType(land: string, storeys: number): string {
@@ -164,11 +164,11 @@ function describeBlock({ lot, addresses }: Block, landUseAt: (point: PlanPoint) 
   const sortedFloors = addresses.map((address) => address.floors ?? 0).sort((a, b) => a - b);
   const medianFloors = sortedFloors[Math.floor(addresses.length / 2)] ?? 0;
   const type = guessType(landUseAt(lot.center), medianFloors);
-  const houseM2 = MIN_AREA_M2.near; // a block stands for many small houses
+  const smallHouseM2 = MIN_AREA_M2.near; // the block stands for many houses, so its height is that of a small one
   return toContextBuilding(
     id,
     lotCorners(lot),
-    Math.max(medianFloors * FLOOR_M, estimateHeightByType(type, houseM2, id)),
+    Math.max(medianFloors * FLOOR_M, estimateHeightByType(type, smallHouseM2, id)),
     type,
   );
 }

@@ -54,12 +54,13 @@ export const kaohsiungCityStep: DataStep = {
     const isViaduct = ({ source_way = 0 }: RoadSegment) => VIADUCTS_MAPPED_AS_ROADS.includes(source_way);
     const viaducts = roads.filter(isViaduct);
     const streets = roads.filter((road) => !isViaduct(road));
-    const streetsBesideHouses = fitStreetsBetweenHouses(bendStreets(streets, houses, []), houses);
+    const streetsBesideHouses = fitStreetsBetweenHouses(bendStreets(streets, houses), houses);
+    const { roads: rampRule } = facts;
     const city: KaohsiungCityData = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },
       ...groundSurfaces,
       buildings,
-      roads: addPointsAtRampEnds([...viaducts, ...streetsBesideHouses], planRoadPatch(), facts.roads),
+      roads: addPointsAtRampEnds([...viaducts, ...streetsBesideHouses], planRoadPatch(), rampRule),
       transit: kaohsiungTransit(),
       // Leaves out the source of the elevation grid, because the grid names it in its own `credit`.
       sources: [...sourceLinks(...CREDITED, ...TERRAIN_RECORDS), stationSource].filter(

@@ -213,7 +213,8 @@ function planStadiumRoads(middle: PlanPoint): ContextFeature[] {
 
   const houses = readCityBuildings(ICAO).filter(isNearStadium);
   const cityRoadPoints = new Set(cityRoads.flatMap(({ points }) => points.map(String)));
-  const bentStreets = bendStreets(streets, houses, [], (point) => cityRoadPoints.has(String(point)));
+  const isOnCityRoad = (point: PlanPoint) => cityRoadPoints.has(String(point));
+  const bentStreets = bendStreets(streets, houses, [], isOnCityRoad);
   return fitStreetsBetweenHouses(bentStreets, houses).map(({ id, name = '', width = 0, points }) =>
     createLineFeature({ kind: 'road', id: String(id), name, width: round2(width), points }),
   );

@@ -38,13 +38,13 @@ const FINISHES = {
 /** Returns the known towers, and the tallest of the others with looks that are assigned to them at random. */
 export const planTowers = once((): SkylineTower[] => {
   const knownOutlines = [SKY_TOWER, ...KNOWN_TOWERS.map(({ parts }) => parts[0])].map(findLandmarkOutline);
-  const isFurtherTower = ({ points }: Tower) =>
-    isInCity(points) &&
-    !points.some((point) => isWithin(point, MODEL_WINDOW)) && // these belong to the airport's surroundings
-    !knownOutlines.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
+  const isKnown = ({ points }: Tower) =>
+    knownOutlines.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
+  const isInAirportSurroundings = ({ points }: Tower) => points.some((point) => isWithin(point, MODEL_WINDOW));
   const others = readKaohsiungTowers()
     .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
-    .filter((tower) => plausibleHeightOf(tower) >= MIN_HEIGHT_M && isFurtherTower(tower))
+    .filter((tower) => plausibleHeightOf(tower) >= MIN_HEIGHT_M && isInCity(tower.points))
+    .filter((tower) => !isKnown(tower) && !isInAirportSurroundings(tower))
     .sort((a, b) => plausibleHeightOf(b) - plausibleHeightOf(a))
     .slice(0, TOWER_COUNT - KNOWN_TOWERS.length);
   const patterns = shuffleLooksOfOtherTowers(PATTERNS, 'pattern');
@@ -83,8 +83,8 @@ const plausibleHeightOf = (tower: Tower): number => {
 };
 
 /** Returns the number of floors by the map or by the addresses, or 0 if neither has one. */
-const knownFloorsOf = ({ levels: mappedFloors = 0, floors: addressedFloors = 0 }: Tower): number =>
-  Math.max(mappedFloors, addressedFloors);
+const knownFloorsOf = ({ levels: mappedFloors = 0, floors: highestAddressFloor = 0 }: Tower): number =>
+  Math.max(mappedFloors, highestAddressFloor);
 
 /** Returns the looks that the known towers leave over, in a random order that is the same on every run. */
 function shuffleLooksOfOtherTowers<Look extends string>(

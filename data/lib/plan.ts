@@ -88,13 +88,12 @@ export function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
 /** Returns the union of polygons. */
 export function unite(polygons: readonly Shape[]): PolygonSet {
   if (!polygons.length) return [];
-  if (polygons.length === 1) return runRobustly(polygonClipping.union, polygons);
+  if (polygons.length <= 2) return runRobustly(polygonClipping.union, polygons);
   try {
     const [first, ...others] = polygons as readonly ClippingInput[];
     return cleanPolygons(polygonClipping.union(first, ...others));
   } catch {
-    // polygon-clipping throws on some nearly parallel edges.
-    return polygons.length === 2 ? runRobustly(polygonClipping.union, polygons) : uniteHalves(polygons);
+    return uniteHalves(polygons); // polygon-clipping throws on some nearly parallel edges
   }
 }
 

@@ -113,6 +113,7 @@ function createNodeKeyFinder(ways: readonly CityRoad[]) {
 function keepLargestPart(graph: StreetGraph, mode: number): void {
   const { startNodes, allowedModes } = graph;
   const { arcOffsets, arcs } = arcsByNode(graph);
+  const endNodeOf = (arc: number) => startNodes[reverseOf(arc)];
   const canTravel = (arc: number) => (allowedModes[arc] & mode) !== 0;
   /** Returns the node `seed` and all nodes that are connected with it by arcs for which `canPass` returns true. */
   function findConnectedNodes(seed: number, canPass: (arc: number) => boolean): Set<number> {
@@ -120,7 +121,7 @@ function keepLargestPart(graph: StreetGraph, mode: number): void {
     for (const node of connected) {
       for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
         const arc = arcs[index];
-        if (canPass(arc)) connected.add(startNodes[reverseOf(arc)]);
+        if (canPass(arc)) connected.add(endNodeOf(arc));
       }
     }
     return connected;
@@ -136,6 +137,6 @@ function keepLargestPart(graph: StreetGraph, mode: number): void {
     if (part.size > largest.size) largest = part;
   }
   allowedModes.forEach((_, arc) => {
-    if (!largest.has(startNodes[arc]) || !largest.has(startNodes[reverseOf(arc)])) allowedModes[arc] &= ~mode;
+    if (!largest.has(startNodes[arc]) || !largest.has(endNodeOf(arc))) allowedModes[arc] &= ~mode;
   });
 }

@@ -11,7 +11,8 @@ export type RouteEnd = StreetPosition & { costS: number };
 /** `points` are the start, the nodes between the arcs, and the end. */
 export type StreetRoute = { points: Polyline; arcs: number[]; seconds: number; start: RouteEnd; end: RouteEnd };
 
-const MAX_DETOUR_M = 25;
+const FIRST_SEARCH_M = 100;
+const MAX_EXTRA_DISTANCE_M = 25;
 const OFF_STREET_S_PER_M = 2;
 const U_TURN_RAD = 2.2; // sharper turns count as U-turns
 const U_TURN_FACTOR = 8;
@@ -31,6 +32,7 @@ export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Trave
   const { startNodes, kinds, uses, lengths, headings, arcOffsets, arcs, coordinates } = streets;
   const secondsPerM = STREET_KINDS.map((kind) => 3.6 / (kmh[kind] ?? 0));
   const minSecondsPerM = Math.min(...secondsPerM);
+  const endNodeOf = (arc: number) => startNodes[reverseOf(arc)];
   const secondsOf = (arc: number) => lengths[edgeOf(arc)] * secondsPerM[kinds[edgeOf(arc)]];
   function turnCostOf(turn: number, isJunction: boolean): number {
     if (turn > U_TURN_RAD) return turnS * U_TURN_FACTOR;
@@ -44,10 +46,10 @@ export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Trave
    */
   function findRouteEnds(point: PlanPoint, reachM: number): RouteEnd[] {
     const findWithin = (metres: number) => streets.findPositionsNear(point, metres, isUsable);
-    const nearby = findWithin(Math.min(reachM, 4 * MAX_DETOUR_M));
+    const nearby = findWithin(Math.min(reachM, FIRST_SEARCH_M));
     const found = nearby.length ? nearby : findWithin(reachM);
     return found
-      .filter(({ awayM }) => awayM < found[0].awayM + MAX_DETOUR_M)
+      .filter(({ awayM }) => awayM < found[0].awayM + MAX_EXTRA_DISTANCE_M)
       .map((position) => ({ ...position, costS: position.awayM * OFF_STREET_S_PER_M }));
   }
 
@@ -88,19 +90,19 @@ export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Trave
       if (cost >= costs[arc]) return;
       costs[arc] = cost;
       previousArcs[arc] = previousArc;
-      pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[reverseOf(arc)]) });
+      pushByCost(queue, { arc, cost: cost + estimateRemainingS(endNodeOf(arc)) });
     }
 
-    function recordRouteToGoal(goal: number, end: RouteEnd, cost: number, previousArc: number): void {
-      if (cost >= best[goal].cost) return;
-      best[goal] = { cost, end, previousArc };
+    function recordRouteToGoal(goalIndex: number, end: RouteEnd, cost: number, previousArc: number): void {
+      if (cost >= best[goalIndex].cost) return;
+      best[goalIndex] = { cost, end, previousArc };
       slowestGoalS = Math.max(...best.map((other) => other.cost));
     }
 
     for (const { arc, share, costS } of origins) followArc(arc, costS - secondsOf(arc) * share, NO_ARC, share);
     while (queue.length && queue[0].cost < Math.min(limitS, slowestGoalS)) {
       const { arc } = popCheapest(queue);
-      const node = startNodes[reverseOf(arc)];
+      const node = endNodeOf(arc);
       const isJunction = arcOffsets[node + 1] - arcOffsets[node] > 2;
       for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
         const next = arcs[index];

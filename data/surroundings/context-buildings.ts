@@ -65,10 +65,10 @@ function roundness(points: Polyline, area: number): number {
 }
 
 export function estimateHeightByType(type: string, area: number, id: string): number {
-  const { min, max, height } = STOREYS[type] ?? STOREYS.house;
+  const { min, max, height: storeyHeight } = STOREYS[type] ?? STOREYS.house;
   // Larger footprints get more storeys.
   const share = Math.min(seededRandom(id) * 0.7 + Math.min(area / 1500, 0.35), 0.999);
-  return (min + Math.floor(share * (max - min + 1))) * height + PARAPET_M;
+  return (min + Math.floor(share * (max - min + 1))) * storeyHeight + PARAPET_M;
 }
 
 /**
@@ -77,8 +77,8 @@ export function estimateHeightByType(type: string, area: number, id: string): nu
  */
 function limitHeightToType(neighbourHeight: number, type: string): number {
   if (LIKE_NEIGHBOURS.includes(type)) return neighbourHeight;
-  const { min, max, height } = STOREYS[type] ?? STOREYS.house;
-  return Math.min(Math.max(neighbourHeight, min * height), max * height + PARAPET_M);
+  const { min, max, height: storeyHeight } = STOREYS[type] ?? STOREYS.house;
+  return Math.min(Math.max(neighbourHeight, min * storeyHeight), max * storeyHeight + PARAPET_M);
 }
 
 /** Returns a function for the mean height of similar measured buildings nearby, or null if there are fewer than two. */

@@ -26,7 +26,8 @@ export function buildFacadeTags(icao: AirportCode): {
   for (const { id, name } of listBuildings(icao)) {
     const building = guessTypeByName(name);
     if (!building && !name) continue;
-    tags[/^[wr]/.test(id) ? id : `w${id}`] = {
+    const hasTypeLetter = /^[wr]/.test(id);
+    tags[hasTypeLetter ? id : `w${id}`] = {
       ...(building && { building }),
       name,
       ...(/博物館|紀念館|故居|文物館/.test(name) && { tourism: 'museum' }),

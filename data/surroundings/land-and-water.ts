@@ -33,9 +33,10 @@ export const rectangle = (bounds: PlanBounds): PolygonSet => [[boundsRing(bounds
 export function readLandAreas(bounds: PlanBounds, toleranceM: number, icao: AirportCode = TAOYUAN): PolygonSet {
   const [minX, maxX, minZ, maxZ] = bounds;
   const land: Polyline[][] = [];
+  const minIslandM2 = 40 * toleranceM ** 2;
   for (const outline of readCoastOutlines(icao)) {
     const ring = simplifyAndRound(outline, toleranceM);
-    if (!ring || Math.abs(signedArea(ring)) < toleranceM ** 2 * 40) continue;
+    if (!ring || Math.abs(signedArea(ring)) < minIslandM2) continue;
     const box = boundsOf(ring);
     if (box[0] < maxX && box[1] > minX && box[2] < maxZ && box[3] > minZ) land.push([ring]);
   }

@@ -19,7 +19,8 @@ export function addPointsAtRampEnds<Road extends RoadSegment>(
   const metresToBridge = measureFromBridges(correctedRoads);
   const rampM = rampLength(ramp);
   return roads.map((road, i) => {
-    if (correctedRoads[i].bridge) return road;
+    const isBridge = correctedRoads[i].bridge; // the corrections keep the order, and add roads only at the end
+    if (isBridge) return road;
     const points = road.points.flatMap((to, index) => {
       if (index === 0) return [to];
       const from = road.points[index - 1];

@@ -62,7 +62,7 @@ type Sample = { point: PlanPoint; direction: PlanPoint; minShift: number; maxShi
 export function bendStreets(
   streets: readonly RoadSegment[],
   houses: readonly { points: Polyline }[],
-  metro: readonly MetroStrip[],
+  metro: readonly MetroStrip[] = [],
   isFixed: (point: PlanPoint) => boolean = () => false,
 ): RoadSegment[] {
   const findShiftPastMetro = createMetroShiftFinder(metro.filter(({ isOneSided }) => !isOneSided));
@@ -96,16 +96,16 @@ export function bendStreets(
   }
   for (let pass = 0; pass < PASSES; pass++) {
     for (const samples of bent.values())
-      spreadShiftsAlongStreet(samples, (shift, neighbour, metres) =>
-        Math.max(shift, neighbour - MAX_SHIFT_CHANGE * metres),
+      spreadShiftsAlongStreet(samples, (shift, neighbourShift, distanceM) =>
+        Math.max(shift, neighbourShift - MAX_SHIFT_CHANGE * distanceM),
       );
     applyLargestShiftAtSharedEnds([...bent.values()]);
   }
 
   for (const [street, samples] of bent) {
     for (const sample of samples) sample.shift = clampShift(sample, sample.shift);
-    spreadShiftsAlongStreet(samples, (shift, neighbour, metres) =>
-      Math.min(shift, neighbour + MAX_CHANGE_AT_HOUSES * metres),
+    spreadShiftsAlongStreet(samples, (shift, neighbourShift, distanceM) =>
+      Math.min(shift, neighbourShift + MAX_CHANGE_AT_HOUSES * distanceM),
     );
     if (samples.every(({ shift }) => Math.abs(shift) < MIN_SHIFT_M)) bent.delete(street);
   }
@@ -142,9 +142,9 @@ function moveOrDropPoints(
 ): PlanPoint[] {
   const movedPoints = originalPoints.map((point) => newPositions.get(String(point)) ?? point);
   const hasMoved = (index: number) => movedPoints[index] !== originalPoints[index];
-  function hasReached(neighbour: number, point: PlanPoint): boolean {
-    if (!hasMoved(neighbour)) return false;
-    const [remainingM] = planLine(point, originalPoints[neighbour]).toLocal(movedPoints[neighbour]);
+  function hasReached(neighbourIndex: number, point: PlanPoint): boolean {
+    if (!hasMoved(neighbourIndex)) return false;
+    const [remainingM] = planLine(point, originalPoints[neighbourIndex]).toLocal(movedPoints[neighbourIndex]);
     return remainingM <= MIN_SPACING_M;
   }
   return movedPoints.filter((point, index) => {
@@ -190,11 +190,11 @@ function shiftPastStrip({ line, halfWidth, isOneSided }: MetroStripWithLine, { p
   const isSameDirection = angleCos > 0;
   const isParallel = Math.abs(angleCos) >= PARALLEL_COS;
   if (!isParallel || (isOneSided && !isSameDirection)) return 0;
-  const [alongMetro, rightOfMetroLine] = line.toLocal(point);
+  const [alongMetro, streetRightOfMetroM] = line.toLocal(point);
   const isBeside = alongMetro >= -SAMPLE_M && alongMetro <= line.length + SAMPLE_M;
-  const metroToRightM = isSameDirection ? -rightOfMetroLine : rightOfMetroLine;
-  if (!isBeside || metroToRightM > MAX_RIGHT_M) return 0;
-  return metroToRightM + halfWidth + HALF_CARRIAGEWAY_M;
+  const metroRightOfStreetM = isSameDirection ? -streetRightOfMetroM : streetRightOfMetroM;
+  if (!isBeside || metroRightOfStreetM > MAX_RIGHT_M) return 0;
+  return metroRightOfStreetM + halfWidth + HALF_CARRIAGEWAY_M;
 }
 
 /**
@@ -253,14 +253,14 @@ const toOffset = (shift: number, direction: PlanPoint): PlanPoint => offsetPoint
  */
 function spreadShiftsAlongStreet(
   samples: readonly Sample[],
-  adjustShift: (shift: number, neighbour: number, metres: number) => number,
+  adjustShift: (shift: number, neighbourShift: number, distanceM: number) => number,
 ): void {
-  const metres = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));
+  const distancesM = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));
   const shiftsToRight = samples.map(({ shift }) => Math.max(0, shift));
   const shiftsToLeft = samples.map(({ shift }) => Math.max(0, -shift));
   for (const shifts of [shiftsToRight, shiftsToLeft]) {
-    for (let i = 1; i < shifts.length; i++) shifts[i] = adjustShift(shifts[i], shifts[i - 1], metres[i - 1]);
-    for (let i = shifts.length - 2; i >= 0; i--) shifts[i] = adjustShift(shifts[i], shifts[i + 1], metres[i]);
+    for (let i = 1; i < shifts.length; i++) shifts[i] = adjustShift(shifts[i], shifts[i - 1], distancesM[i - 1]);
+    for (let i = shifts.length - 2; i >= 0; i--) shifts[i] = adjustShift(shifts[i], shifts[i + 1], distancesM[i]);
   }
   for (const [i, sample] of samples.entries()) sample.shift = shiftsToRight[i] - shiftsToLeft[i];
 }

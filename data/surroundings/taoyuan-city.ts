@@ -70,13 +70,16 @@ export const buildCity = once((): City => {
 /** Returns the mapped buildings within the surroundings, with their OpenStreetMap ids. */
 export function readTaoyuanBuildings(): MappedBuilding[] {
   const pieces = new Map<string, number>();
-  const shapes = readCityBuildings(ICAO).flatMap(({ id, name, points, height, levels = 0, floors = 0 }) => {
-    if (!id) return [];
-    const piece = pieces.get(id) ?? 0;
-    pieces.set(id, piece + 1);
-    const storeys = levels || (floors > 1 ? floors : 0);
-    return [{ id: piece ? `${id}:${piece}` : id, name, points, height: height ?? storeys * FLOOR_M }];
-  });
+  const shapes = readCityBuildings(ICAO).flatMap(
+    ({ id, name, points, height, levels: mappedFloors = 0, floors: highestAddressFloor = 0 }) => {
+      if (!id) return [];
+      const piece = pieces.get(id) ?? 0;
+      pieces.set(id, piece + 1);
+      // An address on the first floor says nothing about the floors above it.
+      const floors = mappedFloors || (highestAddressFloor > 1 ? highestAddressFloor : 0);
+      return [{ id: piece ? `${id}:${piece}` : id, name, points, height: height ?? floors * FLOOR_M }];
+    },
+  );
   return measureBuildings(shapes).filter(({ center }) => isWithin(center, TAOYUAN_BOUNDS));
 }
 

@@ -21,21 +21,23 @@ export const taoyuanMetroOnPiers = once(() => {
   const roads = [...taoyuanRoads(), ...taoyuanSurroundingRoads()]
     .filter(({ tunnel }) => !tunnel)
     .map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width }));
-  const plan = createPierFinder(roads, HALF_CARRIAGEWAY_M);
+  const findPiers = createPierFinder(roads, HALF_CARRIAGEWAY_M);
   return {
     ...network,
-    tracks: addMetroPiers(plan, network.tracks, PIER_SPACING_M),
+    tracks: addMetroPiers(findPiers, network.tracks, PIER_SPACING_M),
     stations: network.stations.map(({ auxiliary_tracks: sidings, ...station }) => ({
       ...station,
-      ...(sidings && { auxiliary_tracks: addMetroPiers(plan, sidings, PIER_SPACING_M, FIRST_SIDING_PIER_M) }),
+      ...(sidings && { auxiliary_tracks: addMetroPiers(findPiers, sidings, PIER_SPACING_M, FIRST_SIDING_PIER_M) }),
     })),
   };
 });
 
+const groundHeightAt = () => 0;
+
 /** Returns the outlines of the piers at street level. */
 export const taoyuanPierFeet = (): { points: Polyline }[] =>
   taoyuanMetroOnPiers()
-    .tracks.flatMap((track) => buildViaduct(createTrackPath(track), () => 0).supports)
+    .tracks.flatMap((track) => buildViaduct(createTrackPath(track), groundHeightAt).supports)
     .filter(({ size: [, height], position: [, y] }) => y - height / 2 < MAX_FOOT_HEIGHT_M)
     .map(({ position: [x, , z] }) => {
       const foot: PlanPoint = [x, z];

@@ -14,7 +14,8 @@ import { taoyuanMetroStrips } from './taoyuan-metro';
  * lacks the last two, which are newer.
  */
 export const VIADUCTS_MAPPED_AS_ROADS = [291356413, 304360905, 700888092, 1165572963, 1165572966];
-const RAMP_M = rampLength(facts.roads);
+const { roads: rampRule } = facts;
+const RAMP_M = rampLength(rampRule);
 // farther away, haze hides all but the main roads, while every tile with streets costs a draw call
 const STREETS_WITHIN_M = 7500;
 const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
@@ -26,7 +27,7 @@ export function taoyuanSurroundingRoads(): RoadSegment[] {
   const roadsAroundCore = clipRoads([...cityRoads, ...farRoads], TAOYUAN_CORE, TAOYUAN_BOUNDS);
   const levelledRoads = flattenBridgesWithRampAtBorder(roadsAroundCore);
   const bentRoads = bendStreets(levelledRoads, buildCity().buildings, taoyuanMetroStrips(), isOnCoreBorder);
-  return addPointsAtRampEnds(bentRoads, { promote: VIADUCTS_MAPPED_AS_ROADS, add: [] }, facts.roads);
+  return addPointsAtRampEnds(bentRoads, { promote: VIADUCTS_MAPPED_AS_ROADS, add: [] }, rampRule);
 }
 
 function isVisibleFromAirport({ road, kind, points }: MappedRoadLine): boolean {

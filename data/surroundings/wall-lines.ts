@@ -60,14 +60,14 @@ export function planWallLines(line: Polyline, roads: readonly Strip[], clearings
 
   const clearingsNear = createStripSearch(clearings);
   const isOnRoad = (point: PlanPoint) => roadsNear(point, WALL_OFFSET_M / 2).length > 0;
-  const isInGap = movedPoints.map((point, index) => {
+  const isOpenAt = movedPoints.map((point, index) => {
     const crossesRoad = index > 0 && isOnRoad(midpoint(movedPoints[index - 1], point));
     return isOnRoad(point) || crossesRoad || clearingsNear(point, 0).length > 0;
   });
   const marginSteps = OPENING_MARGIN_M / STEP_M;
   const walls: PlanPoint[][] = [[]];
   movedPoints.forEach((point, index) => {
-    if (isInGap.slice(Math.max(0, index - marginSteps), index + marginSteps + 1).includes(true)) walls.push([]);
+    if (isOpenAt.slice(Math.max(0, index - marginSteps), index + marginSteps + 1).includes(true)) walls.push([]);
     else walls.at(-1)!.push(point);
   });
   return walls

@@ -139,10 +139,13 @@ function subtractStreets(buildings: readonly MappedBuilding[], streets: readonly
   );
 }
 
-function heightOf({ height, levels, floors }: CityBuilding, surveyed: MappedBuilding | undefined): number | undefined {
+function heightOf(
+  { height, levels: mappedFloors, floors: highestAddressFloor }: CityBuilding,
+  surveyed: MappedBuilding | undefined,
+): number | undefined {
   if (height !== undefined) return height;
-  if (levels !== undefined) return levels * FLOOR_HEIGHT_M.mapped;
-  const minHeight = floors === undefined ? undefined : floors * FLOOR_HEIGHT_M.fromAddresses;
+  if (mappedFloors !== undefined) return mappedFloors * FLOOR_HEIGHT_M.mapped;
+  const minHeight = highestAddressFloor === undefined ? undefined : highestAddressFloor * FLOOR_HEIGHT_M.fromAddresses;
   return surveyed?.height ?? minHeight;
 }
 

@@ -59,7 +59,7 @@ export function lowerShortBridges(streets: readonly RoadSegment[]): RoadSegment[
 export function addFlyoverRamps(streets: readonly RoadSegment[], sceneBridges: readonly RiverBridge[]): RoadSegment[] {
   const streetsAt = createStreetLookup(streets);
   const touchesRiverBridgeEnd = (point: PlanPoint) =>
-    sceneBridges.some((deck) => endsOf(deck).some((deckEnd) => distance(deckEnd, point) < 1.2 * deck.width));
+    sceneBridges.some((bridge) => endsOf(bridge).some((end) => distance(end, point) < 1.2 * bridge.width));
 
   function needsRamp(flyover: RoadSegment, end: PlanPoint): boolean {
     const neighbours = streetsAt(end).filter((street) => street !== flyover);

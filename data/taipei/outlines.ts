@@ -15,8 +15,9 @@ import { rectangle } from '../surroundings/land-and-water';
 /** Area around Songshan Airport in which the city is drawn. */
 export const CITY_BOUNDS: [number, number, number, number] = [-6000, 4200, -5400, 5700];
 
+const AIRPORT_CENTRE: PlanPoint = [0, 260];
 /** Distance from the centre of the airport. The larger it is, the less detailed is the city. */
-export const distanceFromAirport = (point: PlanPoint): number => distance(point, [0, 260]);
+export const distanceFromAirport = (point: PlanPoint): number => distance(point, AIRPORT_CENTRE);
 
 /** The number in a map id: "123" for "w123". */
 export const osmNumberOf = (id = ''): string => id.slice(1);

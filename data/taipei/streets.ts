@@ -70,15 +70,17 @@ export function taipeiStreets(reservedAreas: PolygonSet): RoadSegment[] {
 
 function shouldDraw(road: CityRoad): boolean {
   if (road.level === 'tunnel' || !classifyRoad(road)) return false;
-  const maxDistance = MAX_DISTANCE_M[road.service ?? ''] ?? MAX_DISTANCE_M[road.kind];
-  if (maxDistance === undefined) return true;
+  const baseDistance = MAX_DISTANCE_M[road.service ?? ''] ?? MAX_DISTANCE_M[road.kind];
+  if (baseDistance === undefined) return true;
+  const lengthFactor = Math.min(2, 0.7 + polylineLength(road.points) / LONG_STREET_M);
   const nearest = Math.min(...road.points.map(distanceFromAirport));
-  return nearest < maxDistance * Math.min(2, 0.7 + polylineLength(road.points) / LONG_STREET_M);
+  return nearest < baseDistance * lengthFactor;
 }
 
 function toSegments(road: CityRoad): RoadSegment[] {
   const { id, name, oneway, service, level, points } = road;
-  const areas = road.kind in MAX_DISTANCE_M ? [CITY_BOUNDS] : [CITY_BOUNDS, NANGANG];
+  const isDrawnOnlyNearAirport = road.kind in MAX_DISTANCE_M;
+  const areas = isDrawnOnlyNearAirport ? [CITY_BOUNDS] : [CITY_BOUNDS, NANGANG];
   // Some viaducts are not marked as bridges in the map.
   const bridge = level === 'bridge' || (!road.ramp && /高架/.test(name ?? ''));
   return areas
@@ -144,7 +146,7 @@ function findCrossingsX(street: Polyline, crossedZ: number): number[] {
  * the stay cables, which end 10 m from the centre line.
  */
 const PYLON_BRIDGE = { name: '大直橋', spacingM: 12.8, widthM: 7, leadInM: 60 };
-const pylonBridge = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.name)!;
+const PYLON_BRIDGE_LINE = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.name)!.points;
 
 /**
  * Moves a carriageway of this bridge to the right of the pylon, as seen in its driving direction. Its ends stay
@@ -152,10 +154,10 @@ const pylonBridge = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.
  */
 function routeBesidePylon(street: RoadSegment): RoadSegment {
   const { points, name, bridge } = street;
-  const length = polylineLength(pylonBridge.points);
+  const length = polylineLength(PYLON_BRIDGE_LINE);
   if (!bridge || name !== PYLON_BRIDGE.name || polylineLength(points) < length) return street;
-  const startsAtBridgeStart = nearestPointOnPolyline(pylonBridge.points, points[0]).along < length / 2;
-  const centreLine = startsAtBridgeStart ? pylonBridge.points : pylonBridge.points.toReversed();
+  const startsAtBridgeStart = nearestPointOnPolyline(PYLON_BRIDGE_LINE, points[0]).along < length / 2;
+  const centreLine = startsAtBridgeStart ? PYLON_BRIDGE_LINE : PYLON_BRIDGE_LINE.toReversed();
   // On the first and the last `leadInM` metres of the bridge, the carriageway approaches its line beside the pylon.
   const lengthBesidePylon = length - 2 * PYLON_BRIDGE.leadInM;
   const [, centreLineAfterLeadIn] = cutLineAt(centreLine, PYLON_BRIDGE.leadInM);
@@ -183,22 +185,25 @@ function cutAtAreas(
   });
 }
 
+const DECK_SURROUNDINGS_M = 300;
+const MIN_PROGRESS_SHARE = 0.85; // streets that progress less along a deck than their length on it only cross it
+
 /** Removes the mapped carriageways of a bridge whose deck the scene builds itself. Streets that cross below it stay. */
 function removeMappedCarriageways(
   streets: readonly RoadSegment[],
-  { points, width, water }: RiverBridge,
+  { points: bridgeLine, width: bridgeWidth, water: banks }: RiverBridge,
 ): RoadSegment[] {
-  const deckArea = bufferLines([{ points, width: 2 * width }]);
-  const surroundings = boundsOf(offsetPolygons(deckArea, 300)[0][0]);
+  const deckArea = bufferLines([{ points: bridgeLine, width: 2 * bridgeWidth }]);
+  const surroundings = boundsOf(offsetPolygons(deckArea, DECK_SURROUNDINGS_M)[0][0]);
   const isNearDeck = (street: RoadSegment) => street.points.some((point) => isWithin(point, surroundings));
   const reachesRiver = (street: RoadSegment) =>
-    water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width);
+    banks.some((bank) => nearestPointOnPolyline(street.points, bank).distance < bridgeWidth);
   function runsAlongDeck(street: RoadSegment): boolean {
     const piecesOnDeck = coveredPieces(street.points, (point) => pointInPolygonSet([deckArea[0]], ...point));
     const lengthOnDeck = piecesOnDeck.reduce((sum, piece) => sum + polylineLength(piece), 0);
-    const positionsAlongDeck = piecesOnDeck.flat().map((point) => nearestPointOnPolyline(points, point).along);
+    const positionsAlongDeck = piecesOnDeck.flat().map((point) => nearestPointOnPolyline(bridgeLine, point).along);
     const progressAlongDeck = Math.max(...positionsAlongDeck) - Math.min(...positionsAlongDeck);
-    return progressAlongDeck > 0.85 * lengthOnDeck;
+    return progressAlongDeck > MIN_PROGRESS_SHARE * lengthOnDeck;
   }
   function isCarriagewayOfBridge(street: RoadSegment): boolean {
     if (street.bridge) return runsAlongDeck(street);

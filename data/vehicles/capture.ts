@@ -94,7 +94,8 @@ function createGeometryWriter() {
   }
 
   function storeAttribute({ array, itemSize, normalized }: BufferAttribute, name: string): StoredView {
-    const integerPacking = { stepsPerUnit: 1, width: array.BYTES_PER_ELEMENT > 2 ? 3 : 2 } as const;
+    const bytesPerInteger = array.BYTES_PER_ELEMENT > 2 ? 3 : 2;
+    const integerPacking = { stepsPerUnit: 1, width: bytesPerInteger } as const;
     const packing = array instanceof Float32Array ? FLOAT_PACKING[name] : integerPacking;
     if (!packing) throw new Error(`No packing is defined for the vertex attribute "${name}"`);
     return {

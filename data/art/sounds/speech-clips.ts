@@ -50,9 +50,12 @@ async function recordWord(word: Word) {
   return { id: idOf(word), ...word, frames: pcm.length, bytes: writeSpeechWav(new Uint8Array(pcm.buffer)) };
 }
 
+/** The name of an airline or a destination, in each language. */
+type SpokenName = Word[];
+
 /** Returns the names of airlines and destinations in both languages, the most frequent first. */
-function listNamesByFrequency(): Word[][] {
-  const namesByKey = new Map<string, { words: Word[]; count: number }>();
+function listNamesByFrequency(): SpokenName[] {
+  const namesByKey = new Map<string, { words: SpokenName; count: number }>();
   const rows = BOARDING_CALL_AIRPORTS.flatMap((icao) =>
     boardRowsAt(icao, SAMPLE_DATE, midnightOf(nextDate(SAMPLE_DATE))),
   );

@@ -47,14 +47,14 @@ function readStationTimes(files: SourceFolder): StationTimes[] {
   if (!rows?.length) throw files.createFileError(file, 'holds no times of the Airport MRT');
   return rows.flatMap(({ station, direction, to, day, departures }) =>
     ([1, 2] as const)
-      .map((type) => ({
+      .map((serviceCode) => ({
         days: DAYS_BY_WEEKDAY_OR_HOLIDAY[day],
         station: `TYMC:${station}`,
         direction,
-        service: AIRPORT_MRT_SERVICES[type],
+        service: AIRPORT_MRT_SERVICES[serviceCode],
         to: `TYMC:${to}`,
         minutes: departures
-          .filter(([, kind]) => kind === type)
+          .filter(([, code]) => code === serviceCode)
           .map(([clock]) => minuteOf(clock))
           .sort((left, right) => left - right),
       }))

@@ -32,7 +32,7 @@ function railwayCodeOf({ class: kind, name = '' }: TrackProperties): string | nu
 /** Reads all mapped tracks and platforms near an airport and converts them to scene metres. */
 export function readMappedRail(files: SourceFolder, icao: keyof typeof RAIL_BOUNDS): MappedRail {
   const project = projectorOf(icao);
-  const toPlan = (line: number[][]) => line.map((position) => roundPoint(project(position)));
+  const toPlan = (positions: number[][]) => positions.map((position) => roundPoint(project(position)));
   const bounds = RAIL_BOUNDS[icao];
   const tracks = files.readMap<TrackProperties>('rail/tracks-osm.geojson.gz').flatMap(({ properties, geometry }) => {
     const line = railwayCodeOf(properties);
@@ -44,15 +44,18 @@ export function readMappedRail(files: SourceFolder, icao: keyof typeof RAIL_BOUN
   });
   const platforms = files
     .readMap<{ near: string[] }>('rail/platforms-osm.geojson.gz')
-    .flatMap(({ properties, geometry }) =>
+    .flatMap(({ properties: { near: stationIds }, geometry }) =>
       polygonsOf(geometry)
-        .map(([outline]) => ({ near: properties.near, ring: withoutClosingPoint(toPlan(outline)) }))
+        .map(([outline]) => ({ near: stationIds, ring: withoutClosingPoint(toPlan(outline)) }))
         .filter(({ ring }) => splitLineAtBounds(ring, bounds).inside.length),
     );
   return { tracks, platforms, halls: icao === 'RCSS' ? readUndergroundHalls(files, toPlan) : [] };
 }
 
-function readUndergroundHalls(files: SourceFolder, toPlan: (line: number[][]) => PlanPoint[]): MappedRail['halls'] {
+function readUndergroundHalls(
+  files: SourceFolder,
+  toPlan: (positions: number[][]) => PlanPoint[],
+): MappedRail['halls'] {
   return files
     .readMap<{ id: string; name?: string; underground?: number }>('city/rcss-buildings.geojson.gz')
     .flatMap(({ properties: { id, name, underground }, geometry }) =>

@@ -129,6 +129,6 @@ const endsOf = ({ points }: RailwayTrack): [PlanPoint, PlanPoint] => [points[0],
 function moveAwayFrom(otherTrack: Polyline, point: PlanPoint): PlanPoint | null {
   const { point: nearest, distance: gap } = nearestPointOnPolyline(otherTrack, point);
   if (gap < 0.01 || gap >= SPACING.minM - 0.05) return null;
-  const missingM = SPACING.minM - gap;
-  return roundPoint(lerpPlanPoint(nearest, point, 1 + missingM / 2 / gap));
+  const ownShareM = (SPACING.minM - gap) / 2; // the other track moves by the other half
+  return roundPoint(lerpPlanPoint(nearest, point, 1 + ownShareM / gap));
 }

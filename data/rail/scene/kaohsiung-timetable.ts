@@ -52,9 +52,9 @@ export function kaohsiungTimetable() {
 
 /** Codes of the line's stations that the scene shows, in running order. */
 function shownStationCodesOf(line: KaohsiungLine): string[] {
-  const { patterns, to } = KAOHSIUNG_LINES[line];
+  const { patterns, lastShownStation } = KAOHSIUNG_LINES[line];
   const codes = patternOf(patterns[0]).stations.map(codeOf);
-  return to ? codes.slice(0, codes.indexOf(to) + 1) : codes;
+  return lastShownStation ? codes.slice(0, codes.indexOf(lastShownStation) + 1) : codes;
 }
 
 /** Departures of one train at the scene's stations, in seconds from midnight. */
@@ -67,10 +67,10 @@ function secondsAfterStart(trip: TripDepartures): number[] {
 }
 
 /** Returns the line's trips on a kind of day: first those in direction 0, then those in direction 1. */
-function departuresByDirection(line: KaohsiungLine, day: DayKind): TripDepartures[][] {
+function departuresByDirection(line: KaohsiungLine, dayKind: DayKind): TripDepartures[][] {
   const codes = shownStationCodesOf(line);
   return KAOHSIUNG_LINES[line].patterns.map((id) =>
-    tripsOnDayKind(patternOf(id).system, day)
+    tripsOnDayKind(patternOf(id).system, dayKind)
       .filter(({ pattern }) => pattern?.id === id)
       .map(({ stops }) =>
         stops.filter(({ station }) => codes.includes(codeOf(station))).map(({ departure }) => departure),
@@ -81,11 +81,11 @@ function departuresByDirection(line: KaohsiungLine, day: DayKind): TripDeparture
 function schedulesOf(line: KaohsiungLine) {
   const source = OPERATOR_PAGES[patternOf(KAOHSIUNG_LINES[line].patterns[0]).system];
   return Object.fromEntries(
-    Object.entries(DAY_KINDS[line]).map(([kind, day]) => {
-      const startMinutes = departuresByDirection(line, day).map((trips) =>
+    Object.entries(DAY_KINDS[line]).map(([scheduleName, dayKind]) => {
+      const startMinutes = departuresByDirection(line, dayKind).map((trips) =>
         trips.map(([start]) => Math.floor(start / 60)),
       );
-      return [kind, { departures: startMinutes, source, updated: timetableDate() }];
+      return [scheduleName, { departures: startMinutes, source, updated: timetableDate() }];
     }),
   );
 }

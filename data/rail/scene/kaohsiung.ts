@@ -14,8 +14,8 @@ export type KaohsiungLine = 'R' | 'O' | 'C';
  * For each line its stopping patterns in directions 0 and 1. If the line runs beyond the scene, `to` is the last
  * station that the scene shows.
  */
-export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]; to?: string }> = {
-  R: { patterns: ['KRTC:R:0:all', 'KRTC:R:1:all'], to: 'R16' },
+export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]; lastShownStation?: string }> = {
+  R: { patterns: ['KRTC:R:0:all', 'KRTC:R:1:all'], lastShownStation: 'R16' },
   O: { patterns: ['KRTC:O:0:all', 'KRTC:O:1:all'] },
   C: { patterns: ['KLRT:C:0:all', 'KLRT:C:1:all'] },
 };
@@ -46,7 +46,7 @@ const sceneLines = once((): SceneLine[] => {
   const bridges = mappedRailOf('RCKH').tracks.filter(({ line, level }) => line === 'KLRT:C' && level === 'bridge');
   return (Object.keys(KAOHSIUNG_LINES) as KaohsiungLine[]).map((code) => {
     const pattern = patternOf(KAOHSIUNG_LINES[code].patterns[0]);
-    const line = alignLine('RCKH', pattern, { to: KAOHSIUNG_LINES[code].to });
+    const line = alignLine('RCKH', pattern, { to: KAOHSIUNG_LINES[code].lastShownStation });
     // The Red line is underground as far as 左營. Its ramp to the surface begins beyond that station.
     const tunnel = code === 'O' ? HEIGHTS_M.orangeTunnel : HEIGHTS_M.tunnel;
     const heights = line.tunnel.map((isBelow) => (isBelow || code === 'R' ? tunnel : HEIGHTS_M.surface));

@@ -96,7 +96,7 @@ export const railwaysAround = memoize((icao: AirportCode) => {
       latitude,
       longitude,
       point: roundPoint(nearest.point),
-      track: nearest.index,
+      track: nearest.trackIndex,
     };
     return [{ ...station, distance: round2(nearest.along), ...(platforms.length && { platforms }) }];
   });
@@ -254,8 +254,8 @@ function lowerNearTunnels(track: RailwayTrack, tunnelEnds: ReadonlySet<string>):
 
 function nearestPointOnTracks(position: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
   return tracks
-    .flatMap((track, index) =>
-      track.system === system ? [{ ...nearestPointOnPolyline(track.points, position), index }] : [],
+    .flatMap((track, trackIndex) =>
+      track.system === system ? [{ ...nearestPointOnPolyline(track.points, position), trackIndex }] : [],
     )
     .sort((left, right) => left.distance - right.distance)[0];
 }

@@ -12,7 +12,7 @@ import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../
 import { SONGSHAN_STATION_MAP } from '../operator-pages';
 import { alignLine, changeValuesAround, findTrueRanges, movingAverage, offsetSamples } from './alignment';
 import { addMetroPiers, pierFinderOf } from './pier-places';
-import { buildTrackPair, spacePoint, trackHeights } from './tracks';
+import { buildTrackPair, spacePoint, TRACK_SIDES, trackHeights } from './tracks';
 
 const WENHU_LINE = 'TRTC:BR-1:0:all';
 
@@ -166,7 +166,7 @@ function buildTunnelPortals(): {
   const [before, after] = [line.centreLine[entrance - 1], line.centreLine[entrance + 1]];
   const outwardLine = line.tunnel[entrance + 1] ? planLine(after, before) : planLine(before, after);
   const outward = roundPoint([outwardLine.ux, outwardLine.uz]);
-  return Object.entries({ S: 1, N: -1 }).map(([track, side]) => {
+  return Object.entries(TRACK_SIDES).map(([track, side]) => {
     const trackOffsets = line.halfTrackGaps.map((halfGap) => halfGap * side);
     const position = spacePoint(offsetSamples(line.centreLine, trackOffsets)[entrance], heights[entrance]);
     return { track, position, outward, width: PORTAL.width, height: PORTAL.height };

@@ -77,13 +77,13 @@ export function taipeiRegionalRail() {
   };
 }
 
-function buildStations({ system, line: code }: RailPattern, line: Alignment, heights: readonly number[]) {
-  return [...line.stations].map(([id, sampleIndex]) => ({
+function buildStations({ system, line: lineCode }: RailPattern, alignment: Alignment, heights: readonly number[]) {
+  return [...alignment.stations].map(([id, sampleIndex]) => ({
     id,
     name: shortNameOf(`${system}:${id}`),
-    line: code,
-    position: spacePoint(line.centreLine[sampleIndex], heights[sampleIndex]),
-    underground: line.tunnel[sampleIndex],
+    line: lineCode,
+    position: spacePoint(alignment.centreLine[sampleIndex], heights[sampleIndex]),
+    underground: alignment.tunnel[sampleIndex],
     platform_layout: 'side',
     ...transferOf(id),
   }));

@@ -4,7 +4,7 @@ import { sourceLinks } from '../../lib/credits';
 import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
 import { type Alignment, alignLine, changeValuesAround, offsetSamples, SAMPLE_M } from './alignment';
-import { buildTrackPair, spacePoint, trackHeights } from './tracks';
+import { buildTrackPair, spacePoint, TRACK_SIDES, trackHeights } from './tracks';
 
 export const AIRPORT_MRT_LINE = 'TYMC:A-1:0:SP1';
 
@@ -114,7 +114,7 @@ function buildSidings(code: string, line: Alignment, heights: readonly number[])
   const halfLengthSamples = (SIDING.fullWithinM + SIDING.taperM) / SAMPLE_M;
   const offsets = [...line.halfTrackGaps];
   changeValuesAround(offsets, stationSample, SIDING.offsetM, SIDING.fullWithinM, SIDING.taperM);
-  return Object.entries({ S: 1, N: -1 }).map(([track, side]) => {
+  return Object.entries(TRACK_SIDES).map(([track, side]) => {
     const sideOffsets = offsets.map((offset) => offset * side);
     const points = offsetSamples(line.centreLine, sideOffsets).map((point, index) => spacePoint(point, heights[index]));
     return {

@@ -46,20 +46,23 @@ function heightsWithRamps(
   { centreLine, tunnel, stations }: Alignment,
   { tunnelHeightM, openHeightM }: Levels,
 ): number[] {
-  const undergroundRanges = findTrueRanges(tunnel).filter(([first, last]) =>
+  const stationTunnels = findTrueRanges(tunnel).filter(([first, last]) =>
     [...stations.values()].some((sampleIndex) => sampleIndex >= first && sampleIndex <= last),
   );
-  const entrances = undergroundRanges
+  const entrances = stationTunnels
     .flat()
     .filter((sampleIndex) => sampleIndex > 0 && sampleIndex < centreLine.length - 1);
   return centreLine.map((_, sampleIndex) => {
     const metresToEntrance = Math.min(...entrances.map((entrance) => Math.abs(sampleIndex - entrance))) * SAMPLE_M;
     const rampM = metresToEntrance * GRADIENT; // how far the ramp is above or below the ground here
-    const isUnderground = undergroundRanges.some(([first, last]) => sampleIndex >= first && sampleIndex <= last);
+    const isUnderground = stationTunnels.some(([first, last]) => sampleIndex >= first && sampleIndex <= last);
     if (isUnderground) return Math.max(tunnelHeightM, -rampM);
     return Math.min(typeof openHeightM === 'number' ? openHeightM : openHeightM[sampleIndex], rampM);
   });
 }
+
+/** On which side of the centre line each track runs: 1 is to the right of it, −1 to the left. */
+export const TRACK_SIDES = { S: 1, N: -1 };
 
 export const spacePoint = ([x, z]: PlanPoint, y: number): TrackPoint => [round2(x), round2(y), round2(z)];
 

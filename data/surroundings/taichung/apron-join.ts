@@ -30,10 +30,10 @@ export function paveLargestApronGap({ aprons, taxiways, features }: AirportScene
   const buildings = features.flatMap(({ kind, points }) =>
     points && (kind === 'terminal' || kind === 'building') ? [[points]] : [],
   );
-  const near = intersectPolygons(paved, offsetPolygons([[SEARCH_AREA]], 3 * MAX_HALF_GAP_M));
+  const nearbyPavement = intersectPolygons(paved, offsetPolygons([[SEARCH_AREA]], 3 * MAX_HALF_GAP_M));
   const gaps = subtractPolygons(
-    intersectPolygons(closeGaps(near, MAX_HALF_GAP_M), [[SEARCH_AREA]]),
-    near,
+    intersectPolygons(closeGaps(nearbyPavement, MAX_HALF_GAP_M), [[SEARCH_AREA]]),
+    nearbyPavement,
     unionPolygons(buildings),
   );
   const [largest] = gaps.toSorted((a, b) => Math.abs(signedArea(b[0])) - Math.abs(signedArea(a[0])));

@@ -58,14 +58,14 @@ const ON_GROUND_M = 0.3;
  * scene's code. `landside` is part of the surroundings file.
  */
 export function planFrontage(roads: StreetRoads) {
-  const { detail } = roads;
-  const street = detail.filter(isTerminalStreet);
+  const { detailedRoads } = roads;
+  const street = detailedRoads.filter(isTerminalStreet);
   const smoothStreet = street.map((road) => ({ ...road, points: smoothRoad(road) }));
   const terminal = outlineTerminalRoads(street);
   const { pavement, median, sidewalks, forecourtPaving, parking } = outlineSurfaces(roads, smoothStreet, terminal);
 
   const geometry: FrontageGeometry = {
-    source_sha256: digestOf(detail),
+    source_sha256: digestOf(detailedRoads),
     status: 'bounded-source-rounding-and-shared-frontage',
     max_centerline_deviation_m: SMOOTHING.maxM,
     render_roads: smoothStreet.map(({ id, points }) => ({ id, points })),
@@ -78,7 +78,7 @@ export function planFrontage(roads: StreetRoads) {
   };
   const landside: TaichungLandsideRecord = {
     version: 2,
-    detail_road_ids: detail.map(({ id }) => id),
+    detail_road_ids: detailedRoads.map(({ id }) => id),
     parking_areas: geometry.parking.map((rings) => {
       const openRings = rings.map((ring) => ring.slice(0, -1));
       return { rectangle: fitRectangle(openRings[0]), polygons: [openRings] };
@@ -96,20 +96,24 @@ export function planFrontage(roads: StreetRoads) {
 
 /** Returns the surfaces of the frontage. They do not overlap each other, the terminals' roads or the houses. */
 function outlineSurfaces(
-  { detail, plain, mouths, houses: allHouses }: StreetRoads,
+  { detailedRoads, simpleRoads, junctionPieces, houses: allHouses }: StreetRoads,
   smoothStreet: readonly MappedRoad[],
   terminal: ReturnType<typeof outlineTerminalRoads>,
 ) {
-  const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
+  const [minX, maxX, minZ, maxZ] = boundsOf(detailedRoads.flatMap(({ points }) => points));
   const isNear = ({ points }: { points: Polyline }) =>
     points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
   const houses = unionPolygons(allHouses.filter(isNear).map(({ points }) => [points]));
 
   // An offset outwards and back closes the wedges between pieces that meet at an angle.
   const carriageways = closeGaps(bufferLines(smoothStreet), 0.3);
-  const joiningRoads = [...detail.filter((road) => !isTerminalStreet(road)), ...mouths, terminal.parkingEntrance];
+  const joiningRoads = [
+    ...detailedRoads.filter((road) => !isTerminalStreet(road)),
+    ...junctionPieces,
+    terminal.parkingEntrance,
+  ];
   const pavement = unionPolygons(carriageways, subtractPolygons(bufferLines(joiningRoads), terminal.lanes));
-  const sideRoads = bufferLines(plain.filter(isNear));
+  const sideRoads = bufferLines(simpleRoads.filter(isNear));
   const allRoads = unionPolygons(pavement, terminal.lanes, terminal.connectionsToStreet, sideRoads);
 
   const betweenCarriageways = subtractPolygons(closeGaps(carriageways, MEDIAN.maxWidthM / 2), carriageways);
@@ -122,7 +126,7 @@ function outlineSurfaces(
   );
   const forecourtPaving = dropSlivers(subtractPolygons(terminal.paved, allRoads, sidewalks, terminal.planted), 0.2);
   const parking = subtractPolygons(
-    outlineParkingLots(detail.filter(isAisle)),
+    outlineParkingLots(detailedRoads.filter(isAisle)),
     allRoads,
     besideCarriageways,
     betweenCarriageways,

@@ -74,8 +74,10 @@ export function buildGround() {
   };
 }
 
-const isOnFarBorder = ([x, z]: PlanPoint) =>
-  x === FAR_BOUNDS[0] || x === FAR_BOUNDS[1] || z === FAR_BOUNDS[2] || z === FAR_BOUNDS[3];
+function isOnFarBorder([x, z]: PlanPoint): boolean {
+  const [minX, maxX, minZ, maxZ] = FAR_BOUNDS;
+  return x === minX || x === maxX || z === minZ || z === maxZ;
+}
 
 /** Simplifies polygons, and rounds them to whole metres. */
 export function simplifySurface(polygons: PolygonSet, toleranceM: number): PolygonSet {

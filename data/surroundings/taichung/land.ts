@@ -20,6 +20,7 @@ import { CORE_BOUNDS, NEAR_BOUNDS, STEP_M } from './extent';
 import { simplifySurface } from './ground';
 import { cutAlongTerrainTriangles } from './lattice';
 
+const AIRFIELD_CENTRE: PlanPoint = [0, 1000];
 const USES = {
   forest: ['wood'],
   urban: ['industrial', 'commercial', 'retail', 'railway', 'hospital'],
@@ -58,7 +59,7 @@ export function buildLandcover(
       return uses.includes(use) && area >= minAreaM2 ? simplifySurface([rings], toleranceM) : [];
     });
   const distanceToAirfield = ([outline]: readonly Polyline[]) =>
-    Math.min(...outline.map((point) => distance(point, [0, 1000])));
+    Math.min(...outline.map((point) => distance(point, AIRFIELD_CENTRE)));
   const woods = simplifySurface(unionPolygons(surfaceOf(USES.forest), outlineGolfWoods()), 1).toSorted(
     (one, other) => distanceToAirfield(one) - distanceToAirfield(other),
   );
@@ -123,7 +124,7 @@ export function buildWaters(grounds: Polyline, paved: PolygonSet) {
   const areas = readCityWaterAreas('RCMQ')
     .filter(({ kind, points }) => ['lake', 'river'].includes(kind) && Math.abs(signedArea(points)) >= MIN_POND_M2)
     .map(ringsOf);
-  const surface = subtractPolygons(
+  const nearWater = subtractPolygons(
     intersectPolygons(unionPolygons(simplifySurface(areas, 3)), rectangle(NEAR_BOUNDS)),
     [[grounds]],
   );
@@ -135,11 +136,8 @@ export function buildWaters(grounds: Polyline, paved: PolygonSet) {
       .map((line) => ({ points: subdivideLine(line), width }));
   });
   const wide = areas.filter(([outline]) => Math.abs(signedArea(outline)) >= FAR_WATER.minAreaM2);
-  const farSurface = subtractPolygons(
-    unionPolygons(simplifySurface(wide, FAR_WATER.toleranceM)),
-    rectangle(NEAR_BOUNDS),
-  );
-  return { surface, inland_water: cutAlongTerrainTriangles([...surface, ...farSurface]), streams };
+  const farWater = subtractPolygons(unionPolygons(simplifySurface(wide, FAR_WATER.toleranceM)), rectangle(NEAR_BOUNDS));
+  return { nearWater, inland_water: cutAlongTerrainTriangles([...nearWater, ...farWater]), streams };
 }
 
 /** Adds points every 20 m, because a stream follows the terrain only at its points. */

@@ -23,12 +23,14 @@ const gridLineBefore = (position: number) => Math.floor(position / STEP) * STEP;
 const gridLineAfter = (position: number) => Math.ceil(position / STEP) * STEP;
 
 /** Halves the area across its longer side until it is a single cell, and then cuts that into its two triangles. */
-function cutTrianglesWithin(surface: PolygonSet, area: PlanBounds): PolygonSet {
+function cutTrianglesWithin(surface: PolygonSet, bounds: PlanBounds): PolygonSet {
   if (!surface.length) return [];
-  const [minX, maxX, minZ, maxZ] = area;
+  const [minX, maxX, minZ, maxZ] = bounds;
   const isSingleCell = maxX - minX <= STEP && maxZ - minZ <= STEP;
-  if (isSingleCell) return cutAlongDiagonal(surface, area);
-  return halveAlongGrid(area).flatMap((half) => cutTrianglesWithin(intersectPolygons(surface, rectangle(half)), half));
+  if (isSingleCell) return cutAlongDiagonal(surface, bounds);
+  return halveAlongGrid(bounds).flatMap((half) =>
+    cutTrianglesWithin(intersectPolygons(surface, rectangle(half)), half),
+  );
 }
 
 function halveAlongGrid([minX, maxX, minZ, maxZ]: PlanBounds): PlanBounds[] {

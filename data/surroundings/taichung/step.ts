@@ -56,7 +56,7 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
   const street = prepareStreet(readSurroundingRoads(grounds));
   const { roads, houses } = street;
   const { landside, occupiedAreas } = planFrontage(street);
-  const { surface: water, ...waters } = buildWaters(grounds, occupiedAreas);
+  const { nearWater, ...waters } = buildWaters(grounds, occupiedAreas);
   // `planFrontage` draws the street in front of the terminals.
   const isDetailedRoad = ({ id }: MappedRoad) => landside.detail_road_ids.includes(id);
   const otherRoads = roads.filter((road) => !isDetailedRoad(road));
@@ -65,7 +65,7 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
     land,
     addresses,
     roads,
-    occupiedAreas: [...water, ...occupiedAreas],
+    occupiedAreas: [...nearWater, ...occupiedAreas],
   });
   return {
     meta: {

@@ -41,13 +41,13 @@ export const isAisle = ({ service }: MappedRoad): boolean => service === 'parkin
 /** Returns how many metres to the right of its mapped line a carriageway is drawn at a point. */
 export function carriagewaySpreadAt(point: PlanPoint): number {
   const [x] = TERMINALS_FRAME.toTerminal(point);
-  const [from, fullFrom, fullTo, to] = SPREAD_X;
-  return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (fullFrom - from), (to - x) / (to - fullTo)));
+  const [start, fullStart, fullEnd, end] = SPREAD_X;
+  return SPREAD_M * Math.max(0, Math.min(1, (x - start) / (fullStart - start), (end - x) / (end - fullEnd)));
 }
 
 /**
  * Removes driveways that no longer exist, and splits the street's longest road in two. Separates the roads that
- * `planFrontage` draws in front of the terminals (`detail`) from all others (`plain`).
+ * `planFrontage` draws in front of the terminals (`detailedRoads`) from all others (`simpleRoads`).
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
   const existing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
@@ -75,19 +75,19 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
     polylineLength(road.points) < CROSSOVER_M &&
     road.points.every((point) => distanceToStreet(point) < 0.01);
   const others = remaining.filter((road) => !isTerminalStreet(road));
-  const detail = [...street, ...others.filter((road) => isAisleNearStreet(road) || isCrossover(road))];
+  const detailedRoads = [...street, ...others.filter((road) => isAisleNearStreet(road) || isCrossover(road))];
 
   const streetAt = new Map(street.flatMap((road) => road.points.map((point) => [`${point}`, road])));
-  const sideRoads = others.filter((road) => !detail.includes(road)).map((road) => splitAtKerbs(road, streetAt));
-  const plain = sideRoads.map(({ road }) => road);
-  const mouths = sideRoads.flatMap((sideRoad) => sideRoad.mouths);
-  return { roads: [...detail, ...plain], detail, plain, mouths, houses };
+  const sideRoads = others.filter((road) => !detailedRoads.includes(road)).map((road) => splitAtKerbs(road, streetAt));
+  const simpleRoads = sideRoads.map(({ road }) => road);
+  const junctionPieces = sideRoads.flatMap((sideRoad) => sideRoad.junctionPieces);
+  return { roads: [...detailedRoads, ...simpleRoads], detailedRoads, simpleRoads, junctionPieces, houses };
 }
 export type StreetRoads = ReturnType<typeof prepareStreet>;
 
 /**
  * Ends a side road at the kerbs of the street. Otherwise it would cover the street, because side roads are drawn
- * slightly higher. Returns the parts that were cut off as `mouths`, which `planFrontage` adds to the street's pavement.
+ * slightly higher. Returns the parts that were cut off as `junctionPieces`, which `planFrontage` adds to the street's pavement.
  * `streetAt` has the street's roads by their points.
  */
 function splitAtKerbs(road: MappedRoad, streetAt: ReadonlyMap<string, MappedRoad>) {
@@ -95,10 +95,10 @@ function splitAtKerbs(road: MappedRoad, streetAt: ReadonlyMap<string, MappedRoad
   const start = splitAtKerb(road.points, width, streetAt.get(`${road.points[0]}`));
   const fromEnd = start.remaining.toReversed();
   const end = splitAtKerb(fromEnd, width, streetAt.get(`${fromEnd[0]}`));
-  const mouths = [start.mouth, end.mouth].filter((points) => points !== undefined);
+  const junctionPieces = [start.junctionPiece, end.junctionPiece].filter((points) => points !== undefined);
   return {
     road: { ...road, points: end.remaining.toReversed() },
-    mouths: mouths.map((points) => ({ points, width })),
+    junctionPieces: junctionPieces.map((points) => ({ points, width })),
   };
 }
 
@@ -107,7 +107,7 @@ function splitAtKerb(
   points: Polyline,
   width: number,
   street: MappedRoad | undefined,
-): { remaining: Polyline; mouth?: Polyline } {
+): { remaining: Polyline; junctionPiece?: Polyline } {
   if (!street || width > MAX_SIDE_ROAD_WIDTH_M) return { remaining: points };
   const kerbDistance = street.width / 2 + SPREAD_M + width / 2;
   const beyond = points.findIndex((point) => distance(point, points[0]) > kerbDistance);
@@ -115,7 +115,7 @@ function splitAtKerb(
   const [from, to] = [points[beyond - 1], points[beyond]];
   const share = Math.min(0.95, (kerbDistance - distance(from, points[0])) / distance(from, to));
   const kerb = roundPoint(lerpPlanPoint(from, to, share));
-  return { remaining: [kerb, ...points.slice(beyond)], mouth: [...points.slice(0, beyond), kerb] };
+  return { remaining: [kerb, ...points.slice(beyond)], junctionPiece: [...points.slice(0, beyond), kerb] };
 }
 
 /** Returns the mapped houses, except those on the site of the terminals and in the lanes of the street. */

@@ -53,21 +53,27 @@ writeConstantModule(
   paveLargestApronGap(buildTaichungData().data),
 );
 
-function writeConstantModule(file: string, name: string, type: string, typeModule: string, table: object): void {
+function writeConstantModule(
+  file: string,
+  constantName: string,
+  type: string,
+  typeModule: string,
+  content: object,
+): void {
   const isPoint = (value: unknown) => Array.isArray(value) && typeof value[0] === 'number';
   const toSource = (value: unknown) => {
     const isListOfShapes = Array.isArray(value) && typeof value[0] === 'object' && !isPoint(value[0]);
     if (!isListOfShapes) return JSON.stringify(value);
     return `[\n${value.map((shape) => `    ${JSON.stringify(shape)},\n`).join('')}  ]`;
   };
-  const members = Object.entries(table).map(([member, value]) => `  ${member}: ${toSource(value)},\n`);
+  const members = Object.entries(content).map(([member, value]) => `  ${member}: ${toSource(value)},\n`);
   writeFileSync(
     join(REPOSITORY, 'app/src/airports/taichung', file),
     `import type { ${type} } from '${typeModule}';
 
 // Written by data/surroundings/taichung/write-tables.ts.
 // biome-ignore format: one shape a line
-export const ${name}: ${type} = {
+export const ${constantName}: ${type} = {
 ${members.join('')}};
 `,
   );

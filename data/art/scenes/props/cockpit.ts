@@ -145,18 +145,12 @@ function drawEngineGauges(context: CanvasRenderingContext2D): void {
 
 /** The aircraft at the bottom, its route ahead, and circles of equal distance. */
 function drawNavigationDisplay(context: CanvasRenderingContext2D): void {
+  const aircraft: Pixel = [128, 215];
   for (const radius of [55, 100, 145]) {
-    drawArc(context, '#cfd8df', 2, { centre: [128, 215], radius, from: Math.PI, to: 2 * Math.PI });
+    drawArc(context, '#cfd8df', 2, { centre: aircraft, radius, from: Math.PI, to: 2 * Math.PI });
   }
-  drawLine(context, '#e45ad6', 5, [
-    [128, 215],
-    [128, 120],
-    [176, 50],
-  ]);
-  drawLine(context, '#36d96b', 4, [
-    [128, 215],
-    [96, 90],
-  ]);
+  drawLine(context, '#e45ad6', 5, [aircraft, [128, 120], [176, 50]]);
+  drawLine(context, '#36d96b', 4, [aircraft, [96, 90]]);
   context.fillStyle = '#ffd400';
   context.fillRect(122, 205, 12, 22);
 }

@@ -126,8 +126,8 @@ function pointOnCrossSection(shareTowardsTip: number, angle: number): { y: numbe
   const sizeShare = Math.sqrt(1 - shareTowardsTip ** NOSE.bluntness); // 1 in the body, 0 at the tip
   const height = CAR.height * MathUtils.lerp(NOSE.tipHeightShare, 1, sizeShare);
   const halfWidth = (CAR.width / 2) * MathUtils.lerp(NOSE.tipWidthShare, 1, sizeShare);
-  // A power below 1 turns the circle into a rounded square.
-  const toRoundedSquare = (value: number) => Math.sign(value) * Math.abs(value) ** 0.36;
+  const cornerExponent = 0.36; // below 1, which turns a circle into a rounded square
+  const toRoundedSquare = (value: number) => Math.sign(value) * Math.abs(value) ** cornerExponent;
   return {
     y: CAR.floor + height / 2 + (toRoundedSquare(Math.cos(angle)) * height) / 2,
     z: toRoundedSquare(Math.sin(angle)) * halfWidth,
@@ -142,10 +142,9 @@ function planCrossSections(cabEnd: CabEnd): { x: number; shareTowardsTip: number
   return [-1, 1].flatMap((end) => {
     const endX = end * (CAR.length / 2);
     if (cabEnd !== end) {
-      const edgeOfSides = { x: endX, shareTowardsTip: 0 };
-      // The flat surface needs points of its own. Otherwise the light would shade it like a rounded edge.
-      const edgeOfFlatSurface = edgeOfSides;
-      return [edgeOfSides, edgeOfFlatSurface];
+      // Twice, because the flat end needs points of its own. Otherwise its edge would be shaded as if it were round.
+      const flatEnd = { x: endX, shareTowardsTip: 0 };
+      return [flatEnd, flatEnd];
     }
     const steps = 18;
     const fromTip = Array.from({ length: steps + 1 }, (_, i) => {
