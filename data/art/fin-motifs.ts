@@ -18,7 +18,7 @@ function stripes(...colours: string[]): string {
   return placeAtCentre(-FIN_LEADING_EDGE_DEG, rectangles.join(''));
 }
 
-/** Crescents that curve upwards to the rear. */
+/** One crescent for each colour, curving upwards to the rear edge of the fin. */
 function sweep(...colours: string[]): string {
   return colours
     .map((colour, i) => {

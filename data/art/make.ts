@@ -1,6 +1,6 @@
 // Makes the pictures, sounds and the font of the pages: npm run art [-- step [what]]. The results go to public/static/,
-// except for speech clips and music. These go to data/art/, where the host and `npm run data` read them. Example:
-// npm run art -- aircraft A320ceo 747-400
+// except for speech clips and music. These go to data/art/, where the local server and `npm run data` read them.
+// Example: npm run art -- aircraft A320ceo 747-400
 
 import { exitWithError } from '../../tools/arguments';
 import { renderSideViews } from './aircraft/side-views';

@@ -3,7 +3,10 @@ import { once } from '../lib/once';
 import { readRecord } from '../lib/records';
 import type { LonLat } from '../rail/network';
 
-/** A stop of a route. `sequence` counts from 1 at the start of the route, including stops that we do not know. */
+/**
+ * A stop of a route. `sequence` is its number on the full route, from 1. Numbers are skipped where our data lacks a
+ * stop.
+ */
 export type BusLineStop = { name: string; sequence: number; position?: LonLat; atAirport?: true };
 
 /** One direction of a route, or of a variant of a route. */

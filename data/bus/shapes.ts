@@ -32,7 +32,7 @@ export type BusShape = {
 
 export const shapesFile = (icao: AirportCode): string => `bus-shapes-${icao}.json`;
 
-const MAX_SHOWN_M = 1100; // the scene draws coaches up to a kilometre from the airport's stops
+const MAX_SHOWN_M = 1100; // the scene draws coaches up to 1000 m from the airport's stops, so paths have 100 m to spare
 const DISTANT_STOP_M = 2 * MAX_SHOWN_M;
 const STOP_REACH_M = 300;
 // At the airport, a bus must use the lane nearest to its stop, even if it takes a detour. So each metre between stop
@@ -127,7 +127,7 @@ function coachPointAtStop(icao: AirportCode, stopPosition: LonLat): PlanPoint {
   return isOnSunkenLane ? terminalToScene('T1', SUNKEN_LANE_X, sceneToTerminal('T1', ...point)[1]) : point;
 }
 
-/** Returns the points past which a line's buses drive in the scene, from where they enter it to where they leave it. */
+/** Returns the points that a line's buses pass on their way through the scene, in order. */
 function waypointsOf(line: BusLine): Waypoint[] {
   const project = projectorOf(line.airport);
   const stops = line.stops.flatMap(({ position, sequence, atAirport }): Waypoint[] => {
@@ -142,8 +142,8 @@ function waypointsOf(line: BusLine): Waypoint[] {
 }
 
 /**
- * Adds the way of the empty bus. If a route starts at the airport, the bus comes from the direction in which it will
- * leave. If a route ends there, the bus leaves in the direction from which it came.
+ * Adds the drive of the empty bus to the first stop or from the last one, if that stop is at the airport. The empty bus
+ * uses the same side of the scene as the route itself.
  */
 function addDrivesWithoutPassengers(waypoints: readonly Waypoint[]): Waypoint[] {
   const first = waypoints[0];
@@ -153,7 +153,7 @@ function addDrivesWithoutPassengers(waypoints: readonly Waypoint[]): Waypoint[] 
   return [...driveToFirstStop, ...waypoints, ...driveFromLastStop];
 }
 
-/** Returns the stops in the scene, and one waypoint beyond the scene at each end where the route continues. */
+/** Returns the stops that the scene shows, and one waypoint beyond the scene at each end where the route continues. */
 function selectStopsUntilBeyondScene(line: BusLine, stops: readonly Waypoint[]): Waypoint[] {
   const airportStops = stops.filter(({ atAirport }) => atAirport);
   const isShown = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);

@@ -41,7 +41,7 @@ export const SCENE_STOPS: Record<AirportCode, SceneStop[]> = {
       id: 'BUS-TPE-T2',
       name: '第二航廈客運站',
       center: [160, -20],
-      shelter: [107.7, -37.4], // on the platform
+      shelter: [107.7, -37.4], // on the coach platform
       floor: '1F',
       location: '第二航廈東側客運月台',
     },
@@ -75,7 +75,7 @@ export const SCENE_STOPS: Record<AirportCode, SceneStop[]> = {
       location: '中山四路南側，高雄公園旁',
     },
   ],
-  // For these stops, the app shows Taichung's transport guide.
+  // Taichung's transport guide describes these stops, so their `floor` and `location` are not shown.
   RCMQ: [
     {
       id: 'RCMQ-BUS-TERMINAL',

@@ -16,8 +16,8 @@ export function sceneStopAt(icao: AirportCode, position: LonLat): SceneStop {
 }
 
 /**
- * Returns the scene's stops at an airport, with the lines that call there. The position of each is the mapped one that
- * is nearest to its `center`.
+ * Returns the stops that the scene shows at an airport, with the lines that call there. Each is at the mapped stopping
+ * position nearest to its `center`.
  */
 export function airportStopsOf(icao: AirportCode): AirportStop[] {
   const project = projectorOf(icao);

@@ -7,7 +7,7 @@ import type { SourceFolder } from './source-folder';
 const AIRPORT_STOPS = 'bus/airport-stops.json';
 const ROUTES = 'bus/routes.json.gz';
 const SAME_STOP_M = 150;
-/** Splits a route's title or name at its two termini, such as "中和 - 民生社區". */
+/** Matches a route's title or name such as "中和 - 民生社區", and captures its two termini. */
 const BOTH_TERMINI = /^(.+?) ?- ?(.+)$/;
 
 /** `operator_unchecked` is for routes whose operator is in no list. It comes from general knowledge. */
@@ -30,8 +30,8 @@ type Route = Pick<RouteAtStop, 'route' | 'route_uid' | keyof Operators> & {
 };
 
 /**
- * Combines two sources: the stops at the airports with the routes that call there, and the routes whose stops are
- * known.
+ * Combines two sources. One lists the stops at the airports, and the routes that call there. The other lists all stops
+ * along a route, but only for some routes.
  */
 export const busesSubject: Subject = {
   name: 'buses',
@@ -91,7 +91,10 @@ function readRoutes(files: SourceFolder): BusLine[] {
   });
 }
 
-/** Returns the line of a route that calls at an airport. Adds it to `lines` if no source lists its stops. */
+/**
+ * Returns the entry in `lines` for a route that calls at an airport. Adds one if there is none, because no source lists
+ * the route's stops.
+ */
 function findOrCreateLine(lines: BusLine[], { airport, as_of: date }: AirportStop, route: RouteAtStop): BusLine {
   const { direction } = route;
   const fields = toLineFields(route);

@@ -135,8 +135,8 @@ function toLandFields({ class: use, subclass: detail, name }: RoadTags) {
 }
 
 /**
- * Reads the house doors and sorts them along a space-filling curve. Neighbouring doors are then next to each other in
- * the list, which halves the size of the compressed record.
+ * Reads the addresses and sorts them along a space-filling curve. Neighbours are then next to each other in the list,
+ * which halves the size of the compressed record.
  */
 function readAddresses(files: SourceFolder, path: string, project: Projector): Shape[] {
   return files

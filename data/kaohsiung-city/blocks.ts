@@ -10,17 +10,17 @@ export type Block = { lot: Lot; addresses: Address[] };
 const SEED_SIZE = 10;
 const GROWTH_STEP = 7;
 const MAX_SIZE = { along: 110, back: 66 };
-const ADDRESS_MARGIN = 5; // doors this close to a block belong to it
+const ADDRESS_MARGIN = 5; // addresses this close to a block belong to it
 const BLOCK_GAP = 2.5; // minimum gap between two blocks
 const SEED_SETBACKS = [4, 9];
 
-/** The sides of a block, in metres from its first door: along the street, and away from it. */
+/** The sides of a block, in metres from its first address: along the street, and away from it. */
 type Extent = [left: number, right: number, front: number, back: number];
 const OUTWARD = [-1, 1, -1, 1] as const;
 
 /**
  * Joins the houses between two streets into blocks, because from afar they look like one building. Each block starts as
- * a small square at a door, and extends on all four sides as long as it reaches further doors and no obstacles.
+ * a small square at an address, and extends on all four sides as long as it reaches further addresses and no obstacles.
  */
 export function planBlocks(
   { addresses, streets, obstacles }: HousePlan,
@@ -59,7 +59,7 @@ export function planBlocks(
     );
     const extent = seeds.find((seed) => isFree(toLot(seed)));
     if (!extent) return undefined;
-    // `back` and `front` grow first, so that blocks fill the space between their streets.
+    // Sides 3 and 2, the back and the front, grow first, so that a block fills the whole depth between two streets.
     const growingSides = new Set([3, 2, 1, 0]);
     while (growingSides.size > 0) {
       for (const side of growingSides) {

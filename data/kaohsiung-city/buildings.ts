@@ -39,8 +39,8 @@ import { planTowers, unmappedTowerOutlines } from './towers';
 const FLOOR_M = 3.3;
 const TOLERANCE_M = 1;
 /**
- * Within this distance of the airport every row of houses is a building of its own. Beyond it only tall houses are, and
- * the others are joined into blocks.
+ * Within this distance of the airport, each row of houses is drawn as a building of its own. Farther away, only houses
+ * with at least `TALL_FLOORS` floors are, and the others are joined into blocks.
  */
 const OWN_HOUSES_WITHIN_M = 1300;
 const TALL_FLOORS = 10;

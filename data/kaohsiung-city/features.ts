@@ -32,8 +32,10 @@ const STADIUM = {
 };
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
 /**
- * The halls of Zuoying station. `crossAxis` is the direction across the tracks in radians. They run from south-west to
- * north-east.
+ * The halls of Zuoying station. `crossAxis` is the direction across the tracks in radians, as they run from south-west
+ * to north-east. The roof has `strips` strips along the tracks. The end walls have an opening for the tracks, between
+ * these shares of the wall's length (`portalShares`). Other walls are shorter than `minPortalM`, or extend across the
+ * tracks by less than `minShareAcross` of their length.
  */
 const ZUOYING = {
   crossAxis: 0.82,
@@ -57,7 +59,9 @@ const PLACES: readonly [mapId: string, kind: string, height: number, id: string 
   ['w205750125', 'museum', 14, null, '國立科學工藝博物館南館'],
 ];
 
-/** Describes a road or runway. A `ContextFeature` has its width as `height`. */
+/**
+ * Creates the feature of a road or runway. `ContextFeature` has no field for its width, so this is stored as `height`.
+ */
 const createLineFeature = ({
   kind,
   id,
@@ -75,8 +79,8 @@ const createLineFeature = ({
 export const isRoadOrRunway = ({ kind }: ContextFeature): boolean => kind === 'road' || kind === 'mapped-runway';
 
 /**
- * Returns the buildings and fields that are drawn with some detail, unlike the city's plain white blocks, but have no
- * model of their own.
+ * Returns what has no model of its own, but is drawn in more detail than the city's plain white blocks: some buildings,
+ * the sports pitches and roads around the stadium, and Gangshan's runways.
  */
 export const planCityFeatures = once((): ContextFeature[] => {
   const middle = centroid(findLandmarkOutline(STADIUM.id).points);
@@ -142,8 +146,8 @@ function describeStationHall(outline: Polyline): Pick<ContextFeature, 'crossAxis
 }
 
 /**
- * Returns an opening for each wall through which the tracks pass. These are the long walls that stand square to the
- * tracks. `cornersAcross` are the corners' distances from the hall's middle, measured across the tracks.
+ * Returns an opening for each end wall: a long wall that stands square to the tracks, which pass through it.
+ * `cornersAcross` are the corners' distances from the hall's middle, measured across the tracks.
  */
 function findPortals(outline: Polyline, cornersAcross: readonly number[]): ContextFeature['portals'] {
   const [fromShare, toShare] = ZUOYING.portalShares;

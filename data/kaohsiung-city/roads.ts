@@ -26,8 +26,8 @@ const MAX_DISTANCE_M: Record<string, number> = {
 };
 
 /**
- * Returns the roads in the city's data file, and separately the small bridges that connect them. The file lacks these
- * bridges: the page adds them from the table that `planRoadPatch` returns.
+ * Chooses the roads for the city's data file. The small bridges between them are returned separately, because the page
+ * adds them from the table that `planRoadPatch` returns.
  */
 export const chooseCityRoads = once((): { roads: NumberedRoad[]; smallBridges: NumberedRoad[] } => {
   const airportWays = new Set(readAirportRoads().map(({ way }) => way));

@@ -29,7 +29,7 @@ export function writeTable({ file, about, imports, declaration, content }: Table
 }
 
 /**
- * Returns a value as source code. Objects are broken into lines down to the first array, whose rows get a line each.
+ * Objects are broken into lines down to the first array, whose rows are packed into lines of at most `MAX_LINE_LENGTH`.
  */
 function formatAsTypeScript(value: unknown, indent: string): string {
   const compact = JSON.stringify(value);

@@ -26,7 +26,7 @@ const KNOWN_TOWERS: readonly (SkylineTower & { parts: [string] })[] = [
   { name: '高雄大遠百', height: 100.55, floors: 18, finish: '#cbc8b8', pattern: 'band', crown: 'tiered', parts: ['w111732275'], setback: 0.7, podium: 40 },
 ];
 
-// Number of towers with each look, out of all towers including the known ones.
+// How many of the towers get each pattern, crown and colour. The counts include the known towers, whose looks are real.
 const PATTERNS = { band: 44, grid: 43, vertical: 38, balcony: 16, glass: 10, brace: 1 };
 const CROWNS = { flat: 81, cap: 53, tiered: 13, hip: 5 };
 // biome-ignore format: a row of colours
@@ -82,11 +82,17 @@ const plausibleHeightOf = (tower: Tower): number => {
   return height >= MIN_HEIGHT_M ? height : round2(knownFloorsOf(tower) * FLOOR_M);
 };
 
-/** Returns the number of floors by the map or by the addresses, or 0 if neither has one. */
+/**
+ * Returns the mapped number of floors or the highest floor in an address, whichever is larger, or 0 if both are
+ * unknown.
+ */
 const knownFloorsOf = ({ levels: mappedFloors = 0, floors: highestAddressFloor = 0 }: Tower): number =>
   Math.max(mappedFloors, highestAddressFloor);
 
-/** Returns the looks that the known towers leave over, in a random order that is the same on every run. */
+/**
+ * `counts` says how many towers have each look. Returns the looks that are not taken by a known tower, in a random
+ * order that is the same on every run.
+ */
 function shuffleLooksOfOtherTowers<Look extends string>(
   counts: Record<Look, number>,
   field: 'pattern' | 'crown' | 'finish',

@@ -45,8 +45,8 @@ export type CityRoad = Shape &
   };
 
 /**
- * `kind`: rail, subway, light_rail, monorail, narrow_gauge, tram, pier, runway. Running tracks have no `service`,
- * unlike sidings and yards.
+ * `kind`: rail, subway, light_rail, monorail, narrow_gauge, tram. The source's layer also contains piers and runways
+ * (`pier`, `runway`). Running tracks have no `service`, unlike sidings and yards.
  */
 export type CityTrack = Shape & { kind: string; ref?: string; service?: string; level?: Level };
 
@@ -61,12 +61,15 @@ export type CityWater = Shape & Mapped & { kind: string; detail?: string; level?
  */
 export type CityLand = Shape & { use: string; detail?: string; name?: string };
 
-/** Position of a house number, exact to half a metre. `floors` is missing where the whole building has one address. */
+/**
+ * Position of a house number, exact to half a metre. `floors` is the highest floor that has an address there. It is
+ * missing where the whole building has one address.
+ */
 export type Address = { point: PlanPoint; floors?: number };
 
 /**
- * One ring of a landmark's site. The main ring comes first. `estimate` marks rings drawn by hand, where the map has
- * none.
+ * One outline of a landmark. A landmark with several outlines has several entries with the same `site`, the main one
+ * first. `estimate` marks outlines drawn by hand, because the map has none.
  */
 export type Landmark = Shape &
   Heights & { site: string; name: string; id?: string; mappedName?: string; kind?: string; estimate?: true };

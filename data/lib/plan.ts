@@ -97,7 +97,7 @@ export function unite(polygons: readonly Shape[]): PolygonSet {
   }
 }
 
-/** Unites two halves separately first, because their rounded results usually no longer have nearly parallel edges. */
+/** Unites each half first. Rounding the results usually removes the nearly parallel edges at which uniting fails. */
 function uniteHalves(polygons: readonly Shape[]): PolygonSet {
   const middle = Math.floor(polygons.length / 2);
   const halves = [unite(polygons.slice(0, middle)), unite(polygons.slice(middle))];

@@ -22,8 +22,9 @@ export type StepOutput = {
   staticFile(path: string, content: Content): void;
   /**
    * Writes a file of an airport's map package, or of the package that all airports share. `apiPath` is the request path
-   * for which the app returns this file, for example `/api/bus`. `engineRevision` is set for one file of the vehicle
-   * package. It is stored in the package's manifest, and the app compares it with the one in the vehicle data.
+   * for which the app returns this file, for example `/api/bus`. `engineRevision` is the revision of the vehicle
+   * models, and only set for their index. The package's manifest has it, too, so that the app notices if the two do not
+   * fit together.
    */
   packageFile(
     icao: PackageName,

@@ -29,8 +29,8 @@ export function dayKindByTaipeiRule(date: string): DayKind {
 }
 
 /**
- * The kind of day by the rule of Kaohsiung's operators: trains run later on nights before a day off. So each day off
- * that another one follows has the timetable of a Saturday, and the last day off that of a Sunday.
+ * The kind of day by the rule of Kaohsiung's operators: trains run later on nights before a day off. So a day off has
+ * the timetable of a Saturday if the next day is off, too, and otherwise that of a Sunday.
  */
 export function dayKindByKaohsiungRule(date: string): DayKind {
   const isNextDayOff = isDayOff(nextDate(date));

@@ -26,8 +26,8 @@ function createNoiseLoop({
       samples[i] = (filteredTwice - lowFrequencies) * volume;
     }
   }
-  // The filters depend on the noise before. After a first run they are as at the loop's end, so that the second run
-  // continues there without a click.
+  // The filters remember earlier samples. In the second run, they start as the first run left them at the loop's end,
+  // so the loop's start continues its end without a click.
   fillWithFilteredNoise();
   fillWithFilteredNoise();
   return samples;

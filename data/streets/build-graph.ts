@@ -89,8 +89,9 @@ function createNodeKeyFinder(ways: readonly CityRoad[]) {
     }
   }
   /**
-   * Returns the layer in which the end of a way is connected: its own if another way continues there in it. Otherwise
-   * ramps and footways are connected to any other layer there, and all other ways to the ground.
+   * Returns the layer to which this end of a way connects. If another way in the same layer passes through the point,
+   * this is the way's own layer. Otherwise ramps and footways connect to any other layer there, and all other ways to
+   * the ground.
    */
   function layerJoinedByEnd(way: CityRoad, position: string): string {
     const layersHere = layersPassingThrough.get(position) ?? [];

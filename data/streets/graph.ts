@@ -102,7 +102,10 @@ export function indexStreets(graph: StreetGraph) {
   }
   index.finish();
 
-  /** Returns positions within `reachM` of a point on arcs that pass `isUsable`, the nearest first. */
+  /**
+   * Returns the positions within `reachM` of a point, the nearest first. They are on arcs for which `isUsable` returns
+   * true.
+   */
   function findPositionsNear([x, z]: PlanPoint, reachM: number, isUsable: (arc: number) => boolean): StreetPosition[] {
     return index
       .search(x - reachM, z - reachM, x + reachM, z + reachM)

@@ -4,7 +4,8 @@ import { edgeOf, reverseOf, STREET_KINDS, type StreetPosition, type Streets } fr
 import type { Traveller } from './travellers';
 
 /**
- * A position where a route may start or end. `costS` is its cost in seconds for being away from the requested point.
+ * A position where a route may start or end. `costS` is added to the route's time, usually for the way from the
+ * requested point to the street.
  */
 export type RouteEnd = StreetPosition & { costS: number };
 
@@ -78,8 +79,8 @@ export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Trave
     };
 
     /**
-     * Continues a route along an arc. `startCost` is the cost at the arc's start, even if the whole route only starts
-     * later on this arc, at `routeStartShare` of its length.
+     * Continues a route along an arc. On its first arc, the route can start part of the way along, at `routeStartShare`
+     * of the arc's length. `startCost` is always counted from the beginning of the arc, so there it can be negative.
      */
     function followArc(arc: number, startCost: number, previousArc: number, routeStartShare = 0): void {
       for (const { goal, end } of goalsByArc.get(arc) ?? []) {

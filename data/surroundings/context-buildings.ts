@@ -81,7 +81,10 @@ function limitHeightToType(neighbourHeight: number, type: string): number {
   return Math.min(Math.max(neighbourHeight, min * storeyHeight), max * storeyHeight + PARAPET_M);
 }
 
-/** Returns a function for the mean height of similar measured buildings nearby, or null if there are fewer than two. */
+/**
+ * Returns a function that estimates a building's height from similar measured buildings nearby. It returns null if
+ * there are fewer than two.
+ */
 function createHeightEstimator(buildings: readonly MappedBuilding[]): (building: MappedBuilding) => number | null {
   const measured = buildings.filter(({ height }) => height);
   if (!measured.length) return () => null;

@@ -14,8 +14,8 @@ import { readTaoyuanBuildings } from './taoyuan-city';
 type Tags = Record<string, string>;
 
 /**
- * Derives tags such as the building type from the names of mapped buildings. Their keys are the ids by which the scene
- * looks buildings up.
+ * Derives tags such as the building type from the names of mapped buildings. `tags` lists them by the id with which the
+ * scene looks a building up.
  */
 export function buildFacadeTags(icao: AirportCode): {
   airport?: AirportCode;

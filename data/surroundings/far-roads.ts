@@ -18,7 +18,8 @@ import type { MappedRoadLine } from './roads';
 const SAME_ROAD_M = 130; // the island's map is coarser than the airport's, so the same road can lie this far away in it
 const STEP_M = 60;
 const MIN_LENGTH_M = 400;
-// The island's map has no OpenStreetMap ids. Its roads are numbered from here, above all ids of the detailed roads.
+// The far roads come from a coarse map of Taiwan without OpenStreetMap ids. They are numbered from here, which is
+// higher than any id of a detailed road.
 const FIRST_NUMBER = 1e12;
 
 /** Returns the main roads beyond the detailed map, so that no motorway ends in a field. */
@@ -31,7 +32,10 @@ export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBo
     mainRoadIndex.add(minX, minZ, maxX, maxZ);
   }
   mainRoadIndex.finish();
-  /** Returns the nearest point on a detailed main road, or null if none is close enough to be the same road. */
+  /**
+   * Returns the nearest point on the main roads of the detailed map, or null if none is close enough to be on the same
+   * road.
+   */
   const findPointOnMainRoad = ([x, z]: PlanPoint): PlanPoint | null => {
     let best = { distance: SAME_ROAD_M, point: null as PlanPoint | null };
     for (const road of mainRoadIndex.search(x - SAME_ROAD_M, z - SAME_ROAD_M, x + SAME_ROAD_M, z + SAME_ROAD_M)) {

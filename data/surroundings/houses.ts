@@ -12,29 +12,34 @@ export type HousePlan = {
   streets: readonly Polyline[];
   /** Everything that houses must not overlap, including streets and mapped buildings. */
   obstacles: readonly Obstacle[];
-  /** Returns the land use at a point. Doors on industrial land become factory halls. */
+  /** Returns the land use at a point. Addresses on industrial land get factory halls instead of houses. */
   landUseAt?(point: PlanPoint): string;
 };
 
 type HouseKind = { type: string; margin: number; minWidth: number; depth: number };
 
-// In metres, estimated from aerial photographs. `margin` is the distance from the outermost door to the side wall.
+// In metres, estimated from aerial photographs. `margin` is the distance from the outermost address to the side wall.
 const TERRACE: HouseKind = { type: 'house', margin: 2.6, minWidth: 9, depth: 14 };
 const FLATS: HouseKind = { type: 'apartments', margin: 7, minWidth: 20, depth: 20 };
 const FACTORY: HouseKind = { type: 'industrial', margin: 12, minWidth: 34, depth: 40 };
 const MIN_FLATS_FLOORS = 6;
 const FLOOR_M = 3.3;
-const HOUSE_M2 = 60; // typical footprint, from which heights are estimated
+const HOUSE_M2 = 60; // typical footprint; heights are estimated as if every house had it
 const ROW = { maxLength: 70, maxGap: 11, maxStagger: 5 };
 const STREET_REACH_M = 250;
-const ADDRESS_MARGIN_M = 2.5; // doors this close to a house belong to it
-// Alternatives for a house that does not fit: additional distance from the street, and reduced depth.
+const ADDRESS_MARGIN_M = 2.5; // addresses this close to a house belong to it
+// Alternatives for a house that does not fit: additional distance from the street, and reduced width and depth.
 const SETBACKS_M = [0, 2, 4, 7, -2];
 const SIZE_FACTORS = [1, 0.7, 0.45];
-/** The map has a house number in the front half of the house, this share of its depth before the middle. */
+/**
+ * The map has a house number between the front and the middle of its house. This is the distance to the middle as a
+ * share of the house's depth.
+ */
 const ADDRESS_TO_MIDDLE_SHARE = 1 / 4;
 
-/** Places estimated houses where the map has only house numbers. Neighbouring doors along a street share one house. */
+/**
+ * Places estimated houses where the map has only house numbers. Neighbouring addresses along a street share one house.
+ */
 export function planHouses({ addresses, streets, obstacles, landUseAt = () => '' }: HousePlan): ContextBuilding[] {
   const obstacleMap = createObstacleMap(obstacles);
   const outlines = createObstacleMap(
@@ -73,7 +78,8 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
   return houses;
 
   /**
-   * Returns the doors without a house near a point: `alongStreet` is their distance along the street, and `awayFromStreet` away from it.
+   * Returns the addresses near a point for which no house has been placed yet, with their distances from the point
+   * along the street and away from it.
    */
   function findAddressesNear([x, z]: PlanPoint, [ux, uz]: PlanPoint, radius: number) {
     return index
@@ -85,8 +91,8 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
   }
 
   /**
-   * Returns how far the row of neighbouring doors around a door extends along the street, in metres to both sides of
-   * it.
+   * Returns how far the row of neighbouring addresses around this one extends along the street, in metres to both
+   * sides.
    */
   function findRowExtent(address: Address, streetDirection: PlanPoint): [number, number] {
     const sidesNearestFirst = findAddressesNear(address.point, streetDirection, ROW.maxLength)
@@ -106,7 +112,10 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
     return [from, to];
   }
 
-  /** Finds free ground for the house of a row of doors, which extends from `from` to `to` along the street. */
+  /**
+   * Finds free ground for the house of neighbouring addresses. They lie between `from` and `to`, in metres along the
+   * street from the given one.
+   */
   function findLot(
     address: PlanPoint,
     streetDirection: PlanPoint,
@@ -140,8 +149,8 @@ function kindOf(address: Address, land: string): HouseKind {
 }
 
 /**
- * Returns a function for the direction of the street nearest to a point, reversed if the point would otherwise be on
- * the street's left. So the back of a lot is always to the right of this direction.
+ * Returns a function for the direction of the street nearest to a point, chosen so that the point is on the street's
+ * right. Seen in this direction, a lot extends from the street to the right.
  */
 export function createStreetDirectionLookup(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
   const segments = streets

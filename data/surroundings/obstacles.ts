@@ -21,7 +21,10 @@ export function lotCorners({ center, along, width, depth }: Lot): Polyline {
  */
 export type Obstacle = { points: Polyline; clearance: number; closed: boolean };
 
-/** The bounding box of some consecutive segments of an obstacle. It saves testing a long coast segment by segment. */
+/**
+ * The bounding box of some consecutive segments of an obstacle, from `first` up to but not including `end`. It saves
+ * testing a long coast segment by segment.
+ */
 type SegmentGroup = { first: number; end: number; minX: number; minZ: number; maxX: number; maxZ: number };
 type GroupedObstacle = Obstacle & { segmentGroups: readonly SegmentGroup[] };
 

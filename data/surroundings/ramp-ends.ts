@@ -8,7 +8,8 @@ const MIN_SPACING_M = 1; // minimum distance from the existing points of a road
 /**
  * Adds a point at the lower end of each ramp, and where two ramps meet. The scene calculates heights only at a road's
  * points and interpolates between them, so a ramp on a straight road would otherwise be hundreds of metres long.
- * `patch` has the corrections that the scene applies to the roads. They decide which roads are bridges.
+ * `patch` has the corrections that the scene itself applies to the roads later. They are needed here to know which
+ * roads are bridges.
  */
 export function addPointsAtRampEnds<Road extends RoadSegment>(
   roads: readonly Road[],

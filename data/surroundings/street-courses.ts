@@ -23,8 +23,8 @@ export type MetroStrip = {
   to: PlanPoint;
   halfWidth: number;
   /**
-   * Whether the body covers only the right-hand side of the line from `from` to `to`, like the stairs beside a station.
-   * Only carriageways with traffic in this direction then move aside.
+   * Whether the strip is only to the right of the line from `from` to `to`, like the stairs beside a station. Only
+   * carriageways with traffic in this direction then move aside.
    */
   isOneSided?: boolean;
 };
@@ -46,7 +46,8 @@ const MAX_CHANGE_AT_HOUSES = 0.25; // this maximum applies where houses force a 
 const MIN_SHIFT_M = 0.2;
 const TOLERANCE_M = 0.2;
 const MIN_SPACING_M = 3; // points closer than this to a moved junction are removed, because they would only bend the street
-const PASSES = 3; // how often connected streets pass their shifts on to each other
+// number of rounds in which a shift at the end of a street is spread to the streets that meet it there
+const PASSES = 3;
 
 /**
  * A point of a street. `shift` is how far it moves to the right, in metres. Houses and the metro limit that to
@@ -134,7 +135,10 @@ function findNewPositions(samples: readonly Sample[]): Map<string, PlanPoint> {
   return moved;
 }
 
-/** Replaces the points that have moved. If a junction moved along a street, the points that it passed are removed. */
+/**
+ * Moves the points that have a new position. If a junction moved along a street, drops the points that it reached or
+ * passed.
+ */
 function moveOrDropPoints(
   originalPoints: Polyline,
   newPositions: ReadonlyMap<string, PlanPoint>,
@@ -166,7 +170,7 @@ function sampleStreet(line: Polyline): Sample[] {
 const clampShift = ({ minShift, maxShift }: Sample, shift: number): number =>
   minShift > maxShift ? (minShift + maxShift) / 2 : Math.min(maxShift, Math.max(minShift, shift));
 
-/** Returns a function for how far a carriageway has to move to its right until the metro is on its left. */
+/** Returns a function that tells how far a carriageway has to move to its right until the metro is on its left. */
 function createMetroShiftFinder(metro: readonly MetroStrip[]): (sample: Sample) => number {
   const strips = metro.map((strip): MetroStripWithLine => ({ ...strip, line: planLine(strip.from, strip.to) }));
   const stripIndex = indexRings(
@@ -183,7 +187,8 @@ function createMetroShiftFinder(metro: readonly MetroStrip[]): (sample: Sample) 
 type MetroStripWithLine = MetroStrip & { line: PlanLine };
 
 /**
- * Returns how far a carriageway has to move to the right to pass a part of the metro, and 0 if the two are not related.
+ * Returns how far a carriageway has to move to its right until this part of the metro is on its left. Returns 0 if the
+ * two do not run side by side.
  */
 function shiftPastStrip({ line, halfWidth, isOneSided }: MetroStripWithLine, { point, direction }: Sample): number {
   const angleCos = direction[0] * line.ux + direction[1] * line.uz;
@@ -199,7 +204,8 @@ function shiftPastStrip({ line, halfWidth, isOneSided }: MetroStripWithLine, { p
 
 /**
  * Returns a function that limits how far a point of a street can move to the left and to the right before the street
- * touches a house. It considers only houses that a street with this `halfWidth` can reach by moving up to `maxShift`.
+ * touches a house. The street has `halfWidth` on each side of the point. Houses that it cannot reach by moving up to
+ * `maxShift` are ignored.
  */
 function createHouseShiftLimiter(houses: readonly { points: Polyline }[]) {
   const wallPoints = houses.flatMap(({ points }) =>
@@ -229,7 +235,9 @@ const splitOffset = ([dx, dz]: PlanPoint, [ux, uz]: PlanPoint): { ahead: number;
   right: dz * ux - dx * uz,
 });
 
-/** Where streets are connected at their ends, moves all of them as far as the one that moves most. */
+/**
+ * Where ends of streets meet, gives all of these ends the largest of their shifts, so that the streets stay connected.
+ */
 function applyLargestShiftAtSharedEnds(streets: readonly Sample[][]): void {
   const ends = streets.flatMap((samples) => [samples[0], samples.at(-1)!]);
   const largestOffsets = new Map<string, PlanPoint>(); // by position
@@ -248,8 +256,9 @@ function applyLargestShiftAtSharedEnds(streets: readonly Sample[][]): void {
 const toOffset = (shift: number, direction: PlanPoint): PlanPoint => offsetPoint([0, 0], direction, 0, shift);
 
 /**
- * Adjusts each shift to that of the neighbouring sample: first from the start of the street to its end, then back.
- * `adjustShift` gets only positive shifts, because shifts to the right and to the left are adjusted separately.
+ * Adjusts each shift to that of the neighbouring sample, which is `distanceM` away: first from the start of the street
+ * to its end, then back. `adjustShift` gets only positive shifts, because shifts to the right and to the left are
+ * adjusted separately.
  */
 function spreadShiftsAlongStreet(
   samples: readonly Sample[],

@@ -16,14 +16,15 @@ import { uncoveredPieces } from '../lib/lines';
 const STEP_M = 1.5;
 const GUTTER_M = 0.8; // houses may overlap a road's edge by this much, because the map is no more precise
 const LANE_M = 4;
-// Streets keep this share of their width: a house that covers more is itself mapped wrongly
+// Streets are narrowed where houses overlap them, but never below this share of their width. A house that covers more
+// of a street is itself mapped wrongly.
 const MIN_WIDTH_SHARE = 0.5;
 const MAX_ALLEY_M = 8; // streets up to this width end where houses leave no lane
 const MIN_LANE_TO_HOUSE_M = 1.2;
 const MIN_PIECE_M = 12;
 
 const minWidth = (width: number): number => Math.max(LANE_M, MIN_WIDTH_SHARE * width);
-/** Returns the minimum space on each side of a street's middle, so that the street does not overlap a house. */
+/** Returns how far a house must be from a street's centre line, so that the street can still have its minimum width. */
 export const minHalfWidth = (width: number): number => minWidth(width) / 2 - GUTTER_M;
 
 /**

@@ -83,7 +83,10 @@ export function readTaoyuanBuildings(): MappedBuilding[] {
   return measureBuildings(shapes).filter(({ center }) => isWithin(center, TAOYUAN_BOUNDS));
 }
 
-/** Returns the context buildings in the airport's own data: those within its core area, but outside its boundary. */
+/**
+ * Returns the context buildings that are stored in the airport's own data: those outside the airport's boundary, but
+ * within the rectangle `TAOYUAN_CORE`.
+ */
 export function taoyuanContext(): ContextBuilding[] {
   return buildCity().buildings.filter(({ center }) => isWithin(center, TAOYUAN_CORE));
 }

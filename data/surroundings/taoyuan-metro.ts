@@ -6,7 +6,7 @@ import type { MetroStrip } from './street-courses';
 
 const ELEVATED_FROM_M = 2;
 export const HALF_COLUMN_M = 1.1; // half the width of a column
-// Half the width to keep free along a siding, with the columns that support the platform's outer edge
+// Half the width to keep free along a siding, including the columns below the platform's outer edge
 const HALF_SIDING_M = 2.2;
 
 /** Returns the rows of columns of the airport metro. Carriageways run beside them. */

@@ -34,7 +34,7 @@ export const taoyuanMetroOnPiers = once(() => {
 
 const groundHeightAt = () => 0;
 
-/** Returns the outlines of the piers at street level. */
+/** Returns the outlines of the metro viaduct's piers at street level. */
 export const taoyuanPierFeet = (): { points: Polyline }[] =>
   taoyuanMetroOnPiers()
     .tracks.flatMap((track) => buildViaduct(createTrackPath(track), groundHeightAt).supports)

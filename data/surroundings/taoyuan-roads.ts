@@ -10,8 +10,8 @@ import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanMetroStrips } from './taoyuan-metro';
 
 /**
- * OpenStreetMap ids of viaducts that the scene draws as bridges. Our copy of the map has them as ordinary roads, and
- * lacks the last two, which are newer.
+ * OpenStreetMap ids of viaducts that the scene draws as bridges. In our copy of the map, the first three are ordinary
+ * roads. The last two are newer than the copy.
  */
 export const VIADUCTS_MAPPED_AS_ROADS = [291356413, 304360905, 700888092, 1165572963, 1165572966];
 const { roads: rampRule } = facts;
@@ -20,7 +20,10 @@ const RAMP_M = rampLength(rampRule);
 const STREETS_WITHIN_M = 7500;
 const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 
-/** Returns the roads around Taoyuan's core area, with the points that their ramps need. */
+/**
+ * Returns the roads around Taoyuan's core area. Those with a ramp have additional points, so that their height can
+ * change along it.
+ */
 export function taoyuanSurroundingRoads(): RoadSegment[] {
   const cityRoads = readCityRoadLines('RCTP').filter(isVisibleFromAirport);
   const farRoads = readFarRoads(cityRoads, TAOYUAN_BOUNDS);

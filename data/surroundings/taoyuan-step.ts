@@ -37,7 +37,7 @@ const HILLS: PlanBounds = [-40_000, 40_000, -12_000, 40_000];
 const AIRPORT_ELEVATION_M = 25;
 /** Higher ground is certainly land and needs no test against the whole coast, which is slow. */
 const ALWAYS_LAND_ABOVE_M = 30;
-const MAX_SELECTABLE_BUILDINGS = 6; // each is a separate draw call; the search finds the other places, too
+const MAX_SELECTABLE_BUILDINGS = 6; // each is a separate draw call; users can still find the others by the search
 const SEAM_M = 0.3;
 const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
 // Width of the flat ground around the sports park. It must exceed a cell of the terrain grid, so that no slope reaches
@@ -147,7 +147,7 @@ function shrink([minX, maxX, minZ, maxZ]: PlanBounds, by: number): PlanBounds {
   return [minX + by, maxX - by, minZ + by, maxZ - by];
 }
 
-/** Returns a grid of ground heights. The sea is at 0, and the airfield as flat as in its scene. */
+/** Returns a grid of ground heights. The sea is at 0. The airfield has a single height, as in the airport's scene. */
 function buildHeights(bounds: PlanBounds, step: number, land: PolygonSet, source: string): ElevationGrid {
   const groundAt = createHeightLookup('RCTP');
   const parkHeight = groundAt(centroid(SPORTS_PARK));

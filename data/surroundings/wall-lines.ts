@@ -17,7 +17,7 @@ type Strip = { points: Polyline; width: number };
 
 const STEP_M = 1;
 const WALL_OFFSET_M = 0.6; // from the kerb of a road to a wall along it
-const OPENING_MARGIN_M = 3; // from the kerb of a road that crosses the wall to the end of the wall
+const OPENING_MARGIN_M = 3; // gap between the end of the wall and the kerb of a road that passes through
 const MIN_WALL_M = 30;
 const PARALLEL_COS = 0.9; // cosine of the maximum angle at which a road counts as running along the wall
 const TOLERANCE_M = 0.15;
@@ -35,7 +35,8 @@ export function planWallLines(line: Polyline, roads: readonly Strip[], clearings
   });
   samples.push({ ...samples.at(-1)!, point: line.at(-1)! });
 
-  // Along a road the wall stays on one side: the one with most of its line.
+  // The mapped boundary can cross a road that it follows. The wall stays on one side: the one on which most of the
+  // boundary is.
   const runs: { strip: Strip; samples: { index: number; across: number }[] }[] = [];
   samples.forEach(({ point, ux, uz }, index) => {
     const [road] = roadsNear(point, WALL_OFFSET_M)
@@ -76,8 +77,8 @@ export function planWallLines(line: Polyline, roads: readonly Strip[], clearings
 }
 
 /**
- * Returns a function for the segments of strips that contain a point or are within `margin` of it. `across` is how far
- * the point is to their right.
+ * Returns a function that finds the segments of strips that contain a point or are within `margin` of it. `across` in
+ * its results is how far the point is to the right of the segment.
  */
 function createStripSearch(strips: readonly Strip[]) {
   const pieces = strips.flatMap((strip) => segmentsOf(strip.points).map(([from, to]) => ({ strip, from, to })));

@@ -36,8 +36,8 @@ const FLOOR_HEIGHT_M = { mapped: 3.3, fromAddresses: 3.45 };
 const GRAND_HOTEL_M = 87;
 const UNDERGROUND = /地下|^誠品站前店$/;
 /**
- * Landmarks with models in the scene's skyline. Their mapped buildings are left out here, because the scene removes
- * only those of the other landmarks.
+ * Landmarks that the scene draws as part of its skyline. Their mapped buildings are left out here, because the scene
+ * removes only those that the models in `taipeiLandmarkSites` replace.
  */
 const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
 /** Sites of the two office towers opposite the airport. They are newer than the map. */
@@ -64,8 +64,8 @@ const MIN_BULK = { nearM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, edgeF
 const OUTLINE_TOLERANCE = { nearM: 0.7, perKm: 0.5 };
 
 /**
- * Returns the buildings of the city, without those on `reservedAreas`, on a metro viaduct or inside a landmark. Only
- * the mapped buildings that a landmark replaces stay in the data, because the scene removes them itself.
+ * Returns the city's buildings, except those on `reservedAreas`, on a metro viaduct or inside a landmark. Mapped
+ * buildings that a landmark's model replaces are kept, because the scene removes them itself.
  */
 export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly RoadSegment[]): ContextBuilding[] {
   const inCity = ({ points }: { points: Polyline }) => isWithin(points[0], CITY_BOUNDS);
@@ -115,8 +115,8 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
 }
 
 /**
- * Cuts the surveyed buildings where streets run through them. The survey consists of rectangles in a fixed grid, and
- * some are as large as a whole city block.
+ * Cuts surveyed buildings where streets run through them. The survey has only coarse rectangles in a fixed grid, some
+ * as large as a whole city block.
  */
 function subtractStreets(buildings: readonly MappedBuilding[], streets: readonly RoadSegment[]): MappedBuilding[] {
   const pavedStreets = streets
@@ -155,7 +155,8 @@ function isLargeEnough({ id, center, height = 0 }: ContextBuilding, area: number
   const edgeFactor = 1 + MIN_BULK.edgeFactor * Math.max(0, 1 - distanceToEdge / MIN_BULK.edgeM) ** 2;
   const kmBeyondNear = Math.max(0, distanceFromAirport(center) - MIN_BULK.nearM) / 1000;
   const minBulk = (MIN_BULK.nearBulk + MIN_BULK.bulkPerKm * kmBeyondNear) * edgeFactor;
-  const randomFactor = 0.5 + seededRandom(String(id)); // so that buildings of one size do not all end at one distance
+  // so that there is no distance at which all buildings of one size end
+  const randomFactor = 0.5 + seededRandom(String(id));
   const bulk = area * Math.sqrt(height);
   return bulk > minBulk * randomFactor;
 }

@@ -23,7 +23,8 @@ type RedrawRings = (rings: Ring[], frame: FootprintFrame) => Ring[];
 const copyRing = (ring: Ring): Polyline => ring.map(([x, z]) => [x, z]);
 const joinRings = (...rings: Ring[]): Ring => largestOutline(unionPolygons(rings.map((ring) => [copyRing(ring)])));
 
-const CUTTER_LENGTH_M = 200; // reaches beyond the front of every building
+// length of the rectangle that is cut off, which reaches beyond the front of every building
+const CUTTER_LENGTH_M = 200;
 
 /** Cuts back the front of a ring to `wallZ`, over the given width around `centreX`. */
 function recessFront(ring: Ring, width: number, wallZ: number, centreX = 0): Ring {
@@ -88,8 +89,8 @@ const REDRAW_BY_LANDMARK: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
   'grand-hyatt': () => [shiftRing(joinRings(rectRing(115, 67, 0, -5.5), chamferedRing(76, 40, 10, 0, 19)), 0, 6)],
   'fubon-a25': ([tower, podium]) => [tower, toRectangleWithDoorway(podium, { widthShare: 0.8, wallZShare: 0.45 })],
   'far-eastern': ([podium, ...towers]) => [joinRings(podium, rectRing(22, 20), ...towers), ...towers],
-  // The facade has a bend, and the model has letters at a fixed position to the right of it. The tower must be deep
-  // enough to have a wall behind them.
+  // The model has letters at a fixed position, to the right of the bend in the facade. The outline must have a wall
+  // there, or the letters would float.
   'cathay-landmark': ([, tower]) => [
     [
       [-59, -28],
@@ -109,7 +110,7 @@ const REDRAW_BY_LANDMARK: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
   ],
 };
 
-/** The redrawn rings of a landmark, or undefined if its mapped outline fits the model. */
+/** Returns the redrawn rings of a landmark, or undefined if its mapped outlines fit the model. */
 export function redrawOutlines(id: string, rings: readonly Ring[], facing: PlanPoint): Polyline[] | undefined {
   const redraw = REDRAW_BY_LANDMARK[id as ModelledLandmarkId];
   if (!redraw) return undefined;

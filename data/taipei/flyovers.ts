@@ -52,9 +52,9 @@ export function lowerShortBridges(streets: readonly RoadSegment[]): RoadSegment[
 }
 
 /**
- * Turns the last `RAMP_M` of each flyover into an ordinary street, which the scene draws as a ramp. The map marks
- * flyovers as bridges down to the junction at their foot, so the scene would otherwise raise that junction, too. A
- * flyover that ends at a river bridge from `sceneBridges` also gets a ramp.
+ * Turns the last `RAMP_M` of a flyover into an ordinary street wherever it comes down to a junction or to one of
+ * `sceneBridges`, the river bridges that the scene builds. The scene slopes such a street up to the flyover. The map
+ * marks flyovers as bridges right down to the junction, so the scene would otherwise raise the junction, too.
  */
 export function addFlyoverRamps(streets: readonly RoadSegment[], sceneBridges: readonly RiverBridge[]): RoadSegment[] {
   const streetsAt = createStreetLookup(streets);

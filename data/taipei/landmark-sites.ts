@@ -13,7 +13,9 @@ type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & 
   outlines?: number;
   /** Whether the courtyards within the outlines are kept as holes. */
   courtyards?: true;
-  /** Ids of mapped buildings that are removed, because they stood in front of the landmark only for some time. */
+  /**
+   * Ids of further mapped buildings that the landmark replaces, because they stood in front of it only for some time.
+   */
   replacedBuildingIds?: readonly string[];
   /** Divides the mapped outlines into the parts that the model needs, in the model's order. */
   divide?(outlines: Polyline[]): Polyline[];

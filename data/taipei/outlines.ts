@@ -35,7 +35,7 @@ export const osmNumbersOf = (outlines: readonly Landmark[]): string[] => [
   ...new Set(outlines.flatMap(({ id }) => (id ? [osmNumberOf(id)] : []))),
 ];
 
-/** Removes points that hardly change the ring's shape, and makes its area positive. */
+/** Removes points that hardly change the ring's shape, and orders the others so that `signedArea` is positive. */
 export function tidyRing(ring: Polyline, toleranceM = 0.15): Polyline {
   const points = (simplifyRing(ring, toleranceM) ?? [...ring]).map(roundPoint);
   return signedArea(points) > 0 ? points : points.reverse();

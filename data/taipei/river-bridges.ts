@@ -15,7 +15,9 @@ import { cutLineAt, uncoveredPieces } from '../lib/lines';
 import { roundPoint, simplifyLine } from '../lib/plan';
 import { isOnRiver } from './rivers';
 
-/** `existing` tells whether the mapped roads already include the bridge's deck. */
+/**
+ * `isDeckMapped` tells whether the scene uses the mapped roads as the bridge's deck. Otherwise it builds a deck itself.
+ */
 type Row = readonly [
   name: string,
   width: number,
@@ -88,7 +90,10 @@ export function riverBridgeTable(): RiverBridge[] {
   });
 }
 
-/** Returns the line of a mapped bridge: its centre line, with ends at a suitable distance from the river. */
+/**
+ * Returns the centre line of a mapped bridge, extended or shortened so that it ends within `BEYOND_BANKS_M` of the
+ * river.
+ */
 function createBridgeLine(
   name: string,
   width: number,

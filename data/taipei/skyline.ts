@@ -18,17 +18,14 @@ const CROWN_101 = [
   [492, 508, 0.06],
 ] as const;
 
-/**
- * Area of the mall's glass roofs. It ends west of the glazing on the main block's roof, because the glass roofs would
- * otherwise cover that.
- */
+/** Area of the mall's glass roofs. It stops short of the main block, whose roof has a glazed part of its own. */
 const ATRIUM_101: [number, number, number, number] = [1150, 1208, 3920, 4000];
 const NOTCH_M = 2.8;
-const SLANT_M = 1; // how much the edges of the Grand Hotel are slanted, except the southern one
+const SLANT_M = 1; // how far one end of each edge of the Grand Hotel is moved inwards, except for the southern edge
 
 /**
- * The outline of Taipei 101. The map shows a plain square, to which this adds two notches at each corner. The first
- * point is the tip of a corner, because the corner lights expect that.
+ * Returns the outline of Taipei 101: a square with two notches at each corner, which the map lacks. The first point is
+ * the tip of a corner, because the corner lights expect that.
  */
 function createNotchedSquare(mapped: Polyline): Polyline {
   const frame = fitMinAreaRectangle(mapped);
@@ -44,18 +41,17 @@ function createNotchedSquare(mapped: Polyline): Polyline {
     const turnedFrame = { ...frame, angle: frame.angle + (quarterTurns * Math.PI) / 2 };
     return cornerSteps.map((point) => roundPoint(pointToWorld(turnedFrame, point)));
   });
-  const tipIndex = 2; // of the first corner
+  const tipIndex = 2; // each corner has five points, and the third one is its tip
   return startRingAt(ring, tipIndex);
 }
 
 /**
- * The outline of the Grand Hotel. The model builds the porch on the edge along which the outline's bounding rectangle
- * is smallest. In this outline, that is always the southern edge.
+ * Returns the outline of the Grand Hotel. The model builds the porch on the edge along which the outline's bounding
+ * rectangle is smallest. All edges but the southern one are slightly slanted, so that this is always the southern one.
  */
 export function grandHotelOutline(): Polyline {
   const ring = tidyRing(outlinesOf('grand-hotel')[0].points);
   const frame = fitFootprintFrame(ring, [0, -1]);
-  // The other edges are slightly slanted, so that the bounding rectangle along each of them is larger.
   const [halfWidth, halfDepth] = [frame.width / 2, frame.depth / 2];
   const taperedOutline: PlanPoint[] = [
     [-halfWidth, -halfDepth],

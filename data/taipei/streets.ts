@@ -35,8 +35,8 @@ const MAX_DISTANCE_M: Record<string, number | undefined> = {
   unclassified: 3600,
 };
 /**
- * Long streets are drawn even farther away, so that the small streets do not all end at the same distance from the
- * airport. Streets of this length may be 1.7 times as far away.
+ * The maximum distance also depends on a street's length, so that the small streets do not all end at the same distance
+ * from the airport. For a street of this length, it is 1.7 times the distance above.
  */
 const LONG_STREET_M = 700;
 /** Large roads are also drawn in Nangang, where the scene has a station and a bridge. */

@@ -90,8 +90,8 @@ const findRoadTunnels = (isHillInCity: (points: Polyline) => boolean): Polyline[
     .map(({ points }) => simplifyLine(points, HILL.toleranceM));
 
 /**
- * Makes the ground level at landmarks on hills. Each level area covers all grid cells that the landmark touches, at the
- * height of its centre.
+ * Returns an area of level ground for each landmark. It covers all grid cells that the landmark touches, at the
+ * measured height of the landmark's centre.
  */
 function findLandmarkTerraces(measuredHeightAt: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
   const { stepM } = GRID;

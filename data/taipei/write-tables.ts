@@ -9,7 +9,7 @@ import { shinkongSlabTable } from './skyline';
 import { stationPlazaTable } from './station-plazas';
 
 // Updates the tables of Taipei's map in the Songshan scene: npx tsx data/taipei/write-tables.ts. Run it when the city's
-// records change, and `npm run data` afterwards, because the streets are cut to fit the bridges.
+// records change. Then run `npm run data`, because it cuts the streets to fit the bridges in these tables.
 const FOLDER = 'app/src/airports/songshan/city/tables';
 
 const NANGANG = [

@@ -76,7 +76,7 @@ function raiseWing(model: AircraftModel): void {
   }
 }
 
-/** Adds the landing gear on the left side, which is the only one in the photograph. */
+/** Adds the landing gear on the left side only, because the pictures show the aircraft from the left. */
 function addLandingGear(model: AircraftModel): void {
   const { mainWheels, mainMiddleX, mainSpacing, noseWheelsX, radius, y, leftZ } = LANDING_GEAR;
   const fairing = new SphereGeometry(1, 32, 16).scale(8.5, 1.25, 1).translate(mainMiddleX, y + 1.5, leftZ + 0.3);

@@ -219,8 +219,8 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
 const FLOODLIGHT = { color: 0xffe9c6, candela: 2200, reachM: 220, heightM: 28, asideM: 30, max: 11 };
 
 /**
- * Adds soft light on the parked aircraft, because the airport's own lamps are too dim for a photograph. Taoyuan's lamps
- * are bright enough.
+ * Adds soft light on the parked aircraft, because the lamps of most airports are too dim for a photograph. Only
+ * Taoyuan's lamps are bright enough without it.
  */
 function addFloodlights(parked: Group): void {
   const aircraft = [...parked.children];

@@ -23,7 +23,7 @@ const TRACE_STEP_M = 20;
 const TOLERANCE_M = 0.4;
 const MAX_STATION_OFFSET_M = 250; // maximum distance between a station and its track
 // Order of Taiwan Railway's west-coast lines from north to south. The mountain line and the coast line run in parallel.
-// The tracks of all these lines are drawn from north to south.
+// On the map, the points of these lines are also listed from north to south.
 const WEST_COAST_ORDER: Record<string, number> = { 縱貫線北段: 0, 山線: 1, 海線: 1, 縱貫線南段: 2, 屏東線: 3 };
 
 type PatternRow = {

@@ -117,8 +117,8 @@ function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] 
 }
 
 /**
- * Returns a function for the minutes of the first and the last train at each station of a pattern except its terminus.
- * They are null where none are published.
+ * Returns a function that gives the departures of the first and the last train at each station of a pattern except its
+ * terminus, in minutes after midnight. They are null where none are published.
  */
 function createFirstAndLastTrainFinder(files: SourceFolder) {
   type Row = [station: string, to: string, type: number, days: string, first: string, last: string];

@@ -19,10 +19,10 @@ import { type MappedTrack, mappedRailOf } from './mapped-rail';
 
 export const SAMPLE_M = 5;
 
-// How many metres from the operator's line the map's tracks are searched. Tracks beyond `preferred` are used only where
-// there are none within it.
+// The railway operator publishes a rough line of the route. Mapped tracks are looked for within this distance of it, in
+// metres. Those beyond `preferred` are used only where there are none closer.
 const SEARCH_M = { preferred: 55, max: 80 };
-// Mapped tracks at a larger angle to the line only cross it. This is the angle's cosine.
+// Cosine of the maximum angle to the line at which a mapped track counts as running along it. Others only cross it.
 const MIN_PARALLEL_COS = 0.8;
 const CELL_M = 100;
 const HALF_TRACK_GAPS_M = { min: 2.1, max: 9 }; // limits for the distance from the centre line to each track

@@ -60,7 +60,10 @@ function shownStationCodesOf(line: KaohsiungLine): string[] {
 /** Departures of one train at the scene's stations, in seconds from midnight. */
 type TripDepartures = number[];
 
-/** Returns the times counted from the minute in which the trip starts, because schedules have only whole minutes. */
+/**
+ * Returns the departures in seconds after the full minute in which the trip starts. The schedules contain only that
+ * minute.
+ */
 function secondsAfterStart(trip: TripDepartures): number[] {
   const startMinute = Math.floor(trip[0] / 60);
   return trip.map((departure) => departure - startMinute * 60);

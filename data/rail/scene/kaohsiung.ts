@@ -11,8 +11,8 @@ import { buildTrackPair, simplifySamples, spacePoint } from './tracks';
 export type KaohsiungLine = 'R' | 'O' | 'C';
 
 /**
- * For each line its stopping patterns in directions 0 and 1. If the line runs beyond the scene, `to` is the last
- * station that the scene shows.
+ * For each line its stopping patterns in directions 0 and 1. `lastShownStation` is set if the line runs beyond the
+ * scene.
  */
 export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]; lastShownStation?: string }> = {
   R: { patterns: ['KRTC:R:0:all', 'KRTC:R:1:all'], lastShownStation: 'R16' },
@@ -47,7 +47,8 @@ const sceneLines = once((): SceneLine[] => {
   return (Object.keys(KAOHSIUNG_LINES) as KaohsiungLine[]).map((code) => {
     const pattern = patternOf(KAOHSIUNG_LINES[code].patterns[0]);
     const line = alignLine('RCKH', pattern, { to: KAOHSIUNG_LINES[code].lastShownStation });
-    // The Red line is underground as far as 左營. Its ramp to the surface begins beyond that station.
+    // The scene shows the Red line only as far as 左營. All of that part is in a tunnel, and the ramp to the surface
+    // begins beyond.
     const tunnel = code === 'O' ? HEIGHTS_M.orangeTunnel : HEIGHTS_M.tunnel;
     const heights = line.tunnel.map((isBelow) => (isBelow || code === 'R' ? tunnel : HEIGHTS_M.surface));
     const onBridge = line.centreLine.map(
@@ -78,7 +79,10 @@ export const kaohsiungLinePaths = once(
     ) as Record<KaohsiungLine, TrackPoint[]>,
 );
 
-/** Content of `transit` in the city's file. Heights are metres above the local ground. */
+/**
+ * The stations and tracks of Kaohsiung's metro and light rail, for the field `transit` of the city's data file. Heights
+ * are metres above the local ground.
+ */
 export const kaohsiungTransit = once(() => {
   const stations = sceneLines().flatMap(({ code: line, system, line: { stations: stops }, samples }) =>
     [...stops]

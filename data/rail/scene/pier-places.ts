@@ -61,7 +61,7 @@ export function createPierFinder(
     });
 }
 
-/** Returns a function that finds piers' positions clear of the mapped roads around an airport. */
+/** Returns a function that places a viaduct's piers where they do not stand on a mapped road. */
 export const pierFinderOf = memoize((icao: AirportCode) =>
   createPierFinder(readCityRoadLines(icao).filter(({ road }) => road.level !== 'tunnel')),
 );

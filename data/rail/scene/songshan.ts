@@ -32,7 +32,10 @@ const EXIT_DESTINATIONS: Record<string, string> = {
   2: '第二航廈（國內線）',
   3: '敦化北路、站前廣場',
 };
-/** Exits that the airport's own model contains already. The network places them at the model's stairs. */
+/**
+ * Metro exits that the airport's own 3D model already contains. The metro data has them at the model's stairs, instead
+ * of at their mapped positions.
+ */
 const MODELLED_EXITS: Record<string, typeof METRO_EXIT_3 | undefined> = { 3: METRO_EXIT_3 };
 
 const wenhuAlignment = once(() => {

@@ -39,8 +39,9 @@ export function trackHeights(line: Alignment, levels: Levels): number[] {
 }
 
 /**
- * Returns heights with a ramp on both sides of each tunnel entrance, where the track is at ground level. Tunnels
- * without stations have no ramps: they only pass through a hill, so the track keeps its height there.
+ * Returns the track's height at each sample. At a tunnel entrance the track is at ground level. From there, one ramp
+ * leads down into the tunnel, and another one up to the open track. Tunnels without stations have no ramps: they only
+ * pass through a hill, so the track keeps its height there.
  */
 function heightsWithRamps(
   { centreLine, tunnel, stations }: Alignment,
@@ -69,8 +70,9 @@ export const spacePoint = ([x, z]: PlanPoint, y: number): TrackPoint => [round2(
 export type BuiltTrack = MetroTrack & { visible_range: TrackRange; tunnel_ranges: TrackRange[] };
 
 /**
- * Builds one track of an alignment, `offsets` metres to the right of the centre line. The scene draws it only between
- * the two samples of `visibleSamples`.
+ * Builds one track of an alignment. `heights` and `offsets` have one value for each sample. Offsets are in metres to
+ * the right of the centre line. The scene draws the track only between the two samples with the indices
+ * `visibleSamples`.
  */
 export function buildTrack(
   id: string,

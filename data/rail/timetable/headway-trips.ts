@@ -44,7 +44,8 @@ function callsByTrip(
     }));
 
   // In the morning, the first trains start at stations all along the line. They are computed as trains that left the
-  // terminus before `opening`. Their stops before the first published departure of a station are then removed.
+  // terminus before `opening`. Then the stops are removed at which they would be earlier than the first published
+  // departure.
   const trips: Call[][] = [];
   const trainsBeforeOpening = Math.floor(secondsFromTerminus.at(-2)! / headwayAt(opening));
   const firstStart = opening - trainsBeforeOpening * headwayAt(opening);
@@ -63,7 +64,10 @@ function callsByTrip(
   return [...trips, [...callsOfLastTrain, lastCall]];
 }
 
-/** Removes the stops of a train up to the last one at which it would leave before the first published departure. */
+/**
+ * Each station has a published first departure. If the train would leave some stations before theirs, it starts only at
+ * the station after the last of these.
+ */
 function dropCallsBeforeFirstTrain(calls: readonly Call[], firstDepartureMinutes: Headways['first']): Call[] {
   const isBeforeFirstTrain = ({ departure }: Call, index: number) =>
     Number(departure) < (firstDepartureMinutes[index] ?? 0) * 60;

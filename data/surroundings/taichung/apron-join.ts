@@ -19,8 +19,8 @@ const SEARCH_AREA: PlanPoint[] = [[800, 1890], [900, 1944], [845, 2045], [745, 1
 const MAX_HALF_GAP_M = 45;
 
 /**
- * Finds the largest gap between the mapped pavements in `SEARCH_AREA`. That this gap is paved in reality is an estimate from
- * their outlines.
+ * Paves the largest gap between the mapped pavements in `SEARCH_AREA`. We assume that it is paved in reality, because
+ * the outlines around it suggest so.
  */
 export function paveLargestApronGap({ aprons, taxiways, features }: AirportSceneData) {
   const paved = unionPolygons(

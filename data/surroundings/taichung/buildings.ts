@@ -27,7 +27,10 @@ const MAX_ESTIMATED_HEIGHT_M = 14;
 const CARPORT = { fromAisleM: 18, heightM: 3.4 };
 const KERB_M = 0.8;
 const FROM_TRACK_M = 7;
-/** Outside the towns only large or high buildings are kept: those of the port, the industrial parks and Dajia. */
+/**
+ * Outside the towns near the airfield, only large or high buildings are kept, such as those of the port, the industrial
+ * parks and the distant town of Dajia.
+ */
 const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
 
 /**

@@ -30,8 +30,8 @@ const MAX_DOOR_TO_PAVEMENT_M = 25;
 const HEIGHT = { min: 8, max: 20, ofSpan: 0.3 };
 
 /**
- * Returns the mapped hangar, the aircraft shelters and likely hangars: first the halls at a taxiway or apron, then the
- * largest ones near it.
+ * Returns the hangars and aircraft shelters from the map, and then large buildings that are probably hangars: first
+ * those with a side next to a taxiway or apron, then the largest of the others.
  */
 export function findHangars(
   buildings: readonly MappedBuilding[],

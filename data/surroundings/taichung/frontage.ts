@@ -54,8 +54,8 @@ const PLAZA: PlanBounds[] = [
 const ON_GROUND_M = 0.3;
 
 /**
- * Plans the street in front of the terminals. `geometry` has its surfaces, which write-tables.ts writes into the
- * scene's code. `landside` is part of the surroundings file.
+ * Plans the street in front of the terminals. `geometry` contains its surfaces, which write-tables.ts writes into the
+ * scene's code. `landside` goes into the surroundings file.
  */
 export function planFrontage(roads: StreetRoads) {
   const { detailedRoads } = roads;
@@ -94,7 +94,10 @@ export function planFrontage(roads: StreetRoads) {
   };
 }
 
-/** Returns the surfaces of the frontage. They do not overlap each other, the terminals' roads or the houses. */
+/**
+ * Returns the paved surfaces of the street in front of the terminals. They do not overlap each other, the terminals'
+ * roads or the houses.
+ */
 function outlineSurfaces(
   { detailedRoads, simpleRoads, junctionPieces, houses: allHouses }: StreetRoads,
   smoothStreet: readonly MappedRoad[],

@@ -33,7 +33,8 @@ export function outlineGolfCourse(): GolfCourseOutline {
     const surface = subtractPolygons(intersectPolygons(unionPolygons(areasOfKind.map(ringsOf)), [[boundary]]), covered);
     covered = unionPolygons(covered, surface);
     pieces.push(...cutAlongTerrainTriangles(surface).map((rings) => ({ kind, rings: rings.map(closeRing) })));
-    ways[kind] = areasOfKind.flatMap(({ id }) => wayNumberOf(id) ?? []); // the map records have ids only for ponds
+    // only ponds have ids in the records, so the lists of the other kinds are empty
+    ways[kind] = areasOfKind.flatMap(({ id }) => wayNumberOf(id) ?? []);
   }
   return {
     airport: 'RCMQ',

@@ -27,8 +27,8 @@ const USES = {
   farmland: ['farmland', 'sand'],
 };
 /**
- * Minimum area and precision of patches. The terrain has only one colour at each node of its grids, so much smaller
- * patches would not be visible.
+ * Minimum area and precision of the patches of land use. The terrain has one colour for each node of its grids, so
+ * finer detail would not be visible.
  */
 const PATCH = { near: { minAreaM2: 3000, toleranceM: 10 }, far: { minAreaM2: 200_000, toleranceM: 100 } };
 /** Minimum number of house numbers around a grid node that is coloured as a town. */
@@ -40,7 +40,10 @@ const TREES_FROM_FAIRWAY_M = 6;
  */
 const GRASS_ROUND_CORE_M = STEP_M.near / 2;
 const MIN_POND_M2 = 500;
-/** Water beyond the fine grid. Without it, wide rivers would visibly end at the grid's border. */
+/**
+ * Minimum area and precision of the water beyond the fine grid. Without it, wide rivers would visibly end at the grid's
+ * border.
+ */
 const FAR_WATER = { minAreaM2: 200_000, toleranceM: 10 };
 const STREAM_SAMPLE_M = 20;
 
@@ -93,10 +96,11 @@ function outlineGolfWoods(): PolygonSet {
 }
 
 /**
- * Returns a square around each grid node with at least `minAddresses` doors. Adjacent squares in a row form one rectangle.
+ * Returns a square around each grid node with at least `minAddresses` addresses. Adjacent squares in a row form one
+ * rectangle.
  */
 function findTowns(addresses: Polyline, step: number, minAddresses: number): PolygonSet {
-  const rows = new Map<number, Map<number, number>>(); // number of doors by row and column of the grid
+  const rows = new Map<number, Map<number, number>>(); // number of addresses by row and column of the grid
   for (const [x, z] of addresses) {
     const column = Math.round(x / step);
     const row = Math.round(z / step);

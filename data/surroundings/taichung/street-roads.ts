@@ -46,8 +46,9 @@ export function carriagewaySpreadAt(point: PlanPoint): number {
 }
 
 /**
- * Removes driveways that no longer exist, and splits the street's longest road in two. Separates the roads that
- * `planFrontage` draws in front of the terminals (`detailedRoads`) from all others (`simpleRoads`).
+ * Removes driveways that no longer exist, and splits the longest of the mapped lines that form the street in two.
+ * Separates the roads that `planFrontage` draws in front of the terminals (`detailedRoads`) from all others
+ * (`simpleRoads`).
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
   const existing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
@@ -87,8 +88,8 @@ export type StreetRoads = ReturnType<typeof prepareStreet>;
 
 /**
  * Ends a side road at the kerbs of the street. Otherwise it would cover the street, because side roads are drawn
- * slightly higher. Returns the parts that were cut off as `junctionPieces`, which `planFrontage` adds to the street's pavement.
- * `streetAt` has the street's roads by their points.
+ * slightly higher. Returns the parts that were cut off as `junctionPieces`, which `planFrontage` adds to the street's
+ * pavement. `streetAt` maps each point of the street to the mapped road there.
  */
 function splitAtKerbs(road: MappedRoad, streetAt: ReadonlyMap<string, MappedRoad>) {
   const { width } = road;
@@ -102,7 +103,7 @@ function splitAtKerbs(road: MappedRoad, streetAt: ReadonlyMap<string, MappedRoad
   };
 }
 
-/** Cuts off the first part of a side road if it starts on the street. */
+/** Cuts off the first part of a side road at the kerb if it starts on the street's centre line. */
 function splitAtKerb(
   points: Polyline,
   width: number,

@@ -17,8 +17,8 @@ import { createPaint } from './materials';
 
 const CAR = { length: 20.5, width: 2.98, height: 3.5, floor: 0.62, gap: 0.7 };
 /**
- * Shape of a driver's cab. Its tip has these shares of the car's height and width. Above `slopeFromHeightShare`, the
- * front leans back, at a slope of `slopeM` for each car height.
+ * Shape of a driver's cab. `tipHeightShare` and `tipWidthShare` are the size of its tip as shares of the car's height
+ * and width. Above `slopeFromHeightShare`, the front leans back: by `slopeM` metres over a height equal to the car's.
  */
 const NOSE = {
   length: 3.4,
@@ -40,7 +40,10 @@ const COLOURS = {
 const PIXELS_PER_M = 100;
 const WINDOWS = { from: 1.42, to: 2.5 };
 
-/** Builds a train with the first car ahead. Both ends have a driver's cab. */
+/**
+ * Builds a train that faces +x, with a driver's cab at both ends. The first car is at the origin, and the others are
+ * behind it.
+ */
 export function buildTrain(carCount: number): Group {
   const train = new Group();
   for (let i = 0; i < carCount; i++) {
@@ -156,7 +159,10 @@ function planCrossSections(cabEnd: CabEnd): { x: number; shareTowardsTip: number
   });
 }
 
-/** The corners of the body's triangles: the sides between the cross-sections, and a flat surface at each end. */
+/**
+ * Returns the indices of the points of the body's triangles, three for each. The triangles connect neighbouring
+ * cross-sections, and close both ends.
+ */
 function createBodyTriangles(count: number): number[] {
   const pointIndices: number[] = [];
   const pointsPerSection = POINTS_AROUND + 1;
