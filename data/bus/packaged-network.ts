@@ -14,7 +14,8 @@ export type BusNetworkResponse = ReturnType<typeof createBusNetworkResponse>;
 
 /** The content of /api/bus in an airport's package: stops and paths, without any live data. */
 export function createBusNetworkResponse(icao: AirportCode, shapes: readonly BusShape[]) {
-  const hasOwnBusGuide = icao === 'RCMQ'; // Taichung's guide describes the stops, so the network only has their positions
+  // Taichung's guide describes the stops, so the network only has their positions
+  const hasOwnBusGuide = icao === 'RCMQ';
   const stops = airportStopsOf(icao);
   const [credit] = sourceLinks(BUS_RECORD);
   const sources = [

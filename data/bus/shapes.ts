@@ -157,7 +157,7 @@ function addDrivesWithoutPassengers(waypoints: readonly Waypoint[]): Waypoint[] 
 function selectStopsUntilBeyondScene(line: BusLine, stops: readonly Waypoint[]): Waypoint[] {
   const airportStops = stops.filter(({ atAirport }) => atAirport);
   const isShown = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
-  // From the airport's stops, goes on in both directions to the firstIndex stop beyond the scene, or to the route's end.
+  // From the airport's stops, goes on in both directions to the first stop beyond the scene, or to the route's end.
   let firstIndex = stops.indexOf(airportStops[0]);
   let lastIndex = stops.indexOf(airportStops[airportStops.length - 1]);
   while (firstIndex > 0 && isShown(stops[firstIndex])) firstIndex--;

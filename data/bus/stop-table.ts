@@ -2,8 +2,8 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import type { PlanPoint } from '../../app/src/core/plan';
 
 /**
- * A bus stop of the scene. It stands for all mapped stopping positions that are nearer to `center` than to the `center` of
- * any other stop.
+ * A bus stop of the scene. It stands for all mapped stopping positions that are nearer to `center` than to the `center`
+ * of any other stop.
  */
 export type SceneStop = {
   id: string;

@@ -186,8 +186,8 @@ function toContextBuilding(id: string | number, points: Polyline, height: number
 }
 
 /**
- * Returns the areas without estimated houses: the airport's grounds, and the landmarks, towers and fields that the page
- * draws from its own tables.
+ * Returns the areas without estimated houses: the airport's grounds, and the landmarks, towers and sports pitches that
+ * the page draws from its own tables.
  */
 function listReservedAreas(): Obstacle[] {
   return [

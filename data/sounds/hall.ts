@@ -1,8 +1,8 @@
 import { STREAM_RATE_HZ } from './stream-parts';
 
 /**
- * Creates noise between two frequencies that can be played in a loop. In each loop, its volume rises and falls `swellCount`
- * times.
+ * Creates noise between two frequencies that can be played in a loop. In each loop, its volume rises and falls
+ * `swellCount` times.
  */
 function createNoiseLoop({
   lengthS,

@@ -125,7 +125,7 @@ export function indexStreets(graph: StreetGraph) {
   return {
     startNodes,
     kinds,
-    uses: allowedModes,
+    allowedModes,
     coordinates,
     lengths,
     headings,

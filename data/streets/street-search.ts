@@ -30,7 +30,7 @@ export function turnBetween(from: number, to: number): number {
  * that turns can cost time.
  */
 export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Traveller) {
-  const { startNodes, kinds, uses, lengths, headings, arcOffsets, arcs, coordinates } = streets;
+  const { startNodes, kinds, allowedModes, lengths, headings, arcOffsets, arcs, coordinates } = streets;
   const secondsPerM = STREET_KINDS.map((kind) => 3.6 / (kmh[kind] ?? 0));
   const minSecondsPerM = Math.min(...secondsPerM);
   const endNodeOf = (arc: number) => startNodes[reverseOf(arc)];
@@ -39,7 +39,7 @@ export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Trave
     if (turn > U_TURN_RAD) return turnS * U_TURN_FACTOR;
     return isJunction ? turnS * (turn / (Math.PI / 2)) ** 2 : 0;
   }
-  const isUsable = (arc: number) => (uses[arc] & mode) !== 0 && secondsPerM[kinds[edgeOf(arc)]] < Infinity;
+  const isUsable = (arc: number) => (allowedModes[arc] & mode) !== 0 && secondsPerM[kinds[edgeOf(arc)]] < Infinity;
 
   /**
    * Returns the positions where a route from or to a point may start or end: the nearest, and all that are at most 25 m

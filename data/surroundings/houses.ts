@@ -64,7 +64,7 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
       findLot(address.point, streetDirection, row, kind) ?? findLot(address.point, streetDirection, [0, 0], kind);
     if (!lot) continue;
     occupied.add(lot);
-    for (const { doorIndex: addressIndex, alongStreet, awayFromStreet } of findAddressesNear(
+    for (const { addressIndex, alongStreet, awayFromStreet } of findAddressesNear(
       lot.center,
       streetDirection,
       Math.hypot(lot.width, lot.depth) / 2 + ADDRESS_MARGIN_M,
@@ -86,7 +86,7 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
       .search(x - radius, z - radius, x + radius, z + radius, (address) => !hasHouse[address])
       .map((addressIndex) => {
         const [dx, dz] = [freeAddresses[addressIndex].point[0] - x, freeAddresses[addressIndex].point[1] - z];
-        return { doorIndex: addressIndex, alongStreet: dx * ux + dz * uz, awayFromStreet: dz * ux - dx * uz };
+        return { addressIndex, alongStreet: dx * ux + dz * uz, awayFromStreet: dz * ux - dx * uz };
       });
   }
 
@@ -97,7 +97,7 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
   function findRowExtent(address: Address, streetDirection: PlanPoint): [number, number] {
     const sidesNearestFirst = findAddressesNear(address.point, streetDirection, ROW.maxLength)
       .filter(
-        ({ doorIndex: addressIndex, awayFromStreet }) =>
+        ({ addressIndex, awayFromStreet }) =>
           Math.abs(awayFromStreet) < ROW.maxStagger &&
           isInTallBuilding(freeAddresses[addressIndex]) === isInTallBuilding(address),
       )

@@ -45,7 +45,8 @@ const MAX_SHIFT_CHANGE = 0.1; // how much the shift may change for each metre al
 const MAX_CHANGE_AT_HOUSES = 0.25; // this maximum applies where houses force a street into a sharper bend
 const MIN_SHIFT_M = 0.2;
 const TOLERANCE_M = 0.2;
-const MIN_SPACING_M = 3; // points closer than this to a moved junction are removed, because they would only bend the street
+// points closer than this to a moved junction are removed, because they would only bend the street
+const MIN_SPACING_M = 3;
 // number of rounds in which a shift at the end of a street is spread to the streets that meet it there
 const PASSES = 3;
 

@@ -10,7 +10,8 @@ import { HALF_CARRIAGEWAY_M } from './street-courses';
 import { HALF_COLUMN_M } from './taoyuan-metro';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
-const MAX_FOOT_HEIGHT_M = 1.5; // piers that begin below this height stand on the street; the caps on top of them begin higher
+// piers that begin below this height stand on the street; the caps on top of them begin higher
+const MAX_FOOT_HEIGHT_M = 1.5;
 
 /**
  * Returns the airport metro with the positions of its piers. These are chosen after the roads have been moved aside for

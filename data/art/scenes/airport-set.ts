@@ -62,7 +62,8 @@ async function buildTaipei(data: AirportSceneData): Promise<SceneModel> {
 }
 
 const MODEL_BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Promise<SceneModel>> = {
-  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // `addBuildingsAroundTaoyuan` adds the buildings, with windows
+  // `addBuildingsAroundTaoyuan` adds the buildings, with windows
+  RCTP: (data) => buildTaoyuan({ ...data, context: [] }),
   RCSS: buildTaipei,
   RCKH: (data) => buildKaohsiung(data, {}),
   async RCMQ(data) {

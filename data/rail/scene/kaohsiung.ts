@@ -68,7 +68,10 @@ const sceneLines = once((): SceneLine[] => {
   });
 });
 
-/** The centre line of each line from its first station to its last. The light rail is a circle from C1 to C1. */
+/**
+ * The centre line of each metro and light rail line, from its first station to its last. The light rail is a circle
+ * from C1 to C1.
+ */
 export const kaohsiungLinePaths = once(
   () =>
     Object.fromEntries(

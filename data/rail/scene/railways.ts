@@ -39,7 +39,8 @@ const PASSING_LOOP = { maxOffsetM: 40, minSpacingM: 3, minLengthM: 400 };
 // maximum distance from a station to its platform tracks that are mapped as part of a yard; the yard's other tracks are
 // farther away
 const MAX_YARD_TRACK_OFFSET_M = 45;
-const MIN_PLATFORM_LENGTH_M: Record<string, number> = { THSR: 250, TRA: 80 }; // smaller outlines are only parts of a platform
+// smaller outlines are only parts of a platform
+const MIN_PLATFORM_LENGTH_M: Record<string, number> = { THSR: 250, TRA: 80 };
 const MIN_VIADUCT_M = 400; // shorter bridges stay at ground level, because the scene has no ramps for them
 const GROUND_BEFORE_TUNNEL_M = 700; // length of high-speed track at ground level before a tunnel
 // The high-speed line runs at ground level near its southern terminus.

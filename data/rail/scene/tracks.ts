@@ -19,8 +19,8 @@ const TOLERANCE_M = 0.05;
 const MAX_STEP_M = 40;
 
 /**
- * Estimated track heights in tunnels and in the open. The map only tells where the tunnels are. `openHeightM` is one height
- * for the whole line, or a height for each sample.
+ * Estimated track heights in tunnels and in the open. The map only tells where the tunnels are. `openHeightM` is one
+ * height for the whole line, or a height for each sample.
  */
 export type Levels = { tunnelHeightM: number; openHeightM: number | readonly number[] };
 
@@ -55,10 +55,10 @@ function heightsWithRamps(
     .filter((sampleIndex) => sampleIndex > 0 && sampleIndex < centreLine.length - 1);
   return centreLine.map((_, sampleIndex) => {
     const metresToEntrance = Math.min(...entrances.map((entrance) => Math.abs(sampleIndex - entrance))) * SAMPLE_M;
-    const rampM = metresToEntrance * GRADIENT; // how far the ramp is above or below the ground here
+    const rampRiseM = metresToEntrance * GRADIENT; // how far the ramp is above or below the ground here
     const isUnderground = stationTunnels.some(([first, last]) => sampleIndex >= first && sampleIndex <= last);
-    if (isUnderground) return Math.max(tunnelHeightM, -rampM);
-    return Math.min(typeof openHeightM === 'number' ? openHeightM : openHeightM[sampleIndex], rampM);
+    if (isUnderground) return Math.max(tunnelHeightM, -rampRiseM);
+    return Math.min(typeof openHeightM === 'number' ? openHeightM : openHeightM[sampleIndex], rampRiseM);
   });
 }
 

@@ -65,8 +65,8 @@ function callsByTrip(
 }
 
 /**
- * Each station has a published first departure. If the train would leave some stations before theirs, it starts only at
- * the station after the last of these.
+ * Returns the part of a trip that really runs. Each station has a published first departure. If the train would leave
+ * some stations before theirs, it starts only at the station after the last of these.
  */
 function dropCallsBeforeFirstTrain(calls: readonly Call[], firstDepartureMinutes: Headways['first']): Call[] {
   const isBeforeFirstTrain = ({ departure }: Call, index: number) =>

@@ -43,16 +43,16 @@ export function buildGround() {
 
   /**
    * Builds a height grid around a hole, which a finer grid fills. Cells at the hole's border are divided into
-   * `piecesAtHoleBorder` × `piecesAtHoleBorder` smaller ones.
+   * `smallCellsPerSide` × `smallCellsPerSide` smaller ones.
    */
-  function buildGrid(bounds: PlanBounds, step: number, hole: PlanBounds, piecesAtHoleBorder: number): ElevationGrid {
+  function buildGrid(bounds: PlanBounds, step: number, hole: PlanBounds, smallCellsPerSide: number): ElevationGrid {
     const { columns, rows, heights } = sampleGrid(bounds, step, heightAt, {
       airport_elevation: originElevationM,
       source: '',
     });
     const seaMask = heights.map((height) => Number(height === 0)); // `heightAt` is 0 only in the sea
     const grid = { columns, rows, step, bounds, heights, sea_mask: seaMask };
-    const { listPiecesOutsideHole } = createMeshCells(grid, hole, piecesAtHoleBorder, () => 0);
+    const { listPiecesOutsideHole } = createMeshCells(grid, hole, smallCellsPerSide, () => 0);
     const cells = range(0, rows - 1, 1).flatMap(listPiecesOutsideHole);
     const cellsByClass = groupBy(cells, classifyCell);
     const seaCells = cellsByClass.get('sea') ?? [];

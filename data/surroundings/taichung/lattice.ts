@@ -12,7 +12,7 @@ const STEP = STEP_M.near;
 export function cutAlongTerrainTriangles(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]);
-    return cutTrianglesWithin(
+    return cutAlongTrianglesWithin(
       [rings],
       [gridLineBefore(minX), gridLineAfter(maxX), gridLineBefore(minZ), gridLineAfter(maxZ)],
     );
@@ -23,13 +23,13 @@ const gridLineBefore = (position: number) => Math.floor(position / STEP) * STEP;
 const gridLineAfter = (position: number) => Math.ceil(position / STEP) * STEP;
 
 /** Halves the area across its longer side until it is a single cell, and then cuts that into its two triangles. */
-function cutTrianglesWithin(surface: PolygonSet, bounds: PlanBounds): PolygonSet {
+function cutAlongTrianglesWithin(surface: PolygonSet, bounds: PlanBounds): PolygonSet {
   if (!surface.length) return [];
   const [minX, maxX, minZ, maxZ] = bounds;
   const isSingleCell = maxX - minX <= STEP && maxZ - minZ <= STEP;
   if (isSingleCell) return cutAlongDiagonal(surface, bounds);
   return halveAlongGrid(bounds).flatMap((half) =>
-    cutTrianglesWithin(intersectPolygons(surface, rectangle(half)), half),
+    cutAlongTrianglesWithin(intersectPolygons(surface, rectangle(half)), half),
   );
 }
 

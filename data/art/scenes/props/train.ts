@@ -138,8 +138,8 @@ function pointOnCrossSection(shareTowardsTip: number, angle: number): { y: numbe
 }
 
 /**
- * Returns the body's cross-sections from back to front. `shareTowardsTip` rises from 0 where the nose begins to 1 at its tip,
- * and is 0 in the rest of the body.
+ * Returns the body's cross-sections from back to front. `shareTowardsTip` rises from 0 where the nose begins to 1 at
+ * its tip, and is 0 in the rest of the body.
  */
 function planCrossSections(cabEnd: CabEnd): { x: number; shareTowardsTip: number }[] {
   return [-1, 1].flatMap((end) => {
