@@ -41,13 +41,13 @@ function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter)
   const project = projectorOf(icao);
   const read = <Tags = RoadTags>(layer: string) => files.readMap<Tags>(`city/${lowerCaseIcao}-${layer}.geojson.gz`);
   // A decimetre is precise enough, because the points of the map extract are rounded to half a metre.
-  const writeLayer = (layer: string, shapes: Shape[], sources = MAP, precision = STEPS_PER_UNIT.decimetre) =>
+  const writeLayer = (layer: string, shapes: Shape[], sources = MAP, stepsPerMetre = STEPS_PER_UNIT.decimetre) =>
     writeShapes(
       write,
       `${lowerCaseIcao}/${layer}`,
       { about: `${layer} in metres of ${icao}`, sources },
       shapes,
-      precision,
+      stepsPerMetre,
     );
 
   const buildings = importAreas(read<BuildingTags>('buildings'), project, (tags) =>
