@@ -42,7 +42,10 @@ export function unprojectorOf(icao: AirportCode): (point: readonly number[]) => 
   const sin = Math.sin((bearing * Math.PI) / 180);
   const cos = Math.cos((bearing * Math.PI) / 180);
   const metresPerLongitude = METRES_PER_DEGREE * Math.cos((origin.lat * Math.PI) / 180);
-  /** Moves a position by metres of the scene. Over long distances this is exact only in frames that are flat. */
+  /**
+   * Moves a position by `x` and `z` metres along the scene's axes. Over long distances this is exact only in
+   * equirectangular frames.
+   */
   const movePosition = ([longitude, latitude]: readonly number[], x: number, z: number): [number, number] => [
     longitude + (x * sin + z * cos) / metresPerLongitude,
     latitude + (x * cos - z * sin) / METRES_PER_DEGREE,

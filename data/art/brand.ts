@@ -68,12 +68,12 @@ const appIcon = `<svg xmlns="http://www.w3.org/2000/svg" width="512" height="512
 
 // The name of the service that provides the radio of the control towers. The grey is readable on light and dark
 // backgrounds.
-const radioCredit = `<svg xmlns="http://www.w3.org/2000/svg" width="1280" height="302" viewBox="0 0 1280 302">
+const radioServiceLogo = `<svg xmlns="http://www.w3.org/2000/svg" width="1280" height="302" viewBox="0 0 1280 302">
   <text x="10" y="236" textLength="1260" lengthAdjust="spacingAndGlyphs" font-family="sans-serif" font-size="236" font-weight="700" fill="#6f8794">Ferrowind</text></svg>\n`;
 
-export async function drawBrand(log: (line: string) => void): Promise<void> {
+export async function writeLogos(log: (line: string) => void): Promise<void> {
   writeStatic('brand/quillbay-stacked-white.svg', drawLogo());
   writeStatic('brand/app-icon-20261030-512.png', await sharp(Buffer.from(appIcon)).png({ palette: true }).toBuffer());
-  writeStatic('brand/ferrowind-logo.svg', radioCredit);
+  writeStatic('brand/ferrowind-logo.svg', radioServiceLogo);
   log('brand: logo and app icon');
 }

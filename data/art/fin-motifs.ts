@@ -1,24 +1,24 @@
 // Simple motifs for the tail fins of aircraft, as SVG elements in a box of 100 × 80. The fin's leading edge runs from
 // (2, 78) to (60, 10), and its centre is at (62, 39). None of the motifs is an airline's own logo.
 
-const MIDDLE = [62, 39] as const;
-const LEADING_EDGE_DEG = 49.5; // angle between the fin's leading edge and the horizontal
+const CENTRE = [62, 39] as const;
+const FIN_LEADING_EDGE_DEG = 49.5; // angle between the fin's leading edge and the horizontal
 
 const drawPath = (d: string, fill: string) => `<path d="${d}" fill="${fill}"/>`;
 const drawLine = (d: string, colour: string, width: number) =>
   `<path d="${d}" fill="none" stroke="${colour}" stroke-width="${width}" stroke-linecap="round"/>`;
-const rotateAroundCentre = (degrees: number, inner: string) =>
-  `<g transform="translate(${MIDDLE.join(' ')}) rotate(${degrees})">${inner}</g>`;
+const placeAtCentre = (rotationDeg: number, drawing: string) =>
+  `<g transform="translate(${CENTRE.join(' ')}) rotate(${rotationDeg})">${drawing}</g>`;
 
 /** Stripes parallel to the fin's leading edge. The first colour is the rearmost stripe. */
-function bands(...colours: string[]): string {
-  const stripes = colours.map(
+function stripes(...colours: string[]): string {
+  const rectangles = colours.map(
     (colour, i) => `<rect x="-70" y="${16 - i * 12}" width="140" height="7.5" fill="${colour}"/>`,
   );
-  return rotateAroundCentre(-LEADING_EDGE_DEG, stripes.join(''));
+  return placeAtCentre(-FIN_LEADING_EDGE_DEG, rectangles.join(''));
 }
 
-/** Crescents that curve upwards to the rear. */
+/** One crescent for each colour, curving upwards to the rear edge of the fin. */
 function sweep(...colours: string[]): string {
   return colours
     .map((colour, i) => {
@@ -29,37 +29,47 @@ function sweep(...colours: string[]): string {
 }
 
 /** A sun with a curved line across it. */
-function sun(colour: string, cut = '#fff'): string {
-  const disc = `<circle r="19" fill="${colour}"/>`;
-  return rotateAroundCentre(
-    -LEADING_EDGE_DEG,
-    `${disc}<path d="M-22 4Q0-5 22 4" fill="none" stroke="${cut}" stroke-width="4"/>`,
+function sun(discColour: string, curveColour = '#fff'): string {
+  const disc = `<circle r="19" fill="${discColour}"/>`;
+  return placeAtCentre(
+    -FIN_LEADING_EDGE_DEG,
+    `${disc}<path d="M-22 4Q0-5 22 4" fill="none" stroke="${curveColour}" stroke-width="4"/>`,
   );
 }
 
 /** A sun with rays above the horizon. */
-function sunrise(ray: string, ground: string): string {
+function sunrise(sunColour: string, groundColour: string): string {
   const rays = Array.from(
     { length: 9 },
     (_, i) => `<path d="M-2.2-17 0-36 2.2-17Z" transform="rotate(${i * 24 - 96})"/>`,
   );
-  const disc = `<g transform="translate(61 52)" fill="${ray}"><circle r="13"/>${rays.join('')}</g>`;
-  return disc + drawPath('M0 80V56H100V80Z', ground);
+  const disc = `<g transform="translate(61 52)" fill="${sunColour}"><circle r="13"/>${rays.join('')}</g>`;
+  return disc + drawPath('M0 80V56H100V80Z', groundColour);
 }
 
-/** A flower around (x, y), with one petal in each of these directions. */
-function flower(colour: string, heart: string, [x, y]: [number, number], petalAnglesDeg: readonly number[]): string {
+type Flower = {
+  petalColour: string;
+  middleColour: string;
+  centre: readonly [x: number, y: number];
+  petalAnglesDeg: readonly number[];
+};
+
+function flower({ petalColour, middleColour, centre, petalAnglesDeg }: Flower): string {
   const petals = petalAnglesDeg.map(
     (angle) => `<path d="M0 0C-11-8-9-21 0-23C9-21 11-8 0 0Z" transform="rotate(${angle})"/>`,
   );
-  return `<g transform="translate(${x} ${y}) scale(1.12)"><g fill="${colour}" stroke="${heart}" stroke-width="1.6">${petals.join('')}</g><circle r="3.6" fill="${heart}"/></g>`;
+  return `<g transform="translate(${centre.join(' ')}) scale(1.12)"><g fill="${petalColour}" stroke="${middleColour}" stroke-width="1.6">${petals.join('')}</g><circle r="3.6" fill="${middleColour}"/></g>`;
 }
 
-const lotus = (colour: string, heart: string) => flower(colour, heart, [57, 50], [-75, -37.5, 0, 37.5, 75]);
-const blossom = (colour: string, heart: string) => flower(colour, heart, [60, 39], [0, 90, 180, 270]);
+const lotus = (petalColour: string, middleColour: string) =>
+  flower({ petalColour, middleColour, centre: [57, 50], petalAnglesDeg: [-75, -37.5, 0, 37.5, 75] });
+const blossom = (petalColour: string, middleColour: string) =>
+  flower({ petalColour, middleColour, centre: [60, 39], petalAnglesDeg: [0, 90, 180, 270] });
 
-function peaks(back: string, front: string): string {
-  return drawPath('M20 80 58 30 72 48 84 34 110 80Z', back) + drawPath('M0 80 34 50 52 66 70 52 96 80Z', front);
+function peaks(backColour: string, frontColour: string): string {
+  return (
+    drawPath('M20 80 58 30 72 48 84 34 110 80Z', backColour) + drawPath('M0 80 34 50 52 66 70 52 96 80Z', frontColour)
+  );
 }
 
 function waves(...colours: string[]): string {
@@ -93,32 +103,34 @@ function chevrons(...colours: string[]): string {
 }
 
 /** Three triangles that fill the fin. */
-function facets(top: string, rear: string, bottom: string): string {
+function facets(topColour: string, rearColour: string, bottomColour: string): string {
   return (
-    drawPath('M66 3 98 3 52 40Z', top) + drawPath('M98 3 72 78 52 40Z', rear) + drawPath('M52 40 72 78 2 78Z', bottom)
+    drawPath('M66 3 98 3 52 40Z', topColour) +
+    drawPath('M98 3 72 78 52 40Z', rearColour) +
+    drawPath('M52 40 72 78 2 78Z', bottomColour)
   );
 }
 
 /** A ring and an arrowhead that flies up through it. */
-function ascent(ring: string, dart: string): string {
-  const circle = `<circle r="18" fill="none" stroke="${ring}" stroke-width="3.6"/>`;
-  return rotateAroundCentre(0, circle) + drawPath('M46 51 80 24 64 50 60 42Z', dart);
+function ascent(ringColour: string, dartColour: string): string {
+  const circle = `<circle r="18" fill="none" stroke="${ringColour}" stroke-width="3.6"/>`;
+  return placeAtCentre(0, circle) + drawPath('M46 51 80 24 64 50 60 42Z', dartColour);
 }
 
 function globe(colour: string): string {
   const shape = `<circle r="21"/><ellipse rx="9" ry="21"/><path d="M-21 0H21M-18-11H18M-18 11H18"/>`;
-  return rotateAroundCentre(20, `<g fill="none" stroke="${colour}" stroke-width="2.6">${shape}</g>`);
+  return placeAtCentre(20, `<g fill="none" stroke="${colour}" stroke-width="2.6">${shape}</g>`);
 }
 
-function leaf(colour: string, vein: string): string {
+function leaf(leafColour: string, veinColour: string): string {
   const veins = 'M0 24V-18M0 10-9 0M0 10 9 0M0-1-7-9M0-1 7-9';
-  const shape = `<path d="M0 20C-20 10-15-12 0-25C15-12 20 10 0 20Z" fill="${colour}"/>`;
-  return rotateAroundCentre(24, `${shape}<path d="${veins}" fill="none" stroke="${vein}" stroke-width="2"/>`);
+  const shape = `<path d="M0 20C-20 10-15-12 0-25C15-12 20 10 0 20Z" fill="${leafColour}"/>`;
+  return placeAtCentre(24, `${shape}<path d="${veins}" fill="none" stroke="${veinColour}" stroke-width="2"/>`);
 }
 
-function star(colour: string, trail?: string): string {
-  const shape = `<path d="M0-24Q3-4 22 0Q3 4 0 24Q-3 4-22 0Q-3-4 0-24Z" fill="${colour}"/>`;
-  return (trail ? drawLine('M14 76Q40 66 54 46', trail, 5) : '') + rotateAroundCentre(14, shape);
+function star(starColour: string, trailColour?: string): string {
+  const shape = `<path d="M0-24Q3-4 22 0Q3 4 0 24Q-3 4-22 0Q-3-4 0-24Z" fill="${starColour}"/>`;
+  return (trailColour ? drawLine('M14 76Q40 66 54 46', trailColour, 5) : '') + placeAtCentre(14, shape);
 }
 
 function bubbles(largeColour: string, mediumColour: string, smallColour: string): string {
@@ -128,7 +140,7 @@ function bubbles(largeColour: string, mediumColour: string, smallColour: string)
 }
 
 /** Arched windows of a palace. */
-function arches(frame: string, inside: string): string {
+function arches(frameColour: string, insideColour: string): string {
   const arch = (x: number, y: number, size: number, fill: string) =>
     `<path d="M-6 8V-1Q-6-7 0-11Q6-7 6-1V8Z" transform="translate(${x} ${y}) scale(${1.35 * size})" fill="${fill}"/>`;
   return [
@@ -136,7 +148,7 @@ function arches(frame: string, inside: string): string {
     [58, 43],
     [37, 64],
   ]
-    .map(([x = 0, y = 0]) => arch(x, y, 1.15, frame) + arch(x, y + 1, 0.6, inside))
+    .map(([x = 0, y = 0]) => arch(x, y, 1.15, frameColour) + arch(x, y + 1, 0.6, insideColour))
     .join('');
 }
 
@@ -146,8 +158,8 @@ function diadem(colour: string): string {
   return `<g fill="${colour}">${jewels.join('')}<path d="M30 43H84L81 54H20Z"/></g>`;
 }
 
-function kite(upper: string, lower: string): string {
-  return rotateAroundCentre(30, `${drawPath('M0-26 15-4H-15Z', upper)}${drawPath('M-15-1H15L0 24Z', lower)}`);
+function kite(upperColour: string, lowerColour: string): string {
+  return placeAtCentre(30, `${drawPath('M0-26 15-4H-15Z', upperColour)}${drawPath('M-15-1H15L0 24Z', lowerColour)}`);
 }
 
 /** Concentric arcs, like ripples or a curled fern. */
@@ -162,7 +174,6 @@ function ripples(...colours: string[]): string {
 export const motifs = {
   arches,
   ascent,
-  bands,
   blossom,
   bubbles,
   chevrons,
@@ -177,6 +188,7 @@ export const motifs = {
   peaks,
   ripples,
   star,
+  stripes,
   sun,
   sunrise,
   sweep,

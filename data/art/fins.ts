@@ -15,9 +15,9 @@ const ORIGIN = {
 };
 
 /** Draws the fins in the file formats that `airlineBrands` names, and writes the list of all brands. */
-export async function drawFins(log: (line: string) => void): Promise<void> {
-  const drawn = airlineBrands.filter(({ tail }) => tail);
-  for (const brand of drawn) {
+export async function writeFinsAndManifest(log: (line: string) => void): Promise<void> {
+  const brandsWithFin = airlineBrands.filter(({ tail }) => tail);
+  for (const brand of brandsWithFin) {
     const path = brand.tail!.replace('/static/', '');
     const svg = drawFin(brand);
     writeStatic(path, path.endsWith('.svg') ? svg : await toPng(svg));
@@ -28,7 +28,7 @@ export async function drawFins(log: (line: string) => void): Promise<void> {
     return { ...brand, reverse: brand.tail, ...(hasFin && ORIGIN) };
   });
   writeStatic('airlines/manifest.json', `[\n${records.map((record) => JSON.stringify(record)).join(',\n')}\n]\n`);
-  log(`fins: ${drawn.length}`);
+  log(`fins: ${brandsWithFin.length}`);
 }
 
 function drawFin({ iata, tail_colour }: AirlineBrand): string {

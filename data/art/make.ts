@@ -1,12 +1,12 @@
 // Makes the pictures, sounds and the font of the pages: npm run art [-- step [what]]. The results go to public/static/,
-// except for speech clips and music. These go to data/art/, where the host and `npm run data` read them. Example:
-// npm run art -- aircraft A320ceo 747-400
+// except for speech clips and music. These go to data/art/, where the local server and `npm run data` read them.
+// Example: npm run art -- aircraft A320ceo 747-400
 
 import { exitWithError } from '../../tools/arguments';
 import { renderSideViews } from './aircraft/side-views';
-import { drawBrand } from './brand';
+import { writeLogos } from './brand';
 import { makeContactSheet } from './contact-sheet';
-import { drawFins } from './fins';
+import { writeFinsAndManifest } from './fins';
 import { copyFonts } from './fonts';
 import { drawOperatorMarks } from './operator-marks';
 import { photographScenes } from './scenes/photographs';
@@ -22,8 +22,8 @@ import { drawTerminalSigns } from './terminal-signs';
 type ArtStep = (log: (line: string) => void, only: readonly string[]) => Promise<void>;
 
 const steps: Record<string, ArtStep> = {
-  brand: drawBrand,
-  fins: drawFins,
+  brand: writeLogos,
+  fins: writeFinsAndManifest,
   operators: drawOperatorMarks,
   signs: drawTerminalSigns,
   sounds: makeSounds,

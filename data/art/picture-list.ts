@@ -11,7 +11,7 @@ const PORTRAIT = { width: 1080, height: 1920 };
 const PNG_PORTRAIT = { width: 720, height: 1280 }; // the only portrait that the pages request as PNG
 // background of the cards on the island map, which are 190 px high on a phone
 const BACKDROP = { width: 960, height: 480 };
-const TILE = { width: 720, height: 480 }; // two of these fit side by side on a phone
+const TILE = { width: 720, height: 480 }; // pages show two of these side by side on a phone
 const HERO = { width: 1179, height: 768 };
 const TRAIN = { width: 1200, height: 360 };
 

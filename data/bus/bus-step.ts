@@ -2,8 +2,8 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { FRAMES } from '../frames';
 import type { DataStep } from '../lib/steps';
 import { streetsStep } from '../streets/streets-step';
-import { packagedBusNetwork } from './packaged-network';
-import { buildSceneShapes, shapesFile } from './shapes';
+import { createBusNetworkResponse } from './packaged-network';
+import { buildBusShapes, shapesFile } from './shapes';
 import { taichungGuide } from './taichung-guide';
 
 /**
@@ -22,8 +22,8 @@ export const busStep: DataStep = {
   after: [streetsStep.name],
   run(output) {
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
-      const shapes = buildSceneShapes(icao);
-      output.packageFile(icao, 'bus.json', '/api/bus', packagedBusNetwork(icao, shapes));
+      const shapes = buildBusShapes(icao);
+      output.packageFile(icao, 'bus.json', '/api/bus', createBusNetworkResponse(icao, shapes));
       output.hostFile(shapesFile(icao), shapes);
     }
     output.staticFile('airports/RCMQ/transport-guide.json', taichungGuide());

@@ -1,11 +1,12 @@
 import { memoize } from '../lib/once';
 import { type BusLine, isCoach, linesServingAirport } from './lines';
 
-// There is no data on bus timetables. All times here are estimates by rule, and the host's responses mark them as such.
+// There is no data on bus timetables. All times here are estimated by simple rules, and the server's responses mark
+// them as estimates.
 
 const HEADWAY_MIN = { route: 30, variant: 90, taipei: 20 };
-// How often buses run from each of these hours: every bus, every second, or every fourth. Between midnight and 5:00
-// only coaches run.
+// From each of these hours on, only one in `every` buses of the normal headway runs. Between midnight and 5:00, only
+// coaches run.
 const SERVICE_LEVELS = [
   { fromHour: 0, every: 4, coachesOnly: true },
   { fromHour: 5, every: 2 },

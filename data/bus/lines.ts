@@ -3,7 +3,10 @@ import { once } from '../lib/once';
 import { readRecord } from '../lib/records';
 import type { LonLat } from '../rail/network';
 
-/** A stop of a route. `sequence` counts from 1 at the start of the route, including stops that we do not know. */
+/**
+ * A stop of a route. `sequence` is its number on the full route, from 1. Numbers are skipped where our data lacks a
+ * stop.
+ */
 export type BusLineStop = { name: string; sequence: number; position?: LonLat; atAirport?: true };
 
 /** One direction of a route, or of a variant of a route. */
@@ -30,11 +33,11 @@ export const BUS_RECORD = 'buses/lines.pack';
 
 export const busLines = once(() => readRecord<BusLine[]>(BUS_RECORD).content);
 
-export const busLinesOf = (icao: AirportCode): BusLine[] => busLines().filter(({ airport }) => airport === icao);
+export const busLinesNear = (icao: AirportCode): BusLine[] => busLines().filter(({ airport }) => airport === icao);
 
 /** The lines that call at the airport's stops, by the latest data. */
 export const linesServingAirport = (icao: AirportCode): BusLine[] =>
-  busLinesOf(icao).filter(({ stops }) => stops.some(({ atAirport }) => atAirport));
+  busLinesNear(icao).filter(({ stops }) => stops.some(({ atAirport }) => atAirport));
 
 /** Whether the line is an intercity coach. The highway bureau licenses these, and its ids begin with THB. */
 export const isCoach = ({ routeId }: BusLine): boolean => routeId.startsWith('THB');

@@ -4,17 +4,18 @@ import { sourceLinks } from '../lib/credits';
 import { sourcesOf } from '../lib/records';
 import { roundLonLat } from '../rail/lon-lat';
 import { BUS_RECORD, type BusLine, isCoach, linesServingAirport } from './lines';
-import type { SceneShape } from './shapes';
+import type { BusShape } from './shapes';
 import { BUS_PAGES, coachPageOf } from './stop-table';
 import { type AirportStop, airportStopsOf } from './stops';
 
 const NOTICE = '站位與路線依公開資料；樓層、站區名稱與場景中的行車路徑為估計。班次請向業者查詢。';
 
-export type PackagedBusNetwork = ReturnType<typeof packagedBusNetwork>;
+export type BusNetworkResponse = ReturnType<typeof createBusNetworkResponse>;
 
 /** The content of /api/bus in an airport's package: stops and paths, without any live data. */
-export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShape[]) {
-  const hasOwnBusGuide = icao === 'RCMQ'; // Taichung's guide describes the stops, so the network only has their positions
+export function createBusNetworkResponse(icao: AirportCode, shapes: readonly BusShape[]) {
+  // Taichung's guide describes the stops, so the network only has their positions
+  const hasOwnBusGuide = icao === 'RCMQ';
   const stops = airportStopsOf(icao);
   const [credit] = sourceLinks(BUS_RECORD);
   const sources = [
@@ -40,7 +41,7 @@ export const oldestDate = (lines: readonly BusLine[]): string => lines.map(({ da
  * The path of each route through the scene. Leaves out variants with the same path, because the scene matches every
  * path to its roads, which takes time.
  */
-function listRoutePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
+function listRoutePaths(icao: AirportCode, shapes: readonly BusShape[]) {
   const toLonLat = unprojectorOf(icao);
   const listedPaths = new Set<string>();
   return linesServingAirport(icao).flatMap(({ id, routeId, direction }, index) => {

@@ -17,13 +17,13 @@ import { streetsOf } from '../streets/streets';
 import { COACH } from '../streets/travellers';
 import { type BusLine, linesServingAirport } from './lines';
 import { GATEWAYS } from './stop-table';
-import { stopPlanAt } from './stops';
+import { sceneStopAt } from './stops';
 
 /**
  * The path of a line's buses through the scene, with the stops on it. `sequence` is that of the stop in
  * `BusLine.stops`, and `along` is its distance from the start of the path.
  */
-export type SceneShape = {
+export type BusShape = {
   line: string;
   direction: 0 | 1;
   points: Polyline;
@@ -32,13 +32,13 @@ export type SceneShape = {
 
 export const shapesFile = (icao: AirportCode): string => `bus-shapes-${icao}.json`;
 
-const MAX_SHOWN_M = 1100; // the scene draws coaches up to a kilometre from the airport's stops
+const MAX_SHOWN_M = 1100; // the scene draws coaches up to 1000 m from the airport's stops, so paths have 100 m to spare
 const DISTANT_STOP_M = 2 * MAX_SHOWN_M;
 const STOP_REACH_M = 300;
 // At the airport, a bus must use the lane nearest to its stop, even if it takes a detour. So each metre between stop
 // and lane counts as this many seconds of driving.
-const AIRPORT_STOP_S_PER_M = 15;
-const LANES_TRIED = 12;
+const S_PER_M_FROM_AIRPORT_STOP = 15;
+const MAX_LANES_TRIED = 12;
 const SUNKEN_LANE_X = -106; // x of the coaches' sunken lane in Terminal 1's coordinates
 const EXACT_M = 0.3;
 
@@ -48,11 +48,11 @@ type Waypoint = { point: PlanPoint; sequence?: number; atAirport?: true };
  * Finds each line's path on the mapped roads: from the last stop outside the scene, past the airport's stops, to the
  * first stop outside the scene.
  */
-export function buildSceneShapes(icao: AirportCode): SceneShape[] {
-  const findDrive = createDriveFinder(icao);
+export function buildBusShapes(icao: AirportCode): BusShape[] {
+  const findRoute = createRouteFinder(icao);
   return linesServingAirport(icao).map((line) => {
     const waypoints = waypointsOf(line);
-    const mappedLegs = findDrive(waypoints);
+    const mappedLegs = findRoute(waypoints);
     if (!mappedLegs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
     const legs = icao === 'RCTP' ? mappedLegs.map(placeLineBesideTerminals) : mappedLegs;
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
@@ -67,48 +67,52 @@ export function buildSceneShapes(icao: AirportCode): SceneShape[] {
   });
 }
 
-/** Returns a function for the fastest drive past all waypoints. Many lines take the same path, which is found once. */
-function createDriveFinder(icao: AirportCode) {
+/** Returns a function for the fastest route past all waypoints. Many lines take the same route, which is found once. */
+function createRouteFinder(icao: AirportCode) {
   const search = createStreetSearch(streetsOf(icao), COACH);
   return memoize(
-    (waypoints: readonly Waypoint[]) => findFastestDrive(search, waypoints),
+    (waypoints: readonly Waypoint[]) => findFastestRoute(search, waypoints),
     (waypoints) => JSON.stringify(waypoints.map(({ point, atAirport }) => [point, atAirport])),
   );
 }
 
 /**
- * Finds the fastest drive past all waypoints without a U-turn at any of them. The lane nearest to a stop may belong to
- * the opposite direction. So all lanes near each stop are tried, and the drive that is fastest as a whole is taken.
+ * Finds the fastest route past all waypoints without a U-turn at any of them. The lane nearest to a stop may belong to
+ * the opposite direction. So all lanes near each stop are tried, and the route that is fastest as a whole is taken.
  */
-function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
-  const findLanes = ({ point, atAirport }: Waypoint): RouteEnd[] =>
+function findFastestRoute(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
+  const findEndsNear = ({ point, atAirport }: Waypoint): RouteEnd[] =>
     search
       .findRouteEnds(point, STOP_REACH_M)
-      .slice(0, LANES_TRIED)
-      .map((lane) => (atAirport ? { ...lane, extraS: lane.awayM * AIRPORT_STOP_S_PER_M } : lane));
-  const [firstLanes, ...followingLanes] = waypoints.map(findLanes);
-  let drives = firstLanes.map((lane): Drive => ({ lane, totalS: lane.extraS, legs: [] }));
-  for (const nextLanes of followingLanes) drives = continueDrives(search, drives, nextLanes);
-  const [fastest] = drives.sort((left, right) => left.totalS - right.totalS);
+      .slice(0, MAX_LANES_TRIED)
+      .map((end) => (atAirport ? { ...end, costS: end.awayM * S_PER_M_FROM_AIRPORT_STOP } : end));
+  const [firstEnds, ...followingEnds] = waypoints.map(findEndsNear);
+  let routes = firstEnds.map((end): PartialRoute => ({ end, totalS: end.costS, legs: [] }));
+  for (const nextEnds of followingEnds) routes = extendRoutes(search, routes, nextEnds);
+  const [fastest] = routes.sort((left, right) => left.totalS - right.totalS);
   return fastest?.legs ?? null;
 }
 
-/** The fastest drive to a lane near a waypoint. It has a leg from each waypoint to the next. */
-type Drive = { lane: RouteEnd; totalS: number; legs: Polyline[] };
+/** The fastest route to one of the lanes near a waypoint. It has a leg from each waypoint to the next. */
+type PartialRoute = { end: RouteEnd; totalS: number; legs: Polyline[] };
 
-/** Returns the fastest drive to each lane near the next waypoint. Lanes that cannot be reached are left out. */
-function continueDrives(search: StreetSearch, drives: readonly Drive[], nextLanes: readonly RouteEnd[]): Drive[] {
-  // `extraS` contains the time of the drive so far, so that the search finds the fastest drive as a whole.
-  const starts = drives.map(({ lane, totalS }): RouteEnd => ({ ...lane, extraS: totalS }));
-  const routes = search.findRoutes(
+/** Returns the fastest route to each lane near the next waypoint. Lanes that cannot be reached are left out. */
+function extendRoutes(
+  search: StreetSearch,
+  routes: readonly PartialRoute[],
+  nextEnds: readonly RouteEnd[],
+): PartialRoute[] {
+  // `costS` contains the time of the route so far, so that the search finds the fastest route as a whole.
+  const starts = routes.map(({ end, totalS }): RouteEnd => ({ ...end, costS: totalS }));
+  const nextLegs = search.findRoutes(
     starts,
-    nextLanes.map((lane) => [lane]),
+    nextEnds.map((end) => [end]),
   );
-  return routes.flatMap((route): Drive[] => {
-    if (!route) return [];
-    const { start, end, seconds, points } = route;
-    const { totalS, legs } = drives[starts.indexOf(start)];
-    return [{ lane: end, totalS: totalS + seconds + end.extraS, legs: [...legs, points] }];
+  return nextLegs.flatMap((leg): PartialRoute[] => {
+    if (!leg) return [];
+    const { start, end, seconds, points } = leg;
+    const { totalS, legs } = routes[starts.indexOf(start)];
+    return [{ end, totalS: totalS + seconds + end.costS, legs: [...legs, points] }];
   });
 }
 
@@ -116,55 +120,55 @@ function continueDrives(search: StreetSearch, drives: readonly Drive[], nextLane
  * Returns the position on the road at which coaches stop. In Terminal 1 the map has the stops on the platform, so they
  * are moved to the sunken lane beside it.
  */
-function coachPositionOf(icao: AirportCode, position: LonLat): PlanPoint {
-  const { layout, kerb } = stopPlanAt(icao, position);
-  const point = kerb ?? projectorOf(icao)(position);
-  if (layout !== 'T1-B1') return point;
-  return terminalToScene('T1', SUNKEN_LANE_X, sceneToTerminal('T1', ...point)[1]);
+function coachPointAtStop(icao: AirportCode, stopPosition: LonLat): PlanPoint {
+  const { layout, kerbPoint } = sceneStopAt(icao, stopPosition);
+  const point = kerbPoint ?? projectorOf(icao)(stopPosition);
+  const isOnSunkenLane = layout === 'T1-B1';
+  return isOnSunkenLane ? terminalToScene('T1', SUNKEN_LANE_X, sceneToTerminal('T1', ...point)[1]) : point;
 }
 
-/** Returns the points past which a line's buses drive in the scene, from where they enter it to where they leave it. */
+/** Returns the points that a line's buses pass on their way through the scene, in order. */
 function waypointsOf(line: BusLine): Waypoint[] {
   const project = projectorOf(line.airport);
   const stops = line.stops.flatMap(({ position, sequence, atAirport }): Waypoint[] => {
     if (!position) return [];
-    return [{ point: atAirport ? coachPositionOf(line.airport, position) : project(position), sequence, atAirport }];
+    return [{ point: atAirport ? coachPointAtStop(line.airport, position) : project(position), sequence, atAirport }];
   });
   const isRestOfRouteUnknown = stops.every(({ atAirport }) => atAirport);
-  if (!isRestOfRouteUnknown) return addEmptyRuns(findPathThroughScene(line, stops));
+  if (!isRestOfRouteUnknown) return addDrivesWithoutPassengers(selectStopsUntilBeyondScene(line, stops));
   const gateways = GATEWAYS[line.airport] ?? [];
   const [entry, exit] = gateways[line.direction] ?? gateways[0];
   return [{ point: entry }, ...stops, { point: exit }];
 }
 
 /**
- * Adds the way of the empty bus. If a route starts at the airport, the bus comes from the direction in which it will
- * leave. If a route ends there, the bus leaves in the direction from which it came.
+ * Adds the drive of the empty bus to the first stop or from the last one, if that stop is at the airport. The empty bus
+ * uses the same side of the scene as the route itself.
  */
-function addEmptyRuns(path: readonly Waypoint[]): Waypoint[] {
-  const first = path[0];
-  const last = path[path.length - 1];
-  const runToStart = first.atAirport ? [{ point: last.point }] : [];
-  const runFromEnd = last.atAirport ? [{ point: first.point }] : [];
-  return [...runToStart, ...path, ...runFromEnd];
+function addDrivesWithoutPassengers(waypoints: readonly Waypoint[]): Waypoint[] {
+  const first = waypoints[0];
+  const last = waypoints[waypoints.length - 1];
+  const driveToFirstStop = first.atAirport ? [{ point: last.point }] : [];
+  const driveFromLastStop = last.atAirport ? [{ point: first.point }] : [];
+  return [...driveToFirstStop, ...waypoints, ...driveFromLastStop];
 }
 
-/** Returns the stops in the scene, and one waypoint beyond the scene at each end where the route continues. */
-function findPathThroughScene(line: BusLine, stops: readonly Waypoint[]): Waypoint[] {
+/** Returns the stops that the scene shows, and one waypoint beyond the scene at each end where the route continues. */
+function selectStopsUntilBeyondScene(line: BusLine, stops: readonly Waypoint[]): Waypoint[] {
   const airportStops = stops.filter(({ atAirport }) => atAirport);
-  const isInScene = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
+  const isShown = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
   // From the airport's stops, goes on in both directions to the first stop beyond the scene, or to the route's end.
-  let first = stops.indexOf(airportStops[0]);
-  let last = stops.indexOf(airportStops[airportStops.length - 1]);
-  while (first > 0 && isInScene(stops[first])) first--;
-  while (last < stops.length - 1 && isInScene(stops[last])) last++;
-  const path = stops.slice(first, last + 1);
-  return path.map((stop, index): Waypoint => {
-    if (isInScene(stop)) return stop;
+  let firstIndex = stops.indexOf(airportStops[0]);
+  let lastIndex = stops.indexOf(airportStops[airportStops.length - 1]);
+  while (firstIndex > 0 && isShown(stops[firstIndex])) firstIndex--;
+  while (lastIndex < stops.length - 1 && isShown(stops[lastIndex])) lastIndex++;
+  const selected = stops.slice(firstIndex, lastIndex + 1);
+  return selected.map((stop, index): Waypoint => {
+    if (isShown(stop)) return stop;
     // A distant stop beyond the scene only tells in which direction the bus leaves, so a nearer waypoint replaces it.
-    const neighbour = path[index === 0 ? 1 : index - 1];
+    const neighbour = selected[index === 0 ? 1 : index - 1];
     const isDistant = distance(stop.point, neighbour.point) >= DISTANT_STOP_M;
-    return isDistant ? { point: findPointTowards(line.airport, neighbour.point, stop.point) } : stop;
+    return isDistant ? { point: findStopBeyondSceneTowards(line.airport, neighbour.point, stop.point) } : stop;
   });
 }
 
@@ -172,7 +176,7 @@ function findPathThroughScene(line: BusLine, stops: readonly Waypoint[]): Waypoi
  * Finds a point beyond the scene on the way from one stop to a distant one. Buses of other lines probably use the same
  * road, so this is the stop of any line that lies nearest to the straight line between the two stops.
  */
-function findPointTowards(icao: AirportCode, from: PlanPoint, to: PlanPoint): PlanPoint {
+function findStopBeyondSceneTowards(icao: AirportCode, from: PlanPoint, to: PlanPoint): PlanPoint {
   const project = projectorOf(icao);
   const allStops = linesServingAirport(icao).flatMap(({ stops }) =>
     stops.flatMap(({ position }) => (position ? [project(position)] : [])),

@@ -2,28 +2,28 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import type { PlanPoint } from '../../app/src/core/plan';
 
 /**
- * A bus stop of the scene. It stands for all mapped stopping positions that are nearer to `near` than to the `near` of
- * any other stop.
+ * A bus stop of the scene. It stands for all mapped stopping positions that are nearer to `center` than to the `center`
+ * of any other stop.
  */
-export type StopPlan = {
+export type SceneStop = {
   id: string;
   name: string;
-  near: PlanPoint;
+  center: PlanPoint;
   floor: string;
   location: string;
   layout?: string;
   /** Where coaches stop, if not at the mapped position. */
-  kerb?: PlanPoint;
+  kerbPoint?: PlanPoint;
   /** Position of the shelter, if the scene has a lane or a building at the mapped position. */
   shelter?: PlanPoint;
 };
 
-export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
+export const SCENE_STOPS: Record<AirportCode, SceneStop[]> = {
   RCTP: [
     {
       id: 'BUS-TPE-T1',
       name: '第一航廈客運站',
-      near: [635, -50],
+      center: [635, -50],
       floor: 'B1',
       location: '第一航廈西側地下客運月台',
       layout: 'T1-B1',
@@ -31,8 +31,8 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
     {
       id: 'BUS-TPE-T1-ALIGHT',
       name: '第一航廈下客站',
-      near: [840, -100],
-      kerb: [808.2, -99.4],
+      center: [840, -100],
+      kerbPoint: [808.2, -99.4],
       shelter: [824.8, -100.5], // below the canopy of the terminal's kerb
       floor: '1F',
       location: '第一航廈東側車道',
@@ -40,8 +40,8 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
     {
       id: 'BUS-TPE-T2',
       name: '第二航廈客運站',
-      near: [160, -20],
-      shelter: [107.7, -37.4], // on the platform
+      center: [160, -20],
+      shelter: [107.7, -37.4], // on the coach platform
       floor: '1F',
       location: '第二航廈東側客運月台',
     },
@@ -50,36 +50,48 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
     {
       id: 'BUS-TSA-WEST',
       name: '松山機場公車站（西側）',
-      near: [-118, 715],
+      center: [-118, 715],
       floor: '1F',
       location: '航廈前公車道西段',
     },
-    { id: 'BUS-TSA-EAST', name: '松山機場公車站（東側）', near: [-48, 712], floor: '1F', location: '航廈前公車道東段' },
+    {
+      id: 'BUS-TSA-EAST',
+      name: '松山機場公車站（東側）',
+      center: [-48, 712],
+      floor: '1F',
+      location: '航廈前公車道東段',
+    },
   ],
   RCKH: [
-    { id: 'BUS-KHH-INT', name: '高雄國際機場（國際）', near: [-890, 670], floor: '1F', location: '國際航廈前車道' },
-    { id: 'BUS-KHH-DOM', name: '高雄國際機場（國內）', near: [-645, 705], floor: '1F', location: '國內航廈前車道' },
+    { id: 'BUS-KHH-INT', name: '高雄國際機場（國際）', center: [-890, 670], floor: '1F', location: '國際航廈前車道' },
+    { id: 'BUS-KHH-DOM', name: '高雄國際機場（國內）', center: [-645, 705], floor: '1F', location: '國內航廈前車道' },
     {
       id: 'BUS-KHH-PARK',
       name: '高雄公園（捷運高雄國際機場站）',
       // This mapped position is used, because the stop's other positions would be in the middle of a traffic lane of
       // the scene.
-      near: [-671, 907],
+      center: [-671, 907],
       floor: '路側',
       location: '中山四路南側，高雄公園旁',
     },
   ],
-  // For these stops, the app shows Taichung's transport guide.
+  // Taichung's transport guide describes these stops, so their `floor` and `location` are not shown.
   RCMQ: [
     {
       id: 'RCMQ-BUS-TERMINAL',
       name: '臺中國際機場客運站',
-      near: [1198, 2275],
-      kerb: [1190.5, 2320.2],
+      center: [1198, 2275],
+      kerbPoint: [1190.5, 2320.2],
       floor: '1F',
       location: '航廈前客運站',
     },
-    { id: 'RCMQ-BUS-ROAD', name: '中航路往北（西勢十巷口）', near: [893, 2158], floor: '路側', location: '中航路一段' },
+    {
+      id: 'RCMQ-BUS-ROAD',
+      name: '中航路往北（西勢十巷口）',
+      center: [893, 2158],
+      floor: '路側',
+      location: '中航路一段',
+    },
   ],
 };
 

@@ -88,7 +88,10 @@ export function taichungGuide() {
   };
 }
 
-/** Returns a row for each line to a place: the place, the line's name, and how many stops it takes. */
+/**
+ * Returns a table row for each line that goes to a place: the place, the line's name, and its destination with the
+ * number of stops to the place.
+ */
 function listLinesTo(place: string, stopName: string, lines: readonly BusLine[]): string[][] {
   return lines.flatMap((line) => {
     const index = stopsAhead(line).findIndex(({ name }) => name.startsWith(stopName));

@@ -1,6 +1,6 @@
 import { boundsOf, boundsOverlap, type PlanBounds, type Polyline, signedArea } from '../../app/src/core/plan';
 import { isWithin } from '../lib/core-bounds';
-import { readIslands, readRegionLand } from '../lib/island-map';
+import { readIslands, readLandAroundTaiwan } from '../lib/island-map';
 import { ringsOf, type Shape } from '../lib/packing';
 import { simplifyRing } from '../lib/plan';
 import { toMap } from './map-frame';
@@ -19,19 +19,21 @@ const MIN_FOREIGN_ISLAND_AREA = 1.5;
  * its neighbours from a small-scale one.
  */
 export function drawLandOutline(): string {
-  const islands = readIslands().flatMap(projectRings);
-  const islandBounds = islands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
-  const neighbours = readRegionLand()
+  const detailedIslands = readIslands().flatMap(projectRings);
+  const islandBounds = detailedIslands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
+  /**
+   * Whether the detailed map has this land, too. Very large areas are other land, even if their bounds overlap
+   * Taiwan's.
+   */
+  const isOnDetailedMap = (ring: Polyline) => {
+    const isContinent = Math.abs(signedArea(ring)) > 80_000;
+    return !isContinent && islandBounds.some((island) => boundsOverlap(boundsOf(ring), island));
+  };
+  const neighbours = readLandAroundTaiwan()
     .flatMap(projectRings)
-    .filter((ring) => {
-      // Drops Taiwan and its islands, which the small-scale map contains, too. Very large areas are kept even if their
-      // bounds overlap, because they are the continent or other countries.
-      const bounds = boundsOf(ring);
-      const isContinent = Math.abs(signedArea(ring)) > 80_000;
-      return isContinent || !islandBounds.some((island) => boundsOverlap(bounds, island));
-    });
+    .filter((ring) => !isOnDetailedMap(ring));
   return [
-    ...islands.map((ring) => toPath(ring, MIN_ISLAND_AREA)),
+    ...detailedIslands.map((ring) => toPath(ring, MIN_ISLAND_AREA)),
     ...neighbours.map((ring) => toPath(ring, MIN_FOREIGN_ISLAND_AREA)),
   ].join('');
 }

@@ -10,7 +10,7 @@ const LAND_COLOURS = [
 ] as const;
 const MOUNTAIN_M = 2600;
 const RELIEF_EXAGGERATION = 5;
-const SHADING = 0.75; // how much the relief's shading counts
+const SHADING = 0.75; // strength of the relief's shading, from 0 (none) to 1 (full)
 const BORDER_DEG = 0.6;
 
 /** Draws the shaded relief of Taiwan and the coast across the strait. Land without height data is uniformly light. */

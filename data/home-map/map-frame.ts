@@ -14,7 +14,7 @@ export function toMap([longitude, latitude]: readonly number[]): MapPoint {
   ];
 }
 
-/** An image of the whole map. */
+/** The pixel grid of an image of the whole map: its size, and where each pixel lies on the earth. */
 export type Raster = {
   width: number;
   height: number;

@@ -7,7 +7,7 @@ import type { SourceFolder } from './source-folder';
 const AIRPORT_STOPS = 'bus/airport-stops.json';
 const ROUTES = 'bus/routes.json.gz';
 const SAME_STOP_M = 150;
-/** Splits a route's title or name at its two termini, such as "中和 - 民生社區". */
+/** Matches a route's title or name such as "中和 - 民生社區", and captures its two termini. */
 const BOTH_TERMINI = /^(.+?) ?- ?(.+)$/;
 
 /** `operator_unchecked` is for routes whose operator is in no list. It comes from general knowledge. */
@@ -30,8 +30,8 @@ type Route = Pick<RouteAtStop, 'route' | 'route_uid' | keyof Operators> & {
 };
 
 /**
- * Combines two sources: the stops at the airports with the routes that call there, and the routes whose stops are
- * known.
+ * Combines two sources. One lists the stops at the airports, and the routes that call there. The other lists all stops
+ * along a route, but only for some routes.
  */
 export const busesSubject: Subject = {
   name: 'buses',
@@ -42,7 +42,7 @@ export const busesSubject: Subject = {
     for (const airportStop of airportStops) {
       files.checkPosition(AIRPORT_STOPS, airportStop.position);
       for (const call of airportStop.calls)
-        addAirportStop(findOrCreateLine(lines, airportStop, call), airportStop, call.sequence);
+        markAirportStop(findOrCreateLine(lines, airportStop, call), airportStop, call.sequence);
     }
     const titles = new Map(files.readJson<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
@@ -91,7 +91,10 @@ function readRoutes(files: SourceFolder): BusLine[] {
   });
 }
 
-/** Returns the line of a route that calls at an airport. Adds it to `lines` if no source lists its stops. */
+/**
+ * Returns the entry in `lines` for a route that calls at an airport. Adds one if there is none, because no source lists
+ * the route's stops.
+ */
 function findOrCreateLine(lines: BusLine[], { airport, as_of: date }: AirportStop, route: RouteAtStop): BusLine {
   const { direction } = route;
   const fields = toLineFields(route);
@@ -110,13 +113,13 @@ function findOrCreateLine(lines: BusLine[], { airport, as_of: date }: AirportSto
 }
 
 /** Marks the line's stop at the airport. If only stops at the airport are known, adds this one to them. */
-function addAirportStop(line: BusLine, { name, position }: AirportStop, sequence: number): void {
+function markAirportStop(line: BusLine, { name, position }: AirportStop, sequence: number): void {
   const hasOnlyAirportStops = line.stops.every(({ atAirport }) => atAirport);
   if (hasOnlyAirportStops) {
     line.stops.push({ name, sequence, position: roundLonLat(position), atAirport: true });
     return;
   }
-  const stop = findStop(line, name, position);
+  const stop = findMatchingStop(line, name, position);
   if (!stop) return;
   stop.position ??= roundLonLat(position);
   stop.atAirport = true;
@@ -126,11 +129,16 @@ function addAirportStop(line: BusLine, { name, position }: AirportStop, sequence
  * Finds the line's own entry for a stop at the airport: the nearest stop within `SAME_STOP_M`, or if the stops have no
  * positions, the one that names the same terminal.
  */
-function findStop({ stops }: BusLine, name: string, airportPosition: number[]): BusLineStop | undefined {
-  const metresAway = ({ position }: BusLineStop) => (position ? metresBetween(position, airportPosition) : Infinity);
+function findMatchingStop(
+  { stops }: BusLine,
+  airportStopName: string,
+  airportStopPosition: number[],
+): BusLineStop | undefined {
+  const metresAway = ({ position }: BusLineStop) =>
+    position ? metresBetween(position, airportStopPosition) : Infinity;
   const [nearest] = stops
     .filter((stop) => metresAway(stop) < SAME_STOP_M)
     .sort((left, right) => metresAway(left) - metresAway(right));
-  const terminal = /第.航廈/.exec(name)?.[0];
+  const terminal = /第.航廈/.exec(airportStopName)?.[0];
   return nearest ?? stops.find((stop) => terminal && stop.name.includes(terminal));
 }

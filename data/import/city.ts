@@ -37,12 +37,18 @@ export const citySubject: Subject = {
 };
 
 function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter): void {
-  const code = icao.toLowerCase();
+  const lowerCaseIcao = icao.toLowerCase();
   const project = projectorOf(icao);
-  const read = <Tags = RoadTags>(layer: string) => files.readMap<Tags>(`city/${code}-${layer}.geojson.gz`);
+  const read = <Tags = RoadTags>(layer: string) => files.readMap<Tags>(`city/${lowerCaseIcao}-${layer}.geojson.gz`);
   // A decimetre is precise enough, because the points of the map extract are rounded to half a metre.
-  const writeLayer = (layer: string, shapes: Shape[], sources = MAP, precision = STEPS_PER_UNIT.decimetre) =>
-    writeShapes(write, `${code}/${layer}`, { about: `${layer} in metres of ${icao}`, sources }, shapes, precision);
+  const writeLayer = (layer: string, shapes: Shape[], sources = MAP, stepsPerMetre = STEPS_PER_UNIT.decimetre) =>
+    writeShapes(
+      write,
+      `${lowerCaseIcao}/${layer}`,
+      { about: `${layer} in metres of ${icao}`, sources },
+      shapes,
+      stepsPerMetre,
+    );
 
   const buildings = importAreas(read<BuildingTags>('buildings'), project, (tags) =>
     tags.underground
@@ -59,7 +65,7 @@ function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter)
   writeLayer('land', importAreas(read('land'), project, toLandFields));
   writeLayer(
     'doors',
-    readDoors(files, `doors/${code}-doors.csv.gz`, project),
+    readAddresses(files, `doors/${lowerCaseIcao}-doors.csv.gz`, project),
     [HOUSE_NUMBERS],
     STEPS_PER_UNIT.halfMetre,
   );
@@ -81,14 +87,14 @@ function importSelectedObjects(files: SourceFolder, write: RecordWriter): void {
     sources: RecordSource[],
     describe: (tags: Tags, project: Projector) => object,
   ): void {
-    const code = icao.toLowerCase();
+    const lowerCaseIcao = icao.toLowerCase();
     const projectExactly = projectorOf(icao);
     const project: Projector = (position) => roundPoint(projectExactly(position));
-    const features = files.readMap<Tags>(`city/${code}-${layer}.geojson`);
+    const features = files.readMap<Tags>(`city/${lowerCaseIcao}-${layer}.geojson`);
     const shapes = [importAreas, importLines].flatMap((find) =>
       find(features, project, (tags) => describe(tags, project)),
     );
-    write.text(`${code}/${layer}`, { about: `${layer} in metres of ${icao}`, sources }, shapes);
+    write.text(`${lowerCaseIcao}/${layer}`, { about: `${layer} in metres of ${icao}`, sources }, shapes);
   }
 
   const describeSite = (tags: SiteTags) => ({
@@ -129,10 +135,10 @@ function toLandFields({ class: use, subclass: detail, name }: RoadTags) {
 }
 
 /**
- * Reads the house doors and sorts them along a space-filling curve. Neighbouring doors are then next to each other in
- * the list, which halves the size of the compressed record.
+ * Reads the addresses and sorts them along a space-filling curve. Neighbours are then next to each other in the list,
+ * which halves the size of the compressed record.
  */
-function readDoors(files: SourceFolder, path: string, project: Projector): Shape[] {
+function readAddresses(files: SourceFolder, path: string, project: Projector): Shape[] {
   return files
     .readTable(path, ['lon', 'lat', 'floors'])
     .map(({ lon, lat, floors }) => {

@@ -32,7 +32,7 @@ const OUR_AIRPORTS: RecordSource = {
 };
 
 // The first complete week of the timetable, starting on a Monday.
-const WEEK = ['16', '17', '18', '19', '20', '21', '22'].map((day) => `2023-10-${day}`);
+const WEEK_DATES = ['16', '17', '18', '19', '20', '21', '22'].map((day) => `2023-10-${day}`);
 const DOMESTIC_AIRLINES = new Set(['MDA', 'UIA']);
 
 // Destinations and airlines that are missing in the imported files, because those only contain the flights of 2023.
@@ -78,7 +78,12 @@ export const flightsSubject: Subject = {
     writeTable('airlines', 'airlines that serve Taiwan', STANDING_DATA, readAirlines(files));
     writeTable('aircraft', "some aircraft of Taiwan's airlines", STANDING_DATA, readAircraft(files));
     writeTable('domestic', 'flight numbers of the domestic routes', STANDING_DATA, readDomestic(files));
-    writeTable('international-week', `international flights of the week from ${WEEK[0]}`, TIMETABLE, readWeek(files));
+    writeTable(
+      'international-week',
+      `international flights of the week from ${WEEK_DATES[0]}`,
+      TIMETABLE,
+      readWeek(files),
+    );
     writeTable('runways', 'the longest runway of each airport of Taiwan', OUR_AIRPORTS, readRunways(files));
   },
 };
@@ -139,17 +144,19 @@ function readWeek(files: SourceFolder): WeeklyFlight[] {
   for (const row of files.readTable('flights/international-schedule-2023-10.csv', columns)) {
     const key = flightColumns.map((column) => row[column]).join(' ');
     const daysOfEarlierRows = flights.get(key)?.days ?? '.......';
-    const operatesOn = (day: number) =>
-      row.days[day] !== '.' && row.valid_from <= WEEK[day] && WEEK[day] <= row.valid_to;
-    const days = WEEK.map((_, day) => (operatesOn(day) ? day + 1 : daysOfEarlierRows[day])).join('');
-    if (days === daysOfEarlierRows) continue;
+    const isValidOn = (date: string, weekday: number) =>
+      row.days[weekday] !== '.' && row.valid_from <= date && date <= row.valid_to;
+    const mergedDays = WEEK_DATES.map((date, weekday) =>
+      isValidOn(date, weekday) ? weekday + 1 : daysOfEarlierRows[weekday],
+    ).join('');
+    if (mergedDays === daysOfEarlierRows) continue;
     flights.set(key, {
       code: row.flight,
       from: row.from,
       to: row.to,
       departure: row.departure,
       arrival: row.arrival,
-      days,
+      days: mergedDays,
       ...(row.terminal && { terminal: `T${row.terminal}` }),
       ...(row.codeshare && { partners: row.codeshare.split(/[,|]/) }),
     });

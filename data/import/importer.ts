@@ -26,8 +26,8 @@ const LINE_LENGTH = 240;
 const BROTLI = { params: { [constants.BROTLI_PARAM_QUALITY]: 10, [constants.BROTLI_PARAM_LGWIN]: 24 } };
 
 /**
- * Runs the subjects. Their records are replaced only after all subjects have succeeded, so a broken source file leaves
- * the records unchanged.
+ * Imports the given subjects, such as railways or buses, from the source files. Replaces their records only after all
+ * imports have succeeded, so a broken source file leaves the records unchanged.
  */
 export async function importSubjects(subjects: readonly Subject[], { from, to, log }: ImportOptions): Promise<void> {
   const folder = openSourceFolder(from);

@@ -18,9 +18,12 @@ const MAIN_ROADS = new Set(['motorway', 'trunk', 'primary']);
 export const islandSubject: Subject = {
   name: 'island',
   run(files, write) {
-    const head = (what: string) => ({ about: `${what}, in longitude and latitude`, sources: [OPEN_STREET_MAP] });
+    const createRecordHead = (what: string) => ({
+      about: `${what}, in longitude and latitude`,
+      sources: [OPEN_STREET_MAP],
+    });
     const writeLayer = (name: string, shapes: Shape[]) =>
-      writeShapes(write, name, head(name), shapes, STEPS_PER_UNIT.microdegree);
+      writeShapes(write, name, createRecordHead(name), shapes, STEPS_PER_UNIT.microdegree);
 
     const land = files.readMap<Tags>('island/land-osm.geojson.gz');
     writeLayer(
@@ -46,8 +49,8 @@ export const islandSubject: Subject = {
       about: 'coasts of the neighbouring countries, in longitude and latitude',
       sources: [NATURAL_EARTH],
     };
-    writeShapes(write, 'region', region, readRegionLand(), REGION_STEPS);
-    write.text('towns', head('cities, towns and districts'), towns);
+    writeShapes(write, 'region', region, readLandAroundTaiwan(), REGION_STEPS);
+    write.text('towns', createRecordHead('cities, towns and districts'), towns);
   },
 };
 
@@ -55,7 +58,7 @@ export const islandSubject: Subject = {
  * Reads the coasts of the neighbouring countries from the npm package world-atlas. The source folder does not contain
  * them.
  */
-function readRegionLand(): Shape[] {
+function readLandAroundTaiwan(): Shape[] {
   const world = createRequire(import.meta.url)('world-atlas/land-10m.json') as Parameters<typeof feature>[0];
   const { features } = feature(world, world.objects.land) as unknown as { features: MapFeature[] };
   const { west, east, south, north } = REGION;

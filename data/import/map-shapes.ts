@@ -4,7 +4,7 @@ import type { CityRoad, Level } from '../lib/city-map';
 import { packShapes, type Shape } from '../lib/packing';
 import type { RecordHead } from '../lib/records';
 import type { RecordWriter } from './importer';
-import { linesOf, type MapFeature, polygonsOf } from './source-folder';
+import { type MapFeature, polygonsOf, polylinesOf } from './source-folder';
 
 /** Precisions of stored coordinates, as steps per metre or per degree. */
 export const STEPS_PER_UNIT = { millimetre: 1000, centimetre: 100, decimetre: 10, halfMetre: 2, microdegree: 1e6 };
@@ -37,7 +37,7 @@ export function importLines<Tags, Fields extends object>(
   describe: ToFields<Tags, Fields>,
 ): (Fields & Shape)[] {
   return features.flatMap(({ properties, geometry }) =>
-    linesOf(geometry).flatMap((line) => {
+    polylinesOf(geometry).flatMap((line) => {
       const fields = describe(properties, line);
       const points: PlanPoint[] = line.map(project);
       if (Number((properties as RoadTags).oneway) === -1) points.reverse();

@@ -28,20 +28,23 @@ export const mapSubject: Subject = {
 };
 
 function importAirport(icao: AirportCode, files: SourceFolder, write: RecordWriter): void {
-  const code = icao.toLowerCase();
+  const lowerCaseIcao = icao.toLowerCase();
   const projectExactly = projectorOf(icao);
   const project: Projector = (position) => roundPoint(projectExactly(position));
-  const head = (layer: string) => ({ about: `${layer} in metres of ${icao}`, sources: [OPEN_STREET_MAP] });
-  const read = (layer: string) => files.readMap<Tags>(`osm/${code}-${layer}.geojson.gz`);
+  const createRecordHead = (layer: string) => ({ about: `${layer} in metres of ${icao}`, sources: [OPEN_STREET_MAP] });
+  const read = (layer: string) => files.readMap<Tags>(`osm/${lowerCaseIcao}-${layer}.geojson.gz`);
   const writeLayer = (layer: string, shapes: Shape[]) =>
-    writeShapes(write, `${code}/${layer}`, head(layer), shapes, STEPS_PER_UNIT.centimetre);
+    writeShapes(write, `${lowerCaseIcao}/${layer}`, createRecordHead(layer), shapes, STEPS_PER_UNIT.centimetre);
 
-  const airfieldFile = `osm/${code}-aeroway.geojson`;
+  const airfieldFile = `osm/${lowerCaseIcao}-aeroway.geojson`;
   const airfield = files.readMap<Tags>(airfieldFile);
   const areas = importAreas(airfield, project, toAirfieldFields);
   if (!areas.some(({ kind }) => kind === 'aerodrome'))
     throw files.createFileError(airfieldFile, 'has no outline of the airport');
-  write.text(`${code}/airfield`, head('airfield'), { areas, lines: importLines(airfield, project, toAirfieldFields) });
+  write.text(`${lowerCaseIcao}/airfield`, createRecordHead('airfield'), {
+    areas,
+    lines: importLines(airfield, project, toAirfieldFields),
+  });
 
   const buildings = importAreas(read('buildings'), project, toBuildingFields);
   writeLayer(

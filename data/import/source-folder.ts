@@ -88,7 +88,7 @@ export function polygonsOf(geometry: Geometry): number[][][][] {
   return geometry.type === 'MultiPolygon' ? geometry.coordinates : [];
 }
 
-export function linesOf(geometry: Geometry): number[][][] {
+export function polylinesOf(geometry: Geometry): number[][][] {
   if (geometry.type === 'LineString') return [geometry.coordinates];
   return geometry.type === 'MultiLineString' ? geometry.coordinates : [];
 }

@@ -14,20 +14,20 @@ import { furtherFacilities } from '../airports/kaohsiung/facilities';
 import { readAirportRoads, readKaohsiungRoads } from '../airports/kaohsiung/roads';
 import { readAirportWater } from '../airports/kaohsiung/water';
 import {
+  type Address,
   type CityBuilding,
-  type Door,
+  readAddresses,
   readCityBuildings,
   readCityLand,
   readCityTracks,
-  readDoors,
 } from '../lib/city-map';
 import { roundPoint, simplifyRing, withoutNegativeZero } from '../lib/plan';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
 import { findBlockingBuildings, isThroughRoad } from '../surroundings/built-over';
 import { estimateHeightByType, guessTypeByName } from '../surroundings/context-buildings';
 import { planHouses } from '../surroundings/houses';
-import { createLandLookup, toLandPatch } from '../surroundings/land-use';
-import { createObstacles, lotCorners, type Obstacle } from '../surroundings/obstacles';
+import { createLandUseLookup, toLandPatch } from '../surroundings/land-use';
+import { createObstacleMap, lotCorners, type Obstacle } from '../surroundings/obstacles';
 import { type Block, planBlocks } from './blocks';
 import { distanceFromAirport, ICAO, isInCity, roundToDecimetres } from './extent';
 import { isRoadOrRunway, planCityFeatures } from './features';
@@ -39,8 +39,8 @@ import { planTowers, unmappedTowerOutlines } from './towers';
 const FLOOR_M = 3.3;
 const TOLERANCE_M = 1;
 /**
- * Within this distance of the airport every row of houses is a building of its own. Beyond it only tall houses are, and
- * the others are joined into blocks.
+ * Within this distance of the airport, each row of houses is drawn as a building of its own. Farther away, only houses
+ * with at least `TALL_FLOORS` floors are, and the others are joined into blocks.
  */
 const OWN_HOUSES_WITHIN_M = 1300;
 const TALL_FLOORS = 10;
@@ -48,7 +48,7 @@ const MIN_INFORMATIVE_FLOOR = 3;
 /** Minimum footprint of drawn buildings: `near` at the airport, plus `perMetre` for each metre of distance from it. */
 const MIN_AREA_M2 = { near: 60, perMetre: 0.045 };
 const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1, lamp: 1 };
-const WINDOW_USE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
+const LIGHTING_USE_BY_TYPE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
 
 const minAreaAt = (point: PlanPoint) => MIN_AREA_M2.near + MIN_AREA_M2.perMetre * distanceFromAirport(point);
 const areaObstacle = (points: Polyline, clearance = CLEARANCE_M.building): Obstacle => ({
@@ -64,8 +64,8 @@ const toPointLot = (center: PlanPoint) => ({ center, along: [1, 0] as PlanPoint,
  * only house numbers.
  */
 export function planCityBuildings(ground: CityGround): ContextBuilding[] {
-  const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
-  const mapped = selectMappedBuildings(landAt);
+  const landUseAt = createLandUseLookup(readCityLand(ICAO).map(toLandPatch));
+  const mapped = selectMappedBuildings(landUseAt);
   const existing = [...mapped, ...kaohsiungSurroundingsData.buildings].map(({ points }) => areaObstacle(points));
   const lamps = kaohsiungSurroundingsData.lamps.map(({ position: [x, , z] }): PlanPoint => [x, z]);
   const obstacles = [
@@ -78,33 +78,33 @@ export function planCityBuildings(ground: CityGround): ContextBuilding[] {
   const streets = readKaohsiungRoads()
     .filter(({ level, highway }) => !level && !highway.startsWith('motorway'))
     .map(({ points }) => points);
-  const doors = readDoors(ICAO).filter(({ point }) => isInCity([point]));
-  const getsOwnHouse = ({ point, floors = 0 }: Door) =>
+  const addresses = readAddresses(ICAO).filter(({ point }) => isInCity([point]));
+  const getsOwnHouse = ({ point, floors = 0 }: Address) =>
     floors >= TALL_FLOORS || distanceFromAirport(point) < OWN_HOUSES_WITHIN_M;
 
-  const houses = planHouses({ doors: doors.filter(getsOwnHouse), streets, obstacles, landAt });
+  const houses = planHouses({ addresses: addresses.filter(getsOwnHouse), streets, obstacles, landUseAt });
   const blocks = planBlocks(
     {
-      doors: doors.filter((door) => !getsOwnHouse(door)),
+      addresses: addresses.filter((address) => !getsOwnHouse(address)),
       streets,
       obstacles: [...obstacles, ...houses.map(({ points }) => areaObstacle(points))],
     },
     minAreaAt,
   );
   const water = [...ground.waterSurface, ...readAirportWater()];
-  const waterObstacles = createObstacles(water.map(([outline]) => areaObstacle(outline, 0)));
+  const waterObstacles = createObstacleMap(water.map(([outline]) => areaObstacle(outline, 0)));
   const isInWater = ({ center }: ContextBuilding) => {
     const isNearWater = !waterObstacles.isFree(toPointLot(center)); // a quick test, which ignores islands
     return isNearWater && pointInPolygonSet(water, ...center);
   };
   const estimated = [
     ...houses.map(({ id, points, height, tags }) => toContextBuilding(id, points, height!, tags!.building)),
-    ...blocks.map((block) => describeBlock(block, landAt)),
+    ...blocks.map((block) => describeBlock(block, landUseAt)),
   ];
   return [...mapped, ...estimated.filter((house) => isInCity(house.points) && !isInWater(house))];
 }
 
-function selectMappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[] {
+function selectMappedBuildings(landUseAt: (point: PlanPoint) => string): ContextBuilding[] {
   const grounds = readGrounds(ICAO);
   const drawnElsewhere = new Set([
     ...kaohsiungSurroundingsData.buildings.map(({ source_way }) => `w${source_way}`),
@@ -128,7 +128,7 @@ function selectMappedBuildings(landAt: (point: PlanPoint) => string): ContextBui
     if (!outline || (!isTall && size < minAreaAt(center))) return [];
     const piece = pieceCounts.get(id) ?? 0;
     pieceCounts.set(id, piece + 1);
-    const type = guessTypeByName(building.name ?? '') ?? guessType(landAt(center), countStoreys(building));
+    const type = guessTypeByName(building.name ?? '') ?? guessType(landUseAt(center), countStoreys(building));
     const height = building.height ?? (countStoreys(building) * FLOOR_M || estimateHeightByType(type, size, id));
     return toContextBuilding(piece ? `${id}:${piece}` : id, outline, height, type);
   });
@@ -147,11 +147,11 @@ function readSurfaceTracks(): { points: Polyline }[] {
 }
 
 /** Returns the number of storeys, or 0 if unknown. */
-function countStoreys({ levels, floors = 0 }: CityBuilding): number {
-  if (levels !== undefined) return levels;
+function countStoreys({ levels: mappedFloors, floors: highestAddressFloor = 0 }: CityBuilding): number {
+  if (mappedFloors !== undefined) return mappedFloors;
   // Otherwise only the highest floor in an address is known. Most buildings have addresses on their lowest floors, so
   // an address there reveals little about the height.
-  return floors >= MIN_INFORMATIVE_FLOOR ? floors : 0;
+  return highestAddressFloor >= MIN_INFORMATIVE_FLOOR ? highestAddressFloor : 0;
 }
 
 function guessType(land: string, storeys: number): string {
@@ -159,16 +159,16 @@ function guessType(land: string, storeys: number): string {
   return storeys > 5 ? 'apartments' : 'house';
 }
 
-function describeBlock({ lot, doors }: Block, landAt: (point: PlanPoint) => string): ContextBuilding {
+function describeBlock({ lot, addresses }: Block, landUseAt: (point: PlanPoint) => string): ContextBuilding {
   const id = `estimate-${Math.round(lot.center[0])}_${Math.round(lot.center[1])}`;
-  const sortedFloors = doors.map((door) => door.floors ?? 0).sort((a, b) => a - b);
-  const medianFloors = sortedFloors[Math.floor(doors.length / 2)] ?? 0;
-  const type = guessType(landAt(lot.center), medianFloors);
-  const houseM2 = MIN_AREA_M2.near; // a block stands for many small houses
+  const sortedFloors = addresses.map((address) => address.floors ?? 0).sort((a, b) => a - b);
+  const medianFloors = sortedFloors[Math.floor(addresses.length / 2)] ?? 0;
+  const type = guessType(landUseAt(lot.center), medianFloors);
+  const smallHouseM2 = MIN_AREA_M2.near; // the block stands for many houses, so its height is that of a small one
   return toContextBuilding(
     id,
     lotCorners(lot),
-    Math.max(medianFloors * FLOOR_M, estimateHeightByType(type, houseM2, id)),
+    Math.max(medianFloors * FLOOR_M, estimateHeightByType(type, smallHouseM2, id)),
     type,
   );
 }
@@ -181,13 +181,13 @@ function toContextBuilding(id: string | number, points: Polyline, height: number
     center: [withoutNegativeZero(Math.round(x)), withoutNegativeZero(Math.round(z))],
     height: Math.round(height * 10) / 10,
     building: type,
-    ...(WINDOW_USE[type] && { lighting_use: WINDOW_USE[type] }),
+    ...(LIGHTING_USE_BY_TYPE[type] && { lighting_use: LIGHTING_USE_BY_TYPE[type] }),
   };
 }
 
 /**
- * Returns the areas without estimated houses: the airport's grounds, and the landmarks, towers and fields that the page
- * draws from its own tables.
+ * Returns the areas without estimated houses: the airport's grounds, and the landmarks, towers and sports pitches that
+ * the page draws from its own tables.
  */
 function listReservedAreas(): Obstacle[] {
   return [

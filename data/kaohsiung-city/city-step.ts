@@ -40,10 +40,10 @@ export const kaohsiungCityStep: DataStep = {
     ...RAIL_INPUTS,
   ],
   run(output) {
-    const ground = planCityGround();
+    const groundSurfaces = planCityGround();
     const elevation = planCityElevation();
     const [stationSource] = sourceLinks('rail/network.pack');
-    const buildings = planCityBuildings(ground);
+    const buildings = planCityBuildings(groundSurfaces);
     const houses = [
       ...buildings,
       ...kaohsiungSurroundingsData.buildings,
@@ -54,12 +54,13 @@ export const kaohsiungCityStep: DataStep = {
     const isViaduct = ({ source_way = 0 }: RoadSegment) => VIADUCTS_MAPPED_AS_ROADS.includes(source_way);
     const viaducts = roads.filter(isViaduct);
     const streets = roads.filter((road) => !isViaduct(road));
-    const streetsBesideHouses = fitStreetsBetweenHouses(bendStreets(streets, houses, []), houses);
+    const streetsBesideHouses = fitStreetsBetweenHouses(bendStreets(streets, houses), houses);
+    const { roads: rampRule } = facts;
     const city: KaohsiungCityData = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },
-      ...ground,
+      ...groundSurfaces,
       buildings,
-      roads: addPointsAtRampEnds([...viaducts, ...streetsBesideHouses], planRoadPatch(), facts.roads),
+      roads: addPointsAtRampEnds([...viaducts, ...streetsBesideHouses], planRoadPatch(), rampRule),
       transit: kaohsiungTransit(),
       // Leaves out the source of the elevation grid, because the grid names it in its own `credit`.
       sources: [...sourceLinks(...CREDITED, ...TERRAIN_RECORDS), stationSource].filter(

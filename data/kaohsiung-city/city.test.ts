@@ -26,7 +26,7 @@ import { readAirportRoads } from '../airports/kaohsiung/roads';
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { steps } from '../steps';
-import { createObstacles, type Lot } from '../surroundings/obstacles';
+import { createObstacleMap, type Lot } from '../surroundings/obstacles';
 import { planCityFeatures } from './features';
 import { planLandmarks } from './landmarks';
 import { planRoadPatch } from './roads';
@@ -51,7 +51,7 @@ test('the files and their buildings are small enough for a phone', () => {
 });
 
 test('no estimated house stands on a road, in water or on the airfield', () => {
-  const roads = createObstacles(
+  const roads = createObstacleMap(
     [...city.roads, ...kaohsiungRoadPatch.add, ...readAirportRoads()].map(({ points, width }) => ({
       points,
       clearance: width! / 2 - 0.1,

@@ -32,10 +32,19 @@ const STADIUM = {
 };
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
 /**
- * The halls of Zuoying station. `crossAxis` is the direction across the tracks in radians. They run from south-west to
- * north-east.
+ * The halls of Zuoying station. `crossAxis` is the direction across the tracks in radians, as they run from south-west
+ * to north-east. The roof has `strips` strips along the tracks. The end walls have an opening for the tracks, between
+ * these shares of the wall's length (`portalShares`). Other walls are shorter than `minPortalM`, or extend across the
+ * tracks by less than `minShareAcross` of their length.
  */
-const ZUOYING = { crossAxis: 0.82, strips: 15, reachM: 400, portal: [0.1, 0.9], minPortalM: 20, squareness: 0.9 };
+const ZUOYING = {
+  crossAxis: 0.82,
+  strips: 15,
+  reachM: 400,
+  portalShares: [0.1, 0.9],
+  minPortalM: 20,
+  minShareAcross: 0.9,
+};
 
 // Heights in metres, estimated by eye.
 // biome-ignore format: one building a line
@@ -50,7 +59,9 @@ const PLACES: readonly [mapId: string, kind: string, height: number, id: string 
   ['w205750125', 'museum', 14, null, '國立科學工藝博物館南館'],
 ];
 
-/** Describes a road or runway. A `ContextFeature` has its width as `height`. */
+/**
+ * Creates the feature of a road or runway. `ContextFeature` has no field for its width, so this is stored as `height`.
+ */
 const createLineFeature = ({
   kind,
   id,
@@ -68,8 +79,8 @@ const createLineFeature = ({
 export const isRoadOrRunway = ({ kind }: ContextFeature): boolean => kind === 'road' || kind === 'mapped-runway';
 
 /**
- * Returns the buildings and fields that are drawn with some detail, unlike the city's plain white blocks, but have no
- * model of their own.
+ * Returns what has no model of its own, but is drawn in more detail than the city's plain white blocks: some buildings,
+ * the sports pitches and roads around the stadium, and Gangshan's runways.
  */
 export const planCityFeatures = once((): ContextFeature[] => {
   const middle = centroid(findLandmarkOutline(STADIUM.id).points);
@@ -126,25 +137,25 @@ function describeStationHall(outline: Polyline): Pick<ContextFeature, 'crossAxis
   const { crossAxis } = ZUOYING;
   const acrossTracks: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
   const middle = centroid(outline);
-  const cornerOffsets = outline.map(([x, z]) => (x - middle[0]) * acrossTracks[0] + (z - middle[1]) * acrossTracks[1]);
+  const cornersAcross = outline.map(([x, z]) => (x - middle[0]) * acrossTracks[0] + (z - middle[1]) * acrossTracks[1]);
   return {
     crossAxis,
-    portals: findPortals(outline, cornerOffsets),
-    strips: splitIntoRoofStrips(outline, middle, acrossTracks, cornerOffsets),
+    portals: findPortals(outline, cornersAcross),
+    strips: splitIntoRoofStrips(outline, middle, acrossTracks, cornersAcross),
   };
 }
 
 /**
- * Returns an opening for each wall through which the tracks pass. These are the long walls that stand square to the
- * tracks. `cornerOffsets` are the corners' distances from the hall's middle, measured across the tracks.
+ * Returns an opening for each end wall: a long wall that stands square to the tracks, which pass through it.
+ * `cornersAcross` are the corners' distances from the hall's middle, measured across the tracks.
  */
-function findPortals(outline: Polyline, cornerOffsets: readonly number[]): ContextFeature['portals'] {
-  const [fromShare, toShare] = ZUOYING.portal;
+function findPortals(outline: Polyline, cornersAcross: readonly number[]): ContextFeature['portals'] {
+  const [fromShare, toShare] = ZUOYING.portalShares;
   return outline.flatMap((corner, wall) => {
     const nextCorner = (wall + 1) % outline.length;
     const length = distance(corner, outline[nextCorner]);
-    const widthAcrossTracks = Math.abs(cornerOffsets[nextCorner] - cornerOffsets[wall]);
-    const isEndWall = length > ZUOYING.minPortalM && widthAcrossTracks > ZUOYING.squareness * length;
+    const widthAcrossTracks = Math.abs(cornersAcross[nextCorner] - cornersAcross[wall]);
+    const isEndWall = length > ZUOYING.minPortalM && widthAcrossTracks > ZUOYING.minShareAcross * length;
     return isEndWall ? [[wall, fromShare, toShare] as const] : [];
   });
 }
@@ -154,10 +165,10 @@ function splitIntoRoofStrips(
   outline: Polyline,
   middle: PlanPoint,
   acrossTracks: PlanPoint,
-  cornerOffsets: readonly number[],
+  cornersAcross: readonly number[],
 ): Polyline[] {
-  const firstOffset = Math.min(...cornerOffsets);
-  const stripWidth = (Math.max(...cornerOffsets) - firstOffset) / ZUOYING.strips;
+  const firstOffset = Math.min(...cornersAcross);
+  const stripWidth = (Math.max(...cornersAcross) - firstOffset) / ZUOYING.strips;
   return Array.from({ length: ZUOYING.strips }, (_, strip) => {
     const offset = firstOffset + (strip + 0.5) * stripWidth;
     const center: PlanPoint = [middle[0] + acrossTracks[0] * offset, middle[1] + acrossTracks[1] * offset];
@@ -206,7 +217,8 @@ function planStadiumRoads(middle: PlanPoint): ContextFeature[] {
 
   const houses = readCityBuildings(ICAO).filter(isNearStadium);
   const cityRoadPoints = new Set(cityRoads.flatMap(({ points }) => points.map(String)));
-  const bentStreets = bendStreets(streets, houses, [], (point) => cityRoadPoints.has(String(point)));
+  const isOnCityRoad = (point: PlanPoint) => cityRoadPoints.has(String(point));
+  const bentStreets = bendStreets(streets, houses, [], isOnCityRoad);
   return fitStreetsBetweenHouses(bentStreets, houses).map(({ id, name = '', width = 0, points }) =>
     createLineFeature({ kind: 'road', id: String(id), name, width: round2(width), points }),
   );

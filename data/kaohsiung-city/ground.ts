@@ -13,7 +13,7 @@ import { ringsOf, type Shape } from '../lib/packing';
 import { simplifyLine, simplifyPolygons } from '../lib/plan';
 import { createHeightLookup } from '../lib/terrain';
 import { sampleGrid } from '../surroundings/elevation';
-import { readCoast, rectangle } from '../surroundings/land-and-water';
+import { readLandAreas, rectangle } from '../surroundings/land-and-water';
 import { CITY_BOUNDS, distanceFromAirport, ICAO, isInCity, roundToDecimetres } from './extent';
 
 export const TERRAIN_RECORDS = ['terrain/rckh-60m.pack', 'terrain/rckh-300m.pack'];
@@ -34,7 +34,7 @@ export type CityGround = Pick<KaohsiungCityData, 'landSurface' | 'waterSurface' 
  */
 export function planCityGround(): CityGround {
   const frame = rectangle(CITY_BOUNDS);
-  const land = readCoast(CITY_BOUNDS, TOLERANCE_M.coast, ICAO);
+  const land = readLandAreas(CITY_BOUNDS, TOLERANCE_M.coast, ICAO);
   const streams = readStreams().map(({ points, width }) => ({
     points: simplifyLine(points, TOLERANCE_M.areas),
     width,
@@ -64,7 +64,7 @@ export function planCityElevation(): KaohsiungCityElevation {
 
 export function planHorizon({ airport_elevation, source }: KaohsiungCityElevation): KaohsiungHorizonData {
   const heightAt = createHeightLookup(ICAO, ['rckh-300m']);
-  const land = readCoast(HORIZON, TOLERANCE_M.horizon, ICAO);
+  const land = readLandAreas(HORIZON, TOLERANCE_M.horizon, ICAO);
   const city = rectangle(CITY_BOUNDS);
   return {
     landSurface: compactPolygons(subtractPolygons(land, city)),

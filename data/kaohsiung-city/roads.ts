@@ -26,26 +26,26 @@ const MAX_DISTANCE_M: Record<string, number> = {
 };
 
 /**
- * Returns the roads in the city's data file, and separately the small bridges that connect them. The file lacks these
- * bridges: the page adds them from the table that `planRoadPatch` returns.
+ * Chooses the roads for the city's data file. The small bridges between them are returned separately, because the page
+ * adds them from the table that `planRoadPatch` returns.
  */
 export const chooseCityRoads = once((): { roads: NumberedRoad[]; smallBridges: NumberedRoad[] } => {
   const airportWays = new Set(readAirportRoads().map(({ way }) => way));
   const all = readKaohsiungRoads().filter(
     (road) => !airportWays.has(road.way) && !isDepartureRoad(road) && road.points.some((point) => isInCity([point])),
   );
-  const isVisible = ({ highway, points, way }: NumberedRoad) =>
+  const shouldDraw = ({ highway, points, way }: NumberedRoad) =>
     VIADUCTS_MAPPED_AS_ROADS.includes(way) ||
     points.some((point) => distanceFromAirport(point) < (MAX_DISTANCE_M[highway] ?? Infinity));
-  const visible = all.filter(isVisible);
-  const nodes = new Set(visible.flatMap(({ points }) => points.map(String)));
+  const drawnRoads = all.filter(shouldDraw);
+  const nodes = new Set(drawnRoads.flatMap(({ points }) => points.map(String)));
   const connectsRoads = ({ points }: NumberedRoad) => nodes.has(String(points[0])) && nodes.has(String(points.at(-1)));
   const smallBridges = all.filter(
-    (road) => !isVisible(road) && isViaduct(road) && connectsRoads(road) && isInCity(road.points),
+    (road) => !shouldDraw(road) && isViaduct(road) && connectsRoads(road) && isInCity(road.points),
   );
   // Keeps even the smallest road that leads up to a viaduct. Otherwise the viaduct would end in mid-air.
-  const raisedRoads = findRaisedRoads([...visible.filter(isViaduct), ...smallBridges]);
-  return { roads: all.filter((road) => isVisible(road) || (!isViaduct(road) && raisedRoads.has(road))), smallBridges };
+  const raisedRoads = findRaisedRoads([...drawnRoads.filter(isViaduct), ...smallBridges]);
+  return { roads: all.filter((road) => shouldDraw(road) || (!isViaduct(road) && raisedRoads.has(road))), smallBridges };
 });
 
 export function planCityRoads(): RoadSegment[] {

@@ -22,30 +22,32 @@ export function writeTable({ file, about, imports, declaration, content }: Table
     imports,
     `/** ${about} */`,
     '// biome-ignore format: one row a line',
-    `export const ${declaration} = ${toSource(content, '')};`,
+    `export const ${declaration} = ${formatAsTypeScript(content, '')};`,
     '',
   ];
   writeFileSync(join(REPOSITORY, FOLDER, file), text.join('\n'));
 }
 
 /**
- * Returns a value as source code. Objects are broken into lines down to the first array, whose rows get a line each.
+ * Objects are broken into lines down to the first array, whose rows are packed into lines of at most `MAX_LINE_LENGTH`.
  */
-function toSource(value: unknown, indent: string): string {
+function formatAsTypeScript(value: unknown, indent: string): string {
   const compact = JSON.stringify(value);
   if (compact.length <= MAX_LINE_LENGTH || typeof value !== 'object' || value === null) return compact;
   const inner = `${indent}  `;
-  if (!Array.isArray(value)) {
-    const fields = Object.entries(value).map(
-      ([key, field]) => `${inner}${JSON.stringify(key)}: ${toSource(field, inner)},`,
-    );
-    return `{\n${fields.join('\n')}\n${indent}}`;
-  }
+  const lines = Array.isArray(value)
+    ? packRowsIntoLines(value)
+    : Object.entries(value).map(([key, field]) => `${JSON.stringify(key)}: ${formatAsTypeScript(field, inner)},`);
+  const [open, close] = Array.isArray(value) ? '[]' : '{}';
+  return `${open}\n${lines.map((line) => inner + line).join('\n')}\n${indent}${close}`;
+}
+
+function packRowsIntoLines(rows: readonly unknown[]): string[] {
   const lines = [''];
-  for (const row of value) {
+  for (const row of rows) {
     const text = `${JSON.stringify(row)},`;
     if (lines.at(-1) && lines.at(-1)!.length + text.length > MAX_LINE_LENGTH) lines.push('');
     lines[lines.length - 1] += text;
   }
-  return `[\n${lines.map((line) => inner + line).join('\n')}\n${indent}]`;
+  return lines;
 }

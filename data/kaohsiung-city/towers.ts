@@ -26,7 +26,7 @@ const KNOWN_TOWERS: readonly (SkylineTower & { parts: [string] })[] = [
   { name: '高雄大遠百', height: 100.55, floors: 18, finish: '#cbc8b8', pattern: 'band', crown: 'tiered', parts: ['w111732275'], setback: 0.7, podium: 40 },
 ];
 
-// Number of towers with each look, out of all towers including the known ones.
+// How many of the towers get each pattern, crown and colour. The counts include the known towers, whose looks are real.
 const PATTERNS = { band: 44, grid: 43, vertical: 38, balcony: 16, glass: 10, brace: 1 };
 const CROWNS = { flat: 81, cap: 53, tiered: 13, hip: 5 };
 // biome-ignore format: a row of colours
@@ -38,20 +38,20 @@ const FINISHES = {
 /** Returns the known towers, and the tallest of the others with looks that are assigned to them at random. */
 export const planTowers = once((): SkylineTower[] => {
   const knownOutlines = [SKY_TOWER, ...KNOWN_TOWERS.map(({ parts }) => parts[0])].map(findLandmarkOutline);
-  const isFurtherTower = ({ points }: Tower) =>
-    isInCity(points) &&
-    !points.some((point) => isWithin(point, MODEL_WINDOW)) && // these belong to the airport's surroundings
-    !knownOutlines.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
+  const isKnown = ({ points }: Tower) =>
+    knownOutlines.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
+  const isInAirportSurroundings = ({ points }: Tower) => points.some((point) => isWithin(point, MODEL_WINDOW));
   const others = readKaohsiungTowers()
     .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
-    .filter((tower) => heightOf(tower) >= MIN_HEIGHT_M && isFurtherTower(tower))
-    .sort((a, b) => heightOf(b) - heightOf(a))
+    .filter((tower) => plausibleHeightOf(tower) >= MIN_HEIGHT_M && isInCity(tower.points))
+    .filter((tower) => !isKnown(tower) && !isInAirportSurroundings(tower))
+    .sort((a, b) => plausibleHeightOf(b) - plausibleHeightOf(a))
     .slice(0, TOWER_COUNT - KNOWN_TOWERS.length);
-  const patterns = shuffleRemainingLooks(PATTERNS, 'pattern');
-  const crowns = shuffleRemainingLooks(CROWNS, 'crown');
-  const finishes = shuffleRemainingLooks(FINISHES, 'finish');
+  const patterns = shuffleLooksOfOtherTowers(PATTERNS, 'pattern');
+  const crowns = shuffleLooksOfOtherTowers(CROWNS, 'crown');
+  const finishes = shuffleLooksOfOtherTowers(FINISHES, 'finish');
   const generated = others.map((tower, i): SkylineTower => {
-    const height = heightOf(tower);
+    const height = plausibleHeightOf(tower);
     const floors = knownFloorsOf(tower) || Math.round(height / FLOOR_M);
     return {
       name: tower.name ?? '未具名高樓',
@@ -67,26 +67,33 @@ export const planTowers = once((): SkylineTower[] => {
 });
 
 /** Returns the outlines of towers that are missing from the mapped buildings. */
-export const unmappedTowerOutlines = (): Polyline[] => planTowers().flatMap(({ parts }) => parts.filter(isOutline));
+export const unmappedTowerOutlines = (): Polyline[] =>
+  planTowers().flatMap(({ parts }) => parts.filter(isUnmappedOutline));
 
 /** A tower's part is the id of a mapped building, or an outline if the map has no such building. */
-const isOutline = (part: SkylineTower['parts'][number]) => typeof part !== 'string';
+const isUnmappedOutline = (part: SkylineTower['parts'][number]) => typeof part !== 'string';
 
 /**
  * Returns a tower's mapped height. If that is too low for a tower, it may be the height of the podium, so the height is
  * estimated from the floors.
  */
-const heightOf = (tower: Tower): number => {
+const plausibleHeightOf = (tower: Tower): number => {
   const { height = 0 } = tower;
   return height >= MIN_HEIGHT_M ? height : round2(knownFloorsOf(tower) * FLOOR_M);
 };
 
-/** Returns the number of floors by the map or by the addresses, or 0 if neither has one. */
-const knownFloorsOf = ({ levels: mappedFloors = 0, floors: addressedFloors = 0 }: Tower): number =>
-  Math.max(mappedFloors, addressedFloors);
+/**
+ * Returns the mapped number of floors or the highest floor in an address, whichever is larger, or 0 if both are
+ * unknown.
+ */
+const knownFloorsOf = ({ levels: mappedFloors = 0, floors: highestAddressFloor = 0 }: Tower): number =>
+  Math.max(mappedFloors, highestAddressFloor);
 
-/** Returns the looks that the known towers leave over, in a random order that is the same on every run. */
-function shuffleRemainingLooks<Look extends string>(
+/**
+ * `counts` says how many towers have each look. Returns the looks that are not taken by a known tower, in a random
+ * order that is the same on every run.
+ */
+function shuffleLooksOfOtherTowers<Look extends string>(
   counts: Record<Look, number>,
   field: 'pattern' | 'crown' | 'finish',
 ): Look[] {

@@ -45,8 +45,8 @@ export type CityRoad = Shape &
   };
 
 /**
- * `kind`: rail, subway, light_rail, monorail, narrow_gauge, tram, pier, runway. Running tracks have no `service`,
- * unlike sidings and yards.
+ * `kind`: rail, subway, light_rail, monorail, narrow_gauge, tram. The source's layer also contains piers and runways
+ * (`pier`, `runway`). Running tracks have no `service`, unlike sidings and yards.
  */
 export type CityTrack = Shape & { kind: string; ref?: string; service?: string; level?: Level };
 
@@ -61,19 +61,22 @@ export type CityWater = Shape & Mapped & { kind: string; detail?: string; level?
  */
 export type CityLand = Shape & { use: string; detail?: string; name?: string };
 
-/** Position of a house number, exact to half a metre. `floors` is missing where the whole building has one address. */
-export type Door = { point: PlanPoint; floors?: number };
+/**
+ * Position of a house number, exact to half a metre. `floors` is the highest floor that has an address there. It is
+ * missing where the whole building has one address.
+ */
+export type Address = { point: PlanPoint; floors?: number };
 
 /**
- * One ring of a landmark's site. The main ring comes first. `estimate` marks rings drawn by hand, where the map has
- * none.
+ * One outline of a landmark. A landmark with several outlines has several entries with the same `site`, the main one
+ * first. `estimate` marks outlines drawn by hand, because the map has none.
  */
 export type Landmark = Shape &
   Heights & { site: string; name: string; id?: string; mappedName?: string; kind?: string; estimate?: true };
 
 export type Tower = Shape & Mapped & Heights & { estimate?: true };
 /** `points` is the deck of one carriageway, `banks` the points where it crosses the river's banks. */
-export type RiverBridge = Shape & { name: string; ways: string[]; banks: Polyline };
+export type MappedRiverBridge = Shape & { name: string; ways: string[]; banks: Polyline };
 export type GolfArea = Shape & Mapped & { kind: 'course' | 'fairway' | 'green' | 'bunker' | 'water' };
 export type SurveyedBuilding = Shape & { height: number };
 
@@ -99,7 +102,7 @@ export const readCityWaterLines = createLayerReader<CityWater>('water-lines');
 /** Sorted from the largest to the smallest area: the order in which to draw them. */
 export const readCityLand = createLayerReader<CityLand>('land');
 
-export function readDoors(icao: AirportCode): Door[] {
+export function readAddresses(icao: AirportCode): Address[] {
   return createLayerReader<Shape & { floors?: number }>('doors')(icao).map(({ points, floors }) => ({
     point: points[0],
     floors,
@@ -109,7 +112,7 @@ export function readDoors(icao: AirportCode): Door[] {
 export const readLandmarks = (icao: 'RCSS' | 'RCKH') => readJsonLayer<Landmark>(icao, 'landmarks');
 /** Buildings with at least 24 floors or 85 m, the tallest first. */
 export const readKaohsiungTowers = () => readJsonLayer<Tower>('RCKH', 'towers');
-export const readTaipeiRiverBridges = () => readJsonLayer<RiverBridge>('RCSS', 'river-bridges');
+export const readTaipeiRiverBridges = () => readJsonLayer<MappedRiverBridge>('RCSS', 'river-bridges');
 export const readTaichungGolfCourse = () => readJsonLayer<GolfArea>('RCMQ', 'golf');
 /**
  * The city's own survey of about 2015, which covers the north of the centre. Adjacent houses often form one outline.

@@ -20,7 +20,10 @@ export function distanceOutsideCore([x, z]: PlanPoint): number {
   return Math.max(minX - x, x - maxX, minZ - z, z - maxZ);
 }
 
-/** Whether a point lies on the border, where the roads of both files meet. */
+/**
+ * Whether a point lies on the border of the core area, where the roads of the airport's data meet those of the
+ * surroundings file.
+ */
 export const isOnCoreBorder = (point: PlanPoint): boolean => Math.abs(distanceOutsideCore(point)) < 0.01;
 
 /** Splits a line where it crosses the border of a rectangle. Adjacent pieces share the point on the border. */

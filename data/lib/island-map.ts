@@ -17,7 +17,7 @@ export const readIslands = () => readShapes<Island>('island/land.pack');
 export const readMainRoads = () => readShapes<MainRoad>('island/main-roads.pack');
 export const readBuiltUpAreas = () => readShapes<Shape>('island/built-up.pack');
 /** Coarse coastlines from Vietnam to Japan, including Taiwan. */
-export const readRegionLand = () => readShapes<Shape>('island/region.pack');
+export const readLandAroundTaiwan = () => readShapes<Shape>('island/region.pack');
 export const readTowns = () => readRecord<Town[]>('island/towns.json').content;
 
 /** Returns the coastlines of all islands in an airport's scene, unrounded. */

@@ -2,6 +2,7 @@ import { distance, lerpPlanPoint, type PlanPoint, type Polyline, segmentsOf } fr
 import { roundPoint } from './plan';
 
 const PROBE_M = 1;
+const MIN_PIECE_M = 1;
 
 /**
  * Returns the pieces of a line for which `isCovered` is false. Tests a point every metre, so the ends are exact to 1 m.
@@ -61,8 +62,8 @@ export function cutLineAt(line: Polyline, metres: number): [PlanPoint[], PlanPoi
   let remaining = metres;
   for (let i = 1; i < line.length; i++) {
     const length = distance(line[i - 1], line[i]);
-    if (remaining < length - PROBE_M) {
-      const cut = roundPoint(lerpPlanPoint(line[i - 1], line[i], Math.max(PROBE_M, remaining) / length));
+    if (remaining < length - MIN_PIECE_M) {
+      const cut = roundPoint(lerpPlanPoint(line[i - 1], line[i], Math.max(MIN_PIECE_M, remaining) / length));
       return [
         [...line.slice(0, i), cut],
         [cut, ...line.slice(i)],

@@ -16,7 +16,7 @@ type ShapesContent = { count: number; stepsPerUnit: number; fields: Record<strin
 /** Coordinates are rounded to 1 / `stepsPerUnit`: 100 keeps metres to the centimetre. */
 export function packShapes(shapes: readonly Shape[], stepsPerUnit: number): [ShapesContent, Buffer] {
   const fields: ShapesContent['fields'] = {};
-  const [counts, starts, xDeltas, zDeltas]: number[][] = [[], [], [], []];
+  const [counts, startDeltas, xDeltas, zDeltas]: number[][] = [[], [], [], []];
   let [lastX, lastZ] = [0, 0];
   for (const [row, { points, holes = [], ...rest }] of shapes.entries()) {
     for (const [name, value] of Object.entries(rest)) {
@@ -31,30 +31,30 @@ export function packShapes(shapes: readonly Shape[], stepsPerUnit: number): [Sha
         const x = Math.round(point[0] * stepsPerUnit);
         const z = Math.round(point[1] * stepsPerUnit);
         const isStart = index === 0;
-        (isStart ? starts : xDeltas).push(x - lastX);
-        (isStart ? starts : zDeltas).push(z - lastZ);
+        (isStart ? startDeltas : xDeltas).push(x - lastX);
+        (isStart ? startDeltas : zDeltas).push(z - lastZ);
         lastX = x;
         lastZ = z;
       }
     }
   }
-  const streams = [counts, starts, xDeltas, zDeltas].map(packIntegers);
+  const streams = [counts, startDeltas, xDeltas, zDeltas].map(encodeVarints);
   const sizes = streams.map((stream) => stream.length);
   return [{ count: shapes.length, stepsPerUnit, fields, sizes }, Buffer.concat(streams)];
 }
 
 export function unpackShapes<Row extends Shape>(content: ShapesContent, body: Buffer): Row[] {
   let offset = 0;
-  const [nextCount, nextStart, nextDeltaX, nextDeltaZ] = content.sizes.map((size) =>
-    createIntegerReader(body.subarray(offset, (offset += size))),
+  const [nextCount, nextStartDelta, nextDeltaX, nextDeltaZ] = content.sizes.map((size) =>
+    createVarintReader(body.subarray(offset, (offset += size))),
   );
   let [x, z] = [0, 0];
   function readRing(): Polyline {
     const ring: PlanPoint[] = [];
     for (let index = 0, length = nextCount(); index < length; index++) {
       const isStart = index === 0;
-      x += isStart ? nextStart() : nextDeltaX();
-      z += isStart ? nextStart() : nextDeltaZ();
+      x += isStart ? nextStartDelta() : nextDeltaX();
+      z += isStart ? nextStartDelta() : nextDeltaZ();
       ring.push([x / content.stepsPerUnit, z / content.stepsPerUnit]);
     }
     return ring;
@@ -81,11 +81,11 @@ export function ringsOf({ points, holes = [] }: Shape): Polyline[] {
 
 /** Stores each cell as its difference from a prediction made from its three neighbours above and to the left. */
 export function packGrid(cells: Int16Array, columns: number): Buffer {
-  return packIntegers(Array.from(cells, (value, index) => value - predictCell(cells, index, columns)));
+  return encodeVarints(Array.from(cells, (value, index) => value - predictCell(cells, index, columns)));
 }
 
 export function unpackGrid(body: Buffer, rows: number, columns: number): Int16Array {
-  const nextDelta = createIntegerReader(body);
+  const nextDelta = createVarintReader(body);
   const cells = new Int16Array(rows * columns);
   for (let index = 0; index < cells.length; index++) cells[index] = nextDelta() + predictCell(cells, index, columns);
   return cells;
@@ -98,7 +98,7 @@ function predictCell(cells: Int16Array, index: number, columns: number): number 
 }
 
 /** Encodes integers of either sign in 7 bits a byte (zigzag and varint), so that small ones take a single byte. */
-function packIntegers(values: readonly number[]): Buffer {
+function encodeVarints(values: readonly number[]): Buffer {
   const bytes: number[] = [];
   for (const value of values) {
     let remaining = ((value << 1) ^ (value >> 31)) >>> 0;
@@ -108,7 +108,7 @@ function packIntegers(values: readonly number[]): Buffer {
   return Buffer.from(bytes);
 }
 
-function createIntegerReader(bytes: Buffer): () => number {
+function createVarintReader(bytes: Buffer): () => number {
   let position = 0;
   return () => {
     let value = 0;

@@ -88,17 +88,16 @@ export function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
 /** Returns the union of polygons. */
 export function unite(polygons: readonly Shape[]): PolygonSet {
   if (!polygons.length) return [];
-  if (polygons.length === 1) return clip(polygonClipping.union, polygons);
+  if (polygons.length <= 2) return runRobustly(polygonClipping.union, polygons);
   try {
     const [first, ...others] = polygons as readonly ClippingInput[];
     return cleanPolygons(polygonClipping.union(first, ...others));
   } catch {
-    // polygon-clipping throws on some nearly parallel edges.
-    return polygons.length === 2 ? clip(polygonClipping.union, polygons) : uniteHalves(polygons);
+    return uniteHalves(polygons); // polygon-clipping throws on some nearly parallel edges
   }
 }
 
-/** Unites two halves separately first, because their rounded results usually no longer have nearly parallel edges. */
+/** Unites each half first. Rounding the results usually removes the nearly parallel edges at which uniting fails. */
 function uniteHalves(polygons: readonly Shape[]): PolygonSet {
   const middle = Math.floor(polygons.length / 2);
   const halves = [unite(polygons.slice(0, middle)), unite(polygons.slice(middle))];
@@ -108,11 +107,11 @@ function uniteHalves(polygons: readonly Shape[]): PolygonSet {
 export function subtract(from: PolygonSet, ...others: PolygonSet[]): PolygonSet {
   const cuts = others.filter((other) => other.length);
   if (!from.length || !cuts.length) return from;
-  return clip(polygonClipping.difference, [from, ...cuts]);
+  return runRobustly(polygonClipping.difference, [from, ...cuts]);
 }
 
 export function intersect(left: PolygonSet, right: PolygonSet): PolygonSet {
-  return left.length && right.length ? clip(polygonClipping.intersection, [left, right]) : [];
+  return left.length && right.length ? runRobustly(polygonClipping.intersection, [left, right]) : [];
 }
 
 type Shape = readonly Polyline[] | PolygonSet;
@@ -122,7 +121,7 @@ type ClippingOperation = (first: ClippingInput, ...others: ClippingInput[]) => M
 const COARSER_GRIDS_M = [0.05, 0.11, 0.23];
 
 /** Runs an operation of polygon-clipping. If it throws, the shapes are snapped to a coarser grid. */
-function clip(operation: ClippingOperation, shapes: readonly Shape[]): PolygonSet {
+function runRobustly(operation: ClippingOperation, shapes: readonly Shape[]): PolygonSet {
   let failure: unknown;
   for (const grid of [0, ...COARSER_GRIDS_M]) {
     const [first, ...others] = (

@@ -22,8 +22,9 @@ export type StepOutput = {
   staticFile(path: string, content: Content): void;
   /**
    * Writes a file of an airport's map package, or of the package that all airports share. `apiPath` is the request path
-   * for which the app returns this file, for example `/api/bus`. `engineRevision` is set for one file of the vehicle
-   * package. It is stored in the package's manifest, and the app compares it with the one in the vehicle data.
+   * for which the app returns this file, for example `/api/bus`. `engineRevision` is the revision of the vehicle
+   * models, and only set for their index. The package's manifest has it, too, so that the app notices if the two do not
+   * fit together.
    */
   packageFile(
     icao: PackageName,
@@ -233,17 +234,17 @@ function writeAtomically(path: string, content: string | Buffer): void {
 
 async function hashInputs(inputs: readonly string[]): Promise<string> {
   const hash = createHash('sha256');
-  for (const path of inputs.flatMap((input) => listFiles(join(REPOSITORY, input))).sort()) {
+  for (const path of inputs.flatMap((input) => listFilesWithoutTests(join(REPOSITORY, input))).sort()) {
     // async, so that a slow disk does not block the process
     hash.update(`${relative(REPOSITORY, path)}\0`).update(await readFile(path));
   }
   return hash.digest('hex');
 }
 
-function listFiles(path: string): string[] {
+function listFilesWithoutTests(path: string): string[] {
   if (!existsSync(path)) throw new Error(`${relative(REPOSITORY, path)} is missing`);
   if (!statSync(path).isDirectory()) return path.endsWith('.test.ts') ? [] : [path];
-  return readdirSync(path).flatMap((name) => listFiles(join(path, name)));
+  return readdirSync(path).flatMap((name) => listFilesWithoutTests(join(path, name)));
 }
 
 function readStepRecord(root: string, name: string): StepRecord | null {

@@ -113,7 +113,7 @@ function collectParts(root: Object3D): Part[] {
   return [...parts.values()];
 }
 
-/** Merges vertices at the same position. Other attributes are dropped, because the file does not contain them. */
+/** Merges vertices at the same position. Keeps only the positions, because the written file has no other attributes. */
 function mergeDuplicateVertices(geometry: BufferGeometry): BufferGeometry {
   const positionsOnly = new BufferGeometry().setAttribute('position', geometry.attributes.position!);
   positionsOnly.setIndex(geometry.index);

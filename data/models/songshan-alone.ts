@@ -7,7 +7,7 @@ import { distanceFromAirport } from '../taipei/outlines';
 const NEIGHBOURHOOD_M = 1500;
 
 /** Time on the clock tower in front of the terminal: ten past ten in Taipei, as in pictures of clocks. */
-const CLOCK_TIME_S = Date.parse('2026-01-01T10:10+08:00') / 1000;
+const CLOCK_TOWER_TIME_S = Date.parse('2026-01-01T10:10+08:00') / 1000;
 
 /**
  * Builds the airport with its rivers, hills and nearest neighbours. With the whole city, the file would be too large
@@ -20,7 +20,7 @@ export function buildSongshanWithoutCity(data: SongshanData) {
 
   // The clock tower shows the page's time, so the file would differ from build to build.
   const { nowS } = pageClock;
-  pageClock.nowS = () => CLOCK_TIME_S;
+  pageClock.nowS = () => CLOCK_TOWER_TIME_S;
   try {
     return buildSongshan(nearData);
   } finally {

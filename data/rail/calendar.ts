@@ -4,7 +4,7 @@ import { readRecord } from '../lib/records';
 
 export type CalendarRecord = { holidays: { date: string; name: string }[]; workingWeekends: string[] };
 
-/** The four kinds of day in the timetables. `kindByWeekday` and `kindByNextDay` sort dates into them. */
+/** The four kinds of day in the timetables. `dayKindByTaipeiRule` and `dayKindByKaohsiungRule` sort dates into them. */
 export type DayKind = 'weekday' | 'before_holiday' | 'saturday' | 'sunday';
 
 export const CALENDAR_RECORD = 'calendar/days-off.json';
@@ -23,16 +23,16 @@ export function isDayOff(date: string): boolean {
 }
 
 /** The kind of day by the rule of Taipei's operators: on holidays trains run as on Sundays. */
-export function kindByWeekday(date: string): DayKind {
+export function dayKindByTaipeiRule(date: string): DayKind {
   if (!isDayOff(date)) return 'weekday';
   return weekdayOf(date) === SATURDAY && !calendarExceptions().holidays.has(date) ? 'saturday' : 'sunday';
 }
 
 /**
- * The kind of day by the rule of Kaohsiung's operators: trains run later on nights before a day off. So each day off
- * that another one follows has the timetable of a Saturday, and the last day off that of a Sunday.
+ * The kind of day by the rule of Kaohsiung's operators: trains run later on nights before a day off. So a day off has
+ * the timetable of a Saturday if the next day is off, too, and otherwise that of a Sunday.
  */
-export function kindByNextDay(date: string): DayKind {
+export function dayKindByKaohsiungRule(date: string): DayKind {
   const isNextDayOff = isDayOff(nextDate(date));
   if (isDayOff(date)) return isNextDayOff ? 'saturday' : 'sunday';
   return isNextDayOff ? 'before_holiday' : 'weekday';

@@ -40,10 +40,10 @@ export type RailPattern = {
   service: RailService;
   stations: string[];
   /**
-   * For each station but the last: the running time to the next one, and a stopping time, which is 0 if unknown. If the
-   * operator published the times, the train stops for `stopS` at this station, before it departs. Reversed times are
-   * those of the opposite direction, so there `stopS` is the stop at the next station. The sum of all times can be
-   * shorter than the journey: take journey times from the trips.
+   * For each station but the last: the running time to the next station, and a stopping time, which is 0 if unknown.
+   * This is the stop at this station. If `basis` is "reversed", the times are those of the opposite direction, and it
+   * is the stop at the next station. The sum of all times can be shorter than the journey: take journey times from the
+   * trips.
    */
   hops: { runS: number; stopS: number; basis: TimeBasis }[];
   /** The track from the first station to the last. */

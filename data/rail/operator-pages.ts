@@ -1,8 +1,8 @@
 import type { RailSystem } from './network';
 
 /**
- * The operators' timetable pages, which the map packages name as sources. They have no date of access, because their
- * addresses come from other publications and we have not opened them.
+ * The operators' timetable pages, which the airports' data names as sources. They have no date of access, because we
+ * copied the addresses from other publications and have not opened the pages.
  */
 export const OPERATOR_PAGES = {
   TYMC: 'https://www.tymetro.com.tw/tymetro-new/tw/_pages/travel-guide/timetable-search.php',

@@ -1,33 +1,35 @@
 import { STREAM_RATE_HZ } from './stream-parts';
 
 /**
- * Creates noise between two frequencies that can be played in a loop. In each loop, its volume rises and falls `swells`
- * times.
+ * Creates noise between two frequencies that can be played in a loop. In each loop, its volume rises and falls
+ * `swellCount` times.
  */
 function createNoiseLoop({
   lengthS,
   lowHz,
   highHz,
-  swells,
-}: Record<'lengthS' | 'lowHz' | 'highHz' | 'swells', number>) {
+  swellCount,
+}: Record<'lengthS' | 'lowHz' | 'highHz' | 'swellCount', number>) {
   const samples = new Float32Array(lengthS * STREAM_RATE_HZ);
-  const [lowFactor, highFactor] = [lowHz, highHz].map((hz) => 1 - Math.exp((-2 * Math.PI * hz) / STREAM_RATE_HZ));
+  const [lowerCutoffFactor, upperCutoffFactor] = [lowHz, highHz].map(
+    (hz) => 1 - Math.exp((-2 * Math.PI * hz) / STREAM_RATE_HZ),
+  );
   let [filteredOnce, filteredTwice, lowFrequencies] = [0, 0, 0];
   const seed = lengthS; // any number will do
-  function fillSamples(): void {
+  function fillWithFilteredNoise(): void {
     const nextNoise = createWhiteNoise(seed);
     for (let i = 0; i < samples.length; i++) {
-      filteredOnce += highFactor * (nextNoise() - filteredOnce);
-      filteredTwice += highFactor * (filteredOnce - filteredTwice);
-      lowFrequencies += lowFactor * (filteredTwice - lowFrequencies);
-      const volume = 1 + 0.2 * Math.sin((2 * Math.PI * swells * i) / samples.length);
+      filteredOnce += upperCutoffFactor * (nextNoise() - filteredOnce);
+      filteredTwice += upperCutoffFactor * (filteredOnce - filteredTwice);
+      lowFrequencies += lowerCutoffFactor * (filteredTwice - lowFrequencies);
+      const volume = 1 + 0.2 * Math.sin((2 * Math.PI * swellCount * i) / samples.length);
       samples[i] = (filteredTwice - lowFrequencies) * volume;
     }
   }
-  // The filters depend on the noise before. After a first run they are as at the loop's end, so that the second run
-  // continues there without a click.
-  fillSamples();
-  fillSamples();
+  // The filters remember earlier samples. In the second run, they start as the first run left them at the loop's end,
+  // so the loop's start continues its end without a click.
+  fillWithFilteredNoise();
+  fillWithFilteredNoise();
   return samples;
 }
 
@@ -41,6 +43,6 @@ function createWhiteNoise(seed: number): () => number {
 }
 
 /** Creates the background tone of a large hall. */
-export const createHallTone = () => createNoiseLoop({ lengthS: 11, lowHz: 60, highHz: 420, swells: 1 });
+export const createHallTone = () => createNoiseLoop({ lengthS: 11, lowHz: 60, highHz: 420, swellCount: 1 });
 /** Creates the sound of distant voices. */
-export const createHallMurmur = () => createNoiseLoop({ lengthS: 13, lowHz: 300, highHz: 900, swells: 7 });
+export const createHallMurmur = () => createNoiseLoop({ lengthS: 13, lowHz: 300, highHz: 900, swellCount: 7 });

@@ -34,13 +34,13 @@ export const soundsStep: DataStep = {
   inputs: ['data/sounds', 'data/art/sounds', SPEECH_FOLDER, STATIC_SOUNDS],
   run(output) {
     for (const icao of AIRPORT_CODES) packageSounds(output, icao);
-    const writeStreamPart = (name: StreamPart, samples: Float32Array) =>
+    const writeLiveStreamSound = (name: StreamPart, samples: Float32Array) =>
       output.hostFile(streamPartPath(name), Buffer.from(toPcm(normaliseLoudness(samples, STREAM_RATE_HZ)).buffer));
-    writeStreamPart('hall', createHallTone());
-    writeStreamPart('murmur', createHallMurmur());
+    writeLiveStreamSound('hall', createHallTone());
+    writeLiveStreamSound('murmur', createHallMurmur());
     for (const name of [CALL_CHIME, ...Object.values(ARRIVAL_TUNES)] as const) {
       const sound = [...cabinSounds, ...railSounds].find(({ path }) => path === `audio/${name}.mp3`)!;
-      writeStreamPart(name, resample(synthesise(sound), RATE_HZ, STREAM_RATE_HZ));
+      writeLiveStreamSound(name, resample(synthesise(sound), RATE_HZ, STREAM_RATE_HZ));
     }
   },
 };
@@ -48,16 +48,18 @@ export const soundsStep: DataStep = {
 function packageSounds(output: StepOutput, icao: AirportCode): void {
   const readSound = (folder: string, name: string) => readFileSync(join(REPOSITORY, folder, name));
   const prefixes: string[] = PACKAGED_PREFIXES[icao];
+  const apiPath = null; // the app finds these files by their `audio` entry, not by a request path
   const paths = readdirSync(join(REPOSITORY, STATIC_SOUNDS), { recursive: true, encoding: 'utf8' });
   const names = paths.map((path) => path.replaceAll('\\', '/')).sort();
   for (const name of names) {
     if (!name.endsWith('.mp3') || !prefixes.some((prefix) => name.startsWith(prefix))) continue;
     const audio = { id: name, resource: `/static/audio/${name}`, mime: 'audio/mpeg' };
-    output.packageFile(icao, `audio/${name}`, null, readSound(STATIC_SOUNDS, name), { audio });
+    output.packageFile(icao, `audio/${name}`, apiPath, readSound(STATIC_SOUNDS, name), { audio });
   }
-  if (!prefixes.includes(CALL_CHIME)) return;
+  const hasBoardingCalls = prefixes.includes(CALL_CHIME);
+  if (!hasBoardingCalls) return;
   for (const { id } of readSpeechClips()) {
     const audio = { id, mime: 'audio/wav' };
-    output.packageFile(icao, `speech/${id}.wav`, null, readSound(SPEECH_FOLDER, `${id}.wav`), { audio });
+    output.packageFile(icao, `speech/${id}.wav`, apiPath, readSound(SPEECH_FOLDER, `${id}.wav`), { audio });
   }
 }

@@ -36,15 +36,15 @@ export function buildStreetGraph(icao: AirportCode, reachM: number): StreetGraph
 }
 
 export function connectWays(ways: readonly CityRoad[]): StreetGraph {
-  const keyOf = createNodeKeys(ways);
+  const nodeKeyOf = createNodeKeyFinder(ways);
   const nodes = new Map<string, number>();
-  const [coordinates, startNodes, kinds, uses]: number[][] = [[], [], [], []];
+  const [coordinates, startNodes, kinds, allowedModes]: number[][] = [[], [], [], []];
   for (const way of ways) {
     const kind = kindOf(way);
     const walkingFlag = FOR_CARS_ONLY.includes(kind) ? 0 : ON_FOOT;
     const drivingFlag = FOR_FEET_ONLY.includes(kind) ? 0 : BY_CAR;
     const line = way.points.map((point, index) => {
-      const key = keyOf(way, index);
+      const key = nodeKeyOf(way, index);
       if (!nodes.has(key)) nodes.set(key, coordinates.push(...point) / 2 - 1);
       return nodes.get(key) as number;
     });
@@ -52,16 +52,16 @@ export function connectWays(ways: readonly CityRoad[]): StreetGraph {
       if (line[index - 1] === line[index]) continue;
       startNodes.push(line[index - 1], line[index]);
       kinds.push(STREET_KINDS.indexOf(kind));
-      uses.push(walkingFlag | drivingFlag, walkingFlag | (way.oneway ? 0 : drivingFlag));
+      allowedModes.push(walkingFlag | drivingFlag, walkingFlag | (way.oneway ? 0 : drivingFlag));
     }
   }
   const graph = {
     coordinates: Float32Array.from(coordinates),
     startNodes: Uint32Array.from(startNodes),
     kinds: Uint8Array.from(kinds),
-    uses: Uint8Array.from(uses),
+    allowedModes: Uint8Array.from(allowedModes),
   };
-  for (const use of [ON_FOOT, BY_CAR]) keepLargestPart(graph, use);
+  for (const mode of [ON_FOOT, BY_CAR]) keepLargestPart(graph, mode);
   return graph;
 }
 
@@ -79,21 +79,22 @@ function kindOf({ kind, ramp, service = '' }: CityRoad): StreetKind {
  * contains the position and a layer: bridges, tunnels and motorways each have their own, and all other ways share the
  * ground.
  */
-function createNodeKeys(ways: readonly CityRoad[]) {
+function createNodeKeyFinder(ways: readonly CityRoad[]) {
   const GROUND = '';
   const layerOf = (way: CityRoad): string => way.level ?? (way.kind === 'motorway' ? 'motorway' : GROUND);
-  const crossingLayers = new Map<string, string[]>(); // layers of the ways that continue through a position
+  const layersPassingThrough = new Map<string, string[]>(); // layers of the ways that continue through a position
   for (const way of ways.filter((other) => layerOf(other) !== GROUND)) {
     for (const point of way.points.slice(1, -1)) {
-      crossingLayers.set(String(point), [...(crossingLayers.get(String(point)) ?? []), layerOf(way)]);
+      layersPassingThrough.set(String(point), [...(layersPassingThrough.get(String(point)) ?? []), layerOf(way)]);
     }
   }
   /**
-   * Returns the layer in which the end of a way is connected: its own if another way continues there in it. Otherwise
-   * ramps and footways are connected to any other layer there, and all other ways to the ground.
+   * Returns the layer to which this end of a way connects. If another way in the same layer passes through the point,
+   * this is the way's own layer. Otherwise ramps and footways connect to any other layer there, and all other ways to
+   * the ground.
    */
-  function layerOfEnd(way: CityRoad, position: string): string {
-    const layersHere = crossingLayers.get(position) ?? [];
+  function layerJoinedByEnd(way: CityRoad, position: string): string {
+    const layersHere = layersPassingThrough.get(position) ?? [];
     if (layersHere.includes(layerOf(way))) return layerOf(way);
     const leadsToOtherLayers = way.ramp || FOR_FEET_ONLY.includes(kindOf(way));
     const otherLayer = leadsToOtherLayers ? layersHere[0] : undefined;
@@ -102,25 +103,26 @@ function createNodeKeys(ways: readonly CityRoad[]) {
   return (way: CityRoad, index: number): string => {
     const position = String(way.points[index]);
     const isEnd = index === 0 || index === way.points.length - 1;
-    return position + (isEnd ? layerOfEnd(way, position) : layerOf(way));
+    return position + (isEnd ? layerJoinedByEnd(way, position) : layerOf(way));
   };
 }
 
 /**
- * Removes `use` from all arcs outside the largest part of the network in which every node can be reached from every
+ * Removes `mode` from all arcs outside the largest part of the network in which every node can be reached from every
  * other one.
  */
-function keepLargestPart(graph: StreetGraph, use: number): void {
-  const { startNodes, uses } = graph;
+function keepLargestPart(graph: StreetGraph, mode: number): void {
+  const { startNodes, allowedModes } = graph;
   const { arcOffsets, arcs } = arcsByNode(graph);
-  const canTravel = (arc: number) => (uses[arc] & use) !== 0;
+  const endNodeOf = (arc: number) => startNodes[reverseOf(arc)];
+  const canTravel = (arc: number) => (allowedModes[arc] & mode) !== 0;
   /** Returns the node `seed` and all nodes that are connected with it by arcs for which `canPass` returns true. */
-  function findConnected(seed: number, canPass: (arc: number) => boolean): Set<number> {
+  function findConnectedNodes(seed: number, canPass: (arc: number) => boolean): Set<number> {
     const connected = new Set([seed]);
     for (const node of connected) {
       for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
         const arc = arcs[index];
-        if (canPass(arc)) connected.add(startNodes[reverseOf(arc)]);
+        if (canPass(arc)) connected.add(endNodeOf(arc));
       }
     }
     return connected;
@@ -129,13 +131,13 @@ function keepLargestPart(graph: StreetGraph, use: number): void {
   let largest = new Set<number>();
   for (const seed of unassigned) {
     if (largest.size >= unassigned.size) break; // none of the remaining parts can be larger
-    const reachableFromSeed = findConnected(seed, canTravel);
-    const canReachSeed = findConnected(seed, (arc) => canTravel(reverseOf(arc)));
+    const reachableFromSeed = findConnectedNodes(seed, canTravel);
+    const canReachSeed = findConnectedNodes(seed, (arc) => canTravel(reverseOf(arc)));
     const part = new Set([...reachableFromSeed].filter((node) => canReachSeed.has(node)));
     for (const node of part) unassigned.delete(node);
     if (part.size > largest.size) largest = part;
   }
-  uses.forEach((_, arc) => {
-    if (!largest.has(startNodes[arc]) || !largest.has(startNodes[reverseOf(arc)])) uses[arc] &= ~use;
+  allowedModes.forEach((_, arc) => {
+    if (!largest.has(startNodes[arc]) || !largest.has(endNodeOf(arc))) allowedModes[arc] &= ~mode;
   });
 }

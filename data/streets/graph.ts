@@ -15,7 +15,7 @@ export type StreetGraph = {
   /**
    * How each arc may be used: `ON_FOOT`, `BY_CAR` or both. Set only within the largest connected part of the network.
    */
-  uses: Uint8Array;
+  allowedModes: Uint8Array;
 };
 
 /** Returns the arc of the same edge in the other direction. */
@@ -41,8 +41,8 @@ export const STREET_KINDS = [
 ] as const;
 export type StreetKind = (typeof STREET_KINDS)[number];
 
-export function packGraph({ coordinates, startNodes, kinds, uses }: StreetGraph): Buffer {
-  const lists = [Uint32Array.of(coordinates.length, kinds.length), coordinates, startNodes, kinds, uses];
+export function packGraph({ coordinates, startNodes, kinds, allowedModes }: StreetGraph): Buffer {
+  const lists = [Uint32Array.of(coordinates.length, kinds.length), coordinates, startNodes, kinds, allowedModes];
   return Buffer.concat(lists.map((list) => Buffer.from(list.buffer, list.byteOffset, list.byteLength)));
 }
 
@@ -52,7 +52,12 @@ export function unpackGraph(file: Uint8Array): StreetGraph {
   const coordinates = new Float32Array(buffer, 8, coordinateCount);
   const startNodes = new Uint32Array(buffer, coordinates.byteOffset + coordinates.byteLength, 2 * edgeCount);
   const kinds = new Uint8Array(buffer, startNodes.byteOffset + startNodes.byteLength, edgeCount);
-  return { coordinates, startNodes, kinds, uses: new Uint8Array(buffer, kinds.byteOffset + edgeCount, 2 * edgeCount) };
+  return {
+    coordinates,
+    startNodes,
+    kinds,
+    allowedModes: new Uint8Array(buffer, kinds.byteOffset + edgeCount, 2 * edgeCount),
+  };
 }
 
 /** Groups the arcs by start node: those from node n are `arcs[arcOffsets[n]]` to `arcs[arcOffsets[n + 1] - 1]`. */
@@ -82,7 +87,7 @@ export type Streets = ReturnType<typeof indexStreets>;
 
 /** Prepares a graph for searches: adds lengths, headings and a spatial index. */
 export function indexStreets(graph: StreetGraph) {
-  const { coordinates, startNodes, kinds, uses } = graph;
+  const { coordinates, startNodes, kinds, allowedModes } = graph;
   const pointOf = (node: number): PlanPoint => [coordinates[2 * node], coordinates[2 * node + 1]];
   const lengths = new Float32Array(kinds.length);
   const headings = new Float32Array(startNodes.length);
@@ -97,7 +102,10 @@ export function indexStreets(graph: StreetGraph) {
   }
   index.finish();
 
-  /** Returns positions within `reachM` of a point on arcs that pass `isUsable`, the nearest first. */
+  /**
+   * Returns the positions within `reachM` of a point, the nearest first. They are on arcs for which `isUsable` returns
+   * true.
+   */
   function findPositionsNear([x, z]: PlanPoint, reachM: number, isUsable: (arc: number) => boolean): StreetPosition[] {
     return index
       .search(x - reachM, z - reachM, x + reachM, z + reachM)
@@ -117,7 +125,7 @@ export function indexStreets(graph: StreetGraph) {
   return {
     startNodes,
     kinds,
-    uses,
+    allowedModes,
     coordinates,
     lengths,
     headings,

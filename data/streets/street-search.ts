@@ -4,14 +4,16 @@ import { edgeOf, reverseOf, STREET_KINDS, type StreetPosition, type Streets } fr
 import type { Traveller } from './travellers';
 
 /**
- * A position where a route may start or end. `extraS` is its cost in seconds for being away from the requested point.
+ * A position where a route may start or end. `costS` is added to the route's time, usually for the way from the
+ * requested point to the street.
  */
-export type RouteEnd = StreetPosition & { extraS: number };
+export type RouteEnd = StreetPosition & { costS: number };
 
 /** `points` are the start, the nodes between the arcs, and the end. */
 export type StreetRoute = { points: Polyline; arcs: number[]; seconds: number; start: RouteEnd; end: RouteEnd };
 
-const MAX_DETOUR_M = 25;
+const FIRST_SEARCH_M = 100;
+const MAX_EXTRA_DISTANCE_M = 25;
 const OFF_STREET_S_PER_M = 2;
 const U_TURN_RAD = 2.2; // sharper turns count as U-turns
 const U_TURN_FACTOR = 8;
@@ -27,16 +29,17 @@ export function turnBetween(from: number, to: number): number {
  * Creates a search for the fastest routes of one kind of traveller. It goes from arc to arc instead of node to node, so
  * that turns can cost time.
  */
-export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Traveller) {
-  const { startNodes, kinds, uses, lengths, headings, arcOffsets, arcs, coordinates } = streets;
+export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Traveller) {
+  const { startNodes, kinds, allowedModes, lengths, headings, arcOffsets, arcs, coordinates } = streets;
   const secondsPerM = STREET_KINDS.map((kind) => 3.6 / (kmh[kind] ?? 0));
   const minSecondsPerM = Math.min(...secondsPerM);
+  const endNodeOf = (arc: number) => startNodes[reverseOf(arc)];
   const secondsOf = (arc: number) => lengths[edgeOf(arc)] * secondsPerM[kinds[edgeOf(arc)]];
   function turnCostOf(turn: number, isJunction: boolean): number {
     if (turn > U_TURN_RAD) return turnS * U_TURN_FACTOR;
     return isJunction ? turnS * (turn / (Math.PI / 2)) ** 2 : 0;
   }
-  const isUsable = (arc: number) => (uses[arc] & use) !== 0 && secondsPerM[kinds[edgeOf(arc)]] < Infinity;
+  const isUsable = (arc: number) => (allowedModes[arc] & mode) !== 0 && secondsPerM[kinds[edgeOf(arc)]] < Infinity;
 
   /**
    * Returns the positions where a route from or to a point may start or end: the nearest, and all that are at most 25 m
@@ -44,11 +47,11 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
    */
   function findRouteEnds(point: PlanPoint, reachM: number): RouteEnd[] {
     const findWithin = (metres: number) => streets.findPositionsNear(point, metres, isUsable);
-    const nearby = findWithin(Math.min(reachM, 4 * MAX_DETOUR_M));
+    const nearby = findWithin(Math.min(reachM, FIRST_SEARCH_M));
     const found = nearby.length ? nearby : findWithin(reachM);
     return found
-      .filter(({ awayM }) => awayM < found[0].awayM + MAX_DETOUR_M)
-      .map((position) => ({ ...position, extraS: position.awayM * OFF_STREET_S_PER_M }));
+      .filter(({ awayM }) => awayM < found[0].awayM + MAX_EXTRA_DISTANCE_M)
+      .map((position) => ({ ...position, costS: position.awayM * OFF_STREET_S_PER_M }));
   }
 
   /**
@@ -76,31 +79,31 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     };
 
     /**
-     * Continues a route along an arc. `startCost` is the cost at the arc's start, even if the whole route only starts
-     * later on this arc, at `routeStartShare` of its length.
+     * Continues a route along an arc. On its first arc, the route can start part of the way along, at `routeStartShare`
+     * of the arc's length. `startCost` is always counted from the beginning of the arc, so there it can be negative.
      */
     function followArc(arc: number, startCost: number, previousArc: number, routeStartShare = 0): void {
       for (const { goal, end } of goalsByArc.get(arc) ?? []) {
         const isAhead = end.share >= routeStartShare;
-        if (isAhead) reachGoal(goal, end, startCost + secondsOf(arc) * end.share + end.extraS, previousArc);
+        if (isAhead) recordRouteToGoal(goal, end, startCost + secondsOf(arc) * end.share + end.costS, previousArc);
       }
       const cost = startCost + secondsOf(arc);
       if (cost >= costs[arc]) return;
       costs[arc] = cost;
       previousArcs[arc] = previousArc;
-      pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[reverseOf(arc)]) });
+      pushByCost(queue, { arc, cost: cost + estimateRemainingS(endNodeOf(arc)) });
     }
 
-    function reachGoal(goal: number, end: RouteEnd, cost: number, previousArc: number): void {
-      if (cost >= best[goal].cost) return;
-      best[goal] = { cost, end, previousArc };
+    function recordRouteToGoal(goalIndex: number, end: RouteEnd, cost: number, previousArc: number): void {
+      if (cost >= best[goalIndex].cost) return;
+      best[goalIndex] = { cost, end, previousArc };
       slowestGoalS = Math.max(...best.map((other) => other.cost));
     }
 
-    for (const { arc, share, extraS } of origins) followArc(arc, extraS - secondsOf(arc) * share, NO_ARC, share);
+    for (const { arc, share, costS } of origins) followArc(arc, costS - secondsOf(arc) * share, NO_ARC, share);
     while (queue.length && queue[0].cost < Math.min(limitS, slowestGoalS)) {
       const { arc } = popCheapest(queue);
-      const node = startNodes[reverseOf(arc)];
+      const node = endNodeOf(arc);
       const isJunction = arcOffsets[node + 1] - arcOffsets[node] > 2;
       for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
         const next = arcs[index];
@@ -117,7 +120,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
       routeArcs.reverse();
       const start = origins.find(({ arc }) => arc === routeArcs[0]) as RouteEnd;
       const points = [start.point, ...routeArcs.slice(1).map((arc) => streets.pointOf(startNodes[arc])), end.point];
-      return { points, arcs: routeArcs, seconds: cost - start.extraS - end.extraS, start, end };
+      return { points, arcs: routeArcs, seconds: cost - start.costS - end.costS, start, end };
     });
   }
 

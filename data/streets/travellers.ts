@@ -2,7 +2,7 @@ import { BY_CAR, ON_FOOT, type StreetKind } from './graph';
 
 /** How fast one kind of traveller gets along the streets. */
 export type Traveller = {
-  use: number;
+  mode: number;
   /** Estimated average speeds, including waits at traffic lights. Kinds of street without a speed are not used. */
   kmh: Partial<Record<StreetKind, number>>;
   /** Seconds lost in a right-angled turn at a junction. Sharper turns cost more. */
@@ -12,7 +12,7 @@ export type Traveller = {
 export const WALKING_KMH = 4.5;
 
 export const WALKER: Traveller = {
-  use: ON_FOOT,
+  mode: ON_FOOT,
   kmh: {
     ...{ primary: WALKING_KMH, secondary: WALKING_KMH, tertiary: WALKING_KMH, street: WALKING_KMH },
     ...{ service: WALKING_KMH, lane: WALKING_KMH, path: WALKING_KMH, steps: 2.2 },
@@ -21,7 +21,7 @@ export const WALKER: Traveller = {
 };
 
 export const TAXI: Traveller = {
-  use: BY_CAR,
+  mode: BY_CAR,
   kmh: {
     motorway: 85,
     trunk: 60,
@@ -37,7 +37,7 @@ export const TAXI: Traveller = {
 };
 
 export const COACH: Traveller = {
-  use: BY_CAR,
+  mode: BY_CAR,
   kmh: {
     motorway: 80,
     trunk: 55,

@@ -71,7 +71,7 @@ export const STOREYS: Record<string, Storeys> = {
 };
 
 /** When the windows are lit: 0 as in homes, 1 as in offices, 2 as in shops, 3 as in hotels, 4 never. */
-export const WINDOW_HOURS: Record<string, number> = {
+export const LIGHTING_USE_BY_TYPE: Record<string, number> = {
   office: 1,
   commercial: 1,
   government: 1,

@@ -6,8 +6,8 @@ type Line = { points: Polyline };
 
 const THROUGH_ROAD = /^(motorway|trunk|primary|secondary|tertiary)/;
 const TOLERANCE_M = 1;
-// A building may overlap a street or track over this length, because the map is no more precise than the width of a
-// lane.
+// Maximum length of street or track inside a building. Some overlap is allowed, because mapped lines can be off by the
+// width of a lane.
 const MAX_OVERLAP_M = 12;
 const HOUSE = { maxM2: 700, fromMiddleM: 1.2 };
 

@@ -3,9 +3,9 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { type Polyline, polylineLength } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import type { MappedBuilding } from '../airports/mapped-buildings';
-import { STOREYS, TYPES_BY_LAND, TYPES_BY_NAME, WINDOW_HOURS } from './building-types';
+import { LIGHTING_USE_BY_TYPE, STOREYS, TYPES_BY_LAND, TYPES_BY_NAME } from './building-types';
 import { seededRandom } from './hash';
-import { createLandLookup, readLand } from './land-use';
+import { createLandUseLookup, readLand } from './land-use';
 
 const NEIGHBOUR_M = 120;
 const PARAPET_M = 0.8;
@@ -18,24 +18,24 @@ const LIKE_NEIGHBOURS = ['house', 'apartments', 'office', 'commercial'];
 export function describeBuildings(
   icao: AirportCode,
   buildings: readonly MappedBuilding[],
-  landAt = createLandLookup(readLand(icao)),
+  landUseAt = createLandUseLookup(readLand(icao)),
 ): ContextBuilding[] {
-  const neighbourHeightOf = createNeighbourHeights(buildings);
+  const estimateHeightByNeighbours = createHeightEstimator(buildings);
   return buildings.map((building) => {
-    const type = guessType(building, landAt(building.center));
-    const neighbourHeight = neighbourHeightOf(building);
+    const type = guessType(building, landUseAt(building.center));
+    const neighbourHeight = estimateHeightByNeighbours(building);
     const estimated = neighbourHeight
-      ? limitToType(neighbourHeight, type)
+      ? limitHeightToType(neighbourHeight, type)
       : estimateHeightByType(type, building.area, building.id);
     const height = building.height ?? estimated;
-    const windowHours = WINDOW_HOURS[type] ?? 0;
+    const lightingUse = LIGHTING_USE_BY_TYPE[type] ?? 0;
     return {
       id: building.id,
       points: building.points,
       center: building.center,
       height: Math.round(height * 10) / 10,
       tags: { building: type },
-      ...(windowHours && { lighting_use: windowHours }),
+      ...(lightingUse && { lighting_use: lightingUse }),
     };
   });
 }
@@ -65,24 +65,27 @@ function roundness(points: Polyline, area: number): number {
 }
 
 export function estimateHeightByType(type: string, area: number, id: string): number {
-  const { min, max, height } = STOREYS[type] ?? STOREYS.house;
+  const { min, max, height: storeyHeight } = STOREYS[type] ?? STOREYS.house;
   // Larger footprints get more storeys.
   const share = Math.min(seededRandom(id) * 0.7 + Math.min(area / 1500, 0.35), 0.999);
-  return (min + Math.floor(share * (max - min + 1))) * height + PARAPET_M;
+  return (min + Math.floor(share * (max - min + 1))) * storeyHeight + PARAPET_M;
 }
 
 /**
  * Limits the neighbours' height to the usual range of the type: a temple is not as high as the bank beside it. Homes
  * and offices keep it unchanged.
  */
-function limitToType(neighbourHeight: number, type: string): number {
+function limitHeightToType(neighbourHeight: number, type: string): number {
   if (LIKE_NEIGHBOURS.includes(type)) return neighbourHeight;
-  const { min, max, height } = STOREYS[type] ?? STOREYS.house;
-  return Math.min(Math.max(neighbourHeight, min * height), max * height + PARAPET_M);
+  const { min, max, height: storeyHeight } = STOREYS[type] ?? STOREYS.house;
+  return Math.min(Math.max(neighbourHeight, min * storeyHeight), max * storeyHeight + PARAPET_M);
 }
 
-/** Returns a function for the mean height of similar measured buildings nearby, or null if there are fewer than two. */
-function createNeighbourHeights(buildings: readonly MappedBuilding[]): (building: MappedBuilding) => number | null {
+/**
+ * Returns a function that estimates a building's height from similar measured buildings nearby. It returns null if
+ * there are fewer than two.
+ */
+function createHeightEstimator(buildings: readonly MappedBuilding[]): (building: MappedBuilding) => number | null {
   const measured = buildings.filter(({ height }) => height);
   if (!measured.length) return () => null;
   const index = new Flatbush(measured.length);

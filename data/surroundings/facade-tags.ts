@@ -7,15 +7,15 @@ import { mapRecordPath } from '../lib/airport-map';
 import { readCityBuildings } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { RECORDS, readRecord } from '../lib/records';
-import { CITY_BOUNDS, mapNumberOf } from '../taipei/outlines';
+import { CITY_BOUNDS, osmNumberOf } from '../taipei/outlines';
 import { guessTypeByName } from './context-buildings';
 import { readTaoyuanBuildings } from './taoyuan-city';
 
 type Tags = Record<string, string>;
 
 /**
- * Derives tags such as the building type from the names of mapped buildings. Their keys are the ids by which the scene
- * looks buildings up.
+ * Derives tags such as the building type from the names of mapped buildings. `tags` lists them by the id with which the
+ * scene looks a building up.
  */
 export function buildFacadeTags(icao: AirportCode): {
   airport?: AirportCode;
@@ -26,7 +26,8 @@ export function buildFacadeTags(icao: AirportCode): {
   for (const { id, name } of listBuildings(icao)) {
     const building = guessTypeByName(name);
     if (!building && !name) continue;
-    tags[/^[wr]/.test(id) ? id : `w${id}`] = {
+    const hasTypeLetter = /^[wr]/.test(id);
+    tags[hasTypeLetter ? id : `w${id}`] = {
       ...(building && { building }),
       name,
       ...(/博物館|紀念館|故居|文物館/.test(name) && { tourism: 'museum' }),
@@ -50,6 +51,6 @@ function listBuildings(icao: AirportCode): { id: string; name: string }[] {
   const city = readCityBuildings(icao).filter(({ points }) => isWithin(points[0], CITY_BOUNDS));
   return [
     ...nearbyBuildings.filter(({ center }) => pointInPolygon(grounds, ...center)),
-    ...city.map(({ id, name = '' }) => ({ id: mapNumberOf(id), name })),
+    ...city.map(({ id, name = '' }) => ({ id: osmNumberOf(id), name })),
   ];
 }

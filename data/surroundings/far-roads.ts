@@ -18,23 +18,27 @@ import type { MappedRoadLine } from './roads';
 const SAME_ROAD_M = 130; // the island's map is coarser than the airport's, so the same road can lie this far away in it
 const STEP_M = 60;
 const MIN_LENGTH_M = 400;
-// The island's map has no OpenStreetMap ids. Its roads are numbered from here, above all ids of the detailed roads.
+// The far roads come from a coarse map of Taiwan without OpenStreetMap ids. They are numbered from here, which is
+// higher than any id of a detailed road.
 const FIRST_NUMBER = 1e12;
 
 /** Returns the main roads beyond the detailed map, so that no motorway ends in a field. */
 export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBounds): MappedRoadLine[] {
   const project = projectorOf('RCTP');
   const mainRoads = detailed.filter(({ kind }) => /^(motorway|trunk|primary)/.test(kind));
-  const index = new Flatbush(mainRoads.length);
+  const mainRoadIndex = new Flatbush(mainRoads.length);
   for (const { points } of mainRoads) {
     const [minX, maxX, minZ, maxZ] = boundsOf(points);
-    index.add(minX, minZ, maxX, maxZ);
+    mainRoadIndex.add(minX, minZ, maxX, maxZ);
   }
-  index.finish();
-  /** Returns the nearest point on a detailed main road, or null if none is close enough to be the same road. */
-  const findPointOnDetailedRoad = ([x, z]: PlanPoint): PlanPoint | null => {
+  mainRoadIndex.finish();
+  /**
+   * Returns the nearest point on the main roads of the detailed map, or null if none is close enough to be on the same
+   * road.
+   */
+  const findPointOnMainRoad = ([x, z]: PlanPoint): PlanPoint | null => {
     let best = { distance: SAME_ROAD_M, point: null as PlanPoint | null };
-    for (const road of index.search(x - SAME_ROAD_M, z - SAME_ROAD_M, x + SAME_ROAD_M, z + SAME_ROAD_M)) {
+    for (const road of mainRoadIndex.search(x - SAME_ROAD_M, z - SAME_ROAD_M, x + SAME_ROAD_M, z + SAME_ROAD_M)) {
       const near = nearestPointOnPolyline(mainRoads[road].points, [x, z]);
       if (near.distance < best.distance) best = near;
     }
@@ -46,25 +50,22 @@ export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBo
     const road = { kind, ...(kind === 'motorway' && { oneway: true as const }) };
     const { width } = classifyRoad(road)!;
     const stretches = findMissingStretches(line.map(project), (point) =>
-      isWithin(point, bounds) ? findPointOnDetailedRoad(point) : point,
+      isWithin(point, bounds) ? findPointOnMainRoad(point) : point,
     );
     return stretches.map((points) => ({ road, kind, width, wayNumber: ++number, points: points.map(roundPoint) }));
   });
 }
 
 /**
- * Returns the parts of a line for which `findPointOnDetailedRoad` returns null. Each is extended to the known points
+ * Returns the parts of a line for which `findPointOnMainRoad` returns null. Each is extended to the known points
  * before and after it.
  */
-function findMissingStretches(
-  line: Polyline,
-  findPointOnDetailedRoad: (point: PlanPoint) => PlanPoint | null,
-): Polyline[] {
+function findMissingStretches(line: Polyline, findPointOnMainRoad: (point: PlanPoint) => PlanPoint | null): Polyline[] {
   const stretches: Polyline[] = [];
   let stretch: PlanPoint[] | null = null;
   let previousDetailed: PlanPoint | null = null;
   for (const point of resample(line, STEP_M)) {
-    const detailed = findPointOnDetailedRoad(point);
+    const detailed = findPointOnMainRoad(point);
     if (detailed) {
       stretch?.push(detailed);
       stretch = null;

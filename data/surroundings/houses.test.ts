@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type PlanPoint, pointInPolygon } from '../../app/src/core/plan';
-import type { Door } from '../lib/city-map';
+import type { Address } from '../lib/city-map';
 import { bufferLine, intersect } from '../lib/plan';
 import { planHouses } from './houses';
 import { fitStreetsBetweenHouses } from './street-room';
@@ -17,10 +17,10 @@ const MAPPED: PlanPoint[] = [
 ];
 
 test('turns a row of house numbers into one terrace behind its street, numbers on high floors into a block of flats, and adds nothing at mapped houses', () => {
-  const terrace = (z: number): Door[] => [20, 24.5, 29, 33.5, 38].map((x) => ({ point: [x, z] }));
-  const doors = [...terrace(5), ...terrace(-9), { point: [150, 14], floors: 12 }, { point: [310, 5] }] as Door[];
+  const terrace = (z: number): Address[] => [20, 24.5, 29, 33.5, 38].map((x) => ({ point: [x, z] }));
+  const addresses = [...terrace(5), ...terrace(-9), { point: [150, 14], floors: 12 }, { point: [310, 5] }] as Address[];
   const houses = planHouses({
-    doors,
+    addresses,
     streets: [STREET],
     obstacles: [
       { points: STREET, clearance: 3, closed: false },
@@ -30,7 +30,7 @@ test('turns a row of house numbers into one terrace behind its street, numbers o
 
   expect(houses.map(({ tags }) => tags?.building)).toEqual(['apartments', 'house', 'house']);
   expect(houses[0].height).toBeCloseTo(39.6);
-  for (const { point } of doors.slice(0, -1))
+  for (const { point } of addresses.slice(0, -1))
     expect(houses.some(({ points }) => pointInPolygon(points, ...point))).toBe(true);
   for (const { points } of houses) expect(intersect([[points]], bufferLine(STREET, 6))).toEqual([]);
 });

@@ -1,114 +1,139 @@
 import { distance, nearestPointOnPolyline, offsetPoint, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
-import type { Door } from '../lib/city-map';
+import type { Address } from '../lib/city-map';
 import { roundPoint } from '../lib/plan';
 import { estimateHeightByType } from './context-buildings';
 import { indexRings } from './land-use';
-import { createObstacles, createOccupiedLots, type Lot, lotCorners, type Obstacle } from './obstacles';
+import { createObstacleMap, createOccupiedLots, type Lot, lotCorners, type Obstacle } from './obstacles';
 
 export type HousePlan = {
-  doors: readonly Door[];
+  addresses: readonly Address[];
   /** The streets that houses can face. */
   streets: readonly Polyline[];
   /** Everything that houses must not overlap, including streets and mapped buildings. */
   obstacles: readonly Obstacle[];
-  /** Returns the land use at a point. Doors on industrial land become factory halls. */
-  landAt?(point: PlanPoint): string;
+  /** Returns the land use at a point. Addresses on industrial land get factory halls instead of houses. */
+  landUseAt?(point: PlanPoint): string;
 };
 
 type HouseKind = { type: string; margin: number; minWidth: number; depth: number };
 
-// In metres, estimated from aerial photographs. `margin` is the distance from the outermost door to the side wall.
+// In metres, estimated from aerial photographs. `margin` is the distance from the outermost address to the side wall.
 const TERRACE: HouseKind = { type: 'house', margin: 2.6, minWidth: 9, depth: 14 };
 const FLATS: HouseKind = { type: 'apartments', margin: 7, minWidth: 20, depth: 20 };
-const WORKS: HouseKind = { type: 'industrial', margin: 12, minWidth: 34, depth: 40 };
+const FACTORY: HouseKind = { type: 'industrial', margin: 12, minWidth: 34, depth: 40 };
 const MIN_FLATS_FLOORS = 6;
 const FLOOR_M = 3.3;
-const HOUSE_M2 = 60; // typical footprint, from which heights are estimated
+const HOUSE_M2 = 60; // typical footprint; heights are estimated as if every house had it
 const ROW = { maxLength: 70, maxGap: 11, maxStagger: 5 };
 const STREET_REACH_M = 250;
-const DOOR_MARGIN_M = 2.5; // doors this close to a house belong to it
-// Alternatives for a house that does not fit: additional distance from the street, and reduced depth.
+const ADDRESS_MARGIN_M = 2.5; // addresses this close to a house belong to it
+// Alternatives for a house that does not fit: additional distance from the street, and reduced width and depth.
 const SETBACKS_M = [0, 2, 4, 7, -2];
-const DEPTH_SHARES = [1, 0.7, 0.45];
-/** The map has a house number in the front half of the house, this share of its depth before the middle. */
-const DOOR_TO_MIDDLE_SHARE = 1 / 4;
+const SIZE_FACTORS = [1, 0.7, 0.45];
+/**
+ * The map has a house number between the front and the middle of its house. This is the distance to the middle as a
+ * share of the house's depth.
+ */
+const ADDRESS_TO_MIDDLE_SHARE = 1 / 4;
 
-/** Places estimated houses where the map has only house numbers. Neighbouring doors along a street share one house. */
-export function planHouses({ doors, streets, obstacles, landAt = () => '' }: HousePlan): ContextBuilding[] {
-  const obstacleMap = createObstacles(obstacles);
-  const outlines = createObstacles(
-    obstacles.filter(({ closed }) => closed).map((area) => ({ ...area, clearance: DOOR_MARGIN_M })),
+/**
+ * Places estimated houses where the map has only house numbers. Neighbouring addresses along a street share one house.
+ */
+export function planHouses({ addresses, streets, obstacles, landUseAt = () => '' }: HousePlan): ContextBuilding[] {
+  const obstacleMap = createObstacleMap(obstacles);
+  const outlines = createObstacleMap(
+    obstacles.filter(({ closed }) => closed).map((area) => ({ ...area, clearance: ADDRESS_MARGIN_M })),
   );
   // Tall houses are placed first, so that low ones do not take their ground.
-  const freeDoors = doors
+  const freeAddresses = addresses
     .filter(({ point }) => outlines.isFree({ center: point, along: [1, 0], width: 0, depth: 0 }))
     .sort((left, right) => (right.floors ?? 0) - (left.floors ?? 0));
-  const index = indexRings(freeDoors.map(({ point }) => [point]));
-  const hasHouse = new Uint8Array(freeDoors.length);
-  const frontageDirectionAt = createFrontageDirectionLookup(streets);
+  const index = indexRings(freeAddresses.map(({ point }) => [point]));
+  const hasHouse = new Uint8Array(freeAddresses.length);
+  const streetDirectionAt = createStreetDirectionLookup(streets);
   const occupied = createOccupiedLots(0.3);
   const houses: ContextBuilding[] = [];
 
-  for (const [first, door] of freeDoors.entries()) {
+  for (const [first, address] of freeAddresses.entries()) {
     if (hasHouse[first]) continue;
-    const kind = kindOf(door, landAt(door.point));
-    const along = frontageDirectionAt(door.point);
-    const row = findRow(door, along);
-    const lot = findLot(door.point, along, row, kind) ?? findLot(door.point, along, [0, 0], kind);
+    const kind = kindOf(address, landUseAt(address.point));
+    const streetDirection = streetDirectionAt(address.point);
+    const row = findRowExtent(address, streetDirection);
+    const lot =
+      findLot(address.point, streetDirection, row, kind) ?? findLot(address.point, streetDirection, [0, 0], kind);
     if (!lot) continue;
     occupied.add(lot);
-    for (const { doorIndex, side, back } of findDoorsNear(
+    for (const { addressIndex, alongStreet, awayFromStreet } of findAddressesNear(
       lot.center,
-      along,
-      Math.hypot(lot.width, lot.depth) / 2 + DOOR_MARGIN_M,
+      streetDirection,
+      Math.hypot(lot.width, lot.depth) / 2 + ADDRESS_MARGIN_M,
     )) {
-      const isOwn = Math.abs(side) < lot.width / 2 + 1 && Math.abs(back) < lot.depth / 2 + DOOR_MARGIN_M;
-      if (isOwn) hasHouse[doorIndex] = 1;
+      const isOwn =
+        Math.abs(alongStreet) < lot.width / 2 + 1 && Math.abs(awayFromStreet) < lot.depth / 2 + ADDRESS_MARGIN_M;
+      if (isOwn) hasHouse[addressIndex] = 1;
     }
-    houses.push(toBuilding(lot, kind, door.floors));
+    houses.push(toBuilding(lot, kind, address.floors));
   }
   return houses;
 
   /**
-   * Returns the doors without a house near a point: `side` is their distance along the street, and `back` away from it.
+   * Returns the addresses near a point for which no house has been placed yet, with their distances from the point
+   * along the street and away from it.
    */
-  function findDoorsNear([x, z]: PlanPoint, [ux, uz]: PlanPoint, radius: number) {
+  function findAddressesNear([x, z]: PlanPoint, [ux, uz]: PlanPoint, radius: number) {
     return index
-      .search(x - radius, z - radius, x + radius, z + radius, (door) => !hasHouse[door])
-      .map((doorIndex) => {
-        const [dx, dz] = [freeDoors[doorIndex].point[0] - x, freeDoors[doorIndex].point[1] - z];
-        return { doorIndex, side: dx * ux + dz * uz, back: dz * ux - dx * uz };
+      .search(x - radius, z - radius, x + radius, z + radius, (address) => !hasHouse[address])
+      .map((addressIndex) => {
+        const [dx, dz] = [freeAddresses[addressIndex].point[0] - x, freeAddresses[addressIndex].point[1] - z];
+        return { addressIndex, alongStreet: dx * ux + dz * uz, awayFromStreet: dz * ux - dx * uz };
       });
   }
 
   /**
-   * Returns how far the row of neighbouring doors around a door extends along the street, in metres to both sides of
-   * it.
+   * Returns how far the row of neighbouring addresses around this one extends along the street, in metres to both
+   * sides.
    */
-  function findRow(door: Door, along: PlanPoint): [number, number] {
-    const sidesNearestFirst = findDoorsNear(door.point, along, ROW.maxLength)
-      .filter(({ doorIndex, back }) => Math.abs(back) < ROW.maxStagger && isTall(freeDoors[doorIndex]) === isTall(door))
-      .map(({ side }) => side)
+  function findRowExtent(address: Address, streetDirection: PlanPoint): [number, number] {
+    const sidesNearestFirst = findAddressesNear(address.point, streetDirection, ROW.maxLength)
+      .filter(
+        ({ addressIndex, awayFromStreet }) =>
+          Math.abs(awayFromStreet) < ROW.maxStagger &&
+          isInTallBuilding(freeAddresses[addressIndex]) === isInTallBuilding(address),
+      )
+      .map(({ alongStreet }) => alongStreet)
       .sort((left, right) => Math.abs(left) - Math.abs(right));
     let [from, to] = [0, 0];
-    for (const side of sidesNearestFirst) {
-      const gapM = Math.max(side - to, from - side);
-      const [extendedFrom, extendedTo] = [Math.min(from, side), Math.max(to, side)];
+    for (const alongStreet of sidesNearestFirst) {
+      const gapM = Math.max(alongStreet - to, from - alongStreet);
+      const [extendedFrom, extendedTo] = [Math.min(from, alongStreet), Math.max(to, alongStreet)];
       if (gapM < ROW.maxGap && extendedTo - extendedFrom < ROW.maxLength) [from, to] = [extendedFrom, extendedTo];
     }
     return [from, to];
   }
 
-  /** Finds free ground for the house of a row of doors, which extends from `from` to `to` along the street. */
-  function findLot(door: PlanPoint, along: PlanPoint, [from, to]: number[], kind: HouseKind): Lot | undefined {
+  /**
+   * Finds free ground for the house of neighbouring addresses. They lie between `from` and `to`, in metres along the
+   * street from the given one.
+   */
+  function findLot(
+    address: PlanPoint,
+    streetDirection: PlanPoint,
+    [from, to]: number[],
+    kind: HouseKind,
+  ): Lot | undefined {
     const middle = (from + to) / 2;
-    for (const share of DEPTH_SHARES) {
-      const width = Math.max(to - from + 2 * kind.margin * share, kind.minWidth * share);
-      const depth = kind.depth * share;
+    for (const sizeFactor of SIZE_FACTORS) {
+      const width = Math.max(to - from + 2 * kind.margin * sizeFactor, kind.minWidth * sizeFactor);
+      const depth = kind.depth * sizeFactor;
       for (const setback of SETBACKS_M) {
-        const doorToMiddle = DOOR_TO_MIDDLE_SHARE * depth + setback;
-        const lot: Lot = { center: offsetPoint(door, along, middle, doorToMiddle), along, width, depth };
+        const addressToMiddle = ADDRESS_TO_MIDDLE_SHARE * depth + setback;
+        const lot: Lot = {
+          center: offsetPoint(address, streetDirection, middle, addressToMiddle),
+          along: streetDirection,
+          width,
+          depth,
+        };
         if (occupied.isFree(lot) && obstacleMap.isFree(lot)) return lot;
       }
     }
@@ -116,18 +141,18 @@ export function planHouses({ doors, streets, obstacles, landAt = () => '' }: Hou
   }
 }
 
-const isTall = ({ floors = 0 }: Door) => floors >= MIN_FLATS_FLOORS;
+const isInTallBuilding = ({ floors = 0 }: Address) => floors >= MIN_FLATS_FLOORS;
 
-function kindOf(door: Door, land: string): HouseKind {
-  if (isTall(door)) return FLATS;
-  return land === 'industrial' ? WORKS : TERRACE;
+function kindOf(address: Address, land: string): HouseKind {
+  if (isInTallBuilding(address)) return FLATS;
+  return land === 'industrial' ? FACTORY : TERRACE;
 }
 
 /**
- * Returns a function for the direction of the street nearest to a point, reversed if the point would otherwise be on
- * the street's left. So the back of a lot is always to the right of this direction.
+ * Returns a function for the direction of the street nearest to a point, chosen so that the point is on the street's
+ * right. Seen in this direction, a lot extends from the street to the right.
  */
-export function createFrontageDirectionLookup(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
+export function createStreetDirectionLookup(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
   const segments = streets
     .flatMap((line) => line.slice(1).map((point, index) => [line[index], point]))
     .filter(([from, to]) => distance(from, to) > 0);

@@ -14,7 +14,7 @@ import { ringsOf } from '../lib/packing';
 import { bufferLine, intersect, roundPoint, simplifyLine, simplifyRing, unite } from '../lib/plan';
 import type { LandPatch } from './land-use';
 
-const ICAO = 'RCTP';
+const TAOYUAN = 'RCTP';
 // Estimated widths in metres of waters that are mapped as lines.
 export const STREAM_WIDTHS: Record<string, number> = { river: 14, canal: 8, stream: 5 };
 const MIN_POND_M2 = 300;
@@ -30,12 +30,13 @@ const MIN_PATCH_M2 = 900;
 export const rectangle = (bounds: PlanBounds): PolygonSet => [[boundsRing(bounds)]];
 
 /** Returns the land of Taiwan within a rectangle of an airport's scene. */
-export function readCoast(bounds: PlanBounds, toleranceM: number, icao: AirportCode = ICAO): PolygonSet {
+export function readLandAreas(bounds: PlanBounds, toleranceM: number, icao: AirportCode = TAOYUAN): PolygonSet {
   const [minX, maxX, minZ, maxZ] = bounds;
   const land: Polyline[][] = [];
+  const minIslandM2 = 40 * toleranceM ** 2;
   for (const outline of readCoastOutlines(icao)) {
     const ring = simplifyAndRound(outline, toleranceM);
-    if (!ring || Math.abs(signedArea(ring)) < toleranceM ** 2 * 40) continue;
+    if (!ring || Math.abs(signedArea(ring)) < minIslandM2) continue;
     const box = boundsOf(ring);
     if (box[0] < maxX && box[1] > minX && box[2] < maxZ && box[3] > minZ) land.push([ring]);
   }
@@ -45,13 +46,13 @@ export function readCoast(bounds: PlanBounds, toleranceM: number, icao: AirportC
 /** Returns ponds, rivers and streams within a rectangle of Taoyuan's scene. */
 export function readInlandWater(bounds: PlanBounds): PolygonSet {
   const waters: (readonly Polyline[])[] = [];
-  for (const area of readCityWaterAreas(ICAO)) {
+  for (const area of readCityWaterAreas(TAOYUAN)) {
     if (area.kind === 'sea' || area.kind === 'harbour') continue;
     const [outline, ...islands] = ringsOf(area).map((ring) => simplifyAndRound(ring, 1));
     if (!outline || Math.abs(signedArea(outline)) < MIN_POND_M2) continue;
     waters.push([outline, ...islands.filter((ring) => ring !== null)]);
   }
-  for (const { kind, level, points } of readCityWaterLines(ICAO)) {
+  for (const { kind, level, points } of readCityWaterLines(TAOYUAN)) {
     const width = STREAM_WIDTHS[kind];
     if (width && level !== 'tunnel') waters.push(...bufferLine(simplifyLine(points, 2), width));
   }

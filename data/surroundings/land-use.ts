@@ -17,7 +17,7 @@ export function toLandPatch(land: CityLand): LandPatch {
 }
 
 /** Returns a function for the land use at a point. Where areas overlap, the smallest one wins. */
-export function createLandLookup(patches: readonly LandPatch[]): (point: PlanPoint) => string {
+export function createLandUseLookup(patches: readonly LandPatch[]): (point: PlanPoint) => string {
   const index = indexRings(patches.map(({ rings }) => rings[0]));
   return (point) => {
     let found: LandPatch | undefined;

@@ -5,7 +5,7 @@ import { rectangle } from './land-and-water';
 
 type TerrainSource = Parameters<typeof taoyuanTerrainPair>[0];
 
-const MAX_FLAT_M = 0.05; // up to this height the scene draws flat ground instead of terrain
+const MAX_DRAWN_FLAT_M = 0.05; // up to this height the scene draws flat ground instead of terrain
 
 /**
  * Returns the area where the scene's ground is flat. Only there can water be part of the ground. Ponds on hills are
@@ -14,14 +14,14 @@ const MAX_FLAT_M = 0.05; // up to this height the scene draws flat ground instea
 export function findLevelGround(surroundings: TerrainSource): PolygonSet {
   const { values: heights } = taoyuanTerrainPair(surroundings).terrain;
   const { bounds, columns, rows, step } = surroundings.elevation;
-  const isFlatCell = (row: number, column: number) =>
-    [0, 1, columns, columns + 1].every((corner) => heights[row * columns + column + corner] <= MAX_FLAT_M);
+  const isDrawnFlat = (row: number, column: number) =>
+    [0, 1, columns, columns + 1].every((corner) => heights[row * columns + column + corner] <= MAX_DRAWN_FLAT_M);
   const strips: PolygonSet[] = [];
   for (let row = 0; row < rows - 1; row++) {
     let column = 0;
     while (column < columns - 1) {
       const firstFlatColumn = column;
-      while (column < columns - 1 && isFlatCell(row, column)) column++;
+      while (column < columns - 1 && isDrawnFlat(row, column)) column++;
       if (column === firstFlatColumn) {
         column++;
         continue;

@@ -21,13 +21,16 @@ export function lotCorners({ center, along, width, depth }: Lot): Polyline {
  */
 export type Obstacle = { points: Polyline; clearance: number; closed: boolean };
 
-/** The bounding box of some consecutive segments of an obstacle. It saves testing a long coast segment by segment. */
+/**
+ * The bounding box of some consecutive segments of an obstacle, from `first` up to but not including `end`. It saves
+ * testing a long coast segment by segment.
+ */
 type SegmentGroup = { first: number; end: number; minX: number; minZ: number; maxX: number; maxZ: number };
-type SplitObstacle = Obstacle & { segmentGroups: readonly SegmentGroup[] };
+type GroupedObstacle = Obstacle & { segmentGroups: readonly SegmentGroup[] };
 
 const SEGMENTS_PER_GROUP = 16;
 
-function splitObstacle(obstacle: Obstacle): SplitObstacle {
+function groupSegments(obstacle: Obstacle): GroupedObstacle {
   const { points, closed } = obstacle;
   const segmentGroups: SegmentGroup[] = [];
   const last = closed ? points.length : points.length - 1;
@@ -46,8 +49,8 @@ function splitObstacle(obstacle: Obstacle): SplitObstacle {
   return { ...obstacle, segmentGroups };
 }
 
-export function createObstacles(obstacles: readonly Obstacle[]) {
-  const outlines = obstacles.map(splitObstacle);
+export function createObstacleMap(obstacles: readonly Obstacle[]) {
+  const outlines = obstacles.map(groupSegments);
   const index: Flatbush = indexRings(obstacles.map(({ points }) => points));
   const largestClearance = obstacles.reduce((max, { clearance }) => Math.max(max, clearance), 0);
   return {
@@ -64,7 +67,7 @@ export function createObstacles(obstacles: readonly Obstacle[]) {
 /** Collects occupied lots in the cells of a grid. */
 export function createOccupiedLots(clearance: number) {
   const cell = 60;
-  const cells = new Map<string, SplitObstacle[]>();
+  const cells = new Map<string, GroupedObstacle[]>();
   function* cellsOf({ center: [x, z], width, depth }: Lot) {
     const reach = Math.hypot(width, depth) / 2 + clearance;
     for (let column = Math.floor((x - reach) / cell); column <= Math.floor((x + reach) / cell); column++) {
@@ -80,7 +83,7 @@ export function createOccupiedLots(clearance: number) {
       return true;
     },
     add(lot: Lot): void {
-      const obstacle = splitObstacle({ points: lotCorners(lot), clearance, closed: true });
+      const obstacle = groupSegments({ points: lotCorners(lot), clearance, closed: true });
       for (const key of cellsOf(lot)) {
         const list = cells.get(key);
         if (list) list.push(obstacle);
@@ -90,23 +93,23 @@ export function createOccupiedLots(clearance: number) {
   };
 }
 
-function touches(lot: Lot, { points, clearance, closed, segmentGroups }: SplitObstacle): boolean {
+function touches(lot: Lot, { points, clearance, closed, segmentGroups }: GroupedObstacle): boolean {
   const halfWidth = lot.width / 2 + clearance;
   const halfDepth = lot.depth / 2 + clearance;
   const reach = Math.hypot(halfWidth, halfDepth) + ROUNDING_M;
   const [x, z] = lot.center;
   const [ux, uz] = lot.along;
   // Coordinates in the lot's own frame, from its centre.
-  const alongWidth = ([pointX, pointZ]: PlanPoint) => (pointX - x) * ux + (pointZ - z) * uz;
-  const alongDepth = ([pointX, pointZ]: PlanPoint) => (pointZ - z) * ux - (pointX - x) * uz;
+  const widthOffsetOf = ([pointX, pointZ]: PlanPoint) => (pointX - x) * ux + (pointZ - z) * uz;
+  const depthOffsetOf = ([pointX, pointZ]: PlanPoint) => (pointZ - z) * ux - (pointX - x) * uz;
   for (const { first, end, minX, minZ, maxX, maxZ } of segmentGroups) {
     const isOutOfReach = minX > x + reach || maxX < x - reach || minZ > z + reach || maxZ < z - reach;
     if (isOutOfReach) continue;
     for (let index = first; index < end; index++) {
       const from = points[index];
       const to = points[(index + 1) % points.length];
-      const [startX, startZ] = [alongWidth(from), alongDepth(from)];
-      const [dx, dz] = [alongWidth(to) - startX, alongDepth(to) - startZ];
+      const [startX, startZ] = [widthOffsetOf(from), depthOffsetOf(from)];
+      const [dx, dz] = [widthOffsetOf(to) - startX, depthOffsetOf(to) - startZ];
       if (crossesBox(startX, startZ, dx, dz, halfWidth, halfDepth)) return true;
     }
   }

@@ -32,7 +32,7 @@ const MIN_AREA_M2: Record<string, number> = {
   warehouse: 4000,
 };
 
-// Places that are not in the mapped buildings.
+// Landmarks that are missing from the mapped buildings, so they are listed here.
 const LANDMARKS: readonly Pick<SurroundingPlace, 'id' | 'name' | 'aliases' | 'center' | 'accuracy'>[] = [
   {
     id: 'PLACE-STADIUM',

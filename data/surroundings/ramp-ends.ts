@@ -8,7 +8,8 @@ const MIN_SPACING_M = 1; // minimum distance from the existing points of a road
 /**
  * Adds a point at the lower end of each ramp, and where two ramps meet. The scene calculates heights only at a road's
  * points and interpolates between them, so a ramp on a straight road would otherwise be hundreds of metres long.
- * `patch` has the corrections that the scene applies to the roads. They decide which roads are bridges.
+ * `patch` has the corrections that the scene itself applies to the roads later. They are needed here to know which
+ * roads are bridges.
  */
 export function addPointsAtRampEnds<Road extends RoadSegment>(
   roads: readonly Road[],
@@ -19,7 +20,8 @@ export function addPointsAtRampEnds<Road extends RoadSegment>(
   const metresToBridge = measureFromBridges(correctedRoads);
   const rampM = rampLength(ramp);
   return roads.map((road, i) => {
-    if (correctedRoads[i].bridge) return road;
+    const isBridge = correctedRoads[i].bridge; // the corrections keep the order, and add roads only at the end
+    if (isBridge) return road;
     const points = road.points.flatMap((to, index) => {
       if (index === 0) return [to];
       const from = road.points[index - 1];
@@ -33,15 +35,15 @@ export function addPointsAtRampEnds<Road extends RoadSegment>(
 }
 
 /**
- * Returns where the slope changes on a segment of a road, in metres from its start. `startToBridge` and `endToBridge`
+ * Returns where the slope changes on a segment of a road, in metres from its start. `startToBridgeM` and `endToBridgeM`
  * are the distances from the segment's ends to the next bridges.
  */
-function findSlopeChanges(startToBridge: number, endToBridge: number, length: number, rampM: number): number[] {
+function findSlopeChanges(startToBridgeM: number, endToBridgeM: number, length: number, rampM: number): number[] {
   // If two bridges are less than one ramp apart, the road stays up between them.
-  if (startToBridge + length + endToBridge < rampM) return [];
-  const startRampEnd = rampM - startToBridge;
-  const endRampEnd = length - (rampM - endToBridge);
-  const doRampsMeet = startRampEnd > endRampEnd;
-  const slopeChanges = doRampsMeet ? [(length + endToBridge - startToBridge) / 2] : [startRampEnd, endRampEnd];
+  if (startToBridgeM + length + endToBridgeM < rampM) return [];
+  const firstRampEndM = rampM - startToBridgeM;
+  const secondRampStartM = length - (rampM - endToBridgeM);
+  const doRampsMeet = firstRampEndM > secondRampStartM;
+  const slopeChanges = doRampsMeet ? [(length + endToBridgeM - startToBridgeM) / 2] : [firstRampEndM, secondRampStartM];
   return slopeChanges.filter((along) => along > MIN_SPACING_M && along < length - MIN_SPACING_M);
 }

@@ -18,13 +18,13 @@ import { createJunctionTest, simplifyBetween } from './roads';
 import { minHalfWidth } from './street-room';
 
 /** A straight part of the metro on a median: a row of columns, or a station. `halfWidth` is half its width. */
-export type MetroBody = {
+export type MetroStrip = {
   from: PlanPoint;
   to: PlanPoint;
   halfWidth: number;
   /**
-   * Whether the body covers only the right-hand side of the line from `from` to `to`, like the stairs beside a station.
-   * Only carriageways with traffic in this direction then move aside.
+   * Whether the strip is only to the right of the line from `from` to `to`, like the stairs beside a station. Only
+   * carriageways with traffic in this direction then move aside.
    */
   isOneSided?: boolean;
 };
@@ -45,8 +45,10 @@ const MAX_SHIFT_CHANGE = 0.1; // how much the shift may change for each metre al
 const MAX_CHANGE_AT_HOUSES = 0.25; // this maximum applies where houses force a street into a sharper bend
 const MIN_SHIFT_M = 0.2;
 const TOLERANCE_M = 0.2;
-const MIN_SPACING_M = 3; // points closer than this to a moved junction are removed, because they would only bend the street
-const PASSES = 3; // how often connected streets pass their shifts on to each other
+// points closer than this to a moved junction are removed, because they would only bend the street
+const MIN_SPACING_M = 3;
+// number of rounds in which a shift at the end of a street is spread to the streets that meet it there
+const PASSES = 3;
 
 /**
  * A point of a street. `shift` is how far it moves to the right, in metres. Houses and the metro limit that to
@@ -62,22 +64,22 @@ type Sample = { point: PlanPoint; direction: PlanPoint; minShift: number; maxShi
 export function bendStreets(
   streets: readonly RoadSegment[],
   houses: readonly { points: Polyline }[],
-  metro: readonly MetroBody[],
+  metro: readonly MetroStrip[] = [],
   isFixed: (point: PlanPoint) => boolean = () => false,
 ): RoadSegment[] {
-  const metroShiftOf = createMetroShift(metro.filter(({ isOneSided }) => !isOneSided));
-  const stairsShiftOf = createMetroShift(metro.filter(({ isOneSided }) => isOneSided));
-  const limitByHouses = createHouseLimits(houses);
+  const findShiftPastMetro = createMetroShiftFinder(metro.filter(({ isOneSided }) => !isOneSided));
+  const findShiftPastStairs = createMetroShiftFinder(metro.filter(({ isOneSided }) => isOneSided));
+  const limitShiftByHouses = createHouseShiftLimiter(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
-  function limitShift(sample: Sample, { width = DEFAULT_ROAD_WIDTH_M, oneway }: RoadSegment): void {
+  function setShiftRange(sample: Sample, { width = DEFAULT_ROAD_WIDTH_M, oneway }: RoadSegment): void {
     if (onBridges.has(String(sample.point)) || isFixed(sample.point)) {
       sample.minShift = 0;
       sample.maxShift = 0;
       return;
     }
-    const metroShift = oneway ? metroShiftOf(sample) : 0;
-    const stairsShift = oneway ? stairsShiftOf(sample) : 0;
-    limitByHouses(sample, minHalfWidth(width) + SPARE_M, Math.max(metroShift, stairsShift));
+    const metroShift = oneway ? findShiftPastMetro(sample) : 0;
+    const stairsShift = oneway ? findShiftPastStairs(sample) : 0;
+    limitShiftByHouses(sample, minHalfWidth(width) + SPARE_M, Math.max(metroShift, stairsShift));
     if (metroShift > 0) sample.minShift = Math.max(sample.minShift, metroShift);
     // An overlap with the stairs is better than one with a house, so this shift ends at the houses.
     const stairsShiftUpToHouses = Math.min(stairsShift, sample.maxShift);
@@ -89,29 +91,31 @@ export function bendStreets(
     if (street.bridge || street.tunnel) continue;
     const samples = sampleStreet(street.points);
     for (const sample of samples) {
-      limitShift(sample, street);
+      setShiftRange(sample, street);
       sample.shift = clampShift(sample, 0);
     }
     bent.set(street, samples);
   }
   for (let pass = 0; pass < PASSES; pass++) {
     for (const samples of bent.values())
-      adjustAlongStreet(samples, (shift, neighbour, metres) => Math.max(shift, neighbour - MAX_SHIFT_CHANGE * metres));
-    shareShiftsAtEnds([...bent.values()]);
+      spreadShiftsAlongStreet(samples, (shift, neighbourShift, distanceM) =>
+        Math.max(shift, neighbourShift - MAX_SHIFT_CHANGE * distanceM),
+      );
+    applyLargestShiftAtSharedEnds([...bent.values()]);
   }
 
   for (const [street, samples] of bent) {
     for (const sample of samples) sample.shift = clampShift(sample, sample.shift);
-    adjustAlongStreet(samples, (shift, neighbour, metres) =>
-      Math.min(shift, neighbour + MAX_CHANGE_AT_HOUSES * metres),
+    spreadShiftsAlongStreet(samples, (shift, neighbourShift, distanceM) =>
+      Math.min(shift, neighbourShift + MAX_CHANGE_AT_HOUSES * distanceM),
     );
     if (samples.every(({ shift }) => Math.abs(shift) < MIN_SHIFT_M)) bent.delete(street);
   }
-  const moved = movePoints([...bent.values()].flat());
+  const moved = findNewPositions([...bent.values()].flat());
   const isShared = createJunctionTest(streets);
   const shifted = streets.map((street) => {
     const points = bent.get(street)?.map(({ point }) => point) ?? street.points;
-    return street.bridge ? street : { ...street, points: replaceMovedPoints(points, moved, isShared) };
+    return street.bridge ? street : { ...street, points: moveOrDropPoints(points, moved, isShared) };
   });
   const isJunction = createJunctionTest(shifted);
   return shifted.map((street, i) =>
@@ -120,35 +124,38 @@ export function bendStreets(
 }
 
 /** Returns the new positions of the points that move, by their old position as a string. */
-function movePoints(samples: readonly Sample[]): Map<string, PlanPoint> {
+function findNewPositions(samples: readonly Sample[]): Map<string, PlanPoint> {
   const moved = new Map<string, PlanPoint>();
   for (const { point, direction, shift } of samples) {
     // Where streets cross, each has a shift of its own. The largest one wins: it belongs to the street that must give
     // way to a house or to the metro.
-    const largestShift = distance(point, moved.get(String(point)) ?? point);
-    if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShift + 0.01))
+    const largestShiftSoFar = distance(point, moved.get(String(point)) ?? point);
+    if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShiftSoFar + 0.01))
       moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, shift)));
   }
   return moved;
 }
 
-/** Replaces the points that have moved. If a junction moved along a street, the points that it passed are removed. */
-function replaceMovedPoints(
+/**
+ * Moves the points that have a new position. If a junction moved along a street, drops the points that it reached or
+ * passed.
+ */
+function moveOrDropPoints(
   originalPoints: Polyline,
   newPositions: ReadonlyMap<string, PlanPoint>,
   isShared: (point: PlanPoint) => boolean,
 ): PlanPoint[] {
   const movedPoints = originalPoints.map((point) => newPositions.get(String(point)) ?? point);
   const hasMoved = (index: number) => movedPoints[index] !== originalPoints[index];
-  function hasMovedPast(neighbour: number, point: PlanPoint): boolean {
-    if (!hasMoved(neighbour)) return false;
-    const [metresAhead] = planLine(point, originalPoints[neighbour]).toLocal(movedPoints[neighbour]);
-    return metresAhead <= MIN_SPACING_M;
+  function hasReached(neighbourIndex: number, point: PlanPoint): boolean {
+    if (!hasMoved(neighbourIndex)) return false;
+    const [remainingM] = planLine(point, originalPoints[neighbourIndex]).toLocal(movedPoints[neighbourIndex]);
+    return remainingM <= MIN_SPACING_M;
   }
   return movedPoints.filter((point, index) => {
     const isEnd = index === 0 || index === originalPoints.length - 1;
     if (isEnd || hasMoved(index) || isShared(point)) return true;
-    return !hasMovedPast(index - 1, point) && !hasMovedPast(index + 1, point);
+    return !hasReached(index - 1, point) && !hasReached(index + 1, point);
   });
 }
 
@@ -164,42 +171,44 @@ function sampleStreet(line: Polyline): Sample[] {
 const clampShift = ({ minShift, maxShift }: Sample, shift: number): number =>
   minShift > maxShift ? (minShift + maxShift) / 2 : Math.min(maxShift, Math.max(minShift, shift));
 
-/** Returns a function for how far a carriageway has to move to its right until the metro is on its left. */
-function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => number {
-  const bodies = metro.map((body): MetroBodyWithLine => ({ ...body, line: planLine(body.from, body.to) }));
-  const bodyIndex = indexRings(
-    bodies.map(({ from, to, halfWidth }) => boundsRing(boundsOf([from, to], halfWidth + METRO_REACH_M))),
+/** Returns a function that tells how far a carriageway has to move to its right until the metro is on its left. */
+function createMetroShiftFinder(metro: readonly MetroStrip[]): (sample: Sample) => number {
+  const strips = metro.map((strip): MetroStripWithLine => ({ ...strip, line: planLine(strip.from, strip.to) }));
+  const stripIndex = indexRings(
+    strips.map(({ from, to, halfWidth }) => boundsRing(boundsOf([from, to], halfWidth + METRO_REACH_M))),
   );
   return (sample) => {
-    const shifts = bodyIndex
+    const shifts = stripIndex
       .search(...sample.point, ...sample.point)
-      .map((found) => shiftToRightOf(bodies[found], sample));
+      .map((found) => shiftPastStrip(strips[found], sample));
     return Math.max(0, ...shifts);
   };
 }
 
-type MetroBodyWithLine = MetroBody & { line: PlanLine };
+type MetroStripWithLine = MetroStrip & { line: PlanLine };
 
 /**
- * Returns how far a carriageway has to move to the right to pass a part of the metro, and 0 if the two are not related.
+ * Returns how far a carriageway has to move to its right until this part of the metro is on its left. Returns 0 if the
+ * two do not run side by side.
  */
-function shiftToRightOf({ line, halfWidth, isOneSided }: MetroBodyWithLine, { point, direction }: Sample): number {
+function shiftPastStrip({ line, halfWidth, isOneSided }: MetroStripWithLine, { point, direction }: Sample): number {
   const angleCos = direction[0] * line.ux + direction[1] * line.uz;
   const isSameDirection = angleCos > 0;
   const isParallel = Math.abs(angleCos) >= PARALLEL_COS;
   if (!isParallel || (isOneSided && !isSameDirection)) return 0;
-  const [alongMetro, rightOfMetroLine] = line.toLocal(point);
+  const [alongMetro, streetRightOfMetroM] = line.toLocal(point);
   const isBeside = alongMetro >= -SAMPLE_M && alongMetro <= line.length + SAMPLE_M;
-  const metroToRightM = isSameDirection ? -rightOfMetroLine : rightOfMetroLine;
-  if (!isBeside || metroToRightM > MAX_RIGHT_M) return 0;
-  return metroToRightM + halfWidth + HALF_CARRIAGEWAY_M;
+  const metroRightOfStreetM = isSameDirection ? -streetRightOfMetroM : streetRightOfMetroM;
+  if (!isBeside || metroRightOfStreetM > MAX_RIGHT_M) return 0;
+  return metroRightOfStreetM + halfWidth + HALF_CARRIAGEWAY_M;
 }
 
 /**
  * Returns a function that limits how far a point of a street can move to the left and to the right before the street
- * touches a house. It considers only houses that a street with this `halfWidth` can reach by moving up to `maxShift`.
+ * touches a house. The street has `halfWidth` on each side of the point. Houses that it cannot reach by moving up to
+ * `maxShift` are ignored.
  */
-function createHouseLimits(houses: readonly { points: Polyline }[]) {
+function createHouseShiftLimiter(houses: readonly { points: Polyline }[]) {
   const wallPoints = houses.flatMap(({ points }) =>
     edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)),
   );
@@ -227,8 +236,10 @@ const splitOffset = ([dx, dz]: PlanPoint, [ux, uz]: PlanPoint): { ahead: number;
   right: dz * ux - dx * uz,
 });
 
-/** Where streets are connected at their ends, moves all of them as far as the one that moves most. */
-function shareShiftsAtEnds(streets: readonly Sample[][]): void {
+/**
+ * Where ends of streets meet, gives all of these ends the largest of their shifts, so that the streets stay connected.
+ */
+function applyLargestShiftAtSharedEnds(streets: readonly Sample[][]): void {
   const ends = streets.flatMap((samples) => [samples[0], samples.at(-1)!]);
   const largestOffsets = new Map<string, PlanPoint>(); // by position
   for (const { point, direction, shift } of ends) {
@@ -246,19 +257,20 @@ function shareShiftsAtEnds(streets: readonly Sample[][]): void {
 const toOffset = (shift: number, direction: PlanPoint): PlanPoint => offsetPoint([0, 0], direction, 0, shift);
 
 /**
- * Adjusts each shift to that of the neighbouring sample: first from the start of the street to its end, then back.
- * `adjustShift` gets only positive shifts, because shifts to the right and to the left are adjusted separately.
+ * Adjusts each shift to that of the neighbouring sample, which is `distanceM` away: first from the start of the street
+ * to its end, then back. `adjustShift` gets only positive shifts, because shifts to the right and to the left are
+ * adjusted separately.
  */
-function adjustAlongStreet(
+function spreadShiftsAlongStreet(
   samples: readonly Sample[],
-  adjustShift: (shift: number, neighbour: number, metres: number) => number,
+  adjustShift: (shift: number, neighbourShift: number, distanceM: number) => number,
 ): void {
-  const metres = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));
+  const distancesM = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));
   const shiftsToRight = samples.map(({ shift }) => Math.max(0, shift));
   const shiftsToLeft = samples.map(({ shift }) => Math.max(0, -shift));
   for (const shifts of [shiftsToRight, shiftsToLeft]) {
-    for (let i = 1; i < shifts.length; i++) shifts[i] = adjustShift(shifts[i], shifts[i - 1], metres[i - 1]);
-    for (let i = shifts.length - 2; i >= 0; i--) shifts[i] = adjustShift(shifts[i], shifts[i + 1], metres[i]);
+    for (let i = 1; i < shifts.length; i++) shifts[i] = adjustShift(shifts[i], shifts[i - 1], distancesM[i - 1]);
+    for (let i = shifts.length - 2; i >= 0; i--) shifts[i] = adjustShift(shifts[i], shifts[i + 1], distancesM[i]);
   }
   for (const [i, sample] of samples.entries()) sample.shift = shiftsToRight[i] - shiftsToLeft[i];
 }

@@ -16,14 +16,15 @@ import { uncoveredPieces } from '../lib/lines';
 const STEP_M = 1.5;
 const GUTTER_M = 0.8; // houses may overlap a road's edge by this much, because the map is no more precise
 const LANE_M = 4;
-// Streets keep this share of their width: a house that covers more is itself mapped wrongly
+// Streets are narrowed where houses overlap them, but never below this share of their width. A house that covers more
+// of a street is itself mapped wrongly.
 const MIN_WIDTH_SHARE = 0.5;
 const MAX_ALLEY_M = 8; // streets up to this width end where houses leave no lane
-const NO_LANE_M = 1.2;
+const MIN_LANE_TO_HOUSE_M = 1.2;
 const MIN_PIECE_M = 12;
 
 const minWidth = (width: number): number => Math.max(LANE_M, MIN_WIDTH_SHARE * width);
-/** Returns the minimum space on each side of a street's middle, so that the street does not overlap a house. */
+/** Returns how far a house must be from a street's centre line, so that the street can still have its minimum width. */
 export const minHalfWidth = (width: number): number => minWidth(width) / 2 - GUTTER_M;
 
 /**
@@ -63,12 +64,12 @@ export function fitStreetsBetweenHouses<Road extends RoadSegment>(
       }
     }
   }
-  const isBlocked = createBlockedTest(houses);
+  const isTooNearHouse = createHouseProximityTest(houses);
   return streets.flatMap(({ road, width }) => {
     const usualWidth = road.width ?? DEFAULT_ROAD_WIDTH_M;
     const fitted = width < usualWidth ? { ...road, width, usualWidth } : road;
     if (road.bridge || road.tunnel || width > MAX_ALLEY_M) return [fitted];
-    const pieces = uncoveredPieces(road.points, (point) => isBlocked(...point));
+    const pieces = uncoveredPieces(road.points, (point) => isTooNearHouse(...point));
     if (String(pieces) === String([road.points])) return [fitted];
     return pieces
       .filter((points) => polylineLength(points) > MIN_PIECE_M)
@@ -76,10 +77,10 @@ export function fitStreetsBetweenHouses<Road extends RoadSegment>(
   });
 }
 
-function createBlockedTest(houses: readonly { points: Polyline }[]) {
+function createHouseProximityTest(houses: readonly { points: Polyline }[]) {
   const index = new Flatbush(houses.length);
   for (const { points } of houses) {
-    const [minX, maxX, minZ, maxZ] = boundsOf(points, NO_LANE_M);
+    const [minX, maxX, minZ, maxZ] = boundsOf(points, MIN_LANE_TO_HOUSE_M);
     index.add(minX, minZ, maxX, maxZ);
   }
   index.finish();
@@ -87,6 +88,6 @@ function createBlockedTest(houses: readonly { points: Polyline }[]) {
     index.search(x, z, x, z).some((found) => {
       const { points } = houses[found];
       if (pointInPolygon(points, x, z)) return true;
-      return edgesOf(points).some(([from, to]) => distanceToSegment(from, to, x, z) < NO_LANE_M);
+      return edgesOf(points).some(([from, to]) => distanceToSegment(from, to, x, z) < MIN_LANE_TO_HOUSE_M);
     });
 }

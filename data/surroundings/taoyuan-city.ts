@@ -4,12 +4,12 @@ import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/class
 import { readGrounds } from '../airports/grounds';
 import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
 import {
+  readAddresses,
   readCityBuildings,
   readCityLand,
   readCityTracks,
   readCityWaterAreas,
   readCityWaterLines,
-  readDoors,
 } from '../lib/city-map';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readCoastOutlines } from '../lib/island-map';
@@ -18,7 +18,7 @@ import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import { findBlockingBuildings, isThroughRoad } from './built-over';
 import { describeBuildings } from './context-buildings';
 import { planHouses } from './houses';
-import { createLandLookup, toLandPatch } from './land-use';
+import { createLandUseLookup, toLandPatch } from './land-use';
 import { createMetroOverlapTest } from './metro-room';
 import type { Obstacle } from './obstacles';
 import { readCityRoadLines } from './roads';
@@ -47,9 +47,9 @@ export const buildCity = once((): City => {
     (building) =>
       !pointInPolygon(grounds, ...building.center) && !isOnMetro(building.points) && !builtOver.has(building),
   );
-  const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
+  const landUseAt = createLandUseLookup(readCityLand(ICAO).map(toLandPatch));
   const houses = planHouses({
-    doors: readDoors(ICAO).filter(({ point }) => isWithin(point, TAOYUAN_BOUNDS)),
+    addresses: readAddresses(ICAO).filter(({ point }) => isWithin(point, TAOYUAN_BOUNDS)),
     streets: roads.filter(({ road }) => !road.level && road.kind !== 'motorway').map(({ points }) => points),
     obstacles: [
       { points: grounds, clearance: 15, closed: true },
@@ -59,28 +59,34 @@ export const buildCity = once((): City => {
       ...readRailways(),
       ...readWaters(),
     ],
-    landAt,
+    landUseAt,
   });
   const inBounds = houses.filter(
     ({ points }) => points.every((point) => isWithin(point, TAOYUAN_BOUNDS)) && !isOnMetro(points),
   );
-  return { mapped, buildings: [...describeBuildings(ICAO, mapped, landAt), ...inBounds] };
+  return { mapped, buildings: [...describeBuildings(ICAO, mapped, landUseAt), ...inBounds] };
 });
 
 /** Returns the mapped buildings within the surroundings, with their OpenStreetMap ids. */
 export function readTaoyuanBuildings(): MappedBuilding[] {
   const pieces = new Map<string, number>();
-  const shapes = readCityBuildings(ICAO).flatMap(({ id, name, points, height, levels = 0, floors = 0 }) => {
-    if (!id) return [];
-    const piece = pieces.get(id) ?? 0;
-    pieces.set(id, piece + 1);
-    const storeys = levels || (floors > 1 ? floors : 0);
-    return [{ id: piece ? `${id}:${piece}` : id, name, points, height: height ?? storeys * FLOOR_M }];
-  });
+  const shapes = readCityBuildings(ICAO).flatMap(
+    ({ id, name, points, height, levels: mappedFloors = 0, floors: highestAddressFloor = 0 }) => {
+      if (!id) return [];
+      const piece = pieces.get(id) ?? 0;
+      pieces.set(id, piece + 1);
+      // An address on the first floor says nothing about the floors above it.
+      const floors = mappedFloors || (highestAddressFloor > 1 ? highestAddressFloor : 0);
+      return [{ id: piece ? `${id}:${piece}` : id, name, points, height: height ?? floors * FLOOR_M }];
+    },
+  );
   return measureBuildings(shapes).filter(({ center }) => isWithin(center, TAOYUAN_BOUNDS));
 }
 
-/** Returns the context buildings in the airport's own data: those within its core area, but outside its boundary. */
+/**
+ * Returns the context buildings that are stored in the airport's own data: those outside the airport's boundary, but
+ * within the rectangle `TAOYUAN_CORE`.
+ */
 export function taoyuanContext(): ContextBuilding[] {
   return buildCity().buildings.filter(({ center }) => isWithin(center, TAOYUAN_CORE));
 }

@@ -2,23 +2,23 @@ import { segmentsOf } from '../../app/src/core/plan';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 import { once } from '../lib/once';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
-import type { MetroBody } from './street-courses';
+import type { MetroStrip } from './street-courses';
 
 const ELEVATED_FROM_M = 2;
 export const HALF_COLUMN_M = 1.1; // half the width of a column
-// Half the width to keep free along a siding, with the columns that support the platform's outer edge
-const SIDING_M = 2.2;
+// Half the width to keep free along a siding, including the columns below the platform's outer edge
+const HALF_SIDING_M = 2.2;
 
 /** Returns the rows of columns of the airport metro. Carriageways run beside them. */
-export const taoyuanMetroRows = once((): MetroBody[] => {
+export const taoyuanMetroStrips = once((): MetroStrip[] => {
   const { tracks, stations } = taoyuanMetroNetwork();
-  const createRows = (points: readonly TrackPoint[], halfWidth: number) =>
+  const createElevatedStrips = (points: readonly TrackPoint[], halfWidth: number) =>
     segmentsOf(points)
       .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
-      .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth }));
+      .map(([from, to]): MetroStrip => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth }));
   const sidings = stations.flatMap(({ auxiliary_tracks = [] }) => auxiliary_tracks);
   return [
-    ...tracks.flatMap(({ points }) => createRows(points, HALF_COLUMN_M)),
-    ...sidings.flatMap(({ points }) => createRows(points, SIDING_M)),
+    ...tracks.flatMap(({ points }) => createElevatedStrips(points, HALF_COLUMN_M)),
+    ...sidings.flatMap(({ points }) => createElevatedStrips(points, HALF_SIDING_M)),
   ];
 });

@@ -10,7 +10,8 @@ import { HALF_CARRIAGEWAY_M } from './street-courses';
 import { HALF_COLUMN_M } from './taoyuan-metro';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
-const ON_STREET_M = 1.5; // piers that begin below this height stand on the street; the caps on top of them begin higher
+// piers that begin below this height stand on the street; the caps on top of them begin higher
+const MAX_FOOT_HEIGHT_M = 1.5;
 
 /**
  * Returns the airport metro with the positions of its piers. These are chosen after the roads have been moved aside for
@@ -21,22 +22,24 @@ export const taoyuanMetroOnPiers = once(() => {
   const roads = [...taoyuanRoads(), ...taoyuanSurroundingRoads()]
     .filter(({ tunnel }) => !tunnel)
     .map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width }));
-  const plan = createPierFinder(roads, HALF_CARRIAGEWAY_M);
+  const findPiers = createPierFinder(roads, HALF_CARRIAGEWAY_M);
   return {
     ...network,
-    tracks: addMetroPiers(plan, network.tracks, PIER_SPACING_M),
+    tracks: addMetroPiers(findPiers, network.tracks, PIER_SPACING_M),
     stations: network.stations.map(({ auxiliary_tracks: sidings, ...station }) => ({
       ...station,
-      ...(sidings && { auxiliary_tracks: addMetroPiers(plan, sidings, PIER_SPACING_M, FIRST_SIDING_PIER_M) }),
+      ...(sidings && { auxiliary_tracks: addMetroPiers(findPiers, sidings, PIER_SPACING_M, FIRST_SIDING_PIER_M) }),
     })),
   };
 });
 
-/** Returns the outlines of the piers at street level. */
+const groundHeightAt = () => 0;
+
+/** Returns the outlines of the metro viaduct's piers at street level. */
 export const taoyuanPierFeet = (): { points: Polyline }[] =>
   taoyuanMetroOnPiers()
-    .tracks.flatMap((track) => buildViaduct(createTrackPath(track), () => 0).supports)
-    .filter(({ size: [, height], position: [, y] }) => y - height / 2 < ON_STREET_M)
+    .tracks.flatMap((track) => buildViaduct(createTrackPath(track), groundHeightAt).supports)
+    .filter(({ size: [, height], position: [, y] }) => y - height / 2 < MAX_FOOT_HEIGHT_M)
     .map(({ position: [x, , z] }) => {
       const foot: PlanPoint = [x, z];
       return { points: boundsRing(boundsOf([foot], HALF_COLUMN_M)) };

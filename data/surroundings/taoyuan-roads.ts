@@ -7,26 +7,30 @@ import { addPointsAtRampEnds } from './ramp-ends';
 import { clipRoads, type MappedRoadLine, readCityRoadLines } from './roads';
 import { bendStreets } from './street-courses';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
-import { taoyuanMetroRows } from './taoyuan-metro';
+import { taoyuanMetroStrips } from './taoyuan-metro';
 
 /**
- * OpenStreetMap ids of viaducts that the scene draws as bridges. Our copy of the map has them as ordinary roads, and
- * lacks the last two, which are newer.
+ * OpenStreetMap ids of viaducts that the scene draws as bridges. In our copy of the map, the first three are ordinary
+ * roads. The last two are newer than the copy.
  */
 export const VIADUCTS_MAPPED_AS_ROADS = [291356413, 304360905, 700888092, 1165572963, 1165572966];
-const RAMP_M = rampLength(facts.roads);
+const { roads: rampRule } = facts;
+const RAMP_M = rampLength(rampRule);
 // farther away, haze hides all but the main roads, while every tile with streets costs a draw call
 const STREETS_WITHIN_M = 7500;
 const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 
-/** Returns the roads around Taoyuan's core area, with the points that their ramps need. */
+/**
+ * Returns the roads around Taoyuan's core area. Those with a ramp have additional points, so that their height can
+ * change along it.
+ */
 export function taoyuanSurroundingRoads(): RoadSegment[] {
   const cityRoads = readCityRoadLines('RCTP').filter(isVisibleFromAirport);
   const farRoads = readFarRoads(cityRoads, TAOYUAN_BOUNDS);
   const roadsAroundCore = clipRoads([...cityRoads, ...farRoads], TAOYUAN_CORE, TAOYUAN_BOUNDS);
   const levelledRoads = flattenBridgesWithRampAtBorder(roadsAroundCore);
-  const bentRoads = bendStreets(levelledRoads, buildCity().buildings, taoyuanMetroRows(), isOnCoreBorder);
-  return addPointsAtRampEnds(bentRoads, { promote: VIADUCTS_MAPPED_AS_ROADS, add: [] }, facts.roads);
+  const bentRoads = bendStreets(levelledRoads, buildCity().buildings, taoyuanMetroStrips(), isOnCoreBorder);
+  return addPointsAtRampEnds(bentRoads, { promote: VIADUCTS_MAPPED_AS_ROADS, add: [] }, rampRule);
 }
 
 function isVisibleFromAirport({ road, kind, points }: MappedRoadLine): boolean {
@@ -44,7 +48,7 @@ function flattenBridgesWithRampAtBorder(roads: readonly RoadSegment[]): RoadSegm
   const atBorder = ground.flatMap(({ points }) => [points[0], points[points.length - 1]]).filter(isOnCoreBorder);
   return roads.map((road) => {
     if (!road.bridge || !road.points.some((point) => distanceOutsideCore(point) < RAMP_M)) return road;
-    const distanceAt = measureFromBridges([...ground, road]);
-    return atBorder.some((point) => distanceAt(point) < RAMP_M) ? { ...road, bridge: false, layer: '0' } : road;
+    const metresToBridge = measureFromBridges([...ground, road]);
+    return atBorder.some((point) => metresToBridge(point) < RAMP_M) ? { ...road, bridge: false, layer: '0' } : road;
   });
 }

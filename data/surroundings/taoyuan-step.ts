@@ -21,7 +21,7 @@ import { intersect, subtract } from '../lib/plan';
 import type { DataStep } from '../lib/steps';
 import { createHeightLookup } from '../lib/terrain';
 import { type ElevationGrid, sampleGrid } from './elevation';
-import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-and-water';
+import { readInlandWater, readLandAreas, rectangle, uniteLandcover } from './land-and-water';
 import { toLandPatch } from './land-use';
 import { cutIntoTiles, findLevelGround } from './level-ground';
 import { listPlaces, placeIdOf } from './places';
@@ -36,8 +36,8 @@ const HORIZON: PlanBounds = [-100_000, 100_000, -100_000, 100_000];
 const HILLS: PlanBounds = [-40_000, 40_000, -12_000, 40_000];
 const AIRPORT_ELEVATION_M = 25;
 /** Higher ground is certainly land and needs no test against the whole coast, which is slow. */
-const MAX_SEA_CHECK_M = 30;
-const MAX_SELECTABLE_BUILDINGS = 6; // each is a separate draw call; the search finds the other places, too
+const ALWAYS_LAND_ABOVE_M = 30;
+const MAX_SELECTABLE_BUILDINGS = 6; // each is a separate draw call; users can still find the others by the search
 const SEAM_M = 0.3;
 const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
 // Width of the flat ground around the sports park. It must exceed a cell of the terrain grid, so that no slope reaches
@@ -73,29 +73,29 @@ export const taoyuanSurroundingsStep: DataStep = {
 export function buildTaoyuanSurroundings() {
   const core = rectangle(TAOYUAN_CORE);
   const surroundings = rectangle(TAOYUAN_BOUNDS);
-  const coast = readCoast(TAOYUAN_BOUNDS, 2);
-  const sea = subtract(surroundings, coast);
-  const farCoast = readCoast(HORIZON, 120);
+  const land = readLandAreas(TAOYUAN_BOUNDS, 2);
+  const sea = subtract(surroundings, land);
+  const farLand = readLandAreas(HORIZON, 120);
   const meta = {
     airport: 'RCTP',
     bearing: FRAMES.RCTP.bearing,
     bounds: TAOYUAN_BOUNDS,
     core_bounds: TAOYUAN_CORE,
   };
-  const elevation = buildHeights(TAOYUAN_BOUNDS, 100, coast, SOURCE_30M);
+  const elevation = buildHeights(TAOYUAN_BOUNDS, 100, land, SOURCE_30M);
   const horizon = {
-    landSurface: subtract(farCoast, surroundings),
-    waterSurface: subtract(rectangle(HORIZON), farCoast, surroundings),
-    elevation: buildHeights(HILLS, 500, farCoast, SOURCE_180M),
+    landSurface: subtract(farLand, surroundings),
+    waterSurface: subtract(rectangle(HORIZON), farLand, surroundings),
+    elevation: buildHeights(HILLS, 500, farLand, SOURCE_180M),
   };
 
   // The airport's grounds and the cuttings of its roads have surfaces of their own.
   const airport: PolygonSet = [[readGrounds('RCTP')]];
   const cuttings = outlineTaoyuanCuttings(taoyuanRoads());
-  const inland = subtract(intersect(readInlandWater(TAOYUAN_BOUNDS), coast), airport, cuttings);
-  const plain = findLevelGround({ meta, elevation, horizon, waterSurface: sea });
-  const plainWater = intersect(inland, plain);
-  const hillWater = subtract(inland, plain);
+  const inland = subtract(intersect(readInlandWater(TAOYUAN_BOUNDS), land), airport, cuttings);
+  const levelGround = findLevelGround({ meta, elevation, horizon, waterSurface: sea });
+  const waterOnLevelGround = intersect(inland, levelGround);
+  const waterOnHills = subtract(inland, levelGround);
   const landcover = uniteLandcover(readCityLand('RCTP').map(toLandPatch)).map(({ kind, polygons }) => ({
     kind,
     polygons: subtract(intersect(polygons, surroundings), airport, cuttings, sea, inland),
@@ -123,10 +123,10 @@ export function buildTaoyuanSurroundings() {
     horizon,
     elevation,
     // Overlaps the airport's ground slightly, because the sky would shine through edges that only touch.
-    landSurface: cutSurface(subtract(coast, rectangle(shrink(TAOYUAN_CORE, SEAM_M)), plainWater)),
-    coreSurface: cutIntoTiles(subtract(intersect(coast, core), cuttings, plainWater), TAOYUAN_CORE),
-    waterSurface: cutSurface([...sea, ...plainWater]),
-    landcover: [...landcover, { kind: 'water', polygons: hillWater }],
+    landSurface: cutSurface(subtract(land, rectangle(shrink(TAOYUAN_CORE, SEAM_M)), waterOnLevelGround)),
+    coreSurface: cutIntoTiles(subtract(intersect(land, core), cuttings, waterOnLevelGround), TAOYUAN_CORE),
+    waterSurface: cutSurface([...sea, ...waterOnLevelGround]),
+    landcover: [...landcover, { kind: 'water', polygons: waterOnHills }],
     buildings: city.buildings
       .filter(({ center }) => !isWithin(center, TAOYUAN_CORE))
       .map((building) =>
@@ -147,15 +147,15 @@ function shrink([minX, maxX, minZ, maxZ]: PlanBounds, by: number): PlanBounds {
   return [minX + by, maxX - by, minZ + by, maxZ - by];
 }
 
-/** Returns a grid of ground heights. The sea is at 0, and the airfield as flat as in its scene. */
-function buildHeights(bounds: PlanBounds, step: number, coast: PolygonSet, source: string): ElevationGrid {
+/** Returns a grid of ground heights. The sea is at 0. The airfield has a single height, as in the airport's scene. */
+function buildHeights(bounds: PlanBounds, step: number, land: PolygonSet, source: string): ElevationGrid {
   const groundAt = createHeightLookup('RCTP');
   const parkHeight = groundAt(centroid(SPORTS_PARK));
   const heightAt = (point: PlanPoint) => {
     if (isWithin(point, TAOYUAN_CORE)) return AIRPORT_ELEVATION_M;
     if (isAtSportsPark(point)) return parkHeight;
     const ground = groundAt(point);
-    const isLand = ground > MAX_SEA_CHECK_M || pointInPolygonSet(coast, ...point);
+    const isLand = ground > ALWAYS_LAND_ABOVE_M || pointInPolygonSet(land, ...point);
     return isLand ? Math.max(ground, 0) : 0;
   };
   return sampleGrid(bounds, step, heightAt, { airport_elevation: AIRPORT_ELEVATION_M, source });

@@ -5,7 +5,7 @@ import { applyRoadPatch } from '../../app/src/scene/blocks/roads/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { outlineTaoyuanCuttings } from '../airports/taoyuan/surface-layout';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
-import { createObstacles } from './obstacles';
+import { createObstacleMap } from './obstacles';
 import { planPerimeter } from './perimeter';
 import { readRoadLines } from './roads';
 import { buildTaoyuanSurroundings } from './taoyuan-step';
@@ -60,7 +60,7 @@ test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s has an opening at e
   expect(Math.max(...lengths)).toBeLessThan(10_000);
 
   const wall = lines.map((points) => ({ points, clearance: 0, closed: false }));
-  const blocked = createObstacles(wall);
+  const blocked = createObstacleMap(wall);
   for (const { road, points } of readRoadLines(icao)) {
     if (road.level === 'tunnel') continue;
     for (let index = 1; index < points.length; index++) {

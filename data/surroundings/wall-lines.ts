@@ -17,7 +17,7 @@ type Strip = { points: Polyline; width: number };
 
 const STEP_M = 1;
 const WALL_OFFSET_M = 0.6; // from the kerb of a road to a wall along it
-const OPENING_MARGIN_M = 3; // from the kerb of a road that crosses the wall to the end of the wall
+const OPENING_MARGIN_M = 3; // gap between the end of the wall and the kerb of a road that passes through
 const MIN_WALL_M = 30;
 const PARALLEL_COS = 0.9; // cosine of the maximum angle at which a road counts as running along the wall
 const TOLERANCE_M = 0.15;
@@ -35,7 +35,8 @@ export function planWallLines(line: Polyline, roads: readonly Strip[], clearings
   });
   samples.push({ ...samples.at(-1)!, point: line.at(-1)! });
 
-  // Along a road the wall stays on one side: the one with most of its line.
+  // The mapped boundary can cross a road that it follows. The wall stays on one side: the one on which most of the
+  // boundary is.
   const runs: { strip: Strip; samples: { index: number; across: number }[] }[] = [];
   samples.forEach(({ point, ux, uz }, index) => {
     const [road] = roadsNear(point, WALL_OFFSET_M)
@@ -47,27 +48,27 @@ export function planWallLines(line: Polyline, roads: readonly Strip[], clearings
     if (run !== previous) runs.push(run);
     run.samples.push({ index, across: road.across });
   });
-  const moved = samples.map(({ point }) => point);
+  const movedPoints = samples.map(({ point }) => point);
   for (const { strip, samples: runSamples } of runs) {
     const side = Math.sign(runSamples.reduce((sum, { across }) => sum + across, 0)) || 1;
     for (const { index, across } of runSamples) {
-      const road = roadsNear(moved[index], WALL_OFFSET_M).find((one) => one.strip === strip);
+      const road = roadsNear(movedPoints[index], WALL_OFFSET_M).find((one) => one.strip === strip);
       if (!road) continue;
       const aside = side * (strip.width / 2 + WALL_OFFSET_M) - across;
-      moved[index] = [moved[index][0] - road.uz * aside, moved[index][1] + road.ux * aside];
+      movedPoints[index] = [movedPoints[index][0] - road.uz * aside, movedPoints[index][1] + road.ux * aside];
     }
   }
 
   const clearingsNear = createStripSearch(clearings);
   const isOnRoad = (point: PlanPoint) => roadsNear(point, WALL_OFFSET_M / 2).length > 0;
-  const openings = moved.map((point, index) => {
-    const changesSide = index > 0 && isOnRoad(midpoint(moved[index - 1], point));
-    return isOnRoad(point) || changesSide || clearingsNear(point, 0).length > 0;
+  const isOpenAt = movedPoints.map((point, index) => {
+    const crossesRoad = index > 0 && isOnRoad(midpoint(movedPoints[index - 1], point));
+    return isOnRoad(point) || crossesRoad || clearingsNear(point, 0).length > 0;
   });
   const marginSteps = OPENING_MARGIN_M / STEP_M;
   const walls: PlanPoint[][] = [[]];
-  moved.forEach((point, index) => {
-    if (openings.slice(Math.max(0, index - marginSteps), index + marginSteps + 1).includes(true)) walls.push([]);
+  movedPoints.forEach((point, index) => {
+    if (isOpenAt.slice(Math.max(0, index - marginSteps), index + marginSteps + 1).includes(true)) walls.push([]);
     else walls.at(-1)!.push(point);
   });
   return walls
@@ -76,8 +77,8 @@ export function planWallLines(line: Polyline, roads: readonly Strip[], clearings
 }
 
 /**
- * Returns a function for the segments of strips that contain a point or are within `margin` of it. `across` is how far
- * the point is to their right.
+ * Returns a function that finds the segments of strips that contain a point or are within `margin` of it. `across` in
+ * its results is how far the point is to the right of the segment.
  */
 function createStripSearch(strips: readonly Strip[]) {
   const pieces = strips.flatMap((strip) => segmentsOf(strip.points).map(([from, to]) => ({ strip, from, to })));

@@ -1,6 +1,6 @@
 import type { LandmarkSite, LandmarkTier } from '../../app/src/airports/songshan/scene-data';
 import { boundsRing, type PlanBounds } from '../../app/src/core/plan';
-import { clipToBox, insetRing, mapNumbersOf, outlinesOf, tidyRing } from './outlines';
+import { clipToBox, insetRing, osmNumbersOf, outlinesOf, tidyRing } from './outlines';
 
 /**
  * One tier of a tower, from the top of the tier below it to its own `top`. Its walls stand `setBackM` inside the
@@ -10,7 +10,7 @@ type TierPlan = readonly [top: number, setBackM: number, part?: PlanBounds];
 type TowerPlan = {
   id: string;
   name?: string;
-  /** Key of the mapped site. Defaults to `id`. */
+  /** `site` of the tower's outlines in the landmarks' record. Defaults to `id`. */
   site?: string;
   /** Index of the tower's outline among those of the site. Defaults to the first one. */
   outline?: number;
@@ -60,7 +60,7 @@ export function backgroundTowers(): LandmarkSite[] {
       facing: [0, 1],
       rings: [ring],
       holes: [],
-      sourceIds: mapNumbersOf([mapped]),
+      sourceIds: osmNumbersOf([mapped]),
       estimate: true,
       material,
       tiers: tiers.map(([top, setBackM, coveredPart], index): LandmarkTier => {

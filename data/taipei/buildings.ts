@@ -22,22 +22,22 @@ import { wenhuTracks } from '../rail/scene/songshan';
 import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { seededRandom } from '../surroundings/hash';
-import { createLandLookup, indexRings, toLandPatch } from '../surroundings/land-use';
+import { createLandUseLookup, indexRings, toLandPatch } from '../surroundings/land-use';
 import { createMetroOverlapTest } from '../surroundings/metro-room';
 import { taipeiLandmarkSites } from './landmark-sites';
-import { CITY_BOUNDS, distanceFromAirport, mapNumberOf, outlinesOf } from './outlines';
+import { CITY_BOUNDS, distanceFromAirport, osmNumberOf, outlinesOf } from './outlines';
 import { grandHotelOutline } from './skyline';
 import { PLAZA_ROOF_IDS } from './station-plazas';
 
 export const CITY_CONTEXT_NOTE =
   '市區建築依開放地圖與臺北市建物模型的輪廓及高度；沒有高度者依樓層數或鄰近建築估計，離機場越遠保留越少。';
 
-const FLOOR_HEIGHT_M = { mapped: 3.3, addressed: 3.45 };
+const FLOOR_HEIGHT_M = { mapped: 3.3, fromAddresses: 3.45 };
 const GRAND_HOTEL_M = 87;
 const UNDERGROUND = /地下|^誠品站前店$/;
 /**
- * Landmarks with models in the scene's skyline. Their mapped buildings are left out here, because the scene removes
- * only those of the other landmarks.
+ * Landmarks that the scene draws as part of its skyline. Their mapped buildings are left out here, because the scene
+ * removes only those that the models in `taipeiLandmarkSites` replace.
  */
 const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
 /** Sites of the two office towers opposite the airport. They are newer than the map. */
@@ -64,8 +64,8 @@ const MIN_BULK = { nearM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, edgeF
 const OUTLINE_TOLERANCE = { nearM: 0.7, perKm: 0.5 };
 
 /**
- * Returns the buildings of the city, without those on `reservedAreas`, on a metro viaduct or inside a landmark. Only
- * the mapped buildings that a landmark replaces stay in the data, because the scene removes them itself.
+ * Returns the city's buildings, except those on `reservedAreas`, on a metro viaduct or inside a landmark. Mapped
+ * buildings that a landmark's model replaces are kept, because the scene removes them itself.
  */
 export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly RoadSegment[]): ContextBuilding[] {
   const inCity = ({ points }: { points: Polyline }) => isWithin(points[0], CITY_BOUNDS);
@@ -80,12 +80,12 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
       .filter((building) => inCity(building) && !UNDERGROUND.test(building.name ?? ''))
       .map((building) => ({
         ...building,
-        id: mapNumberOf(building.id),
+        id: osmNumberOf(building.id),
         height: heightOf(building, surveyed[surveyedSearch.findContaining(centroid(building.points))]),
       })),
   );
   const mappedSearch = createAreaSearch(mapped.map(({ points }) => [points]));
-  const unmapped = cutAlongStreets(
+  const unmapped = subtractStreets(
     surveyed.filter((block) => !mappedSearch.overlapsAny(block)),
     streets,
   );
@@ -103,9 +103,9 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
     (building) => replaced.has(building.id) || !(reservedSearch.overlapsAny(building) || OMITTED_IDS.has(building.id)),
   );
 
-  const landAt = createLandLookup(readCityLand('RCSS').map(toLandPatch));
+  const landUseAt = createLandUseLookup(readCityLand('RCSS').map(toLandPatch));
   const isOnMetro = createMetroOverlapTest([...wenhuTracks(), ...taipeiRegionalRail().tracks]);
-  const blocks = describeBuildings('RCSS', remaining, landAt)
+  const blocks = describeBuildings('RCSS', remaining, landUseAt)
     .filter((block, index) => isLargeEnough(block, remaining[index].area))
     .map(simplifyOutline)
     .filter(
@@ -115,10 +115,10 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
 }
 
 /**
- * Cuts the surveyed buildings where streets run through them. The survey consists of rectangles in a fixed grid, and
- * some are as large as a whole city block.
+ * Cuts surveyed buildings where streets run through them. The survey has only coarse rectangles in a fixed grid, some
+ * as large as a whole city block.
  */
-function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly RoadSegment[]): MappedBuilding[] {
+function subtractStreets(buildings: readonly MappedBuilding[], streets: readonly RoadSegment[]): MappedBuilding[] {
   const pavedStreets = streets
     .filter(({ bridge, tunnel }) => !bridge && !tunnel)
     .map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PAVEMENT_M }));
@@ -127,7 +127,7 @@ function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly Roa
     segments.map(({ street, points }) => boundsRing(boundsOf(points, street.width / 2))),
   );
   return measureBuildings(
-    boxes.flatMap(({ id, height, points }) => {
+    buildings.flatMap(({ id, height, points }) => {
       const [minX, maxX, minZ, maxZ] = boundsOf(points);
       const nearbySegments = segmentSearch.search(minX, minZ, maxX, maxZ).map((index) => segments[index]);
       const nearbyStreets = new Set(nearbySegments.map(({ street }) => street));
@@ -139,10 +139,13 @@ function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly Roa
   );
 }
 
-function heightOf({ height, levels, floors }: CityBuilding, surveyed: MappedBuilding | undefined): number | undefined {
+function heightOf(
+  { height, levels: mappedFloors, floors: highestAddressFloor }: CityBuilding,
+  surveyed: MappedBuilding | undefined,
+): number | undefined {
   if (height !== undefined) return height;
-  if (levels !== undefined) return levels * FLOOR_HEIGHT_M.mapped;
-  const minHeight = floors === undefined ? undefined : floors * FLOOR_HEIGHT_M.addressed;
+  if (mappedFloors !== undefined) return mappedFloors * FLOOR_HEIGHT_M.mapped;
+  const minHeight = highestAddressFloor === undefined ? undefined : highestAddressFloor * FLOOR_HEIGHT_M.fromAddresses;
   return surveyed?.height ?? minHeight;
 }
 
@@ -152,7 +155,8 @@ function isLargeEnough({ id, center, height = 0 }: ContextBuilding, area: number
   const edgeFactor = 1 + MIN_BULK.edgeFactor * Math.max(0, 1 - distanceToEdge / MIN_BULK.edgeM) ** 2;
   const kmBeyondNear = Math.max(0, distanceFromAirport(center) - MIN_BULK.nearM) / 1000;
   const minBulk = (MIN_BULK.nearBulk + MIN_BULK.bulkPerKm * kmBeyondNear) * edgeFactor;
-  const randomFactor = 0.5 + seededRandom(String(id)); // so that buildings of one size do not all end at one distance
+  // so that there is no distance at which all buildings of one size end
+  const randomFactor = 0.5 + seededRandom(String(id));
   const bulk = area * Math.sqrt(height);
   return bulk > minBulk * randomFactor;
 }

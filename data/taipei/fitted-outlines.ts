@@ -23,22 +23,23 @@ type RedrawRings = (rings: Ring[], frame: FootprintFrame) => Ring[];
 const copyRing = (ring: Ring): Polyline => ring.map(([x, z]) => [x, z]);
 const joinRings = (...rings: Ring[]): Ring => largestOutline(unionPolygons(rings.map((ring) => [copyRing(ring)])));
 
-const RECESS_DEPTH_M = 200; // reaches beyond the front of every building
+// length of the rectangle that is cut off, which reaches beyond the front of every building
+const CUTTER_LENGTH_M = 200;
 
-/** Cuts back the front of a ring to `frontZ`, over the given width around `middleX`. */
-function recessFront(ring: Ring, width: number, frontZ: number, middleX = 0): Ring {
-  const recess = rectRing(width, RECESS_DEPTH_M, middleX, frontZ + RECESS_DEPTH_M / 2);
+/** Cuts back the front of a ring to `wallZ`, over the given width around `centreX`. */
+function recessFront(ring: Ring, width: number, wallZ: number, centreX = 0): Ring {
+  const recess = rectRing(width, CUTTER_LENGTH_M, centreX, wallZ + CUTTER_LENGTH_M / 2);
   return largestOutline(subtractPolygons([[copyRing(ring)]], [[copyRing(recess)]]));
 }
 
 /** A doorway in the front of a rectangle. All values are shares of the rectangle's width or depth. */
-type Doorway = { widthShare: number; frontZShare: number; middleXShare?: number };
+type Doorway = { widthShare: number; wallZShare: number; centreXShare?: number };
 
 /** Replaces a ring by its bounding rectangle with a recessed doorway. */
-function toRectangleWithDoorway(ring: Ring, { widthShare, frontZShare, middleXShare = 0 }: Doorway): Ring {
+function toRectangleWithDoorway(ring: Ring, { widthShare, wallZShare, centreXShare = 0 }: Doorway): Ring {
   const frame = fitFootprintFrame(ring);
   const { width, depth } = frame;
-  const rectangle = recessFront(rectRing(width, depth), widthShare * width, frontZShare * depth, middleXShare * width);
+  const rectangle = recessFront(rectRing(width, depth), widthShare * width, wallZShare * depth, centreXShare * width);
   return rectangle.map((point) => pointToWorld(frame, point));
 }
 
@@ -55,7 +56,7 @@ const EXHIBITION_HALL: Ring[] = [
 ];
 const CITY_HALL_WINGS_X = [-38.5, 34];
 
-const REDRAWN: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
+const REDRAW_BY_LANDMARK: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
   'ximen-red-house': () => [
     chamferedRing(23.6, 23.6, 6.9),
     joinRings(rectRing(9.4, 67.4, 0, -45.3), rectRing(48, 9.4, 1, -57.3)),
@@ -86,10 +87,10 @@ const REDRAWN: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
   'twtc-one': () => EXHIBITION_HALL.map((ring) => shiftRing(ring, -16, -4)),
   ticc: ([hall]) => [recessFront(hall, 31, 35.2, 15.5)],
   'grand-hyatt': () => [shiftRing(joinRings(rectRing(115, 67, 0, -5.5), chamferedRing(76, 40, 10, 0, 19)), 0, 6)],
-  'fubon-a25': ([tower, podium]) => [tower, toRectangleWithDoorway(podium, { widthShare: 0.8, frontZShare: 0.45 })],
+  'fubon-a25': ([tower, podium]) => [tower, toRectangleWithDoorway(podium, { widthShare: 0.8, wallZShare: 0.45 })],
   'far-eastern': ([podium, ...towers]) => [joinRings(podium, rectRing(22, 20), ...towers), ...towers],
-  // The facade has a bend, and the model has letters at a fixed position to the right of it. The tower must be deep
-  // enough to have a wall behind them.
+  // The model has letters at a fixed position, to the right of the bend in the facade. The outline must have a wall
+  // there, or the letters would float.
   'cathay-landmark': ([, tower]) => [
     [
       [-59, -28],
@@ -104,14 +105,14 @@ const REDRAWN: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
     tower,
   ],
   'wanhua-station': ([west, east]) => [
-    toRectangleWithDoorway(west, { widthShare: 0.62, frontZShare: 0.44, middleXShare: 0.018 }),
-    toRectangleWithDoorway(east, { widthShare: 0.47, frontZShare: 0.44, middleXShare: -0.1 }),
+    toRectangleWithDoorway(west, { widthShare: 0.62, wallZShare: 0.44, centreXShare: 0.018 }),
+    toRectangleWithDoorway(east, { widthShare: 0.47, wallZShare: 0.44, centreXShare: -0.1 }),
   ],
 };
 
-/** The redrawn rings of a landmark, or undefined if its mapped outline fits the model. */
-export function fittedOutlines(id: string, rings: readonly Ring[], facing: PlanPoint): Polyline[] | undefined {
-  const redraw = REDRAWN[id as ModelledLandmarkId];
+/** Returns the redrawn rings of a landmark, or undefined if its mapped outlines fit the model. */
+export function redrawOutlines(id: string, rings: readonly Ring[], facing: PlanPoint): Polyline[] | undefined {
+  const redraw = REDRAW_BY_LANDMARK[id as ModelledLandmarkId];
   if (!redraw) return undefined;
   const frame = fitFootprintFrame(rings[0], facing);
   const redrawn = redraw(

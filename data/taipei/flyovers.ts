@@ -52,26 +52,26 @@ export function lowerShortBridges(streets: readonly RoadSegment[]): RoadSegment[
 }
 
 /**
- * Turns the last `RAMP_M` of each flyover into an ordinary street, which the scene draws as a ramp. The map marks
- * flyovers as bridges down to the junction at their foot, so the scene would otherwise raise that junction, too. A
- * flyover that ends at a river bridge from `decks` also gets a ramp.
+ * Turns the last `RAMP_M` of a flyover into an ordinary street wherever it comes down to a junction or to one of
+ * `sceneBridges`, the river bridges that the scene builds. The scene slopes such a street up to the flyover. The map
+ * marks flyovers as bridges right down to the junction, so the scene would otherwise raise the junction, too.
  */
-export function addFlyoverRamps(streets: readonly RoadSegment[], decks: readonly RiverBridge[]): RoadSegment[] {
+export function addFlyoverRamps(streets: readonly RoadSegment[], sceneBridges: readonly RiverBridge[]): RoadSegment[] {
   const streetsAt = createStreetLookup(streets);
-  const touchesDeckEnd = (point: PlanPoint) =>
-    decks.some((deck) => endsOf(deck).some((deckEnd) => distance(deckEnd, point) < 1.2 * deck.width));
+  const touchesRiverBridgeEnd = (point: PlanPoint) =>
+    sceneBridges.some((bridge) => endsOf(bridge).some((end) => distance(end, point) < 1.2 * bridge.width));
 
   function needsRamp(flyover: RoadSegment, end: PlanPoint): boolean {
     const neighbours = streetsAt(end).filter((street) => street !== flyover);
-    if (neighbours.length === 0) return touchesDeckEnd(end);
+    if (neighbours.length === 0) return touchesRiverBridgeEnd(end);
     if (neighbours.some(({ bridge }) => bridge)) return false;
     // If a single street continues from here and is long enough, that street climbs instead.
     const [neighbour] = neighbours;
-    const canNeighbourClimb =
+    const hasNeighbourRoomForRamp =
       neighbours.length === 1 &&
       endsOf(neighbour).some((point) => distance(point, end) === 0) &&
       polylineLength(neighbour.points) > 0.6 * RAMP_M;
-    return !canNeighbourClimb;
+    return !hasNeighbourRoomForRamp;
   }
 
   return streets.flatMap((street) => {
@@ -82,7 +82,7 @@ export function addFlyoverRamps(streets: readonly RoadSegment[], decks: readonly
       if (deckPoints.length === 0 || !needsRamp(street, endsOf(street)[isStart ? 0 : 1])) continue;
       const orderFromEnd = (line: Polyline) => (isStart ? line : line.toReversed());
       const [ramp, remainingDeck] = cutLineAt(orderFromEnd(deckPoints), RAMP_M);
-      if (isOnExistingRiverBridge(ramp.at(-1)!)) continue;
+      if (isOnMappedRiverBridge(ramp.at(-1)!)) continue;
       ramps.push(withoutBridge({ ...street, points: orderFromEnd(ramp) }));
       deckPoints = orderFromEnd(remainingDeck);
     }
@@ -90,13 +90,13 @@ export function addFlyoverRamps(streets: readonly RoadSegment[], decks: readonly
   });
 }
 
-const isOnExistingRiverBridge = (point: PlanPoint): boolean =>
+const isOnMappedRiverBridge = (point: PlanPoint): boolean =>
   taipeiRiverBridges.some(
     ({ points, width, existing }) => existing && nearestPointOnPolyline(points, point).distance < width,
   );
 
 /** Lowers the buildings that a flyover crosses, so that they fit below its deck. */
-export function lowerUnderFlyovers<House extends { points: Polyline; height?: number }>(
+export function lowerHousesUnderFlyovers<House extends { points: Polyline; height?: number }>(
   houses: readonly House[],
   streets: readonly RoadSegment[],
 ): House[] {

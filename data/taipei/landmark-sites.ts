@@ -4,8 +4,8 @@ import { boundsRing, type PlanPoint, type Polyline } from '../../app/src/core/pl
 import { closeGaps, unionPolygons } from '../lib/offset';
 import { once } from '../lib/once';
 import { backgroundTowers } from './background-towers';
-import { fittedOutlines } from './fitted-outlines';
-import { clipToBox, largestOutline, mapNumbersOf, outlinesOf, tidyRing } from './outlines';
+import { redrawOutlines } from './fitted-outlines';
+import { clipToBox, largestOutline, osmNumbersOf, outlinesOf, tidyRing } from './outlines';
 
 type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & {
   facing: PlanPoint;
@@ -13,8 +13,10 @@ type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & 
   outlines?: number;
   /** Whether the courtyards within the outlines are kept as holes. */
   courtyards?: true;
-  /** Ids of mapped buildings that are removed, because they stood in front of the landmark only for some time. */
-  removedIds?: readonly string[];
+  /**
+   * Ids of further mapped buildings that the landmark replaces, because they stood in front of it only for some time.
+   */
+  replacedBuildingIds?: readonly string[];
   /** Divides the mapped outlines into the parts that the model needs, in the model's order. */
   divide?(outlines: Polyline[]): Polyline[];
 };
@@ -71,7 +73,7 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   },
   astronomy: { facing: WEST },
   'science-center': { facing: SOUTH },
-  'fine-arts': { facing: NORTH, courtyards: true, removedIds: ['370396085'] },
+  'fine-arts': { facing: NORTH, courtyards: true, replacedBuildingIds: ['370396085'] },
   'songshan-cultural': { facing: WEST, outlines: 9, courtyards: true },
   'palace-museum': { facing: SOUTH },
   'presidential-office': { facing: EAST, courtyards: true },
@@ -99,20 +101,20 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
 
 /** All modelled landmarks, followed by the towers in the background. */
 export const taipeiLandmarkSites = once((): LandmarkSite[] => {
-  const sites = [...Object.entries(SITES).map(([id, plan]) => createModelledSite(id, plan)), ...backgroundTowers()];
+  const sites = [...Object.entries(SITES).map(([id, plan]) => createLandmarkSite(id, plan)), ...backgroundTowers()];
   assertLandmarksHaveModels(sites);
   return sites;
 });
 
-function createModelledSite(
+function createLandmarkSite(
   id: string,
-  { outlines: outlineCount, courtyards, removedIds = [], divide, ...fields }: SitePlan,
+  { outlines: outlineCount, courtyards, replacedBuildingIds = [], divide, ...fields }: SitePlan,
 ): LandmarkSite {
   const outlines = outlinesOf(id).slice(0, outlineCount);
   const [{ name, holes = [], estimate }] = outlines;
   const mappedRings = outlines.map(({ points }) => points);
   const parts = (divide?.(mappedRings) ?? mappedRings).map((ring) => tidyRing(ring));
-  const redrawnParts = fittedOutlines(id, parts, fields.facing)?.map((ring) => tidyRing(ring));
+  const redrawnParts = redrawOutlines(id, parts, fields.facing)?.map((ring) => tidyRing(ring));
   return {
     id,
     name,
@@ -120,7 +122,7 @@ function createModelledSite(
     ...fields,
     rings: redrawnParts ?? parts,
     holes: courtyards ? holes.map((ring) => tidyRing(ring)) : [],
-    sourceIds: [...mapNumbersOf(outlines), ...removedIds],
+    sourceIds: [...osmNumbersOf(outlines), ...replacedBuildingIds],
     ...((divide || redrawnParts || estimate) && { estimate: true }),
   };
 }

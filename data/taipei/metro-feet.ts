@@ -20,14 +20,14 @@ import {
 } from '../../app/src/transit/taipei-metro/wenhu-line';
 import { once } from '../lib/once';
 import { songshanMetroNetwork } from '../rail/scene/songshan';
-import type { MetroBody } from '../surroundings/street-courses';
+import type { MetroStrip } from '../surroundings/street-courses';
 import { metroTracks } from './terrain';
 
 // Walls and columns begin below this height. Structures that begin above it are decks and roofs: cars pass under them.
 const MAX_STREET_LEVEL_M = 1.5;
 
-const COLUMN_M = 0.7;
-const WALL_M = 0.3;
+const HALF_COLUMN_M = 0.7;
+const WALL_THICKNESS_M = 0.3;
 
 const elevatedStations = once(() => {
   const { tracks, stations } = orientMetroNetwork(songshanMetroNetwork());
@@ -38,21 +38,21 @@ const elevatedStations = once(() => {
 });
 
 /** Returns the viaducts' rows of columns and the elevated stations as strips that streets must avoid. */
-export function findMetroObstacles(): MetroBody[] {
+export function findMetroObstacles(): MetroStrip[] {
   const columnRows = metroTracks().flatMap(({ points }) =>
     segmentsOf(points)
       .filter((segment) => segment.every(([, y]) => y > ELEVATED_FROM_M))
-      .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth: COLUMN_M })),
+      .map(([from, to]): MetroStrip => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth: HALF_COLUMN_M })),
   );
   const { trackPair, stations } = elevatedStations();
-  const halls = stations.map((record): MetroBody => {
+  const halls = stations.map((record): MetroStrip => {
     const { station, length, yaw, layout } = layoutWenhuStation(record, trackPair);
     const [x, , z] = station.position;
     const direction: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
     return {
       from: offsetPoint([x, z], direction, -length / 2),
       to: offsetPoint([x, z], direction, length / 2),
-      halfWidth: layout.width / 2 + WALL_M,
+      halfWidth: layout.width / 2 + WALL_THICKNESS_M,
     };
   });
   const stairs = halls.flatMap((hall, i) => findStairStrips(hall, stationGroundEdges()[i]));
@@ -60,19 +60,24 @@ export function findMetroObstacles(): MetroBody[] {
 }
 
 /** Returns the strips covered by the stairs on both sides of a station's hall. */
-function findStairStrips({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
-  const structure = edges.flatMap(({ points }) => points);
-  const stairsOnRight = findStairsOnRight(planLine(from, to), halfWidth, structure);
-  const stairsOnLeft = findStairsOnRight(planLine(to, from), halfWidth, structure);
+function findStairStrips({ from, to, halfWidth }: MetroStrip, edges: readonly { points: Polyline }[]): MetroStrip[] {
+  const structurePoints = edges.flatMap(({ points }) => points);
+  const stairsOnRight = findStairsOnRight(planLine(from, to), halfWidth, structurePoints);
+  const stairsOnLeft = findStairsOnRight(planLine(to, from), halfWidth, structurePoints);
   return [stairsOnRight, stairsOnLeft].filter((strip) => strip !== undefined);
 }
 
 /** Returns the strip with all points of a station's structure that are to the right of its hall. */
-function findStairsOnRight(hall: PlanLine, hallHalfWidth: number, structure: Polyline): MetroBody | undefined {
-  const stairPoints = structure.map(hall.toLocal).filter(([, right]) => right > hallHalfWidth);
+function findStairsOnRight(hall: PlanLine, hallHalfWidth: number, structurePoints: Polyline): MetroStrip | undefined {
+  const stairPoints = structurePoints.map(hall.toLocal).filter(([, right]) => right > hallHalfWidth);
   if (stairPoints.length === 0) return undefined;
   const [minAlong, maxAlong, , maxRight] = boundsOf(stairPoints);
-  return { from: hall.toWorld(minAlong), to: hall.toWorld(maxAlong), halfWidth: maxRight + WALL_M, isOneSided: true };
+  return {
+    from: hall.toWorld(minAlong),
+    to: hall.toWorld(maxAlong),
+    halfWidth: maxRight + WALL_THICKNESS_M,
+    isOneSided: true,
+  };
 }
 
 /**

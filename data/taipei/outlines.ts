@@ -15,11 +15,12 @@ import { rectangle } from '../surroundings/land-and-water';
 /** Area around Songshan Airport in which the city is drawn. */
 export const CITY_BOUNDS: [number, number, number, number] = [-6000, 4200, -5400, 5700];
 
+const AIRPORT_CENTRE: PlanPoint = [0, 260];
 /** Distance from the centre of the airport. The larger it is, the less detailed is the city. */
-export const distanceFromAirport = (point: PlanPoint): number => distance(point, [0, 260]);
+export const distanceFromAirport = (point: PlanPoint): number => distance(point, AIRPORT_CENTRE);
 
 /** The number in a map id: "123" for "w123". */
-export const mapNumberOf = (id = ''): string => id.slice(1);
+export const osmNumberOf = (id = ''): string => id.slice(1);
 
 const landmarks = once(() => readLandmarks('RCSS'));
 
@@ -30,11 +31,11 @@ export function outlinesOf(site: string): Landmark[] {
   return outlines;
 }
 
-export const mapNumbersOf = (outlines: readonly Landmark[]): string[] => [
-  ...new Set(outlines.flatMap(({ id }) => (id ? [mapNumberOf(id)] : []))),
+export const osmNumbersOf = (outlines: readonly Landmark[]): string[] => [
+  ...new Set(outlines.flatMap(({ id }) => (id ? [osmNumberOf(id)] : []))),
 ];
 
-/** Removes points that hardly change the ring's shape, and makes its area positive. */
+/** Removes points that hardly change the ring's shape, and orders the others so that `signedArea` is positive. */
 export function tidyRing(ring: Polyline, toleranceM = 0.15): Polyline {
   const points = (simplifyRing(ring, toleranceM) ?? [...ring]).map(roundPoint);
   return signedArea(points) > 0 ? points : points.reverse();

@@ -10,13 +10,21 @@ import {
   planLine,
   polylineLength,
 } from '../../app/src/core/plan';
-import { type CityRoad, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
+import { type CityRoad, type MappedRiverBridge, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
 import { cutLineAt, uncoveredPieces } from '../lib/lines';
 import { roundPoint, simplifyLine } from '../lib/plan';
 import { isOnRiver } from './rivers';
 
-/** `existing` tells whether the mapped roads already include the bridge's deck. */
-type Row = readonly [name: string, width: number, style: RiverBridge['style'], existing: boolean, ...source: number[]];
+/**
+ * `isDeckMapped` tells whether the scene uses the mapped roads as the bridge's deck. Otherwise it builds a deck itself.
+ */
+type Row = readonly [
+  name: string,
+  width: number,
+  style: RiverBridge['style'],
+  isDeckMapped: boolean,
+  ...source: number[],
+];
 
 // The bridges over the Keelung River from its mouth upstream, then those over the Tamsui upstream. The numbers at the
 // end of each row are the ids of mapped ways. Some of these are newer than our copy of the map.
@@ -76,13 +84,16 @@ const ESTIMATED_LINES: Record<string, BridgeLine | undefined> = {
 
 export function riverBridgeTable(): RiverBridge[] {
   const carriageways = readCityRoads('RCSS').filter(({ level, ramp }) => level === 'bridge' && !ramp);
-  return BRIDGES.map(([name, width, style, existing, ...source]) => {
-    const line = ESTIMATED_LINES[name] ?? createBridgeLine(name, width, existing, carriageways);
-    return { name, width, style, existing, source, ...line };
+  return BRIDGES.map(([name, width, style, isDeckMapped, ...source]) => {
+    const line = ESTIMATED_LINES[name] ?? createBridgeLine(name, width, isDeckMapped, carriageways);
+    return { name, width, style, existing: isDeckMapped, source, ...line };
   });
 }
 
-/** Returns the line of a mapped bridge: its centre line, with ends at a suitable distance from the river. */
+/**
+ * Returns the centre line of a mapped bridge, extended or shortened so that it ends within `BEYOND_BANKS_M` of the
+ * river.
+ */
 function createBridgeLine(
   name: string,
   width: number,
@@ -91,7 +102,7 @@ function createBridgeLine(
 ): BridgeLine {
   const bridge = readTaipeiRiverBridges().find((row) => row.name === name);
   if (!bridge) throw new Error(`The record of Taipei's river bridges has lost ${name}`);
-  const centreLine = findCentreLine(bridge, width, carriageways);
+  const centreLine = findBridgeCentreLine(bridge, width, carriageways);
   const [firstBank, secondBank] = bridge.banks.map((bank) =>
     roundPoint(nearestPointOnPolyline(centreLine, bank).point),
   );
@@ -103,8 +114,8 @@ function createBridgeLine(
   return { points: fitStart(fitEnd(centreLine)), water: banks };
 }
 
-function findCentreLine(
-  { name, points, banks, ways }: ReturnType<typeof readTaipeiRiverBridges>[number],
+function findBridgeCentreLine(
+  { name, points, banks, ways }: MappedRiverBridge,
   width: number,
   carriageways: readonly CityRoad[],
 ): PlanPoint[] {
@@ -129,20 +140,20 @@ function findBanks(line: Polyline): BridgeLine['water'] {
  * the centre line lies in the middle between this one and the farthest parallel one.
  */
 function findOffsetToCentreLine(
-  line: Polyline,
-  banks: Polyline,
+  mappedLine: Polyline,
+  [firstBank, secondBank]: Polyline,
   carriageways: readonly CityRoad[],
-  width: number,
+  bridgeWidth: number,
 ): number {
-  const { point: middle, along } = nearestPointOnPolyline(line, midpoint(banks[0], banks[1]));
-  const pointAhead = cutLineAt(line, along + 10)[0].at(-1)!;
+  const { point: middle, along } = nearestPointOnPolyline(mappedLine, midpoint(firstBank, secondBank));
+  const pointAhead = cutLineAt(mappedLine, along + 10)[0].at(-1)!;
   const directionAtMiddle = planLine(middle, pointAhead);
   const carriagewayOffsets = carriageways
     .map(({ points }) => nearestPointOnPolyline(points, middle))
-    .filter((nearest) => nearest.distance < width)
+    .filter((nearest) => nearest.distance < bridgeWidth)
     .map(({ point }) => directionAtMiddle.toLocal(point)[1]);
-  const [leftmost, rightmost] = [Math.min(0, ...carriagewayOffsets), Math.max(0, ...carriagewayOffsets)];
-  return (leftmost + rightmost) / 2;
+  const offsets = [0, ...carriagewayOffsets]; // 0 is the mapped line itself
+  return (Math.min(...offsets) + Math.max(...offsets)) / 2;
 }
 
 /**

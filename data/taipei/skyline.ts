@@ -5,8 +5,8 @@ import { fitMinAreaRectangle } from '../../app/src/airports/songshan/skyline/min
 import { boundsCentre, boundsOf, centroid, type PlanPoint, type Polyline, scaleAbout } from '../../app/src/core/plan';
 import { unionPolygons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
-import { clipToBox, insetRing, largestOutline, mapNumbersOf, outlinesOf, startRingAt, tidyRing } from './outlines';
-import { stationOutline } from './station-plazas';
+import { clipToBox, insetRing, largestOutline, osmNumbersOf, outlinesOf, startRingAt, tidyRing } from './outlines';
+import { mainStationOutline } from './station-plazas';
 
 // The parts of Taipei 101 above its eight tiers. Each has its bottom, its top, and its width as a share of the tower's.
 // The last one is the pinnacle.
@@ -18,19 +18,16 @@ const CROWN_101 = [
   [492, 508, 0.06],
 ] as const;
 
-/**
- * Area of the mall's glass roofs. It ends west of the glazing on the main block's roof, because the glass roofs would
- * otherwise cover that.
- */
+/** Area of the mall's glass roofs. It stops short of the main block, whose roof has a glazed part of its own. */
 const ATRIUM_101: [number, number, number, number] = [1150, 1208, 3920, 4000];
 const NOTCH_M = 2.8;
-const SLANT_M = 1; // how much the edges of the Grand Hotel are slanted, except the southern one
+const SLANT_M = 1; // how far one end of each edge of the Grand Hotel is moved inwards, except for the southern edge
 
 /**
- * The outline of Taipei 101. The map shows a plain square, to which this adds two notches at each corner. The first
- * point is the tip of a corner, because the corner lights expect that.
+ * Returns the outline of Taipei 101: a square with two notches at each corner, which the map lacks. The first point is
+ * the tip of a corner, because the corner lights expect that.
  */
-function addCornerNotches(mapped: Polyline): Polyline {
+function createNotchedSquare(mapped: Polyline): Polyline {
   const frame = fitMinAreaRectangle(mapped);
   const halfWidth = Math.min(frame.width, frame.depth) / 2;
   const cornerSteps = [
@@ -44,18 +41,17 @@ function addCornerNotches(mapped: Polyline): Polyline {
     const turnedFrame = { ...frame, angle: frame.angle + (quarterTurns * Math.PI) / 2 };
     return cornerSteps.map((point) => roundPoint(pointToWorld(turnedFrame, point)));
   });
-  const tipIndex = 2; // of the first corner
+  const tipIndex = 2; // each corner has five points, and the third one is its tip
   return startRingAt(ring, tipIndex);
 }
 
 /**
- * The outline of the Grand Hotel. The model builds the porch on the edge along which the outline's bounding rectangle
- * is smallest. In this outline, that is always the southern edge.
+ * Returns the outline of the Grand Hotel. The model builds the porch on the edge along which the outline's bounding
+ * rectangle is smallest. All edges but the southern one are slightly slanted, so that this is always the southern one.
  */
 export function grandHotelOutline(): Polyline {
   const ring = tidyRing(outlinesOf('grand-hotel')[0].points);
   const frame = fitFootprintFrame(ring, [0, -1]);
-  // The other edges are slightly slanted, so that the bounding rectangle along each of them is larger.
   const [halfWidth, halfDepth] = [frame.width / 2, frame.depth / 2];
   const taperedOutline: PlanPoint[] = [
     [-halfWidth, -halfDepth],
@@ -69,7 +65,7 @@ export function grandHotelOutline(): Polyline {
 /** The tall buildings that the skyline draws individually. */
 export function taipeiSkylineRecords(): CityLandmarkRecord[] {
   const [mappedTower, mall, wing] = outlinesOf('taipei-101').map(({ points }) => points);
-  const tower = addCornerNotches(mappedTower);
+  const tower = createNotchedSquare(mappedTower);
   // The heights of the mall and its glass roofs are estimates.
   const atrium = clipToBox(wing, ATRIUM_101);
   const podium = [
@@ -86,23 +82,23 @@ export function taipeiSkylineRecords(): CityLandmarkRecord[] {
   }));
   const [shinkong] = outlinesOf('shinkong');
   return [
-    createRecord('taipei-101', 'bamboo_tower', '台北101', {
+    createLandmarkRecord('taipei-101', 'bamboo_tower', '台北101', {
       height: 508,
       tower_points: tower,
       parts: [...podium, ...crown],
     }),
-    createRecord('shinkong', 'stepped_tower', '新光人壽保險摩天大樓', {
+    createLandmarkRecord('shinkong', 'stepped_tower', '新光人壽保險摩天大樓', {
       height: 244.2,
       parts: [{ points: shinkong.points, base: 0, top: 237.67, holes: [] }],
     }),
-    createRecord('taipei-station', 'station', '臺北車站', { points: stationOutline() }),
+    createLandmarkRecord('taipei-station', 'station', '臺北車站', { points: mainStationOutline() }),
     // The twin towers are being built above the station of the Airport MRT. These are their planned heights.
-    createRecord('twins-c1', 'planned_tower', '台北雙星C1', { id: 'TWINS-C1', height: 280 }),
-    createRecord('twins-d1', 'planned_tower', '台北雙星D1', { id: 'TWINS-D1', height: 369 }),
+    createLandmarkRecord('twins-c1', 'planned_tower', '台北雙星C1', { id: 'TWINS-C1', height: 280 }),
+    createLandmarkRecord('twins-d1', 'planned_tower', '台北雙星D1', { id: 'TWINS-D1', height: 369 }),
   ];
 }
 
-function createRecord(
+function createLandmarkRecord(
   site: string,
   kind: string,
   name: string,
@@ -110,8 +106,16 @@ function createRecord(
 ): CityLandmarkRecord {
   const outlines = outlinesOf(site);
   const [{ points }] = outlines;
-  const numbers = mapNumbersOf(outlines);
-  return { id: numbers[0], kind, name, center: roundPoint(centroid(points)), points, source_ids: numbers, ...fields };
+  const osmNumbers = osmNumbersOf(outlines);
+  return {
+    id: osmNumbers[0],
+    kind,
+    name,
+    center: roundPoint(centroid(points)),
+    points,
+    source_ids: osmNumbers,
+    ...fields,
+  };
 }
 
 // biome-ignore format: a table
@@ -151,5 +155,5 @@ export function shinkongSlabTable(): ShinkongSlabs {
     return { base: SHINKONG_TIERS[index - 1]?.[0] ?? 0, top, points: tidyRing(points, 0.02), holes: [] };
   });
   const note = 'Unioned saved OSM parts per vertical slab; no overlapping exterior surfaces';
-  return { source_id: mapNumbersOf(outlines)[0], note, parts };
+  return { source_id: osmNumbersOf(outlines)[0], note, parts };
 }

@@ -54,16 +54,16 @@ function toFrame([x, z]: PlanPoint): PlanPoint {
 }
 
 /**
- * The outline of the main station, which is almost a rectangle. The scene aligns the plazas with the edge along which
- * the outline's bounding rectangle is smallest. That must be the first edge, so only this one is straight. The others
- * bulge by 0.1 m.
+ * Returns the outline of the main station. The scene aligns the plazas with the edge along which the outline's bounding
+ * rectangle is smallest. In an exact rectangle, all edges would be equal. So all but the first bulge by 0.1 m, which
+ * makes it always the first one.
  */
-export function stationOutline(): Polyline {
-  const u = FRAME.width / 2;
-  const v = FRAME.depth / 2;
-  const bulge = 0.1; // of all edges but the first
+export function mainStationOutline(): Polyline {
+  const halfWidth = FRAME.width / 2;
+  const halfDepth = FRAME.depth / 2;
+  const cornerInset = 0.1; // moves the corners in, so that all edges but the first bulge
   // biome-ignore format: an outline
-  const corners: PlanPoint[] = [[bulge - u, v], [u - bulge, v], [u, 0], [u - bulge, bulge - v], [0, -v], [bulge - u, bulge - v], [-u, 0]];
+  const corners: PlanPoint[] = [[cornerInset - halfWidth, halfDepth], [halfWidth - cornerInset, halfDepth], [halfWidth, 0], [halfWidth - cornerInset, cornerInset - halfDepth], [0, -halfDepth], [cornerInset - halfWidth, cornerInset - halfDepth], [-halfWidth, 0]];
   return corners.map(toScene);
 }
 

@@ -8,7 +8,7 @@ const ARTERIAL_WIDTH_M: Record<string, number | undefined> = { trunk: 20, primar
 const ARTERIAL_CARRIAGEWAY_M = 12;
 
 export function streetWidth(road: CityRoad): number {
-  const arterial = !road.ramp && ARTERIAL_NAME.test(road.name ?? '') ? ARTERIAL_WIDTH_M[road.kind] : undefined;
-  if (arterial) return road.oneway ? ARTERIAL_CARRIAGEWAY_M : arterial;
+  const arterialWidth = !road.ramp && ARTERIAL_NAME.test(road.name ?? '') ? ARTERIAL_WIDTH_M[road.kind] : undefined;
+  if (arterialWidth) return road.oneway ? ARTERIAL_CARRIAGEWAY_M : arterialWidth;
   return classifyRoad(road)!.width;
 }

@@ -21,7 +21,7 @@ import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 import { addFlyoverRamps, lowerShortBridges } from './flyovers';
-import { CITY_BOUNDS, distanceFromAirport, mapNumberOf } from './outlines';
+import { CITY_BOUNDS, distanceFromAirport, osmNumberOf } from './outlines';
 import { streetWidth } from './street-widths';
 
 /** Maximum distance from the airport at which a road of each class is drawn. Larger roads are drawn everywhere. */
@@ -35,8 +35,8 @@ const MAX_DISTANCE_M: Record<string, number | undefined> = {
   unclassified: 3600,
 };
 /**
- * Long streets are drawn even farther away, so that the small streets do not all end at the same distance from the
- * airport. Streets of this length may be 1.7 times as far away.
+ * The maximum distance also depends on a street's length, so that the small streets do not all end at the same distance
+ * from the airport. For a street of this length, it is 1.7 times the distance above.
  */
 const LONG_STREET_M = 700;
 /** Large roads are also drawn in Nangang, where the scene has a station and a bridge. */
@@ -49,12 +49,12 @@ const MIN_REMNANT_M = 12;
  * point.
  */
 export function taipeiStreets(reservedAreas: PolygonSet): RoadSegment[] {
-  const decks = taipeiRiverBridges.filter(({ existing }) => !existing);
+  const sceneBridges = taipeiRiverBridges.filter(({ existing }) => !existing);
   let streets = readCityRoads('RCSS').filter(shouldDraw).flatMap(toSegments);
-  streets = cutAtAreas(redrawDunhua(streets).map(movePastPylon), reservedAreas);
-  for (const deck of decks) streets = removeMappedDeck(streets, deck);
-  streets = addFlyoverRamps(lowerShortBridges(streets), decks);
-  streets.push(...decks.flatMap((deck) => createDeckApproaches(deck, streets)));
+  streets = cutAtAreas(redrawDunhua(streets).map(routeBesidePylon), reservedAreas);
+  for (const deck of sceneBridges) streets = removeMappedCarriageways(streets, deck);
+  streets = addFlyoverRamps(lowerShortBridges(streets), sceneBridges);
+  streets.push(...sceneBridges.flatMap((deck) => createDeckApproaches(deck, streets)));
   const isJunction = createJunctionTest(streets);
   return streets.map((street) => {
     const tolerance =
@@ -70,21 +70,23 @@ export function taipeiStreets(reservedAreas: PolygonSet): RoadSegment[] {
 
 function shouldDraw(road: CityRoad): boolean {
   if (road.level === 'tunnel' || !classifyRoad(road)) return false;
-  const maxDistance = MAX_DISTANCE_M[road.service ?? ''] ?? MAX_DISTANCE_M[road.kind];
-  if (maxDistance === undefined) return true;
+  const baseDistance = MAX_DISTANCE_M[road.service ?? ''] ?? MAX_DISTANCE_M[road.kind];
+  if (baseDistance === undefined) return true;
+  const lengthFactor = Math.min(2, 0.7 + polylineLength(road.points) / LONG_STREET_M);
   const nearest = Math.min(...road.points.map(distanceFromAirport));
-  return nearest < maxDistance * Math.min(2, 0.7 + polylineLength(road.points) / LONG_STREET_M);
+  return nearest < baseDistance * lengthFactor;
 }
 
 function toSegments(road: CityRoad): RoadSegment[] {
   const { id, name, oneway, service, level, points } = road;
-  const areas = road.kind in MAX_DISTANCE_M ? [CITY_BOUNDS] : [CITY_BOUNDS, NANGANG];
+  const isDrawnOnlyNearAirport = road.kind in MAX_DISTANCE_M;
+  const areas = isDrawnOnlyNearAirport ? [CITY_BOUNDS] : [CITY_BOUNDS, NANGANG];
   // Some viaducts are not marked as bridges in the map.
   const bridge = level === 'bridge' || (!road.ramp && /高架/.test(name ?? ''));
   return areas
     .flatMap((area) => splitLineAtBounds(points, area).inside)
     .map((piece) => ({
-      id: mapNumberOf(id),
+      id: osmNumberOf(id),
       points: piece,
       highway: classifyRoad(road)!.kind,
       width: streetWidth(road),
@@ -117,15 +119,15 @@ function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
     width: DUNHUA.widthM,
     points: centreLine.map(([x, z]) => roundPoint([x + side * DUNHUA.spacingM, z])),
   }));
-  const isRedrawn = ([, z]: PlanPoint) => z > DUNHUA.fromZ && z < DUNHUA.toZ;
+  const isInRedrawnStretch = ([, z]: PlanPoint) => z > DUNHUA.fromZ && z < DUNHUA.toZ;
   // Where a mapped line is cut off, it must meet the nearest of the new carriageways, so that cars can continue.
-  const ends = carriageways.flatMap(({ points }) => [points[0], points.at(-1)!]);
+  const carriagewayEnds = carriageways.flatMap(({ points }) => [points[0], points.at(-1)!]);
   const snapToCarriageway = (point: PlanPoint): PlanPoint => {
-    const [nearest] = ends.toSorted((a, b) => distance(a, point) - distance(b, point));
+    const [nearest] = carriagewayEnds.toSorted((a, b) => distance(a, point) - distance(b, point));
     return distance(nearest, point) < DUNHUA.spacingM / 2 ? nearest : point;
   };
   const remaining = mapped.flatMap((street) =>
-    uncoveredPieces(street.points, isRedrawn).map((points) => ({
+    uncoveredPieces(street.points, isInRedrawnStretch).map((points) => ({
       ...street,
       points: [snapToCarriageway(points[0]), ...points.slice(1, -1), snapToCarriageway(points.at(-1)!)],
     })),
@@ -144,18 +146,18 @@ function findCrossingsX(street: Polyline, crossedZ: number): number[] {
  * the stay cables, which end 10 m from the centre line.
  */
 const PYLON_BRIDGE = { name: '大直橋', spacingM: 12.8, widthM: 7, leadInM: 60 };
-const pylonBridge = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.name)!;
+const PYLON_BRIDGE_LINE = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.name)!.points;
 
 /**
  * Moves a carriageway of this bridge to the right of the pylon, as seen in its driving direction. Its ends stay
  * connected to the streets.
  */
-function movePastPylon(street: RoadSegment): RoadSegment {
+function routeBesidePylon(street: RoadSegment): RoadSegment {
   const { points, name, bridge } = street;
-  const length = polylineLength(pylonBridge.points);
+  const length = polylineLength(PYLON_BRIDGE_LINE);
   if (!bridge || name !== PYLON_BRIDGE.name || polylineLength(points) < length) return street;
-  const startsAtBridgeStart = nearestPointOnPolyline(pylonBridge.points, points[0]).along < length / 2;
-  const centreLine = startsAtBridgeStart ? pylonBridge.points : pylonBridge.points.toReversed();
+  const startsAtBridgeStart = nearestPointOnPolyline(PYLON_BRIDGE_LINE, points[0]).along < length / 2;
+  const centreLine = startsAtBridgeStart ? PYLON_BRIDGE_LINE : PYLON_BRIDGE_LINE.toReversed();
   // On the first and the last `leadInM` metres of the bridge, the carriageway approaches its line beside the pylon.
   const lengthBesidePylon = length - 2 * PYLON_BRIDGE.leadInM;
   const [, centreLineAfterLeadIn] = cutLineAt(centreLine, PYLON_BRIDGE.leadInM);
@@ -183,19 +185,25 @@ function cutAtAreas(
   });
 }
 
+const DECK_SURROUNDINGS_M = 300;
+const MIN_PROGRESS_SHARE = 0.85; // streets that progress less along a deck than their length on it only cross it
+
 /** Removes the mapped carriageways of a bridge whose deck the scene builds itself. Streets that cross below it stay. */
-function removeMappedDeck(streets: readonly RoadSegment[], { points, width, water }: RiverBridge): RoadSegment[] {
-  const deckArea = bufferLines([{ points, width: 2 * width }]);
-  const surroundings = boundsOf(offsetPolygons(deckArea, 300)[0][0]);
+function removeMappedCarriageways(
+  streets: readonly RoadSegment[],
+  { points: bridgeLine, width: bridgeWidth, water: banks }: RiverBridge,
+): RoadSegment[] {
+  const deckArea = bufferLines([{ points: bridgeLine, width: 2 * bridgeWidth }]);
+  const surroundings = boundsOf(offsetPolygons(deckArea, DECK_SURROUNDINGS_M)[0][0]);
   const isNearDeck = (street: RoadSegment) => street.points.some((point) => isWithin(point, surroundings));
   const reachesRiver = (street: RoadSegment) =>
-    water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width);
+    banks.some((bank) => nearestPointOnPolyline(street.points, bank).distance < bridgeWidth);
   function runsAlongDeck(street: RoadSegment): boolean {
     const piecesOnDeck = coveredPieces(street.points, (point) => pointInPolygonSet([deckArea[0]], ...point));
     const lengthOnDeck = piecesOnDeck.reduce((sum, piece) => sum + polylineLength(piece), 0);
-    const positionsAlongDeck = piecesOnDeck.flat().map((point) => nearestPointOnPolyline(points, point).along);
+    const positionsAlongDeck = piecesOnDeck.flat().map((point) => nearestPointOnPolyline(bridgeLine, point).along);
     const progressAlongDeck = Math.max(...positionsAlongDeck) - Math.min(...positionsAlongDeck);
-    return progressAlongDeck > 0.85 * lengthOnDeck;
+    return progressAlongDeck > MIN_PROGRESS_SHARE * lengthOnDeck;
   }
   function isCarriagewayOfBridge(street: RoadSegment): boolean {
     if (street.bridge) return runsAlongDeck(street);

@@ -49,7 +49,7 @@ export function taipeiTerrain(): BasinElevation {
   const measuredHeightAt = createHeightLookup('RCSS');
   const airport_elevation = round2(measuredHeightAt([0, 0]));
   const isHill = (height: number) => height - airport_elevation > HILL.reliefM;
-  const terraces = levelLandmarkSites(measuredHeightAt).filter(({ height }) => isHill(height));
+  const terraces = findLandmarkTerraces(measuredHeightAt).filter(({ height }) => isHill(height));
   const portal: RailPortalCutting = { ...fuzhouPortal(), ...CUTTING };
   const [entranceX, entranceZ] = portal.center;
   const tunnelHillArea: PlanBounds = [
@@ -72,7 +72,7 @@ export function taipeiTerrain(): BasinElevation {
   const metroTunnel: PlanPoint[] = [portal.center, [entranceX, entranceZ + TUNNEL_HILL.behindM]];
   const tunnels = [...findRoadTunnels(isHillInCity), metroTunnel];
   return {
-    ...lowerBelowViaducts(grid, portal.center),
+    ...lowerGroundBelowViaducts(grid, portal.center),
     protectedHills: [...findWoodedHills(isHillInCity), ...terraces.map(({ area }) => ({ points: boundsRing(area) }))],
     mountainTunnelSlopes: tunnels.map((points): TunnelSlope => ({ points, ...SLOPE })),
     railPortalCuttings: [portal],
@@ -90,10 +90,10 @@ const findRoadTunnels = (isHillInCity: (points: Polyline) => boolean): Polyline[
     .map(({ points }) => simplifyLine(points, HILL.toleranceM));
 
 /**
- * Makes the ground level at landmarks on hills. Each level area covers all grid cells that the landmark touches, at the
- * height of its centre.
+ * Returns an area of level ground for each landmark. It covers all grid cells that the landmark touches, at the
+ * measured height of the landmark's centre.
  */
-function levelLandmarkSites(measuredHeightAt: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
+function findLandmarkTerraces(measuredHeightAt: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
   const { stepM } = GRID;
   const [gridX, , gridZ] = GRID.bounds;
   const snapToGrid = (value: number, gridStart: number, round: (cells: number) => number) =>
@@ -116,7 +116,7 @@ function levelLandmarkSites(measuredHeightAt: (point: PlanPoint) => number): { a
  * Lowers the terrain below the metro's viaducts, because the grid is so coarse that slopes would cover the tracks. The
  * terrain near the tunnel's entrance stays as it is, because the scene makes a cutting there.
  */
-function lowerBelowViaducts(grid: ElevationGrid, tunnelEntrance: PlanPoint): ElevationGrid {
+function lowerGroundBelowViaducts(grid: ElevationGrid, tunnelEntrance: PlanPoint): ElevationGrid {
   const { bounds, columns, rows, step, airport_elevation } = grid;
   const [left, , top] = bounds;
   const heights = [...grid.heights];
@@ -124,7 +124,7 @@ function lowerBelowViaducts(grid: ElevationGrid, tunnelEntrance: PlanPoint): Ele
     for (const [i, [x, y, z]] of points.entries()) {
       const isInTunnel = tunnel_ranges.some(([from, to]) => distances[i] >= from && distances[i] <= to);
       const isNearTunnelEntrance = distance(tunnelEntrance, [x, z]) < VIADUCT.minFromTunnelM;
-      const isOnViaduct = y > VIADUCT.minM;
+      const isOnViaduct = y > VIADUCT.minHeightM;
       if (isInTunnel || isNearTunnelEntrance || !isOnViaduct) continue;
       const deckY = y - VIADUCT.deckM;
       const groundY = heightOnTriangles(grid.heights, { left, top, step, columns, rows }, x, z) - airport_elevation;
@@ -139,18 +139,18 @@ function lowerBelowViaducts(grid: ElevationGrid, tunnelEntrance: PlanPoint): Ele
 }
 
 export const metroTracks = () => [...wenhuTracks(), ...taipeiRegionalRail().tracks];
-// Tracks are on a viaduct if they lie higher than `minM`. The deck below them is `deckM` thick.
-const VIADUCT = { minM: 3, pointEveryM: 8, deckM: 2, minFromTunnelM: 300 };
+// Tracks are on a viaduct if they lie higher than `minHeightM`. The deck below them is `deckM` thick.
+const VIADUCT = { minHeightM: 3, pointEveryM: 8, deckM: 2, minFromTunnelM: 300 };
 
 /**
  * Points along the metro's viaducts in the city. The scene places no street lamp close to a point, so the points are
  * close together.
  */
-export function viaductTracks(): RoadLightingTrack[] {
+export function listViaductPoints(): RoadLightingTrack[] {
   return metroTracks()
     .map(({ points }) => ({
       points: segmentsOf(points).flatMap(([from, to]) => {
-        if (from[1] <= VIADUCT.minM || !isWithin([from[0], from[2]], CITY_BOUNDS)) return [];
+        if (from[1] <= VIADUCT.minHeightM || !isWithin([from[0], from[2]], CITY_BOUNDS)) return [];
         const pieces = Math.ceil(distance([from[0], from[2]], [to[0], to[2]]) / VIADUCT.pointEveryM);
         return range(0, pieces, 1).map((piece) => {
           const interpolate = (axis: 0 | 1 | 2) => {

@@ -2,14 +2,14 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REPOSITORY } from '../lib/sources';
 import { civicSquareTable } from './civic-squares';
-import { mapNumberOf, outlinesOf, tidyRing } from './outlines';
+import { osmNumberOf, outlinesOf, tidyRing } from './outlines';
 import { riverBridgeTable } from './river-bridges';
 import { eastRiverOutline } from './rivers';
 import { shinkongSlabTable } from './skyline';
 import { stationPlazaTable } from './station-plazas';
 
 // Updates the tables of Taipei's map in the Songshan scene: npx tsx data/taipei/write-tables.ts. Run it when the city's
-// records change, and `npm run data` afterwards, because the streets are cut to fit the bridges.
+// records change. Then run `npm run data`, because it cuts the streets to fit the bridges in these tables.
 const FOLDER = 'app/src/airports/songshan/city/tables';
 
 const NANGANG = [
@@ -24,7 +24,7 @@ const tables = {
   'nangang-station': outlinesOf('nangang-station').map(({ id, points }, index) => ({
     kind: 'station',
     ...NANGANG[index],
-    id: mapNumberOf(id),
+    id: osmNumberOf(id),
     points: tidyRing(points).toReversed(),
   })),
   'civic-squares': civicSquareTable(),

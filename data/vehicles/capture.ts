@@ -73,28 +73,29 @@ const digest = (bytes: Uint8Array): string => createHash('sha256').update(bytes)
 /** Collects geometries. Equal arrays and equal geometries are stored only once. */
 function createGeometryWriter() {
   const geometries: Record<string, StoredGeometry> = {};
-  const storedArrays = new Map<string, Pick<StoredView, 'offset' | 'packed'>>();
+  const knownLocations = new Map<string, Pick<StoredView, 'offset' | 'packed'>>();
   const chunks: Uint8Array[] = [];
-  let unpackedEnd = 0;
-  let packedEnd = 0;
+  let unpackedLength = 0;
+  let packedLength = 0;
 
   /** Stores an array, unless an equal one is stored already. Returns its positions in the unpacked and packed data. */
   function storeArray(array: ViewArray, packing: Packing) {
     const packedBytes = packNumbers(array, packing);
     const id = digest(packedBytes) + Object.values(packing);
-    const storedArray = storedArrays.get(id);
-    if (storedArray) return storedArray;
+    const knownLocation = knownLocations.get(id);
+    if (knownLocation) return knownLocation;
     const { itemSize: _, ...packedFormat } = packing;
-    const newArray = { offset: unpackedEnd, packed: { offset: packedEnd, ...packedFormat } };
-    storedArrays.set(id, newArray);
+    const newLocation = { offset: unpackedLength, packed: { offset: packedLength, ...packedFormat } };
+    knownLocations.set(id, newLocation);
     chunks.push(packedBytes);
-    packedEnd += packedBytes.length;
-    unpackedEnd += Math.ceil(array.byteLength / ALIGNMENT) * ALIGNMENT;
-    return newArray;
+    packedLength += packedBytes.length;
+    unpackedLength += Math.ceil(array.byteLength / ALIGNMENT) * ALIGNMENT;
+    return newLocation;
   }
 
   function storeAttribute({ array, itemSize, normalized }: BufferAttribute, name: string): StoredView {
-    const integerPacking = { stepsPerUnit: 1, width: array.BYTES_PER_ELEMENT > 2 ? 3 : 2 } as const;
+    const bytesPerInteger = array.BYTES_PER_ELEMENT > 2 ? 3 : 2;
+    const integerPacking = { stepsPerUnit: 1, width: bytesPerInteger } as const;
     const packing = array instanceof Float32Array ? FLOAT_PACKING[name] : integerPacking;
     if (!packing) throw new Error(`No packing is defined for the vertex attribute "${name}"`);
     return {
@@ -125,5 +126,5 @@ function createGeometryWriter() {
     return id;
   }
 
-  return { addGeometry, finish: () => ({ geometries, binaryBytes: unpackedEnd, packed: Buffer.concat(chunks) }) };
+  return { addGeometry, finish: () => ({ geometries, binaryBytes: unpackedLength, packed: Buffer.concat(chunks) }) };
 }

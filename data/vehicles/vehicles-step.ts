@@ -3,8 +3,8 @@ import { importedFiles } from '../lib/imported-files';
 import type { DataStep } from '../lib/steps';
 
 /**
- * The vehicle geometries that all airport pages load. Pages refuse to start with a package that is older than their
- * models.
+ * Makes the vehicle geometries that all airport pages load. A page refuses to start if they are older than its own
+ * vehicle models.
  */
 export const vehiclesStep: DataStep = {
   name: 'vehicles',

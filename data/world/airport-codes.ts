@@ -1,5 +1,6 @@
 /**
- * IATA codes of the airports to which flights of Taiwan's four airports can go, including cargo and charter flights.
+ * IATA codes of all possible destinations of flights from the four airports in this app, including cargo and charter
+ * flights.
  */
 export const WORLD_AIRPORT_CODES: readonly string[] = `
 HIR POM GOH THU KEF YMX YOW YQB YQQ YQX YUL YVR YXX YXY YYC YYZ BRU LGG OST DRS FRA HAM CGN DUS MUC HHN HEL BHX MAN

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { type BusLine, busLines, busLinesOf } from '../../data/bus/lines';
+import { type BusLine, busLines, busLinesNear } from '../../data/bus/lines';
 import { Refusal } from '../world/responses/api-request';
 import { DEMONSTRATION } from '../world/responses/labels';
 
@@ -22,7 +22,7 @@ export const createBusRoutesResponse = (icao: AirportCode) => ({
   schema_version: 1,
   airport: icao,
   source: DEMONSTRATION.routes,
-  routes: busLinesOf(icao)
+  routes: busLinesNear(icao)
     .map(routeFieldsOf)
     .sort(
       (left, right) =>
@@ -45,7 +45,7 @@ const stopsOf = ({ id, direction }: BusLine) =>
  * calculated are left out.
  */
 export function createBusRouteResponse(icao: AirportCode, query: URLSearchParams) {
-  const line = busLinesOf(icao).find(
+  const line = busLinesNear(icao).find(
     ({ routeId, id, direction }) =>
       routeId === query.get('route_uid') &&
       id === query.get('subroute_uid') &&

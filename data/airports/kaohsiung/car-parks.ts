@@ -12,7 +12,7 @@ import {
 } from '../../../app/src/core/plan';
 import type { ParkingArea } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint, simplifyLine } from '../../lib/plan';
-import { createObstacles, createOccupiedLots, type Lot, lotCorners } from '../../surroundings/obstacles';
+import { createObstacleMap, createOccupiedLots, type Lot, lotCorners } from '../../surroundings/obstacles';
 import type { NumberedRoad } from './roads';
 
 /** The car parks between the terminals and the road along the airport. Their outlines follow the mapped lanes. */
@@ -65,7 +65,7 @@ export function fillCarParks(
 ): { stalls: ParkingStall[]; islands: ParkingIsland[] } {
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
   const islands = aisles.flatMap(createRoundaboutIsland);
-  const obstacleMap = createObstacles([
+  const obstacleMap = createObstacleMap([
     ...roads.map(({ points, width }) => ({ points, clearance: width / 2, closed: false })),
     ...[...buildings, ...islands.map(({ points }) => points)].map((points) => ({
       points,

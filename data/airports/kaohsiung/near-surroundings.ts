@@ -24,7 +24,7 @@ import { once } from '../../lib/once';
 import { round2, roundPoint } from '../../lib/plan';
 import { sourcesOf } from '../../lib/records';
 import { guessTypeByName } from '../../surroundings/context-buildings';
-import { createObstacles, type Obstacle } from '../../surroundings/obstacles';
+import { createObstacleMap, type Obstacle } from '../../surroundings/obstacles';
 import { createDepartureRoadPaths } from './departure-road';
 import { MODEL_WINDOW } from './extent';
 import { isLandside, isViaduct, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
@@ -92,7 +92,7 @@ export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsDat
 }
 
 const isPublic = ({ highway, restricted }: NumberedRoad) => highway !== 'service' && !restricted;
-const isPointFree = (point: PlanPoint, obstacles: ReturnType<typeof createObstacles>): boolean =>
+const isPointFree = (point: PlanPoint, obstacles: ReturnType<typeof createObstacleMap>): boolean =>
   obstacles.isFree({ center: point, along: [1, 0], width: 0, depth: 0 });
 const toAreaObstacle = (points: Polyline): Obstacle => ({ points, clearance: 0, closed: true });
 const toRoadObstacle = (points: Polyline, clearance: number): Obstacle => ({ points, clearance, closed: false });
@@ -108,8 +108,8 @@ function createSkipReasonLookup(airport: Airport): (building: CityBuilding) => s
   const nearbyRoads = readKaohsiungRoads().filter(
     (road) => isPublic(road) && road.points.some((point) => isWithin(point, MODEL_WINDOW)),
   );
-  const roadBands = createObstacles(nearbyRoads.map(({ points }) => toRoadObstacle(points, ROAD_BAND_M)));
-  const airportAreas = createObstacles(
+  const roadBands = createObstacleMap(nearbyRoads.map(({ points }) => toRoadObstacle(points, ROAD_BAND_M)));
+  const airportAreas = createObstacleMap(
     [airport.meta.airport_boundary.points, ...listAirportOutlines(airport)].map(toAreaObstacle),
   );
   return ({ id, points, minHeight }) => {
@@ -183,7 +183,7 @@ function guessHomeKind(points: Polyline, floors = 0): string | undefined {
  */
 function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[]): MappedLampRecord[] {
   const inWindow = readKaohsiungRoads().filter(({ points }) => points.some((point) => isWithin(point, MODEL_WINDOW)));
-  const obstacles = createObstacles([
+  const obstacles = createObstacleMap([
     ...[...inWindow, ...readAirportRoads()].map(({ points, width }) => toRoadObstacle(points, width / 2)),
     ...createDepartureRoadPaths().map(({ points }) => toRoadObstacle(points, DECK_HALF_WIDTH_M)),
     ...[...listAirportOutlines(airport), ...buildings.map(({ points }) => points)].map(toAreaObstacle),

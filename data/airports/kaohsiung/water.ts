@@ -3,7 +3,7 @@ import { readCityWaterAreas, readCityWaterLines } from '../../lib/city-map';
 import { intersectPolygons } from '../../lib/offset';
 import { once } from '../../lib/once';
 import { rectangle } from '../../surroundings/land-and-water';
-import { createObstacles, type Obstacle } from '../../surroundings/obstacles';
+import { createObstacleMap, type Obstacle } from '../../surroundings/obstacles';
 import { readRivers } from '../rivers';
 import { MODEL_WINDOW } from './extent';
 
@@ -20,7 +20,7 @@ export const readStreams = once(() =>
 );
 
 const mappedWater = once(() =>
-  createObstacles([
+  createObstacleMap([
     ...readCityWaterAreas('RCKH').map(({ points }): Obstacle => ({ points, clearance: 0, closed: true })),
     ...readStreams().map(({ points, width }): Obstacle => ({ points, clearance: width / 2, closed: false })),
   ]),

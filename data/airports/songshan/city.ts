@@ -19,13 +19,13 @@ import { readLand } from '../../surroundings/land-use';
 import { bendStreets } from '../../surroundings/street-courses';
 import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { ALLEY_TOWER_SITE, CITY_CONTEXT_NOTE, OFFICE_TOWER_SITES, taipeiBuildings } from '../../taipei/buildings';
-import { lowerUnderFlyovers } from '../../taipei/flyovers';
+import { lowerHousesUnderFlyovers } from '../../taipei/flyovers';
 import { findMetroObstacles, metroGroundOutlines } from '../../taipei/metro-feet';
 import { CITY_BOUNDS } from '../../taipei/outlines';
 import { cityRivers, dadaochengPaths } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
 import { taipeiStreets } from '../../taipei/streets';
-import { taipeiTerrain, viaductTracks } from '../../taipei/terrain';
+import { listViaductPoints, taipeiTerrain } from '../../taipei/terrain';
 import { selectSolidBuildings } from '../named-buildings';
 import { splitAtHoles } from '../pavements';
 import { subtractWater } from '../rivers';
@@ -50,7 +50,7 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
   );
   const streets = taipeiStreets(closedToCars);
   // Buildings on the airport's grounds are left out here, because they are already among the airport's features.
-  const context = lowerUnderFlyovers(
+  const context = lowerHousesUnderFlyovers(
     taipeiBuildings([...water, [meta.airport_boundary.points], ...forecourtSurfaces()], streets),
     streets,
   );
@@ -71,7 +71,7 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
     waterSurface: water,
     terrainSurface: subtractWater(water, CITY_BOUNDS),
     waterfront_paths: dadaochengPaths(),
-    roadLightingTracks: viaductTracks(),
+    roadLightingTracks: listViaductPoints(),
   };
 }
 

@@ -9,7 +9,7 @@ import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
 import { bendStreets } from '../../surroundings/street-courses';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
-import { taoyuanMetroRows } from '../../surroundings/taoyuan-metro';
+import { taoyuanMetroStrips } from '../../surroundings/taoyuan-metro';
 import { readRoads, simplifyRoads } from '../mapped-roads';
 import { raiseViaducts, sinkUnderpass, type Underpass } from '../road-levels';
 import { turningAngle } from '../surfaces';
@@ -205,7 +205,7 @@ const placeRoadBesideTerminals = (road: RoadSegment): RoadSegment => ({
 
 /** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
 const bendAroundBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
-  bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
+  bendStreets(roads, taoyuanContext(), taoyuanMetroStrips(), isOnCoreBorder);
 
 /** Moves a mapped line so that it fits beside the terminals' models, which differ from the terminals on the map. */
 export const placeLineBesideTerminals = (line: Polyline): Polyline =>

@@ -10,7 +10,7 @@ const TAIL_ENGINE = { length: 11.4, radius: 1.5, y: 4.7, aft: 2.9 };
 // fuselage.
 const RAISED_WING = { raiseM: 4.9, fuselageHalfWidth: 3.9, fromX: -19, toX: 16 };
 const WING_COLOUR = 0xc2cad2; // the colour by which the wings of the models are recognised
-const LOW_GEAR = {
+const LANDING_GEAR = {
   mainWheels: 5,
   mainMiddleX: -3,
   mainSpacing: 1.72,
@@ -60,7 +60,7 @@ function addTailEngine(model: AircraftModel): void {
 function changeToHighWing(model: AircraftModel): void {
   for (const mesh of meshesOf(model)) if (mesh.userData.isGear) mesh.removeFromParent();
   raiseWing(model);
-  addLowGear(model);
+  addLandingGear(model);
 }
 
 function raiseWing(model: AircraftModel): void {
@@ -76,9 +76,9 @@ function raiseWing(model: AircraftModel): void {
   }
 }
 
-/** Adds the landing gear on the left side, which is the only one in the photograph. */
-function addLowGear(model: AircraftModel): void {
-  const { mainWheels, mainMiddleX, mainSpacing, noseWheelsX, radius, y, leftZ } = LOW_GEAR;
+/** Adds the landing gear on the left side only, because the pictures show the aircraft from the left. */
+function addLandingGear(model: AircraftModel): void {
+  const { mainWheels, mainMiddleX, mainSpacing, noseWheelsX, radius, y, leftZ } = LANDING_GEAR;
   const fairing = new SphereGeometry(1, 32, 16).scale(8.5, 1.25, 1).translate(mainMiddleX, y + 1.5, leftZ + 0.3);
   model.add(new Mesh(fairing, createWhitePaint()));
   const mainWheelsX = Array.from(

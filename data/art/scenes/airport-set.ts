@@ -34,7 +34,7 @@ export type AirportScene = { root: Object3D; night(on: boolean): void };
 /** Builds an airport's scene as its page does. The returned `night` switches the lamps on or off. */
 export async function buildAirportScene(icao: AirportCode): Promise<AirportScene & { data: AirportSceneData }> {
   const data = (await fetchJson(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  setBuildingReview(await fetchBuildingReview(icao));
+  setBuildingReview(await fetchFacadeTags(icao));
   const model = await MODEL_BUILDERS[icao](data);
   applyFacilityFacades(model, data);
   await SURROUNDINGS_BUILDERS[icao](model, data);
@@ -51,7 +51,7 @@ const fetchJson = async (path: string): Promise<unknown> => (await fetch(path)).
 /**
  * Fetches the facts that give an airport's buildings their colours and windows. Taoyuan's data contains them already.
  */
-async function fetchBuildingReview(icao: AirportCode): Promise<BuildingReview | undefined> {
+async function fetchFacadeTags(icao: AirportCode): Promise<BuildingReview | undefined> {
   if (icao === 'RCTP') return undefined;
   return (await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`)) as BuildingReview;
 }
@@ -62,7 +62,8 @@ async function buildTaipei(data: AirportSceneData): Promise<SceneModel> {
 }
 
 const MODEL_BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Promise<SceneModel>> = {
-  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // `addTaoyuanBuildings` adds the buildings, with windows
+  // `addBuildingsAroundTaoyuan` adds the buildings, with windows
+  RCTP: (data) => buildTaoyuan({ ...data, context: [] }),
   RCSS: buildTaipei,
   RCKH: (data) => buildKaohsiung(data, {}),
   async RCMQ(data) {
@@ -78,7 +79,7 @@ const addMotorwayLamps = (model: SceneModel, data: AirportSceneData) =>
 
 const SURROUNDINGS_BUILDERS: Record<AirportCode, (model: SceneModel, data: AirportSceneData) => unknown> = {
   async RCTP(model, data) {
-    await addTaoyuanBuildings(model, data);
+    await addBuildingsAroundTaoyuan(model, data);
     await addTaoyuanSurroundings(model, data);
   },
   RCSS: addMotorwayLamps,
@@ -90,7 +91,7 @@ const SURROUNDINGS_BUILDERS: Record<AirportCode, (model: SceneModel, data: Airpo
 };
 
 /** Adds the mapped buildings around Taoyuan's airport, except where the airport's own buildings stand. */
-async function addTaoyuanBuildings(
+async function addBuildingsAroundTaoyuan(
   model: SceneModel,
   { context, features, parking, meta }: AirportSceneData,
 ): Promise<void> {
@@ -219,8 +220,8 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
 const FLOODLIGHT = { color: 0xffe9c6, candela: 2200, reachM: 220, heightM: 28, asideM: 30, max: 11 };
 
 /**
- * Adds soft light on the parked aircraft, because the airport's own lamps are too dim for a photograph. Taoyuan's lamps
- * are bright enough.
+ * Adds soft light on the parked aircraft, because the lamps of most airports are too dim for a photograph. Only
+ * Taoyuan's lamps are bright enough without it.
  */
 function addFloodlights(parked: Group): void {
   const aircraft = [...parked.children];

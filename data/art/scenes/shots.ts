@@ -27,7 +27,7 @@ export type Shot = {
   /** Shadows are drawn around this point. Defaults to the target of the view. */
   focus?: Point;
   shadowReachM?: number;
-  /** Aircraft at the stands. Defaults to the stands nearest to the target of the view. */
+  /** Aircraft at the stands. By default, aircraft are parked at the stands nearest to the target of the view. */
   parked?: Parking;
   /** Aircraft in addition to those at the stands. */
   aircraft?: readonly ExtraAircraft[];

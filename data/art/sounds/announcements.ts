@@ -1,7 +1,7 @@
 import type { ApmClip } from '../../../app/src/transit/people-mover/announcement-clips';
 import { CHINESE, ENGLISH, speak } from '../../../host/speech/synthesiser';
 import { mixIn } from './samples';
-import { trimSpeech } from './spoken-samples';
+import { decodeAndTrimSpeech } from './spoken-samples';
 import { RATE_HZ, synthesise } from './synthesiser';
 
 const CHIME = {
@@ -35,8 +35,8 @@ export async function makeAnnouncement(clip: ApmClip, log: (line: string) => voi
     // The synthesiser puts parentheses around words that it pronounces in another language.
     if (chinese.phonemes.includes('('))
       throw new Error(`"${clip.chinese}" is not spoken as Chinese: ${chinese.phonemes}`);
-    const chineseSamples = trimSpeech(chinese.wave, RATE_HZ);
-    const englishSamples = trimSpeech(english.wave, RATE_HZ);
+    const chineseSamples = decodeAndTrimSpeech(chinese.wave, RATE_HZ);
+    const englishSamples = decodeAndTrimSpeech(english.wave, RATE_HZ);
     const filledShare = (chineseSamples.length + englishSamples.length) / RATE_HZ / availableS;
     if (filledShare <= 1 && (filledShare > 0.9 || speed === SPEED_LIMITS.min)) {
       log(`${clip.id}: ${chinese.phonemes.replace(/\s+/g, ' ')}`);

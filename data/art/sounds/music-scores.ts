@@ -1,6 +1,6 @@
 /**
- * A piece of music. Each bar has a chord, from its lowest tone upwards, and the beats of its melody, written like the
- * station tunes in `rail-sounds.ts`.
+ * A piece of music. Each bar has a chord, from its lowest tone upwards, and a melody with one entry for each beat: a
+ * tone such as "F#4", "-" to hold the previous tone, or "." for a rest.
  */
 export type Score = {
   id: string;

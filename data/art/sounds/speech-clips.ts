@@ -12,7 +12,7 @@ import { midnightOf, nextDate } from '../../../host/world/taipei';
 import { SPEECH_FOLDER } from '../../sounds/made-sounds';
 import { normaliseLoudness, toPcm } from './samples';
 import { sha256, writeSoundFolder } from './sound-folder';
-import { trimSpeech } from './spoken-samples';
+import { decodeAndTrimSpeech } from './spoken-samples';
 
 const MAX_BYTES = 4_900_000;
 const SAMPLE_DATE = '2026-12-30'; // an ordinary Wednesday; names that occur in more of its flights are recorded first
@@ -27,7 +27,7 @@ const VOICES = { zh: CHINESE, en: ENGLISH };
 export async function makeSpeechClips(log: (line: string) => void): Promise<void> {
   const clips = new Map<string, Awaited<ReturnType<typeof recordWord>>>();
   let bytes = 0;
-  for (const words of [COMMON_WORDS, ...namesByFrequency()]) {
+  for (const words of [COMMON_WORDS, ...listNamesByFrequency()]) {
     const recorded = await Promise.all(words.filter((word) => !clips.has(idOf(word))).map(recordWord));
     const addedBytes = recorded.reduce((sum, clip) => sum + clip.bytes.length, 0);
     if (bytes + addedBytes > MAX_BYTES) break;
@@ -46,13 +46,16 @@ async function recordWord(word: Word) {
     ...voice,
     wordsPerMinute: Math.round(voice.wordsPerMinute * SPEED_FACTOR),
   });
-  const pcm = toPcm(normaliseLoudness(trimSpeech(wave, SPEECH_FORMAT.sampleRate), SPEECH_FORMAT.sampleRate));
+  const pcm = toPcm(normaliseLoudness(decodeAndTrimSpeech(wave, SPEECH_FORMAT.sampleRate), SPEECH_FORMAT.sampleRate));
   return { id: idOf(word), ...word, frames: pcm.length, bytes: writeSpeechWav(new Uint8Array(pcm.buffer)) };
 }
 
+/** The name of an airline or a destination, in each language. */
+type SpokenName = Word[];
+
 /** Returns the names of airlines and destinations in both languages, the most frequent first. */
-function namesByFrequency(): Word[][] {
-  const namesByKey = new Map<string, { words: Word[]; count: number }>();
+function listNamesByFrequency(): SpokenName[] {
+  const namesByKey = new Map<string, { words: SpokenName; count: number }>();
   const rows = BOARDING_CALL_AIRPORTS.flatMap((icao) =>
     boardRowsAt(icao, SAMPLE_DATE, midnightOf(nextDate(SAMPLE_DATE))),
   );

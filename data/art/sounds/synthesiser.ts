@@ -14,7 +14,8 @@ const OVERTONES = [
   [3.01, 0.1, 0.35],
   [4.1, 0.05, 0.2],
 ] as const;
-// Overtones of a loudspeaker's buzzer: odd multiples that last as long as the tone.
+// Overtones of an electronic buzzer, in the same columns: odd multiples of the tone's frequency, which fade as slowly
+// as the tone itself.
 const BUZZER_OVERTONES = [
   [1, 1, 1],
   [3, 0.3, 1],

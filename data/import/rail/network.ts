@@ -13,7 +13,7 @@ import {
   type RailTransfer,
 } from '../../rail/network';
 import { lineBetween, traceLine } from '../../rail/rail-lines';
-import { linesOf, type SourceFolder } from '../source-folder';
+import { polylinesOf, type SourceFolder } from '../source-folder';
 
 const LINES = 'rail/metro-hsr-lines.geojson.gz';
 const PATTERNS = 'rail/metro-patterns.json';
@@ -23,7 +23,7 @@ const TRACE_STEP_M = 20;
 const TOLERANCE_M = 0.4;
 const MAX_STATION_OFFSET_M = 250; // maximum distance between a station and its track
 // Order of Taiwan Railway's west-coast lines from north to south. The mountain line and the coast line run in parallel.
-// The tracks of all these lines are drawn from north to south.
+// On the map, the points of these lines are also listed from north to south.
 const WEST_COAST_ORDER: Record<string, number> = { 縱貫線北段: 0, 山線: 1, 海線: 1, 縱貫線南段: 2, 屏東線: 3 };
 
 type PatternRow = {
@@ -71,7 +71,7 @@ function readLines(files: SourceFolder): RailLine[] {
     .readMap<{ operator: string; line: string; name_zh: string; color?: string }>(LINES)
     .flatMap(({ properties: { operator: system, line, name_zh: name, color }, geometry }) =>
       isRailSystem(system)
-        ? [{ system, line, name, color, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }]
+        ? [{ system, line, name, color, pieces: polylinesOf(geometry).map((p) => p.map(roundLonLat)) }]
         : [],
     );
 }
@@ -80,7 +80,7 @@ function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailSt
   const features = files.readMap<RailwayProperties>(RAILWAY);
   const lines = features.flatMap(({ properties: { line, name_zh }, geometry }): RailLine[] =>
     line
-      ? [{ system: 'TRA', line, name: name_zh ?? line, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }]
+      ? [{ system: 'TRA', line, name: name_zh ?? line, pieces: polylinesOf(geometry).map((p) => p.map(roundLonLat)) }]
       : [],
   );
   const stations = features.flatMap(
@@ -88,7 +88,7 @@ function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailSt
       if (!name) return [];
       const position = roundLonLat(geometry.coordinates as number[]);
       const servedLines = lines.filter(({ line }) => served.includes(line));
-      const southing = findSouthing(position, servedLines);
+      const southing = findPositionAlongWestCoast(position, servedLines);
       return [{ id: `TRA:${name}`, system: 'TRA', code: name, name, position, lines: served, southing }];
     },
   );
@@ -99,7 +99,7 @@ function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailSt
  * Returns a number that increases from north to south along the west-coast lines: the place of the station's line in
  * `WEST_COAST_ORDER`, plus the share of that line which lies north of the station. Undefined for stations elsewhere.
  */
-function findSouthing(station: LonLat, servedLines: readonly RailLine[]): number | undefined {
+function findPositionAlongWestCoast(station: LonLat, servedLines: readonly RailLine[]): number | undefined {
   const westCoastLine = servedLines.find(({ line }) => line in WEST_COAST_ORDER);
   if (!westCoastLine) return undefined;
   const { line, pieces } = westCoastLine;

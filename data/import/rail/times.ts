@@ -1,7 +1,7 @@
 import type { DayKind } from '../../rail/calendar';
 import { codeOf, type RailNetwork, type RailPattern } from '../../rail/network';
 import type {
-  EquallyLongTrips,
+  FixedDurationTrips,
   Headways,
   ListedTrips,
   PublishedTimes,
@@ -13,7 +13,7 @@ import type { SourceFolder } from '../source-folder';
 const FIRST_MINUTE_OF_DAY = 3 * 60; // departures before this minute belong to the previous service day
 const WORKING_DAYS: DayKind[] = ['weekday', 'before_holiday'];
 const DAYS_OFF: DayKind[] = ['saturday', 'sunday'];
-const DAYS_BY_TWO_KINDS: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
+const DAYS_BY_WEEKDAY_OR_HOLIDAY: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
 const DAYS_BY_FOUR_KINDS: Record<string, DayKind[]> = {
   平日: ['weekday'],
   假日前一天: ['before_holiday'],
@@ -35,7 +35,7 @@ export function readMetroTimes(files: SourceFolder, { patterns }: RailNetwork): 
   return {
     stationTimes: readStationTimes(files),
     listedTrips: readListedTrips(files),
-    evenTrips: readEquallyLongTrips(files, patterns),
+    evenTrips: readFixedDurationTrips(files, patterns),
     headways: readHeadways(files, patterns),
   };
 }
@@ -47,14 +47,14 @@ function readStationTimes(files: SourceFolder): StationTimes[] {
   if (!rows?.length) throw files.createFileError(file, 'holds no times of the Airport MRT');
   return rows.flatMap(({ station, direction, to, day, departures }) =>
     ([1, 2] as const)
-      .map((type) => ({
-        days: DAYS_BY_TWO_KINDS[day],
+      .map((serviceCode) => ({
+        days: DAYS_BY_WEEKDAY_OR_HOLIDAY[day],
         station: `TYMC:${station}`,
         direction,
-        service: AIRPORT_MRT_SERVICES[type],
+        service: AIRPORT_MRT_SERVICES[serviceCode],
         to: `TYMC:${to}`,
         minutes: departures
-          .filter(([, kind]) => kind === type)
+          .filter(([, code]) => code === serviceCode)
           .map(([clock]) => minuteOf(clock))
           .sort((left, right) => left - right),
       }))
@@ -78,7 +78,7 @@ function readListedTrips(files: SourceFolder): ListedTrips[] {
   }));
 }
 
-function readEquallyLongTrips(files: SourceFolder, patterns: RailPattern[]): EquallyLongTrips[] {
+function readFixedDurationTrips(files: SourceFolder, patterns: RailPattern[]): FixedDurationTrips[] {
   type Row = { line: string; stations: string[]; offsets: number[]; departures: Record<string, number[]> };
   const file = 'rail/kaohsiung-departures.json';
   return files.readJson<Row[]>(file).flatMap(({ line, stations, offsets, departures }) => {
@@ -86,7 +86,7 @@ function readEquallyLongTrips(files: SourceFolder, patterns: RailPattern[]): Equ
     const system = isLightRail ? 'KLRT' : 'KRTC';
     const pattern = patterns.find((p) => p.system === system && p.stations.map(codeOf).join() === stations.join());
     if (!pattern) throw files.createFileError(file, `lists other stations for line ${line} than its pattern`);
-    const daysByKind = isLightRail ? DAYS_BY_TWO_KINDS : DAYS_BY_FOUR_KINDS;
+    const daysByKind = isLightRail ? DAYS_BY_WEEKDAY_OR_HOLIDAY : DAYS_BY_FOUR_KINDS;
     return Object.entries(daysByKind).map(([day, days]) => {
       if (!departures[day]?.length) throw files.createFileError(file, `has no departures of line ${line} on ${day}`);
       return { days, pattern: pattern.id, offsetsS: offsets, minutes: departures[day] };
@@ -97,7 +97,7 @@ function readEquallyLongTrips(files: SourceFolder, patterns: RailPattern[]): Equ
 function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] {
   type Frequency = { line: string; day: string; headways: [string, string, number, number][] };
   const operators = files.readJson<Record<string, { frequency: Frequency[] }>>('rail/metro-travel-times.json');
-  const findFirstAndLastTrains = readFirstAndLastTrains(files);
+  const findFirstAndLastTrains = createFirstAndLastTrainFinder(files);
   return patterns
     .filter(({ system, line }) => WITHOUT_TIMETABLE.includes(`${system}:${line}`))
     .flatMap((pattern) => {
@@ -105,7 +105,7 @@ function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] 
       return operators[pattern.system].frequency
         .filter(({ line }) => line === pattern.line)
         .map(({ day, headways }) => ({
-          days: DAYS_BY_TWO_KINDS[day],
+          days: DAYS_BY_WEEKDAY_OR_HOLIDAY[day],
           pattern: pattern.id,
           periods: headways
             .map(([start, end, shortest, longest]) => ({ from: minuteOf(start), to: minuteOf(end), shortest, longest }))
@@ -117,10 +117,10 @@ function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] 
 }
 
 /**
- * Returns a function for the minutes of the first and the last train at each station of a pattern except its terminus.
- * They are null where none are published.
+ * Returns a function that gives the departures of the first and the last train at each station of a pattern except its
+ * terminus, in minutes after midnight. They are null where none are published.
  */
-function readFirstAndLastTrains(files: SourceFolder) {
+function createFirstAndLastTrainFinder(files: SourceFolder) {
   type Row = [station: string, to: string, type: number, days: string, first: string, last: string];
   const rowsBySystem = files.readJson<Record<string, Row[]>>('rail/metro-first-last.json.gz');
   return ({ system, stations }: RailPattern): { first: number | null; last: number | null }[] => {

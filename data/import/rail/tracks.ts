@@ -3,12 +3,12 @@ import { projectorOf } from '../../frames';
 import { splitLineAtBounds } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
 import { type MappedRail, type MappedTrack, RAIL_BOUNDS } from '../../rail/scene/mapped-rail';
-import { linesOf, polygonsOf, type SourceFolder } from '../source-folder';
+import { polygonsOf, polylinesOf, type SourceFolder } from '../source-folder';
 
 type TrackProperties = { class: string; name?: string; level: MappedTrack['level']; service?: string };
 
 // Names of metro tracks on the map, with the system and line that they belong to. "APM" is Taoyuan's people mover.
-const METRO_NAMES: [RegExp, string][] = [
+const METRO_CODES_BY_NAME: [RegExp, string][] = [
   [/機場捷運/, 'TYMC:A'],
   [/文湖線/, 'TRTC:BR'],
   [/淡水信義線|新北投/, 'TRTC:R'],
@@ -23,8 +23,8 @@ const METRO_NAMES: [RegExp, string][] = [
 const HIGH_SPEED = /高速鐵路|迴龍隧道|龜山隧道/;
 const IGNORED_NAMES = /小火車|特種支線/;
 
-function lineOf({ class: kind, name = '' }: TrackProperties): string | null {
-  if (kind !== 'rail') return METRO_NAMES.find(([pattern]) => pattern.test(name))?.[1] ?? null;
+function railwayCodeOf({ class: kind, name = '' }: TrackProperties): string | null {
+  if (kind !== 'rail') return METRO_CODES_BY_NAME.find(([pattern]) => pattern.test(name))?.[1] ?? null;
   if (IGNORED_NAMES.test(name)) return null;
   return HIGH_SPEED.test(name) ? 'THSR' : 'TRA';
 }
@@ -32,27 +32,30 @@ function lineOf({ class: kind, name = '' }: TrackProperties): string | null {
 /** Reads all mapped tracks and platforms near an airport and converts them to scene metres. */
 export function readMappedRail(files: SourceFolder, icao: keyof typeof RAIL_BOUNDS): MappedRail {
   const project = projectorOf(icao);
-  const toPlan = (line: number[][]) => line.map((position) => roundPoint(project(position)));
+  const toPlan = (positions: number[][]) => positions.map((position) => roundPoint(project(position)));
   const bounds = RAIL_BOUNDS[icao];
   const tracks = files.readMap<TrackProperties>('rail/tracks-osm.geojson.gz').flatMap(({ properties, geometry }) => {
-    const line = lineOf(properties);
+    const line = railwayCodeOf(properties);
     if (!line) return [];
     const { name, level, service } = properties;
-    return linesOf(geometry)
+    return polylinesOf(geometry)
       .flatMap((points) => splitLineAtBounds(toPlan(points), bounds).inside)
       .map((points) => ({ line, name, level, service, points: points.map(roundPoint) }));
   });
   const platforms = files
     .readMap<{ near: string[] }>('rail/platforms-osm.geojson.gz')
-    .flatMap(({ properties, geometry }) =>
+    .flatMap(({ properties: { near: stationIds }, geometry }) =>
       polygonsOf(geometry)
-        .map(([outline]) => ({ near: properties.near, ring: withoutClosingPoint(toPlan(outline)) }))
+        .map(([outline]) => ({ near: stationIds, ring: withoutClosingPoint(toPlan(outline)) }))
         .filter(({ ring }) => splitLineAtBounds(ring, bounds).inside.length),
     );
   return { tracks, platforms, halls: icao === 'RCSS' ? readUndergroundHalls(files, toPlan) : [] };
 }
 
-function readUndergroundHalls(files: SourceFolder, toPlan: (line: number[][]) => PlanPoint[]): MappedRail['halls'] {
+function readUndergroundHalls(
+  files: SourceFolder,
+  toPlan: (positions: number[][]) => PlanPoint[],
+): MappedRail['halls'] {
   return files
     .readMap<{ id: string; name?: string; underground?: number }>('city/rcss-buildings.geojson.gz')
     .flatMap(({ properties: { id, name, underground }, geometry }) =>

@@ -19,13 +19,13 @@ import { type MappedTrack, mappedRailOf } from './mapped-rail';
 
 export const SAMPLE_M = 5;
 
-// How many metres from the operator's line the map's tracks are searched. Tracks beyond `preferred` are used only where
-// there are none within it.
+// The railway operator publishes a rough line of the route. Mapped tracks are looked for within this distance of it, in
+// metres. Those beyond `preferred` are used only where there are none closer.
 const SEARCH_M = { preferred: 55, max: 80 };
-// Mapped tracks at a larger angle to the line only cross it. This is the angle's cosine.
+// Cosine of the maximum angle to the line at which a mapped track counts as running along it. Others only cross it.
 const MIN_PARALLEL_COS = 0.8;
 const CELL_M = 100;
-const HALF_GAPS_M = { min: 2.1, max: 9 }; // limits for the distance from the centre line to each track
+const HALF_TRACK_GAPS_M = { min: 2.1, max: 9 }; // limits for the distance from the centre line to each track
 const MIN_TUNNEL_M = 60;
 const OPERATOR_LINE_SMOOTHING_M = 15;
 const OFFSET_SMOOTHING_M = 40;
@@ -34,14 +34,14 @@ const OFFSET_SMOOTHING_M = 40;
 export type Alignment = {
   centreLine: Polyline;
   /** Half the distance between the two tracks, in metres. */
-  halfGaps: number[];
+  halfTrackGaps: number[];
   tunnel: boolean[];
   /** For each station code, the index of its sample, in running order. */
   stations: Map<string, number>;
 };
 
-/** The part of a line between two station codes, extended by `overrunM` beyond both. */
-export type LineSection = { from?: string; to?: string; overrunM?: number };
+/** The part of a line between two station codes, extended by `beyondStationsM` beyond both. */
+export type LineSection = { from?: string; to?: string; beyondStationsM?: number };
 
 /**
  * Derives a line's alignment from two sources: the operator's line gives the route, the map the exact position of the
@@ -50,7 +50,7 @@ export type LineSection = { from?: string; to?: string; overrunM?: number };
 export function alignLine(
   icao: AirportCode,
   pattern: RailPattern,
-  { from, to, overrunM = 0 }: LineSection = {},
+  { from, to, beyondStationsM = 0 }: LineSection = {},
 ): Alignment {
   const project = projectorOf(icao);
   const codes = pattern.stations.map(codeOf);
@@ -58,8 +58,8 @@ export function alignLine(
   const lastStation = to ? codes.lastIndexOf(to) : codes.length - 1;
   const shape = pattern.shape.map(project);
   const scale = polylineLength(shape) / pattern.metres[pattern.metres.length - 1];
-  const startM = pattern.metres[firstStation] * scale - overrunM;
-  const endM = pattern.metres[lastStation] * scale + overrunM;
+  const startM = pattern.metres[firstStation] * scale - beyondStationsM;
+  const endM = pattern.metres[lastStation] * scale + beyondStationsM;
   const operatorLine = smoothLine(sampleEvenly(lineBetween(shape, startM, endM)), OPERATOR_LINE_SMOOTHING_M);
 
   const mappedTracks = mappedRailOf(icao).tracks.filter(
@@ -69,9 +69,9 @@ export function alignLine(
   const crossings = operatorLine.map((point, index) => findCrossings(point, rightNormalAt(operatorLine, index)));
   const centreOffsets = crossings.map(([one, other]) => (other ? (one.offset + other.offset) / 2 : (one?.offset ?? 0)));
   const centreLine = offsetSamples(operatorLine, movingAverage(centreOffsets, OFFSET_SMOOTHING_M));
-  const halfGaps = crossings.map(([one, other]) => {
+  const halfTrackGaps = crossings.map(([one, other]) => {
     const halfGap = other ? Math.abs(one.offset - other.offset) / 2 : 0;
-    return Math.min(Math.max(halfGap, HALF_GAPS_M.min), HALF_GAPS_M.max);
+    return Math.min(Math.max(halfGap, HALF_TRACK_GAPS_M.min), HALF_TRACK_GAPS_M.max);
   });
 
   const stations = new Map<string, number>();
@@ -88,23 +88,29 @@ export function alignLine(
   }
   return {
     centreLine,
-    halfGaps: movingAverage(halfGaps, OFFSET_SMOOTHING_M),
+    halfTrackGaps: movingAverage(halfTrackGaps, OFFSET_SMOOTHING_M),
     tunnel: findTunnels(crossings),
     stations,
   };
 }
 
 /**
- * Changes the values around a sample: up to `plateauM` from it they become `value`, and over the next `fadeM` the
+ * Changes the values around a sample: up to `fullWithinM` from it they become `value`, and over the next `taperM` the
  * change fades out.
  */
-export function blendAround(values: number[], sample: number, value: number, plateauM: number, fadeM: number): void {
-  const reachSamples = Math.ceil((plateauM + fadeM) / SAMPLE_M);
-  const first = Math.max(sample - reachSamples, 0);
-  const last = Math.min(sample + reachSamples, values.length - 1);
+export function changeValuesAround(
+  values: number[],
+  sampleIndex: number,
+  value: number,
+  fullWithinM: number,
+  taperM: number,
+): void {
+  const reachSamples = Math.ceil((fullWithinM + taperM) / SAMPLE_M);
+  const first = Math.max(sampleIndex - reachSamples, 0);
+  const last = Math.min(sampleIndex + reachSamples, values.length - 1);
   for (let index = first; index <= last; index++) {
-    const metresAway = Math.abs(index - sample) * SAMPLE_M;
-    const weight = 1 - smoothstep(plateauM, plateauM + fadeM, metresAway);
+    const metresAway = Math.abs(index - sampleIndex) * SAMPLE_M;
+    const weight = 1 - smoothstep(fullWithinM, fullWithinM + taperM, metresAway);
     values[index] += (value - values[index]) * weight;
   }
 }

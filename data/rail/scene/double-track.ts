@@ -21,7 +21,7 @@ const SPACING = { minM: 4.2, fromJunctionM: 80, stepM: 80, passes: 4 };
 /** A track as seen from one of its ends: `line` are its points in order from there. */
 type Branch = { track: RailwayTrack; line: Polyline };
 
-/** Groups the tracks by the point at which they end. */
+/** Lists each track under both of its end points. */
 function branchesByEndPoint(tracks: readonly RailwayTrack[]): Map<string, Branch[]> {
   const branches = tracks.flatMap((track) => [
     { track, line: track.points },
@@ -50,7 +50,8 @@ export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
     const isBeyondJunction = ({ line: [from, to] }: Branch) => (to[0] - from[0]) * dx + (to[1] - from[1]) * dz > 0;
     const branchesBefore = junction.filter((branch) => !isBeyondJunction(branch));
     if (branchesBefore.length !== 1) continue;
-    // Positive if the direction between two points turns right from that of the loose track, and negative if left.
+    // Positive if the direction from `from` to `to` points to the right of the loose track's, and negative if to its
+    // left.
     const turnOf = (from: PlanPoint, to: PlanPoint) =>
       (dx * (to[1] - from[1]) - dz * (to[0] - from[0])) / distance(from, to);
     const connectedTrackPoint = nearestPointOnPolyline(branchesBefore[0].line, beforeLooseEnd).point;
@@ -64,8 +65,8 @@ export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
 }
 
 /**
- * Before a terminus, each main track branches into several platform tracks. Trains use only one of these. The others
- * are returned as `stubs`.
+ * Separates the platform tracks that the scene's trains do not use, as `stubs`. Before a terminus, each main track
+ * branches into several platform tracks, and the trains use only one of these.
  */
 export function separateStubs(tracks: readonly RailwayTrack[]): { mainTracks: RailwayTrack[]; stubs: RailwayTrack[] } {
   let mainTracks = [...tracks];
@@ -129,6 +130,6 @@ const endsOf = ({ points }: RailwayTrack): [PlanPoint, PlanPoint] => [points[0],
 function moveAwayFrom(otherTrack: Polyline, point: PlanPoint): PlanPoint | null {
   const { point: nearest, distance: gap } = nearestPointOnPolyline(otherTrack, point);
   if (gap < 0.01 || gap >= SPACING.minM - 0.05) return null;
-  const missingM = SPACING.minM - gap;
-  return roundPoint(lerpPlanPoint(nearest, point, 1 + missingM / 2 / gap));
+  const ownShareM = (SPACING.minM - gap) / 2; // the other track moves by the other half
+  return roundPoint(lerpPlanPoint(nearest, point, 1 + ownShareM / gap));
 }

@@ -5,8 +5,14 @@ import { type DayKind, isDayOff } from '../calendar';
 import { codeOf, patternOf } from '../network';
 import { OPERATOR_PAGES } from '../operator-pages';
 import { timetableDate } from '../timetable/published';
-import { tripsOfKind } from '../timetable/timetable';
-import { KAOHSIUNG_LINES, type KaohsiungLine, kaohsiungLinePaths, kaohsiungTransit, sceneCodeOf } from './kaohsiung';
+import { tripsOnDayKind } from '../timetable/timetable';
+import {
+  KAOHSIUNG_LINES,
+  type KaohsiungLine,
+  kaohsiungLinePaths,
+  kaohsiungTransit,
+  mergeInterchangeCode,
+} from './kaohsiung';
 
 // All dates that the scene can show, and one more at each end, because it also reads the timetables of the day before
 // and the day after.
@@ -38,31 +44,36 @@ export function kaohsiungTimetable() {
     calendar,
     schedules: mapLines(schedulesOf),
     paths: mapLines(pathOf),
-    offsets: mapLines((line) => tripsByDirection(line, 'weekday').map(([firstTrip]) => secondsAfterStart(firstTrip))),
+    offsets: mapLines((line) =>
+      departuresByDirection(line, 'weekday').map(([firstTrip]) => secondsAfterStart(firstTrip)),
+    ),
   };
 }
 
 /** Codes of the line's stations that the scene shows, in running order. */
-function sceneCodesOf(line: KaohsiungLine): string[] {
-  const { patterns, to } = KAOHSIUNG_LINES[line];
+function shownStationCodesOf(line: KaohsiungLine): string[] {
+  const { patterns, lastShownStation } = KAOHSIUNG_LINES[line];
   const codes = patternOf(patterns[0]).stations.map(codeOf);
-  return to ? codes.slice(0, codes.indexOf(to) + 1) : codes;
+  return lastShownStation ? codes.slice(0, codes.indexOf(lastShownStation) + 1) : codes;
 }
 
 /** Departures of one train at the scene's stations, in seconds from midnight. */
 type TripDepartures = number[];
 
-/** Returns the times counted from the minute in which the trip starts, because schedules have only whole minutes. */
+/**
+ * Returns the departures in seconds after the full minute in which the trip starts. The schedules contain only that
+ * minute.
+ */
 function secondsAfterStart(trip: TripDepartures): number[] {
   const startMinute = Math.floor(trip[0] / 60);
   return trip.map((departure) => departure - startMinute * 60);
 }
 
 /** Returns the line's trips on a kind of day: first those in direction 0, then those in direction 1. */
-function tripsByDirection(line: KaohsiungLine, day: DayKind): TripDepartures[][] {
-  const codes = sceneCodesOf(line);
+function departuresByDirection(line: KaohsiungLine, dayKind: DayKind): TripDepartures[][] {
+  const codes = shownStationCodesOf(line);
   return KAOHSIUNG_LINES[line].patterns.map((id) =>
-    tripsOfKind(patternOf(id).system, day)
+    tripsOnDayKind(patternOf(id).system, dayKind)
       .filter(({ pattern }) => pattern?.id === id)
       .map(({ stops }) =>
         stops.filter(({ station }) => codes.includes(codeOf(station))).map(({ departure }) => departure),
@@ -73,9 +84,11 @@ function tripsByDirection(line: KaohsiungLine, day: DayKind): TripDepartures[][]
 function schedulesOf(line: KaohsiungLine) {
   const source = OPERATOR_PAGES[patternOf(KAOHSIUNG_LINES[line].patterns[0]).system];
   return Object.fromEntries(
-    Object.entries(DAY_KINDS[line]).map(([kind, day]) => {
-      const startMinutes = tripsByDirection(line, day).map((trips) => trips.map(([start]) => Math.floor(start / 60)));
-      return [kind, { departures: startMinutes, source, updated: timetableDate() }];
+    Object.entries(DAY_KINDS[line]).map(([scheduleName, dayKind]) => {
+      const startMinutes = departuresByDirection(line, dayKind).map((trips) =>
+        trips.map(([start]) => Math.floor(start / 60)),
+      );
+      return [scheduleName, { departures: startMinutes, source, updated: timetableDate() }];
     }),
   );
 }
@@ -84,8 +97,8 @@ function pathOf(line: KaohsiungLine) {
   const points = kaohsiungLinePaths()[line];
   const plan = points.map(([x, , z]): PlanPoint => [x, z]);
   const positions = new Map(kaohsiungTransit().stations.map(({ id, position }) => [id, position]));
-  const stops = sceneCodesOf(line).map((code, index, codes) => {
-    const station = sceneCodeOf(code);
+  const stops = shownStationCodesOf(line).map((code, index, codes) => {
+    const station = mergeInterchangeCode(code);
     const [x, , z] = positions.get(station) ?? points[0];
     return {
       station,

@@ -11,25 +11,26 @@ import { buildTrackPair, simplifySamples, spacePoint } from './tracks';
 export type KaohsiungLine = 'R' | 'O' | 'C';
 
 /**
- * For each line its stopping patterns in directions 0 and 1. If the line runs beyond the scene, `to` is the last
- * station that the scene shows.
+ * For each line its stopping patterns in directions 0 and 1. `lastShownStation` is set if the line runs beyond the
+ * scene.
  */
-export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]; to?: string }> = {
-  R: { patterns: ['KRTC:R:0:all', 'KRTC:R:1:all'], to: 'R16' },
+export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]; lastShownStation?: string }> = {
+  R: { patterns: ['KRTC:R:0:all', 'KRTC:R:1:all'], lastShownStation: 'R16' },
   O: { patterns: ['KRTC:O:0:all', 'KRTC:O:1:all'] },
   C: { patterns: ['KLRT:C:0:all', 'KLRT:C:1:all'] },
 };
 
 /** The station at which the Red and the Orange line meet has a code on each line. The scene uses only the Red one. */
 const INTERCHANGE = { redCode: 'R10', orangeCode: 'O5' };
-export const sceneCodeOf = (code: string): string => (code === INTERCHANGE.orangeCode ? INTERCHANGE.redCode : code);
+export const mergeInterchangeCode = (code: string): string =>
+  code === INTERCHANGE.orangeCode ? INTERCHANGE.redCode : code;
 
 // Track heights above the local ground. All are estimates.
 const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 };
 const MAX_BRIDGE_OFFSET_M = 8;
 const MIN_VIADUCT_SAMPLES = 30; // bridges with fewer samples stay at street level
 const SIMPLIFY_OPTIONS = { toleranceM: 0.4, maxLengthM: 400 }; // coarse, because the scene rounds the corners itself
-const AIRPORT_SECTION = { from: 'R4A', to: 'R3', overrunM: 180, halfGapM: 2.1 };
+const AIRPORT_SECTION = { from: 'R4A', to: 'R3', beyondStationsM: 180, halfTrackGapM: 2.1 };
 const AIRPORT_STATION = { depth_status: 'not-surveyed', structure: { length: 130, estimated_concourse_y_m: -9 } };
 
 // The airport publishes which exits exist, but no open data has their positions. These are estimated, in front of the
@@ -45,8 +46,9 @@ const sceneLines = once((): SceneLine[] => {
   const bridges = mappedRailOf('RCKH').tracks.filter(({ line, level }) => line === 'KLRT:C' && level === 'bridge');
   return (Object.keys(KAOHSIUNG_LINES) as KaohsiungLine[]).map((code) => {
     const pattern = patternOf(KAOHSIUNG_LINES[code].patterns[0]);
-    const line = alignLine('RCKH', pattern, { to: KAOHSIUNG_LINES[code].to });
-    // The Red line is underground as far as 左營. Its ramp to the surface begins beyond that station.
+    const line = alignLine('RCKH', pattern, { to: KAOHSIUNG_LINES[code].lastShownStation });
+    // The scene shows the Red line only as far as 左營. All of that part is in a tunnel, and the ramp to the surface
+    // begins beyond.
     const tunnel = code === 'O' ? HEIGHTS_M.orangeTunnel : HEIGHTS_M.tunnel;
     const heights = line.tunnel.map((isBelow) => (isBelow || code === 'R' ? tunnel : HEIGHTS_M.surface));
     const onBridge = line.centreLine.map(
@@ -66,7 +68,10 @@ const sceneLines = once((): SceneLine[] => {
   });
 });
 
-/** The centre line of each line from its first station to its last. The light rail is a circle from C1 to C1. */
+/**
+ * The centre line of each metro and light rail line, from its first station to its last. The light rail is a circle
+ * from C1 to C1.
+ */
 export const kaohsiungLinePaths = once(
   () =>
     Object.fromEntries(
@@ -77,13 +82,16 @@ export const kaohsiungLinePaths = once(
     ) as Record<KaohsiungLine, TrackPoint[]>,
 );
 
-/** Content of `transit` in the city's file. Heights are metres above the local ground. */
+/**
+ * The stations and tracks of Kaohsiung's metro and light rail, for the field `transit` of the city's data file. Heights
+ * are metres above the local ground.
+ */
 export const kaohsiungTransit = once(() => {
   const stations = sceneLines().flatMap(({ code: line, system, line: { stations: stops }, samples }) =>
     [...stops]
-      .filter(([id]) => sceneCodeOf(id) === id)
-      .map(([id, sample]) => {
-        const position = samples[id === INTERCHANGE.redCode ? findCrossingSample() : sample];
+      .filter(([id]) => mergeInterchangeCode(id) === id)
+      .map(([id, sampleIndex]) => {
+        const position = samples[id === INTERCHANGE.redCode ? findCrossingSample() : sampleIndex];
         return { id, name: shortNameOf(`${system}:${id}`), line, position, underground: position[1] < 0 };
       }),
   );
@@ -114,16 +122,16 @@ function findCrossingSample(): number {
 /** The Red line near the airport. The points of its tracks run towards R3. */
 export function kaohsiungMetroNetwork() {
   const line = alignLine('RCKH', patternOf(KAOHSIUNG_LINES.R.patterns[1]), AIRPORT_SECTION);
-  line.halfGaps.fill(AIRPORT_SECTION.halfGapM);
+  line.halfTrackGaps.fill(AIRPORT_SECTION.halfTrackGapM);
   const heights = line.centreLine.map(() => HEIGHTS_M.tunnel);
   return {
     version: 2,
     meta: { airport: 'RCKH', note: '路線與車站位置依公開資料；深度、月台配置與出口位置為估計。' },
-    stations: [...line.stations].reverse().map(([id, sample]) => ({
+    stations: [...line.stations].reverse().map(([id, sampleIndex]) => ({
       id,
       name: shortNameOf(`KRTC:${id}`),
       line: 'R',
-      position: spacePoint(line.centreLine[sample], heights[sample]),
+      position: spacePoint(line.centreLine[sampleIndex], heights[sampleIndex]),
       underground: true,
       platform_layout: 'side' as const,
       ...(id === 'R4' && AIRPORT_STATION),

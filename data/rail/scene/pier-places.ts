@@ -28,13 +28,16 @@ export type FindPiers = (track: Polyline, everyM: number, range?: TrackRange) =>
 /**
  * Returns a function that finds positions for a viaduct's piers, in metres along its track. Piers stand clear of the
  * roads that cross below. Roads that run parallel to the track may have piers on their median: these must only be
- * `minOffsetM` away from the centre line of each carriageway.
+ * `minFromCentreLineM` away from the centre line of each carriageway.
  */
-export function createPierFinder(roads: readonly { points: Polyline; width: number }[], minOffsetM = 0): FindPiers {
+export function createPierFinder(
+  roads: readonly { points: Polyline; width: number }[],
+  minFromCentreLineM = 0,
+): FindPiers {
   const roadBounds = indexRings(
     roads.map(({ points, width }) => boundsRing(boundsOf(points, width / 2 + ROAD_CLEARANCE_M))),
   );
-  function canStandAt(track: Polyline, along: number): boolean {
+  function canPierStandAt(track: Polyline, along: number): boolean {
     const { point, segment } = pointAlongPolyline(track, along);
     const trackLine = planLine(track[segment], track[segment + 1]);
     const nearbyRoads = roadBounds.search(...point, ...point).map((index) => roads[index]);
@@ -42,22 +45,23 @@ export function createPierFinder(roads: readonly { points: Polyline; width: numb
       const nearest = nearestPointOnPolyline(points, point);
       const isClear = nearest.distance > width / 2 + ROAD_CLEARANCE_M;
       if (isClear) return true;
-      const createRoadCourse = planLine(points[nearest.segment], points[nearest.segment + 1]);
-      const isParallel =
-        Math.abs(createRoadCourse.ux * trackLine.ux + createRoadCourse.uz * trackLine.uz) > MIN_PARALLEL_COS;
-      const isOnMedian = isParallel && nearest.distance >= minOffsetM;
+      const roadLine = planLine(points[nearest.segment], points[nearest.segment + 1]);
+      const isParallel = Math.abs(roadLine.ux * trackLine.ux + roadLine.uz * trackLine.uz) > MIN_PARALLEL_COS;
+      const isOnMedian = isParallel && nearest.distance >= minFromCentreLineM;
       return isOnMedian;
     });
   }
   return (track, everyM, [from, to] = [0, polylineLength(track)]) =>
     range(from, to, everyM).map((regularPosition) => {
       const possiblePositions = SHIFTS_M.map((shift) => regularPosition + shift);
-      const freePosition = possiblePositions.find((along) => along >= from && along <= to && canStandAt(track, along));
+      const freePosition = possiblePositions.find(
+        (along) => along >= from && along <= to && canPierStandAt(track, along),
+      );
       return round2(freePosition ?? regularPosition);
     });
 }
 
-/** Returns a function that finds piers' positions clear of the mapped roads around an airport. */
+/** Returns a function that places a viaduct's piers where they do not stand on a mapped road. */
 export const pierFinderOf = memoize((icao: AirportCode) =>
   createPierFinder(readCityRoadLines(icao).filter(({ road }) => road.level !== 'tunnel')),
 );

@@ -36,8 +36,11 @@ const MAX_SIDING_OFFSET_M = 350;
  * no more than `minSpacingM` apart are pieces of the same one.
  */
 const PASSING_LOOP = { maxOffsetM: 40, minSpacingM: 3, minLengthM: 400 };
-const MAX_YARD_TRACK_OFFSET_M = 45; // small, to include only the platform tracks that are mapped as part of a yard
-const MIN_PLATFORM_LENGTH_M: Record<string, number> = { THSR: 250, TRA: 80 }; // smaller outlines are only parts of a platform
+// maximum distance from a station to its platform tracks that are mapped as part of a yard; the yard's other tracks are
+// farther away
+const MAX_YARD_TRACK_OFFSET_M = 45;
+// smaller outlines are only parts of a platform
+const MIN_PLATFORM_LENGTH_M: Record<string, number> = { THSR: 250, TRA: 80 };
 const MIN_VIADUCT_M = 400; // shorter bridges stay at ground level, because the scene has no ramps for them
 const GROUND_BEFORE_TUNNEL_M = 700; // length of high-speed track at ground level before a tunnel
 // The high-speed line runs at ground level near its southern terminus.
@@ -79,7 +82,7 @@ export const railwaysAround = memoize((icao: AirportCode) => {
   const tracks = spreadTracks(joinTracks(assignLevels(icao, mainTracks)));
 
   const stations = railwayStationsAround(icao).flatMap(({ id, system, name, position }) => {
-    const nearest = nearestTrack(project(position), tracks, system);
+    const nearest = nearestPointOnTracks(project(position), tracks, system);
     if (!nearest || nearest.distance > MAX_STATION_OFFSET_M) return [];
     const platforms = mapped.platforms
       .filter(
@@ -96,7 +99,7 @@ export const railwaysAround = memoize((icao: AirportCode) => {
       latitude,
       longitude,
       point: roundPoint(nearest.point),
-      track: nearest.index,
+      track: nearest.trackIndex,
     };
     return [{ ...station, distance: round2(nearest.along), ...(platforms.length && { platforms }) }];
   });
@@ -195,18 +198,18 @@ function assignUnnamedToHighSpeed(tracks: readonly MappedTrack[]): MappedTrack[]
 /** Decides which tracks run on a viaduct, because the map is right only about tunnels. */
 function assignLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
   return [
-    ...assignHighSpeedLevels(
+    ...assignHighSpeedRailLevels(
       icao,
       tracks.filter(({ system }) => system === 'THSR'),
     ),
-    ...assignConventionalLevels(
+    ...assignConventionalRailLevels(
       icao,
       tracks.filter(({ system }) => system === 'TRA'),
     ),
   ];
 }
 
-function assignHighSpeedLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
+function assignHighSpeedRailLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const tunnels = tracks.filter(({ level }) => level === 'tunnel');
   const tunnelEnds = new Set(tunnels.flatMap(({ points }) => [String(points[0]), String(points.at(-1))]));
   const openTracks = tracks.filter(({ level }) => level !== 'tunnel');
@@ -221,7 +224,7 @@ function assignHighSpeedLevels(icao: AirportCode, tracks: readonly RailwayTrack[
   ];
 }
 
-function assignConventionalLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
+function assignConventionalRailLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const taichungViaduct = TAICHUNG_VIADUCT.map((name) => projectorOf(icao)(stationOf(`TRA:${name}`).position));
   return tracks.map((track): RailwayTrack => {
     if (track.level === 'tunnel') return track;
@@ -252,10 +255,10 @@ function lowerNearTunnels(track: RailwayTrack, tunnelEnds: ReadonlySet<string>):
     .map(({ level, from, to }) => ({ ...track, level, points: lineBetween(track.points, from, to).map(roundPoint) }));
 }
 
-function nearestTrack(position: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
+function nearestPointOnTracks(position: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
   return tracks
-    .flatMap((track, index) =>
-      track.system === system ? [{ ...nearestPointOnPolyline(track.points, position), index }] : [],
+    .flatMap((track, trackIndex) =>
+      track.system === system ? [{ ...nearestPointOnPolyline(track.points, position), trackIndex }] : [],
     )
     .sort((left, right) => left.distance - right.distance)[0];
 }

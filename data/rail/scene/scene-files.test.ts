@@ -12,7 +12,7 @@ import { createTaipeiNetwork } from '../../../app/src/transit/taipei-metro/netwo
 import type { TaipeiMetroData } from '../../../app/src/transit/taipei-metro/rail-data';
 import { taichungGuide } from '../../bus/taichung-guide';
 import { kaohsiungLinePaths, kaohsiungMetroNetwork, kaohsiungTransit } from './kaohsiung';
-import { hashKaohsiungPaths } from './kaohsiung-paths-origin';
+import { hashKaohsiungRailData } from './kaohsiung-paths-origin';
 import { kaohsiungTimetable } from './kaohsiung-timetable';
 import { railwayStationsAround, railwaysAround } from './railways';
 import { songshanMetroNetwork } from './songshan';
@@ -70,7 +70,7 @@ test('the networks of Taipei and Kaohsiung can be built, with all stations at th
 });
 
 test("the committed line paths of Kaohsiung's scene match the records", () => {
-  const fresh = { kaohsiungLinePaths: kaohsiungLinePaths(), kaohsiungPathsOrigin: hashKaohsiungPaths() };
+  const fresh = { kaohsiungLinePaths: kaohsiungLinePaths(), kaohsiungPathsOrigin: hashKaohsiungRailData() };
   expect({ ...committed }, 'run data/rail/scene/write-kaohsiung-paths.ts').toEqual(fresh);
 });
 

@@ -10,35 +10,44 @@ import { createHeightLookup } from '../../lib/terrain';
 import { CALENDAR_RECORD } from '../calendar';
 import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../network';
 import { SONGSHAN_STATION_MAP } from '../operator-pages';
-import { alignLine, blendAround, findTrueRanges, movingAverage, offsetSamples } from './alignment';
+import { alignLine, changeValuesAround, findTrueRanges, movingAverage, offsetSamples } from './alignment';
 import { addMetroPiers, pierFinderOf } from './pier-places';
-import { buildTrackPair, spacePoint, trackHeights } from './tracks';
+import { buildTrackPair, spacePoint, TRACK_SIDES, trackHeights } from './tracks';
 
 const WENHU_LINE = 'TRTC:BR-1:0:all';
 
-const VIADUCT_M = 11;
-const TUNNEL_M = -18;
+const VIADUCT_HEIGHT_M = 11;
+const TUNNEL_HEIGHT_M = -18;
 const FUZHOU_TUNNEL_ENTRANCE: PlanPoint = [790, 6106];
 // South of 福州山 the ground, and with it the viaduct, is much higher than at the airport.
 const VALLEY = { fromZ: 6800, airportElevationM: 5, clearanceM: 7, smoothingM: 300 };
-const PORTAL = { width: 4, height: 4.8, halfGapM: 2.7, plateauM: 60, fadeM: 100 };
-const HALF_GAPS_M = { side: 2.1, island: 5.2 };
-const STATION_SPREAD = { plateauM: 50, fadeM: 90 };
+const PORTAL = { width: 4, height: 4.8, halfTrackGapM: 2.7, fullWithinM: 60, taperM: 100 };
+const HALF_TRACK_GAPS_M = { side: 2.1, island: 5.2 };
+const TRACK_GAP_AT_STATION = { fullWithinM: 50, taperM: 90 };
 const ISLAND_STATIONS = ['BR13', 'BR14', 'BR24'];
-const NEIHU_SECTION_FROM = 'BR15';
+const FIRST_NEIHU_STATION = 'BR15';
 
 const EXIT_DESTINATIONS: Record<string, string> = {
   1: '第一航廈（國際線）',
   2: '第二航廈（國內線）',
   3: '敦化北路、站前廣場',
 };
-/** Exits that the airport's own model contains already. The network places them at the model's stairs. */
+/**
+ * Metro exits that the airport's own 3D model already contains. The metro data has them at the model's stairs, instead
+ * of at their mapped positions.
+ */
 const MODELLED_EXITS: Record<string, typeof METRO_EXIT_3 | undefined> = { 3: METRO_EXIT_3 };
 
-const wenhu = once(() => {
-  const line = alignLine('RCSS', patternOf(WENHU_LINE), { overrunM: 40 });
-  for (const [code, sample] of line.stations) {
-    blendAround(line.halfGaps, sample, HALF_GAPS_M[layoutOf(code)], STATION_SPREAD.plateauM, STATION_SPREAD.fadeM);
+const wenhuAlignment = once(() => {
+  const line = alignLine('RCSS', patternOf(WENHU_LINE), { beyondStationsM: 40 });
+  for (const [code, sampleIndex] of line.stations) {
+    changeValuesAround(
+      line.halfTrackGaps,
+      sampleIndex,
+      HALF_TRACK_GAPS_M[platformLayoutOf(code)],
+      TRACK_GAP_AT_STATION.fullWithinM,
+      TRACK_GAP_AT_STATION.taperM,
+    );
   }
   const [entrance] = findTrueRanges(line.tunnel)
     .flat()
@@ -47,14 +56,19 @@ const wenhu = once(() => {
         distance(line.centreLine[left], FUZHOU_TUNNEL_ENTRANCE) -
         distance(line.centreLine[right], FUZHOU_TUNNEL_ENTRANCE),
     );
-  blendAround(line.halfGaps, entrance, PORTAL.halfGapM, PORTAL.plateauM, PORTAL.fadeM);
+  changeValuesAround(line.halfTrackGaps, entrance, PORTAL.halfTrackGapM, PORTAL.fullWithinM, PORTAL.taperM);
 
   const groundAt = createHeightLookup('RCSS');
   const valleyViaductHeight = (point: PlanPoint) => groundAt(point) - VALLEY.airportElevationM + VALLEY.clearanceM;
   const targetHeights = line.centreLine.map((point, index) =>
-    point[1] > VALLEY.fromZ && !line.tunnel[index] ? Math.max(valleyViaductHeight(point), VIADUCT_M) : VIADUCT_M,
+    point[1] > VALLEY.fromZ && !line.tunnel[index]
+      ? Math.max(valleyViaductHeight(point), VIADUCT_HEIGHT_M)
+      : VIADUCT_HEIGHT_M,
   );
-  const heights = trackHeights(line, { tunnelM: TUNNEL_M, openM: movingAverage(targetHeights, VALLEY.smoothingM) });
+  const heights = trackHeights(line, {
+    tunnelHeightM: TUNNEL_HEIGHT_M,
+    openHeightM: movingAverage(targetHeights, VALLEY.smoothingM),
+  });
   return { line, heights, entrance };
 });
 
@@ -63,12 +77,16 @@ const wenhu = once(() => {
  * the local ground.
  */
 export const wenhuTracks = once(() =>
-  addMetroPiers(pierFinderOf('RCSS'), buildTrackPair('', wenhu().line, wenhu().heights), TAIPEI_PIER_SPACING_M),
+  addMetroPiers(
+    pierFinderOf('RCSS'),
+    buildTrackPair('', wenhuAlignment().line, wenhuAlignment().heights),
+    TAIPEI_PIER_SPACING_M,
+  ),
 );
 
 /** The north entrance of the tunnel through 福州山. The scene's terrain has a cutting in front of it. */
 export function fuzhouPortal(): { center: PlanPoint; railY: number } {
-  const { line, heights, entrance } = wenhu();
+  const { line, heights, entrance } = wenhuAlignment();
   return { center: roundPoint(line.centreLine[entrance]), railY: round2(heights[entrance]) };
 }
 
@@ -84,19 +102,19 @@ export function transferOf(code: string): { transfer?: true; transfer_codes?: st
 }
 
 export function songshanMetroNetwork() {
-  const { line, heights } = wenhu();
+  const { line, heights } = wenhuAlignment();
   const stations = [...line.stations].map(
-    ([id, sample]): MetroStation => ({
+    ([id, sampleIndex]): MetroStation => ({
       id,
       name: shortNameOf(`TRTC:${id}`),
       line: 'BR',
-      position: spacePoint(line.centreLine[sample], heights[sample]),
-      underground: line.tunnel[sample],
-      platform_layout: layoutOf(id),
+      position: spacePoint(line.centreLine[sampleIndex], heights[sampleIndex]),
+      underground: line.tunnel[sampleIndex],
+      platform_layout: platformLayoutOf(id),
       track_half_width: 1.4,
       side_platform_width: 3.6,
       ...transferOf(id),
-      ...(!line.tunnel[sample] && { structure: structureOf(id, heights[sample]) }),
+      ...(!line.tunnel[sampleIndex] && { structure: structureOf(id, heights[sampleIndex]) }),
     }),
   );
   return {
@@ -105,22 +123,22 @@ export function songshanMetroNetwork() {
     stations,
     tracks: wenhuTracks(),
     entrances: exitsOfAirportStation(),
-    portals: buildPortals(),
+    portals: buildTunnelPortals(),
     sources: sourceLinks(NETWORK_RECORD, CALENDAR_RECORD),
   };
 }
 
-const layoutOf = (code: string) => (ISLAND_STATIONS.includes(code) ? 'island' : 'side');
+const platformLayoutOf = (code: string) => (ISLAND_STATIONS.includes(code) ? 'island' : 'side');
 
 /**
  * Estimated buildings of the elevated stations. On the older section the concourse lies beside the platforms, on the
  * newer one at street level.
  */
-function structureOf(code: string, heightM: number): StationStructure {
+function structureOf(code: string, platformHeightM: number): StationStructure {
   const length = 65;
   if (code === 'BR16') return { length, roof: 'xihu', concourse_offset: 6.5 };
-  if (code < NEIHU_SECTION_FROM) return { length, roof: 'split-flat', concourse_offset: 0, overpass_offset: 6.2 };
-  return { length, roof: 'vault', concourse_offset: -round2(heightM), overpass_offset: 7.2 };
+  if (code < FIRST_NEIHU_STATION) return { length, roof: 'split-flat', concourse_offset: 0, overpass_offset: 6.2 };
+  return { length, roof: 'vault', concourse_offset: -round2(platformHeightM), overpass_offset: 7.2 };
 }
 
 function exitsOfAirportStation() {
@@ -140,13 +158,19 @@ function exitsOfAirportStation() {
 }
 
 /** The entrances of the tunnel through 福州山, one for each track. */
-function buildPortals(): { track: string; position: TrackPoint; outward: PlanPoint; width: number; height: number }[] {
-  const { line, heights, entrance } = wenhu();
+function buildTunnelPortals(): {
+  track: string;
+  position: TrackPoint;
+  outward: PlanPoint;
+  width: number;
+  height: number;
+}[] {
+  const { line, heights, entrance } = wenhuAlignment();
   const [before, after] = [line.centreLine[entrance - 1], line.centreLine[entrance + 1]];
   const outwardLine = line.tunnel[entrance + 1] ? planLine(after, before) : planLine(before, after);
   const outward = roundPoint([outwardLine.ux, outwardLine.uz]);
-  return Object.entries({ S: 1, N: -1 }).map(([track, side]) => {
-    const trackOffsets = line.halfGaps.map((halfGap) => halfGap * side);
+  return Object.entries(TRACK_SIDES).map(([track, side]) => {
+    const trackOffsets = line.halfTrackGaps.map((halfGap) => halfGap * side);
     const position = spacePoint(offsetSamples(line.centreLine, trackOffsets)[entrance], heights[entrance]);
     return { track, position, outward, width: PORTAL.width, height: PORTAL.height };
   });

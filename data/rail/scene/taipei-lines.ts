@@ -6,7 +6,7 @@ import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
 import { codeOf, NETWORK_RECORD, patternOf, type RailPattern, shortNameOf, stationOf } from '../network';
 import { OPERATOR_PAGES } from '../operator-pages';
-import { type Alignment, alignLine, blendAround } from './alignment';
+import { type Alignment, alignLine, changeValuesAround } from './alignment';
 import { mappedRailOf } from './mapped-rail';
 import { addMetroPiers, pierFinderOf } from './pier-places';
 import { transferOf } from './songshan';
@@ -18,18 +18,25 @@ export const TAIPEI_BOUNDS: PlanBounds = [-6000, 7200, -5400, 5700];
 
 // Estimated depths. They differ, so that lines do not meet where they cross.
 const LINES = [
-  { pattern: 'TRTC:R-1:0:all', tunnelM: -24 },
-  { pattern: 'TRTC:G-1:0:all', tunnelM: -17 },
-  { pattern: 'TRTC:O-1:0:all', tunnelM: -29 },
-  { pattern: 'TRTC:BL-1:0:all', tunnelM: -12 },
+  { pattern: 'TRTC:R-1:0:all', tunnelHeightM: -24 },
+  { pattern: 'TRTC:G-1:0:all', tunnelHeightM: -17 },
+  { pattern: 'TRTC:O-1:0:all', tunnelHeightM: -29 },
+  { pattern: 'TRTC:BL-1:0:all', tunnelHeightM: -12 },
 ];
-const VIADUCT_M = 9;
+const VIADUCT_HEIGHT_M = 9;
 const OVERRUN_M = 160;
-// Distance between the centre line and each track at stations. The scene puts the middle of the platform between the
-// tracks 5.1 m beside track "S". It fits there, because track "N" is 8.2 m from track "S".
-const STATION_SPREAD = { halfGapM: 4.1, plateauM: 90, fadeM: 120 };
+// Half the distance between the tracks at stations. They are 8.2 m apart there, which leaves room for the platform
+// between them. The scene puts its middle 5.1 m from track "S".
+const TRACK_GAP_AT_STATION = { halfTrackGapM: 4.1, fullWithinM: 90, taperM: 120 };
 
-const TERMINUS = { code: 'A1', tunnelM: -22, overrunM: 110, plateauM: 115, fadeM: 215, hallsWithinM: 150 };
+const TERMINUS = {
+  code: 'A1',
+  tunnelHeightM: -22,
+  beyondStationsM: 110,
+  fullWithinM: 115,
+  taperM: 215,
+  hallsWithinM: 150,
+};
 /** Stations of the Airport MRT that Songshan's scene contains. */
 export const TAIPEI_AIRPORT_LINE_STATIONS = ['A1', 'A2'];
 const [LAST_AIRPORT_LINE_STATION] = TAIPEI_AIRPORT_LINE_STATIONS.slice(-1);
@@ -48,11 +55,12 @@ export const taipeiSceneStations = once(
 );
 
 /**
- * Taipei's other metro lines and the end of the Airport MRT near Songshan Airport. Heights are in scene coordinates.
+ * Taipei's metro lines except the Wenhu line, and the end of the Airport MRT, as far as they are near Songshan Airport.
+ * Heights are in scene coordinates.
  */
 export function taipeiRegionalRail() {
   const lines = [
-    ...LINES.map(({ pattern, tunnelM }) => buildCityLine(patternOf(pattern), tunnelM)),
+    ...LINES.map(({ pattern, tunnelHeightM }) => buildCityLine(patternOf(pattern), tunnelHeightM)),
     buildAirportLine(),
   ];
   const terminus = projectorOf('RCSS')(stationOf(`TYMC:${TERMINUS.code}`).position);
@@ -70,41 +78,50 @@ export function taipeiRegionalRail() {
   };
 }
 
-function buildStations({ system, line: code }: RailPattern, line: Alignment, heights: readonly number[]) {
-  return [...line.stations].map(([id, sample]) => ({
+function buildStations({ system, line: lineCode }: RailPattern, alignment: Alignment, heights: readonly number[]) {
+  return [...alignment.stations].map(([id, sampleIndex]) => ({
     id,
     name: shortNameOf(`${system}:${id}`),
-    line: code,
-    position: spacePoint(line.centreLine[sample], heights[sample]),
-    underground: line.tunnel[sample],
+    line: lineCode,
+    position: spacePoint(alignment.centreLine[sampleIndex], heights[sampleIndex]),
+    underground: alignment.tunnel[sampleIndex],
     platform_layout: 'side',
     ...transferOf(id),
   }));
 }
 
-function widenAtStations(line: Alignment): Alignment {
-  const { halfGapM, plateauM, fadeM } = STATION_SPREAD;
-  for (const sample of line.stations.values()) blendAround(line.halfGaps, sample, halfGapM, plateauM, fadeM);
+function widenTrackGapAtStations(line: Alignment): Alignment {
+  const { halfTrackGapM, fullWithinM, taperM } = TRACK_GAP_AT_STATION;
+  for (const sampleIndex of line.stations.values())
+    changeValuesAround(line.halfTrackGaps, sampleIndex, halfTrackGapM, fullWithinM, taperM);
   return line;
 }
 
-function buildCityLine(pattern: RailPattern, tunnelM: number) {
+function buildCityLine(pattern: RailPattern, tunnelHeightM: number) {
   const codes = stationCodesInBounds(pattern);
-  const line = widenAtStations(alignLine('RCSS', pattern, { from: codes[0], to: codes.at(-1), overrunM: OVERRUN_M }));
-  const heights = trackHeights(line, { tunnelM, openM: VIADUCT_M });
+  const line = widenTrackGapAtStations(
+    alignLine('RCSS', pattern, { from: codes[0], to: codes.at(-1), beyondStationsM: OVERRUN_M }),
+  );
+  const heights = trackHeights(line, { tunnelHeightM, openHeightM: VIADUCT_HEIGHT_M });
   return { tracks: buildTrackPair(`${pattern.line}-`, line, heights), stations: buildStations(pattern, line, heights) };
 }
 
 function buildAirportLine() {
   const pattern = patternOf(AIRPORT_MRT_LINE);
-  const line = widenAtStations(
-    alignLine('RCSS', pattern, { to: LAST_AIRPORT_LINE_STATION, overrunM: TERMINUS.overrunM }),
+  const line = widenTrackGapAtStations(
+    alignLine('RCSS', pattern, { to: LAST_AIRPORT_LINE_STATION, beyondStationsM: TERMINUS.beyondStationsM }),
   );
-  const heights = trackHeights(line, { tunnelM: TERMINUS.tunnelM, openM: VIADUCT_M });
+  const heights = trackHeights(line, { tunnelHeightM: TERMINUS.tunnelHeightM, openHeightM: VIADUCT_HEIGHT_M });
   const lastM = pattern.metres[line.stations.size - 1];
   const tracks = Object.entries(TERMINUS_TRACKS).map(([id, offsetM]) => {
-    const offsets = line.halfGaps.map((gap) => (id.endsWith('S') ? gap : -gap));
-    blendAround(offsets, Number(line.stations.get(TERMINUS.code)), offsetM, TERMINUS.plateauM, TERMINUS.fadeM);
+    const offsets = line.halfTrackGaps.map((gap) => (id.endsWith('S') ? gap : -gap));
+    changeValuesAround(
+      offsets,
+      Number(line.stations.get(TERMINUS.code)),
+      offsetM,
+      TERMINUS.fullWithinM,
+      TERMINUS.taperM,
+    );
     const track = buildTrack(id, line, heights, offsets);
     // Where the stations beyond the scene are, as distances along this track. Trains on their way there need these to
     // run at their true speed.

@@ -3,31 +3,36 @@ import type { MetroSiding, MetroStation, PlatformLayoutKind } from '../../../app
 import { sourceLinks } from '../../lib/credits';
 import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
-import { type Alignment, alignLine, blendAround, offsetSamples, SAMPLE_M } from './alignment';
-import { buildTrackPair, spacePoint, trackHeights } from './tracks';
+import { type Alignment, alignLine, changeValuesAround, offsetSamples, SAMPLE_M } from './alignment';
+import { buildTrackPair, spacePoint, TRACK_SIDES, trackHeights } from './tracks';
 
 export const AIRPORT_MRT_LINE = 'TYMC:A-1:0:SP1';
 
 type StationPlan = Pick<MetroStation, 'structure' | 'platform_numbers'> & { layout: PlatformLayoutKind };
 
-const LEVELS = { tunnelM: -16, openM: 11 };
+const LEVELS = { tunnelHeightM: -16, openHeightM: 11 };
 const SHOWN_BEYOND_M = 1200;
 const TERMINAL_3: PlanPoint = [-727, 42];
 const FUTURE_STATION = { id: 'A14', name: '機場第三航廈' };
 
 // For each platform layout, the distance from the centre line to each main track. The tracks keep this distance up to
-// `plateauM` before and after the station.
-const STATION_SPREAD: Record<PlatformLayoutKind, { halfGapM: number; plateauM: number }> = {
-  side: { halfGapM: 2.2, plateauM: 80 },
-  island: { halfGapM: 5.9, plateauM: 80 },
-  'twin-island': { halfGapM: 2.2, plateauM: 220 },
-  mixed: { halfGapM: 7.6, plateauM: 200 },
+// `fullWithinM` before and after the station.
+const TRACK_GAP_AT_STATION: Record<PlatformLayoutKind, { halfTrackGapM: number; fullWithinM: number }> = {
+  side: { halfTrackGapM: 2.2, fullWithinM: 80 },
+  island: { halfTrackGapM: 5.9, fullWithinM: 80 },
+  'twin-island': { halfTrackGapM: 2.2, fullWithinM: 220 },
+  mixed: { halfTrackGapM: 7.6, fullWithinM: 200 },
 };
-const SPREAD_FADE_M = 160;
-const SIDING = { offsetM: 11.5, plateauM: 65, fadeM: 130 };
+const TRACK_GAP_TAPER_M = 160;
+const SIDING = { offsetM: 11.5, fullWithinM: 65, taperM: 130 };
 
 const ELEVATED = { length: 104, concourse_offset: -6, concourse_floor: '2F', platform_floor: '3F' };
-const OVER_THE_STREET = { length: 104, concourse_offset: -LEVELS.openM, concourse_floor: '1F', platform_floor: '2F' };
+const OVER_THE_STREET = {
+  length: 104,
+  concourse_offset: -LEVELS.openHeightM,
+  concourse_floor: '1F',
+  platform_floor: '2F',
+};
 
 /** The scene's stations. Layouts, roofs and floors are estimates from general knowledge of the line. */
 const STATIONS: Record<string, StationPlan> = {
@@ -51,23 +56,23 @@ export const TAOYUAN_SCENE_STATIONS = Object.keys(STATIONS).filter((code) => cod
 
 /** The whole Airport MRT. Heights are metres above the local ground. */
 export function taoyuanMetroNetwork() {
-  const line = alignLine('RCTP', patternOf(AIRPORT_MRT_LINE), { overrunM: 100 });
+  const line = alignLine('RCTP', patternOf(AIRPORT_MRT_LINE), { beyondStationsM: 100 });
   line.stations.set(FUTURE_STATION.id, nearestPointOnPolyline(line.centreLine, TERMINAL_3).segment);
-  const sampleOf = (code: string) => Number(line.stations.get(code));
+  const sampleIndexOf = (code: string) => Number(line.stations.get(code));
   for (const [code, { layout }] of Object.entries(STATIONS)) {
-    blendAround(
-      line.halfGaps,
-      sampleOf(code),
-      STATION_SPREAD[layout].halfGapM,
-      STATION_SPREAD[layout].plateauM,
-      SPREAD_FADE_M,
+    changeValuesAround(
+      line.halfTrackGaps,
+      sampleIndexOf(code),
+      TRACK_GAP_AT_STATION[layout].halfTrackGapM,
+      TRACK_GAP_AT_STATION[layout].fullWithinM,
+      TRACK_GAP_TAPER_M,
     );
   }
   const heights = trackHeights(line, LEVELS);
   const extraSamples = SHOWN_BEYOND_M / SAMPLE_M;
   const tracks = buildTrackPair('', line, heights, [
-    sampleOf('A10') - extraSamples,
-    sampleOf('A19') + extraSamples,
+    sampleIndexOf('A10') - extraSamples,
+    sampleIndexOf('A19') + extraSamples,
   ]).map((track) => {
     const stops = Object.entries(track.stations);
     return {
@@ -77,14 +82,14 @@ export function taoyuanMetroNetwork() {
     };
   });
   const stations = Object.entries(STATIONS).map(([id, { layout, ...plan }]): MetroStation => {
-    const sample = sampleOf(id);
+    const sampleIndex = sampleIndexOf(id);
     const operational = id !== FUTURE_STATION.id;
     return {
       id,
       name: operational ? shortNameOf(`TYMC:${id}`) : FUTURE_STATION.name,
       line: 'A',
-      position: spacePoint(line.centreLine[sample], heights[sample]),
-      underground: line.tunnel[sample],
+      position: spacePoint(line.centreLine[sampleIndex], heights[sampleIndex]),
+      underground: line.tunnel[sampleIndex],
       operational,
       platform_layout: layout,
       ...plan,
@@ -106,10 +111,10 @@ export function taoyuanMetroNetwork() {
  */
 function buildSidings(code: string, line: Alignment, heights: readonly number[]): MetroSiding[] {
   const stationSample = line.stations.get(code)!;
-  const halfLengthSamples = (SIDING.plateauM + SIDING.fadeM) / SAMPLE_M;
-  const offsets = [...line.halfGaps];
-  blendAround(offsets, stationSample, SIDING.offsetM, SIDING.plateauM, SIDING.fadeM);
-  return Object.entries({ S: 1, N: -1 }).map(([track, side]) => {
+  const halfLengthSamples = (SIDING.fullWithinM + SIDING.taperM) / SAMPLE_M;
+  const offsets = [...line.halfTrackGaps];
+  changeValuesAround(offsets, stationSample, SIDING.offsetM, SIDING.fullWithinM, SIDING.taperM);
+  return Object.entries(TRACK_SIDES).map(([track, side]) => {
     const sideOffsets = offsets.map((offset) => offset * side);
     const points = offsetSamples(line.centreLine, sideOffsets).map((point, index) => spacePoint(point, heights[index]));
     return {

@@ -1,76 +1,102 @@
 import { distancesAlong, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { MetroTrack, TrackPoint, TrackRange } from '../../../app/src/transit/kit/network-data';
 import { round2 } from '../../lib/plan';
-import { type Alignment, blendAround, findTrueRanges, movingAverage, offsetSamples, SAMPLE_M } from './alignment';
+import {
+  type Alignment,
+  changeValuesAround,
+  findTrueRanges,
+  movingAverage,
+  offsetSamples,
+  SAMPLE_M,
+} from './alignment';
 
 const GRADIENT = 0.04;
 const RAMP_SMOOTHING_M = 40;
-const LEVEL_AT_STATION = { plateauM: 65, fadeM: 240 };
+const LEVEL_AT_STATION = { fullWithinM: 65, taperM: 240 };
 const TOLERANCE_M = 0.05;
 // Maximum distance between points. The scene adds the terrain's height at each point, so tracks with fewer points would
 // not follow the ground.
 const MAX_STEP_M = 40;
 
 /**
- * Estimated track heights in tunnels and in the open. The map only tells where the tunnels are. `openM` is one height
- * for the whole line, or a height for each sample.
+ * Estimated track heights in tunnels and in the open. The map only tells where the tunnels are. `openHeightM` is one
+ * height for the whole line, or a height for each sample.
  */
-export type Levels = { tunnelM: number; openM: number | readonly number[] };
+export type Levels = { tunnelHeightM: number; openHeightM: number | readonly number[] };
 
 /** Returns the track's height at each sample of a line, with smooth ramps and level tracks at the stations. */
 export function trackHeights(line: Alignment, levels: Levels): number[] {
   const heights = movingAverage(heightsWithRamps(line, levels), RAMP_SMOOTHING_M);
-  for (const sample of line.stations.values())
-    blendAround(heights, sample, heights[sample], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
+  for (const sampleIndex of line.stations.values())
+    changeValuesAround(
+      heights,
+      sampleIndex,
+      heights[sampleIndex],
+      LEVEL_AT_STATION.fullWithinM,
+      LEVEL_AT_STATION.taperM,
+    );
   return heights;
 }
 
 /**
- * Returns heights with a ramp on both sides of each tunnel entrance, where the track is at ground level. Tunnels
- * without stations have no ramps: they only pass through a hill, so the track keeps its height there.
+ * Returns the track's height at each sample. At a tunnel entrance the track is at ground level. From there, one ramp
+ * leads down into the tunnel, and another one up to the open track. Tunnels without stations have no ramps: they only
+ * pass through a hill, so the track keeps its height there.
  */
-function heightsWithRamps({ centreLine, tunnel, stations }: Alignment, { tunnelM, openM }: Levels): number[] {
-  const undergroundRanges = findTrueRanges(tunnel).filter(([first, last]) =>
-    [...stations.values()].some((sample) => sample >= first && sample <= last),
+function heightsWithRamps(
+  { centreLine, tunnel, stations }: Alignment,
+  { tunnelHeightM, openHeightM }: Levels,
+): number[] {
+  const stationTunnels = findTrueRanges(tunnel).filter(([first, last]) =>
+    [...stations.values()].some((sampleIndex) => sampleIndex >= first && sampleIndex <= last),
   );
-  const entrances = undergroundRanges.flat().filter((sample) => sample > 0 && sample < centreLine.length - 1);
-  return centreLine.map((_, sample) => {
-    const metresToEntrance = Math.min(...entrances.map((entrance) => Math.abs(sample - entrance))) * SAMPLE_M;
-    const rampM = metresToEntrance * GRADIENT; // how far the ramp is above or below the ground here
-    const isUnderground = undergroundRanges.some(([first, last]) => sample >= first && sample <= last);
-    if (isUnderground) return Math.max(tunnelM, -rampM);
-    return Math.min(typeof openM === 'number' ? openM : openM[sample], rampM);
+  const entrances = stationTunnels
+    .flat()
+    .filter((sampleIndex) => sampleIndex > 0 && sampleIndex < centreLine.length - 1);
+  return centreLine.map((_, sampleIndex) => {
+    const metresToEntrance = Math.min(...entrances.map((entrance) => Math.abs(sampleIndex - entrance))) * SAMPLE_M;
+    const rampRiseM = metresToEntrance * GRADIENT; // how far the ramp is above or below the ground here
+    const isUnderground = stationTunnels.some(([first, last]) => sampleIndex >= first && sampleIndex <= last);
+    if (isUnderground) return Math.max(tunnelHeightM, -rampRiseM);
+    return Math.min(typeof openHeightM === 'number' ? openHeightM : openHeightM[sampleIndex], rampRiseM);
   });
 }
+
+/** On which side of the centre line each track runs: 1 is to the right of it, −1 to the left. */
+export const TRACK_SIDES = { S: 1, N: -1 };
 
 export const spacePoint = ([x, z]: PlanPoint, y: number): TrackPoint => [round2(x), round2(y), round2(z)];
 
 export type BuiltTrack = MetroTrack & { visible_range: TrackRange; tunnel_ranges: TrackRange[] };
 
 /**
- * Builds one track of an alignment, `offsets` metres to the right of the centre line. The scene draws it only between
- * the two samples of `visible`.
+ * Builds one track of an alignment. `heights` and `offsets` have one value for each sample. Offsets are in metres to
+ * the right of the centre line. The scene draws the track only between the two samples with the indices
+ * `visibleSamples`.
  */
 export function buildTrack(
   id: string,
   { centreLine, tunnel, stations }: Alignment,
   heights: readonly number[],
   offsets: readonly number[],
-  visible: readonly [number, number] = [0, centreLine.length - 1],
+  visibleSamples: readonly [number, number] = [0, centreLine.length - 1],
 ): BuiltTrack {
   const samples = offsetSamples(centreLine, offsets).map((point, index) => spacePoint(point, heights[index]));
   const tunnels = findTrueRanges(tunnel);
-  const kept = simplifySamples(samples, [...stations.values(), ...tunnels.flat(), ...visible]);
-  const distances = distancesAlong(kept.map((index): PlanPoint => [samples[index][0], samples[index][2]]));
+  const keptIndices = simplifySamples(samples, [...stations.values(), ...tunnels.flat(), ...visibleSamples]);
+  const distances = distancesAlong(keptIndices.map((index): PlanPoint => [samples[index][0], samples[index][2]]));
   // Rounded down, so that a range never ends beyond the track.
-  const metresAlong = (sample: number) => Math.floor(distances[kept.indexOf(sample)] * 100) / 100;
+  const metresAlong = (sampleIndex: number) => Math.floor(distances[keptIndices.indexOf(sampleIndex)] * 100) / 100;
   return {
     id,
-    points: kept.map((index) => samples[index]),
+    points: keptIndices.map((index) => samples[index]),
     stations: Object.fromEntries(
-      [...stations].map(([code, sample]) => [code, { distance: metresAlong(sample), position: samples[sample] }]),
+      [...stations].map(([code, sampleIndex]) => [
+        code,
+        { distance: metresAlong(sampleIndex), position: samples[sampleIndex] },
+      ]),
     ),
-    visible_range: [metresAlong(visible[0]), metresAlong(visible[1])],
+    visible_range: [metresAlong(visibleSamples[0]), metresAlong(visibleSamples[1])],
     tunnel_ranges: tunnels.map(([first, last]) => [metresAlong(first), metresAlong(last)]),
   };
 }
@@ -83,13 +109,13 @@ export function buildTrackPair(
   idPrefix: string,
   line: Alignment,
   heights: readonly number[],
-  visible?: [number, number],
+  visibleSamples?: [number, number],
 ): BuiltTrack[] {
-  const rightOffsets = line.halfGaps;
-  const leftOffsets = line.halfGaps.map((halfGap) => -halfGap);
+  const rightOffsets = line.halfTrackGaps;
+  const leftOffsets = line.halfTrackGaps.map((halfGap) => -halfGap);
   return [
-    buildTrack(`${idPrefix}S`, line, heights, rightOffsets, visible),
-    buildTrack(`${idPrefix}N`, line, heights, leftOffsets, visible),
+    buildTrack(`${idPrefix}S`, line, heights, rightOffsets, visibleSamples),
+    buildTrack(`${idPrefix}N`, line, heights, leftOffsets, visibleSamples),
   ];
 }
 
@@ -113,9 +139,10 @@ export function simplifySamples(
     return (to - from) * SAMPLE_M <= maxLengthM;
   };
   const neededIndices = new Set(needed);
-  const kept = [0];
+  const keptIndices = [0];
   for (let index = 1; index < samples.length - 1; index++) {
-    if (neededIndices.has(index) || !canSkipBetween(kept[kept.length - 1], index + 1)) kept.push(index);
+    if (neededIndices.has(index) || !canSkipBetween(keptIndices[keptIndices.length - 1], index + 1))
+      keptIndices.push(index);
   }
-  return [...kept, samples.length - 1];
+  return [...keptIndices, samples.length - 1];
 }

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REPOSITORY } from '../../lib/sources';
 import { kaohsiungLinePaths } from './kaohsiung';
-import { hashKaohsiungPaths } from './kaohsiung-paths-origin';
+import { hashKaohsiungRailData } from './kaohsiung-paths-origin';
 
 // Updates the table of line paths in Kaohsiung's scene: npx tsx data/rail/scene/write-kaohsiung-paths.ts. A test fails
 // when the table is out of date.
@@ -29,6 +29,6 @@ ${lines.join('\n')}
 
 /** SHA-256 digests of the lines above, and of the package files that held these lines when this table was written. */
 // biome-ignore format: generated
-export const kaohsiungPathsOrigin = ${JSON.stringify(hashKaohsiungPaths(), null, 2)};
+export const kaohsiungPathsOrigin = ${JSON.stringify(hashKaohsiungRailData(), null, 2)};
 `,
 );

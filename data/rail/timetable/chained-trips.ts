@@ -38,7 +38,7 @@ export function buildAirportMrtTrips(day: DayKind) {
         departure: minute * 60,
         basis: 'published',
       }));
-      // A train without a departure further along the line ends at the next station.
+      // The train ends at the station after its last published departure.
       const last = longest.stations[Math.min(train[train.length - 1].stationIndex + 1, longest.stations.indexOf(end))];
       calls.push({ station: last, departure: null, basis: 'published' });
       return metroTrip(
@@ -90,7 +90,7 @@ function assignTrainsToDepartures(candidates: readonly Candidate[]): Map<number,
   return trainsByDepartureIndex;
 }
 
-/** Finds the departures from a station that can belong to a train. */
+/** Finds the published departures from a station that could be those of the given train. */
 function findNextDepartures(
   pattern: RailPattern,
   train: TrainDepartures,

@@ -21,7 +21,10 @@ export function estimateHeadwayTrips(system: string, day: DayKind) {
 }
 
 /** Returns the stops of each trip of a day, from the first train to the last. */
-function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): Call[][] {
+function callsByTrip(
+  pattern: RailPattern,
+  { periods, first: firstDepartures, last: lastDepartures }: Headways,
+): Call[][] {
   const secondsFromTerminus = [0];
   for (const { runS, stopS } of pattern.hops) {
     secondsFromTerminus.push(secondsFromTerminus.at(-1)! + runS + (stopS || RUNNING[pattern.system].dwellS));
@@ -30,38 +33,43 @@ function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): 
     const { shortest, longest } = periods.findLast(({ from }) => from * 60 <= seconds) ?? periods[0];
     return ((shortest + longest) / 2) * 60;
   };
-  const opening = (first[0] ?? periods[0].from) * 60;
-  const closing = (last[0] ?? periods[periods.length - 1].to) * 60;
+  const opening = (firstDepartures[0] ?? periods[0].from) * 60;
+  const closing = (lastDepartures[0] ?? periods[periods.length - 1].to) * 60;
   const lastCall: Call = { station: pattern.stations.at(-1)!, departure: null, basis: 'estimated' };
   const callsOfTrainAt = (start: number): Call[] =>
-    first.map((_, index) => ({
+    firstDepartures.map((_, index) => ({
       station: pattern.stations[index],
       departure: start + secondsFromTerminus[index],
       basis: 'estimated',
     }));
 
   // In the morning, the first trains start at stations all along the line. They are computed as trains that left the
-  // terminus before `opening`. Their stops before the first published departure of a station are then removed.
+  // terminus before `opening`. Then the stops are removed at which they would be earlier than the first published
+  // departure.
   const trips: Call[][] = [];
   const trainsBeforeOpening = Math.floor(secondsFromTerminus.at(-2)! / headwayAt(opening));
   const firstStart = opening - trainsBeforeOpening * headwayAt(opening);
   // The last train leaves at `closing` and is added below. No other train starts less than half a headway before it.
   for (let start = firstStart; start < closing - headwayAt(start) / 2; start += headwayAt(start)) {
     const calls = callsOfTrainAt(start);
-    const callsInService = dropCallsBeforeFirstTrain(calls, first);
+    const callsInService = dropCallsBeforeFirstTrain(calls, firstDepartures);
     if (callsInService.length === 0) continue;
     trips.push([...(start < opening ? callsInService : calls), lastCall]);
   }
   // The last train has published departure times, because it waits for connections from other lines.
   const callsOfLastTrain = callsOfTrainAt(closing).map((call, index): Call => {
-    const minute = last[index];
+    const minute = lastDepartures[index];
     return minute === null ? call : { ...call, departure: minute * 60, basis: 'published' };
   });
   return [...trips, [...callsOfLastTrain, lastCall]];
 }
 
-/** Removes the stops of a train up to the last one at which it would leave before the first published departure. */
-function dropCallsBeforeFirstTrain(calls: readonly Call[], firstMinutes: Headways['first']): Call[] {
-  const isTooEarly = ({ departure }: Call, index: number) => Number(departure) < (firstMinutes[index] ?? 0) * 60;
-  return calls.slice(calls.findLastIndex(isTooEarly) + 1);
+/**
+ * Returns the part of a trip that really runs. Each station has a published first departure. If the train would leave
+ * some stations before theirs, it starts only at the station after the last of these.
+ */
+function dropCallsBeforeFirstTrain(calls: readonly Call[], firstDepartureMinutes: Headways['first']): Call[] {
+  const isBeforeFirstTrain = ({ departure }: Call, index: number) =>
+    Number(departure) < (firstDepartureMinutes[index] ?? 0) * 60;
+  return calls.slice(calls.findLastIndex(isBeforeFirstTrain) + 1);
 }

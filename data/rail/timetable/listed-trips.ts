@@ -27,8 +27,8 @@ export function taipeiTrips(day: DayKind) {
  * estimated from the running times of a typical trip at noon.
  */
 export function kaohsiungTrips(system: string, day: DayKind) {
-  const { evenTrips: equallyLongTrips } = publishedTimes();
-  return equallyLongTrips
+  const { evenTrips: fixedDurationTrips } = publishedTimes();
+  return fixedDurationTrips
     .filter(({ pattern, days }) => pattern.startsWith(system) && days.includes(day))
     .flatMap(({ pattern: id, offsetsS, minutes }) => {
       const pattern = patternOf(id);

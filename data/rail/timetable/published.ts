@@ -22,7 +22,7 @@ export type ListedTrips = { days: DayKind[]; line: string; trips: { stations: st
  * Trips in Kaohsiung. `minutes` are their departures at the first station, and `offsetsS` the seconds from there to
  * each station, which are the same for all trips.
  */
-export type EquallyLongTrips = { days: DayKind[]; pattern: string; offsetsS: number[]; minutes: number[] };
+export type FixedDurationTrips = { days: DayKind[]; pattern: string; offsetsS: number[]; minutes: number[] };
 
 /** Headways of a line without a timetable, in minutes. */
 export type Headways = {
@@ -47,7 +47,7 @@ export type PublishedTimes = {
   stationTimes: StationTimes[];
   listedTrips: ListedTrips[];
   /** Trips of a pattern that all have the same running times. */
-  evenTrips: EquallyLongTrips[];
+  evenTrips: FixedDurationTrips[];
   headways: Headways[];
 };
 

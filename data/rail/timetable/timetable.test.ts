@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { midnightOf } from '../../../host/world/taipei';
-import { kindByNextDay, kindByWeekday } from '../calendar';
+import { dayKindByKaohsiungRule, dayKindByTaipeiRule } from '../calendar';
 import { RAIL_SYSTEMS } from '../network';
 import { publishedTimes } from './published';
-import { runsBetween, tripsOf, tripsOfKind } from './timetable';
+import { runsBetween, tripsOnDate, tripsOnDayKind } from './timetable';
 import { RUNNING, runLengthM } from './trip';
 
 test.each([
@@ -15,14 +15,14 @@ test.each([
   ['2025-02-08', 'weekday', 'before_holiday'], // a working Saturday
   ['2040-10-10', 'weekday', 'weekday'], // beyond the official calendar
 ])('%s is a %s in Taipei and a %s in Kaohsiung', (date, taipei, kaohsiung) => {
-  expect([kindByWeekday(date), kindByNextDay(date)]).toEqual([taipei, kaohsiung]);
+  expect([dayKindByTaipeiRule(date), dayKindByKaohsiungRule(date)]).toEqual([taipei, kaohsiung]);
 });
 
 test.each(RAIL_SYSTEMS)(
   'no train of %s goes back in time, is too fast, or passes a stop without stopping',
   (system) => {
     for (const day of ['weekday', 'before_holiday', 'saturday', 'sunday'] as const) {
-      const trips = tripsOfKind(system, day);
+      const trips = tripsOnDayKind(system, day);
       expect(new Set(trips.map(({ id }) => id)).size).toBe(trips.length);
       const faults = trips.flatMap(({ id, pattern, stops }) =>
         stops.flatMap(({ station, arrival, departure }, at) => {
@@ -45,7 +45,7 @@ test.each(['weekday', 'sunday'] as const)(
       .flatMap(({ station, direction, service, minutes }) =>
         minutes.map((minute) => `${station} ${direction} ${service} ${minute}`),
       );
-    const trips = tripsOfKind('TYMC', day);
+    const trips = tripsOnDayKind('TYMC', day);
     const chained = trips.flatMap(({ direction, service, stops }) =>
       stops
         .slice(0, -1)
@@ -64,7 +64,7 @@ test.each(['2026-12-25', '2028-01-01', '2040-06-06'])(
   (date) => {
     for (const system of ['TYMC', 'TRTC', 'KRTC'] as const) {
       const running = (hours: number) => runsBetween(system, midnightOf(date) + hours * 3600).length;
-      expect(tripsOf(system, date).length).toBeGreaterThan(280);
+      expect(tripsOnDate(system, date).length).toBeGreaterThan(280);
       expect([running(1 / 6) > 0, running(3), running(12) > 10]).toEqual([true, 0, true]);
     }
   },

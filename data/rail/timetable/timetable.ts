@@ -1,6 +1,6 @@
 import { addDays, dateAt, midnightOf, nextDate } from '../../../host/world/taipei';
 import { memoize } from '../../lib/once';
-import { type DayKind, kindByNextDay, kindByWeekday } from '../calendar';
+import { type DayKind, dayKindByKaohsiungRule, dayKindByTaipeiRule } from '../calendar';
 import { type RailPattern, type RailSystem, stationOf } from '../network';
 import { buildAirportMrtTrips } from './chained-trips';
 import { estimateHeadwayTrips } from './headway-trips';
@@ -17,17 +17,17 @@ export type Run = { id: string; date: string; midnight: number; trip: Trip };
 export type Departure = Run & { stopIndex: number; arrival: number; departure: number };
 
 const SYSTEMS: Record<RailSystem, { dayKindOf(date: string): DayKind; trips(day: DayKind): Trip[] }> = {
-  TYMC: { dayKindOf: kindByWeekday, trips: (day) => addTrainNumbers(buildAirportMrtTrips(day)) },
+  TYMC: { dayKindOf: dayKindByTaipeiRule, trips: (day) => addTrainNumbers(buildAirportMrtTrips(day)) },
   TRTC: {
-    dayKindOf: kindByWeekday,
+    dayKindOf: dayKindByTaipeiRule,
     trips: (day) => addTrainNumbers([...taipeiTrips(day), ...estimateHeadwayTrips('TRTC', day)]),
   },
-  TMRT: { dayKindOf: kindByWeekday, trips: (day) => addTrainNumbers(estimateHeadwayTrips('TMRT', day)) },
-  KRTC: { dayKindOf: kindByNextDay, trips: (day) => addTrainNumbers(kaohsiungTrips('KRTC', day)) },
-  KLRT: { dayKindOf: kindByNextDay, trips: (day) => addTrainNumbers(kaohsiungTrips('KLRT', day)) },
+  TMRT: { dayKindOf: dayKindByTaipeiRule, trips: (day) => addTrainNumbers(estimateHeadwayTrips('TMRT', day)) },
+  KRTC: { dayKindOf: dayKindByKaohsiungRule, trips: (day) => addTrainNumbers(kaohsiungTrips('KRTC', day)) },
+  KLRT: { dayKindOf: dayKindByKaohsiungRule, trips: (day) => addTrainNumbers(kaohsiungTrips('KLRT', day)) },
   // No trips: the records have no times for this line, because the published ones omit an end station. No scene shows
   // it.
-  NTMC: { dayKindOf: kindByWeekday, trips: () => [] },
+  NTMC: { dayKindOf: dayKindByTaipeiRule, trips: () => [] },
   THSR: { dayKindOf: () => 'weekday', trips: () => railwayTrips('THSR') },
   TRA: { dayKindOf: () => 'weekday', trips: () => railwayTrips('TRA') },
 };
@@ -52,11 +52,11 @@ const timetables = memoize((system: RailSystem) =>
 /** Returns the kind of day whose timetable an operator uses on a date such as "2026-12-23". */
 export const dayKindOf = (system: RailSystem, date: string): DayKind => SYSTEMS[system].dayKindOf(date);
 
-export const tripsOfKind = (system: RailSystem, day: DayKind): readonly Trip[] => timetables(system)(day).trips;
+export const tripsOnDayKind = (system: RailSystem, day: DayKind): readonly Trip[] => timetables(system)(day).trips;
 
 /** The trips of a service day. The last ones run after midnight. */
-export const tripsOf = (system: RailSystem, date: string): readonly Trip[] =>
-  tripsOfKind(system, dayKindOf(system, date));
+export const tripsOnDate = (system: RailSystem, date: string): readonly Trip[] =>
+  tripsOnDayKind(system, dayKindOf(system, date));
 
 const createRun = (trip: Trip, date: string, midnight = midnightOf(date)): Run => ({
   id: `${trip.id}-${date.replaceAll('-', '')}`,
@@ -80,7 +80,7 @@ export function serviceDaysBetween(from: number, to: number): string[] {
 export function runsBetween(system: RailSystem, from: number, to = from): Run[] {
   return serviceDaysBetween(from, to).flatMap((date) => {
     const midnight = midnightOf(date);
-    return tripsOf(system, date)
+    return tripsOnDate(system, date)
       .filter(({ stops }) => midnight + stops[0].arrival <= to && midnight + stops[stops.length - 1].departure > from)
       .map((trip) => createRun(trip, date, midnight));
   });

@@ -20,8 +20,8 @@ export type Trip = {
   number?: string;
   serviceClass?: string;
   /**
-   * The pattern's direction. On High Speed Rail, 1 is northbound. Taiwan Railway's trips have none, because a train can
-   * change its direction on the way.
+   * For metros, the direction of `pattern`. For High Speed Rail, 0 is southbound and 1 is northbound. Missing for
+   * Taiwan Railway, whose trains can change direction on the way.
    */
   direction?: 0 | 1;
   stops: TripStop[];

@@ -14,15 +14,15 @@ import {
  * taxiway W.
  */
 // biome-ignore format: corners
-const WINDOW: PlanPoint[] = [[800, 1890], [900, 1944], [845, 2045], [745, 1991]];
+const SEARCH_AREA: PlanPoint[] = [[800, 1890], [900, 1944], [845, 2045], [745, 1991]];
 /** Gaps up to twice this width are paved. */
-const CLOSING_M = 45;
+const MAX_HALF_GAP_M = 45;
 
 /**
- * Finds the largest gap between the mapped pavements in `WINDOW`. That this gap is paved in reality is an estimate from
- * their outlines.
+ * Paves the largest gap between the mapped pavements in `SEARCH_AREA`. We assume that it is paved in reality, because
+ * the outlines around it suggest so.
  */
-export function findLargestApronGap({ aprons, taxiways, features }: AirportSceneData) {
+export function paveLargestApronGap({ aprons, taxiways, features }: AirportSceneData) {
   const paved = unionPolygons(
     aprons.map(({ points }) => [points]),
     bufferLines(taxiways),
@@ -30,10 +30,10 @@ export function findLargestApronGap({ aprons, taxiways, features }: AirportScene
   const buildings = features.flatMap(({ kind, points }) =>
     points && (kind === 'terminal' || kind === 'building') ? [[points]] : [],
   );
-  const near = intersectPolygons(paved, offsetPolygons([[WINDOW]], 3 * CLOSING_M));
+  const nearbyPavement = intersectPolygons(paved, offsetPolygons([[SEARCH_AREA]], 3 * MAX_HALF_GAP_M));
   const gaps = subtractPolygons(
-    intersectPolygons(closeGaps(near, CLOSING_M), [[WINDOW]]),
-    near,
+    intersectPolygons(closeGaps(nearbyPavement, MAX_HALF_GAP_M), [[SEARCH_AREA]]),
+    nearbyPavement,
     unionPolygons(buildings),
   );
   const [largest] = gaps.toSorted((a, b) => Math.abs(signedArea(b[0])) - Math.abs(signedArea(a[0])));

@@ -3,12 +3,12 @@ import type { ContextBuilding } from '../../../app/src/scene/blocks/buildings/cl
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { type MappedBuilding, measureBuildings } from '../../airports/mapped-buildings';
 import { estimateHeight } from '../../airports/named-buildings';
-import { type Door, readCityTracks } from '../../lib/city-map';
+import { type Address, readCityTracks } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { describeBuildings } from '../context-buildings';
 import { planHouses } from '../houses';
-import { createLandLookup, type LandPatch } from '../land-use';
-import { isInTownArea, NEAR } from './extent';
+import { createLandUseLookup, type LandPatch } from '../land-use';
+import { isInTownArea, NEAR_BOUNDS } from './extent';
 import { findHangars } from './facilities';
 import type { MappedRoad } from './roads';
 import type { StreetRoads } from './street-roads';
@@ -16,10 +16,10 @@ import type { StreetRoads } from './street-roads';
 type Ground = {
   houses: StreetRoads['houses'];
   land: readonly LandPatch[];
-  doors: readonly Door[];
+  addresses: readonly Address[];
   roads: readonly MappedRoad[];
   /** Water and pavements, where no house can stand. */
-  taken: PolygonSet;
+  occupiedAreas: PolygonSet;
 };
 
 const FLOOR_M = 3.3;
@@ -27,18 +27,24 @@ const MAX_ESTIMATED_HEIGHT_M = 14;
 const CARPORT = { fromAisleM: 18, heightM: 3.4 };
 const KERB_M = 0.8;
 const FROM_TRACK_M = 7;
-/** Outside the towns only large or high buildings are kept: those of the port, the industrial parks and Dajia. */
+/**
+ * Outside the towns near the airfield, only large or high buildings are kept, such as those of the port, the industrial
+ * parks and the distant town of Dajia.
+ */
 const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
 
 /**
  * Returns the mapped buildings, with hangars listed separately, and estimated houses at house numbers without a
  * building.
  */
-export function planBuildings(airport: AirportSceneData, { houses: mappedHouses, land, doors, roads, taken }: Ground) {
+export function planBuildings(
+  airport: AirportSceneData,
+  { houses: mappedHouses, land, addresses, roads, occupiedAreas }: Ground,
+) {
   const seen = new Set<string>();
   const mapped = measureBuildings(
     mappedHouses.flatMap(({ id, name, points, height, levels, floors }) => {
-      if (!id || seen.has(id) || !isWithin(points[0], NEAR)) return [];
+      if (!id || seen.has(id) || !isWithin(points[0], NEAR_BOUNDS)) return [];
       seen.add(id);
       return [{ id, name, points, height: height ?? (levels ?? floors ?? 0) * FLOOR_M }];
     }),
@@ -54,36 +60,37 @@ export function planBuildings(airport: AirportSceneData, { houses: mappedHouses,
    * Corrects estimated heights. The usual rules are made for cities and would produce blocks of flats here. Real blocks
    * of flats have floors in their addresses, from which their height is known.
    */
-  function correctEstimatedHeight(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
-    const { height, center } = building;
-    if (height) return described;
+  function correctEstimates(contextBuilding: ContextBuilding, mappedBuilding: MappedBuilding): ContextBuilding {
+    const { height, center } = mappedBuilding;
+    if (height) return contextBuilding;
     if (pointInPolygon(airport.meta.airport_boundary.points, ...center)) {
-      return { ...described, height: estimateHeight(building, 'building') };
+      return { ...contextBuilding, height: estimateHeight(mappedBuilding, 'building') };
     }
-    if (isCarport(building)) return { ...described, height: CARPORT.heightM, tags: { building: 'garages' } };
-    return { ...described, height: Math.min(described.height!, MAX_ESTIMATED_HEIGHT_M) };
+    if (isCarport(mappedBuilding))
+      return { ...contextBuilding, height: CARPORT.heightM, tags: { building: 'garages' } };
+    return { ...contextBuilding, height: Math.min(contextBuilding.height!, MAX_ESTIMATED_HEIGHT_M) };
   }
   const facilities = findHangars(mapped, land, airport);
   const hangars = new Set(facilities.map(({ points }) => points));
   const others = mapped.filter(({ points }) => !hangars.has(points));
-  const plain = describeBuildings('RCMQ', others).map((described, index) =>
-    correctEstimatedHeight(described, others[index]),
+  const plain = describeBuildings('RCMQ', others).map((contextBuilding, index) =>
+    correctEstimates(contextBuilding, others[index]),
   );
   const outlines = [
     airport.meta.airport_boundary.points,
     ...mapped.map(({ points }) => points),
-    ...taken.map(([outline]) => outline),
+    ...occupiedAreas.map(([outline]) => outline),
   ];
   const tracks = readCityTracks('RCMQ').filter(({ level }) => level !== 'tunnel');
   const houses = planHouses({
-    doors: doors.filter(({ point }) => isInTownArea(point)),
+    addresses: addresses.filter(({ point }) => isInTownArea(point)),
     streets: roads.map(({ points }) => points),
     obstacles: [
       ...roads.map(({ points, width }) => ({ points, clearance: width / 2 + KERB_M, closed: false })),
       ...tracks.map(({ points }) => ({ points, clearance: FROM_TRACK_M, closed: false })),
       ...outlines.map((points) => ({ points, clearance: KERB_M, closed: true })),
     ],
-    landAt: createLandLookup(land),
+    landUseAt: createLandUseLookup(land),
   });
   return { buildings: [...plain, ...houses.map(roundHouse)], facilities };
 }

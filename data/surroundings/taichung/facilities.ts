@@ -22,7 +22,7 @@ import { MAP_SNAPSHOT_TIME, wayNumberOf } from './extent';
  */
 const LIKELY_HANGARS = { max: 25, minM2: 400, besidePavementM: 280, minCoverage: 0.97 };
 /** Maximum distance from the middle of the door side to the pavement. */
-const BEFORE_DOORS_M = 25;
+const MAX_DOOR_TO_PAVEMENT_M = 25;
 /**
  * The map has no heights. A hangar's height is estimated as `ofSpan` times its roof's span, within `min` and `max`
  * metres.
@@ -30,8 +30,8 @@ const BEFORE_DOORS_M = 25;
 const HEIGHT = { min: 8, max: 20, ofSpan: 0.3 };
 
 /**
- * Returns the mapped hangar, the aircraft shelters and likely hangars: first the halls at a taxiway or apron, then the
- * largest ones near it.
+ * Returns the hangars and aircraft shelters from the map, and then large buildings that are probably hangars: first
+ * those with a side next to a taxiway or apron, then the largest of the others.
  */
 export function findHangars(
   buildings: readonly MappedBuilding[],
@@ -50,12 +50,12 @@ export function findHangars(
     );
   const pavementLines = [...taxiways, ...aprons.map(({ points }) => ({ points: [...points, points[0]] }))];
   /** Returns the index of the rectangle's side where aircraft enter, if it is next to a pavement. */
-  function findDoorSide(rectangle: Polyline): number | undefined {
+  function findDoorSideIndex(rectangle: Polyline): number | undefined {
     const distances = edgesOf(rectangle).map(([from, to]) =>
       Math.min(...pavementLines.map(({ points }) => nearestPointOnPolyline(points, midpoint(from, to)).distance)),
     );
     const nearest = Math.min(...distances);
-    return nearest < BEFORE_DOORS_M ? distances.indexOf(nearest) : undefined;
+    return nearest < MAX_DOOR_TO_PAVEMENT_M ? distances.indexOf(nearest) : undefined;
   }
   function toHangar({ id, name, points, center, area }: MappedBuilding): FacilityRecord {
     const rectangle = fitRectangle(points);
@@ -69,7 +69,7 @@ export function findHangars(
       height: Math.round(Math.min(HEIGHT.max, Math.max(HEIGHT.min, span * HEIGHT.ofSpan))),
       rectangle,
       rectangle_coverage: Math.min(1, round2(area / Math.abs(signedArea(rectangle)))),
-      door_side: findDoorSide(rectangle),
+      door_side: findDoorSideIndex(rectangle),
       timestamp: MAP_SNAPSHOT_TIME,
     };
   }

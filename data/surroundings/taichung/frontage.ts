@@ -30,11 +30,11 @@ import {
 } from '../../lib/offset';
 import { closeRings, round2, roundPoint, simplifyPolygons } from '../../lib/plan';
 import { rectangle } from '../land-and-water';
-import { CORE } from './extent';
+import { CORE_BOUNDS } from './extent';
 import { fitRectangle } from './facilities';
-import { cutAlongGrid } from './lattice';
+import { cutAlongTerrainTriangles } from './lattice';
 import type { MappedRoad } from './roads';
-import { carriagewayShiftAt, isAisle, isTerminalStreet, type StreetRoads } from './street-roads';
+import { carriagewaySpreadAt, isAisle, isTerminalStreet, type StreetRoads } from './street-roads';
 
 // In metres, all estimated, because the map has only centre lines.
 const SMOOTHING = { stepM: 4, reachM: 3, maxM: 1.5 };
@@ -54,31 +54,31 @@ const PLAZA: PlanBounds[] = [
 const ON_GROUND_M = 0.3;
 
 /**
- * Plans the street in front of the terminals. `geometry` has its surfaces, which write-tables.ts writes into the
- * scene's code. `landside` is part of the surroundings file.
+ * Plans the street in front of the terminals. `geometry` contains its surfaces, which write-tables.ts writes into the
+ * scene's code. `landside` goes into the surroundings file.
  */
 export function planFrontage(roads: StreetRoads) {
-  const { detail } = roads;
-  const street = detail.filter(isTerminalStreet);
+  const { detailedRoads } = roads;
+  const street = detailedRoads.filter(isTerminalStreet);
   const smoothStreet = street.map((road) => ({ ...road, points: smoothRoad(road) }));
   const terminal = outlineTerminalRoads(street);
   const { pavement, median, sidewalks, forecourtPaving, parking } = outlineSurfaces(roads, smoothStreet, terminal);
 
   const geometry: FrontageGeometry = {
-    source_sha256: digestOf(detail),
+    source_sha256: digestOf(detailedRoads),
     status: 'bounded-source-rounding-and-shared-frontage',
     max_centerline_deviation_m: SMOOTHING.maxM,
     render_roads: smoothStreet.map(({ id, points }) => ({ id, points })),
-    pavement: simplifyAndClose(cutAtTerrainEdges(pavement)),
+    pavement: simplifyAndClose(cutAlongTerrain(pavement)),
     pavement_union: simplifyAndClose(pavement),
-    sidewalks: simplifyAndClose(cutAtTerrainEdges(sidewalks)),
+    sidewalks: simplifyAndClose(cutAlongTerrain(sidewalks)),
     median: simplifyAndClose(median),
     forecourt_paving: simplifyAndClose(forecourtPaving),
     parking: simplifyAndClose(parking),
   };
   const landside: TaichungLandsideRecord = {
     version: 2,
-    detail_road_ids: detail.map(({ id }) => id),
+    detail_road_ids: detailedRoads.map(({ id }) => id),
     parking_areas: geometry.parking.map((rings) => {
       const openRings = rings.map((ring) => ring.slice(0, -1));
       return { rectangle: fitRectangle(openRings[0]), polygons: [openRings] };
@@ -90,26 +90,33 @@ export function planFrontage(roads: StreetRoads) {
     geometry,
     landside,
     /** No estimated houses may stand here. */
-    taken: unionPolygons(parking, sidewalks, terminal.paved, terminal.lanes),
+    occupiedAreas: unionPolygons(parking, sidewalks, terminal.paved, terminal.lanes),
   };
 }
 
-/** Returns the surfaces of the frontage. They do not overlap each other, the terminals' roads or the houses. */
+/**
+ * Returns the paved surfaces of the street in front of the terminals. They do not overlap each other, the terminals'
+ * roads or the houses.
+ */
 function outlineSurfaces(
-  { detail, plain, mouths, houses: allHouses }: StreetRoads,
+  { detailedRoads, simpleRoads, junctionPieces, houses: allHouses }: StreetRoads,
   smoothStreet: readonly MappedRoad[],
   terminal: ReturnType<typeof outlineTerminalRoads>,
 ) {
-  const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
+  const [minX, maxX, minZ, maxZ] = boundsOf(detailedRoads.flatMap(({ points }) => points));
   const isNear = ({ points }: { points: Polyline }) =>
     points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
   const houses = unionPolygons(allHouses.filter(isNear).map(({ points }) => [points]));
 
   // An offset outwards and back closes the wedges between pieces that meet at an angle.
   const carriageways = closeGaps(bufferLines(smoothStreet), 0.3);
-  const joiningRoads = [...detail.filter((road) => !isTerminalStreet(road)), ...mouths, terminal.parkingEntrance];
+  const joiningRoads = [
+    ...detailedRoads.filter((road) => !isTerminalStreet(road)),
+    ...junctionPieces,
+    terminal.parkingEntrance,
+  ];
   const pavement = unionPolygons(carriageways, subtractPolygons(bufferLines(joiningRoads), terminal.lanes));
-  const sideRoads = bufferLines(plain.filter(isNear));
+  const sideRoads = bufferLines(simpleRoads.filter(isNear));
   const allRoads = unionPolygons(pavement, terminal.lanes, terminal.connectionsToStreet, sideRoads);
 
   const betweenCarriageways = subtractPolygons(closeGaps(carriageways, MEDIAN.maxWidthM / 2), carriageways);
@@ -122,7 +129,7 @@ function outlineSurfaces(
   );
   const forecourtPaving = dropSlivers(subtractPolygons(terminal.paved, allRoads, sidewalks, terminal.planted), 0.2);
   const parking = subtractPolygons(
-    outlineParkingLots(detail.filter(isAisle)),
+    outlineParkingLots(detailedRoads.filter(isAisle)),
     allRoads,
     besideCarriageways,
     betweenCarriageways,
@@ -136,7 +143,7 @@ function outlineSurfaces(
 function outlineParkingLots(aisles: readonly MappedRoad[]): PolygonSet {
   const joinedAreas = offsetPolygons(bufferLines(aisles), LOTS.gatherM);
   const lots = offsetPolygons(joinedAreas, LOTS.besideAisleM - LOTS.gatherM);
-  return intersectPolygons(lots, rectangle(CORE));
+  return intersectPolygons(lots, rectangle(CORE_BOUNDS));
 }
 
 /** Returns the areas of the terminals' own roads, and the connections from their ends to the street. */
@@ -172,7 +179,7 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
   const { length, pointAt } = createStreetLine(points);
   function carriagewayPointAt(along: number) {
     const mappedPoint = pointAt(along).position;
-    const shift = oneway ? carriagewayShiftAt([...mappedPoint]) : 0;
+    const shift = oneway ? carriagewaySpreadAt([...mappedPoint]) : 0;
     return pointAt(along, shift).position;
   }
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
@@ -186,9 +193,9 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
 
 const dropSlivers = (surface: PolygonSet, minWidthM: number) =>
   intersectPolygons(surface, offsetPolygons(offsetPolygons(surface, -minWidthM / 2), minWidthM / 2 + 0.05));
-const cutAtTerrainEdges = (surface: PolygonSet) => [
-  ...intersectPolygons(surface, rectangle(CORE)),
-  ...cutAlongGrid(subtractPolygons(surface, rectangle(CORE))),
+const cutAlongTerrain = (surface: PolygonSet) => [
+  ...intersectPolygons(surface, rectangle(CORE_BOUNDS)),
+  ...cutAlongTerrainTriangles(subtractPolygons(surface, rectangle(CORE_BOUNDS))),
 ];
 
 const simplifyAndClose = (surface: PolygonSet) => closeRings(simplifyPolygons(surface, TOLERANCE_M));

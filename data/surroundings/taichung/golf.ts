@@ -7,7 +7,7 @@ import { intersectPolygons, subtractPolygons, unionPolygons } from '../../lib/of
 import { ringsOf } from '../../lib/packing';
 import { round2, roundPoint } from '../../lib/plan';
 import { MAP_SNAPSHOT_TIME, wayNumberOf } from './extent';
-import { cutAlongGrid } from './lattice';
+import { cutAlongTerrainTriangles } from './lattice';
 import { MAP_LICENCE, wayUrl } from './provenance';
 
 const COURSE_WAY = 101003788;
@@ -32,8 +32,9 @@ export function outlineGolfCourse(): GolfCourseOutline {
     const areasOfKind = areas.filter((area) => area.kind === mapped);
     const surface = subtractPolygons(intersectPolygons(unionPolygons(areasOfKind.map(ringsOf)), [[boundary]]), covered);
     covered = unionPolygons(covered, surface);
-    pieces.push(...cutAlongGrid(surface).map((rings) => ({ kind, rings: rings.map(closeRing) })));
-    ways[kind] = areasOfKind.flatMap(({ id }) => wayNumberOf(id) ?? []); // the map records have ids only for ponds
+    pieces.push(...cutAlongTerrainTriangles(surface).map((rings) => ({ kind, rings: rings.map(closeRing) })));
+    // only ponds have ids in the records, so the lists of the other kinds are empty
+    ways[kind] = areasOfKind.flatMap(({ id }) => wayNumberOf(id) ?? []);
   }
   return {
     airport: 'RCMQ',

@@ -9,10 +9,10 @@ const STEP = STEP_M.near;
  * Cuts surfaces along the lines and diagonals of the fine grid. The terrain consists of two triangles in each cell of
  * this grid, so each piece lies on one of them and is flat.
  */
-export function cutAlongGrid(polygons: PolygonSet): PolygonSet {
+export function cutAlongTerrainTriangles(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]);
-    return cutIntoTriangles(
+    return cutAlongTrianglesWithin(
       [rings],
       [gridLineBefore(minX), gridLineAfter(maxX), gridLineBefore(minZ), gridLineAfter(maxZ)],
     );
@@ -23,12 +23,14 @@ const gridLineBefore = (position: number) => Math.floor(position / STEP) * STEP;
 const gridLineAfter = (position: number) => Math.ceil(position / STEP) * STEP;
 
 /** Halves the area across its longer side until it is a single cell, and then cuts that into its two triangles. */
-function cutIntoTriangles(surface: PolygonSet, area: PlanBounds): PolygonSet {
+function cutAlongTrianglesWithin(surface: PolygonSet, bounds: PlanBounds): PolygonSet {
   if (!surface.length) return [];
-  const [minX, maxX, minZ, maxZ] = area;
+  const [minX, maxX, minZ, maxZ] = bounds;
   const isSingleCell = maxX - minX <= STEP && maxZ - minZ <= STEP;
-  if (isSingleCell) return cutAlongDiagonal(surface, area);
-  return halveAlongGrid(area).flatMap((half) => cutIntoTriangles(intersectPolygons(surface, rectangle(half)), half));
+  if (isSingleCell) return cutAlongDiagonal(surface, bounds);
+  return halveAlongGrid(bounds).flatMap((half) =>
+    cutAlongTrianglesWithin(intersectPolygons(surface, rectangle(half)), half),
+  );
 }
 
 function halveAlongGrid([minX, maxX, minZ, maxZ]: PlanBounds): PlanBounds[] {

@@ -3,7 +3,7 @@ import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
 import { splitLineAtBounds } from '../../lib/core-bounds';
 import { classifyRoad } from '../../lib/road-classes';
-import { isInTownArea, NEAR, wayNumberOf } from './extent';
+import { isInTownArea, NEAR_BOUNDS, wayNumberOf } from './extent';
 
 export type MappedRoad = RoadSegment & { id: string; width: number; kind: string };
 
@@ -19,9 +19,9 @@ export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
   return readCityRoads('RCMQ').flatMap((road) => {
     const roadClass = classifyRoad(road);
     const way = wayNumberOf(road.id);
-    if (!roadClass || !way || !isWanted(road)) return [];
+    if (!roadClass || !way || !shouldDraw(road)) return [];
     if (road.level === 'tunnel' && road.points.some((point) => pointInPolygon(grounds, ...point))) return [];
-    return splitLineAtBounds(road.points, NEAR).inside.map((points) => {
+    return splitLineAtBounds(road.points, NEAR_BOUNDS).inside.map((points) => {
       const piece = pieces.get(way) ?? 0;
       pieces.set(way, piece + 1);
       return {
@@ -40,7 +40,7 @@ export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
   });
 }
 
-function isWanted({ kind, points }: CityRoad): boolean {
+function shouldDraw({ kind, points }: CityRoad): boolean {
   if (kind === 'service') return points.some((point) => distance(point, SERVICE_ROADS.middle) < SERVICE_ROADS.radiusM);
   return MAIN_ROADS.includes(kind) || points.some(isInTownArea);
 }

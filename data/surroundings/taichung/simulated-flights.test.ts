@@ -30,7 +30,7 @@ import { PHASE } from '../../../app/src/simulation/timetable/simulation-state';
 import { createTaichungSimulationInSlices } from '../../../app/src/simulation/timetable/taichung-simulation';
 import { createScheduleResponse } from '../../../host/world/responses/schedules';
 import { buildTaichungData } from '../../airports/taichung/taichung';
-import { findLargestApronGap } from './apron-join';
+import { paveLargestApronGap } from './apron-join';
 import { buildTaichungSurroundingsData } from './step';
 
 const createTaichungSimulation = withoutPauses(createTaichungSimulationInSlices);
@@ -308,5 +308,5 @@ test('rejects missing routes and routes that leave the runway too early, and joi
     way.id === '491706498:0' ? { ...way, points: [early, ...way.points] } : way,
   );
   expect(() => buildRunwayPaths(data, { taxiways })).toThrow('Runway exit too close to the threshold');
-  expect(findLargestApronGap(data)).toEqual(apronJoinPolygons);
+  expect(paveLargestApronGap(data)).toEqual(apronJoinPolygons);
 });

@@ -4,7 +4,7 @@ import type { TaichungSurroundingsData } from '../../../app/src/airports/taichun
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { buildTaxiways } from '../../airports/taichung/named-taxiways';
 import { buildTaichungData } from '../../airports/taichung/taichung';
-import { cityRecordPath, readCityLand, readDoors } from '../../lib/city-map';
+import { cityRecordPath, readAddresses, readCityLand } from '../../lib/city-map';
 import { sourceLinks } from '../../lib/credits';
 import { importedDataFiles } from '../../lib/imported-files';
 import { unionPolygons } from '../../lib/offset';
@@ -12,7 +12,7 @@ import { type DataStep, toAsciiJson } from '../../lib/steps';
 import { toLandPatch } from '../land-use';
 import { fitStreetsBetweenHouses } from '../street-room';
 import { planBuildings } from './buildings';
-import { CORE, NEAR } from './extent';
+import { CORE_BOUNDS, NEAR_BOUNDS } from './extent';
 import { planFrontage } from './frontage';
 import { buildGround } from './ground';
 import { buildLandcover, buildWaters } from './land';
@@ -52,29 +52,35 @@ export const taichungSurroundingsStep: DataStep = {
 export function buildTaichungSurroundingsData(airport: AirportSceneData): TaichungSurroundingsData {
   const grounds = airport.meta.airport_boundary.points;
   const land = readCityLand('RCMQ').map(toLandPatch);
-  const doors = readDoors('RCMQ');
+  const addresses = readAddresses('RCMQ');
   const street = prepareStreet(readSurroundingRoads(grounds));
   const { roads, houses } = street;
-  const { landside, taken } = planFrontage(street);
-  const { surface: water, ...waters } = buildWaters(grounds, taken);
+  const { landside, occupiedAreas } = planFrontage(street);
+  const { nearWater, ...waters } = buildWaters(grounds, occupiedAreas);
   // `planFrontage` draws the street in front of the terminals.
-  const isPlanned = ({ id }: MappedRoad) => landside.detail_road_ids.includes(id);
-  const others = roads.filter((road) => !isPlanned(road));
-  const built = planBuildings(airport, { houses, land, doors, roads, taken: [...water, ...taken] });
+  const isDetailedRoad = ({ id }: MappedRoad) => landside.detail_road_ids.includes(id);
+  const otherRoads = roads.filter((road) => !isDetailedRoad(road));
+  const planned = planBuildings(airport, {
+    houses,
+    land,
+    addresses,
+    roads,
+    occupiedAreas: [...nearWater, ...occupiedAreas],
+  });
   return {
     meta: {
       airport: 'RCMQ',
       ...TAICHUNG_FRAME,
       traffic_eligible: false,
       terrain_accepted: false,
-      core_bounds: CORE,
-      bounds: NEAR,
+      core_bounds: CORE_BOUNDS,
+      bounds: NEAR_BOUNDS,
     },
     ...buildGround(),
-    landcover: buildLandcover(land, doors, grounds),
+    landcover: buildLandcover(land, addresses, grounds),
     ...waters,
-    ...built,
-    roads: [...roads.filter(isPlanned), ...fitStreetsBetweenHouses(others, built.buildings)],
+    ...planned,
+    roads: [...roads.filter(isDetailedRoad), ...fitStreetsBetweenHouses(otherRoads, planned.buildings)],
     landside,
     aprons: unionPolygons(airport.aprons.map(({ points }) => [points])),
     taxiways: buildTaxiways(airport.taxiways),

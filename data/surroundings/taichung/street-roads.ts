@@ -14,13 +14,13 @@ import { readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
 import { fitStreetsBetweenHouses } from '../street-room';
-import { CORE } from './extent';
+import { CORE_BOUNDS } from './extent';
 import type { MappedRoad } from './roads';
 
 /** Width of two lanes. The mapped carriageways are too close together for more. */
 const CARRIAGEWAY_M = 7;
 /** Wider roads are not side roads, but continue the street at its ends. */
-const SIDE_ROAD_M = 8;
+const MAX_SIDE_ROAD_WIDTH_M = 8;
 const AISLES_WITHIN_M = 200;
 const CROSSOVER_M = 15;
 /** Maximum distance by which each carriageway is moved outwards, to make room for the median. */
@@ -32,22 +32,23 @@ const SPREAD_M = 1.2;
 const SPREAD_X = [-460, -400, 370, 430];
 
 /** Houses may overlap the street's edge by this much, because the map is no more precise. */
-const GUTTER_M = 1;
-const MAX_HOUSE_M = 200;
+const HOUSE_OVERLAP_M = 1;
+const MAX_HOUSE_LENGTH_M = 200;
 
 export const isTerminalStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
 export const isAisle = ({ service }: MappedRoad): boolean => service === 'parking_aisle';
 
 /** Returns how many metres to the right of its mapped line a carriageway is drawn at a point. */
-export function carriagewayShiftAt(point: PlanPoint): number {
+export function carriagewaySpreadAt(point: PlanPoint): number {
   const [x] = TERMINALS_FRAME.toTerminal(point);
-  const [from, fullFrom, fullTo, to] = SPREAD_X;
-  return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (fullFrom - from), (to - x) / (to - fullTo)));
+  const [start, fullStart, fullEnd, end] = SPREAD_X;
+  return SPREAD_M * Math.max(0, Math.min(1, (x - start) / (fullStart - start), (end - x) / (end - fullEnd)));
 }
 
 /**
- * Removes driveways that no longer exist, and splits the street's longest road in two. Separates the roads that
- * `planFrontage` draws in front of the terminals (`detail`) from all others (`plain`).
+ * Removes driveways that no longer exist, and splits the longest of the mapped lines that form the street in two.
+ * Separates the roads that `planFrontage` draws in front of the terminals (`detailedRoads`) from all others
+ * (`simpleRoads`).
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
   const existing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
@@ -67,67 +68,68 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
   const distanceToStreet = (point: PlanPoint) =>
     Math.min(...street.map(({ points }) => nearestPointOnPolyline(points, point).distance));
   const isAisleNearStreet = (road: MappedRoad) =>
-    isAisle(road) && road.points.every((point) => isWithin(point, CORE) && distanceToStreet(point) < AISLES_WITHIN_M);
+    isAisle(road) &&
+    road.points.every((point) => isWithin(point, CORE_BOUNDS) && distanceToStreet(point) < AISLES_WITHIN_M);
   /** Whether a road only connects the two carriageways. */
   const isCrossover = (road: MappedRoad) =>
     !isAisle(road) &&
     polylineLength(road.points) < CROSSOVER_M &&
     road.points.every((point) => distanceToStreet(point) < 0.01);
   const others = remaining.filter((road) => !isTerminalStreet(road));
-  const detail = [...street, ...others.filter((road) => isAisleNearStreet(road) || isCrossover(road))];
+  const detailedRoads = [...street, ...others.filter((road) => isAisleNearStreet(road) || isCrossover(road))];
 
   const streetAt = new Map(street.flatMap((road) => road.points.map((point) => [`${point}`, road])));
-  const sideRoads = others.filter((road) => !detail.includes(road)).map((road) => endAtKerbs(road, streetAt));
-  const plain = sideRoads.map(({ road }) => road);
-  const mouths = sideRoads.flatMap((sideRoad) => sideRoad.mouths);
-  return { roads: [...detail, ...plain], detail, plain, mouths, houses };
+  const sideRoads = others.filter((road) => !detailedRoads.includes(road)).map((road) => splitAtKerbs(road, streetAt));
+  const simpleRoads = sideRoads.map(({ road }) => road);
+  const junctionPieces = sideRoads.flatMap((sideRoad) => sideRoad.junctionPieces);
+  return { roads: [...detailedRoads, ...simpleRoads], detailedRoads, simpleRoads, junctionPieces, houses };
 }
 export type StreetRoads = ReturnType<typeof prepareStreet>;
 
 /**
  * Ends a side road at the kerbs of the street. Otherwise it would cover the street, because side roads are drawn
- * slightly higher. Returns the parts that were cut off as `mouths`, which `planFrontage` adds to the street's pavement.
- * `streetAt` has the street's roads by their points.
+ * slightly higher. Returns the parts that were cut off as `junctionPieces`, which `planFrontage` adds to the street's
+ * pavement. `streetAt` maps each point of the street to the mapped road there.
  */
-function endAtKerbs(road: MappedRoad, streetAt: ReadonlyMap<string, MappedRoad>) {
+function splitAtKerbs(road: MappedRoad, streetAt: ReadonlyMap<string, MappedRoad>) {
   const { width } = road;
-  const start = cutAtKerb(road.points, width, streetAt.get(`${road.points[0]}`));
+  const start = splitAtKerb(road.points, width, streetAt.get(`${road.points[0]}`));
   const fromEnd = start.remaining.toReversed();
-  const end = cutAtKerb(fromEnd, width, streetAt.get(`${fromEnd[0]}`));
-  const mouths = [start.mouth, end.mouth].filter((points) => points !== undefined);
+  const end = splitAtKerb(fromEnd, width, streetAt.get(`${fromEnd[0]}`));
+  const junctionPieces = [start.junctionPiece, end.junctionPiece].filter((points) => points !== undefined);
   return {
     road: { ...road, points: end.remaining.toReversed() },
-    mouths: mouths.map((points) => ({ points, width })),
+    junctionPieces: junctionPieces.map((points) => ({ points, width })),
   };
 }
 
-/** Cuts off the first part of a side road if it starts on the street. */
-function cutAtKerb(
+/** Cuts off the first part of a side road at the kerb if it starts on the street's centre line. */
+function splitAtKerb(
   points: Polyline,
   width: number,
   street: MappedRoad | undefined,
-): { remaining: Polyline; mouth?: Polyline } {
-  if (!street || width > SIDE_ROAD_M) return { remaining: points };
+): { remaining: Polyline; junctionPiece?: Polyline } {
+  if (!street || width > MAX_SIDE_ROAD_WIDTH_M) return { remaining: points };
   const kerbDistance = street.width / 2 + SPREAD_M + width / 2;
   const beyond = points.findIndex((point) => distance(point, points[0]) > kerbDistance);
   if (beyond < 0) return { remaining: points };
   const [from, to] = [points[beyond - 1], points[beyond]];
   const share = Math.min(0.95, (kerbDistance - distance(from, points[0])) / distance(from, to));
   const kerb = roundPoint(lerpPlanPoint(from, to, share));
-  return { remaining: [kerb, ...points.slice(beyond)], mouth: [...points.slice(0, beyond), kerb] };
+  return { remaining: [kerb, ...points.slice(beyond)], junctionPiece: [...points.slice(0, beyond), kerb] };
 }
 
 /** Returns the mapped houses, except those on the site of the terminals and in the lanes of the street. */
 function readHouses(street: readonly MappedRoad[]) {
-  const isInStreet = (outline: Polyline) =>
+  const overlapsRoadway = (outline: Polyline) =>
     street.some(({ points, width }) => {
       const distanceToStreet = (point: PlanPoint) => nearestPointOnPolyline(points, point).distance;
-      if (distanceToStreet(outline[0]) > MAX_HOUSE_M) return false;
+      if (distanceToStreet(outline[0]) > MAX_HOUSE_LENGTH_M) return false;
       return edgesOf(outline).some((edge) =>
-        resample(edge, 1).some((point) => distanceToStreet(point) < width / 2 - GUTTER_M),
+        resample(edge, 1).some((point) => distanceToStreet(point) < width / 2 - HOUSE_OVERLAP_M),
       );
     });
-  return readCityBuildings('RCMQ').filter(({ points }) => !isOnTerminalSite(points) && !isInStreet(points));
+  return readCityBuildings('RCMQ').filter(({ points }) => !isOnTerminalSite(points) && !overlapsRoadway(points));
 }
 
 function splitInHalf(road: MappedRoad): MappedRoad[] {

@@ -27,7 +27,10 @@ const STRETCHES: [PlanPoint, PlanPoint][] = [
 ];
 const MIN_LENGTH_M = 2;
 
-/** Cuts the mapped boundary at the ends of the stretches, and leaves openings at the roads. */
+/**
+ * Plans the wall around the grounds. It follows the mapped boundary between the two ends of each stretch, with gaps
+ * where roads pass.
+ */
 export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): PerimeterPlan {
   const ring = signedArea(grounds) < 0 ? grounds : [...grounds].reverse();
   const roadsOnGround = roads.filter(({ tunnel }) => !tunnel);

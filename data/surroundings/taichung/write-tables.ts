@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { readGrounds } from '../../airports/grounds';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { REPOSITORY } from '../../lib/sources';
-import { findLargestApronGap } from './apron-join';
+import { paveLargestApronGap } from './apron-join';
 import { planFrontage } from './frontage';
 import { outlineGolfCourse } from './golf';
 import { patchRoads } from './road-patch';
@@ -17,51 +17,63 @@ const grounds = readGrounds('RCMQ');
 const roads = readSurroundingRoads(grounds);
 const SCENE = '../../../scene/blocks';
 
-writeTable('surroundings/golf-course.ts', 'taichungGolfCourse', 'GolfCourseOutline', './golf', outlineGolfCourse());
-writeTable(
+writeConstantModule(
+  'surroundings/golf-course.ts',
+  'taichungGolfCourse',
+  'GolfCourseOutline',
+  './golf',
+  outlineGolfCourse(),
+);
+writeConstantModule(
   'airfield/perimeter-plan.ts',
   'taichungPerimeterPlan',
   'PerimeterPlan',
   `${SCENE}/airfield/perimeter-wall`,
   planWall(grounds, roads),
 );
-writeTable(
+writeConstantModule(
   'surroundings/road-patch.ts',
   'taichungRoadPatch',
   'RoadPatch',
   `${SCENE}/roads/surfaces`,
   patchRoads(roads),
 );
-writeTable(
+writeConstantModule(
   'frontage/frontage-geometry.ts',
   'taichungFrontageGeometry',
   'FrontageGeometry',
   './street',
   planFrontage(prepareStreet(roads)).geometry,
 );
-writeTable(
+writeConstantModule(
   '../../simulation/timetable/apron-join.ts',
   'apronJoinPolygons',
   'EstimatedPaving',
   './estimated-paving',
-  findLargestApronGap(buildTaichungData().data),
+  paveLargestApronGap(buildTaichungData().data),
 );
 
-function writeTable(file: string, name: string, type: string, typeModule: string, table: object): void {
+function writeConstantModule(
+  file: string,
+  constantName: string,
+  type: string,
+  typeModule: string,
+  content: object,
+): void {
   const isPoint = (value: unknown) => Array.isArray(value) && typeof value[0] === 'number';
   const toSource = (value: unknown) => {
     const isListOfShapes = Array.isArray(value) && typeof value[0] === 'object' && !isPoint(value[0]);
     if (!isListOfShapes) return JSON.stringify(value);
     return `[\n${value.map((shape) => `    ${JSON.stringify(shape)},\n`).join('')}  ]`;
   };
-  const members = Object.entries(table).map(([member, value]) => `  ${member}: ${toSource(value)},\n`);
+  const members = Object.entries(content).map(([member, value]) => `  ${member}: ${toSource(value)},\n`);
   writeFileSync(
     join(REPOSITORY, 'app/src/airports/taichung', file),
     `import type { ${type} } from '${typeModule}';
 
 // Written by data/surroundings/taichung/write-tables.ts.
 // biome-ignore format: one shape a line
-export const ${name}: ${type} = {
+export const ${constantName}: ${type} = {
 ${members.join('')}};
 `,
   );

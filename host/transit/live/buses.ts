@@ -1,8 +1,8 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { PlanPoint } from '../../../app/src/core/plan';
 import type { BusLine } from '../../../data/bus/lines';
-import type { PackagedBusNetwork } from '../../../data/bus/packaged-network';
-import { stopPlanAt } from '../../../data/bus/stops';
+import type { BusNetworkResponse } from '../../../data/bus/packaged-network';
+import { sceneStopAt } from '../../../data/bus/stops';
 import { FRAMES, unprojectorOf } from '../../../data/frames';
 import { readGeneratedFile } from '../../../data/lib/made-files';
 import { memoize } from '../../../data/lib/once';
@@ -27,7 +27,7 @@ const ANNOUNCED_S = 30 * MINUTE; // arrivals are listed for this long ahead
 
 const readPackagedNetwork = memoize(
   (icao: AirportCode) =>
-    JSON.parse(readGeneratedFile(`build/packages/${icao}/bus.json`).toString()) as PackagedBusNetwork,
+    JSON.parse(readGeneratedFile(`build/packages/${icao}/bus.json`).toString()) as BusNetworkResponse,
 );
 
 /**
@@ -122,7 +122,7 @@ function describeNextArrival(coachLine: CoachLine, waypoint: Waypoint, now: numb
   const arrival = nextRun.airportArrival + waypoint.arrivalOffsetS;
   return {
     ...lineFieldsOf(coachLine.busLine),
-    stop_name: stopPlanAt(coachLine.busLine.airport, stop.position).name,
+    stop_name: sceneStopAt(coachLine.busLine.airport, stop.position).name,
     observed_at: isoTimeAt(latestReportTime(nextRun, now)),
     estimated_seconds: Math.round(arrival - now),
     message: '模擬到站時間',

@@ -2,7 +2,7 @@ import type { AirportCode } from '../../../app/src/core/capabilities';
 import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { airportTimesOf } from '../../../data/bus/headways';
 import { type BusLine, type BusLineStop, linesServingAirport } from '../../../data/bus/lines';
-import { type SceneShape, shapesFile } from '../../../data/bus/shapes';
+import { type BusShape, shapesFile } from '../../../data/bus/shapes';
 import { readGeneratedFile } from '../../../data/lib/made-files';
 import { memoize } from '../../../data/lib/once';
 import { HOST_FILES } from '../../../data/lib/steps';
@@ -26,7 +26,7 @@ export type Waypoint = {
 };
 
 /** A bus line, with the path and the stops that all its coaches have in the airport's scene. */
-export type CoachLine = { busLine: BusLine; shape: SceneShape; distances: number[]; waypoints: Waypoint[] };
+export type CoachLine = { busLine: BusLine; shape: BusShape; distances: number[]; waypoints: Waypoint[] };
 
 /**
  * One coach on its way through the scene. `airportArrival` is the time at which it reaches its first stop at the
@@ -35,11 +35,11 @@ export type CoachLine = { busLine: BusLine; shape: SceneShape; distances: number
 export type CoachRun = { id: string; coachLine: CoachLine; airportArrival: number };
 
 export const coachLinesOf = memoize((icao: AirportCode): CoachLine[] => {
-  const shapes = JSON.parse(readGeneratedFile(`${HOST_FILES}/${shapesFile(icao)}`).toString()) as SceneShape[];
+  const shapes = JSON.parse(readGeneratedFile(`${HOST_FILES}/${shapesFile(icao)}`).toString()) as BusShape[];
   return linesServingAirport(icao).map((busLine, index) => createCoachLine(busLine, shapes[index]));
 });
 
-function createCoachLine(busLine: BusLine, shape: SceneShape): CoachLine {
+function createCoachLine(busLine: BusLine, shape: BusShape): CoachLine {
   const distances = distancesAlong(shape.points);
   const waypoints = createWaypoints(busLine, shape, distances[distances.length - 1]);
   const airportArrivalS = waypoints.find(({ stop }) => stop?.atAirport)?.arrivalOffsetS ?? 0;
@@ -57,7 +57,7 @@ function dwellSecondsAt(stop: BusLineStop | undefined): number {
 }
 
 /** Returns the waypoints of a path. Their times are in seconds after the coach begins to drive along it. */
-function createWaypoints(busLine: BusLine, shape: SceneShape, pathLengthM: number): Waypoint[] {
+function createWaypoints(busLine: BusLine, shape: BusShape, pathLengthM: number): Waypoint[] {
   const waypoints: Waypoint[] = [{ distanceM: 0, arrivalOffsetS: 0, departureOffsetS: 0 }];
   function addWaypoint(distanceM: number, stop?: BusLineStop): void {
     const previous = waypoints[waypoints.length - 1];

@@ -1,7 +1,7 @@
 import { memoize } from '../../../data/lib/once';
 import type { DayKind } from '../../../data/rail/calendar';
 import type { RailSystem } from '../../../data/rail/network';
-import { dayKindOf, serviceDaysBetween, tripsOfKind } from '../../../data/rail/timetable/timetable';
+import { dayKindOf, serviceDaysBetween, tripsOnDayKind } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
 import { midnightOf } from '../../world/taipei';
 import type { BusTrip } from './bus-trips';
@@ -63,7 +63,7 @@ export function groupVehiclesByStop(allVehicles: readonly Vehicle[]): VehiclesBy
 const railVehiclesByStop = memoize((system: RailSystem) =>
   memoize((day: DayKind) =>
     groupVehiclesByStop(
-      tripsOfKind(system, day).map((train) => ({
+      tripsOnDayKind(system, day).map((train) => ({
         mode: RAIL_MODES[system] ?? 'metro',
         lineKey: `${system} ${train.line} ${train.service}`,
         stops: train.stops,

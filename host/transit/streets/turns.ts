@@ -57,10 +57,14 @@ export function findTurns(streets: Streets, route: StreetRoute): Turn[] {
 }
 
 /** Returns the other arcs on which a walker could leave a junction. The way back does not count. */
-function otherArcsAtJunction({ arcOffsets, arcs, startNodes, uses }: Streets, previousArc: number, nextArc: number) {
+function otherArcsAtJunction(
+  { arcOffsets, arcs, startNodes, allowedModes }: Streets,
+  previousArc: number,
+  nextArc: number,
+) {
   const junction = startNodes[nextArc];
   const arcsFromJunction = [...arcs.subarray(arcOffsets[junction], arcOffsets[junction + 1])];
-  const isWalkable = (arc: number) => (uses[arc] & ON_FOOT) !== 0;
+  const isWalkable = (arc: number) => (allowedModes[arc] & ON_FOOT) !== 0;
   return arcsFromJunction.filter((arc) => isWalkable(arc) && arc !== nextArc && arc !== reverseOf(previousArc));
 }
 

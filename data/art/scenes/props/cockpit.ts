@@ -24,9 +24,9 @@ const PANES = [
 ] as const;
 const DISPLAYS = [
   { z: -0.72, draw: drawAttitude },
-  { z: -0.37, draw: drawMap },
-  { z: 0, draw: drawEngines },
-  { z: 0.37, draw: drawMap },
+  { z: -0.37, draw: drawNavigationDisplay },
+  { z: 0, draw: drawEngineGauges },
+  { z: 0.37, draw: drawNavigationDisplay },
   { z: 0.72, draw: drawAttitude },
 ];
 
@@ -131,7 +131,7 @@ function drawAttitude(context: CanvasRenderingContext2D): void {
 }
 
 /** Four round gauges. */
-function drawEngines(context: CanvasRenderingContext2D): void {
+function drawEngineGauges(context: CanvasRenderingContext2D): void {
   for (const x of [70, 186]) {
     for (const y of [70, 170]) {
       drawArc(context, '#e8eef2', 5, { centre: [x, y], radius: 36, from: 2.4, to: 6.6 });
@@ -144,19 +144,13 @@ function drawEngines(context: CanvasRenderingContext2D): void {
 }
 
 /** The aircraft at the bottom, its route ahead, and circles of equal distance. */
-function drawMap(context: CanvasRenderingContext2D): void {
+function drawNavigationDisplay(context: CanvasRenderingContext2D): void {
+  const aircraft: Pixel = [128, 215];
   for (const radius of [55, 100, 145]) {
-    drawArc(context, '#cfd8df', 2, { centre: [128, 215], radius, from: Math.PI, to: 2 * Math.PI });
+    drawArc(context, '#cfd8df', 2, { centre: aircraft, radius, from: Math.PI, to: 2 * Math.PI });
   }
-  drawLine(context, '#e45ad6', 5, [
-    [128, 215],
-    [128, 120],
-    [176, 50],
-  ]);
-  drawLine(context, '#36d96b', 4, [
-    [128, 215],
-    [96, 90],
-  ]);
+  drawLine(context, '#e45ad6', 5, [aircraft, [128, 120], [176, 50]]);
+  drawLine(context, '#36d96b', 4, [aircraft, [96, 90]]);
   context.fillStyle = '#ffd400';
   context.fillRect(122, 205, 12, 22);
 }

@@ -17,8 +17,8 @@ import { createPaint } from './materials';
 
 const CAR = { length: 20.5, width: 2.98, height: 3.5, floor: 0.62, gap: 0.7 };
 /**
- * Shape of a driver's cab. Its tip has these shares of the car's height and width. Above `slopeFromHeightShare`, the
- * front leans back, at a slope of `slopeM` for each car height.
+ * Shape of a driver's cab. `tipHeightShare` and `tipWidthShare` are the size of its tip as shares of the car's height
+ * and width. Above `slopeFromHeightShare`, the front leans back: by `slopeM` metres over a height equal to the car's.
  */
 const NOSE = {
   length: 3.4,
@@ -40,7 +40,10 @@ const COLOURS = {
 const PIXELS_PER_M = 100;
 const WINDOWS = { from: 1.42, to: 2.5 };
 
-/** Builds a train with the first car ahead. Both ends have a driver's cab. */
+/**
+ * Builds a train that faces +x, with a driver's cab at both ends. The first car is at the origin, and the others are
+ * behind it.
+ */
 export function buildTrain(carCount: number): Group {
   const train = new Group();
   for (let i = 0; i < carCount; i++) {
@@ -102,11 +105,11 @@ function createCarBody(cabEnd: CabEnd): BufferGeometry {
   const positions: number[] = [];
   const uvs: number[] = [];
   const crossSections = planCrossSections(cabEnd);
-  for (const { x, noseShare } of crossSections) {
+  for (const { x, shareTowardsTip } of crossSections) {
     for (let k = 0; k <= POINTS_AROUND; k++) {
-      const { y, z } = pointOnCrossSection(noseShare, (k / POINTS_AROUND) * 2 * Math.PI);
+      const { y, z } = pointOnCrossSection(shareTowardsTip, (k / POINTS_AROUND) * 2 * Math.PI);
       const heightShare = (y - CAR.floor) / CAR.height;
-      const slopeBack = cabEnd * noseShare * NOSE.slopeM * Math.max(0, heightShare - NOSE.slopeFromHeightShare);
+      const slopeBack = cabEnd * shareTowardsTip * NOSE.slopeM * Math.max(0, heightShare - NOSE.slopeFromHeightShare);
       positions.push(x - slopeBack, y, z);
       uvs.push((x + CAR.length / 2) / CAR.length, heightShare);
     }
@@ -114,7 +117,7 @@ function createCarBody(cabEnd: CabEnd): BufferGeometry {
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(new Float32Array(positions), 3));
   geometry.setAttribute('uv', new BufferAttribute(new Float32Array(uvs), 2));
-  geometry.setIndex(connectCrossSections(crossSections.length));
+  geometry.setIndex(createBodyTriangles(crossSections.length));
   geometry.computeVertexNormals();
   return geometry;
 }
@@ -122,57 +125,59 @@ function createCarBody(cabEnd: CabEnd): BufferGeometry {
 /**
  * Returns a point on a rounded rectangle around the car's axis. It is smaller in the nose than in the rest of the body.
  */
-function pointOnCrossSection(noseShare: number, angle: number): { y: number; z: number } {
-  const size = Math.sqrt(1 - noseShare ** NOSE.bluntness); // 1 in the body, 0 at the tip
-  const height = CAR.height * MathUtils.lerp(NOSE.tipHeightShare, 1, size);
-  const halfWidth = (CAR.width / 2) * MathUtils.lerp(NOSE.tipWidthShare, 1, size);
-  // A power below 1 turns the circle into a rounded square.
-  const flattenSides = (value: number) => Math.sign(value) * Math.abs(value) ** 0.36;
+function pointOnCrossSection(shareTowardsTip: number, angle: number): { y: number; z: number } {
+  const sizeShare = Math.sqrt(1 - shareTowardsTip ** NOSE.bluntness); // 1 in the body, 0 at the tip
+  const height = CAR.height * MathUtils.lerp(NOSE.tipHeightShare, 1, sizeShare);
+  const halfWidth = (CAR.width / 2) * MathUtils.lerp(NOSE.tipWidthShare, 1, sizeShare);
+  const cornerExponent = 0.36; // below 1, which turns a circle into a rounded square
+  const toRoundedSquare = (value: number) => Math.sign(value) * Math.abs(value) ** cornerExponent;
   return {
-    y: CAR.floor + height / 2 + (flattenSides(Math.cos(angle)) * height) / 2,
-    z: flattenSides(Math.sin(angle)) * halfWidth,
+    y: CAR.floor + height / 2 + (toRoundedSquare(Math.cos(angle)) * height) / 2,
+    z: toRoundedSquare(Math.sin(angle)) * halfWidth,
   };
 }
 
 /**
- * Returns the body's cross-sections from back to front. `noseShare` rises from 0 where the nose begins to 1 at its tip,
- * and is 0 in the rest of the body.
+ * Returns the body's cross-sections from back to front. `shareTowardsTip` rises from 0 where the nose begins to 1 at
+ * its tip, and is 0 in the rest of the body.
  */
-function planCrossSections(cabEnd: CabEnd): { x: number; noseShare: number }[] {
+function planCrossSections(cabEnd: CabEnd): { x: number; shareTowardsTip: number }[] {
   return [-1, 1].flatMap((end) => {
     const endX = end * (CAR.length / 2);
     if (cabEnd !== end) {
-      const edgeOfSides = { x: endX, noseShare: 0 };
-      // The flat surface needs points of its own. Otherwise the light would shade it like a rounded edge.
-      const edgeOfFlatSurface = edgeOfSides;
-      return [edgeOfSides, edgeOfFlatSurface];
+      // Twice, because the flat end needs points of its own. Otherwise its edge would be shaded as if it were round.
+      const flatEnd = { x: endX, shareTowardsTip: 0 };
+      return [flatEnd, flatEnd];
     }
     const steps = 18;
     const fromTip = Array.from({ length: steps + 1 }, (_, i) => {
       const share = (i / steps) ** 1.8; // closer together near the tip, where the nose is rounder
-      return { x: endX - end * NOSE.length * share, noseShare: 1 - share };
+      return { x: endX - end * NOSE.length * share, shareTowardsTip: 1 - share };
     });
     const isTipAtBack = end < 0;
     return isTipAtBack ? fromTip : fromTip.reverse();
   });
 }
 
-/** The corners of the body's triangles: the sides between the cross-sections, and a flat surface at each end. */
-function connectCrossSections(count: number): number[] {
-  const corners: number[] = [];
+/**
+ * Returns the indices of the points of the body's triangles, three for each. The triangles connect neighbouring
+ * cross-sections, and close both ends.
+ */
+function createBodyTriangles(count: number): number[] {
+  const pointIndices: number[] = [];
   const pointsPerSection = POINTS_AROUND + 1;
   for (let section = 0; section < count - 1; section++) {
     for (let k = 0; k < POINTS_AROUND; k++) {
       const point = section * pointsPerSection + k;
       const pointAhead = point + pointsPerSection;
-      corners.push(point, point + 1, pointAhead, point + 1, pointAhead + 1, pointAhead);
+      pointIndices.push(point, point + 1, pointAhead, point + 1, pointAhead + 1, pointAhead);
     }
   }
   const lastSection = (count - 1) * pointsPerSection;
   for (let k = 1; k < POINTS_AROUND - 1; k++) {
-    corners.push(0, k + 1, k, lastSection, lastSection + k, lastSection + k + 1);
+    pointIndices.push(0, k + 1, k, lastSection, lastSection + k, lastSection + k + 1);
   }
-  return corners;
+  return pointIndices;
 }
 
 /** Paints the side of a car with its doors and windows, seen with the front to the right. */
