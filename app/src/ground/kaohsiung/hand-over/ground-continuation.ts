@@ -21,9 +21,9 @@ import {
   type GroundRefusal,
   type GroundSample,
   type GroundState,
+  isKaohsiungObservedGroundEnabled,
   isSameReportedType,
   isScenePoint,
-  isKaohsiungObservedGroundEnabled as isSimulationAllowed,
   observedGroundLimits as limits,
   MAX_SPEED_MPS,
   type SimulatableMovement,
@@ -32,7 +32,7 @@ import {
 } from './observed-ground';
 import { isMarkedAsEstimate } from './preparation-queue';
 import { pointOf } from './pushback-joins';
-import { resolveRenderHandoff as findStartAtDrawnPose, isKnownToBeClear, isSameYaw, SAME_POSE } from './render-handoff';
+import { isKnownToBeClear, isSameYaw, resolveRenderHandoff, SAME_POSE } from './render-handoff';
 
 type ReasonNotSimulated =
   | GroundRefusal
@@ -181,7 +181,7 @@ export function createGroundContinuation({
   departures?: KaohsiungDepartureRoutes | null;
   clock?: Clock;
 }) {
-  if (!isSimulationAllowed(data, preview) || !layout || !approaches) return null;
+  if (!isKaohsiungObservedGroundEnabled(data, preview) || !layout || !approaches) return null;
   const { bearing } = data.meta;
   const { stands } = layout;
   const { clear: isClear } = approaches;
@@ -221,32 +221,28 @@ export function createGroundContinuation({
    */
   function findPlanStart(
     movement: SimulatableMovement,
-    poseDuringPreparation: GroundState | null,
+    waitingPose: GroundState | null,
     drawnPose: AircraftPose | null | undefined,
     occupied: readonly Footprint[],
   ): GroundState | null {
-    if (!poseDuringPreparation) return findStartAtDrawnPose(movement, drawnPose, isClear, occupied);
-    const isStillClear = isKnownToBeClear(
-      isClear,
-      movement.model,
-      pointOf(poseDuringPreparation),
-      poseDuringPreparation.yaw,
-      occupied,
-    );
-    return isStillClear ? poseDuringPreparation : null;
+    if (!waitingPose) return resolveRenderHandoff(movement, drawnPose, isClear, occupied);
+    const { model } = movement;
+    const isStillClear = isKnownToBeClear(isClear, model, pointOf(waitingPose), waitingPose.yaw, occupied);
+    return isStillClear ? waitingPose : null;
   }
 
   /**
    * Starts to simulate an aircraft where it is drawn now, if a plan for it can be found. Each search for a plan counts
    * as an attempt, except while departure plans are still being prepared.
    */
-  function tryToSimulate(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
+  function tryToStartSimulation(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
-    const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
+    const { source: lastReport, pending: waitingPose } = entry;
+    const movement = evaluateObservedGround({ flight: lastReport, now, bearing });
     if (!movement.eligible) return fallBackToReportedPose(entry, now, movement.reason);
     const reasonToWait = findReasonToWait(entry, now);
     if (reasonToWait) return fallBackToReportedPose(entry, now, reasonToWait);
-    const start = findPlanStart(movement, entry.pending, drawnPose, occupied);
+    const start = findPlanStart(movement, waitingPose, drawnPose, occupied);
     if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
     try {
       return planAndStart(entry, { ...movement, modelStartState: start }, now, occupied);
@@ -343,7 +339,7 @@ export function createGroundContinuation({
     entry.lastNow = now;
     if (elapsedS < -CLOCK_BACK_S) return stopSimulating(entry, now, 'clock-rollback');
     if (now - lastReport.observed_at >= limits.estimateMaxAge) return stopSimulating(entry, now, 'estimate-expired');
-    if (!plan) return tryToSimulate(entry, frame);
+    if (!plan) return tryToStartSimulation(entry, frame);
     const stepS = clampTimeStep(Math.min(isNumber(dt) ? dt : 0, elapsedS));
     return followPlan(entry, plan, stepS, frame);
   }
