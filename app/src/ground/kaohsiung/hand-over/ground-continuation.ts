@@ -24,8 +24,8 @@ import {
   isKaohsiungObservedGroundEnabled,
   isSameReportedType,
   isScenePoint,
-  observedGroundLimits as limits,
   MAX_SPEED_MPS,
+  observedGroundLimits,
   type SimulatableMovement,
   STANDING_KMH,
   validateGroundObservation,
@@ -211,7 +211,7 @@ export function createGroundContinuation({
   /** Returns why the page may not look for a plan now. Null if it may. */
   function findReasonToWait(entry: ContinuationEntry, now: number): ReasonNotSimulated | null {
     if (isPreparationSuspended) return 'preparation-suspended';
-    const mayTryNow = entry.attempts < limits.maxAttempts && now >= entry.nextAttempt;
+    const mayTryNow = entry.attempts < observedGroundLimits.maxAttempts && now >= entry.nextAttempt;
     return mayTryNow ? null : (entry.lastFailure ?? 'route-unavailable');
   }
 
@@ -338,7 +338,8 @@ export function createGroundContinuation({
     const elapsedS = now - entry.lastNow;
     entry.lastNow = now;
     if (elapsedS < -CLOCK_BACK_S) return stopSimulating(entry, now, 'clock-rollback');
-    if (now - lastReport.observed_at >= limits.estimateMaxAge) return stopSimulating(entry, now, 'estimate-expired');
+    if (now - lastReport.observed_at >= observedGroundLimits.estimateMaxAge)
+      return stopSimulating(entry, now, 'estimate-expired');
     if (!plan) return tryToStartSimulation(entry, frame);
     const stepS = clampTimeStep(Math.min(isNumber(dt) ? dt : 0, elapsedS));
     return followPlan(entry, plan, stepS, frame);
@@ -362,7 +363,7 @@ export function createGroundContinuation({
     },
     prune(now: number): void {
       for (const [aircraftId, { source: lastReport }] of entries) {
-        if (now - lastReport.observed_at >= limits.estimateMaxAge) entries.delete(aircraftId);
+        if (now - lastReport.observed_at >= observedGroundLimits.estimateMaxAge) entries.delete(aircraftId);
       }
       departurePlanning?.prune(now);
     },
@@ -424,7 +425,7 @@ function isPlausibleNextSample(
 
 function countAttempt(entry: ContinuationEntry, now: number): void {
   entry.attempts++;
-  entry.nextAttempt = now + limits.retrySeconds;
+  entry.nextAttempt = now + observedGroundLimits.retrySeconds;
 }
 
 function failAttempt(entry: ContinuationEntry, now: number, reason: ReasonNotSimulated): GroundContinuationState {
@@ -436,7 +437,7 @@ function failAttempt(entry: ContinuationEntry, now: number, reason: ReasonNotSim
 /** Stops simulating an aircraft. The simulation can only start again after a new position report. */
 function stopSimulating(entry: ContinuationEntry, now: number, reason: ReasonNotSimulated): GroundContinuationState {
   entry.active = null;
-  entry.attempts = limits.maxAttempts;
+  entry.attempts = observedGroundLimits.maxAttempts;
   return fallBackToReportedPose(entry, now, reason);
 }
 
@@ -469,7 +470,7 @@ function fallBackToReportedPose(
   entry.pending = null;
   const { id, observed_at: observedAt, on_ground, speed_kmh } = entry.source;
   const isStandingStill = on_ground && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH;
-  const maxFreshAgeS = isStandingStill ? STANDING_FRESH_S : limits.gapSeconds;
+  const maxFreshAgeS = isStandingStill ? STANDING_FRESH_S : observedGroundLimits.gapSeconds;
   const isFresh = now - observedAt < maxFreshAgeS;
   const positionKind = isFresh ? 'observed' : 'last_observed';
   return { id, status: isFresh ? 'observed' : 'last-observed', reason, override: false, positionKind, observedAt };
