@@ -732,7 +732,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return {
       kind: 'flight', // a bus belongs to the flight whose passengers it takes to the aircraft
       id: entityIdOf(entry),
-      canBeFollowed: false,
+      canBeFollowed: false, // the camera only moves to the bus
       get viewDistanceM() {
         return entry.bus?.visible ? SEEN_FROM_M.bus : SEEN_FROM_M.lounge;
       },
