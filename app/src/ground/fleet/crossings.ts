@@ -27,7 +27,7 @@ export const NO_AIRCRAFT_PATHS: AircraftPaths = {
  * Whether an aircraft is certain to roll over a place. Aircraft are drawn half a minute after their position reports,
  * so the next part of their path is already known. What comes after it is only predicted, and does not count here.
  */
-export function willAircraftSurelyReach(
+export function isAircraftCertainToReach(
   place: GroundPose,
   aircraftPaths: AircraftPaths,
   kind: ServiceVehicleKind,
@@ -71,37 +71,37 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
   const standsInAircraftPath = (unit: FleetUnit): boolean =>
     isInAircraftPath(groundPoseOf(unit.object, scratchPose), unit);
 
-  /** Whether a vehicle that stands in the path of an aircraft can leave that path in time by retreating. */
-  function canRetreatInTime(unit: FleetUnit): boolean {
-    const isAlreadyRetreating = unit.retreat !== undefined;
-    if (!unit.route || isAlreadyRetreating) return false;
-    return canDriveAlong(unit, unit.route, 'back');
-  }
+  /**
+   * Whether a vehicle that stands in the path of an aircraft can drive back along its route, and is out of that path
+   * before the aircraft comes.
+   */
+  const canRetreatBeforeAircraftComes = (unit: FleetUnit): boolean =>
+    unit.route !== null && canDriveAlong(unit, unit.route, 'back');
 
   /**
    * Whether a vehicle may leave its route and search for a new path, to get out of the path of an aircraft. Baggage
    * trains may not, because they can only get home on the path that they came on.
    */
-  function maySearchWayOutOfAircraftPath({ kind, nextWayOutSearchAt = 0 }: FleetUnit): boolean {
+  function maySearchForWayOut({ kind, nextWayOutSearchAt = 0 }: FleetUnit): boolean {
     return kind !== 'baggage' && now() >= nextWayOutSearchAt;
   }
 
   /** Whether a vehicle stands in the path of an aircraft, and can only leave it by driving on along its route. */
   const canOnlyEscapeForwards = (unit: FleetUnit): boolean =>
-    standsInAircraftPath(unit) && !maySearchWayOutOfAircraftPath(unit) && !canRetreatInTime(unit);
+    standsInAircraftPath(unit) && !maySearchForWayOut(unit) && !canRetreatBeforeAircraftComes(unit);
 
   return {
     isInAircraftPath,
     willAircraftArriveWithin,
     metresToLeaveAircraftPath,
     standsInAircraftPath,
-    canRetreatInTime,
-    maySearchWayOutOfAircraftPath,
+    canRetreatBeforeAircraftComes,
+    maySearchForWayOut,
 
-    /** Whether an aircraft is certain to roll over the end of a vehicle's route (see `willAircraftSurelyReach`). */
-    willAircraftSurelyReachEndOfRoute({ route, kind, reference: servedAircraft }: FleetUnit): boolean {
+    /** Whether an aircraft is certain to roll over the end of a vehicle's route (see `isAircraftCertainToReach`). */
+    isAircraftCertainToReachEndOfRoute({ route, kind, reference: servedAircraft }: FleetUnit): boolean {
       if (!route) return false;
-      return willAircraftSurelyReach(route[route.length - 1], aircraftPaths, kind, servedAircraft);
+      return isAircraftCertainToReach(route[route.length - 1], aircraftPaths, kind, servedAircraft);
     },
 
     /**

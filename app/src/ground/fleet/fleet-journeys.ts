@@ -27,7 +27,7 @@ import {
   shapeRouteSpeeds,
   type UnitMoveTest,
 } from './fleet-unit';
-import { createMeetings, resumeInterruptedRoute, stopRetreating } from './meetings';
+import { createMeetings, resumeInterruptedRoute, stopDrivingBack } from './meetings';
 import type { FleetPortal } from './sites';
 
 export type JourneyOptions = {
@@ -100,7 +100,7 @@ const BEFORE_JOURNEY = {
   failures: 0,
   stuckPoint: undefined,
   savedReturn: undefined,
-  lastResumedIndex: undefined,
+  retriedAtIndex: undefined,
   goalVersion: undefined,
   // How the vehicle has let others pass:
   retreat: undefined,
@@ -170,14 +170,15 @@ export function createFleetJourneys({
 
   /** Sends a vehicle back to its bay, on its recorded path if possible. Otherwise the vehicle searches for a path. */
   function returnHome(unit: FleetUnit): void {
-    switchBackToOwnModel(unit);
-    detachModelAtAircraft(unit);
+    showFleetModel(unit);
+    releaseJobModel(unit);
     recordCurrentPose(unit);
     // After a pushback, the tug must take another way. Its recorded path stays near the aircraft, which cannot taxi
     // before the tug is far enough away.
     const recordedWayHome = hasPushedAircraft(unit) ? null : createReturnRoute(unit);
     unit.history = undefined;
     sendTo(unit, unit.home, 'returning');
+    // Without this route, the vehicle searches for a path.
     if (recordedWayHome) setRoute(unit, { route: recordedWayHome, index: 1, isRetracingPath: true });
   }
 
@@ -197,32 +198,29 @@ export function createFleetJourneys({
 
   /** Moves a vehicle to its bay at once. It is not drawn until the bay is free. */
   function resetToBay(unit: FleetUnit): void {
-    const { object: ownModel, home } = unit;
-    unit.actor = ownModel;
-    detachModelAtAircraft(unit);
-    applyGroundPose(ownModel, home);
-    resetBaggageTrain(ownModel);
+    const { object: fleetModel, home } = unit;
+    unit.actor = fleetModel;
+    releaseJobModel(unit);
+    applyGroundPose(fleetModel, home);
+    resetBaggageTrain(fleetModel);
     startState(unit, 'unplaced', home);
     forgetServedAircraft(unit);
     unit.history = undefined;
     unit.portal = undefined;
   }
 
-  /**
-   * Shows a vehicle's own 3D model again after its work, during which the model at the aircraft was drawn instead. The
-   * vehicle's own model is placed where the other one stands.
-   */
-  function switchBackToOwnModel(unit: FleetUnit): void {
-    const { object: ownModel, actor: drawnModel } = unit;
-    if (drawnModel === ownModel) return;
-    const modelAtAircraft = drawnModel;
-    modelAtAircraft.getWorldPosition(place);
-    forward.setFromMatrixColumn(modelAtAircraft.matrixWorld, 0);
-    ownModel.position.copy(ownModel.parent!.worldToLocal(place)).setY(0);
-    ownModel.rotation.y = Math.atan2(-forward.z, forward.x);
-    copyBaggageTrainState(modelAtAircraft, ownModel);
-    ownModel.visible = true;
-    unit.actor = ownModel;
+  /** Draws a vehicle's fleet model again after its work, in the place of the job model. */
+  function showFleetModel(unit: FleetUnit): void {
+    const { object: fleetModel, actor: drawnModel } = unit;
+    if (drawnModel === fleetModel) return;
+    const jobModel = drawnModel; // the only other model that a vehicle can have
+    jobModel.getWorldPosition(place);
+    forward.setFromMatrixColumn(jobModel.matrixWorld, 0);
+    fleetModel.position.copy(fleetModel.parent!.worldToLocal(place)).setY(0);
+    fleetModel.rotation.y = Math.atan2(-forward.z, forward.x);
+    copyBaggageTrainState(jobModel, fleetModel);
+    fleetModel.visible = true;
+    unit.actor = fleetModel;
   }
 
   // ── The recorded path, on which a vehicle drives home ──
@@ -254,8 +252,8 @@ export function createFleetJourneys({
    * while the vehicle is under way.
    */
   function updateRoute(unit: FleetUnit): void {
-    if (findsNoPathToHidingPlace(unit)) {
-      giveUpHidingPlaces(unit);
+    if (hasFoundNoPathToHidingPlace(unit)) {
+      driveHomeInsteadOfHiding(unit);
       return;
     }
     if (unit.isLeavingAircraftPath) {
@@ -263,7 +261,7 @@ export function createFleetJourneys({
       if (!problem) return;
       giveUpWayOut(unit, problem);
     }
-    if (cannotDriveOn(unit)) {
+    if (cannotContinue(unit)) {
       const isStillBraking = unit.route !== null && unit.speed > 0;
       if (isStillBraking || tryLeavingAircraftPath(unit)) return;
     }
@@ -271,11 +269,11 @@ export function createFleetJourneys({
     else if (isBlockedTooLong(unit)) handleBlockedRoute(unit, unit.route);
   }
 
-  const findsNoPathToHidingPlace = ({ state, route, stateAt: setOutAt }: FleetUnit): boolean =>
+  const hasFoundNoPathToHidingPlace = ({ state, route, stateAt: setOutAt }: FleetUnit): boolean =>
     state === 'exiting' && !route && now() - setOutAt > HIDING_S.maxWithoutRoute;
 
   /** Whether a vehicle has no route, an obstacle is in its way, or an aircraft is coming. */
-  function cannotDriveOn(unit: FleetUnit): boolean {
+  function cannotContinue(unit: FleetUnit): boolean {
     const { route, blocked: blockedForS } = unit;
     if (!route) return true;
     return blockedForS > MAX_BLOCKED_S.inAircraftPath || crossings.mustStopForAircraft(unit, route);
@@ -283,7 +281,7 @@ export function createFleetJourneys({
 
   /** Returns why a vehicle cannot get out of an aircraft's path on its new route. Undefined if it can. */
   function findProblemOnWayOut(unit: FleetUnit): 'ends in aircraft path' | 'blocked' | undefined {
-    if (crossings.willAircraftSurelyReachEndOfRoute(unit)) return 'ends in aircraft path';
+    if (crossings.isAircraftCertainToReachEndOfRoute(unit)) return 'ends in aircraft path';
     return unit.blocked >= MAX_BLOCKED_S.onRoute ? 'blocked' : undefined;
   }
 
@@ -300,21 +298,25 @@ export function createFleetJourneys({
    */
   function tryLeavingAircraftPath(unit: FleetUnit): boolean {
     if (!crossings.standsInAircraftPath(unit)) return false;
-    if (crossings.canRetreatInTime(unit) && tryRetreating(unit, 'aircraft')) return true;
-    if (crossings.maySearchWayOutOfAircraftPath(unit)) {
-      startSearchOutOfAircraftPath(unit);
+    const canStartRetreat = !unit.retreat && crossings.canRetreatBeforeAircraftComes(unit);
+    if (canStartRetreat && tryRetreating(unit, 'aircraft')) return true;
+    if (crossings.maySearchForWayOut(unit)) {
+      startSearchForWayOut(unit);
       return true;
     }
     // It may be too late to get out of the path, but driving is better than standing still in front of the aircraft.
-    return tryRetreatingOrResumingRoute(unit);
+    return tryTurningBack(unit);
   }
 
-  /** Makes a vehicle retreat or, if it is already retreating, continue on the route that it interrupted. */
-  function tryRetreatingOrResumingRoute(unit: FleetUnit): boolean {
+  /**
+   * Makes a vehicle drive in the other direction: it retreats or, if it is already retreating, continues on the route
+   * that it interrupted. Returns false if it cannot retreat.
+   */
+  function tryTurningBack(unit: FleetUnit): boolean {
     const { retreat, route } = unit;
     if (!retreat) return tryRetreating(unit, 'aircraft');
     const isStillDrivingBack = route !== null; // otherwise the vehicle waits at the end of its retreat
-    if (isStillDrivingBack) stopRetreating(unit, route, retreat);
+    if (isStillDrivingBack) stopDrivingBack(unit, route, retreat);
     resumeInterruptedRoute(unit, retreat);
     return true;
   }
@@ -334,7 +336,7 @@ export function createFleetJourneys({
       if (!mustStillWait(unit, retreat)) resumeInterruptedRoute(unit, retreat);
       return;
     }
-    resumeSavedRouteIfFree(unit);
+    retryRouteIfFree(unit);
     const mayStartSearch = !unit.route && !unit.search && now() >= unit.retryAt;
     if (mayStartSearch) startSearchIfWorthwhile(unit);
   }
@@ -347,18 +349,18 @@ export function createFleetJourneys({
       return;
     }
     if (unit.retreat) {
-      stopRetreating(unit, route, unit.retreat);
+      stopDrivingBack(unit, route, unit.retreat);
       return;
     }
     // Only a vehicle that retraces its path tries this. Others search for a way around the obstacle at once.
     if (isRetracingPath(unit) && tryResolvingDeadlock(unit)) return;
-    leaveBlockedRoute(unit);
+    abandonBlockedRoute(unit);
   }
 
   /** Takes a vehicle's route away. The vehicle searches for another one soon, even if no obstacle has moved. */
-  function leaveBlockedRoute(unit: FleetUnit): void {
+  function abandonBlockedRoute(unit: FleetUnit): void {
     countFailureAtSamePlace(unit);
-    if (shouldRetrySameRoute(unit)) unit.savedReturn = currentRouteOf(unit); // for `resumeSavedRouteIfFree`
+    if (shouldRetryRoute(unit)) unit.savedReturn = currentRouteOf(unit); // for `retryRouteIfFree`
     dropRoute(unit);
     unit.search = null;
     forgetFailedSearch(unit); // otherwise the next search would wait until an obstacle has moved
@@ -382,22 +384,27 @@ export function createFleetJourneys({
    * Whether a blocked vehicle may continue on its route if the obstacle goes away before the vehicle has found another
    * path. This is only for routes that are hard to replace, and only once at each point.
    */
-  function shouldRetrySameRoute(unit: FleetUnit): boolean {
+  function shouldRetryRoute(unit: FleetUnit): boolean {
     const isRouteHardToReplace = isRetracingPath(unit) || unit.kind === 'baggage'; // trains can only make wide turns
-    const hasRetriedAtSamePoint = unit.lastResumedIndex === unit.routeIndex;
+    const hasRetriedAtSamePoint = unit.retriedAtIndex === unit.routeIndex;
     return isRouteHardToReplace && !hasRetriedAtSamePoint;
   }
 
   /** Puts a vehicle back on the route on which an obstacle stopped it, if the obstacle has gone. */
-  function resumeSavedRouteIfFree(unit: FleetUnit): void {
-    const { savedReturn: savedRoute } = unit;
-    if (!savedRoute) return;
-    const nextPose = savedRoute.route[savedRoute.index];
+  function retryRouteIfFree(unit: FleetUnit): void {
+    const { savedReturn: routeToRetry } = unit;
+    if (!routeToRetry) return;
+    const nextPose = routeToRetry.route[routeToRetry.index];
     if (!canMove(nextPose.point, nextPose.yaw, unit, MARGIN.usual)) return;
-    setRoute(unit, savedRoute);
-    unit.lastResumedIndex = savedRoute.index;
+    setRoute(unit, routeToRetry);
     unit.search = null;
     unit.savedReturn = undefined;
+    unit.retriedAtIndex = routeToRetry.index;
+  }
+
+  function forgetRouteToRetry(unit: FleetUnit): void {
+    unit.savedReturn = undefined;
+    unit.retriedAtIndex = undefined;
   }
 
   // ── Searches ──
@@ -413,7 +420,7 @@ export function createFleetJourneys({
     const arrivesBeforeAircraft = createTestForArrivingBeforeAircraft(unit);
     const isPoseFree: MoveTest = (point, yaw) =>
       staysOutOfOtherBays(point, yaw) && arrivesBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
-    return combineMoveTests(unit.object, { forBentTrain: createPointTest(unit), otherwise: isPoseFree });
+    return combineMoveTests(unit.object, { whileTrainIsBent: createPointTest(unit), otherwise: isPoseFree });
   }
 
   /**
@@ -441,12 +448,10 @@ export function createFleetJourneys({
    */
   function createTestForArrivingBeforeAircraft(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
-    // A vehicle outside the aircraft's path can stop before that path when it gets there.
-    const canStopBeforeAircraftPath = !isInAircraftPath(start, unit);
-    if (canStopBeforeAircraftPath) return allowAllPoses;
-    // If the aircraft comes before the vehicle can even start, the test would reject every pose.
-    const isTooLateToArriveBeforeAircraft = willAircraftArriveWithin(START_DELAY_S, start, unit);
-    if (isTooLateToArriveBeforeAircraft) return allowAllPoses;
+    const isStartOutsideAircraftPath = !isInAircraftPath(start, unit);
+    if (isStartOutsideAircraftPath) return allowAllPoses; // the vehicle can stop when it gets to an aircraft's path
+    const wouldTestRejectAllPoses = willAircraftArriveWithin(START_DELAY_S, start, unit);
+    if (wouldTestRejectAllPoses) return allowAllPoses; // any path is better than none
     return (point, yaw) => {
       const drivingS = distance(start.point, point) / DRIVE.speedMps;
       return !willAircraftArriveWithin(START_DELAY_S + drivingS, { point, yaw }, unit);
@@ -454,8 +459,7 @@ export function createFleetJourneys({
   }
 
   /** Begins a search for the shortest path out of an aircraft's path. */
-  function startSearchOutOfAircraftPath(unit: FleetUnit): void {
-    const acceptsLateWayOut = true; // better late than no way out
+  function startSearchForWayOut(unit: FleetUnit): void {
     unit.search = createWayOutSearch({
       aircraftPaths,
       object: unit.object,
@@ -463,11 +467,11 @@ export function createFleetJourneys({
       ownAircraft: unit.reference,
       speedMps: DRIVE.speedMps,
       canMove: createPoseTest(unit),
-      mayStillBeInPathWhenAircraftArrives: acceptsLateWayOut,
+      mayStillBeInPathWhenAircraftArrives: true, // better than no way out
       clock,
     });
     dropRoute(unit);
-    unit.savedReturn = undefined;
+    forgetRouteToRetry(unit);
     unit.retreat = undefined;
     unit.speed = 0;
     unit.isLeavingAircraftPath = true;
@@ -478,7 +482,7 @@ export function createFleetJourneys({
   function startSearchIfWorthwhile(unit: FleetUnit): void {
     const start = groundPoseOf(unit.object);
     const obstacleVersion = getObstacleVersion(start.point) + getObstacleVersion(unit.target.point);
-    if (wouldSearchFailAgain(unit, obstacleVersion)) return;
+    if (isTooEarlyToSearchAgain(unit, obstacleVersion)) return;
     unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
     const search = createFleetRouteSearch({
@@ -498,7 +502,7 @@ export function createFleetJourneys({
    * Whether a new search would be pointless, because no obstacle has moved since the last one failed. After
    * RETRY_S.evenIfUnchanged more seconds, a new search is allowed anyway.
    */
-  function wouldSearchFailAgain(unit: FleetUnit, obstacleVersion: string): boolean {
+  function isTooEarlyToSearchAgain(unit: FleetUnit, obstacleVersion: string): boolean {
     const { goalVersion: versionAtLastFailure, retryAt } = unit;
     return obstacleVersion === versionAtLastFailure && now() < retryAt + RETRY_S.evenIfUnchanged;
   }
@@ -528,14 +532,15 @@ export function createFleetJourneys({
    * Continues the search of one vehicle. Vehicles in the path of an aircraft come first. All others take turns. Returns
    * the number of iterations that were reserved for the search, or 0 if no vehicle is searching.
    */
-  function advanceSearch(reservedIterations: number): number {
-    if (reservedIterations <= 0) return 0;
+  function advanceSearch(maxIterations: number): number {
+    if (maxIterations <= 0) return 0;
     const unit = nextUnitLeavingAircraftPath(units) ?? nextUnitWithSearch(units);
     if (!unit?.search) return 0;
     const { search } = unit;
-    const status = search.step(reservedIterations);
+    const status = search.step(maxIterations);
     if (status === 'blocked') handleFailedSearch(unit);
     if (status === 'ready') followFoundPath(unit, search.path!);
+    const reservedIterations = maxIterations; // even if the search needed fewer
     return reservedIterations;
   }
 
@@ -544,9 +549,7 @@ export function createFleetJourneys({
     recordCurrentPose(unit);
     setRoute(unit, { route: shapeRouteSpeeds(path), index: 1, isRetracingPath: false });
     unit.search = null;
-    // The saved route continues at the place that the vehicle is now leaving, so it is of no use any more.
-    unit.savedReturn = undefined;
-    unit.lastResumedIndex = undefined;
+    forgetRouteToRetry(unit); // that route continues at the place that the vehicle is now leaving
   }
 
   // ── Driving ──
@@ -578,7 +581,7 @@ export function createFleetJourneys({
     const hasCarts = unit.kind === 'baggage';
     if (!hasCarts) return canMove(point, yaw, unit, MARGIN.usual);
     // It is not known yet where the carts will be then, so only the tractor's position is tested.
-    return !isPointFree || isPointFree(point, unit);
+    return isPointFree?.(point, unit) ?? true;
   }
 
   /** Drives a vehicle along its route for one short step. */
@@ -626,11 +629,12 @@ export function createFleetJourneys({
   }
 
   /**
-   * Sends a vehicle back to its bay. It does not drive to a hiding place again before it has served another aircraft.
+   * Sends a vehicle back to its bay. It does not look for a hiding place again before it has served another aircraft.
    */
-  function giveUpHidingPlaces(unit: FleetUnit): void {
+  function driveHomeInsteadOfHiding(unit: FleetUnit): void {
+    const never = Infinity;
     unit.portal = undefined;
-    unit.portalRetryAt = Infinity;
+    unit.portalRetryAt = never;
     if (distanceFromBay(unit) <= AT_BAY_M.exactly) endJourney(unit, 'standby');
     else returnHome(unit);
   }
@@ -670,15 +674,16 @@ export function createFleetJourneys({
    * for too long drives home instead.
    */
   function removeOnceOutOfSight(unit: FleetUnit): void {
-    const { portalAt: arrivedAt, portal: hidingPlace, visibilityAt: nextCheckAt = 0 } = unit;
-    if (now() < nextCheckAt) return;
+    const { portal: hidingPlace, portalAt: arrivedAt } = unit;
+    const isCheckDue = now() >= (unit.visibilityAt ?? 0);
+    if (!isCheckDue) return;
     unit.visibilityAt = now() + HIDING_S.checkEvery;
     if (isOccluded(unit, hidingPlace!)) {
       unit.hiddenSince ??= now();
       if (now() - unit.hiddenSince >= HIDING_S.storeAfter) endJourney(unit, 'stored');
     } else {
       unit.hiddenSince = undefined;
-      if (now() - arrivedAt! > HIDING_S.maxInSight) giveUpHidingPlaces(unit);
+      if (now() - arrivedAt! > HIDING_S.maxInSight) driveHomeInsteadOfHiding(unit);
     }
   }
 
@@ -696,13 +701,11 @@ export function createFleetJourneys({
 
 const allowAllPoses: MoveTest = () => true;
 
-/**
- * Hides the 3D model that is drawn at the aircraft instead of the vehicle's own one, and unlinks it from the vehicle.
- */
-export function detachModelAtAircraft(unit: FleetUnit): void {
-  const modelAtAircraft = unit.source;
-  if (!modelAtAircraft) return;
-  modelAtAircraft.visible = false;
-  delete modelAtAircraft.userData.serviceFleetId;
+/** Hides the job model of a vehicle (see `FleetUnit.source`), and unlinks it from the vehicle. */
+export function releaseJobModel(unit: FleetUnit): void {
+  const jobModel = unit.source;
+  if (!jobModel) return;
+  jobModel.visible = false;
+  delete jobModel.userData.serviceFleetId;
   unit.source = null;
 }

@@ -56,16 +56,17 @@ export type FleetUnit = {
   id: string;
   kind: FleetKind;
   home: FleetBay;
+  /** The fleet model of the vehicle. It is drawn except during the work at an aircraft. */
   object: Object3D;
-  /**
-   * The model that is drawn: `source` while the vehicle works at an aircraft, otherwise `object`, which is the fleet's
-   * own model of the vehicle.
-   */
+  /** The model that is drawn now: the job model (`source`) while the vehicle works, otherwise the fleet model. */
   actor: Object3D;
   state: FleetUnitState;
   /** When the vehicle got into its present state. */
   stateAt: number;
-  /** The model that is drawn at the aircraft during the vehicle's job. Null while the vehicle has no job. */
+  /**
+   * The job model: it belongs to the aircraft that the vehicle serves, and is drawn there during the work. Null while
+   * the vehicle has no job.
+   */
   source: Object3D | null;
   /** The aircraft that the vehicle serves, or that it served last. */
   reference: Object3D | null;
@@ -111,8 +112,8 @@ export type FleetUnit = {
   isLeavingAircraftPath?: boolean;
   /** When the vehicle may search for a way out of an aircraft's path again. */
   nextWayOutSearchAt?: number;
-  /** Index in `route` at which the vehicle last continued after an obstacle had stopped it. */
-  lastResumedIndex?: number;
+  /** Index in `route` at which the vehicle last continued on `savedReturn`. */
+  retriedAtIndex?: number;
   /**
    * Result of `getObstacleVersion` when the last failed search began. While the result is still the same, no obstacle
    * has moved, and a new search would fail again.
@@ -194,13 +195,14 @@ export function setRoute(unit: FleetUnit, { route, index, isRetracingPath }: Rou
 
 /**
  * Returns the test that a path search applies to each pose. At poses where a baggage train would still be bent,
- * `forBentTrain` tests only its tractor. Everywhere else, and for other vehicles, `otherwise` tests the whole vehicle.
+ * `whileTrainIsBent` tests only its tractor. Everywhere else, and for other vehicles, `otherwise` tests the whole
+ * vehicle.
  */
 export function combineMoveTests(
   vehicle: Object3D,
-  tests: { forBentTrain: ((point: PlanPoint) => boolean) | undefined; otherwise: MoveTest },
+  tests: { whileTrainIsBent: ((point: PlanPoint) => boolean) | undefined; otherwise: MoveTest },
 ): MoveTest {
-  const testPoseOfBentTrain = createMoveTestForBentTrain(vehicle, tests.forBentTrain);
+  const testPoseOfBentTrain = createMoveTestForBentTrain(vehicle, tests.whileTrainIsBent);
   // `testPoseOfBentTrain` returns undefined if the train would be straight at the pose.
   return (point, yaw) => testPoseOfBentTrain(point, yaw) ?? tests.otherwise(point, yaw);
 }

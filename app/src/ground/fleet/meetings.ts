@@ -82,8 +82,8 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
    * vehicle cannot drive back, or if it is already retreating.
    */
   function tryRetreating(unit: FleetUnit, passing: 'aircraft' | 'vehicle'): boolean {
-    const { savedReturn: savedRoute } = unit;
-    const interruptedRoute = currentRouteOf(unit) ?? savedRoute;
+    const { savedReturn: routeToRetry } = unit;
+    const interruptedRoute = currentRouteOf(unit) ?? routeToRetry;
     if (unit.retreat || !interruptedRoute) return false;
     const isForAircraft = passing === 'aircraft';
     const retreatPath = isForAircraft
@@ -93,9 +93,9 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
     if (!canDriveBack) return false;
     const { resumeIndex } = retreatPath[retreatPath.length - 1];
     unit.retreat = createRetreat(interruptedRoute, resumeIndex!, isForAircraft);
-    // A vehicle that turns back on a new route retraces its path. One that already does so drives away from home again.
-    const isRetracingPath = !interruptedRoute.isRetracingPath;
-    setRoute(unit, { route: shapeRouteSpeeds(retreatPath), index: 1, isRetracingPath });
+    // A vehicle that turns back on a new route retraces its path. One that already did so drives away from home again.
+    const wasRetracingPath = interruptedRoute.isRetracingPath;
+    setRoute(unit, { route: shapeRouteSpeeds(retreatPath), index: 1, isRetracingPath: !wasRetracingPath });
     unit.search = null;
     unit.savedReturn = undefined;
     restartBlockedTimer(unit);
@@ -191,9 +191,10 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
 }
 
 /**
- * Stops a vehicle before the end of its retreat. It can then continue on the interrupted route from where it stands.
+ * Stops a retreating vehicle before the end of its way back. The vehicle waits there for the others to pass, and then
+ * continues on the interrupted route.
  */
-export function stopRetreating(unit: FleetUnit, retreatPath: readonly RoutePoint[], retreat: Retreat): void {
+export function stopDrivingBack(unit: FleetUnit, retreatPath: readonly RoutePoint[], retreat: Retreat): void {
   const nextPose = retreatPath[unit.routeIndex];
   retreat.interruptedRoute.index = nextPose.resumeIndex!;
   unit.route = null;

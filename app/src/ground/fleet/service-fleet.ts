@@ -10,7 +10,7 @@ import { APRON_HEIGHT_M, SERVICE_KINDS, SERVICES_VISIBLE_WITHIN_M, type ServiceM
 import { createMaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
-import { createFleetJourneys, detachModelAtAircraft, type JourneyOptions } from './fleet-journeys';
+import { createFleetJourneys, type JourneyOptions, releaseJobModel } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, MARGIN, recordPoseIfMoved } from './fleet-unit';
 import type { FleetBay, FleetSites, WorkingKind } from './sites';
 import { advanceSearches, FADE_S, GIVES_UP_S } from './withdrawal';
@@ -31,7 +31,7 @@ export type FleetRequest = {
 
 /** A vehicle's work at one aircraft. */
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
-  /** The model that is drawn at the aircraft during the work, instead of the vehicle's own one. */
+  /** The job model: it belongs to the aircraft, and is drawn there during the work instead of the fleet model. */
   source: Object3D;
   zone: string | undefined;
   /** When the job begins to wait for a vehicle. Before that, no vehicle may set out for it. */
@@ -150,7 +150,7 @@ export function createServiceFleet({
     };
   }
 
-  function addJob(modelAtAircraft: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
+  function addJob(jobModel: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
     const distanceToTarget = ({ point }: FleetBay) => distance(point, request.target.point);
     const baysByDistance = sites.bays
       .filter(({ kind }) => kind === request.kind)
@@ -162,7 +162,7 @@ export function createServiceFleet({
       ...request,
       priority: request.priority ?? 0,
       target: copyGroundPose(request.target),
-      source: modelAtAircraft,
+      source: jobModel,
       zone: nearestBay?.zone,
       queuedAt: mayStartAt,
       requested: true,
@@ -170,12 +170,12 @@ export function createServiceFleet({
       unit: null,
       completed: false,
     };
-    jobs.set(modelAtAircraft, job);
+    jobs.set(jobModel, job);
     return job;
   }
 
-  function addOrContinueJob(modelAtAircraft: Object3D, request: FleetRequest): void {
-    const job = jobs.get(modelAtAircraft) ?? addJob(modelAtAircraft, request);
+  function addOrContinueJob(jobModel: Object3D, request: FleetRequest): void {
+    const job = jobs.get(jobModel) ?? addJob(jobModel, request);
     updateJob(job, request);
     if (job.unit) continueJob(job, job.unit);
   }
@@ -208,42 +208,42 @@ export function createServiceFleet({
     if (hasFoundNoPath && hasTargetChanged) journeys.sendTo(unit, job.target, 'inbound');
   }
 
-  const isWorkInProgress = (modelAtAircraft: Object3D): boolean => jobs.get(modelAtAircraft)?.unit?.state === 'working';
+  const isWorkInProgress = (jobModel: Object3D): boolean => jobs.get(jobModel)?.unit?.state === 'working';
 
   /** Returns the vehicle that is on its way to a job, or null. */
-  function vehicleOnItsWayTo(modelAtAircraft: Object3D): FleetUnit | null {
-    const unit = jobs.get(modelAtAircraft)?.unit;
+  function vehicleOnItsWayTo(jobModel: Object3D): FleetUnit | null {
+    const unit = jobs.get(jobModel)?.unit;
     return unit?.state === 'inbound' ? unit : null;
   }
 
-  function startWork(unit: FleetUnit, job: FleetJob): void {
-    switchToModelAtAircraft(unit, job.source);
+  function startWork(unit: FleetUnit, { source: jobModel }: FleetJob): void {
+    showJobModel(unit, jobModel);
     unit.state = 'working';
     unit.stateAt = now;
     unit.workingAt = now;
     unit.used++;
   }
 
-  /** Draws the model at the aircraft instead of the vehicle's own one, at the same place. */
-  function switchToModelAtAircraft(unit: FleetUnit, modelAtAircraft: Object3D): void {
-    const { object: ownModel } = unit;
-    const currentPose = groundPoseOf(ownModel);
-    applyGroundPose(modelAtAircraft, currentPose);
-    copyBaggageTrainState(ownModel, modelAtAircraft, currentPose);
-    modelAtAircraft.visible = true;
-    ownModel.visible = false;
-    unit.actor = modelAtAircraft;
+  /** Draws the job model instead of the vehicle's fleet model, at the same place. */
+  function showJobModel(unit: FleetUnit, jobModel: Object3D): void {
+    const { object: fleetModel } = unit;
+    const currentPose = groundPoseOf(fleetModel);
+    applyGroundPose(jobModel, currentPose);
+    copyBaggageTrainState(fleetModel, jobModel, currentPose);
+    jobModel.visible = true;
+    fleetModel.visible = false;
+    unit.actor = jobModel;
   }
 
   /**
    * Removes a job and sends its vehicle home. A job that is already completed is kept, so that the aircraft does not
    * get a second vehicle. Only its model is hidden. With `evenIfCompleted`, such a job is removed, too.
    */
-  function removeOrHideJob(modelAtAircraft: Object3D, evenIfCompleted = false): void {
-    const job = jobs.get(modelAtAircraft);
+  function releaseJob(jobModel: Object3D, evenIfCompleted = false): void {
+    const job = jobs.get(jobModel);
     if (!job) return;
-    const mustKeepJob = job.completed && !evenIfCompleted;
-    if (mustKeepJob) modelAtAircraft.visible = false;
+    const isKept = job.completed && !evenIfCompleted;
+    if (isKept) jobModel.visible = false;
     else removeJob(job);
   }
 
@@ -279,7 +279,7 @@ export function createServiceFleet({
       const { unit } = job;
       if (!job.requested) removeJob(job);
       else if (unit && isWorkDone(unit)) completeJob(job, unit);
-      else if (unit && findsNoPathToJob(unit)) postponeJob(job, unit);
+      else if (unit && hasFoundNoPathToJob(unit)) postponeJob(job, unit);
     }
   }
 
@@ -290,14 +290,17 @@ export function createServiceFleet({
   }
 
   /** Whether a vehicle has failed too often on its way to a job. Tugs never give up. */
-  const findsNoPathToJob = ({ kind, state, failures = 0 }: FleetUnit): boolean =>
+  const hasFoundNoPathToJob = ({ kind, state, failures = 0 }: FleetUnit): boolean =>
     kind !== 'tug' && state !== 'working' && failures >= MAX_FAILURES;
 
   /** Whether a vehicle can take a job now. Most vehicles must first return to their bays. */
   function canTakeJob(unit: FleetUnit): boolean {
     const { state, kind, portal: hidingPlace } = unit;
     if (state === 'standby') return true;
-    if (state === 'stored') return isOccluded(unit, hidingPlace!); // otherwise the user would see the vehicle appear
+    if (state === 'stored') {
+      const wouldUserSeeItAppear = !isOccluded(unit, hidingPlace!);
+      return !wouldUserSeeItAppear;
+    }
     return state === 'returning' && kind === 'tug' && canTugTakeJobOnWayHome(unit);
   }
 
@@ -356,10 +359,10 @@ export function createServiceFleet({
   }
 
   function assignJob(job: FleetJob, unit: FleetUnit): void {
-    const { source: modelAtAircraft, reference: aircraft, profile, target, kind } = job;
+    const { source: jobModel, reference: aircraft, profile, target, kind } = job;
     job.unit = unit;
-    unit.source = modelAtAircraft;
-    modelAtAircraft.userData.serviceFleetId = unit.id;
+    unit.source = jobModel;
+    jobModel.userData.serviceFleetId = unit.id;
     unit.reference = aircraft;
     unit.profile = profile;
     forgetHidingPlace(unit);
@@ -391,10 +394,10 @@ export function createServiceFleet({
     !camera || camera.position.distanceTo(drawnModel.position) < SERVICES_VISIBLE_WITHIN_M;
 
   function updateVisibility(unit: FleetUnit): void {
-    const { object: ownModel, actor: drawnModel, state } = unit;
-    const isOwnModelDrawn = drawnModel === ownModel; // during a job, the model at the aircraft is drawn instead
-    if (isOwnModelDrawn) ownModel.visible = state !== 'stored' && state !== 'unplaced';
-    const vehicleGroup = ownModel.parent!;
+    const { object: fleetModel, actor: drawnModel, state } = unit;
+    const isFleetModelDrawn = drawnModel === fleetModel; // during the work, the job model is drawn instead
+    if (isFleetModelDrawn) fleetModel.visible = state !== 'stored' && state !== 'unplaced';
+    const vehicleGroup = fleetModel.parent!;
     vehicleGroup.visible = isNearCamera(unit);
   }
 
@@ -430,7 +433,7 @@ export function createServiceFleet({
     const searchIterations = advanceSearches(dt, journeys.advanceSearch, options?.routingBudget);
     driveVehicles(dt);
     for (const unit of units) {
-      updateStandingVehicle(unit);
+      updateVehicleWithoutRoute(unit);
       updateVisibility(unit);
       flashBeacons(unit, options?.lighting ?? true);
     }
@@ -451,7 +454,7 @@ export function createServiceFleet({
     }
   }
 
-  function updateStandingVehicle(unit: FleetUnit): void {
+  function updateVehicleWithoutRoute(unit: FleetUnit): void {
     if (unit.state === 'working') recordPoseIfMoved(unit);
     else if (unit.state === 'at-portal') journeys.removeOnceOutOfSight(unit);
     else if (unit.state === 'standby') journeys.sendToHidingPlaceIfSpare(unit);
@@ -517,11 +520,12 @@ export function createServiceFleet({
    * that was under way to its bay, because something may now stand on its path. Also ends all work, except that of
    * tugs, which stay with their aircraft.
    */
-  function endWorkAndResetUnits(): void {
+  function endWorkAndReturnUnitsToBays(): void {
     for (const unit of units) {
-      const mustEndWork = unit.state === 'working' && unit.kind !== 'tug';
-      const hasLeftBay = isUnderWay(unit) || unit.state === 'at-portal';
-      if (!mustEndWork && !hasLeftBay) continue;
+      const staysAtAircraft = unit.kind === 'tug';
+      const mustEndWork = unit.state === 'working' && !staysAtAircraft;
+      const isOnJourney = isUnderWay(unit) || unit.state === 'at-portal';
+      if (!mustEndWork && !isOnJourney) continue;
       const job = jobOf(unit);
       if (job && mustEndWork) job.completed = true;
       freeJobAndResetToBay(unit);
@@ -532,7 +536,7 @@ export function createServiceFleet({
     root,
     units,
     jobs,
-    resume: endWorkAndResetUnits,
+    resume: endWorkAndReturnUnitsToBays,
     /**
      * Begins a frame. Every job that is still needed must be requested again before `update`, because `update` ends all
      * others.
@@ -545,12 +549,12 @@ export function createServiceFleet({
      * Requests a vehicle for an aircraft. Must be called again in every frame, as long as the vehicle is needed.
      * Returns true while the vehicle works at the aircraft.
      */
-    request(modelAtAircraft: Object3D, request: FleetRequest): boolean {
-      addOrContinueJob(modelAtAircraft, request);
-      return isWorkInProgress(modelAtAircraft);
+    request(jobModel: Object3D, request: FleetRequest): boolean {
+      addOrContinueJob(jobModel, request);
+      return isWorkInProgress(jobModel);
     },
     vehicleOnItsWayTo,
-    release: removeOrHideJob,
+    release: releaseJob,
     ready: isWorkInProgress,
     clearFor: isClearOfServiceVehicles,
     update,
@@ -569,7 +573,7 @@ export function createServiceFleet({
       };
     },
     dispose(): void {
-      units.forEach(detachModelAtAircraft);
+      units.forEach(releaseJobModel);
       jobs.clear();
       root.removeFromParent();
     },

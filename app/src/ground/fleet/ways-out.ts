@@ -127,7 +127,7 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
     },
 
     /** Lets a vehicle that has no route now continue on its initial one, if the next pose there is near and free. */
-    resumeInitialRoute(vehicle: WithdrawalRecord): void {
+    resumeInitialRouteIfPossible(vehicle: WithdrawalRecord): void {
       const { initialRoute, route, search, object } = vehicle;
       if (route || search || !initialRoute) return;
       const nextPose = initialRoute.poses[initialRoute.nextIndex];

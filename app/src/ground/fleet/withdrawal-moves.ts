@@ -31,7 +31,7 @@ import {
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { NO_AIRCRAFT_PATHS, willAircraftSurelyReach } from './crossings';
+import { isAircraftCertainToReach, NO_AIRCRAFT_PATHS } from './crossings';
 import { changeSpeedTowards, combineMoveTests, MARGIN } from './fleet-unit';
 import { canStraightenTrainByReversing, createPathHandling, recordDrivenPath, type WithdrawalState } from './ways-out';
 
@@ -74,10 +74,10 @@ export type WithdrawalRecord = WithdrawalState & {
   search: PathSearch | null;
   routingStatus?: SearchStatus;
   routingExpanded?: number;
-  /** Result of `describeSituation` when the current search began. */
+  /** Result of `situationVersionOf` when the current search began. */
   searchVersion?: string;
   /**
-   * Result of `describeSituation` when the last failed search began. While the result is still the same, a new search
+   * Result of `situationVersionOf` when the last failed search began. While the result is still the same, a new search
    * would fail again.
    */
   failedVersion?: string;
@@ -129,7 +129,7 @@ const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
 const MOVED_M = 1e-5;
 
 /** Where a vehicle or person stands. With 'just entered aircraft path', it was still outside one step ago. */
-type AircraftPathLocation = 'outside aircraft paths' | 'just entered aircraft path' | 'in aircraft path';
+type MoverLocation = 'outside aircraft paths' | 'just entered aircraft path' | 'in aircraft path';
 /** Result of moving a vehicle. With 'aircraft-comes', the vehicle has stopped before the path of an aircraft. */
 type MoveResult = 'moved' | 'blocked' | 'aircraft-comes';
 
@@ -154,7 +154,10 @@ export const withdrawalClearance = (mover: WithdrawalRecord): number =>
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
   const { aircraftPaths = NO_AIRCRAFT_PATHS, getObstacleVersion, reroute: isReroutingEnabled, clock } = rules;
-  const { mustWaitForObstacle, resumeInitialRoute, reverseAlongDrivenPath } = createPathHandling({ canMove, canPass });
+  const { mustWaitForObstacle, resumeInitialRouteIfPossible, reverseAlongDrivenPath } = createPathHandling({
+    canMove,
+    canPass,
+  });
 
   // ── The paths of aircraft ──
 
@@ -169,15 +172,15 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   const isInAircraftPath = (place: GroundPose, mover: WithdrawalRecord, withinS?: number): boolean =>
     aircraftPaths.isInPath(place, mover.kind, aircraftToIgnore(mover), withinS);
 
-  /** Whether an aircraft is certain to roll over the place where a vehicle stands (see `willAircraftSurelyReach`). */
-  const willAircraftSurelyReachVehicle = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
-    willAircraftSurelyReach(groundPoseOf(object, scratchPose), aircraftPaths, kind, servedAircraft);
+  /** Whether an aircraft is certain to roll over the place where a vehicle stands (see `isAircraftCertainToReach`). */
+  const isAircraftCertainToReachVehicle = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
+    isAircraftCertainToReach(groundPoseOf(object, scratchPose), aircraftPaths, kind, servedAircraft);
 
   const metresToLeaveAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
     aircraftPaths.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover));
 
   /** Finds out whether a vehicle or person is in the path of an aircraft now. Updates the fields that depend on it. */
-  function updateAircraftPathLocation(mover: WithdrawalRecord): AircraftPathLocation {
+  function updateIsInAircraftPath(mover: WithdrawalRecord): MoverLocation {
     const wasInAircraftPath = mover.isInAircraftPath;
     mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, scratchPose), mover);
     if (mover.isInAircraftPath) return wasInAircraftPath ? 'in aircraft path' : 'just entered aircraft path';
@@ -198,10 +201,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── People ──
 
   function walk(person: WithdrawalRecord, dt: number, isFading: boolean): void {
-    const location = updateAircraftPathLocation(person);
-    const needsWayOutOfAircraftPath = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
-    if (needsWayOutOfAircraftPath) startWalkSearchOutOfAircraftPath(person);
-    const goal = nextWalkingGoal(person, isFading);
+    const location = updateIsInAircraftPath(person);
+    const needsWayOut = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
+    if (needsWayOut) startWalkSearchForWayOut(person);
+    const goal = advanceWalkingGoal(person, isFading);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
     if (mayReplaceBlockedRoute(person)) replaceBlockedWalk(person);
@@ -212,7 +215,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * A person in the path of an aircraft needs a route that leads out of it. Returns whether to check the route now:
    * when the person enters the aircraft's path, and then once a second.
    */
-  function isWalkingRouteCheckDue(person: WithdrawalRecord, location: AircraftPathLocation, dt: number): boolean {
+  function isWalkingRouteCheckDue(person: WithdrawalRecord, location: MoverLocation, dt: number): boolean {
     if (location === 'outside aircraft paths') return false;
     if (location === 'just entered aircraft path') return true;
     return !person.search && isNewSecond(person, dt);
@@ -275,19 +278,20 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const { reuseSource: isNeededByNextAircraft } = person;
     const mayReroute = isReroutingEnabled || isNeededByNextAircraft; // a stuck crew member could not serve it
     if (!mayReroute) return;
-    if (person.isInAircraftPath) startWalkSearchOutOfAircraftPath(person);
-    else startWalkSearchAwayFromServedAircraft(person);
+    if (person.isInAircraftPath) startWalkSearchForWayOut(person);
+    else startWalkSearchForExitPath(person);
   }
 
   /** Begins a search for a way out of an aircraft's path. The person walks on meanwhile. */
-  function startWalkSearchOutOfAircraftPath(person: WithdrawalRecord): void {
+  function startWalkSearchForWayOut(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
-    // The search ends at a point for which this function returns ESCAPE_DISTANCE_M: one outside the aircraft's path.
-    startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToLeaveAircraftPath(point, person));
+    // The search ends where `clearance` is ESCAPE_DISTANCE_M, so at a point outside the aircraft's path.
+    const clearance = (point: PlanPoint) => ESCAPE_DISTANCE_M - metresToLeaveAircraftPath(point, person);
+    startWalkSearch(person, clearance);
   }
 
   /** Begins a search for a path away from the aircraft that a person has served. The person stands still meanwhile. */
-  function startWalkSearchAwayFromServedAircraft(person: WithdrawalRecord): void {
+  function startWalkSearchForExitPath(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = false;
     person.route = null;
     startWalkSearch(person, (point) => clearanceAt(point, person));
@@ -313,14 +317,14 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       straightenTrainThenSearch(vehicle, dt);
       return;
     }
-    const location = updateAircraftPathLocation(vehicle);
-    const needsWayOutOfAircraftPath = isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle);
-    if (needsWayOutOfAircraftPath) startSearchOutOfAircraftPath(vehicle);
+    const location = updateIsInAircraftPath(vehicle);
+    const needsWayOut = isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle);
+    if (needsWayOut) startSearchForWayOut(vehicle);
     if (mustStandStillInAircraftPath(vehicle)) {
       vehicle.speed = 0;
       return;
     }
-    resumeInitialRoute(vehicle);
+    resumeInitialRouteIfPossible(vehicle);
     followRoute(vehicle, dt, isFading);
   }
 
@@ -334,10 +338,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       endRoute(vehicle, isFading);
       return;
     }
-    if (!isFading) vehicle.routeComplete = false;
-    const { routeComplete: staysHereToFade, search } = vehicle;
-    const isWaitingForRoute = search !== null;
-    if (!staysHereToFade && !isWaitingForRoute) driveOn(vehicle, dt);
+    if (!isFading) vehicle.routeComplete = false; // it must first get farther away from the aircraft
+    const isWaitingForRoute = vehicle.search !== null;
+    if (!vehicle.routeComplete && !isWaitingForRoute) driveOn(vehicle, dt);
   }
 
   function startStraighteningTrain(train: WithdrawalRecord): void {
@@ -356,14 +359,14 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       return;
     }
     train.isStraighteningTrain = false;
-    startSearchAwayFromServedAircraft(train);
+    startSearchForExitPath(train);
   }
 
   /**
    * A vehicle in the path of an aircraft needs a route that leads out of it in time. Returns whether to check the route
    * now.
    */
-  function isRouteCheckDue(vehicle: WithdrawalRecord, location: AircraftPathLocation, dt: number): boolean {
+  function isRouteCheckDue(vehicle: WithdrawalRecord, location: MoverLocation, dt: number): boolean {
     if (location === 'outside aircraft paths') return false;
     if (location === 'just entered aircraft path') return true;
     // A route that was not planned as a way out is checked again every second, because the aircraft's predicted path
@@ -382,7 +385,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    */
   function mustStandStillInAircraftPath(vehicle: WithdrawalRecord): boolean {
     const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
-    return hasFoundNoWayOut && !willAircraftSurelyReachVehicle(vehicle);
+    return hasFoundNoWayOut && !isAircraftCertainToReachVehicle(vehicle);
   }
 
   /**
@@ -395,8 +398,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     vehicle.initialRoute = null;
     vehicle.retryAt = elapsedS;
     vehicle.speed = 0;
-    const staysHereToFade = isFading;
-    vehicle.routeComplete = staysHereToFade;
+    vehicle.routeComplete = isFading;
   }
 
   /** Accelerates or brakes a vehicle, and moves it. If the vehicle is blocked for too long, it gets another route. */
@@ -479,7 +481,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Searches for another path. If a baggage train is too bent for that, it is straightened first. */
   function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
     if (mustFirstStraightenTrain(vehicle)) startStraighteningTrain(vehicle);
-    else startSearchAwayFromServedAircraft(vehicle);
+    else startSearchForExitPath(vehicle);
   }
 
   // ── Searches of vehicles ──
@@ -498,15 +500,14 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (!isFreeWithWideMargin) return false;
     // With the usual margin, `canMove` calculates the positions of a train's carts from where they are now. For a pose
     // far away, the result would be wrong.
-    const canTestUsualMargin = vehicle.kind !== 'baggage';
-    return !canTestUsualMargin || canMove(point, yaw, vehicle, MARGIN.usual);
+    if (vehicle.kind === 'baggage') return true;
+    const wouldGetStuckThere = !canMove(point, yaw, vehicle, MARGIN.usual);
+    return !wouldGetStuckThere;
   }
 
-  function startSearchOutOfAircraftPath(vehicle: WithdrawalRecord): void {
+  function startSearchForWayOut(vehicle: WithdrawalRecord): void {
     const { object, kind, reference: servedAircraft, direction } = vehicle;
-    // If the aircraft is certain to come, a way out that takes too long is better than none. Otherwise it is better to
-    // stand still, because the aircraft may stop or turn off.
-    const acceptsLateWayOut = willAircraftSurelyReachVehicle(vehicle);
+    const isAircraftCertainToCome = isAircraftCertainToReachVehicle(vehicle);
     vehicle.isLeavingAircraftPath = true;
     vehicle.route = null;
     vehicle.searchVersion = undefined;
@@ -519,7 +520,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       direction,
       canMoveWhileTrainIsBent: createMoveTestForBentTrain(object, createPointTest(vehicle)),
       canMove: (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle),
-      mayStillBeInPathWhenAircraftArrives: acceptsLateWayOut,
+      // If the aircraft is certain to come, a way out that takes too long is better than none. Otherwise it is better
+      // to stand still, because the aircraft may stop or turn off.
+      mayStillBeInPathWhenAircraftArrives: isAircraftCertainToCome,
       clock,
     });
   }
@@ -528,38 +531,39 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * Begins a search for a path on which a vehicle can leave the aircraft that it served. After a failure, the search is
    * only repeated when something nearby has moved, or after a minute.
    */
-  function startSearchAwayFromServedAircraft(vehicle: WithdrawalRecord): void {
+  function startSearchForExitPath(vehicle: WithdrawalRecord): void {
     const { travel: elapsedS, retryAt, failedVersion } = vehicle;
-    const situation = describeSituation(vehicle);
-    const wouldFailAgain = situation === failedVersion && elapsedS < retryAt + EXTRA_WAIT_IF_UNCHANGED_S;
-    if (wouldFailAgain) return;
+    const version = situationVersionOf(vehicle);
+    const isTooEarlyToRetry = version === failedVersion && elapsedS < retryAt + EXTRA_WAIT_IF_UNCHANGED_S;
+    if (isTooEarlyToRetry) return;
     rememberPlaceOnInitialRoute(vehicle);
     vehicle.route = null;
     vehicle.blockedTime = 0;
-    vehicle.searchVersion = situation;
-    vehicle.search = createSearchAwayFromServedAircraft(vehicle);
+    vehicle.searchVersion = version;
+    vehicle.search = createExitPathSearch(vehicle);
   }
 
-  function createSearchAwayFromServedAircraft(vehicle: WithdrawalRecord): PathSearch {
+  function createExitPathSearch(vehicle: WithdrawalRecord): PathSearch {
     const start = groundPoseOf(vehicle.object);
-    const testPoint = createPointTest(vehicle);
-    const testPose: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle);
-    const testPointAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
+    const isPointFreeForVehicle = createPointTest(vehicle);
+    const isPointFreeAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
+    const isPoseFree: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle);
+    const mayTurnInReverse = vehicle.kind !== 'baggage';
     return createExitSearch({
       ...start,
-      canPoint: testPoint ?? testPointAtPresentYaw,
-      canMove: combineMoveTests(vehicle.object, { forBentTrain: testPoint, otherwise: testPose }),
+      canPoint: isPointFreeForVehicle ?? isPointFreeAtPresentYaw,
+      canMove: combineMoveTests(vehicle.object, { whileTrainIsBent: isPointFreeForVehicle, otherwise: isPoseFree }),
       direction: vehicle.direction,
-      reverseTurns: vehicle.kind !== 'baggage',
+      reverseTurns: mayTurnInReverse,
       clearance: (point) => clearanceAt(point, vehicle),
       clock,
     });
   }
 
   /** Returns a text that changes when an obstacle, the aircraft or the vehicle itself has moved. */
-  function describeSituation({ object, reference }: WithdrawalRecord): string {
+  function situationVersionOf({ object, reference: servedAircraft }: WithdrawalRecord): string {
     const pose = groundPoseOf(object);
-    const aircraftPose = aircraftPoseOf(reference);
+    const aircraftPose = aircraftPoseOf(servedAircraft);
     return [getObstacleVersion(pose.point), describeRoundedPose(aircraftPose), describeRoundedPose(pose)].join('|');
   }
 
@@ -601,10 +605,11 @@ function mustFirstStraightenTrain(vehicle: WithdrawalRecord): boolean {
 }
 
 /**
- * Returns the point to which a person walks now: the next point of the route or, without a route, `target`. Returns the
- * person's own position if the person must stand still: while fading, while waiting for a route, and at the end of one.
+ * Returns the point to which a person walks now, and counts the points of the route that the person has passed. Without
+ * a route, this is `target`. Returns the person's own position if the person must stand still: while fading, while
+ * waiting for a route, and at the end of one.
  */
-function nextWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoint {
+function advanceWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoint {
   const { motion, route, search, target } = person;
   const isWaitingForRoute = search !== null && !route;
   if (isFading || isWaitingForRoute) return motion.point;

@@ -236,8 +236,8 @@ export function createWithdrawalManager(
     mover.route = null;
     mover.retryAt = elapsedS + RETRY_S;
     mover.failedVersion = searchVersion;
-    // A bent baggage train may find a path when it is straight again.
-    mover.isStraighteningTrain = canStraightenTrainByReversing(mover);
+    const mayFindPathWhenStraight = canStraightenTrainByReversing(mover);
+    mover.isStraighteningTrain = mayFindPathWhenStraight;
   }
 
   /** Moves a vehicle or person by one short step, and fades it when it is far enough from its aircraft. */

@@ -20,7 +20,7 @@ import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { buildEstimatedAircraft, placeAircraft, removeEstimatedAircraft } from './estimate-aircraft';
 import type { GroundMotionSample } from './hand-over/continuation-planning';
-import { createDockingMotion as createRunInMotion, runInPoints } from './layout/docking-motion';
+import { createDockingMotion, runInPoints } from './layout/docking-motion';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './layout/stand-layout';
 import { bindParkingPanel, type ParkingAction, type ParkingMovement, type StandRoutes } from './parking-panel';
 import type { KaohsiungArrivalRoutes } from './routes/arrival-routes';
@@ -121,7 +121,7 @@ function bindParkingPreview(
     const { yaw, u: direction } = parkedPose;
     return {
       start: { point: runIn.start, yaw },
-      sampler: createRunInMotion(runIn),
+      sampler: createDockingMotion(runIn),
       footprintsAhead: runInPoints(runIn).map((point) => aircraftFootprint(model, point, direction)),
     };
   }

@@ -61,9 +61,9 @@ import {
 import {
   advanceRoundTrip,
   canCrossAircraftPaths,
+  exitPathOfBus,
   newRoundTrip,
   type RoundTrip,
-  remainingPathOfLeavingBus,
   reverseOnRoute,
   SHUTTLE_PHASES,
 } from './round-trip';
@@ -192,14 +192,14 @@ const scheduleRowOf = ({ flight, matchedService }: ServicedAircraft) => flight ?
  * baggage trains stand beside the engines. On the right, fuel trucks stand beside the wing tip.
  */
 function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footprint {
-  const baggageTrainToLeftM = clearOfEnginesOffset(profile);
-  const wingTipToRightM = profile.span / 2;
-  const leftM = baggageTrainToLeftM + WORK_ROOM_M.besideBaggageTrain;
-  const rightM = wingTipToRightM + WORK_ROOM_M.besideWingTip;
+  const baggageTrainLeftOfCentreM = clearOfEnginesOffset(profile);
+  const wingTipRightOfCentreM = profile.span / 2;
+  const leftM = baggageTrainLeftOfCentreM + WORK_ROOM_M.besideBaggageTrain;
+  const rightM = wingTipRightOfCentreM + WORK_ROOM_M.besideWingTip;
   const halfLengthM = profile.length / 2;
   const halfWidthM = (leftM + rightM) / 2;
-  const centreToRightM = (rightM - leftM) / 2;
-  const area = setOrientedBox(createOrientedBox(), point, yaw, halfLengthM, halfWidthM, 0, centreToRightM);
+  const centreShiftRightM = (rightM - leftM) / 2;
+  const area = setOrientedBox(createOrientedBox(), point, yaw, halfLengthM, halfWidthM, 0, centreShiftRightM);
   const heightM = SERVICE_KINDS.bus.height; // enough, because only buses are tested against this area
   return footprintOfBoxes([area], heightM);
 }
@@ -252,7 +252,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const pools = { bus: createPool('bus'), stairs: createPool('stairs') };
   let selectedKey: string | null = null;
   /** Key of the selected bus while its card is shown. */
-  let keyOnCard: string | null = null;
+  let keyOfShownCard: string | null = null;
   const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
   const pose = createGroundPose();
   const busPose = createGroundPose();
@@ -378,7 +378,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { key, route, speed } = entry;
     const aircraft = entry.flight.object;
     const isDriving = route !== null && speed > 0;
-    const busOptions = isDriving ? { route: remainingPathOfLeavingBus(entry, route), speedMps: speed } : {};
+    const busOptions = isDriving ? { route: exitPathOfBus(entry, route), speedMps: speed } : {};
     pools.bus.withdraw(key, leavingVehicles, aircraft, aircraft.userData.profile, busOptions);
     pools.stairs.withdraw(key, leavingVehicles, aircraft, aircraft.userData.profile);
     jobs.cancel(key);
@@ -571,8 +571,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     if (!entry.bus.visible) return;
 
     const isNewSecond = Math.floor(now) !== Math.floor(now - dt);
-    if (isNewSecond) showStairs(entry); // not in every frame, because it tests whether there is room
-    entry.line.visible = entry.key === keyOnCard;
+    if (isNewSecond) updateStairs(entry); // not in every frame, because it tests whether there is room
+    entry.line.visible = entry.key === keyOfShownCard;
     updateLabelText(entry);
   }
 
@@ -584,7 +584,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     if (now - entry.blockedTimerStartedAt > BLOCKED_MAX_S) resetShuttle(entry);
   }
 
-  function showStairs(entry: ApronShuttleEntry): void {
+  function updateStairs(entry: ApronShuttleEntry): void {
     if (entry.stairs?.visible) return;
     const stairs = acquireVehicle(entry, 'stairs'); // null while the previous stairs are still leaving
     if (stairs) placeStairs(stairs, entry.flight.object);
@@ -605,7 +605,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   /** Moves a bus by one frame. A hidden bus appears as soon as its place is free. */
   function moveBus(entry: DrivingShuttle, dt: number): void {
-    const { bus, route } = entry;
+    const { bus } = entry;
     const currentPose = busPoseOf(entry);
     const isBusInAircraftPath = isInAircraftPath(currentPose);
     if (isBusInAircraftPath) entry.dwell = 0; // ends the stop, so that the bus can get out of the way
@@ -616,7 +616,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
     if (entry.detour) moveOnDetour(entry, entry.detour, isBusInAircraftPath, dt);
     else moveOnRoute(entry, isBusInAircraftPath, dt);
-    if (!entry.detour) applyGroundPose(bus, sampleShuttleRoute(route, entry.distance, pose));
+    const isOnRoute = entry.detour === null; // the move may have begun or ended a detour
+    if (isOnRoute) applyGroundPose(bus, busPoseOf(entry));
     bus.visible = true;
   }
 
@@ -647,9 +648,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function chooseMove(entry: DrivingShuttle, isBusInAircraftPath: boolean): Move {
     const isAtStop = entry.dwell > 0;
     if (isAtStop) return 'follow route';
-    // The last search has found no detour, so the bus can only get out of the aircraft's way along its route.
-    const mustWaitForNextDetourSearch = isBusInAircraftPath && hasJustSearchedForDetour(entry);
-    if (mustWaitForNextDetourSearch) return 'follow route';
+    const hasJustFailedToFindDetour = isBusInAircraftPath && hasJustSearchedForDetour(entry);
+    if (hasJustFailedToFindDetour) return 'follow route'; // the only other way out of the aircraft's path
     if (canCrossAircraftPaths(entry, entry.route, isClearOfObstacles, isInAircraftPath)) return 'follow route';
     const standsInAircraftPath = isBusInAircraftPath && entry.speed === 0;
     return standsInAircraftPath ? 'search for detour' : 'brake for aircraft';
@@ -661,7 +661,6 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   /** Starts a detour with the search for the shortest way out of the path of an aircraft. */
   function startDetourSearch(entry: DrivingShuttle): Detour {
     const currentObstacles = [...obstacles];
-    const acceptsLateWayOut = true; // to be on its way out is better than to stand still
     const search = createWayOutSearch({
       aircraftPaths,
       object: entry.bus,
@@ -670,7 +669,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       speedMps: DRIVE.speedMps,
       canMove: (point, yaw) =>
         isShuttlePoseClear(data, standLayout!, point, yaw) && isBusClear(point, yaw, currentObstacles),
-      mayStillBeInPathWhenAircraftArrives: acceptsLateWayOut,
+      mayStillBeInPathWhenAircraftArrives: true, // better than no way out
       clock,
     });
     entry.detour = newDetour(entry.bus, search, entry.detour);
@@ -733,7 +732,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return {
       kind: 'flight', // a bus belongs to the flight whose passengers it takes to the aircraft
       id: entityIdOf(entry),
-      canBeFollowed: false,
+      canBeFollowed: false, // the camera only moves to the bus
       get viewDistanceM() {
         return entry.bus?.visible ? SEEN_FROM_M.bus : SEEN_FROM_M.lounge;
       },
@@ -767,8 +766,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       frame++;
       jobs.advance();
       const isBusOnCard = selectedKey !== null && isCardShown();
-      keyOnCard = isBusOnCard ? selectedKey : null;
-      lightView.selected = keyOnCard;
+      keyOfShownCard = isBusOnCard ? selectedKey : null;
+      lightView.selected = keyOfShownCard;
       for (const aircraft of distinct) serveAircraft(aircraft);
       for (const entry of entries.values()) if (entry.servedInFrame !== frame) removeEntry(entry);
       updateLights();

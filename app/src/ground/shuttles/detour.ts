@@ -10,14 +10,15 @@ import { groundPoseOf } from '../vehicles/motion';
 export type Detour = DrivenUnit & {
   /** The search for a path out of the aircraft's way. The bus stands still until the search has ended. */
   search: PathSearch | null;
-  /** The path that the bus drives now: to the end of the detour or, with `isReturning`, back to the usual route. */
+  /** The path that the bus drives now: to the end of the detour, or back to the usual route. */
   currentPath: RoutePoint[];
   /**
    * If this detour began on an earlier one: the poses from the usual route to the start of `currentPath`. Otherwise
    * empty.
    */
   earlierPath: GroundPose[];
-  isReturning: boolean;
+  /** Whether the bus drives back to its usual route. */
+  isReturningToRoute: boolean;
 };
 
 /** A bus that has been blocked for longer than this may search for another detour. */
@@ -35,17 +36,19 @@ export const newDetour = (bus: DrivenUnit['object'], search: PathSearch, previou
   earlierPath: previousDetour ? pathFromUsualRouteToBus(previousDetour) : [],
   speed: 0,
   blocked: 0,
-  isReturning: false,
+  isReturningToRoute: false,
 });
 
 /**
  * Returns the poses from the usual route to the bus. A bus that is returning drives towards the usual route, so for it
  * these are the poses ahead, in reverse order.
  */
-function pathFromUsualRouteToBus({ earlierPath, currentPath, routeIndex, isReturning }: Detour): GroundPose[] {
-  const posesBehindBus = currentPath.slice(0, routeIndex);
-  const posesAheadOfBus = currentPath.slice(routeIndex);
-  return isReturning ? posesAheadOfBus.reverse() : [...earlierPath, ...posesBehindBus];
+function pathFromUsualRouteToBus({ earlierPath, currentPath, routeIndex, isReturningToRoute }: Detour): GroundPose[] {
+  if (isReturningToRoute) {
+    const pathBackToRoute = currentPath.slice(routeIndex);
+    return pathBackToRoute.reverse();
+  }
+  return [...earlierPath, ...currentPath.slice(0, routeIndex)];
 }
 
 const isAtEndOfPath = ({ currentPath, routeIndex }: Detour): boolean => routeIndex >= currentPath.length;
@@ -56,7 +59,7 @@ const isAtEndOfPath = ({ currentPath, routeIndex }: Detour): boolean => routeInd
  */
 export function canBeReplaced(detour: Detour): boolean {
   const standsStill = !detour.search && detour.speed === 0;
-  return standsStill && (detour.isReturning || isAtEndOfPath(detour) || detour.blocked > STUCK_S);
+  return standsStill && (detour.isReturningToRoute || isAtEndOfPath(detour) || detour.blocked > STUCK_S);
 }
 
 /**
@@ -75,30 +78,28 @@ export function driveDetour(
     if (detour.search.path) setCurrentPath(detour, detour.search.path);
     detour.search = null;
   }
-  const isDrivingAway = !detour.isReturning && !isAtEndOfPath(detour);
+  const isDrivingAway = !detour.isReturningToRoute && !isAtEndOfPath(detour);
   if (isDrivingAway) {
     drive(detour, dt, isClear);
     return 'on detour';
   }
-  if (isBusOnUsualRoute(detour)) return 'on usual route';
+  if (isOnUsualRoute(detour)) return 'on usual route';
 
   const mustWait = !canReturn();
-  if (!detour.isReturning) {
+  if (!detour.isReturningToRoute) {
     if (mustWait) return 'on detour';
     setCurrentPath(detour, pathFromUsualRouteToBus(detour).reverse());
-    detour.isReturning = true;
+    detour.isReturningToRoute = true;
   }
   drive(detour, dt, isClear, mustWait ? 0 : undefined);
   return 'on detour';
 }
 
 /** Whether the bus has returned to its usual route, or has never left it because the search found no path. */
-function isBusOnUsualRoute(detour: Detour): boolean {
-  if (detour.isReturning) return isAtEndOfPath(detour);
-  const hasFoundNoPath = detour.currentPath.length === 1;
-  const beganOnUsualRoute = detour.earlierPath.length === 0;
-  const hasNeverLeftRoute = hasFoundNoPath && beganOnUsualRoute;
-  return hasNeverLeftRoute;
+function isOnUsualRoute(detour: Detour): boolean {
+  if (detour.isReturningToRoute) return isAtEndOfPath(detour);
+  const hasDrivenAway = detour.currentPath.length > 1 || detour.earlierPath.length > 0;
+  return !hasDrivenAway;
 }
 
 function setCurrentPath(detour: Detour, path: GroundPose[]): void {

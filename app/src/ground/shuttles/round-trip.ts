@@ -148,9 +148,10 @@ export const canCrossAircraftPaths = (
  * Returns the path that a bus still drives after its flight is gone. A bus on its way back drives on to the lounge. All
  * others only brake to a standstill.
  */
-export function remainingPathOfLeavingBus(trip: RoundTrip, route: ApronShuttleRoute): GroundPose[] {
+export function exitPathOfBus(trip: RoundTrip, route: ApronShuttleRoute): GroundPose[] {
   const isOnWayBack = trip.remoteStopped;
-  const endM = isOnWayBack ? route.length : trip.distance + neededFreeRouteM(trip.speed);
+  const roomToBrakeEndsAtM = trip.distance + neededFreeRouteM(trip.speed);
+  const endM = isOnWayBack ? route.length : roomToBrakeEndsAtM;
   const path: GroundPose[] = [];
   for (let metres = trip.distance; metres < endM; metres += POSE_EVERY_M) path.push(sampleShuttleRoute(route, metres));
   return path;

@@ -110,7 +110,7 @@ const MIN_TURNING_RADIUS_M = 5;
  * Number of times that the line between the lanes is smoothed. The values are tried in this order, until a bus can
  * drive on the loop.
  */
-const SMOOTHING_ROUNDS = [12, 6, 3];
+const SMOOTHING_ROUNDS_TO_TRY = [12, 6, 3];
 /**
  * The points of the half circle at each end of the loop, as angles in radians. The middle of the half circle, which is
  * the end of the loop, is at 0.
@@ -124,7 +124,7 @@ const POINT_EVERY_M = { onTestedLine: 3, onLineBetweenLanes: 4 };
 /** Distance of each lane from the line between the lanes: at the two ends of that line, and far away from them. */
 type LaneOffsets = { atEndsM: number; usualM: number };
 /** Possible lane offsets, tried in this order until a bus can drive on the loop. */
-const LANE_OFFSETS: readonly LaneOffsets[] = [
+const LANE_OFFSETS_TO_TRY: readonly LaneOffsets[] = [
   { atEndsM: 6, usualM: 1.45 },
   { atEndsM: 6, usualM: 0 },
   { atEndsM: 4, usualM: 0 },
@@ -146,12 +146,14 @@ const ROOM_FOR_LANES_M = 2;
 /** The shapes that the planner tests for obstacles. Some include room for both lanes (`ROOM_FOR_LANES_M`). */
 const AREAS = {
   turningCircle: createCircleFootprintFunction(TURNING.radiusM),
-  halfCircle: createCircleFootprintFunction(LOOP.endsBeyondLineM + ROOM_FOR_LANES_M),
+  endOfLoop: createCircleFootprintFunction(LOOP.endsBeyondLineM + ROOM_FOR_LANES_M),
   gridPoint: createCircleFootprintFunction(GRID.freeRadiusM),
   gridPointWithLanes: createCircleFootprintFunction(GRID.freeRadiusM + ROOM_FOR_LANES_M),
   bus: createPlannedBusFootprintFunction(MARGIN_M),
   busWithLanes: createPlannedBusFootprintFunction(MARGIN_M + ROOM_FOR_LANES_M),
 };
+/** For areas that are circles. */
+const ANY_YAW = 0;
 const NO_OBSTACLES: readonly Footprint[] = [];
 
 /** Returns the points at which a bus may stop beside an aircraft, best first. All are to the left of the fuselage. */
@@ -169,8 +171,8 @@ export function* apronShuttleRouteSteps(options: ShuttleRouteOptions): SlicedBui
   const result = yield* planLoopToAnyStop(options, obstacles);
   const hasObstacles = obstacles.length > 0;
   if (isShuttleRoute(result) || !hasObstacles) return result;
-  // The bus then waits in front of each obstacle until it has gone.
-  return yield* planLoopToAnyStop(options, NO_OBSTACLES);
+  const routeThroughObstacles = yield* planLoopToAnyStop(options, NO_OBSTACLES);
+  return routeThroughObstacles; // the bus waits in front of each obstacle until it has gone
 }
 
 /** Returns the loop to the first bus stop that can be reached. If there is none, returns why the last stop failed. */
@@ -198,35 +200,35 @@ function createDrivingTests(
 ) {
   const hasObstacles = obstacles.length > 0;
   const aircraftAndObstacles = [servedAircraft, ...obstacles];
-  const isFree = (areaAt: FootprintFunction, point: PlanPoint, yaw: number) =>
-    isShuttlePoseClear(data, standLayout, point, yaw, aircraftAndObstacles, areaAt);
+  /** Whether an area is paved, and free of buildings and of `occupied`. */
+  const isDrivable = (areaAt: FootprintFunction, point: PlanPoint, yaw: number, occupied = aircraftAndObstacles) =>
+    isShuttlePoseClear(data, standLayout, point, yaw, occupied, areaAt);
 
-  /** Whether no building and no obstacle is in an area. Without obstacles, buildings are not tested either. */
-  const isClearOfObstacles = (areaAt: FootprintFunction, point: PlanPoint, yaw: number) =>
-    !hasObstacles || standLayout.clear(areaAt(point, yaw), obstacles);
+  /** Whether both lanes of the loop fit between the obstacles. Without obstacles, buildings are not tested either. */
+  const haveLanesRoom = (areaWithLanesAt: FootprintFunction, point: PlanPoint, yaw: number) =>
+    !hasObstacles || standLayout.clear(areaWithLanesAt(point, yaw), obstacles);
 
   /** Whether a bus can turn at this point. */
   function canTurn(point: PlanPoint): boolean {
-    const isCircleDrivable = isShuttlePoseClear(data, standLayout, point, 0, [servedAircraft], AREAS.turningCircle);
-    if (!isCircleDrivable) return false;
-    // The bus only drives half of the circle, so obstacles on the other half are not in its way.
-    return !hasObstacles || isFree(AREAS.halfCircle, point, 0);
+    if (!isDrivable(AREAS.turningCircle, point, ANY_YAW, [servedAircraft])) return false;
+    // The loop only needs the inner part of the circle, so obstacles may stand in the rest.
+    return !hasObstacles || isDrivable(AREAS.endOfLoop, point, ANY_YAW);
   }
 
   /** Whether the line between the lanes of the loop can lead over this point. */
   const canPass = (point: PlanPoint): boolean =>
-    isFree(AREAS.gridPoint, point, 0) && isClearOfObstacles(AREAS.gridPointWithLanes, point, 0);
+    isDrivable(AREAS.gridPoint, point, ANY_YAW) && haveLanesRoom(AREAS.gridPointWithLanes, point, ANY_YAW);
 
   /** Whether the line between the lanes of the loop can lead over this point in this direction. */
   const canPassInDirection = (point: PlanPoint, yaw: number): boolean =>
-    isFree(AREAS.bus, point, yaw) && isClearOfObstacles(AREAS.busWithLanes, point, yaw);
+    isDrivable(AREAS.bus, point, yaw) && haveLanesRoom(AREAS.busWithLanes, point, yaw);
 
   /**
    * Whether a bus can be at this pose of the finished loop. `AREAS.bus` is shorter than a bus, so the real footprint is
    * tested, too.
    */
   const canDriveOnLoop = (point: PlanPoint, yaw: number): boolean =>
-    isFree(AREAS.bus, point, yaw) && isBusClear(point, yaw, aircraftAndObstacles);
+    isDrivable(AREAS.bus, point, yaw) && isBusClear(point, yaw, aircraftAndObstacles);
 
   return { canTurn, canPass, canPassInDirection, canDriveOnLoop };
 }
@@ -253,7 +255,7 @@ function* planLoop(
   const lineAlongRoads = directLine.map((point, index) => (index === 0 ? point : roadPoint(point)));
 
   const failures: LoopFailure[] = [];
-  for (const outline of loopOutlines([lineAlongRoads, directLine])) {
+  for (const outline of candidateLoopOutlines([lineAlongRoads, directLine])) {
     yield;
     const loop = yield* sampleLoop(outline, finish, canDriveOnLoop);
     if (!isShuttleRoute(loop)) {
@@ -271,11 +273,11 @@ function* planLoop(
  * Yields the outlines of loops around the given lines between the lanes, best first: with each number of smoothing
  * rounds, and each distance of the lanes.
  */
-function* loopOutlines(linesBetweenLanes: readonly Polyline[]): Generator<PlanPoint[]> {
-  for (const rounds of SMOOTHING_ROUNDS) {
+function* candidateLoopOutlines(linesBetweenLanes: readonly Polyline[]): Generator<PlanPoint[]> {
+  for (const rounds of SMOOTHING_ROUNDS_TO_TRY) {
     for (const line of linesBetweenLanes) {
       const smoothedLine = smoothLine(line, rounds);
-      for (const laneOffsets of LANE_OFFSETS) yield loopOutlineAround(smoothedLine, laneOffsets);
+      for (const laneOffsets of LANE_OFFSETS_TO_TRY) yield loopOutlineAround(smoothedLine, laneOffsets);
     }
   }
 }
@@ -407,9 +409,9 @@ function loopOutlineAround(lineBetweenLanes: Polyline, laneOffsets: LaneOffsets)
   const leftLane = poses.map((pose, index) => offsetPose(pose, 0, -offsetsM[index]).point);
   const outline = [
     ...rightLane,
-    ...halfCircleBeyond(poses[poses.length - 1], 'ahead', laneOffsets.atEndsM),
+    ...halfCircleAtEndOfLine(poses[poses.length - 1], 'ahead', laneOffsets.atEndsM),
     ...leftLane.reverse(),
-    ...halfCircleBeyond(poses[0], 'behind', laneOffsets.atEndsM),
+    ...halfCircleAtEndOfLine(poses[0], 'behind', laneOffsets.atEndsM),
   ];
   return cutCorners(cutCorners(outline));
 }
@@ -432,10 +434,11 @@ function laneOffsetAt(metresFromEnd: number, { atEndsM, usualM }: LaneOffsets): 
  * Returns the half circle that connects the two lanes at an end of the loop. `endPose` is the last pose of the line
  * between the lanes if `side` is 'ahead', and its first pose if `side` is 'behind'.
  */
-function halfCircleBeyond(endPose: GroundPose, side: 'ahead' | 'behind', radiusM: number): PlanPoint[] {
+function halfCircleAtEndOfLine(endPose: GroundPose, side: 'ahead' | 'behind', radiusM: number): PlanPoint[] {
   const outwards = side === 'ahead' ? 1 : -1;
   return HALF_CIRCLE_ANGLES.map((angle) => {
-    const metresOutwards = LOOP.endsBeyondLineM - radiusM * (1 - Math.cos(angle));
+    const metresFromEndOfLoop = radiusM * (1 - Math.cos(angle));
+    const metresOutwards = LOOP.endsBeyondLineM - metresFromEndOfLoop;
     const metresToRight = -outwards * radiusM * Math.sin(angle); // ahead from the right lane to the left, behind back
     return offsetPose(endPose, outwards * metresOutwards, metresToRight).point;
   });

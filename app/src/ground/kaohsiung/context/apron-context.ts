@@ -71,11 +71,11 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
   const panel = bindSimulationPanel(scene.container, selectAircraft);
   const runway = createRunwayDemo(scene, { root, panel, enableSimulation: () => setEnabled(true) });
   const parkedAircraft = createParkedAircraft(scene, root);
-  const getFootprintsOutsideTurnaround = () => [
+  const getFootprintsOfOtherAircraft = () => [
     ...scene.getOccupied(),
     ...parkedAircraft.shown().map(({ pose: footprint }) => footprint),
   ];
-  const turnaroundControls = addTurnaroundDemo(scene, root, panel, getFootprintsOutsideTurnaround);
+  const turnaroundControls = addTurnaroundDemo(scene, root, panel, getFootprintsOfOtherAircraft);
   const turnaroundDemo = turnaroundControls.demo;
   const labels = createFlightLabels({ camera, group });
   let enabled = true;

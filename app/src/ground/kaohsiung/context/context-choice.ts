@@ -146,7 +146,8 @@ export function assignStands({
     const freeStands = layout.stands.filter(
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
     );
-    for (const stand of orderStandsForContext(freeStands, bridges, standOf(key))) {
+    const standsByPreference = orderStandsForContext(freeStands, bridges, standOf(key));
+    for (const stand of standsByPreference) {
       // `place` is not told about the other aircraft, because it would avoid them by moving this one back into the taxi
       // lane. They are tested afterwards.
       const pose = layout.place(model, stand);

@@ -132,7 +132,7 @@ export function createRunwayDemo(
     const { object, kind, model, row } = runningDemo;
     const isFlightObserved = row !== null && flightSeenInObservations(row, getObserved());
     if (isFlightObserved) {
-      replaceObservedFlight(kind);
+      startDemoOfAnotherFlight(kind);
       return;
     }
     moveModel(runningDemo);
@@ -151,7 +151,7 @@ export function createRunwayDemo(
   }
 
   /** Shows another flight, because the scene now has the real aircraft of this one. */
-  const replaceObservedFlight = (kind: MovementKind) => startDemo(kind, { focus: false });
+  const startDemoOfAnotherFlight = (kind: MovementKind) => startDemo(kind, { focus: false });
 
   /** Moves the model to its pose at this moment of the demonstration. Hides it while that place is blocked. */
   function moveModel(demo: RunwayDemo): void {

@@ -22,7 +22,7 @@ export function addTurnaroundDemo(
   scene: ApronScene,
   root: Object3D,
   panel: SimulationPanel,
-  getOtherFootprints: () => readonly Footprint[],
+  getFootprintsOfOtherAircraft: () => readonly Footprint[],
 ) {
   const { controls, checkbox: demoCheckbox, speedSelect, showButton, status } = panel.turnaround;
   const selectAircraft = () => scene.selectEntity('context-aircraft', TURNAROUND_DEMO);
@@ -34,7 +34,7 @@ export function addTurnaroundDemo(
     departures: scene.departures,
     cycle: scene.groundCycle,
     group: root,
-    getOccupied: getOtherFootprints,
+    getOccupied: getFootprintsOfOtherAircraft,
     onSelect: selectAircraft,
     onPhase: showStatus,
     isNight: scene.isNight,

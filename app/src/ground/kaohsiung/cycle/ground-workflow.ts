@@ -17,7 +17,7 @@ import {
   removeEstimatedAircraft,
 } from '../estimate-aircraft';
 import { NO_FOOTPRINTS } from '../layout/stand-layout';
-import { groundCycleReservations as findAreaOfTurnaround, readTurnaroundFile } from './cycle-file';
+import { groundCycleReservations, readTurnaroundFile } from './cycle-file';
 import { ENGINE_STAGES, MOVING_STAGES, stageName } from './stages';
 import { createTurnaround, type TurnaroundRoutes } from './turnaround';
 import { createTurnaroundActors } from './turnaround-actors';
@@ -72,7 +72,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   root.add(object);
   group.add(root);
   const label = createEstimateLabel('', onSelect);
-  const reservations = [findAreaOfTurnaround(cycle)];
+  const reservations = [groundCycleReservations(cycle)];
 
   /** Footprints of all aircraft and vehicles that are not part of the turnaround. Updated once a frame. */
   let obstacles = NO_FOOTPRINTS;

@@ -114,7 +114,7 @@ export function createTurnaround(options: TurnaroundOptions) {
   }
 
   /** Starts the next turnaround, or waits in the stage "recycle" until all vehicles of the last one have left. */
-  function startNextRound(): void {
+  function startNextRoundOnceActorsLeft(): void {
     state.sample = null;
     if (actors.isAnyLeaving()) {
       aircraft.visible = false;
@@ -289,17 +289,18 @@ export function createTurnaround(options: TurnaroundOptions) {
       }
     }
     MOVE_IN_STAGE[stage](dt);
-    if (state.sample?.groundDispatch) actors.moveTugAndMarshal(state.sample.groundDispatch);
+    const crewAfterPushback = state.sample?.groundDispatch;
+    if (crewAfterPushback) actors.moveTugAndMarshal(crewAfterPushback);
   }
 
   function step(dt: number): void {
     switch (state.stage) {
       case 'gap': // a short pause
         passTime(dt);
-        if (isStageOver('gap')) startNextRound();
+        if (isStageOver('gap')) startNextRoundOnceActorsLeft();
         break;
       case 'recycle': // the vehicles of the last turnaround are still leaving
-        if (!actors.isAnyLeaving()) startNextRound();
+        if (!actors.isAnyLeaving()) startNextRoundOnceActorsLeft();
         break;
       default:
         moveWithinStage(state.stage, dt);
@@ -309,7 +310,7 @@ export function createTurnaround(options: TurnaroundOptions) {
   return {
     state,
     paths,
-    start: startNextRound,
+    start: startNextRoundOnceActorsLeft,
     step,
     noseGear: () => noseGearOf(groundPoseOf(aircraft)),
     /** Returns the signal that the marshaller gives after the pushback. */

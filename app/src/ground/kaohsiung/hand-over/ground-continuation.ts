@@ -21,18 +21,18 @@ import {
   type GroundRefusal,
   type GroundSample,
   type GroundState,
+  isKaohsiungObservedGroundEnabled,
   isSameReportedType,
   isScenePoint,
-  isKaohsiungObservedGroundEnabled as isSimulationAllowed,
-  observedGroundLimits as limits,
   MAX_SPEED_MPS,
+  observedGroundLimits,
   type SimulatableMovement,
   STANDING_KMH,
   validateGroundObservation,
 } from './observed-ground';
 import { isMarkedAsEstimate } from './preparation-queue';
 import { pointOf } from './pushback-joins';
-import { resolveRenderHandoff as findStartAtDrawnPose, isKnownToBeClear, isSameYaw, SAME_POSE } from './render-handoff';
+import { isKnownToBeClear, isSameYaw, resolveRenderHandoff, SAME_POSE } from './render-handoff';
 
 type ReasonNotSimulated =
   | GroundRefusal
@@ -181,7 +181,7 @@ export function createGroundContinuation({
   departures?: KaohsiungDepartureRoutes | null;
   clock?: Clock;
 }) {
-  if (!isSimulationAllowed(data, preview) || !layout || !approaches) return null;
+  if (!isKaohsiungObservedGroundEnabled(data, preview) || !layout || !approaches) return null;
   const { bearing } = data.meta;
   const { stands } = layout;
   const { clear: isClear } = approaches;
@@ -211,7 +211,7 @@ export function createGroundContinuation({
   /** Returns why the page may not look for a plan now. Null if it may. */
   function findReasonToWait(entry: ContinuationEntry, now: number): ReasonNotSimulated | null {
     if (isPreparationSuspended) return 'preparation-suspended';
-    const mayTryNow = entry.attempts < limits.maxAttempts && now >= entry.nextAttempt;
+    const mayTryNow = entry.attempts < observedGroundLimits.maxAttempts && now >= entry.nextAttempt;
     return mayTryNow ? null : (entry.lastFailure ?? 'route-unavailable');
   }
 
@@ -221,32 +221,28 @@ export function createGroundContinuation({
    */
   function findPlanStart(
     movement: SimulatableMovement,
-    poseDuringPreparation: GroundState | null,
+    waitingPose: GroundState | null,
     drawnPose: AircraftPose | null | undefined,
     occupied: readonly Footprint[],
   ): GroundState | null {
-    if (!poseDuringPreparation) return findStartAtDrawnPose(movement, drawnPose, isClear, occupied);
-    const isStillClear = isKnownToBeClear(
-      isClear,
-      movement.model,
-      pointOf(poseDuringPreparation),
-      poseDuringPreparation.yaw,
-      occupied,
-    );
-    return isStillClear ? poseDuringPreparation : null;
+    if (!waitingPose) return resolveRenderHandoff(movement, drawnPose, isClear, occupied);
+    const { model } = movement;
+    const isStillClear = isKnownToBeClear(isClear, model, pointOf(waitingPose), waitingPose.yaw, occupied);
+    return isStillClear ? waitingPose : null;
   }
 
   /**
    * Starts to simulate an aircraft where it is drawn now, if a plan for it can be found. Each search for a plan counts
    * as an attempt, except while departure plans are still being prepared.
    */
-  function tryToSimulate(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
+  function tryToStartSimulation(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
-    const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
+    const { source: lastReport, pending: waitingPose } = entry;
+    const movement = evaluateObservedGround({ flight: lastReport, now, bearing });
     if (!movement.eligible) return fallBackToReportedPose(entry, now, movement.reason);
     const reasonToWait = findReasonToWait(entry, now);
     if (reasonToWait) return fallBackToReportedPose(entry, now, reasonToWait);
-    const start = findPlanStart(movement, entry.pending, drawnPose, occupied);
+    const start = findPlanStart(movement, waitingPose, drawnPose, occupied);
     if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
     try {
       return planAndStart(entry, { ...movement, modelStartState: start }, now, occupied);
@@ -342,8 +338,9 @@ export function createGroundContinuation({
     const elapsedS = now - entry.lastNow;
     entry.lastNow = now;
     if (elapsedS < -CLOCK_BACK_S) return stopSimulating(entry, now, 'clock-rollback');
-    if (now - lastReport.observed_at >= limits.estimateMaxAge) return stopSimulating(entry, now, 'estimate-expired');
-    if (!plan) return tryToSimulate(entry, frame);
+    if (now - lastReport.observed_at >= observedGroundLimits.estimateMaxAge)
+      return stopSimulating(entry, now, 'estimate-expired');
+    if (!plan) return tryToStartSimulation(entry, frame);
     const stepS = clampTimeStep(Math.min(isNumber(dt) ? dt : 0, elapsedS));
     return followPlan(entry, plan, stepS, frame);
   }
@@ -366,7 +363,7 @@ export function createGroundContinuation({
     },
     prune(now: number): void {
       for (const [aircraftId, { source: lastReport }] of entries) {
-        if (now - lastReport.observed_at >= limits.estimateMaxAge) entries.delete(aircraftId);
+        if (now - lastReport.observed_at >= observedGroundLimits.estimateMaxAge) entries.delete(aircraftId);
       }
       departurePlanning?.prune(now);
     },
@@ -428,7 +425,7 @@ function isPlausibleNextSample(
 
 function countAttempt(entry: ContinuationEntry, now: number): void {
   entry.attempts++;
-  entry.nextAttempt = now + limits.retrySeconds;
+  entry.nextAttempt = now + observedGroundLimits.retrySeconds;
 }
 
 function failAttempt(entry: ContinuationEntry, now: number, reason: ReasonNotSimulated): GroundContinuationState {
@@ -440,7 +437,7 @@ function failAttempt(entry: ContinuationEntry, now: number, reason: ReasonNotSim
 /** Stops simulating an aircraft. The simulation can only start again after a new position report. */
 function stopSimulating(entry: ContinuationEntry, now: number, reason: ReasonNotSimulated): GroundContinuationState {
   entry.active = null;
-  entry.attempts = limits.maxAttempts;
+  entry.attempts = observedGroundLimits.maxAttempts;
   return fallBackToReportedPose(entry, now, reason);
 }
 
@@ -473,7 +470,7 @@ function fallBackToReportedPose(
   entry.pending = null;
   const { id, observed_at: observedAt, on_ground, speed_kmh } = entry.source;
   const isStandingStill = on_ground && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH;
-  const maxFreshAgeS = isStandingStill ? STANDING_FRESH_S : limits.gapSeconds;
+  const maxFreshAgeS = isStandingStill ? STANDING_FRESH_S : observedGroundLimits.gapSeconds;
   const isFresh = now - observedAt < maxFreshAgeS;
   const positionKind = isFresh ? 'observed' : 'last_observed';
   return { id, status: isFresh ? 'observed' : 'last-observed', reason, override: false, positionKind, observedAt };

@@ -184,7 +184,7 @@ function isPushClear(
 /**
  * Returns the departure of an aircraft that joins a plan `startM` metres along the pushback, at a speed of `speedMps`.
  */
-function createJoinedDeparture(
+function createDepartureStartingAt(
   plan: KaohsiungDeparturePlan,
   geometry: DepartureGeometry,
   startM: number,
@@ -233,7 +233,7 @@ export function joinPushbackInPlace(
   const stoppingDistanceM = speedMps ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
   if (!isPushClear(plan, { fromM: startM, toM: startM + stoppingDistanceM }, departures, occupied)) return null;
   return {
-    ...createJoinedDeparture(plan, departures, startM, speedMps),
+    ...createDepartureStartingAt(plan, departures, startM, speedMps),
     initialDistance: startM,
     initialSpeed: speedMps,
   };
@@ -395,7 +395,7 @@ export function joinPushbackByCurve({
     const { distance: curveLength } = curve[curve.length - 1];
     if (!isPushClear(joinedPlan, { fromM: 0, toM: curveLength + TESTED_BEYOND_CURVE_M }, geometry, occupied)) continue;
     return {
-      ...createJoinedDeparture({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
+      ...createDepartureStartingAt({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
       connection: { length: curveLength, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
     };
   }

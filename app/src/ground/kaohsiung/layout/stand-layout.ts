@@ -12,7 +12,7 @@ import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { type RunIn, runInPoints } from './docking-motion';
 import { headingCandidates, parkedDirectionAtPier } from './stand-headings';
 import { boxStructuresInSlices } from './structure-boxes';
-import { createTurbopropPartAdder } from './turboprop-envelope';
+import { createFootprintCompleter } from './turboprop-envelope';
 
 /** An estimated parking position. No chart gives the real positions. */
 export type KaohsiungStandFit = StandFit & {
@@ -86,17 +86,17 @@ export function* createKaohsiungStandLayoutInSlices(
   const stands = source.features.filter((feature): feature is KaohsiungStand => feature.kind === 'stand');
   const placer = createStandPlacer({ meta: data.meta, aprons: data.aprons, features: stands, bridges: [] });
   // Each of these functions overwrites its last result, so the two aircraft that are compared need one function each.
-  const addTurbopropParts = createTurbopropPartAdder();
-  const addTurbopropPartsToOther = createTurbopropPartAdder();
+  const withTurbopropParts = createFootprintCompleter();
+  const otherWithTurbopropParts = createFootprintCompleter();
 
-  function overlapsAny(withAllParts: Footprint, others: readonly Footprint[]): boolean {
-    for (const other of others) if (footprintsOverlap(withAllParts, addTurbopropPartsToOther(other))) return true;
+  function overlapsAny(completeFootprint: Footprint, others: readonly Footprint[]): boolean {
+    for (const other of others) if (footprintsOverlap(completeFootprint, otherWithTurbopropParts(other))) return true;
     return false;
   }
 
   function isClear(footprint: Footprint, others = NO_FOOTPRINTS): boolean {
-    const withAllParts = addTurbopropParts(footprint);
-    return !overlapsAny(withAllParts, others) && !meetsStructure(withAllParts);
+    const completeFootprint = withTurbopropParts(footprint);
+    return !overlapsAny(completeFootprint, others) && !meetsStructure(completeFootprint);
   }
 
   /**
@@ -160,7 +160,7 @@ export function* createKaohsiungStandLayoutInSlices(
     if (!stand || aircraftFamilyOf(model) === 'Unknown' || isStandTaken(standId, occupied)) return null;
     const canParkAt = (parkingPosition: StandFit) =>
       isAllowedAtStand(parkingPosition, stand) &&
-      !overlapsAny(addTurbopropParts(parkingPosition), occupied) &&
+      !overlapsAny(withTurbopropParts(parkingPosition), occupied) &&
       isAllowedByCaller(parkingPosition);
     for (const attempt of attemptsFor(stand, usesPierHeading)) {
       // The placer gets no other aircraft to avoid, because it does not know the wings and engines of turboprops.

@@ -142,7 +142,7 @@ export function createFootprintPlacer() {
  * `addTurbopropEnvelope`, it allocates no memory: each call overwrites the last footprint that it has returned for this
  * aircraft type.
  */
-export function createTurbopropPartAdder(): (footprint: AircraftFootprint) => Footprint {
+export function createFootprintCompleter(): (footprint: AircraftFootprint) => Footprint {
   const completeFootprintAt = createFootprintPlacer();
   return (footprint) => {
     const { model, center, u: direction, includesAllParts } = footprint;

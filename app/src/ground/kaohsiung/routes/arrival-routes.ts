@@ -123,7 +123,8 @@ export function startPoseOnTaxiway(
   if (!node || !nextNode) return null;
   const hasNodeMoved = !isSamePoint(node, routeStart.point);
   const hasNextNodeMoved = routeStart.nextPoint !== undefined && !isSamePoint(nextNode, routeStart.nextPoint);
-  if (hasNodeMoved || hasNextNodeMoved) return null;
+  const hasTaxiwayChanged = hasNodeMoved || hasNextNodeMoved;
+  if (hasTaxiwayChanged) return null;
   const [x, z] = node;
   const yawToNext = yawOfDirection([nextNode[0] - x, nextNode[1] - z]);
   const yaw = routeStart.reverse ? yawToNext + Math.PI : yawToNext;

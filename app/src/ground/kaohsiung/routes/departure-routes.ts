@@ -114,7 +114,7 @@ export function createKaohsiungDepartureRoutes({
     const { segments, reason, station } = buildDepartureSegments(route);
     if (!segments) return refuse(reason, { station });
     for (const segment of segments) {
-      const refusal = yield* checkSegmentInSlices(model, segment, occupied);
+      const refusal = yield* findCollisionInSlices(model, segment, occupied);
       if (refusal) return refusal;
     }
 
@@ -142,7 +142,7 @@ export function createKaohsiungDepartureRoutes({
   }
 
   /** Tests an aircraft at each point of a segment. Returns a refusal if it touches something, and otherwise null. */
-  function* checkSegmentInSlices(
+  function* findCollisionInSlices(
     model: string,
     segment: DepartureSegment,
     occupied: readonly Footprint[],
