@@ -1,7 +1,7 @@
 import { isPageVisible, onVisibilityChange } from '../page/page-visibility';
-import { nativeApp, type SystemBarStyle, setSystemBarStyle } from './native-bridge';
+import { type BarBackground, nativeApp, setSystemBarStyle } from './native-bridge';
 
-/** Attributes of the root element that `chooseBarStyles` reads. */
+/** Attributes of the root element that `findBarBackgrounds` reads. */
 const ROOT_ATTRIBUTES = [
   'class',
   'data-home-page',
@@ -12,10 +12,10 @@ const ROOT_ATTRIBUTES = [
   'data-scene-ready',
 ];
 
-export type BarStyles = { status: SystemBarStyle; navigation: SystemBarStyle };
+export type BarBackgrounds = { status: BarBackground; navigation: BarBackground };
 
 /** Returns the style for each bar that contrasts with the page behind it. */
-export function chooseBarStyles(page: Document): BarStyles {
+export function findBarBackgrounds(page: Document): BarBackgrounds {
   const root = page.documentElement;
   const loading = page.getElementById('loading');
   if (loading && !loading.hidden && !loading.classList.contains('done')) return { status: 'dark', navigation: 'dark' };
@@ -41,7 +41,7 @@ export type SystemBarsOptions = {
   setStyle?: typeof setSystemBarStyle;
 };
 
-export function bindSystemBars({
+export function keepSystemBarsReadable({
   page = document,
   events = window,
   app = nativeApp,
@@ -57,7 +57,7 @@ export function bindSystemBars({
    */
   function updateBars({ force = false } = {}): void {
     if (isStopped) return;
-    const { status, navigation } = chooseBarStyles(page);
+    const { status, navigation } = findBarBackgrounds(page);
     const key = `${status}:${navigation}`;
     if (!force && key === lastSent) return;
     lastSent = key;
@@ -118,5 +118,5 @@ let isBound = false;
 export function syncSystemBars(): void {
   if (isBound) return;
   isBound = true;
-  bindSystemBars();
+  keepSystemBarsReadable();
 }

@@ -14,7 +14,7 @@ export const isUnpackagedLandmarkFile = (path: string, airport: string): boolean
 /** The package's scene data. Only `context`, the list of surrounding buildings, is used here. */
 type PackagedAirport = { context?: unknown[] } & Record<string, unknown>;
 /** Bus stops in the map package. */
-export type PackagedBus = {
+export type PackagedBusData = {
   airport: string;
   stops: unknown[];
   sources: unknown[];
@@ -33,7 +33,7 @@ export type PackageDataOptions = {
 export function createPackageData({ airport, status, maps, platformFetch }: PackageDataOptions) {
   const { resources, rendererContract } = status;
   let airportRequest: Promise<PackagedAirport> | undefined;
-  let busRequest: Promise<PackagedBus> | undefined;
+  let busRequest: Promise<PackagedBusData> | undefined;
 
   const has = (path: string): boolean => Object.hasOwn(resources, path);
 
@@ -87,16 +87,16 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
   }
 
   /** Reads the package's bus stops once. Without such a file, the list is empty. */
-  function readBusStops(): Promise<PackagedBus> {
+  function readBusData(): Promise<PackagedBusData> {
     if (!has('/api/bus')) return Promise.resolve({ airport, stops: [], sources: [] });
-    const request = (busRequest ??= readJson<PackagedBus>('/api/bus'));
+    const request = (busRequest ??= readJson<PackagedBusData>('/api/bus'));
     request.catch(() => {
       busRequest = undefined;
     });
     return request;
   }
 
-  return { has, respond, readBusStops };
+  return { has, respond, readBusData };
 }
 
 export type PackageData = ReturnType<typeof createPackageData>;

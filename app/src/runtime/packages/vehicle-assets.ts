@@ -69,14 +69,14 @@ export async function installVehicleAssets(
   const index = await (await fetchFile(INDEX_PATH)).json();
   const geometryBlob = await (await fetchFile(GEOMETRY_PATH)).blob(); // blob() reads off the main thread
   installVehicleGeometry(index, await geometryBlob.arrayBuffer(), expected.engineRevision);
-  registerAppBundles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
+  registerBuiltInVehicles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
 }
 
 /**
  * Registers the geometries that come with the app. Leaves out the tug, which always uses those of the vehicle package.
  * The baggage train has a bundle of its own, which replaces the one in `vehicles`.
  */
-export function registerAppBundles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
+export function registerBuiltInVehicles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
   const { [TUG_KEY]: _tug, ...modelsWithoutTug } = vehicles.index.models;
   const index = { ...vehicles.index, models: modelsWithoutTug };
   registerBundledVehicleGeometry(index, decodeBase64(vehicles.data).buffer);

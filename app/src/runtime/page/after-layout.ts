@@ -2,11 +2,7 @@
  * Calls `callback` once the browser has laid out the next frame, and before it paints it. Reading positions earlier in
  * a frame would force an additional layout.
  */
-export function createAfterLayoutCallback(
-  callback: () => void,
-  { documentElement } = document,
-  Observer = ResizeObserver,
-) {
+export function createLayoutReader(callback: () => void, { documentElement } = document, Observer = ResizeObserver) {
   const observer = new Observer(callback);
   const restartObserver = () => {
     observer.disconnect();
@@ -14,7 +10,7 @@ export function createAfterLayoutCallback(
   };
   return {
     // A ResizeObserver calls back once after it has begun to observe an element, even if the size stays the same.
-    callAfterNextLayout: restartObserver,
+    scheduleRead: restartObserver,
     dispose: () => observer.disconnect(),
   };
 }

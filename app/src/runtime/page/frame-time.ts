@@ -12,7 +12,7 @@ let setBackMs = 0;
 /** The moment that the current frame shows, in Unix seconds by the device's clock. */
 export const frameNowS = (): number => (deviceClock.now() - setBackMs) / 1000;
 /** The moment that the current frame shows, in milliseconds of the monotonic clock `performance.now()`. */
-export const frameMonotonicMs = (): number => performance.now() - setBackMs;
+export const framePerformanceNow = (): number => performance.now() - setBackMs;
 
 /** Calls `move` with both clocks set back by `msAgo`. */
 function simulateEarlierMoment(msAgo: number, move: (dt: number) => void, dt: number): void {
@@ -28,7 +28,7 @@ const zeroMs = () => 0;
 
 /**
  * Simulates the time since the last frame. Divides a long time into several steps, so that everything moves as on a
- * fast page and is only drawn less often. During each step, `frameNowS` and `frameMonotonicMs` return the moment that
+ * fast page and is only drawn less often. During each step, `frameNowS` and `framePerformanceNow` return the moment that
  * the step simulates.
  *
  * `getFrameAgeMs` returns how long ago the frame was due. It is not zero if the frame had to wait for a long task.

@@ -12,7 +12,7 @@ export const iconButton = (id: string, name: string, iconName: string, attribute
 export const panelHeading = (title: string, closeId: string, extraMarkup = ''): string =>
   `<header class="panel-heading"><h2>${title}</h2>${extraMarkup}${iconButton(closeId, `關閉${title}`, 'close')}</header>`;
 
-export type CheckRow = { label: string; attributes: string; note?: string; hidden?: boolean };
+export type SwitchRow = { label: string; attributes: string; noteMarkup?: string; hidden?: boolean };
 
-export const checkRow = ({ label, attributes, note = '', hidden = false }: CheckRow): string =>
-  `<label class="check-row"${hidden ? ' hidden' : ''}><span>${label}${note}</span><input type="checkbox" class="switch" checked ${attributes} /></label>`;
+export const renderSwitchRow = ({ label, attributes, noteMarkup = '', hidden = false }: SwitchRow): string =>
+  `<label class="check-row"${hidden ? ' hidden' : ''}><span>${label}${noteMarkup}</span><input type="checkbox" class="switch" checked ${attributes} /></label>`;

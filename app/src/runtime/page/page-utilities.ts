@@ -93,7 +93,7 @@ function focusHeading(dialog: HTMLElement): void {
 }
 
 /** Removes the focus from buttons after a touch, because browsers would leave a focus ring there. */
-export function bindTouchBlur(): void {
+export function removeFocusAfterTouch(): void {
   document.addEventListener(
     'pointerup',
     (event) => {

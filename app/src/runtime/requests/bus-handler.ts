@@ -1,6 +1,6 @@
 import type { AppConfig } from '../app-config';
 import { type NativeHttp, nativeHttp } from '../native/native-bridge';
-import type { PackagedBus } from '../packages/data';
+import type { PackagedBusData } from '../packages/data';
 import { deviceClock } from '../page/device-clock';
 import { onVisibilityChange } from '../page/page-visibility';
 import { abortError, isAbortError, isLiveAllowed, responseWithParsedBody, withNativeTimeout } from './app-fetch';
@@ -15,7 +15,7 @@ export type BusHandlerOptions = {
   airport: string;
   config: Pick<AppConfig, 'apiBaseUrl'>;
   /** Returns the stops from the map package. */
-  fixed: () => Promise<PackagedBus>;
+  fixed: () => Promise<PackagedBusData>;
   http?: Pick<NativeHttp, 'get'>;
   now?: () => number;
 };

@@ -27,7 +27,7 @@ export type FeedOptions<Answer> = {
   /**
    * Returns after how many milliseconds to send the next request, if before the interval ends. Called after `onChange`.
    */
-  nextRequestMs?(): number | undefined;
+  nextRequestDelayMs?(): number | undefined;
   /** Whether the data is needed now, by default while the page is visible. Otherwise no request is sent. */
   isNeeded?(): boolean;
   /** A request that takes longer is aborted. */
@@ -86,7 +86,7 @@ export function startFeed<Answer>({
   clock = pageClock,
   onRequest,
   onChange,
-  nextRequestMs,
+  nextRequestDelayMs,
   isNeeded = isPageVisible,
   timeoutMs = MAX_WAIT_MS,
   resendAfterMs,
@@ -226,7 +226,7 @@ export function startFeed<Answer>({
     // The regular request was due while the previous one was still under way, and was left out.
     const wasRegularRequestMissed = deviceClock.now() - previous.sentAtDeviceMs >= intervalMs;
     if (wasRegularRequestMissed) return 0;
-    if (failures === 0) return nextRequestMs?.();
+    if (failures === 0) return nextRequestDelayMs?.();
     return Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max);
   }
 

@@ -24,7 +24,7 @@ export const SLOW_POSITIONS: ServerPathSettings = { readTimeoutMs: 45_000, timeo
  * it. Ignores flight searches. Also ignores boards without an airport, because the trips page would show an error for
  * them.
  */
-export function announceSchedule({ pathname, searchParams }: URL, { status, data }: NativeHttpResult): void {
+export function dispatchSchedule({ pathname, searchParams }: URL, { status, data }: NativeHttpResult): void {
   if (pathname !== '/api/schedule' || status !== 200) return;
   if (searchParams.get('view') === 'lookup' || isLookupOnlySchedule(data)) return;
   const detail = readSchedulePayload(data);

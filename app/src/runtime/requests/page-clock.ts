@@ -44,4 +44,4 @@ export const pageNow = (): number => Math.round(pageClock.nowS() * 1000);
  * Milliseconds by which the page's clock is ahead of the device's. Positions and the native side use the device's
  * clock.
  */
-export const aheadOfDeviceMs = (): number => pageNow() - Date.now();
+export const pageClockOffsetMs = (): number => pageNow() - Date.now();

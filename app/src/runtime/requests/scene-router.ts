@@ -15,8 +15,8 @@ import {
 } from './app-fetch';
 import type { ConnectionNote } from './connection-note';
 import {
-  announceSchedule,
   BRIDGE_DEFAULTS,
+  dispatchSchedule,
   type ServerPathSettings,
   SLOW_BOARD,
   SLOW_POSITIONS,
@@ -99,7 +99,7 @@ export function createSceneRouter({
 
     const result = await callServer(address, init);
     if (address.pathname === '/api/flights' && result.status === 200) updateAdsbSourceCredit(result.data);
-    announceSchedule(address, result);
+    dispatchSchedule(address, result);
     note.set(isSuccess(result) ? 'live' : 'refused');
     return responseWithParsedBody(result.data, result.status);
   }

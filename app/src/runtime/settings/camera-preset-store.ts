@@ -10,14 +10,14 @@ export type PresetView = Pick<CameraPreset, 'position' | 'target' | 'fov'>;
 /** Maximum number of saved views per airport. */
 export const MAX_CAMERA_PRESETS = 5;
 export const MAX_PRESET_NAME_LENGTH = 24;
-export const PRESETS_KEY_PREFIX = 'airport-camera-presets-v1:';
+export const SAVED_VIEWS_KEY_PREFIX = 'airport-camera-presets-v1:';
 export const UNREADABLE_PRESETS_MESSAGE = '已儲存的視角資料無法讀取';
 
 const MAX_COORDINATE_M = 200_000; // distance from the scene's origin along each axis
 const MIN_TARGET_DISTANCE_M = 90;
 const FOV_DEG = { min: 10, max: 100 };
 
-export const cameraPresetsKey = (airport: string): string => PRESETS_KEY_PREFIX + airport;
+export const cameraPresetsKey = (airport: string): string => SAVED_VIEWS_KEY_PREFIX + airport;
 
 export function isValidCameraPreset(view: unknown): view is PresetView {
   const { position, target, fov } = asRecord(view);

@@ -1,4 +1,4 @@
-import { deviceStorage, writeStored } from './storage';
+import { localStorageIfAvailable, writeStored } from './storage';
 
 export type SoundKey = 'boarding' | 'metro' | 'ambience' | 'background';
 type SoundFlag = 'metroBlocked' | 'ambienceBlocked' | 'ambiencePaused';
@@ -23,7 +23,10 @@ const SOUND_KEYS = Object.keys(STORAGE_KEYS) as SoundKey[];
 const isSwitchedOn = (stored: string | null): boolean => stored !== 'false';
 
 /** Stores the sound switches, which all pages of the device share, and tracks which sounds are blocked or paused. */
-export function createSoundSettings({ storage = deviceStorage(), events = window }: SoundSettingsOptions = {}) {
+export function createSoundSettings({
+  storage = localStorageIfAvailable(),
+  events = window,
+}: SoundSettingsOptions = {}) {
   const current: SoundState = {
     boarding: true,
     metro: true,

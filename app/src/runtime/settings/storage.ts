@@ -7,7 +7,7 @@ export type StorageSource = Storage | (() => Storage);
 const getLocalStorage = (): Storage => localStorage;
 export const resolveStorage = (source: StorageSource): Storage => (typeof source === 'function' ? source() : source);
 
-export function deviceStorage(): Storage | undefined {
+export function localStorageIfAvailable(): Storage | undefined {
   try {
     return globalThis.localStorage ?? undefined;
   } catch {

@@ -13,7 +13,7 @@ export type SelectSheetEntry = SheetMotionState & {
   /** Search field, which only station selects have. */
   search: { field: HTMLInputElement; clear: HTMLButtonElement } | undefined;
   /** Set when the user has pressed 查看所有車站. */
-  showsAllStations: boolean;
+  showsAllOptions: boolean;
   /** The option that each button in the list stands for. */
   rows: Map<Element, HTMLOptionElement>;
   /** Functions that restore the original select. */
@@ -49,7 +49,7 @@ export function buildSelectSheet(select: HTMLSelectElement, number: number): Sel
     heading: query('h2'),
     list: query('.app-dropdown-options'),
     search: field ? { field, clear: query('.app-station-search-clear') } : undefined,
-    showsAllStations: false,
+    showsAllOptions: false,
     rows: new Map(),
     restoreSteps: [],
     optionWatchers: new Map(),
@@ -60,7 +60,7 @@ export function buildSelectSheet(select: HTMLSelectElement, number: number): Sel
 }
 
 /** Returns the select's accessible name from the page's labels. */
-export function selectLabel(select: HTMLSelectElement): string {
+export function labelOfSelect(select: HTMLSelectElement): string {
   const page = select.ownerDocument;
   const labelledByText = (select.getAttribute('aria-labelledby') ?? '')
     .split(/\s+/)

@@ -1,7 +1,7 @@
 import { type ListenerHandle, nativeApp } from '../native/native-bridge';
 import { onVisibilityChange } from '../page/page-visibility';
 import { watchAssignments } from '../page/watch-assignments';
-import { buildSelectSheet, type SelectSheetEntry, selectLabel } from './select-elements';
+import { buildSelectSheet, labelOfSelect, type SelectSheetEntry } from './select-elements';
 import { createListKeyboard, focusedIndex, focusFirstRow, focusOption } from './select-focus';
 import { isSelectable, optionLabel, renderOptions } from './select-list';
 import { animateSheet, currentTransform, IN_PLACE, OFF_SCREEN } from './sheet-dialog';
@@ -150,7 +150,7 @@ export function bindSelectSheets({
       const option = sheet.rows.get(row);
       if (option) chooseOption(sheet, option);
       else {
-        sheet.showsAllStations = true;
+        sheet.showsAllOptions = true;
         renderOpenSheet(sheet);
       }
     });
@@ -196,7 +196,7 @@ export function bindSelectSheets({
   function refreshSheet(sheet: SelectSheetEntry): void {
     const { select, wrapper, trigger, value, dialog, heading, list } = sheet;
     const chosen = select.options[select.selectedIndex];
-    const label = selectLabel(select);
+    const label = labelOfSelect(select);
     value.textContent = (chosen && optionLabel(chosen)) || '請選擇';
     trigger.disabled = select.matches(':disabled');
     const hidden = select.hidden || Boolean(wrapper.parentElement?.closest('[hidden]'));
@@ -242,7 +242,7 @@ export function bindSelectSheets({
     closeImmediately();
     refreshSheet(sheet);
     const { select, trigger, dialog, search } = sheet;
-    sheet.showsAllStations = false;
+    sheet.showsAllOptions = false;
     if (search) {
       search.field.value = '';
       search.clear.hidden = true;
