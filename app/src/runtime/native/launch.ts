@@ -55,7 +55,7 @@ export function createLaunchSignals({
     root.dataset['homeTransition'] === 'leaving' ||
     root.hasAttribute('data-app-tool-panel-open');
 
-  /** Reports to the shell whether something covers the page, if that has changed. */
+  /** Tells the native shell whether the page is covered, if that has changed. */
   function reportWhetherPageIsCovered(): void {
     const isCovered = isPageCovered();
     if (isCovered === wasCovered) return;
@@ -69,7 +69,10 @@ export function createLaunchSignals({
     if (launchState) await launch.context({ ...context, generation: launchState.generation });
   }
 
-  /** Reports whether something covers the page, now and after each change. Returns a function that stops this. */
+  /**
+   * Tells the native shell whether a dialog, a panel or the transition to an airport covers the page, now and after
+   * each change. Returns a function that stops this.
+   */
   function watchWhetherPageIsCovered(): () => void {
     const observer = new MutationObserver(reportWhetherPageIsCovered);
     observer.observe(document.body, { subtree: true, attributes: true, attributeFilter: ['open'] });

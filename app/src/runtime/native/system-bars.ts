@@ -14,19 +14,22 @@ const ROOT_ATTRIBUTES = [
 
 export type BarBackgrounds = { status: BarBackground; navigation: BarBackground };
 
-/** Returns the style for each bar that contrasts with the page behind it. */
+/** Returns whether the page is dark or light behind each of the two system bars. */
 export function findBarBackgrounds(page: Document): BarBackgrounds {
   const root = page.documentElement;
   const loading = page.getElementById('loading');
   if (loading && !loading.hidden && !loading.classList.contains('done')) return { status: 'dark', navigation: 'dark' };
-  const appearance = root.classList.contains('night') ? 'dark' : 'light';
-  const phase = lightPhaseBehindStatusBar(page);
-  if (!phase) return { status: appearance, navigation: appearance };
-  return { status: phase === 'day' ? 'light' : 'dark', navigation: appearance };
+  const pageBackground = root.classList.contains('night') ? 'dark' : 'light';
+  const timeOfDay = timeOfDayBehindStatusBar(page);
+  if (!timeOfDay) return { status: pageBackground, navigation: pageBackground };
+  return { status: timeOfDay === 'day' ? 'light' : 'dark', navigation: pageBackground };
 }
 
-/** Returns the light phase of the map or scene behind the status bar, or undefined if neither is there. */
-function lightPhaseBehindStatusBar({ documentElement: { dataset }, body }: Document): string | undefined {
+/**
+ * Returns the time of day, such as "day" or "night", that the map or scene behind the status bar shows. Undefined if
+ * neither is visible.
+ */
+function timeOfDayBehindStatusBar({ documentElement: { dataset }, body }: Document): string | undefined {
   const isMapCovered = dataset['contextPage'] !== undefined || dataset['flightDetail'] !== undefined;
   const isMapVisible = dataset['homePage'] === 'map' && !isMapCovered;
   if (isMapVisible) return dataset['mapPhase'];
@@ -52,8 +55,8 @@ export function keepSystemBarsReadable({
   let pendingUpdate = Promise.resolve();
 
   /**
-   * Sends the bars' styles to the native app if they have changed, or always with `force`. Sends them one after the
-   * other, so that the latest styles win.
+   * Sends the backgrounds to the native app if they have changed, or always with `force`. Sends them one after the
+   * other, so that the latest ones win.
    */
   function updateBars({ force = false } = {}): void {
     if (isStopped) return;
@@ -71,7 +74,7 @@ export function keepSystemBarsReadable({
     });
   }
   // The system may reset the bars while the app is in the background.
-  const resendStyles = () => {
+  const resendBackgrounds = () => {
     if (isPageVisible(page)) updateBars({ force: true });
   };
 
@@ -92,8 +95,8 @@ export function keepSystemBarsReadable({
   const listeners = new AbortController();
   const { signal } = listeners;
   events.addEventListener('airport-scene-ready', () => updateBars(), { signal });
-  events.addEventListener('airport-app-launch-finished', resendStyles, { signal });
-  onVisibilityChange(resendStyles, signal, page);
+  events.addEventListener('airport-app-launch-finished', resendBackgrounds, { signal });
+  onVisibilityChange(resendBackgrounds, signal, page);
   const registration = app.addListener('appStateChange', ({ isActive }) => {
     if (isActive) updateBars({ force: true });
   });
@@ -112,11 +115,11 @@ export function keepSystemBarsReadable({
   updateBars();
 }
 
-let isBound = false;
+let hasStarted = false;
 
-/** Keeps the icons of the phone's status bar and navigation bar readable above the page. Called once per page. */
+/** Keeps the icons of the phone's status bar and navigation bar readable above the page. Further calls do nothing. */
 export function syncSystemBars(): void {
-  if (isBound) return;
-  isBound = true;
+  if (hasStarted) return;
+  hasStarted = true;
   keepSystemBarsReadable();
 }

@@ -13,7 +13,7 @@ export const isUnpackagedLandmarkFile = (path: string, airport: string): boolean
 
 /** The package's scene data. Only `context`, the list of surrounding buildings, is used here. */
 type PackagedAirport = { context?: unknown[] } & Record<string, unknown>;
-/** Bus stops in the map package. */
+/** An airport's bus data in the map package: the stops and, in some packages, the routes. */
 export type PackagedBusData = {
   airport: string;
   stops: unknown[];
@@ -86,7 +86,7 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
     return fetchFile(pathname, init);
   }
 
-  /** Reads the package's bus stops once. Without such a file, the list is empty. */
+  /** Reads the package's bus data once. Without such a file, there are no stops. */
   function readBusData(): Promise<PackagedBusData> {
     if (!has('/api/bus')) return Promise.resolve({ airport, stops: [], sources: [] });
     const request = (busRequest ??= readJson<PackagedBusData>('/api/bus'));

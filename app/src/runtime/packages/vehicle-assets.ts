@@ -19,6 +19,7 @@ declare global {
 
 const TUG_KEY = 'ground:牽引車';
 const BAGGAGE_TRAIN_KEY = 'ground:行李拖車';
+const VEHICLE_PACKAGE = 'VEHICLES'; // takes the place of an airport's code
 const INDEX_PATH = '/assets/vehicles/index';
 const GEOMETRY_PATH = '/assets/vehicles/geometry';
 
@@ -27,15 +28,16 @@ export function installVehicleGeometry(index: unknown, blob: ArrayBuffer, expect
 }
 
 /**
- * Registers geometries that come with the app, as the common bundle for all models. With `additional`, the bundle
- * replaces the common one for the models in it.
+ * Registers geometries that come with the app. By default, they become the common bundle for all models. With
+ * `additional`, the common bundle stays, but the models that this one contains use this one.
  */
 export function registerBundledVehicleGeometry(
   index: VehicleGeometryIndex,
   blob: ArrayBuffer,
   { additional = false }: { additional?: boolean } = {},
 ): void {
-  const bundle = readBundle(index, blob, index.engineRevision); // always fits, because it is part of this app
+  const appRevision = index.engineRevision; // a bundle that comes with the app always matches it
+  const bundle = readBundle(index, blob, appRevision);
   if (!additional) {
     globalThis.airportBundledVehicleGeometry = bundle;
     return;
@@ -52,22 +54,22 @@ export async function installVehicleAssets(
   fetcher: typeof fetch = fetch,
 ): Promise<void> {
   const expected = config.vehicleAssets;
-  const isPackagePublished = expected?.bytes !== 0;
-  if (!isPackagePublished) return; // the models keep their own geometries
+  const isUnpublished = expected?.bytes === 0;
+  if (isUnpublished) return; // the models keep their own geometries
   const { compatible, packageVersion, resources } = await maps.vehicleAssets();
   if (!expected || !compatible || packageVersion !== expected.packageVersion)
     throw new Error('交通工具資源尚未下載完成，請返回下載。');
 
-  async function fetchFile(path: string): Promise<Response> {
+  async function fetchVehicleFile(path: string): Promise<Response> {
     if (!Object.hasOwn(resources, path)) throw new Error('交通工具資源缺少檔案，請重新下載。', { cause: path });
-    const { uri } = await maps.resourceUrl({ airport: 'VEHICLES', path: resources[path] });
+    const { uri } = await maps.resourceUrl({ airport: VEHICLE_PACKAGE, path: resources[path] });
     const response = await fetcher(convertFileSrc(uri));
     if (!response.ok) throw new Error('無法讀取交通工具資源。', { cause: response.status });
     return response;
   }
 
-  const index = await (await fetchFile(INDEX_PATH)).json();
-  const geometryBlob = await (await fetchFile(GEOMETRY_PATH)).blob(); // blob() reads off the main thread
+  const index = await (await fetchVehicleFile(INDEX_PATH)).json();
+  const geometryBlob = await (await fetchVehicleFile(GEOMETRY_PATH)).blob(); // blob() reads off the main thread
   installVehicleGeometry(index, await geometryBlob.arrayBuffer(), expected.engineRevision);
   registerBuiltInVehicles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
 }
@@ -77,7 +79,7 @@ export async function installVehicleAssets(
  * The baggage train has a bundle of its own, which replaces the one in `vehicles`.
  */
 export function registerBuiltInVehicles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
-  const { [TUG_KEY]: _tug, ...modelsWithoutTug } = vehicles.index.models;
+  const { [TUG_KEY]: _tugOfVehiclePackage, ...modelsWithoutTug } = vehicles.index.models;
   const index = { ...vehicles.index, models: modelsWithoutTug };
   registerBundledVehicleGeometry(index, decodeBase64(vehicles.data).buffer);
   const hasOnlyBaggageTrain = Object.keys(baggageTrain.index.models).join() === BAGGAGE_TRAIN_KEY;
