@@ -23,7 +23,7 @@ export async function isKnownOutdatedMetroNetwork(
 
 /** Features that all packages of Kaohsiung have. Newer packages also have `ground`, the simulated ground traffic. */
 const READY_IN_KAOHSIUNG = ['scene', 'schedule', 'traffic', 'observed-ground'];
-const OLD_KAOHSIUNG: PackageContext = { airport: 'RCKH', rendererContract: 'airport-scene-v2' };
+const KAOHSIUNG_PACKAGE: PackageContext = { airport: 'RCKH', rendererContract: 'airport-scene-v2' };
 const KAOHSIUNG_CAPABILITIES = { airport: 'RCKH', scene_builder: 'kaohsiung', schedule_provider: 'kaohsiung' };
 /** Values of newer packages: simulated aircraft are shown too, and reported ones stay after their last report. */
 const GROUND_TRAFFIC_CAPABILITIES = { observed_only: false, retain_last_seen: true };
@@ -35,7 +35,7 @@ export function patchKaohsiungGroundCapability<Data>(data: Data, context: Packag
   const { ready } = packagedCapabilities;
   const readyParts = Array.isArray(ready) ? ready : [];
   const isExpectedPackage =
-    isDataOf(OLD_KAOHSIUNG, meta, context) &&
+    isDataOf(KAOHSIUNG_PACKAGE, meta, context) &&
     hasKaohsiungCapabilities(packagedCapabilities) &&
     READY_IN_KAOHSIUNG.every((part) => readyParts.includes(part));
   if (!isExpectedPackage) return data;
@@ -56,12 +56,12 @@ const hasKaohsiungCapabilities = (capabilities: Fields): boolean =>
 export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
   correctConcourseA(removeNonexistentSongshanBuilding(data, context), context);
 
-const OLD_SONGSHAN: PackageContext = { airport: 'RCSS', rendererContract: 'airport-scene-v2' };
+const SONGSHAN_PACKAGE: PackageContext = { airport: 'RCSS', rendererContract: 'airport-scene-v2' };
 
 /** Removes a building from older packages of Songshan that does not exist in reality. */
 function removeNonexistentSongshanBuilding<Data>(data: Data, context: PackageContext): Data {
   const { meta, context: buildings, context_meta: buildingCounts } = asRecord(data);
-  if (!isDataOf(OLD_SONGSHAN, meta, context) || !Array.isArray(buildings)) return data;
+  if (!isDataOf(SONGSHAN_PACKAGE, meta, context) || !Array.isArray(buildings)) return data;
   const nonexistentBuilding = buildings.find((building) => matchesFields(asRecord(building), NONEXISTENT_BUILDING));
   if (!nonexistentBuilding) return data;
   const remainingBuildings = buildings.filter((building) => building !== nonexistentBuilding);
@@ -83,11 +83,11 @@ function countWithoutNonexistentBuilding(buildingCounts: Fields, remainingBuildi
   return { ...remainingCounts, beimen_ximen_fill: { ...gapFilling, count: Math.max(0, Number(countBefore) - 1) } };
 }
 
-const OLD_TAOYUAN: PackageContext = { airport: 'RCTP', rendererContract: 'airport-scene-v3' };
+const TAOYUAN_PACKAGE: PackageContext = { airport: 'RCTP', rendererContract: 'airport-scene-v3' };
 
 function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
   const { meta, features } = asRecord(data);
-  if (!isDataOf(OLD_TAOYUAN, meta, context) || !Array.isArray(features)) return data;
+  if (!isDataOf(TAOYUAN_PACKAGE, meta, context) || !Array.isArray(features)) return data;
   const concourse = features.find((feature) => feature?.id === 'A' && feature.kind === 'concourse');
   const { points, center } = asRecord(concourse);
   const isOutdated = isDeepEqual(points, OLD_CONCOURSE_A.points) && isDeepEqual(center, OLD_CONCOURSE_A.center);
