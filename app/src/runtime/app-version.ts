@@ -27,8 +27,8 @@ let appInfoRequest: Promise<AppInfo> | undefined;
 const getAppInfo = (): Promise<AppInfo> => (appInfoRequest ??= readAppInfo());
 
 /**
- * Shows the app's version in all elements with `data-app-version`. On airport pages, set `scene`: the version then moves
- * from its place beside the frame rate to the settings.
+ * Shows the app's version in all elements with `data-app-version`. On airport pages, set `scene`: the version then
+ * moves from its place beside the frame rate to the settings.
  */
 export async function applyAppVersion({
   scene: isAirportPage = false,

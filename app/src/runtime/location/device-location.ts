@@ -236,8 +236,8 @@ export function createLocationSettings({
 
   /**
    * Compares the switch with the native tracking session. If the session has ended, for example while no page was open,
-   * switches tracking off. If it still runs, but no longer in the background, or if the page has just started, sends the
-   * switch's state to the plugin again. That restarts the session if tracking is on.
+   * switches tracking off. If it still runs, but no longer in the background, or if the page has just started, sends
+   * the switch's state to the plugin again. That restarts the session if tracking is on.
    */
   async function syncWithNativeSession({ isPageStart = false } = {}): Promise<void> {
     const isSuperseded = watchForNewerRequest();

@@ -38,7 +38,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
 
   // ── Reading ──
 
-  /** Returns the current owner, the settings version of that owner's last sync, and whether there are unsent changes. */
+  /**
+   * Returns the current owner, the settings version of that owner's last sync, and whether there are unsent changes.
+   */
   const readSyncState = (): SyncState => parseSyncState(readStoredJson(SYNC_STATE_KEY, storage));
 
   /** Returns the current owner's views of all airports, from the records that the pages use. */
@@ -144,9 +146,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    * - if the device has already seen a newer version of the account, or
    * - if the device has changes to upload and no other device has changed the account since the last sync.
    *
-   * A response with a lower version than the device knows is normally outdated, and the device keeps the higher version.
-   * There is one exception: `versionAtUpload` is the version that the device knew when it sent an upload. If the
-   * response to that upload has a lower one, the account was reset, and the device adopts the lower version.
+   * A response with a lower version than the device knows is normally outdated, and the device keeps the higher
+   * version. There is one exception: `versionAtUpload` is the version that the device knew when it sent an upload. If
+   * the response to that upload has a lower one, the account was reset, and the device adopts the lower version.
    */
   function mergeWithAccount(
     owner: string,
@@ -190,7 +192,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     versionOf,
     read: readCurrentOwnerViews,
     readCurrentOwnerSettings,
-    /** Call after the current owner has changed views or other settings. Stores the changes and marks them for upload. */
+    /**
+     * Call after the current owner has changed views or other settings. Stores the changes and marks them for upload.
+     */
     changed(changes: Partial<SyncedSettings> = { views: readCurrentOwnerViews() }): void {
       const previous = readCurrentOwnerSettings();
       const settings = { ...previous, ...changes, hasUnsentChanges: previous.owner !== GUEST };

@@ -99,8 +99,8 @@ type BrandWithPictures = { brand: AirlineBrand; tailUrl?: string; paintUrl?: str
 const WITHOUT_PICTURES = { tail: null, paint: null, actual_tail: false, tail_prepared: false };
 
 /**
- * Replaces a brand whose `tail` picture cannot be loaded. Returns the cached brand if its `tail` can be loaded, otherwise
- * the one that comes with the app. Without either, returns the brand without pictures.
+ * Replaces a brand whose `tail` picture cannot be loaded. Returns the cached brand if its `tail` can be loaded,
+ * otherwise the one that comes with the app. Without either, returns the brand without pictures.
  */
 async function replaceBrandWithoutTail(
   brand: AirlineBrand,

@@ -73,7 +73,7 @@ function removeNonexistentSongshanBuilding<Data>(data: Data, context: PackageCon
 
 /**
  * Returns the package's building counts after the nonexistent building was removed. It was one of the buildings that
- * fill a gap in the map around Beimen and Ximen. `beimen_ximen_fill` counts these separately, so it decreases by 1, too.
+ * fill a gap in the map around Beimen and Ximen. `beimen_ximen_fill` counts these separately, so it decreases, too.
  */
 function countWithoutNonexistentBuilding(buildingCounts: Fields, remainingBuildingCount: number): Fields {
   const remainingCounts = { ...buildingCounts, count: remainingBuildingCount };

@@ -6,7 +6,7 @@ import type { NativeHttpRequest, NativeHttpResult } from '../native/native-bridg
 export type ServerPathSettings = {
   method?: 'POST';
   readTimeoutMs?: number;
-  /** Timeout for the whole call. Defaults to the timeouts of the native bridge. */
+  /** Time limit for the whole call. Without it, only the connect and read timeouts of the native bridge apply. */
   timeoutMs?: number;
 };
 

@@ -89,7 +89,10 @@ type SettingsOptions = {
   extraMarkup?: string;
 };
 
-/** Markup of the dialog's scrolling part. The home page uses it with its own location switch and extra sounds. */
+/**
+ * Renders the scrolling part of the settings dialog. The home page sets `hasLocation` to false, because it adds a
+ * location switch of its own, and passes further sound switches in `sounds`.
+ */
 export const renderSettings = ({
   hasAnnouncements = true,
   hasLocation = true,

@@ -44,7 +44,7 @@ export function createSoundSettings({
   try {
     for (const key of SOUND_KEYS) current[key] = isSwitchedOn(storage?.getItem(STORAGE_KEYS[key]) ?? null);
   } catch {
-    current.persistent = false; // switches that were not read stay on
+    current.persistent = false; // storage is blocked; sounds whose switch was not read stay on
   }
 
   function notifyListeners(): void {
@@ -62,13 +62,13 @@ export function createSoundSettings({
     notifyListeners();
   }
 
-  function createSubscriber<Callback>(callbacks: Set<Callback>): (callback: Callback) => Unsubscribe {
+  function createSubscribeFunction<Callback>(callbacks: Set<Callback>): (callback: Callback) => Unsubscribe {
     return (callback) => {
       callbacks.add(callback);
       return () => callbacks.delete(callback);
     };
   }
-  function createFlagReporter(flag: SoundFlag): (value: boolean) => void {
+  function createFlagSetter(flag: SoundFlag): (value: boolean) => void {
     return (value) => {
       if (current[flag] === value) return;
       current[flag] = value;
@@ -101,13 +101,13 @@ export function createSoundSettings({
       return () => listeners.delete(listener);
     },
     /** Handlers must run within the user's click, because browsers start blocked sounds only during a gesture. */
-    onAmbienceResume: createSubscriber(ambienceResumes),
+    onAmbienceResume: createSubscribeFunction(ambienceResumes),
     resumeAmbience: createNotifier(ambienceResumes),
-    reportAmbienceBlocked: createFlagReporter('ambienceBlocked'),
-    reportAmbiencePaused: createFlagReporter('ambiencePaused'),
-    onMetroResume: createSubscriber(metroResumes),
+    reportAmbienceBlocked: createFlagSetter('ambienceBlocked'),
+    reportAmbiencePaused: createFlagSetter('ambiencePaused'),
+    onMetroResume: createSubscribeFunction(metroResumes),
     resumeMetro: createNotifier(metroResumes),
-    reportMetroBlocked: createFlagReporter('metroBlocked'),
+    reportMetroBlocked: createFlagSetter('metroBlocked'),
     dispose(): void {
       events.removeEventListener('storage', onStorage);
       for (const callbacks of [listeners, ambienceResumes, metroResumes]) callbacks.clear();

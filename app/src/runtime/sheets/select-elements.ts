@@ -18,8 +18,8 @@ export type SelectSheetEntry = SheetMotionState & {
   rows: Map<Element, HTMLOptionElement>;
   /** Functions that restore the original select. */
   restoreSteps: (() => void)[];
-  /** For each option, a function that stops watching its `selected` property. */
-  optionWatchers: Map<HTMLOptionElement, () => void>;
+  /** For each option, the function that stops watching its `selected` property. */
+  stopWatchingByOption: Map<HTMLOptionElement, () => void>;
 };
 
 const STATION_SEARCH = `<div class="app-station-search">${ctaIcon('search')}<input type="text" class="app-dropdown-search" role="searchbox" maxlength="100" enterkeyhint="search" autocomplete="off" spellcheck="false" placeholder="搜尋站名或代碼" aria-label="搜尋站名或代碼" /><button type="button" class="app-station-search-clear" aria-label="清除搜尋" hidden>×</button></div>`;
@@ -52,7 +52,7 @@ export function buildSelectSheet(select: HTMLSelectElement, number: number): Sel
     showsAllOptions: false,
     rows: new Map(),
     restoreSteps: [],
-    optionWatchers: new Map(),
+    stopWatchingByOption: new Map(),
     placement: 'bottom',
     motion: null,
     motionVersion: 0,
