@@ -2,11 +2,10 @@ import type { AirportCode } from '../../core/capabilities';
 import { ctaIcon } from './page-utilities';
 
 export type PageAirport = { icao: AirportCode };
-export const icon = ctaIcon;
 
 /** A round button with an icon only. Its name is the tooltip and the text for screen readers. */
 export const iconButton = (id: string, name: string, iconName: string, attributes = ''): string =>
-  `<button type="button" id="${id}" class="small-icon" title="${name}" aria-label="${name}"${attributes && ` ${attributes}`}>${icon(iconName)}</button>`;
+  `<button type="button" id="${id}" class="small-icon" title="${name}" aria-label="${name}"${attributes && ` ${attributes}`}>${ctaIcon(iconName)}</button>`;
 
 /** The heading of a panel. It stays in place while the content scrolls. */
 export const panelHeading = (title: string, closeId: string, extraMarkup = ''): string =>

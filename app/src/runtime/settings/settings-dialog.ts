@@ -1,4 +1,5 @@
-import { icon, iconButton } from '../page/markup';
+import { iconButton } from '../page/markup';
+import { ctaIcon } from '../page/page-utilities';
 
 export type SoundRow = {
   id: string;
@@ -79,7 +80,7 @@ const LOCATION_PANEL = `<section id="location-panel" class="location-panel" aria
           </dl>
           <p id="location-heading" class="note"></p>
           <p id="location-quality" class="note" hidden></p>
-          <button type="button" id="location-focus" class="button" disabled>${icon('locate')}移至目前位置</button>
+          <button type="button" id="location-focus" class="button" disabled>${ctaIcon('locate')}移至目前位置</button>
         </section>`;
 
 type SettingsOptions = {
