@@ -101,7 +101,7 @@ export function createLocationSettings({
 }: LocationSettingsOptions = {}): LocationSettings {
   const listeners = new Set<(state: LocationSwitchState) => void>();
   let state: LocationSwitchState = { enabled: readStored(ENABLED_KEY) === 'true', busy: false, error: '' };
-  let generation = 0; // Increases with each request. Results of older requests are ignored.
+  let requestNumber = 0; // Increases with each request. Results of older requests are ignored.
   let pendingSwitchOn: Promise<boolean> | undefined;
   let pendingRequest: Promise<{ confirmed: boolean; enabled: boolean }> | undefined;
 
@@ -114,12 +114,12 @@ export function createLocationSettings({
 
   /** Returns a function that tells whether another request has begun since this call. */
   function watchForNewerRequest(): () => boolean {
-    const generationBefore = generation;
-    return () => generation !== generationBefore;
+    const numberBefore = requestNumber;
+    return () => requestNumber !== numberBefore;
   }
 
   function cancelPendingRequests(): void {
-    generation += 1;
+    requestNumber += 1;
     pendingSwitchOn = undefined;
     pendingRequest = undefined;
   }
@@ -152,7 +152,7 @@ export function createLocationSettings({
   }
 
   async function switchOnWithPermission(): Promise<boolean> {
-    generation += 1;
+    requestNumber += 1;
     const isSuperseded = watchForNewerRequest();
     updateState({ busy: true, error: '' });
     try {

@@ -80,7 +80,7 @@ export function startMemberPreferenceSync({
   }
   let lastModeAndSounds = flattenModeAndSounds(readModeAndSounds());
 
-  const readPart = (part: SettingsPart): Partial<SyncedSettings> =>
+  const readSettingsPart = (part: SettingsPart): Partial<SyncedSettings> =>
     part === 'views' ? { views: readCameraViews() } : readModeAndSounds();
 
   /** Marks the display mode and sounds for upload if the user has changed them in this window. */
@@ -110,7 +110,7 @@ export function startMemberPreferenceSync({
   function markForUpload(part: SettingsPart): boolean {
     lastChange = { owner: cache.owner, part };
     try {
-      storeUnsentChange(readPart(part));
+      storeUnsentChange(readSettingsPart(part));
       return true;
     } catch (cause) {
       console.warn('Cannot mark a change for upload', cause);
@@ -127,7 +127,7 @@ export function startMemberPreferenceSync({
   function isChangeMissingFromCache({ owner, part }: LocalChange): boolean {
     if (owner !== cache.owner) return false;
     const stored = cache.readCurrentOwnerSettings();
-    return serializeSyncedSettings({ ...stored, ...readPart(part) }) !== serializeSyncedSettings(stored);
+    return serializeSyncedSettings({ ...stored, ...readSettingsPart(part) }) !== serializeSyncedSettings(stored);
   }
 
   /**
@@ -312,7 +312,7 @@ export function startMemberPreferenceSync({
   function publishDataOwner(ownerId: string, { isFirst }: { isFirst: boolean }): void {
     writeStored(OWNER_ID_KEY, ownerId, session);
     setRuntimeOwner(ownerId);
-    const detail = { owner: ownerId, scope: ownerId, initial: isFirst };
+    const detail = { owner: ownerId, scope: ownerId, initial: isFirst }; // listeners read `owner` or `scope`
     for (const target of [document, events])
       target.dispatchEvent(new CustomEvent('airport-member-scope-changed', { detail }));
   }

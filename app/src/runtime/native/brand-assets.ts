@@ -118,11 +118,7 @@ async function replaceBrandWithoutTail(
 }
 
 /** Returns the brand to store on the device, and the one to show, whose pictures have local URLs. */
-async function findPicturesOfBrand(
-  receivedBrand: AirlineBrand,
-  cachedBrand: AirlineBrand | undefined,
-  mayDownload: boolean,
-) {
+async function prepareBrand(receivedBrand: AirlineBrand, cachedBrand: AirlineBrand | undefined, mayDownload: boolean) {
   const [receivedTailUrl, receivedPaintUrl] = await Promise.all([
     resolveBrandAssetUrl(receivedBrand.tail, mayDownload),
     resolveBrandAssetUrl(receivedBrand.paint, mayDownload),
@@ -165,13 +161,13 @@ async function resolveAirlineBrands(
 ): Promise<AirlineBrand[]> {
   const brands = sanitizeAirlineBrands(list);
   const cachedBrands = new Map((cachedAirlineBrands() ?? []).map((brand) => [brand.iata, brand]));
-  const results: Awaited<ReturnType<typeof findPicturesOfBrand>>[] = new Array(brands.length);
+  const results: Awaited<ReturnType<typeof prepareBrand>>[] = new Array(brands.length);
   let nextIndex = 0;
   const runWorker = async () => {
     while (nextIndex < brands.length) {
       const index = nextIndex++;
       const brand = brands[index];
-      results[index] = await findPicturesOfBrand(brand, cachedBrands.get(brand.iata), storesOnDevice);
+      results[index] = await prepareBrand(brand, cachedBrands.get(brand.iata), storesOnDevice);
     }
   };
   await Promise.all(Array.from({ length: WORKER_COUNT }, runWorker));

@@ -35,7 +35,7 @@ export function patchKaohsiungGroundCapability<Data>(data: Data, context: Packag
   const { ready } = packagedCapabilities;
   const readyParts = Array.isArray(ready) ? ready : [];
   const isExpectedPackage =
-    isDataOf(KAOHSIUNG_PACKAGE, meta, context) &&
+    isDataOfPackage(KAOHSIUNG_PACKAGE, meta, context) &&
     hasKaohsiungCapabilities(packagedCapabilities) &&
     READY_IN_KAOHSIUNG.every((part) => readyParts.includes(part));
   if (!isExpectedPackage) return data;
@@ -61,7 +61,7 @@ const SONGSHAN_PACKAGE: PackageContext = { airport: 'RCSS', rendererContract: 'a
 /** Removes a building from older packages of Songshan that does not exist in reality. */
 function removeNonexistentSongshanBuilding<Data>(data: Data, context: PackageContext): Data {
   const { meta, context: buildings, context_meta: buildingCounts } = asRecord(data);
-  if (!isDataOf(SONGSHAN_PACKAGE, meta, context) || !Array.isArray(buildings)) return data;
+  if (!isDataOfPackage(SONGSHAN_PACKAGE, meta, context) || !Array.isArray(buildings)) return data;
   const nonexistentBuilding = buildings.find((building) => matchesFields(asRecord(building), NONEXISTENT_BUILDING));
   if (!nonexistentBuilding) return data;
   const remainingBuildings = buildings.filter((building) => building !== nonexistentBuilding);
@@ -87,7 +87,7 @@ const TAOYUAN_PACKAGE: PackageContext = { airport: 'RCTP', rendererContract: 'ai
 
 function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
   const { meta, features } = asRecord(data);
-  if (!isDataOf(TAOYUAN_PACKAGE, meta, context) || !Array.isArray(features)) return data;
+  if (!isDataOfPackage(TAOYUAN_PACKAGE, meta, context) || !Array.isArray(features)) return data;
   const concourse = features.find((feature) => feature?.id === 'A' && feature.kind === 'concourse');
   const { points, center } = asRecord(concourse);
   const isOutdated = isDeepEqual(points, OLD_CONCOURSE_A.points) && isDeepEqual(center, OLD_CONCOURSE_A.center);
@@ -97,7 +97,7 @@ function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
 }
 
 /** Whether the installed package is the expected one, and the data in it is for the same airport. */
-const isDataOf = (expected: PackageContext, meta: unknown, installed: PackageContext): boolean =>
+const isDataOfPackage = (expected: PackageContext, meta: unknown, installed: PackageContext): boolean =>
   installed.airport === expected.airport &&
   installed.rendererContract === expected.rendererContract &&
   asRecord(meta)['icao'] === expected.airport;

@@ -11,8 +11,8 @@ declare global {
   /** Geometries that are part of the app. */
   var airportBundledVehicleGeometry: RegisteredBundle | undefined;
   /**
-   * Bundles in the app for single models, by model key. They win over `airportBundledVehicleGeometry`, and that wins
-   * over the package's geometries.
+   * Bundles that come with the app for single models, by model key. A model without one here uses
+   * `airportBundledVehicleGeometry` or, if that lacks the model, the vehicle package.
    */
   var airportAdditionalBundledVehicleGeometry: Record<string, RegisteredBundle> | undefined;
 }

@@ -23,8 +23,8 @@ export function setText(element: Element | null | undefined, text: string): void
 export type ResizeWatchOptions = { events?: EventTarget; Observer?: typeof ResizeObserver | null };
 
 /**
- * Calls back when the element or the window changes its size. Returns a function that stops this. While the browser
- * keeps the page in its back/forward cache, nothing is observed.
+ * Calls back when the element or the window changes its size, and when the page is shown again. Returns a function that
+ * stops this. While the browser keeps the page in its back/forward cache, nothing is observed.
  */
 export function watchViewportResize(
   element: Element,

@@ -43,7 +43,7 @@ function createJsonStream(value: unknown): ReadableStream {
 }
 
 /**
- * Makes `json()` read the body as a blob, for the large files of a map package. Browsers collect a blob off the main
+ * Makes `json()` read the body as a blob, for the large files of a map package. Browsers read a blob off the main
  * thread, which halves the work of the main thread.
  */
 export const withJsonFromBlobs =

@@ -236,10 +236,11 @@ export function bindSelectSheets({
 
   function toggleSheet(sheet: SelectSheetEntry, initialFocus: InitialFocus = 'selected'): void {
     if (!isUsable(sheet)) return;
-    if (openedSheet === sheet) {
-      closeSheet();
-      return;
-    }
+    if (openedSheet === sheet) closeSheet();
+    else openSheet(sheet, initialFocus);
+  }
+
+  function openSheet(sheet: SelectSheetEntry, initialFocus: InitialFocus): void {
     closeImmediately();
     refreshSheet(sheet);
     const { select, trigger, dialog, search } = sheet;
@@ -401,7 +402,8 @@ function unwrapSelect({ select, wrapper }: SelectSheetEntry): void {
   const wasSelectMoved = select.parentElement !== wrapper;
   const wereBothRemoved = wrapper.parentNode === null;
   if (wasSelectMoved) wrapper.remove();
-  else if (wereBothRemoved) select.remove();
+  else if (wereBothRemoved)
+    select.remove(); // does not put it back into the page
   else wrapper.replaceWith(select);
 }
 
