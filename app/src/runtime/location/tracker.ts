@@ -42,8 +42,8 @@ const MAX_FIX_AGE_MS = 120_000;
 const MAX_CLOCK_LEAD_MS = 5000; // The receiver's clock may be ahead by this much.
 const WATCH_OPTIONS = { enableHighAccuracy: true, maximumAge: 0, timeout: 15_000 };
 /**
- * A course can be derived from two fixes if their times differ by `minMs` to `maxMs`. Their distance must also be
- * at least `accuracyFactor` times the worse accuracy of the two. An accuracy below `minAccuracyM` counts as
+ * A course can be derived from two fixes if their times differ by `minMs` to `maxMs`. Their distance must also be at
+ * least `accuracyFactor` times the worse accuracy of the two. An accuracy below `minAccuracyM` counts as
  * `minAccuracyM`.
  */
 const MOVEMENT = { minMs: 500, maxMs: 30_000, minAccuracyM: 3, accuracyFactor: 1.5 };

@@ -58,7 +58,7 @@ export const patchPackagedAirport = <Data>(data: Data, context: PackageContext):
 
 const SONGSHAN_PACKAGE: PackageContext = { airport: 'RCSS', rendererContract: 'airport-scene-v2' };
 
-/** Removes a building from older packages of Songshan that does not exist in reality. */
+/** Removes the building in older packages of Songshan that does not exist in reality. */
 function removeNonexistentSongshanBuilding<Data>(data: Data, context: PackageContext): Data {
   const { meta, context: buildings, context_meta: buildingCounts } = asRecord(data);
   if (!isDataOfPackage(SONGSHAN_PACKAGE, meta, context) || !Array.isArray(buildings)) return data;

@@ -6,7 +6,7 @@ export const MAX_STEP_S = 0.1;
 /** A step may exceed `MAX_STEP_S` by this share of it, so that rounding errors do not cause one more step. */
 const STEP_TOLERANCE = 0.001;
 
-/** How many milliseconds both clocks below are slow. Always 0, except while `moveWithClocksSetBack` runs. */
+/** By how many milliseconds both clocks below are set back. Always 0, except while `moveWithClocksSetBack` runs. */
 let clockDelayMs = 0;
 
 /** The moment that the current frame shows, in Unix seconds by the device's clock. */
