@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { SERVICE_KINDS } from '../../app/src/ground/vehicles/kinds';
 import { buildServiceTemplate } from '../../app/src/ground/vehicles/service-models';
-import { installVehicleGeometry, registerAppBundles } from '../../app/src/runtime/packages/vehicle-assets';
+import { installVehicleGeometry, registerBuiltInVehicles } from '../../app/src/runtime/packages/vehicle-assets';
 import type { VehicleGeometryIndex } from '../../app/src/runtime/packages/vehicle-bundle';
 import type { GeometryHolder } from '../../app/src/runtime/packages/vehicle-geometry';
 import { BAGGAGE_TRAIN_BUNDLE, VEHICLE_BUNDLE } from '../../app/src/runtime/packages/vehicle-sets';
@@ -58,7 +58,7 @@ beforeAll(async () => {
   await runSteps([vehiclesStep]);
   const index = JSON.parse(readPackaged('index.json').toString()) as VehicleGeometryIndex;
   installVehicleGeometry(index, new Uint8Array(readPackaged('geometry.bin')).buffer, index.engineRevision);
-  registerAppBundles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
+  registerBuiltInVehicles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
   // Loads the builder again, because aircraft of one type share their geometries within a module.
   vi.resetModules();
   ({ buildAircraftModel: buildFromPackage } = await import('../../app/src/aircraft/aircraft-model'));

@@ -1,5 +1,5 @@
 import { isPageVisible, onVisibilityChange } from '../runtime/page/page-visibility';
-import { deviceStorage, readStored, writeStored } from '../runtime/settings/storage';
+import { localStorageIfAvailable, readStored, writeStored } from '../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-entry-sound-v1';
 const CHIME_ID = 'airport-loading-sound';
@@ -17,7 +17,7 @@ const isSwitchedOn = (stored: string | null): boolean => stored !== 'false';
 export function bindEntrySound({
   document: page = document,
   events = window,
-  storage = deviceStorage(),
+  storage = localStorageIfAvailable(),
 }: EntrySoundOptions = {}): { dispose(): void } {
   const button = page.getElementById('airport-entry-sound');
   if (!button) return { dispose() {} };
@@ -56,7 +56,7 @@ export function bindEntrySound({
 export function playLoadingSound({
   document: page = document,
   events = window,
-  storage = deviceStorage(),
+  storage = localStorageIfAvailable(),
 }: EntrySoundOptions = {}): { dispose(): void } {
   const chime = page.getElementById(CHIME_ID) as HTMLAudioElement | null;
   if (!chime) return { dispose() {} };

@@ -1,7 +1,7 @@
 import { watchWhetherPageIsCovered } from '../runtime/native/launch';
 import { registerPlugin } from '../runtime/native/native-bridge';
 import { reloadWhenRestored, rememberReturnFromHistory } from '../runtime/page/navigation-memory';
-import { bindTouchBlur, patchDialogFocus } from '../runtime/page/page-utilities';
+import { patchDialogFocus, removeFocusAfterTouch } from '../runtime/page/page-utilities';
 import { bindPageZoom } from '../runtime/page/page-zoom';
 import { detectPlaceSearchSupport } from './shell/place-search';
 import { startHome } from './start-home';
@@ -18,7 +18,7 @@ reloadWhenRestored({
   },
 });
 patchDialogFocus();
-bindTouchBlur();
+removeFocusAfterTouch();
 bindPageZoom();
 watchWhetherPageIsCovered();
 

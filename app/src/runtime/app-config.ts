@@ -47,10 +47,7 @@ export type AppConfig = {
 
 const UNREADABLE = '無法讀取 App 設定。';
 
-/**
- * Reads the app's configuration. Does not use `appFetch`, because the page's runtime is only created with this
- * configuration.
- */
+/** Reads the app's configuration. Call it first: the page's runtime, which `appFetch` uses, is created from it. */
 export async function loadAppConfig(fetcher: typeof fetch = fetch): Promise<AppConfig> {
   const response = await fetcher('/app-config.json');
   if (!response.ok) throw new Error(UNREADABLE, { cause: response.status });

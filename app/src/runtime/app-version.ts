@@ -27,25 +27,25 @@ let appInfoRequest: Promise<AppInfo> | undefined;
 const getAppInfo = (): Promise<AppInfo> => (appInfoRequest ??= readAppInfo());
 
 /**
- * Writes the app's version into all elements with `data-app-version`. On airport pages, set `scene`: the version then
+ * Shows the app's version in all elements with `data-app-version`. On airport pages, set `scene`: the version then
  * moves from its place beside the frame rate to the settings.
  */
 export async function applyAppVersion({
   scene: isAirportPage = false,
-  info = getAppInfo,
+  readInfo = getAppInfo,
 }: {
   scene?: boolean;
-  info?: () => Promise<AppInfo>;
+  readInfo?: () => Promise<AppInfo>;
 } = {}): Promise<AppInfo> {
-  const app = await info();
-  const fullVersion = `App v${app.version}（${app.build}）`;
+  const appInfo = await readInfo();
+  const fullVersion = `App v${appInfo.version}（${appInfo.build}）`;
   for (const element of document.querySelectorAll<HTMLElement>('[data-app-version]'))
-    element.textContent = element.dataset['appVersion'] === 'full' ? fullVersion : `v${app.version}`;
+    element.textContent = element.dataset['appVersion'] === 'full' ? fullVersion : `v${appInfo.version}`;
   if (isAirportPage) {
     removeVersionBesideFrameRate();
     addVersionToSettings(fullVersion);
   }
-  return app;
+  return appInfo;
 }
 
 function removeVersionBesideFrameRate(): void {

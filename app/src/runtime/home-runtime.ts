@@ -13,7 +13,10 @@ import { publishRuntime } from './runtime-object';
 /** Version of the server's transit data that this app can read. */
 const TRANSIT_CONTRACT = 1;
 
-/** Creates the home page's runtime. Runs once, before any other module requests data. */
+/**
+ * Publishes the functions and settings that the home page's features share (its runtime). Call it once, before any
+ * feature requests data.
+ */
 export function installHomeRuntime(config: AppConfig): void {
   void installDeviceLoadBridge();
   applyFirstRunSoundDefaults();

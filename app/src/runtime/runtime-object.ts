@@ -16,8 +16,8 @@ import type { loadingPlaceholder } from './page/loading-placeholder';
 export type Captured = Record<string, unknown>;
 
 /**
- * What the features of a page share, as the global `airportAppRuntime`. The page's installer sets the first members,
- * and features add their own later.
+ * The functions and settings that the features of a page share, as the global `airportAppRuntime`. `installHomeRuntime`
+ * or `installSceneRuntime` sets the first members, and features add their own later.
  */
 export interface AirportAppRuntime {
   loadingPlaceholder: typeof loadingPlaceholder;
@@ -109,7 +109,7 @@ declare global {
   var airportAppRuntime: AirportAppRuntime | undefined;
 }
 
-/** Returns the page's runtime. Undefined in a plain browser, and before the page's installer has run. */
+/** Returns the page's runtime. Undefined until `publishRuntime` has been called, and always on the website. */
 export const currentRuntime = (): AirportAppRuntime | undefined => globalThis.airportAppRuntime;
 
 export function publishRuntime(runtime: AirportAppRuntime): AirportAppRuntime {

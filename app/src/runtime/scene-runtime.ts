@@ -59,7 +59,7 @@ export async function installSceneRuntime(airport: string, config: AppConfig): P
       apiBaseUrl: config.apiBaseUrl,
       packageData,
       audio,
-      busHandler: createBusHandler({ airport, config, fixed: packageData.readBusStops }),
+      busHandler: createBusHandler({ airport, config, fixed: packageData.readBusData }),
       note,
       platformFetch,
     }),

@@ -10,7 +10,7 @@ import { bindJourneyButtons, forwardRunwayFocus } from '../runtime/page/handoffs
 import { waitForLoadingArt } from '../runtime/page/loading-overlay';
 import { markLoadingStatuses } from '../runtime/page/loading-placeholder';
 import { reloadWhenRestored, returnToHome } from '../runtime/page/navigation-memory';
-import { bindTouchBlur, patchDialogFocus } from '../runtime/page/page-utilities';
+import { patchDialogFocus, removeFocusAfterTouch } from '../runtime/page/page-utilities';
 import { bindPageZoom } from '../runtime/page/page-zoom';
 import { installSceneRuntime } from '../runtime/scene-runtime';
 import { bindSettingsStorageStatus } from '../runtime/settings/settings-storage-status';
@@ -21,7 +21,7 @@ import { bindLoadingBackground } from './start/loading-screen';
 import { bootAirportPage } from './start/page-bootstrap';
 
 patchDialogFocus();
-bindTouchBlur();
+removeFocusAfterTouch();
 bindPageZoom();
 bindAirportBackLink();
 bindLoadingBackground(document.getElementById('loading'));

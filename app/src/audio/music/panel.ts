@@ -1,5 +1,5 @@
 import type { AppConfig } from '../../runtime/app-config';
-import { icon } from '../../runtime/page/markup';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { togglePanel } from '../../runtime/page/panel-registry';
 
 import { type AirportAppRuntime, currentRuntime } from '../../runtime/runtime-object';
@@ -92,7 +92,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
 function addButton(tools: Element): HTMLElement {
   const button = Object.assign(document.createElement('button'), { type: 'button', id: BUTTON_ID, title: MUSIC_NAME });
   button.setAttribute('aria-label', MUSIC_NAME);
-  button.innerHTML = icon('music');
+  button.innerHTML = ctaIcon('music');
   tools.insertBefore(button, tools.querySelector(':scope > #open-settings'));
   return button;
 }

@@ -1,5 +1,5 @@
-import { icon, iconButton } from '../../runtime/page/markup';
-import { setText } from '../../runtime/page/page-utilities';
+import { iconButton } from '../../runtime/page/markup';
+import { ctaIcon, setText } from '../../runtime/page/page-utilities';
 import type { AirportMusicState } from './controller';
 
 export const MUSIC_NAME = '音樂模式';
@@ -8,17 +8,17 @@ const MARKUP = `<header class="panel-heading"><h2>${MUSIC_NAME}</h2><button type
   <p id="airport-music-status" class="note" role="status" hidden></p>
   <div class="airport-music-track">
     <img id="airport-music-cover" alt="專輯封面" hidden />
-    <div id="airport-music-placeholder" role="img" aria-label="未提供專輯封面">${icon('music')}</div>
+    <div id="airport-music-placeholder" role="img" aria-label="未提供專輯封面">${ctaIcon('music')}</div>
     <div class="airport-music-names"><strong id="airport-music-title"></strong><span id="airport-music-artist"></span></div>
   </div>
   <div class="airport-music-row">
-    <button type="button" id="airport-music-play" title="播放" aria-label="播放"><span data-play>${icon('play')}</span><span data-pause hidden>${icon('pause')}</span></button>
+    <button type="button" id="airport-music-play" title="播放" aria-label="播放"><span data-play>${ctaIcon('play')}</span><span data-pause hidden>${ctaIcon('pause')}</span></button>
     <span id="airport-music-time" role="timer" aria-label="播放時間">00:00 / 00:00</span>
     ${iconButton('airport-music-previous', '上一首', 'previous', 'disabled')}
     ${iconButton('airport-music-next', '下一首', 'next', 'disabled')}
   </div>
   <div class="airport-music-row">
-    <button type="button" id="airport-music-mute" class="small-icon" title="取消靜音並播放" aria-label="取消靜音並播放" aria-pressed="true"><span data-muted>${icon('mute')}</span><span data-volume hidden>${icon('sound')}</span></button>
+    <button type="button" id="airport-music-mute" class="small-icon" title="取消靜音並播放" aria-label="取消靜音並播放" aria-pressed="true"><span data-muted>${ctaIcon('mute')}</span><span data-volume hidden>${ctaIcon('sound')}</span></button>
     <input type="range" id="airport-music-volume" min="0" max="100" value="0" aria-label="機場音樂音量" />
   </div>`;
 

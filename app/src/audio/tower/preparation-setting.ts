@@ -1,4 +1,4 @@
-import { deviceStorage, isStorageReadable, readStored, writeStored } from '../../runtime/settings/storage';
+import { isStorageReadable, localStorageIfAvailable, readStored, writeStored } from '../../runtime/settings/storage';
 
 const STORAGE_KEY = 'airport-atc-preparation-enabled-v1';
 const PHASE_TEXTS = {
@@ -15,7 +15,7 @@ export type ATCPreparationSettings = ReturnType<typeof createATCPreparationSetti
 
 /** Stores whether the tower's radio is switched on, and whether its player is loading, is ready or has failed. */
 export function createATCPreparationSettings({
-  storage = deviceStorage(),
+  storage = localStorageIfAvailable(),
   events = window,
 }: {
   storage?: Storage | undefined;

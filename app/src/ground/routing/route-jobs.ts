@@ -1,4 +1,4 @@
-import { frameMonotonicMs } from '../../runtime/page/frame-time';
+import { framePerformanceNow } from '../../runtime/page/frame-time';
 import { framesIn } from './search';
 
 export type RouteJob<Route> = {
@@ -29,7 +29,7 @@ type RouteJobSchedulerOptions = {
 
 /** Plans the routes of aircraft and buses in small steps, some in each frame. All pending jobs take turns. */
 export function createRouteJobScheduler<Route>({
-  clock = frameMonotonicMs,
+  clock = framePerformanceNow,
   maxMillis = 2,
   maxSteps = 128,
 }: RouteJobSchedulerOptions = {}): RouteJobScheduler<Route> {

@@ -1,4 +1,4 @@
-import { icon } from '../../runtime/page/markup';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { AVAILABLE_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
 const captionMarkup = (iata: string, name: string, action: string) =>
@@ -10,7 +10,7 @@ function availableAirportCardMarkup({ icao, iata, name }: (typeof AVAILABLE_AIRP
   const currentAttribute = isCurrent ? ' aria-current="true"' : '';
   const photo = `/static/home-airports/${icao}`;
   const photoAttributes = `data-photo-day="${photo}-day.png" data-photo-night="${photo}-night.png"`;
-  const caption = captionMarkup(iata, name, `進入機場${icon('forward')}`);
+  const caption = captionMarkup(iata, name, `進入機場${ctaIcon('forward')}`);
   return `<a class="${className}" href="/?airport=${icao}" data-card-airport="${icao}" data-home-airport="${icao}" ${photoAttributes}${currentAttribute}>${caption}</a>`;
 }
 
@@ -26,7 +26,7 @@ export const renderAirportCards =
 
 export const renderUpcomingDialog =
   (): string => `<dialog id="upcoming-dialog" class="page-dialog upcoming-dialog" aria-labelledby="upcoming-title">
-      <header class="dialog-heading"><h2 id="upcoming-title">更多機場，敬請期待</h2><button type="button" id="close-upcoming" class="small-icon" aria-label="關閉機場清單">${icon('close')}</button></header>
+      <header class="dialog-heading"><h2 id="upcoming-title">更多機場，敬請期待</h2><button type="button" id="close-upcoming" class="small-icon" aria-label="關閉機場清單">${ctaIcon('close')}</button></header>
       <div class="dialog-body">
         <p class="note">以下 ${UPCOMING_AIRPORTS.length} 座機場尚未開放，場景建置中。</p>
         <ul class="upcoming-grid">

@@ -1,5 +1,5 @@
 import { EXTERNAL_PAGES } from '../../core/sources';
-import { icon } from '../../runtime/page/markup';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { AVAILABLE_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
 const availableOptionMarkup = ({ icao, iata, name }: (typeof AVAILABLE_AIRPORTS)[number]) =>
@@ -30,15 +30,15 @@ export const renderFlightBoard = (): string => `<section class="flight-board" ar
         ${AIRPORT_PICKER}
         <div class="board-controls">
           <div class="board-directions segmented" role="group" aria-label="航班方向">
-            <button type="button" data-kind="departure" aria-pressed="true">${icon('departure')}<span>出發</span><b id="departure-total">—</b></button>
-            <button type="button" data-kind="arrival" aria-pressed="false">${icon('arrival')}<span>抵達</span><b id="arrival-total">—</b></button>
+            <button type="button" data-kind="departure" aria-pressed="true">${ctaIcon('departure')}<span>出發</span><b id="departure-total">—</b></button>
+            <button type="button" data-kind="arrival" aria-pressed="false">${ctaIcon('arrival')}<span>抵達</span><b id="arrival-total">—</b></button>
           </div>
-          <button type="button" id="refresh-board" class="small-icon" title="更新班表" aria-label="更新班表">${icon('refresh')}</button>
+          <button type="button" id="refresh-board" class="small-icon" title="更新班表" aria-label="更新班表">${ctaIcon('refresh')}</button>
         </div>
         <div class="board-columns" aria-hidden="true"><span>時間</span><span id="route-heading">航班 / 目的地</span><span>狀態</span></div>
         <div id="home-flights" class="home-flights" aria-label="航班" aria-busy="true"></div>
         <p id="board-summary-note" class="note">列出近 30 分鐘至未來 3 小時的航班。</p>
-        <a id="enter-airport" class="primary" href="/?airport=${AVAILABLE_AIRPORTS[0]!.icao}">進入機場${icon('forward')}</a>
+        <a id="enter-airport" class="primary" href="/?airport=${AVAILABLE_AIRPORTS[0]!.icao}">進入機場${ctaIcon('forward')}</a>
       </section>`;
 
 export const renderFooter = (): string => `<footer class="home-footer">

@@ -1,4 +1,4 @@
-import { icon } from '../../runtime/page/markup';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { renderUpcomingDialog } from './airport-cards-markup';
 import { AVAILABLE_AIRPORTS } from './airport-table';
 import { renderFlightBoard, renderFooter } from './flight-board-markup';
@@ -49,7 +49,7 @@ export const renderHomePage = (): string => `<!doctype html>
     <header id="home-header" class="home-header">
       <a class="home-brand" href="/" aria-label="Quillbay 首頁">${LOGO}<span>Quillbay</span></a>
       <div class="home-actions">
-        <button type="button" id="open-member" class="small-icon" title="會員" aria-label="會員" aria-haspopup="dialog">${icon('user')}</button>
+        <button type="button" id="open-member" class="small-icon" title="會員" aria-label="會員" aria-haspopup="dialog">${ctaIcon('user')}</button>
       </div>
     </header>
     <main class="home-layout">

@@ -1,4 +1,4 @@
-import { icon } from '../../runtime/page/markup';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { ADSB_CREDIT } from '../../runtime/requests/adsb-credit';
 import { renderAirportCards } from './airport-cards-markup';
 import { AVAILABLE_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
@@ -19,7 +19,7 @@ const PHOTO_BACKDROP = `<div id="airport-photo-backdrop" class="airport-photo-ba
 /** Info strip over the map. On a phone, a button opens its notes. On a wide screen, they are always open. */
 const INFO_STRIP = `<div id="map-hud" class="map-hud">
           <p class="map-hud-line"><strong>${AVAILABLE_AIRPORTS.length} 座機場已開放</strong><span id="island-traffic-state" role="status">正在讀取航機位置…</span></p>
-          <button type="button" class="small-icon map-hud-more" popovertarget="map-notes" aria-label="地圖資料說明">${icon('info')}</button>
+          <button type="button" class="small-icon map-hud-more" popovertarget="map-notes" aria-label="地圖資料說明">${ctaIcon('info')}</button>
           <div id="map-notes" class="map-notes" popover>
             <p id="map-phase-note">白天、晨昏與夜晚依當地日照切換</p>
             <p>${AIRCRAFT_NOTE}</p>

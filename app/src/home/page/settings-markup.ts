@@ -1,4 +1,5 @@
-import { icon, iconButton } from '../../runtime/page/markup';
+import { iconButton } from '../../runtime/page/markup';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { renderSettings, type SoundRow } from '../../runtime/settings/settings-dialog';
 
 /**
@@ -56,8 +57,8 @@ export const renderMemberDrawer =
         </div>
         <p id="member-drawer-message" class="note" role="status" aria-live="polite"></p>
         <nav class="member-community-links" aria-label="意見與協作">
-          <a href="/feedback">${icon('edit')}<span>意見回饋</span>${icon('right')}</a>
-          <a href="/contribute">${icon('heart')}<span>一起完善機場</span>${icon('right')}</a>
+          <a href="/feedback">${ctaIcon('edit')}<span>意見回饋</span>${ctaIcon('right')}</a>
+          <a href="/contribute">${ctaIcon('heart')}<span>一起完善機場</span>${ctaIcon('right')}</a>
         </nav>
       </div>
     </dialog>`;

@@ -2,7 +2,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import type { PluginEvents } from '../../runtime/native/native-bridge';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
-import { aheadOfDeviceMs } from '../../runtime/requests/page-clock';
+import { pageClockOffsetMs } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { createWalkingManeuverClient } from '../routes/road-clients';
 import type { RoutePreview } from '../routes/road-responses';
@@ -52,8 +52,8 @@ function nativeOwner(): string {
 const logFailure = (cause: unknown) => console.warn('The native app has refused a call for the guidance', cause);
 
 // The native app uses the device's clock, and the page the server's. `aheadOfDeviceMs` is the difference between them.
-const toDeviceTime = (serverTimeMs: number): number => serverTimeMs - aheadOfDeviceMs();
-const toServerTime = (deviceTimeMs: number): number => deviceTimeMs + aheadOfDeviceMs();
+const toDeviceTime = (serverTimeMs: number): number => serverTimeMs - pageClockOffsetMs();
+const toServerTime = (deviceTimeMs: number): number => deviceTimeMs + pageClockOffsetMs();
 
 type RequestWithoutWalkingRoute = Omit<GuidanceMonitoringRequest, 'walkingRoute'>;
 

@@ -91,8 +91,8 @@ export type LocationSettingsOptions = {
 };
 
 /**
- * Manages the device's location switch. Stores the user's choice, and keeps it consistent with the session in which the
- * native app tracks the location.
+ * Manages the app's location switch. Stores the user's choice on this device, and keeps it consistent with the native
+ * app's tracking session.
  */
 export function createLocationSettings({
   plugin = appLocation,
@@ -101,8 +101,8 @@ export function createLocationSettings({
 }: LocationSettingsOptions = {}): LocationSettings {
   const listeners = new Set<(state: LocationSwitchState) => void>();
   let state: LocationSwitchState = { enabled: readStored(ENABLED_KEY) === 'true', busy: false, error: '' };
-  let generation = 0; // Increases with each request. Results of older requests are ignored.
-  let pendingEnable: Promise<boolean> | undefined;
+  let requestNumber = 0; // Increases with each request. Results of older requests are ignored.
+  let pendingSwitchOn: Promise<boolean> | undefined;
   let pendingRequest: Promise<{ confirmed: boolean; enabled: boolean }> | undefined;
 
   function updateState(next: Partial<LocationSwitchState>): void {
@@ -114,13 +114,13 @@ export function createLocationSettings({
 
   /** Returns a function that tells whether another request has begun since this call. */
   function watchForNewerRequest(): () => boolean {
-    const generationBefore = generation;
-    return () => generation !== generationBefore;
+    const numberBefore = requestNumber;
+    return () => requestNumber !== numberBefore;
   }
 
   function cancelPendingRequests(): void {
-    generation += 1;
-    pendingEnable = undefined;
+    requestNumber += 1;
+    pendingSwitchOn = undefined;
     pendingRequest = undefined;
   }
 
@@ -151,8 +151,8 @@ export function createLocationSettings({
     );
   }
 
-  async function enableWithPermission(): Promise<boolean> {
-    generation += 1;
+  async function switchOnWithPermission(): Promise<boolean> {
+    requestNumber += 1;
     const isSuperseded = watchForNewerRequest();
     updateState({ busy: true, error: '' });
     try {
@@ -169,20 +169,20 @@ export function createLocationSettings({
       if (!isSuperseded()) switchOff(errorMessage(cause));
     }
     if (!isSuperseded()) {
-      pendingEnable = undefined;
+      pendingSwitchOn = undefined;
       updateState({ busy: false });
     }
     return state.enabled;
   }
 
-  async function enable(): Promise<boolean> {
-    if (pendingEnable) return pendingEnable;
-    if (state.enabled) {
-      await sendEnabledToPlugin();
-      return state.enabled;
+  async function ensureTracking(): Promise<boolean> {
+    if (pendingSwitchOn) return pendingSwitchOn;
+    if (!state.enabled) {
+      pendingSwitchOn = switchOnWithPermission();
+      return pendingSwitchOn;
     }
-    pendingEnable = enableWithPermission();
-    return pendingEnable;
+    await sendEnabledToPlugin(); // restarts the native session if it has ended
+    return state.enabled;
   }
 
   async function confirmAndEnable(): Promise<{ confirmed: boolean; enabled: boolean }> {
@@ -190,7 +190,7 @@ export function createLocationSettings({
     try {
       const { confirmed } = await maps.confirmLocationTracking();
       if (!confirmed) return { confirmed: false, enabled: false };
-      return { confirmed: true, enabled: isSuperseded() ? state.enabled : await enable() };
+      return { confirmed: true, enabled: isSuperseded() ? state.enabled : await ensureTracking() };
     } catch (cause) {
       console.warn('Cannot ask the user to confirm location tracking', cause);
       if (!isSuperseded()) updateState({ error: NOT_ENABLED_MESSAGE });
@@ -199,7 +199,7 @@ export function createLocationSettings({
   }
 
   async function requestTracking(): Promise<{ confirmed: boolean; enabled: boolean }> {
-    if (state.enabled) return { confirmed: true, enabled: await enable() };
+    if (state.enabled) return { confirmed: true, enabled: await ensureTracking() };
     if (pendingRequest) return pendingRequest;
     const request = confirmAndEnable();
     pendingRequest = request;
@@ -211,7 +211,7 @@ export function createLocationSettings({
   async function requestGuidanceTracking(): Promise<boolean> {
     try {
       const { confirmed } = await maps.confirmRailGuidanceTracking();
-      if (!confirmed || !(await enable())) return false;
+      if (!confirmed || !(await ensureTracking())) return false;
       const { location: precisePermission } = await permissions.checkPermissions();
       if (precisePermission === 'granted') return state.enabled;
       updateState({ error: NOT_PRECISE_MESSAGE });
@@ -235,11 +235,11 @@ export function createLocationSettings({
   }
 
   /**
-   * Makes the switch agree with the native app's tracking session. If the session has ended, for example while no page
-   * was open, tracking is switched off. If the session only lost its background mode, or the page has just started, the
-   * switch's state is sent to the plugin again, which restarts the session if tracking is on.
+   * Compares the switch with the native tracking session. If the session has ended, for example while no page was open,
+   * switches tracking off. If it still runs, but no longer in the background, or if the page has just started, sends
+   * the switch's state to the plugin again. That restarts the session if tracking is on.
    */
-  async function restoreSession({ isPageStart = false } = {}): Promise<void> {
+  async function syncWithNativeSession({ isPageStart = false } = {}): Promise<void> {
     const isSuperseded = watchForNewerRequest();
     const session = await plugin
       .status()
@@ -256,7 +256,7 @@ export function createLocationSettings({
 
   const disposal = new AbortController();
   onVisibilityChange((isVisible) => {
-    if (isVisible && state.enabled) void restoreSession();
+    if (isVisible && state.enabled) void syncWithNativeSession();
   }, disposal.signal);
   const sessionListener = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
@@ -270,7 +270,7 @@ export function createLocationSettings({
     },
     { once: true },
   );
-  void restoreSession({ isPageStart: true });
+  void syncWithNativeSession({ isPageStart: true });
 
   return {
     get state() {
@@ -345,7 +345,7 @@ export function createGeolocation({
       clearTimeout(watch.timer);
       watch.failure?.({ code });
     });
-    if (code === FAILURE_CODES.denied) settings.permissionDenied();
+    if (code === FAILURE_CODES.denied) settings.permissionDenied(); // switches tracking off
   }
 
   function deliverFix(fix: PositionFix): void {

@@ -42,8 +42,9 @@ const MAX_FIX_AGE_MS = 120_000;
 const MAX_CLOCK_LEAD_MS = 5000; // The receiver's clock may be ahead by this much.
 const WATCH_OPTIONS = { enableHighAccuracy: true, maximumAge: 0, timeout: 15_000 };
 /**
- * A course can be derived from two fixes if their times differ by `minMs` to `maxMs`. The distance between the fixes
- * must also be at least `accuracyFactor` times their accuracy.
+ * A course can be derived from two fixes if their times differ by `minMs` to `maxMs`. Their distance must also be at
+ * least `accuracyFactor` times the worse accuracy of the two. An accuracy below `minAccuracyM` counts as
+ * `minAccuracyM`.
  */
 const MOVEMENT = { minMs: 500, maxMs: 30_000, minAccuracyM: 3, accuracyFactor: 1.5 };
 const MIN_HEADING_SPEED_MPS = 0.5; // a receiver at rest reports random headings
@@ -79,7 +80,7 @@ export function createLocationTracker({
   onChange,
 }: LocationTrackerOptions) {
   let state: LocationState = { status: 'idle', active: false };
-  let generation = 0; // Increases with each watch. Callbacks of older watches are ignored.
+  let watchNumber = 0; // Increases with each watch. Callbacks of older watches are ignored.
   let watch: number | undefined;
   let staleTimer: unknown;
 
@@ -88,11 +89,14 @@ export function createLocationTracker({
     onChange?.(state);
   }
 
+  /** Cancels the timer that marks the shown fix as stale. */
+  const cancelStaleTimer = () => cancel(staleTimer as never);
+
   function endWatch(): void {
-    generation += 1;
+    watchNumber += 1;
     if (watch !== undefined) geolocation?.clearWatch(watch);
     watch = undefined;
-    cancel(staleTimer as never);
+    cancelStaleTimer();
   }
 
   function start(): void {
@@ -104,8 +108,8 @@ export function createLocationTracker({
 
   function startWatch(geolocation: AppGeolocation): void {
     setState({ status: 'locating', active: true });
-    const watchGeneration = generation;
-    const isCurrentWatch = () => watchGeneration === generation;
+    const ownNumber = watchNumber;
+    const isCurrentWatch = () => ownNumber === watchNumber;
     const id = geolocation.watchPosition(
       (position) => {
         if (isCurrentWatch()) acceptPosition(position);
@@ -133,7 +137,7 @@ export function createLocationTracker({
   }
 
   function showFix(fix: TrackerFix, point: [number, number]): void {
-    cancel(staleTimer as never);
+    cancelStaleTimer();
     const msUntilStale = fix.timestamp + MAX_FIX_AGE_MS - now();
     if (msUntilStale <= 0) {
       setState({ status: 'stale', active: true, fix, point });
@@ -153,7 +157,7 @@ export function createLocationTracker({
       return;
     }
     if (isDenied) endWatch();
-    cancel(staleTimer as never);
+    cancelStaleTimer();
     setState({ status: STATUS_OF_FAILURE[code] ?? 'unavailable', active: !isDenied });
   }
 
@@ -222,12 +226,12 @@ type MappedScene = {
 };
 
 /**
- * Returns the bounds within which a position counts as inside the map: the airport and its surroundings. Some airports
- * have the surroundings in a file of their own, whose bounds include the airport.
+ * Returns the area in which the user's position counts as inside the map: the airport and its surroundings. Some
+ * airports have the surroundings in a file of their own, whose bounds include the airport.
  */
 export function locationBoundsOf(airportScene: unknown, surroundingsFile?: unknown): SceneBounds {
-  const boundsWithAirport = (surroundingsFile as MappedScene | null | undefined)?.meta?.bounds;
-  if (isValidBounds(boundsWithAirport)) return boundsWithAirport;
+  const combinedBounds = (surroundingsFile as MappedScene | null | undefined)?.meta?.bounds;
+  if (isValidBounds(combinedBounds)) return combinedBounds;
 
   const { meta: airport, context_meta: surroundings } = (airportScene ?? {}) as MappedScene;
   const boxes = [airport?.bounds, surroundings?.bounds].filter(isValidBounds);

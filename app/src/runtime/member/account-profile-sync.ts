@@ -2,7 +2,7 @@ import { asRecord } from '../../core/readers';
 import { onVisibilityChange } from '../page/page-visibility';
 import type { MemberClient, MemberState } from './client';
 import { readMemberProfile, writeMemberProfile } from './profile';
-import { type AccountSettings, readSettings } from './settings';
+import { NO_SETTINGS, readSettings } from './settings';
 
 export type AccountProfileSyncOptions = {
   client: MemberClient;
@@ -23,19 +23,19 @@ export function startAccountProfileSync({
 }: AccountProfileSyncOptions) {
   let isAccountKnown = false;
   let account: string | undefined;
-  let accountSettings: AccountSettings = { settings: {}, version: 0 };
+  let accountSettings = NO_SETTINGS;
   let hasUnsentEdits = false;
   let editCount = 0;
   let pendingUpload: Promise<void> | undefined;
   let isApplyingProfile = false;
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let uploadTimer: ReturnType<typeof setTimeout> | undefined;
 
   const publishStatus = (text: string) =>
     events.dispatchEvent(new CustomEvent('airport-member-sync', { detail: { text } }));
 
   function scheduleUpload(delayMs: number): void {
-    clearTimeout(timer);
-    timer = setTimeout(() => void flush(), delayMs);
+    clearTimeout(uploadTimer);
+    uploadTimer = setTimeout(() => void flush(), delayMs);
   }
 
   function applyProfile(): void {
@@ -64,7 +64,7 @@ export function startAccountProfileSync({
     if (hasUnsentEdits) scheduleUpload(UPLOAD_DELAY_MS);
   }
 
-  async function upload(): Promise<void> {
+  async function uploadProfile(): Promise<void> {
     const uploadedAccount = account;
     const uploadedEditCount = editCount;
     try {
@@ -82,7 +82,7 @@ export function startAccountProfileSync({
         publishStatus('已套用帳號最新個人資料，請確認後再儲存。');
       } else {
         publishStatus('個人資料已同步至會員。');
-        client.changed(); // refreshes the app's other pages, too
+        client.changed(); // refreshes the account's state in all pages of the app
       }
     } catch (cause) {
       console.warn('Cannot upload the profile', cause);
@@ -92,9 +92,9 @@ export function startAccountProfileSync({
 
   /** Uploads pending edits immediately. */
   async function flush(): Promise<void> {
-    clearTimeout(timer);
+    clearTimeout(uploadTimer);
     if (!hasUnsentEdits || !account) return;
-    pendingUpload ??= upload().finally(() => {
+    pendingUpload ??= uploadProfile().finally(() => {
       pendingUpload = undefined;
       if (hasUnsentEdits) scheduleUpload(RETRY_MS);
     });
@@ -123,7 +123,7 @@ export function startAccountProfileSync({
     dispose(): void {
       listeners.abort();
       unsubscribe();
-      clearTimeout(timer);
+      clearTimeout(uploadTimer);
       hasUnsentEdits = false;
     },
   };

@@ -2,67 +2,76 @@ import { AIRPORT_CODES, type AirportCode } from '../../core/capabilities';
 import { asRecord, isRecord } from '../../core/readers';
 import { cameraPresetsKey } from '../settings/camera-preset-store';
 import { readStored, readStoredJson } from '../settings/storage';
-import { type CameraViews, type Choices, normalizeChoices, sanitizeCameraViews, serializeChoices } from './choices';
-import { createSentChoices } from './sent-choices';
 import type { MemberSettings } from './settings';
+import {
+  type CameraViews,
+  normalizeSyncedSettings,
+  type SyncedSettings,
+  sanitizeCameraViews,
+  serializeSyncedSettings,
+} from './synced-settings';
+import { createUploadHistory } from './upload-history';
 
-const CURRENT_OWNER_KEY = 'airport-app-camera-owner-v1';
-const CHOICES_KEY_PREFIX = 'airport-app-camera-cache-v1:';
+const SYNC_STATE_KEY = 'airport-app-camera-owner-v1';
+const SETTINGS_KEY_PREFIX = 'airport-app-camera-cache-v1:';
 
-/** Email of a member, or `GUEST` for users without an account. */
+/** The user whose settings are stored: the email of a member, or `GUEST` for users without an account. */
 type Owner = string | undefined;
 const GUEST = undefined;
 
-const choicesKey = (owner: Owner) => CHOICES_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
+const settingsKey = (owner: Owner) => SETTINGS_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
 
-/**
- * Whose choices these are, and how far they are synced. `version` is the version of the account's settings at the last
- * sync.
- */
+/** `version` is the version that the account's settings had when this device last synced them. */
 type SyncState = { owner: Owner; version: number; hasUnsentChanges: boolean };
-type OwnedChoices = SyncState & Choices;
+/** An owner's settings as this device has them. */
+type DeviceSettings = SyncState & SyncedSettings;
 
 type StorageRecord = readonly [key: string, text: string];
 
 /**
- * Stores camera views on this device. Each owner, a member or the guest, has a record with all choices. The current
- * owner's views are also stored in a record for each airport, from which the pages read them. Nothing is cached in
- * memory, because any window of the app may switch the owner. Functions that write throw the errors of the storage.
+ * Stores the synced settings of each owner on this device: camera views, display mode and sounds. The views of the
+ * current owner are also stored for each airport, where the pages read and write them. Nothing is cached in memory,
+ * because any window of the app may switch the owner. Functions that write throw the errors of the storage.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
-  const sentChoices = createSentChoices(storage);
+  const uploadHistory = createUploadHistory(storage);
 
   // ── Reading ──
 
-  /** Returns the current owner, and how far that owner's choices are synced. */
-  const readSyncState = (): SyncState => parseSyncState(readStoredJson(CURRENT_OWNER_KEY, storage));
+  /**
+   * Returns the current owner, the settings version of that owner's last sync, and whether there are unsent changes.
+   */
+  const readSyncState = (): SyncState => parseSyncState(readStoredJson(SYNC_STATE_KEY, storage));
 
-  /** Returns the current owner's views of all airports. The airport pages read and write the same records. */
-  function readCurrentViews(): CameraViews {
+  /** Returns the current owner's views of all airports, from the records that the pages use. */
+  function readCurrentOwnerViews(): CameraViews {
     const stored = AIRPORT_CODES.map((airport) => [airport, readStoredJson(cameraPresetsKey(airport), storage) ?? []]);
     return sanitizeCameraViews(Object.fromEntries(stored));
   }
 
-  function readStoredChoices(owner: Owner): OwnedChoices | undefined {
-    const stored = readStoredJson(choicesKey(owner), storage);
-    return isRecord(stored) ? { ...parseSyncState(stored), owner, ...normalizeChoices(stored) } : undefined;
+  function readSettingsRecord(owner: Owner): DeviceSettings | undefined {
+    const stored = readStoredJson(settingsKey(owner), storage);
+    return isRecord(stored) ? { ...parseSyncState(stored), owner, ...normalizeSyncedSettings(stored) } : undefined;
   }
 
-  /** Reads the current owner's choices. If the storage was too full for their record, only the views are known. */
-  function readCurrentChoices(): OwnedChoices {
+  /**
+   * Returns the current owner's settings. If their record is missing because the storage was full, returns only the
+   * views, which are also stored separately.
+   */
+  function readCurrentOwnerSettings(): DeviceSettings {
     const syncState = readSyncState();
-    return readStoredChoices(syncState.owner) ?? { ...syncState, views: readCurrentViews() };
+    return readSettingsRecord(syncState.owner) ?? { ...syncState, views: readCurrentOwnerViews() };
   }
 
-  const readChoices = (owner: Owner): OwnedChoices | undefined =>
-    owner === readSyncState().owner ? readCurrentChoices() : readStoredChoices(owner);
+  const readDeviceSettings = (owner: Owner): DeviceSettings | undefined =>
+    owner === readSyncState().owner ? readCurrentOwnerSettings() : readSettingsRecord(owner);
 
-  const versionOf = (owner: Owner): number => readChoices(owner)?.version ?? 0;
+  const versionOf = (owner: Owner): number => readDeviceSettings(owner)?.version ?? 0;
 
   // ── Writing ──
 
   /** Writes all records, or none if one fails. Skips unchanged ones, because another window may be writing them. */
-  function writeAll(records: readonly StorageRecord[]): void {
+  function writeAllOrNone(records: readonly StorageRecord[]): void {
     const textsBefore = new Map(records.map(([key]) => [key, readStored(key, storage)]));
     try {
       for (const [key, text] of records) if (text !== textsBefore.get(key)) storage().setItem(key, text);
@@ -81,89 +90,93 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     }
   }
 
-  /** Returns the records from which the pages read their views. An airport that never had views needs none. */
-  function currentViewRecords(views: CameraViews): StorageRecord[] {
+  /** Creates the records from which the pages read the views. An airport that never had views needs none. */
+  function createViewRecords(views: CameraViews): StorageRecord[] {
     const hasRecord = (airport: AirportCode) => readStored(cameraPresetsKey(airport), storage) !== null;
     const airports = AIRPORT_CODES.filter((airport) => views[airport]?.length || hasRecord(airport));
     return airports.map((airport) => [cameraPresetsKey(airport), JSON.stringify(views[airport] ?? [])]);
   }
 
-  /** Whether an owner's views, display mode or sounds differ from the stored ones. */
-  function differFromStored(choices: OwnedChoices): boolean {
-    const stored = readChoices(choices.owner);
-    return stored === undefined || serializeChoices(stored) !== serializeChoices(choices);
+  /** Whether this device already has the same views, display mode and sounds for the owner. */
+  function areAlreadyStored(settings: DeviceSettings): boolean {
+    const stored = readDeviceSettings(settings.owner);
+    return stored !== undefined && serializeSyncedSettings(stored) === serializeSyncedSettings(settings);
   }
 
   /**
-   * Stores choices, and makes their owner the current one, whose views the pages show. Writes the owner first, so that
-   * no other window attributes the new views to the previous owner.
+   * Makes another owner the current one, and stores that owner's settings. Writes the owner first, so that no other
+   * window attributes the new views to the previous owner.
    */
-  const storeAsCurrentOwner = (choices: OwnedChoices): void =>
-    writeAll([currentOwnerRecord(choices), ...currentViewRecords(choices.views), choicesRecord(choices)]);
+  const switchOwner = (settings: DeviceSettings): void =>
+    writeAllOrNone([
+      createSyncStateRecord(settings),
+      ...createViewRecords(settings.views),
+      createSettingsRecord(settings),
+    ]);
 
   /**
-   * Stores an owner's choices. The pages show them if this is the current owner. Unchanged views are not written again,
-   * because the user may be changing them in another window.
+   * Stores an owner's settings. For the current owner, also updates the records that the pages read, but not with
+   * unchanged views, because the user may be changing them in another window.
    */
-  function writeChoices(choices: OwnedChoices): void {
-    const isCurrentOwner = choices.owner === readSyncState().owner;
+  function storeSettings(settings: DeviceSettings): void {
+    const isCurrentOwner = settings.owner === readSyncState().owner;
     if (!isCurrentOwner) {
-      writeAll([choicesRecord(choices)]);
+      writeAllOrNone([createSettingsRecord(settings)]);
       return;
     }
-    const changedViewRecords = differFromStored(choices) ? currentViewRecords(choices.views) : [];
-    writeAll([currentOwnerRecord(choices), ...changedViewRecords, choicesRecord(choices)]);
+    const viewRecords = areAlreadyStored(settings) ? [] : createViewRecords(settings.views);
+    writeAllOrNone([createSyncStateRecord(settings), ...viewRecords, createSettingsRecord(settings)]);
   }
 
   // ── Settings of the account ──
 
   /**
-   * Returns the choices from the account's settings. If the account has no views yet, uses the member's views on this
-   * device or, without any, those of the guest.
+   * Returns the synced settings of an account. If the account has no views yet, adds the member's views on this device
+   * or, without any, those of the guest.
    */
-  function readAccountChoices(settings: MemberSettings, onDevice: OwnedChoices | undefined): Choices {
-    const choices = normalizeChoices(settings);
-    if (hasViews(settings)) return choices;
-    const localChoices = onDevice ?? readChoices(GUEST);
-    return { ...choices, views: localChoices?.views ?? {} };
+  function withLocalViewsIfNone(settings: MemberSettings, deviceSettings: DeviceSettings | undefined): SyncedSettings {
+    const accountSettings = normalizeSyncedSettings(settings);
+    if (hasViews(settings)) return accountSettings;
+    const localSettings = deviceSettings ?? readDeviceSettings(GUEST);
+    return { ...accountSettings, views: localSettings?.views ?? {} };
   }
 
   /**
-   * Merges the account's settings from a response with the member's choices on this device. The device's choices win
+   * Merges the account's settings from a response with the member's settings on this device. The device's settings win
    * - if the device has already seen a newer version of the account, or
    * - if the device has changes to upload and no other device has changed the account since the last sync.
    *
-   * A response with a lower version than the device knows is normally outdated, and its version is ignored. But if the
-   * device already knew its version when it sent an upload (`versionAtUpload`), a lower one in the response to that
-   * upload means that the account was reset.
+   * A response with a lower version than the device knows is normally outdated, and the device keeps the higher
+   * version. There is one exception: `versionAtUpload` is the version that the device knew when it sent an upload. If
+   * the response to that upload has a lower one, the account was reset, and the device adopts the lower version.
    */
   function mergeWithAccount(
     owner: string,
     settings: MemberSettings,
     version: number,
     versionAtUpload?: number,
-  ): OwnedChoices {
-    const onDevice = readChoices(owner);
-    const accountChoices = readAccountChoices(settings, onDevice);
-    const resultIfAccountWins = { ...accountChoices, owner, version, hasUnsentChanges: !hasViews(settings) };
-    if (!onDevice) return resultIfAccountWins;
+  ): DeviceSettings {
+    const deviceSettings = readDeviceSettings(owner);
+    const accountSettings = withLocalViewsIfNone(settings, deviceSettings);
+    const resultIfAccountWins = { ...accountSettings, owner, version, hasUnsentChanges: !hasViews(settings) };
+    if (!deviceSettings) return resultIfAccountWins;
 
-    const merged = mergeChoices(onDevice, accountChoices);
-    const accountText = serializeChoices(settings);
-    const isAccountUpToDate = hasViews(settings) && serializeChoices(merged) === accountText;
+    const resultIfDeviceWins = preferDeviceSettings(deviceSettings, accountSettings);
+    const accountText = serializeSyncedSettings(settings);
+    const isAccountUpToDate = hasViews(settings) && serializeSyncedSettings(resultIfDeviceWins) === accountText;
 
-    const isResponseOutdated = version < onDevice.version && versionAtUpload !== onDevice.version;
+    const isResponseOutdated = version < deviceSettings.version && versionAtUpload !== deviceSettings.version;
     if (isResponseOutdated) {
-      const hasUnsentChanges = onDevice.hasUnsentChanges || !isAccountUpToDate;
-      return { ...merged, owner, version: onDevice.version, hasUnsentChanges };
+      const hasUnsentChanges = deviceSettings.hasUnsentChanges || !isAccountUpToDate;
+      return { ...resultIfDeviceWins, owner, version: deviceSettings.version, hasUnsentChanges };
     }
 
-    const uploadsSinceSync = sentChoices.since(owner, onDevice.version);
-    const hasOtherDeviceChangedAccount = version !== onDevice.version && !uploadsSinceSync.includes(accountText);
-    if (!onDevice.hasUnsentChanges || hasOtherDeviceChangedAccount) return resultIfAccountWins;
+    const uploadsSinceSync = uploadHistory.settingsSentSince(owner, deviceSettings.version);
+    const hasOtherDeviceChangedAccount = version !== deviceSettings.version && !uploadsSinceSync.includes(accountText);
+    if (!deviceSettings.hasUnsentChanges || hasOtherDeviceChangedAccount) return resultIfAccountWins;
 
     const mayOlderUploadStillArrive = uploadsSinceSync.some((upload) => upload !== accountText);
-    return { ...merged, owner, version, hasUnsentChanges: mayOlderUploadStillArrive || !isAccountUpToDate };
+    return { ...resultIfDeviceWins, owner, version, hasUnsentChanges: mayOlderUploadStillArrive || !isAccountUpToDate };
   }
 
   return {
@@ -173,65 +186,71 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     },
     /** Whether the current owner has changes that are not uploaded yet. */
     get dirty() {
-      return readCurrentChoices().hasUnsentChanges;
+      return readCurrentOwnerSettings().hasUnsentChanges;
     },
-    /** Returns the account's settings version at an owner's last sync. */
+    /** Returns the version that the account's settings had when this device last synced them for the owner. */
     versionOf,
-    read: readCurrentViews,
-    readCurrentChoices,
+    read: readCurrentOwnerViews,
+    readCurrentOwnerSettings,
     /**
-     * Call after the current owner's views or other choices have changed. Stores the changes and marks them for upload.
+     * Call after the current owner has changed views or other settings. Stores the changes and marks them for upload.
      */
-    changed(changes: Partial<Choices> = { views: readCurrentViews() }): void {
-      const previous = readCurrentChoices();
-      const choices = { ...previous, ...changes, hasUnsentChanges: previous.owner !== GUEST };
+    changed(changes: Partial<SyncedSettings> = { views: readCurrentOwnerViews() }): void {
+      const previous = readCurrentOwnerSettings();
+      const settings = { ...previous, ...changes, hasUnsentChanges: previous.owner !== GUEST };
       // This record fits even if the storage is full, because it is not longer than before.
-      storage().setItem(...currentOwnerRecord(choices));
+      storage().setItem(...createSyncStateRecord(settings));
       try {
-        storage().setItem(...choicesRecord(choices));
+        storage().setItem(...createSettingsRecord(settings));
       } catch (error) {
-        storage().removeItem(choicesKey(choices.owner)); // Without it, readCurrentChoices() returns the current views.
+        // The stored record is now outdated. Without it, readCurrentOwnerSettings() returns the views that pages show.
+        storage().removeItem(settingsKey(settings.owner));
         throw error;
       }
     },
     /**
-     * Makes the pages show the views of the signed-in account, or of the guest. Returns whether they must be uploaded.
+     * Replaces the views that the pages show by those of the signed-in member or the guest. Returns whether that owner
+     * has changes to upload.
      */
     reconcile(nextOwner: Owner, settings: MemberSettings, version: number): boolean {
-      const previous = readCurrentChoices();
+      const previous = readCurrentOwnerSettings();
       if (previous.owner === GUEST && nextOwner === GUEST) return false;
       const next =
         nextOwner === GUEST
-          ? { ...NEVER_SYNCED, views: readChoices(GUEST)?.views ?? {} }
+          ? { ...NEVER_SYNCED, views: readDeviceSettings(GUEST)?.views ?? {} }
           : mergeWithAccount(nextOwner, settings, version);
-      writeAll([choicesRecord(previous)]); // Tries again if the storage was full before.
-      if (next.owner === previous.owner) writeChoices(next);
-      else storeAsCurrentOwner(next);
+      // The previous owner's record may be missing, because the storage was full when it was last written.
+      writeAllOrNone([createSettingsRecord(previous)]);
+      if (next.owner === previous.owner) storeSettings(next);
+      else switchOwner(next);
       return next.hasUnsentChanges;
     },
-    /** Call before an upload. `version` is the version of the account's settings that the device knows. */
-    recordUpload: sentChoices.add,
     /**
-     * Call after an upload, with the settings that the account has now. Merges them into the owner's choices on this
-     * device, even if that owner has signed out by now. Returns whether the choices have changed.
+     * Call before an upload, with its settings and the account's version that the device knows. Later responses are
+     * compared with it, to find out whether another device has changed the account.
+     */
+    recordUpload: uploadHistory.add,
+    /**
+     * Call after an upload, with the settings that the account has now. Merges them into the owner's settings on this
+     * device, even if that owner has signed out by now. Returns whether this changes them.
      */
     accepted(owner: string, settings: MemberSettings, version: number, versionAtUpload: number): boolean {
-      const choices = mergeWithAccount(owner, settings, version, versionAtUpload);
-      const haveChanged = differFromStored(choices);
-      writeChoices(choices);
-      return haveChanged;
+      const merged = mergeWithAccount(owner, settings, version, versionAtUpload);
+      const areNew = !areAlreadyStored(merged);
+      storeSettings(merged);
+      return areNew;
     },
   };
 }
 
-const currentOwnerRecord = ({ owner, version, hasUnsentChanges }: SyncState): StorageRecord => [
-  CURRENT_OWNER_KEY,
+const createSyncStateRecord = ({ owner, version, hasUnsentChanges }: SyncState): StorageRecord => [
+  SYNC_STATE_KEY,
   JSON.stringify({ owner, version, dirty: hasUnsentChanges }),
 ];
 
-const choicesRecord = ({ owner, version, hasUnsentChanges, ...choices }: OwnedChoices): StorageRecord => [
-  choicesKey(owner),
-  JSON.stringify({ owner, version, dirty: hasUnsentChanges, ...normalizeChoices(choices) }),
+const createSettingsRecord = ({ owner, version, hasUnsentChanges, ...settings }: DeviceSettings): StorageRecord => [
+  settingsKey(owner),
+  JSON.stringify({ owner, version, dirty: hasUnsentChanges, ...normalizeSyncedSettings(settings) }),
 ];
 
 const NEVER_SYNCED: SyncState = { owner: GUEST, version: 0, hasUnsentChanges: false };
@@ -247,9 +266,9 @@ function parseSyncState(stored: unknown): SyncState {
 
 const hasViews = (settings: MemberSettings): boolean => isRecord(settings['views']);
 
-/** Prefers the choices of this device, and takes those that it lacks from the account. */
-const mergeChoices = (onDevice: Choices, accountChoices: Choices): Choices => ({
-  views: onDevice.views,
-  mode: onDevice.mode ?? accountChoices.mode,
-  sounds: { ...accountChoices.sounds, ...onDevice.sounds },
+/** Returns the device's settings, with those that it lacks from the account. */
+const preferDeviceSettings = (deviceSettings: SyncedSettings, accountSettings: SyncedSettings): SyncedSettings => ({
+  views: deviceSettings.views,
+  mode: deviceSettings.mode ?? accountSettings.mode,
+  sounds: { ...accountSettings.sounds, ...deviceSettings.sounds },
 });

@@ -1,20 +1,20 @@
 import { asRecord, isRecord } from '../../core/readers';
 import { isPageVisible, onVisibilityChange } from '../page/page-visibility';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
-import { PRESETS_KEY_PREFIX } from '../settings/camera-preset-store';
+import { SAVED_VIEWS_KEY_PREFIX } from '../settings/camera-preset-store';
 import { type DisplaySettings, getDisplaySettings } from '../settings/display-settings';
 import { getSoundSettings, type SoundKey, type SoundSettings } from '../settings/sound-settings-store';
 import { readStored, writeStored } from '../settings/storage';
 import { createCameraViewCache } from './camera-view-cache';
-import { type Choices, serializeChoices } from './choices';
 import { getMemberClient, type Member, type MemberClient, type MemberState } from './client';
 import { writeMemberProfile } from './profile';
-import { type AccountSettings, type MemberSettings, readSettings, SYNCED_SOUNDS } from './settings';
+import { type AccountSettings, type MemberSettings, NO_SETTINGS, readSettings, SYNCED_SOUNDS } from './settings';
+import { type SyncedSettings, serializeSyncedSettings } from './synced-settings';
 
-/** The parts of a member's choices that change together: the saved views, and the display mode with the sounds. */
-type ChoicesPart = 'views' | 'settings';
-/** A change in this window. `owner` is the member whose choices were changed, or undefined for the guest. */
-type LocalChange = { owner: string | undefined; part: ChoicesPart };
+/** The synced settings have two parts, which are read and stored separately. `mode` is the display mode. */
+type SettingsPart = 'views' | 'modeAndSounds';
+/** A change in this window. `owner` is the member whose settings were changed, or undefined for the guest. */
+type LocalChange = { owner: string | undefined; part: SettingsPart };
 
 export type PreferenceSyncOptions = {
   client?: MemberClient;
@@ -35,7 +35,7 @@ const UPLOAD_DELAY_MS = 600; // so that several changes in a row cause one uploa
 const RETRY = { firstMs: 1000, maxMs: 60_000, maxFailures: 4 };
 
 /** The display mode and the synced sounds, each under its own key. */
-const flattenSettings = ({ mode, sounds }: Partial<Choices>): Readonly<Record<string, unknown>> => ({
+const flattenModeAndSounds = ({ mode, sounds }: Partial<SyncedSettings>): Readonly<Record<string, unknown>> => ({
   mode,
   ...sounds,
 });
@@ -56,60 +56,61 @@ export function startMemberPreferenceSync({
   const listeners = new AbortController();
   const { signal } = listeners;
   let isAccountKnown = false; // set once the service has reported a member or a guest
+  /** Email of the signed-in member, or undefined for a guest. */
   let account: string | undefined;
-  /** Latest account settings that this page has received. Another window may know newer ones. */
-  let latestSettings = readSettings(undefined);
-  /** Latest change in this window that another window may still overwrite. */
+  /** Latest settings of the account that this page has received. Another window may know newer ones. */
+  let accountSettings = NO_SETTINGS;
+  /** The last change in this window, kept until it is certain that no other window has overwritten it. */
   let lastChange: LocalChange | undefined;
   let failureCount = 0;
   let isUploading = false;
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let uploadTimer: ReturnType<typeof setTimeout> | undefined;
 
-  function publishStatus(text: string, { isReady = runtime!.cameraPresetSync?.ready ?? false } = {}): void {
-    runtime!.cameraPresetSync = { ready: isReady, status: text };
+  function publishStatus(text: string, { canSaveViews = runtime!.cameraPresetSync?.ready ?? false } = {}): void {
+    runtime!.cameraPresetSync = { ready: canSaveViews, status: text };
     events.dispatchEvent(new CustomEvent('airport-member-sync', { detail: { text } }));
     events.dispatchEvent(new Event('airport-app-camera-sync'));
   }
 
   // ── Changes in this window ──
 
-  function readSettingsOnPage() {
+  function readModeAndSounds() {
     const { state } = sound;
     return { mode: display.mode, sounds: Object.fromEntries(SYNCED_SOUNDS.map((key) => [key, state[key]])) };
   }
-  let lastSettings = flattenSettings(readSettingsOnPage());
+  let lastModeAndSounds = flattenModeAndSounds(readModeAndSounds());
 
-  const readChoicesOnPage = (part: ChoicesPart): Partial<Choices> =>
-    part === 'views' ? { views: readCameraViews() } : readSettingsOnPage();
+  const readSettingsPart = (part: SettingsPart): Partial<SyncedSettings> =>
+    part === 'views' ? { views: readCameraViews() } : readModeAndSounds();
 
   /** Marks the display mode and sounds for upload if the user has changed them in this window. */
-  function onSettingChange(): void {
-    const previousSettings = lastSettings;
-    lastSettings = flattenSettings(readSettingsOnPage());
-    const changedSettings = Object.entries(lastSettings).filter(([key, value]) => value !== previousSettings[key]);
+  function onModeOrSoundChange(): void {
+    const previous = lastModeAndSounds;
+    lastModeAndSounds = flattenModeAndSounds(readModeAndSounds());
+    const changedSettings = Object.entries(lastModeAndSounds).filter(([key, value]) => value !== previous[key]);
     if (changedSettings.length === 0 || !cache.owner) return;
-    // Changes that are stored already came from the account or another window, not from the user.
-    const storedSettings = flattenSettings(cache.readCurrentChoices());
-    const areStored = changedSettings.every(([key, value]) => value === storedSettings[key]);
-    if (areStored) return;
-    markForUpload('settings');
+    // If the new values are already stored, they came from the account or another window, not from the user.
+    const storedSettings = flattenModeAndSounds(cache.readCurrentOwnerSettings());
+    const areAlreadyStored = changedSettings.every(([key, value]) => value === storedSettings[key]);
+    if (areAlreadyStored) return;
+    markForUpload('modeAndSounds');
     requestUpload();
   }
 
   function onViewsChange(): void {
-    const isMarked = markForUpload('views');
+    const isMarkStored = markForUpload('views');
     requestUpload();
-    if (!isMarked) publishStatus('無法保存視角同步狀態，請確認裝置儲存空間。', { isReady: true });
-    else if (!account) publishStatus(localViewsNote(), { isReady: true });
+    if (!isMarkStored) publishStatus('無法保存視角同步狀態，請確認裝置儲存空間。', { canSaveViews: true });
+    else if (!account) publishStatus(localViewsNote(), { canSaveViews: true });
   }
 
   const localViewsNote = () => (cache.owner ? '帳號視角已暫存，連線後同步。' : '訪客視角保存在此裝置。');
 
   /** Stores a change as not uploaded yet. Returns false if the storage refuses it. */
-  function markForUpload(part: ChoicesPart): boolean {
+  function markForUpload(part: SettingsPart): boolean {
     lastChange = { owner: cache.owner, part };
     try {
-      storeUnsentChange(readChoicesOnPage(part));
+      storeUnsentChange(readSettingsPart(part));
       return true;
     } catch (cause) {
       console.warn('Cannot mark a change for upload', cause);
@@ -125,18 +126,21 @@ export function startMemberPreferenceSync({
 
   function isChangeMissingFromCache({ owner, part }: LocalChange): boolean {
     if (owner !== cache.owner) return false;
-    const stored = cache.readCurrentChoices();
-    return serializeChoices({ ...stored, ...readChoicesOnPage(part) }) !== serializeChoices(stored);
+    const stored = cache.readCurrentOwnerSettings();
+    return serializeSyncedSettings({ ...stored, ...readSettingsPart(part) }) !== serializeSyncedSettings(stored);
   }
 
-  /** Schedules an upload after another window has changed the views. That window has marked them for upload. */
-  function onStorage({ key }: StorageEvent): void {
+  /**
+   * Schedules an upload after another window has changed the views. They need not be marked for upload here, because
+   * that window has done it.
+   */
+  function onStorageChangeInOtherWindow({ key }: StorageEvent): void {
     const wasStorageCleared = key === null;
-    if (wasStorageCleared) onMemberState(client.state); // reloads the member's views
-    const mayViewsHaveChanged = wasStorageCleared || key.startsWith(PRESETS_KEY_PREFIX);
+    if (wasStorageCleared) applyMemberState(client.state); // loads the member's settings again
+    const mayViewsHaveChanged = wasStorageCleared || key.startsWith(SAVED_VIEWS_KEY_PREFIX);
     if (!mayViewsHaveChanged) return;
     if (account) requestUpload();
-    else publishStatus(localViewsNote(), { isReady: true });
+    else publishStatus(localViewsNote(), { canSaveViews: true });
   }
 
   function requestUpload(): void {
@@ -150,9 +154,9 @@ export function startMemberPreferenceSync({
   const hasPendingChanges = () => !signal.aborted && account !== undefined && cache.owner === account && cache.dirty;
 
   function scheduleUpload(delayMs: number): void {
-    clearTimeout(timer);
-    timer = setTimeout(() => {
-      timer = undefined;
+    clearTimeout(uploadTimer);
+    uploadTimer = setTimeout(() => {
+      uploadTimer = undefined;
       ensureLastChangeIsStored();
       void upload();
     }, delayMs);
@@ -167,14 +171,14 @@ export function startMemberPreferenceSync({
       const settings = collectSettingsToUpload();
       const versionAtUpload = cache.versionOf(owner);
       cache.recordUpload(owner, settings, versionAtUpload);
-      // The settings combine this page's last response with what is stored on this device. Send the lower of their two
-      // versions, so that the service notices any change by another device since then.
-      const baseVersion = Math.min(latestSettings.version, versionAtUpload);
+      // `settings` were merged from this page's last response and from this device's storage, which may have different
+      // versions. With the lower one, the service notices every change by another device that one of them lacks.
+      const baseVersion = Math.min(accountSettings.version, versionAtUpload);
       const response = await client.request('/preferences', { settings, version: baseVersion }, 'PUT');
       const { received, isConflict } = parseUploadResponse(response);
-      const accountSettings = isConflict ? received.settings : settings;
-      const haveChoicesChanged = storeUploadedSettings(owner, accountSettings, received.version, versionAtUpload);
-      if (account === owner) applyUploadResult(received, isConflict, haveChoicesChanged);
+      const settingsOfAccount = isConflict ? received.settings : settings;
+      const hasNewSettings = storeUploadedSettings(owner, settingsOfAccount, received.version, versionAtUpload);
+      if (account === owner) applyUploadResult(received, { isConflict, hasNewSettings });
     } catch (cause) {
       console.warn('Cannot upload the settings', cause);
       if (account === owner) {
@@ -188,49 +192,56 @@ export function startMemberPreferenceSync({
     }
   }
 
-  /** The member's choices on this device win over those on the page, and these over the account's last settings. */
+  /**
+   * Takes each setting from this device's storage. If it is missing there, takes the one that the page uses now, and
+   * otherwise the last one received from the account.
+   */
   function collectSettingsToUpload(): MemberSettings {
-    const { settings } = latestSettings;
-    const settingsOnPage = readSettingsOnPage();
-    const { views, mode = settingsOnPage.mode, sounds } = cache.readCurrentChoices();
+    const { settings } = accountSettings;
+    const onPage = readModeAndSounds();
+    const stored = cache.readCurrentOwnerSettings();
     return {
       ...settings,
-      views: { ...asRecord(settings['views']), ...views }, // keeps airports that only newer apps know
-      mode,
-      sounds: { ...asRecord(settings['sounds']), ...settingsOnPage.sounds, ...sounds },
+      views: { ...asRecord(settings['views']), ...stored.views }, // keeps airports that only newer apps know
+      mode: stored.mode ?? onPage.mode,
+      sounds: { ...asRecord(settings['sounds']), ...onPage.sounds, ...stored.sounds },
     };
   }
 
-  function applyUploadResult(received: AccountSettings, isConflict: boolean, haveChoicesChanged: boolean): void {
-    latestSettings = received;
+  /** `hasNewSettings` tells whether the response has changed the member's settings on this device. */
+  function applyUploadResult(
+    received: AccountSettings,
+    { isConflict, hasNewSettings }: { isConflict: boolean; hasNewSettings: boolean },
+  ): void {
+    accountSettings = received;
     failureCount = 0;
-    if (isConflict) storeProfile(received.settings);
-    applyChoices();
+    if (isConflict) storeNameAndPicture(received.settings);
+    applyModeAndSounds();
     if (hasPendingChanges()) publishStatus('會員視角有新變更，正在等候同步…');
-    else if (isConflict && haveChoicesChanged) publishStatus('已套用其他裝置更新的會員視角與設定。');
+    else if (isConflict && hasNewSettings) publishStatus('已套用其他裝置更新的會員視角與設定。');
     else publishStatus('視角、畫面與音效設定已同步至會員。');
   }
 
   // ── Settings from the account ──
 
   /** Applies a member's display mode and sounds. Guests keep the current ones. */
-  function applyChoices(): void {
+  function applyModeAndSounds(): void {
     if (!cache.owner) return;
-    const { mode, sounds = {} } = cache.readCurrentChoices();
+    const { mode, sounds = {} } = cache.readCurrentOwnerSettings();
     if (mode && mode !== display.mode) display.setMode(mode);
     for (const [key, wanted] of Object.entries(sounds))
       if (wanted !== sound.state[key as SoundKey]) sound.set(key, wanted);
   }
 
-  const storeProfile = ({ profile }: MemberSettings) => writeMemberProfile(asRecord(profile), storage, events);
+  const storeNameAndPicture = ({ profile }: MemberSettings) => writeMemberProfile(asRecord(profile), storage, events);
 
   function switchAccount(email: string | undefined): void {
-    publishOwner(email ?? GUEST_ID, !isAccountKnown);
+    publishDataOwner(email ?? GUEST_ID, { isFirst: !isAccountKnown });
     isAccountKnown = true;
     account = email;
-    latestSettings = readSettings(undefined);
-    clearTimeout(timer);
-    timer = undefined;
+    accountSettings = NO_SETTINGS;
+    clearTimeout(uploadTimer);
+    uploadTimer = undefined;
     failureCount = 0;
   }
 
@@ -240,12 +251,12 @@ export function startMemberPreferenceSync({
       const advice = hasAccountChanged
         ? '無法載入帳號視角，請確認裝置儲存空間後重新開啟 App。'
         : '無法更新此裝置的視角，請確認儲存空間。';
-      publishStatus(advice, { isReady: false });
+      publishStatus(advice, { canSaveViews: false });
       return;
     }
-    applyChoices();
+    applyModeAndSounds();
     publishStatus(member ? describeLoadedSettings(hasAccountChanged) : '尚未登入，使用此裝置的訪客視角與設定。', {
-      isReady: true,
+      canSaveViews: true,
     });
     if (hasPendingChanges()) scheduleUpload(UPLOAD_DELAY_MS);
   }
@@ -253,12 +264,12 @@ export function startMemberPreferenceSync({
   /** Stores the settings on this device, unless newer ones are known. Returns false if the storage refuses them. */
   function storeAccountSettings(member: Member | undefined): boolean {
     const received = readSettings(member);
-    if (received.version >= latestSettings.version) latestSettings = received;
-    const { settings, version } = latestSettings;
+    if (received.version >= accountSettings.version) accountSettings = received;
+    const { settings, version } = accountSettings;
     const isDeviceNewer = cache.versionOf(account) > version;
-    if (!isDeviceNewer) storeProfile(settings);
+    if (!isDeviceNewer) storeNameAndPicture(settings);
     try {
-      cache.reconcile(account, settings, version);
+      cache.reconcile(account, settings, version); // stores the views, display mode and sounds
       return true;
     } catch (cause) {
       console.warn("Cannot store the account's saved views", cause);
@@ -278,10 +289,10 @@ export function startMemberPreferenceSync({
     return hasNewSettings || isCacheOfOtherAccount;
   }
 
-  function onMemberState({ ready, available, member }: MemberState): void {
+  function applyMemberState({ ready, available, member }: MemberState): void {
     if (!ready) return;
     if (!available) {
-      publishStatus(offlineNote(), { isReady: true });
+      publishStatus(offlineNote(), { canSaveViews: true });
       return;
     }
     const hasAccountChanged = !isAccountKnown || member?.email !== account;
@@ -290,18 +301,18 @@ export function startMemberPreferenceSync({
       loadAccountSettings(member, hasAccountChanged);
       return;
     }
-    const isUploadPlanned = isUploading || timer !== undefined;
+    const isUploadPlanned = isUploading || uploadTimer !== undefined;
     if (hasPendingChanges() && !isUploadPlanned) requestUpload();
   }
 
   const offlineNote = () =>
     cache.owner ? '目前離線，使用此裝置已保存的帳號視角。' : '會員服務暫時不可用，訪客視角保存在此裝置。';
 
-  /** Publishes the owner for whom trips, reminders and guidance store their records: an email address or "guest". */
-  function publishOwner(ownerId: string, isFirst: boolean): void {
+  /** Publishes for which user trips, reminders and guidance store their data: a member's email address, or "guest". */
+  function publishDataOwner(ownerId: string, { isFirst }: { isFirst: boolean }): void {
     writeStored(OWNER_ID_KEY, ownerId, session);
     setRuntimeOwner(ownerId);
-    const detail = { owner: ownerId, scope: ownerId, initial: isFirst };
+    const detail = { owner: ownerId, scope: ownerId, initial: isFirst }; // listeners read `owner` or `scope`
     for (const target of [document, events])
       target.dispatchEvent(new CustomEvent('airport-member-scope-changed', { detail }));
   }
@@ -315,15 +326,15 @@ export function startMemberPreferenceSync({
 
   const lastOwnerId = readStored(OWNER_ID_KEY, session);
   if (lastOwnerId && isValidOwnerId(lastOwnerId)) setRuntimeOwner(lastOwnerId);
-  publishStatus('正在讀取會員視角…', { isReady: false });
+  publishStatus('正在讀取會員視角…', { canSaveViews: false });
 
   const unsubscribes = [
-    display.subscribe(onSettingChange),
-    sound.subscribe(onSettingChange),
-    client.subscribe(onMemberState),
+    display.subscribe(onModeOrSoundChange),
+    sound.subscribe(onModeOrSoundChange),
+    client.subscribe(applyMemberState),
   ];
   events.addEventListener('airport-camera-presets-changed', onViewsChange, { signal });
-  events.addEventListener('storage', (event) => onStorage(event as StorageEvent), { signal });
+  events.addEventListener('storage', (event) => onStorageChangeInOtherWindow(event as StorageEvent), { signal });
   onVisibilityChange((isVisible) => {
     if (isVisible && hasPendingChanges()) scheduleUpload(UPLOAD_DELAY_MS);
   }, signal);
@@ -332,7 +343,7 @@ export function startMemberPreferenceSync({
     () => {
       listeners.abort();
       for (const unsubscribe of unsubscribes) unsubscribe();
-      clearTimeout(timer);
+      clearTimeout(uploadTimer);
     },
     { once: true },
   );

@@ -7,8 +7,10 @@ export const SYNCED_SOUNDS: readonly SoundKey[] = ['boarding', 'metro', 'ambienc
 /** Settings of the account, including keys that this version of the app does not know. */
 export type MemberSettings = Readonly<Record<string, unknown>>;
 
-/** The settings with their version, which increases with each change of the account. */
+/** The account's settings, and their version, which increases whenever they are changed. */
 export type AccountSettings = { settings: MemberSettings; version: number };
+
+export const NO_SETTINGS: AccountSettings = { settings: {}, version: 0 };
 
 /** Reads the settings from a response or a member's record. */
 export function readSettings(source: unknown): AccountSettings {

@@ -69,14 +69,14 @@ const DOWNLOADED_PICTURE_PATH = /^\/media\/airlines\/([\da-f]{64})$/;
 const pendingPictures = new Map<string, Promise<string | undefined>>();
 
 /** Returns the local URL of a picture, or undefined if it is not on the device and is not downloaded either. */
-function getPictureFile(hash: string, mayDownload: boolean): Promise<string | undefined> {
-  const pendingRequest = pendingPictures.get(hash);
+function findLocalPictureUrl(pictureHash: string, mayDownload: boolean): Promise<string | undefined> {
+  const pendingRequest = pendingPictures.get(pictureHash);
   if (pendingRequest) return pendingRequest;
-  const request = BrandAssets.resolve({ hash, allowNetwork: mayDownload })
+  const request = BrandAssets.resolve({ hash: pictureHash, allowNetwork: mayDownload })
     .then(({ uri }) => convertFileSrc(uri))
     .catch(() => undefined)
-    .finally(() => pendingPictures.delete(hash));
-  pendingPictures.set(hash, request);
+    .finally(() => pendingPictures.delete(pictureHash));
+  pendingPictures.set(pictureHash, request);
   return request;
 }
 
@@ -87,95 +87,93 @@ export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): 
   const { origin, username, password, hash: fragment, pathname, search } = new URL(url, APP_ORIGINS.app);
   if (!ALLOWED_ORIGINS.includes(origin) || username || password || fragment) return undefined;
   if (APP_PICTURE_PATH.test(pathname)) return pathname;
-  const digest = DOWNLOADED_PICTURE_PATH.exec(pathname)?.[1];
-  return digest && !search ? getPictureFile(digest, allowNetwork && isLiveAllowed()) : undefined;
+  const pictureHash = DOWNLOADED_PICTURE_PATH.exec(pathname)?.[1];
+  return pictureHash && !search ? findLocalPictureUrl(pictureHash, allowNetwork && isLiveAllowed()) : undefined;
 }
 
 // ── Brands with local pictures ──
 
-/** A brand's record, and the local URLs of its pictures `tail` and `paint`. */
-type BrandWithPictures = { record: AirlineBrand; tailUrl?: string; paintUrl?: string };
+/** A brand, and the local URLs of its pictures `tail` and `paint`. */
+type BrandWithPictures = { brand: AirlineBrand; tailUrl?: string; paintUrl?: string };
 
 const WITHOUT_PICTURES = { tail: null, paint: null, actual_tail: false, tail_prepared: false };
 
 /**
- * Replaces a brand whose `tail` is not available: by the cached record if its `tail` is available, otherwise by the
- * record that comes with the app. If there is none, the brand has no pictures.
+ * Replaces a brand whose `tail` picture cannot be loaded. Returns the cached brand if its `tail` can be loaded,
+ * otherwise the one that comes with the app. Without either, returns the brand without pictures.
  */
-async function findBrandWithAvailablePictures(
+async function replaceBrandWithoutTail(
   brand: AirlineBrand,
   cachedBrand: AirlineBrand | undefined,
 ): Promise<BrandWithPictures> {
   const cachedTailUrl = await resolveBrandAssetUrl(cachedBrand?.tail);
   const replacement = cachedTailUrl ? cachedBrand : airlineBrands.find(({ iata }) => iata === brand.iata);
-  if (!replacement) return { record: { ...brand, ...WITHOUT_PICTURES } };
+  if (!replacement) return { brand: { ...brand, ...WITHOUT_PICTURES } };
   const isDisabledByServer = brand.enabled === false;
   return {
-    record: isDisabledByServer ? { ...replacement, enabled: false } : replacement,
+    brand: isDisabledByServer ? { ...replacement, enabled: false } : replacement,
     tailUrl: cachedTailUrl ?? (await resolveBrandAssetUrl(replacement.tail)),
     paintUrl: await resolveBrandAssetUrl(replacement.paint),
   };
 }
 
-/** Returns the record to store on the device, and the one to show, which has local URLs. */
-async function resolveBrand(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined, allowNetwork: boolean) {
-  const [tailUrl, paintUrl] = await Promise.all([
-    resolveBrandAssetUrl(brand.tail, allowNetwork),
-    resolveBrandAssetUrl(brand.paint, allowNetwork),
+/** Returns the brand to store on the device, and the one to show, whose pictures have local URLs. */
+async function prepareBrand(receivedBrand: AirlineBrand, cachedBrand: AirlineBrand | undefined, mayDownload: boolean) {
+  const [receivedTailUrl, receivedPaintUrl] = await Promise.all([
+    resolveBrandAssetUrl(receivedBrand.tail, mayDownload),
+    resolveBrandAssetUrl(receivedBrand.paint, mayDownload),
   ]);
-  const isTailMissing = brand.tail && !tailUrl;
-  const available: BrandWithPictures = isTailMissing
-    ? await findBrandWithAvailablePictures(brand, cachedBrand)
-    : { record: brand, tailUrl, paintUrl };
-  const { record } = available;
-  const recordToShow: AirlineBrand = {
-    ...record,
-    tail: available.tailUrl ?? null,
-    paint: available.paintUrl ?? available.tailUrl ?? null,
-    ...(await resolveRightTailPicture(record, cachedBrand, allowNetwork)),
+  const isTailMissing = receivedBrand.tail && !receivedTailUrl;
+  const { brand, tailUrl, paintUrl }: BrandWithPictures = isTailMissing
+    ? await replaceBrandWithoutTail(receivedBrand, cachedBrand)
+    : { brand: receivedBrand, tailUrl: receivedTailUrl, paintUrl: receivedPaintUrl };
+  const brandToShow: AirlineBrand = {
+    ...brand,
+    tail: tailUrl ?? null,
+    paint: paintUrl ?? tailUrl ?? null,
+    ...(await findPictureOfRightSide(brand, cachedBrand, mayDownload)),
   };
-  return { recordToStore: record, recordToShow };
+  return { brandToStore: brand, brandToShow };
 }
 
-/** Returns the local picture for the right side of the fin. If it is not available, uses that of the cached record. */
-async function resolveRightTailPicture(
-  record: AirlineBrand,
+/** Returns the local picture for the right side of the fin. If it is not available, uses that of the cached brand. */
+async function findPictureOfRightSide(
+  brand: AirlineBrand,
   cachedBrand: AirlineBrand | undefined,
-  allowNetwork: boolean,
+  mayDownload: boolean,
 ): Promise<Pick<AirlineBrand, 'tail_right' | 'tail_right_prepared'>> {
-  const { tail_right: url, tail_right_prepared } = record;
-  const localUrl = await resolveBrandAssetUrl(url, allowNetwork);
-  const isMissing = url && !localUrl;
+  const localUrl = await resolveBrandAssetUrl(brand.tail_right, mayDownload);
+  const isMissing = brand.tail_right && !localUrl;
   const cachedUrl = isMissing ? await resolveBrandAssetUrl(cachedBrand?.tail_right) : undefined;
   if (cachedUrl) return { tail_right: cachedUrl, tail_right_prepared: cachedBrand?.tail_right_prepared };
-  return { tail_right: localUrl, tail_right_prepared };
+  return { tail_right: localUrl, tail_right_prepared: brand.tail_right_prepared };
 }
 
 const WORKER_COUNT = 4;
 
 /**
- * Returns the brands with local URLs. `cache` is set for lists from the server: then missing pictures are downloaded,
- * and the list is stored on the device.
+ * Returns the brands with local URLs of their pictures. With `cache`, as for lists from the server, downloads missing
+ * pictures and stores the list on the device.
  */
 async function resolveAirlineBrands(
   list: readonly unknown[],
-  { cache: isFromServer = false } = {},
+  { cache: storesOnDevice = false } = {},
 ): Promise<AirlineBrand[]> {
   const brands = sanitizeAirlineBrands(list);
   const cachedBrands = new Map((cachedAirlineBrands() ?? []).map((brand) => [brand.iata, brand]));
-  const results: Awaited<ReturnType<typeof resolveBrand>>[] = new Array(brands.length);
+  const results: Awaited<ReturnType<typeof prepareBrand>>[] = new Array(brands.length);
   let nextIndex = 0;
   const runWorker = async () => {
     while (nextIndex < brands.length) {
       const index = nextIndex++;
       const brand = brands[index];
-      results[index] = await resolveBrand(brand, cachedBrands.get(brand.iata), isFromServer);
+      results[index] = await prepareBrand(brand, cachedBrands.get(brand.iata), storesOnDevice);
     }
   };
   await Promise.all(Array.from({ length: WORKER_COUNT }, runWorker));
 
-  if (isFromServer) storeBrands(results.map(({ recordToStore }) => recordToStore));
-  return results.map(({ recordToShow }) => recordToShow);
+  if (storesOnDevice) storeBrands(results.map(({ brandToStore }) => brandToStore));
+  return results.map(({ brandToShow }) => brandToShow);
 }
 
 function storeBrands(brands: readonly AirlineBrand[]): void {
@@ -183,7 +181,10 @@ function storeBrands(brands: readonly AirlineBrand[]): void {
   if (text.length < MAX_STORED_CHARACTERS) writeStored(BRANDS_KEY, text);
 }
 
-/** Loads the cached airlines into the runtime, then refreshes them from the server at regular intervals. */
+/**
+ * Loads the cached airlines with their logos and tail pictures, then refreshes them from the server at regular
+ * intervals.
+ */
 export function installBrandAssets(runtime: AirportAppRuntime): void {
   runtime.cachedAirlineBrands = cachedAirlineBrands;
   runtime.resolveAirlineBrands = resolveAirlineBrands;

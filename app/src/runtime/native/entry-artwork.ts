@@ -9,8 +9,8 @@ const AIRPORT_LOADING_SCREENS: ReadonlyMap<string, string> = new Map(
 
 export type EntryArtworkOptions = {
   document?: Document;
-  /** Called when the user presses Back. `token` is the one passed to `show`. */
-  onBack?: (token: string) => void;
+  /** Called when the user presses Back, with the token that was passed to `show`. */
+  onBack?: (attemptToken: string) => void;
   isPortrait?: () => boolean;
 };
 
@@ -25,7 +25,7 @@ export function createAirportEntryArtwork({
   const pictureUrls = new Map<string, string>();
   const preloadedImages = new Map<string, HTMLImageElement>();
   let isDisposed = false;
-  let shownArtwork: { dialog: HTMLDialogElement; token: string } | null = null;
+  let shownArtwork: { dialog: HTMLDialogElement; attemptToken: string } | null = null;
 
   function preloadImage(url: string): void {
     if (isDisposed || preloadedImages.has(url)) return;
@@ -33,7 +33,8 @@ export function createAirportEntryArtwork({
     image.src = url;
     image.onerror = () => {
       preloadedImages.delete(url);
-      void waitForRetry().then(() => preloadImage(url)); // until then, the dialog's own <img> loads it
+      // If the dialog opens before the retry, its <img> requests the picture itself.
+      void waitForRetry().then(() => preloadImage(url));
     };
     image.decode?.().catch(() => undefined);
     preloadedImages.set(url, image);
@@ -64,15 +65,16 @@ export function createAirportEntryArtwork({
   }
 
   /** Closes the picture. With a token, only if it was shown with the same token. */
-  function hide(token?: string): void {
-    if (!shownArtwork || (token !== undefined && token !== shownArtwork.token)) return;
+  function hide(attemptToken?: string): void {
+    if (!shownArtwork || (attemptToken !== undefined && attemptToken !== shownArtwork.attemptToken)) return;
     const { dialog } = shownArtwork;
     shownArtwork = null;
     dialog.close();
     dialog.remove();
   }
 
-  function show(airport: string, token: string): void {
+  /** Shows an airport's loading picture. The token identifies this attempt to open the airport. */
+  function show(airport: string, attemptToken: string): void {
     const template = templates.get(airport);
     if (!template) throw new Error('不支援的機場。');
     hide();
@@ -85,13 +87,13 @@ export function createAirportEntryArtwork({
     dialog.querySelector('#loading-message')!.textContent = '正在準備機場地圖與資源…';
     dialog.addEventListener('cancel', (event) => {
       event.preventDefault();
-      onBack(token);
+      onBack(attemptToken);
     });
     if (!preloadedImages.get(pictureUrls.get(airport)!)?.naturalWidth)
       fadeInLayer(dialog.querySelector(FIRST_LAYER_SELECTOR)!);
     document.body.append(dialog);
     dialog.showModal();
-    shownArtwork = { dialog, token };
+    shownArtwork = { dialog, attemptToken };
   }
 
   function dispose(): void {

@@ -32,7 +32,7 @@ test('reports with increasing sequence numbers when a dialog opens or closes, bu
   document.body.innerHTML = '<dialog></dialog>';
   const dialog = document.querySelector('dialog')!;
   const { launch, signals } = setUp();
-  const stop = signals.watchLaunchContext();
+  const stop = signals.watchWhetherPageIsCovered();
   signals.reportLaunchContext();
   dialog.showModal();
   await vi.waitFor(() => expect(launch.context).toHaveBeenCalledTimes(2));

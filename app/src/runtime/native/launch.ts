@@ -55,8 +55,8 @@ export function createLaunchSignals({
     root.dataset['homeTransition'] === 'leaving' ||
     root.hasAttribute('data-app-tool-panel-open');
 
-  /** Reports to the shell whether something covers the page, if that has changed. */
-  function reportWhetherPageIsCovered(): void {
+  /** Tells the native shell whether something covers the page, if that has changed. */
+  function reportLaunchContext(): void {
     const isCovered = isPageCovered();
     if (isCovered === wasCovered) return;
     wasCovered = isCovered;
@@ -69,20 +69,19 @@ export function createLaunchSignals({
     if (launchState) await launch.context({ ...context, generation: launchState.generation });
   }
 
-  /** Reports whether something covers the page, now and after each change. Returns a function that stops this. */
+  /**
+   * Tells the native shell whether a dialog, a panel or the transition to an airport covers the page, now and after
+   * each change. Returns a function that stops this.
+   */
   function watchWhetherPageIsCovered(): () => void {
-    const observer = new MutationObserver(reportWhetherPageIsCovered);
+    const observer = new MutationObserver(reportLaunchContext);
     observer.observe(document.body, { subtree: true, attributes: true, attributeFilter: ['open'] });
     observer.observe(root, { attributes: true, attributeFilter: ['data-home-transition', 'data-app-tool-panel-open'] });
-    reportWhetherPageIsCovered();
+    reportLaunchContext();
     return () => observer.disconnect();
   }
 
-  return {
-    signalLaunchFinished,
-    reportLaunchContext: reportWhetherPageIsCovered,
-    watchLaunchContext: watchWhetherPageIsCovered,
-  };
+  return { signalLaunchFinished, reportLaunchContext, watchWhetherPageIsCovered };
 }
 
 /** Resolves when the home page's opening transition has ended. */
@@ -109,4 +108,4 @@ const getPageSignals = () => {
  * Reports to the native shell that the page has painted its first frame. Only the first call on a page has an effect.
  */
 export const signalLaunchFinished = (): Promise<void> => getPageSignals().signalLaunchFinished();
-export const watchWhetherPageIsCovered = (): (() => void) => getPageSignals().watchLaunchContext();
+export const watchWhetherPageIsCovered = (): (() => void) => getPageSignals().watchWhetherPageIsCovered();

@@ -81,14 +81,15 @@ const nativeDialog = registerPlugin<{ confirm(question: { message: string }): Pr
 export const confirmWithUser = async (message: string): Promise<boolean> =>
   isPluginAvailable('Dialog') ? (await nativeDialog.confirm({ message })).value : window.confirm(message);
 
-export type SystemBarStyle = 'dark' | 'light';
+/** A dark background needs light icons on the bar, and a light one dark icons. */
+export type BarBackground = 'dark' | 'light';
 
 const BAR_TYPES = { status: SystemBarType.StatusBar, navigation: SystemBarType.NavigationBar };
 
-/** "dark" means a dark background with light icons. */
-export async function setSystemBarStyle(bar: keyof typeof BAR_TYPES, style: SystemBarStyle): Promise<void> {
+/** Makes the icons of a system bar readable on the given background. */
+export async function setSystemBarStyle(bar: keyof typeof BAR_TYPES, background: BarBackground): Promise<void> {
   await SystemBars.setStyle({
     bar: BAR_TYPES[bar],
-    style: style === 'dark' ? SystemBarsStyle.Dark : SystemBarsStyle.Light,
+    style: background === 'dark' ? SystemBarsStyle.Dark : SystemBarsStyle.Light,
   });
 }

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { bindSystemBars, chooseBarStyles } from './system-bars';
+import { findBarBackgrounds, keepSystemBarsReadable } from './system-bars';
 
 const root = document.documentElement;
 beforeEach(() => {
@@ -32,9 +32,9 @@ test.each([
 ])('chooses the bar styles for %s', (_place, { airport, ...state }: Record<string, string>, styles) => {
   for (const [name, value] of Object.entries(state)) root.setAttribute(name, value);
   if (airport) document.body.dataset['airport'] = airport;
-  expect(Object.values(chooseBarStyles(document)).join(' ')).toBe(styles);
+  expect(Object.values(findBarBackgrounds(document)).join(' ')).toBe(styles);
   document.body.innerHTML = '<div id="loading"></div>';
-  expect(Object.values(chooseBarStyles(document)).join(' ')).toBe('dark dark');
+  expect(Object.values(findBarBackgrounds(document)).join(' ')).toBe('dark dark');
 });
 
 test('sends styles in order, and again when the app returns or after a failure', async () => {
@@ -60,7 +60,7 @@ test('sends styles in order, and again when the app returns or after a failure',
     }
     return calls.splice(0);
   };
-  bindSystemBars({ app: { addListener: addListener as never }, setStyle });
+  keepSystemBarsReadable({ app: { addListener: addListener as never }, setStyle });
   await settled();
   document.getElementById('loading')!.remove();
   await settled();

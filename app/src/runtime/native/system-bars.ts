@@ -1,7 +1,7 @@
 import { isPageVisible, onVisibilityChange } from '../page/page-visibility';
-import { nativeApp, type SystemBarStyle, setSystemBarStyle } from './native-bridge';
+import { type BarBackground, nativeApp, setSystemBarStyle } from './native-bridge';
 
-/** Attributes of the root element that `chooseBarStyles` reads. */
+/** Attributes of the root element that `findBarBackgrounds` reads. */
 const ROOT_ATTRIBUTES = [
   'class',
   'data-home-page',
@@ -12,21 +12,24 @@ const ROOT_ATTRIBUTES = [
   'data-scene-ready',
 ];
 
-export type BarStyles = { status: SystemBarStyle; navigation: SystemBarStyle };
+export type BarBackgrounds = { status: BarBackground; navigation: BarBackground };
 
-/** Returns the style for each bar that contrasts with the page behind it. */
-export function chooseBarStyles(page: Document): BarStyles {
+/** Returns whether the page is dark or light behind each of the two system bars. */
+export function findBarBackgrounds(page: Document): BarBackgrounds {
   const root = page.documentElement;
   const loading = page.getElementById('loading');
   if (loading && !loading.hidden && !loading.classList.contains('done')) return { status: 'dark', navigation: 'dark' };
-  const appearance = root.classList.contains('night') ? 'dark' : 'light';
-  const phase = lightPhaseBehindStatusBar(page);
-  if (!phase) return { status: appearance, navigation: appearance };
-  return { status: phase === 'day' ? 'light' : 'dark', navigation: appearance };
+  const pageBackground = root.classList.contains('night') ? 'dark' : 'light';
+  const timeOfDay = timeOfDayBehindStatusBar(page);
+  if (!timeOfDay) return { status: pageBackground, navigation: pageBackground };
+  return { status: timeOfDay === 'day' ? 'light' : 'dark', navigation: pageBackground };
 }
 
-/** Returns the light phase of the map or scene behind the status bar, or undefined if neither is there. */
-function lightPhaseBehindStatusBar({ documentElement: { dataset }, body }: Document): string | undefined {
+/**
+ * Returns the time of day, such as "day" or "night", that the map or scene behind the status bar shows. Undefined if
+ * neither is visible.
+ */
+function timeOfDayBehindStatusBar({ documentElement: { dataset }, body }: Document): string | undefined {
   const isMapCovered = dataset['contextPage'] !== undefined || dataset['flightDetail'] !== undefined;
   const isMapVisible = dataset['homePage'] === 'map' && !isMapCovered;
   if (isMapVisible) return dataset['mapPhase'];
@@ -41,7 +44,7 @@ export type SystemBarsOptions = {
   setStyle?: typeof setSystemBarStyle;
 };
 
-export function bindSystemBars({
+export function keepSystemBarsReadable({
   page = document,
   events = window,
   app = nativeApp,
@@ -52,12 +55,12 @@ export function bindSystemBars({
   let pendingUpdate = Promise.resolve();
 
   /**
-   * Sends the bars' styles to the native app if they have changed, or always with `force`. Sends them one after the
-   * other, so that the latest styles win.
+   * Sends the backgrounds to the native app if they have changed, or always with `force`. Sends them one after the
+   * other, so that the latest ones win.
    */
   function updateBars({ force = false } = {}): void {
     if (isStopped) return;
-    const { status, navigation } = chooseBarStyles(page);
+    const { status, navigation } = findBarBackgrounds(page);
     const key = `${status}:${navigation}`;
     if (!force && key === lastSent) return;
     lastSent = key;
@@ -71,7 +74,7 @@ export function bindSystemBars({
     });
   }
   // The system may reset the bars while the app is in the background.
-  const resendStyles = () => {
+  const resendBackgrounds = () => {
     if (isPageVisible(page)) updateBars({ force: true });
   };
 
@@ -92,8 +95,8 @@ export function bindSystemBars({
   const listeners = new AbortController();
   const { signal } = listeners;
   events.addEventListener('airport-scene-ready', () => updateBars(), { signal });
-  events.addEventListener('airport-app-launch-finished', resendStyles, { signal });
-  onVisibilityChange(resendStyles, signal, page);
+  events.addEventListener('airport-app-launch-finished', resendBackgrounds, { signal });
+  onVisibilityChange(resendBackgrounds, signal, page);
   const registration = app.addListener('appStateChange', ({ isActive }) => {
     if (isActive) updateBars({ force: true });
   });
@@ -112,11 +115,11 @@ export function bindSystemBars({
   updateBars();
 }
 
-let isBound = false;
+let hasStarted = false;
 
-/** Keeps the icons of the phone's status bar and navigation bar readable above the page. Called once per page. */
+/** Keeps the icons of the phone's status bar and navigation bar readable above the page. Further calls do nothing. */
 export function syncSystemBars(): void {
-  if (isBound) return;
-  isBound = true;
-  bindSystemBars();
+  if (hasStarted) return;
+  hasStarted = true;
+  keepSystemBarsReadable();
 }

@@ -13,8 +13,8 @@ export const isUnpackagedLandmarkFile = (path: string, airport: string): boolean
 
 /** The package's scene data. Only `context`, the list of surrounding buildings, is used here. */
 type PackagedAirport = { context?: unknown[] } & Record<string, unknown>;
-/** Bus stops in the map package. */
-export type PackagedBus = {
+/** An airport's bus data in the map package: the stops and, in some packages, the routes. */
+export type PackagedBusData = {
   airport: string;
   stops: unknown[];
   sources: unknown[];
@@ -33,7 +33,7 @@ export type PackageDataOptions = {
 export function createPackageData({ airport, status, maps, platformFetch }: PackageDataOptions) {
   const { resources, rendererContract } = status;
   let airportRequest: Promise<PackagedAirport> | undefined;
-  let busRequest: Promise<PackagedBus> | undefined;
+  let busRequest: Promise<PackagedBusData> | undefined;
 
   const has = (path: string): boolean => Object.hasOwn(resources, path);
 
@@ -86,17 +86,17 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
     return fetchFile(pathname, init);
   }
 
-  /** Reads the package's bus stops once. Without such a file, the list is empty. */
-  function readBusStops(): Promise<PackagedBus> {
+  /** Reads the package's bus data once. Without such a file, there are no stops. */
+  function readBusData(): Promise<PackagedBusData> {
     if (!has('/api/bus')) return Promise.resolve({ airport, stops: [], sources: [] });
-    const request = (busRequest ??= readJson<PackagedBus>('/api/bus'));
+    const request = (busRequest ??= readJson<PackagedBusData>('/api/bus'));
     request.catch(() => {
       busRequest = undefined;
     });
     return request;
   }
 
-  return { has, respond, readBusStops };
+  return { has, respond, readBusData };
 }
 
 export type PackageData = ReturnType<typeof createPackageData>;

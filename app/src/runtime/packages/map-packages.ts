@@ -33,7 +33,7 @@ export type PackagedAudio = { ready: boolean; catalog: unknown };
  */
 export type MapPackagesPlugin = PluginEvents<{ entryLoadingAction: EntryLoadingAction; progress: unknown }> & {
   inspect(options: AirportOption): Promise<MapPackageStatus>;
-  /** `path` is a file name from `resources`. The airport "VEHICLES" selects the vehicle package. */
+  /** `path` is a file name from the package's `resources`. For the vehicle package, pass "VEHICLES" as the airport. */
   resourceUrl(options: AirportOption & { path: string }): Promise<FileAddress>;
   vehicleAssets(): Promise<VehicleAssets>;
   audioAssets(options: AirportOption): Promise<PackagedAudio>;

@@ -23,6 +23,7 @@ export async function isKnownOutdatedMetroNetwork(
 
 /** Features that all packages of Kaohsiung have. Newer packages also have `ground`, the simulated ground traffic. */
 const READY_IN_KAOHSIUNG = ['scene', 'schedule', 'traffic', 'observed-ground'];
+const KAOHSIUNG_PACKAGE: PackageContext = { airport: 'RCKH', rendererContract: 'airport-scene-v2' };
 const KAOHSIUNG_CAPABILITIES = { airport: 'RCKH', scene_builder: 'kaohsiung', schedule_provider: 'kaohsiung' };
 /** Values of newer packages: simulated aircraft are shown too, and reported ones stay after their last report. */
 const GROUND_TRAFFIC_CAPABILITIES = { observed_only: false, retain_last_seen: true };
@@ -34,13 +35,13 @@ export function patchKaohsiungGroundCapability<Data>(data: Data, context: Packag
   const { ready } = packagedCapabilities;
   const readyParts = Array.isArray(ready) ? ready : [];
   const isExpectedPackage =
-    isPackageOf(meta, context, 'RCKH', 'airport-scene-v2') &&
+    isDataOfPackage(KAOHSIUNG_PACKAGE, meta, context) &&
     hasKaohsiungCapabilities(packagedCapabilities) &&
     READY_IN_KAOHSIUNG.every((part) => readyParts.includes(part));
   if (!isExpectedPackage) return data;
 
   const hasGroundTraffic =
-    readyParts.includes('ground') && hasFields(packagedCapabilities, GROUND_TRAFFIC_CAPABILITIES);
+    readyParts.includes('ground') && matchesFields(packagedCapabilities, GROUND_TRAFFIC_CAPABILITIES);
   if (hasGroundTraffic) return data;
   const readyWithGround = [...new Set([...readyParts, 'ground'])];
   const corrected = { ...packagedCapabilities, ready: readyWithGround, ...GROUND_TRAFFIC_CAPABILITIES };
@@ -48,61 +49,67 @@ export function patchKaohsiungGroundCapability<Data>(data: Data, context: Packag
 }
 
 const hasKaohsiungCapabilities = (capabilities: Fields): boolean =>
-  hasFields(capabilities, KAOHSIUNG_CAPABILITIES) &&
+  matchesFields(capabilities, KAOHSIUNG_CAPABILITIES) &&
   capabilities['preview'] !== true &&
   (capabilities['schedule_time_basis'] ?? 'dated') === 'dated'; // "dated" is the default
 
 export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
-  correctConcourseA(dropSongshanFillBuilding(data, context), context);
+  correctConcourseA(removeNonexistentSongshanBuilding(data, context), context);
 
-/** Older packages of Songshan contain a building that does not exist in reality. Removes that building. */
-function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
+const SONGSHAN_PACKAGE: PackageContext = { airport: 'RCSS', rendererContract: 'airport-scene-v2' };
+
+/** Removes the building in older packages of Songshan that does not exist in reality. */
+function removeNonexistentSongshanBuilding<Data>(data: Data, context: PackageContext): Data {
   const { meta, context: buildings, context_meta: buildingCounts } = asRecord(data);
-  if (!isPackageOf(meta, context, 'RCSS', 'airport-scene-v2') || !Array.isArray(buildings)) return data;
-  const nonexistentBuilding = buildings.find((building) => hasFields(asRecord(building), NONEXISTENT_BUILDING));
+  if (!isDataOfPackage(SONGSHAN_PACKAGE, meta, context) || !Array.isArray(buildings)) return data;
+  const nonexistentBuilding = buildings.find((building) => matchesFields(asRecord(building), NONEXISTENT_BUILDING));
   if (!nonexistentBuilding) return data;
   const remainingBuildings = buildings.filter((building) => building !== nonexistentBuilding);
   const corrected = { ...data, context: remainingBuildings };
   if (!buildingCounts) return corrected;
-  const correctedCounts = correctBuildingCounts(asRecord(buildingCounts), remainingBuildings.length);
-  return { ...corrected, context_meta: correctedCounts };
+  const remainingCounts = countWithoutNonexistentBuilding(asRecord(buildingCounts), remainingBuildings.length);
+  return { ...corrected, context_meta: remainingCounts };
 }
 
 /**
- * Returns the package's building counts without the removed building. That is a "fill building": one of those that were
- * added where the map has a gap, around Beimen and Ximen. `beimen_ximen_fill` counts them separately.
+ * Returns the package's building counts after the nonexistent building was removed. It was one of the buildings that
+ * fill a gap in the map around Beimen and Ximen. `beimen_ximen_fill` counts these separately, so it decreases, too.
  */
-function correctBuildingCounts(buildingCounts: Fields, remainingCount: number): Fields {
-  const correctedCounts = { ...buildingCounts, count: remainingCount };
-  const fillBuildings = asRecord(buildingCounts['beimen_ximen_fill']);
-  const { count } = fillBuildings;
-  if (!Number.isInteger(count)) return correctedCounts;
-  return { ...correctedCounts, beimen_ximen_fill: { ...fillBuildings, count: Math.max(0, Number(count) - 1) } };
+function countWithoutNonexistentBuilding(buildingCounts: Fields, remainingBuildingCount: number): Fields {
+  const remainingCounts = { ...buildingCounts, count: remainingBuildingCount };
+  const gapFilling = asRecord(buildingCounts['beimen_ximen_fill']);
+  const { count: countBefore } = gapFilling;
+  if (!Number.isInteger(countBefore)) return remainingCounts;
+  return { ...remainingCounts, beimen_ximen_fill: { ...gapFilling, count: Math.max(0, Number(countBefore) - 1) } };
 }
+
+const TAOYUAN_PACKAGE: PackageContext = { airport: 'RCTP', rendererContract: 'airport-scene-v3' };
 
 function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
   const { meta, features } = asRecord(data);
-  if (!isPackageOf(meta, context, 'RCTP', 'airport-scene-v3') || !Array.isArray(features)) return data;
+  if (!isDataOfPackage(TAOYUAN_PACKAGE, meta, context) || !Array.isArray(features)) return data;
   const concourse = features.find((feature) => feature?.id === 'A' && feature.kind === 'concourse');
   const { points, center } = asRecord(concourse);
-  const isOutdated =
-    isSameValueOrList(points, OLD_CONCOURSE_A.points) && isSameValueOrList(center, OLD_CONCOURSE_A.center);
+  const isOutdated = isDeepEqual(points, OLD_CONCOURSE_A.points) && isDeepEqual(center, OLD_CONCOURSE_A.center);
   if (!isOutdated) return data;
   const corrected = { ...concourse, ...structuredClone(CONCOURSE_A) };
   return { ...data, features: features.map((feature) => (feature === concourse ? corrected : feature)) };
 }
 
-const isPackageOf = (meta: unknown, context: PackageContext, airport: string, contract: string): boolean =>
-  context.airport === airport && context.rendererContract === contract && asRecord(meta)['icao'] === airport;
+/** Whether the installed package is the expected one, and the data in it is for the same airport. */
+const isDataOfPackage = (expected: PackageContext, meta: unknown, installed: PackageContext): boolean =>
+  installed.airport === expected.airport &&
+  installed.rendererContract === expected.rendererContract &&
+  asRecord(meta)['icao'] === expected.airport;
 
-const hasFields = (record: Fields, expected: Fields): boolean =>
-  Object.entries(expected).every(([key, value]) => isSameValueOrList(record[key], value));
+const matchesFields = (record: Fields, expected: Fields): boolean =>
+  Object.entries(expected).every(([key, value]) => isDeepEqual(record[key], value));
 
 /** Compares numbers, strings and nested lists of them. */
-function isSameValueOrList(value: unknown, expected: unknown): boolean {
+function isDeepEqual(value: unknown, expected: unknown): boolean {
   if (!Array.isArray(expected)) return value === expected;
   if (!Array.isArray(value) || value.length !== expected.length) return false;
-  return expected.every((item, i) => isSameValueOrList(value[i], item));
+  return expected.every((item, i) => isDeepEqual(value[i], item));
 }
 
 /** Returns compact JSON with sorted keys, so that equal networks have equal digests. */

@@ -66,17 +66,18 @@ export function unpackNumbers(
   const lowBytes = packed.subarray(0, count);
   const middleBytes = packed.subarray(count, 2 * count);
   const highBytes = packed.subarray(2 * count);
-  const unit = 1 / stepsPerUnit;
+  const stepSize = 1 / stepsPerUnit;
   let readIndex = 0;
   for (let component = 0; component < itemSize; component++) {
-    let value = 0;
+    let value = 0; // in steps
     for (let index = component; index < count; index += itemSize, readIndex++) {
       const encoded =
         lowBytes[readIndex]! |
         (middleBytes[readIndex]! << 8) |
         (bytesPerNumber === 3 ? highBytes[readIndex]! << 16 : 0);
-      value += decodeZigzag(encoded);
-      output[index] = value * unit;
+      const difference = decodeZigzag(encoded);
+      value += difference;
+      output[index] = value * stepSize;
     }
   }
 }

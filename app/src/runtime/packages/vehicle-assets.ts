@@ -11,14 +11,15 @@ declare global {
   /** Geometries that are part of the app. */
   var airportBundledVehicleGeometry: RegisteredBundle | undefined;
   /**
-   * Bundles in the app for single models, by model key. They win over `airportBundledVehicleGeometry`, and that wins
-   * over the package's geometries.
+   * Bundles that come with the app for single models, by model key. A model without one here uses
+   * `airportBundledVehicleGeometry` or, if that lacks the model, the vehicle package.
    */
   var airportAdditionalBundledVehicleGeometry: Record<string, RegisteredBundle> | undefined;
 }
 
 const TUG_KEY = 'ground:牽引車';
 const BAGGAGE_TRAIN_KEY = 'ground:行李拖車';
+const VEHICLE_PACKAGE = 'VEHICLES'; // takes the place of an airport's code
 const INDEX_PATH = '/assets/vehicles/index';
 const GEOMETRY_PATH = '/assets/vehicles/geometry';
 
@@ -27,15 +28,16 @@ export function installVehicleGeometry(index: unknown, blob: ArrayBuffer, expect
 }
 
 /**
- * Registers geometries that come with the app, as the common bundle for all models. With `additional`, the bundle
- * replaces the common one for the models in it.
+ * Registers geometries that come with the app. By default, they become the common bundle for all models. With
+ * `additional`, the common bundle stays, but the models that this one contains use this one.
  */
 export function registerBundledVehicleGeometry(
   index: VehicleGeometryIndex,
   blob: ArrayBuffer,
   { additional = false }: { additional?: boolean } = {},
 ): void {
-  const bundle = readBundle(index, blob, index.engineRevision); // always fits, because it is part of this app
+  const appRevision = index.engineRevision; // a bundle that comes with the app always matches it
+  const bundle = readBundle(index, blob, appRevision);
   if (!additional) {
     globalThis.airportBundledVehicleGeometry = bundle;
     return;
@@ -52,32 +54,32 @@ export async function installVehicleAssets(
   fetcher: typeof fetch = fetch,
 ): Promise<void> {
   const expected = config.vehicleAssets;
-  const isPackagePublished = expected?.bytes !== 0;
-  if (!isPackagePublished) return; // the models keep their own geometries
+  const isUnpublished = expected?.bytes === 0;
+  if (isUnpublished) return; // the models keep their own geometries
   const { compatible, packageVersion, resources } = await maps.vehicleAssets();
   if (!expected || !compatible || packageVersion !== expected.packageVersion)
     throw new Error('交通工具資源尚未下載完成，請返回下載。');
 
-  async function fetchFile(path: string): Promise<Response> {
+  async function fetchVehicleFile(path: string): Promise<Response> {
     if (!Object.hasOwn(resources, path)) throw new Error('交通工具資源缺少檔案，請重新下載。', { cause: path });
-    const { uri } = await maps.resourceUrl({ airport: 'VEHICLES', path: resources[path] });
+    const { uri } = await maps.resourceUrl({ airport: VEHICLE_PACKAGE, path: resources[path] });
     const response = await fetcher(convertFileSrc(uri));
     if (!response.ok) throw new Error('無法讀取交通工具資源。', { cause: response.status });
     return response;
   }
 
-  const index = await (await fetchFile(INDEX_PATH)).json();
-  const geometryBlob = await (await fetchFile(GEOMETRY_PATH)).blob(); // blob() reads off the main thread
+  const index = await (await fetchVehicleFile(INDEX_PATH)).json();
+  const geometryBlob = await (await fetchVehicleFile(GEOMETRY_PATH)).blob(); // blob() reads off the main thread
   installVehicleGeometry(index, await geometryBlob.arrayBuffer(), expected.engineRevision);
-  registerAppBundles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
+  registerBuiltInVehicles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
 }
 
 /**
  * Registers the geometries that come with the app. Leaves out the tug, which always uses those of the vehicle package.
  * The baggage train has a bundle of its own, which replaces the one in `vehicles`.
  */
-export function registerAppBundles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
-  const { [TUG_KEY]: _tug, ...modelsWithoutTug } = vehicles.index.models;
+export function registerBuiltInVehicles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
+  const { [TUG_KEY]: _tugOfVehiclePackage, ...modelsWithoutTug } = vehicles.index.models;
   const index = { ...vehicles.index, models: modelsWithoutTug };
   registerBundledVehicleGeometry(index, decodeBase64(vehicles.data).buffer);
   const hasOnlyBaggageTrain = Object.keys(baggageTrain.index.models).join() === BAGGAGE_TRAIN_KEY;

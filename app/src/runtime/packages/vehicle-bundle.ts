@@ -7,8 +7,9 @@ import { type Packing, unpackNumbers } from './packed-numbers';
 export type VehicleGeometryIndex = {
   contract: 'airport-vehicles-v1';
   engineRevision: string;
+  /** Size of the buffer with all numbers. */
   binaryBytes: number;
-  /** Size of the file if its numbers are packed, see `Packing`. `binaryBytes` is the size of the unpacked buffer. */
+  /** Size of the file if its numbers are packed, see `Packing`. They are then unpacked into the buffer. */
   packedBytes?: number;
   /** For each model key, the geometry ids of the model's meshes, in the order of the meshes. */
   models: Record<string, string[]>;
@@ -52,29 +53,29 @@ const MAX_MODELS = 150;
 const MAX_GEOMETRIES = 10_000;
 
 /** Checks a bundle. Throws a message for the user if it is incomplete or for another version of the app. */
-export function readBundle(source: unknown, bytes: ArrayBuffer, expectedRevision: string): RegisteredBundle {
+export function readBundle(source: unknown, file: ArrayBuffer, expectedRevision: string): RegisteredBundle {
   const index = source as VehicleGeometryIndex | null;
   const isCompatible =
     index?.contract === VEHICLE_CONTRACT &&
     index.engineRevision === expectedRevision &&
-    (index.packedBytes ?? index.binaryBytes) === bytes.byteLength &&
+    (index.packedBytes ?? index.binaryBytes) === file.byteLength &&
     index.binaryBytes <= MAX_BYTES;
   if (!isCompatible) throw new Error('交通工具資源版本不相容，請更新下載資料。');
-  if (!isObjectWithin(index.models, MAX_MODELS) || !isObjectWithin(index.geometries, MAX_GEOMETRIES))
+  if (!isObjectWithAtMost(MAX_MODELS, index.models) || !isObjectWithAtMost(MAX_GEOMETRIES, index.geometries))
     throw new Error('交通工具資源格式不正確。');
-  assertGeometriesComplete(index, bytes.byteLength);
-  return index.packedBytes === undefined ? createPlainBundle(index, bytes) : createPackedBundle(index, bytes);
+  assertGeometriesComplete(index, file.byteLength);
+  return index.packedBytes === undefined ? createPlainBundle(index, file) : createPackedBundle(index, file);
 }
 
-function assertGeometriesComplete({ geometries, binaryBytes, packedBytes }: VehicleGeometryIndex, fileBytes: number) {
+function assertGeometriesComplete(index: VehicleGeometryIndex, fileSize: number) {
+  const { geometries, binaryBytes: bufferSize, packedBytes } = index;
   const isPacked = packedBytes !== undefined;
-  const isComplete = (view: StoredView) =>
-    isValidView(view, binaryBytes) && (!isPacked || isValidPackedView(view, fileBytes));
+  const isValid = (view: StoredView) => isInBuffer(view, bufferSize) && (!isPacked || isInPackedFile(view, fileSize));
   for (const { attributes, index: vertexOrder } of Object.values(geometries)) {
     if (!attributes?.['position']) throw new Error('交通工具缺少外型資料。');
     const views = Object.values(attributes);
     if (vertexOrder) views.push(vertexOrder);
-    if (!views.every(isComplete)) throw new Error('交通工具幾何資料不完整。');
+    if (!views.every(isValid)) throw new Error('交通工具幾何資料不完整。');
   }
 }
 
@@ -85,17 +86,17 @@ const createPlainBundle = (index: VehicleGeometryIndex, blob: ArrayBuffer): Regi
 });
 
 /** Unpacks each geometry when it is first read, because an airport shows only some of the vehicles. */
-function createPackedBundle(index: VehicleGeometryIndex, bytes: ArrayBuffer): RegisteredBundle {
-  const { blob, read: viewInBuffer } = createPlainBundle(index, new ArrayBuffer(index.binaryBytes));
+function createPackedBundle(index: VehicleGeometryIndex, packedFile: ArrayBuffer): RegisteredBundle {
+  const emptyBuffer = new ArrayBuffer(index.binaryBytes);
+  const unpackedBundle = createPlainBundle(index, emptyBuffer);
   const unpackedOffsets = new Set<number>();
   return {
-    index,
-    blob,
+    ...unpackedBundle,
     read(view) {
-      const numbers = viewInBuffer(view); // all zero until they are unpacked
+      const numbers = unpackedBundle.read(view); // all zero until they are unpacked
       const { offset, itemSize, length, packed } = view;
       if (packed && !unpackedOffsets.has(offset)) {
-        const source = new Uint8Array(bytes, packed.offset, length * packed.width);
+        const source = new Uint8Array(packedFile, packed.offset, length * packed.width);
         unpackNumbers(source, { ...packed, itemSize }, numbers);
         unpackedOffsets.add(offset);
       }
@@ -104,20 +105,20 @@ function createPackedBundle(index: VehicleGeometryIndex, bytes: ArrayBuffer): Re
   };
 }
 
-const isObjectWithin = (value: unknown, maxKeys: number): boolean =>
+const isObjectWithAtMost = (maxKeys: number, value: unknown): boolean =>
   typeof value === 'object' && value !== null && Object.keys(value).length <= maxKeys;
 
-function isValidView({ type, offset, length, itemSize }: StoredView, bytes: number): boolean {
+function isInBuffer({ type, offset, length, itemSize }: StoredView, bufferSize: number): boolean {
   if (!Object.hasOwn(VIEW_TYPES, type)) return false;
-  const { BYTES_PER_ELEMENT: size } = VIEW_TYPES[type];
-  const isPlaced = Number.isSafeInteger(offset) && offset >= 0 && offset % size === 0;
-  const isInside = Number.isSafeInteger(length) && length >= 0 && offset + length * size <= bytes;
-  return isPlaced && isInside && Number.isInteger(itemSize) && itemSize >= 1 && itemSize <= 4;
+  const { BYTES_PER_ELEMENT: bytesPerNumber } = VIEW_TYPES[type];
+  const isAligned = Number.isSafeInteger(offset) && offset >= 0 && offset % bytesPerNumber === 0;
+  const isWithinBuffer = Number.isSafeInteger(length) && length >= 0 && offset + length * bytesPerNumber <= bufferSize;
+  return isAligned && isWithinBuffer && Number.isInteger(itemSize) && itemSize >= 1 && itemSize <= 4;
 }
 
-function isValidPackedView({ length, packed }: StoredView, bytes: number): boolean {
+function isInPackedFile({ length, packed }: StoredView, fileSize: number): boolean {
   if (!packed) return false;
-  const { offset, width, stepsPerUnit } = packed;
-  const isPlaced = Number.isSafeInteger(offset) && offset >= 0 && offset + length * width <= bytes;
-  return isPlaced && (width === 2 || width === 3) && stepsPerUnit > 0;
+  const { offset, width: bytesPerNumber, stepsPerUnit } = packed;
+  const isWithinFile = Number.isSafeInteger(offset) && offset >= 0 && offset + length * bytesPerNumber <= fileSize;
+  return isWithinFile && (bytesPerNumber === 2 || bytesPerNumber === 3) && stepsPerUnit > 0;
 }

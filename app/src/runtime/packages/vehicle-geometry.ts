@@ -6,28 +6,33 @@ import type { RegisteredBundle, StoredGeometry, StoredView, VehicleGeometryIndex
 export type GeometryHolder = { geometry: BufferGeometry };
 
 declare global {
-  /** Called with each model before its geometries are replaced. Set only while the vehicle package is built. */
-  var airportVehicleAssetCapture: ((key: string, meshes: readonly GeometryHolder[]) => void) | undefined;
+  /**
+   * Called with each model before its geometries are replaced. Set only by the script that builds the vehicle package,
+   * which collects the original meshes in this way.
+   */
+  var airportVehicleAssetCapture: ((modelKey: string, meshes: readonly GeometryHolder[]) => void) | undefined;
 }
 
 /**
- * In the app, replaces the geometries of a new model by the stored ones. Throws before any change if they do not match.
- * While the vehicle package is built, first passes the model to that build.
+ * Replaces the geometries of a new model by the stored ones, if the page runs in the app. Throws before any change if
+ * they do not match. Returns the same model.
  */
-export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(model: Model, key: string): Model {
-  const meshes = Array.isArray(model) ? model.map((_, i) => meshForListEntry(model, i)) : collectMeshes(model);
-  globalThis.airportVehicleAssetCapture?.(key, meshes);
-  const bundle = findBundle(key);
-  if (bundle) replaceByStoredGeometries(meshes, key, bundle);
+export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(model: Model, modelKey: string): Model {
+  const meshes = Array.isArray(model)
+    ? model.map((_, i) => holderOfListEntry(model, i))
+    : collectReplaceableMeshes(model);
+  globalThis.airportVehicleAssetCapture?.(modelKey, meshes);
+  const bundle = findBundleFor(modelKey);
+  if (bundle) replaceGeometries(meshes, modelKey, bundle);
   return model;
 }
 
-function replaceByStoredGeometries(meshes: readonly GeometryHolder[], key: string, bundle: RegisteredBundle): void {
+function replaceGeometries(meshes: readonly GeometryHolder[], modelKey: string, bundle: RegisteredBundle): void {
   const { models, geometries } = bundle.index;
-  const ids = Object.hasOwn(models, key) ? models[key] : undefined;
-  if (ids?.length !== meshes.length) throw new Error(`交通工具資源需要更新：${key}`);
+  const ids = Object.hasOwn(models, modelKey) ? models[modelKey] : undefined;
+  if (ids?.length !== meshes.length) throw new Error(`交通工具資源需要更新：${modelKey}`);
   const areCompatible = meshes.every(({ geometry }, i) => hasAttributesOfSameLength(geometry, geometries[ids[i]!]));
-  if (!areCompatible) throw new Error(`交通工具外型不相容：${key}`);
+  if (!areCompatible) throw new Error(`交通工具外型不相容：${modelKey}`);
 
   const unusedGeometries = new Set(meshes.map(({ geometry }) => geometry));
   meshes.forEach((mesh, i) => {
@@ -38,46 +43,49 @@ function replaceByStoredGeometries(meshes: readonly GeometryHolder[], key: strin
 }
 
 /**
- * Returns a model's stored geometries by name, so that its builder need not construct them. Returns an empty list
- * unless all of them are stored, and outside the app. Can be paused after each geometry, because creating all of them
- * may take longer than a frame.
+ * Returns the stored geometries of a model's named surfaces, so that its builder need not construct them. Returns an
+ * empty list if any of them is missing, or if the page does not run in the app. Can be paused after each geometry,
+ * because creating all of them may take longer than a frame.
  */
-export function* loadNamedGeometries(key: string): Generator<void, [name: string, geometry: BufferGeometry][], void> {
-  const bundle = findBundle(key);
+export function* loadNamedGeometries(
+  modelKey: string,
+): Generator<void, [name: string, geometry: BufferGeometry][], void> {
+  const bundle = findBundleFor(modelKey);
   if (!bundle) return [];
-  const idsByName = geometryIdsByName(key, bundle.index);
-  const areAllStored = idsByName.every(([, id]) => Object.hasOwn(bundle.index.geometries, id));
+  const surfaces = listNamedSurfaces(modelKey, bundle.index);
+  const areAllStored = surfaces.every(([, id]) => Object.hasOwn(bundle.index.geometries, id));
   if (!areAllStored) return [];
   const loaded: [name: string, geometry: BufferGeometry][] = [];
-  for (const [name, id] of idsByName) {
+  for (const [name, id] of surfaces) {
     loaded.push([name, getStoredGeometry(id, bundle)]);
     yield;
   }
   return loaded;
 }
 
-function geometryIdsByName(key: string, { surfaces = {}, models }: VehicleGeometryIndex): [name: string, id: string][] {
-  const meshIndexesByName = Object.hasOwn(surfaces, key) ? surfaces[key]! : {};
-  const idsOfMeshes = models[key] ?? [];
-  return Object.entries(meshIndexesByName).map(([name, meshIndex]) => [name, idsOfMeshes[meshIndex] ?? '']);
+function listNamedSurfaces(modelKey: string, index: VehicleGeometryIndex): [name: string, geometryId: string][] {
+  const { surfaces = {}, models } = index;
+  const meshIndexesByName = Object.hasOwn(surfaces, modelKey) ? surfaces[modelKey]! : {};
+  const geometryIds = models[modelKey] ?? [];
+  return Object.entries(meshIndexesByName).map(([name, meshIndex]) => [name, geometryIds[meshIndex] ?? '']);
 }
 
 /**
  * Returns the bundle from which a model's geometries are read. Bundles that come with the app win over the downloaded
  * vehicle package. Undefined outside the app, and until that package is installed.
  */
-function findBundle(key: string): RegisteredBundle | undefined {
+function findBundleFor(modelKey: string): RegisteredBundle | undefined {
   const isApp = currentRuntime()?.native === true;
-  const vehiclePackage = globalThis.airportVehicleGeometry;
-  if (!isApp || !vehiclePackage) return undefined;
-  const bundleForThisModel = globalThis.airportAdditionalBundledVehicleGeometry?.[key];
-  const bundleForAllModels = globalThis.airportBundledVehicleGeometry;
-  const hasModel = (bundle: RegisteredBundle | undefined) => Boolean(bundle?.index.models[key]?.length);
-  return [bundleForThisModel, bundleForAllModels].find(hasModel) ?? vehiclePackage;
+  const downloadedBundle = globalThis.airportVehicleGeometry;
+  if (!isApp || !downloadedBundle) return undefined;
+  const builtInForThisModel = globalThis.airportAdditionalBundledVehicleGeometry?.[modelKey];
+  const builtInForAllModels = globalThis.airportBundledVehicleGeometry;
+  const hasModel = (bundle: RegisteredBundle | undefined) => Boolean(bundle?.index.models[modelKey]?.length);
+  return [builtInForThisModel, builtInForAllModels].find(hasModel) ?? downloadedBundle;
 }
 
-/** Makes an entry in a list of geometries replaceable like the geometry of a mesh. */
-function meshForListEntry(list: BufferGeometry[], index: number): GeometryHolder {
+/** Returns an object whose `geometry` is an entry in a list, so that the entry can be replaced like that of a mesh. */
+function holderOfListEntry(list: BufferGeometry[], index: number): GeometryHolder {
   return {
     get geometry() {
       return list[index]!;
@@ -89,12 +97,13 @@ function meshForListEntry(list: BufferGeometry[], index: number): GeometryHolder
 }
 
 /** Lists the meshes depth first, without lamps, turning fans and liveries, which keep their own geometries. */
-function collectMeshes(object: Object3D, meshes: GeometryHolder[] = []): GeometryHolder[] {
+function collectReplaceableMeshes(object: Object3D, meshes: GeometryHolder[] = []): GeometryHolder[] {
   const { runtimeLighting, runtimeEngineFans } = object.userData;
-  if (runtimeLighting || runtimeEngineFans || object.name === 'brand') return meshes;
+  const keepsOwnGeometries = runtimeLighting || runtimeEngineFans || object.name === 'brand';
+  if (keepsOwnGeometries) return meshes;
   if ('isMesh' in object && (object as Partial<GeometryHolder>).geometry)
     meshes.push(object as unknown as GeometryHolder);
-  for (const child of object.children) collectMeshes(child, meshes);
+  for (const child of object.children) collectReplaceableMeshes(child, meshes);
   return meshes;
 }
 

@@ -1,6 +1,6 @@
 import type { VehicleGeometryIndex } from './vehicle-bundle';
 
-/** Geometries that are part of the app: their index, and their numbers as base64 text. */
+/** Geometries that are part of the app: their index, and their vertex data as base64 text. */
 export type EncodedBundle = { index: VehicleGeometryIndex; data: string };
 
 const createEmptyBundle = (engineRevision: string, keys: readonly string[]): EncodedBundle => ({
@@ -14,7 +14,7 @@ const createEmptyBundle = (engineRevision: string, keys: readonly string[]): Enc
   data: '',
 });
 
-// Both sets are empty, so these models use the geometries of the vehicle package.
+// `VEHICLE_BUNDLE` and `BAGGAGE_TRAIN_BUNDLE` have no geometries, so their models use those of the vehicle package.
 export const VEHICLE_BUNDLE = createEmptyBundle('android-signed-wheel-177', [
   'coach:road',
   'coach:apron',

@@ -1,20 +1,14 @@
 /**
- * Calls `callback` once the browser has laid out the next frame, and before it paints it. Reading positions earlier in
- * a frame would force an additional layout.
+ * Reads positions without forcing an additional layout. Calls `readLayout` after each resize of the page, and in the
+ * next frame after each `scheduleRead()`: once the browser has laid out that frame, and before it paints.
  */
-export function createAfterLayoutCallback(
-  callback: () => void,
-  { documentElement } = document,
-  Observer = ResizeObserver,
-) {
-  const observer = new Observer(callback);
-  const restartObserver = () => {
-    observer.disconnect();
-    observer.observe(documentElement);
-  };
+export function createLayoutReader(readLayout: () => void, { documentElement } = document, Observer = ResizeObserver) {
+  const observer = new Observer(readLayout);
   return {
-    // A ResizeObserver calls back once after it has begun to observe an element, even if the size stays the same.
-    callAfterNextLayout: restartObserver,
+    scheduleRead() {
+      observer.disconnect();
+      observer.observe(documentElement); // always calls back once, after the next layout
+    },
     dispose: () => observer.disconnect(),
   };
 }

@@ -1,6 +1,6 @@
 /**
- * Minimum difference that counts as a change of the device's clock. Smaller ones do no harm, and the next server
- * response corrects them.
+ * Minimum change of the device's clock, compared with the monotonic clock, that counts as a jump. Smaller ones do no
+ * harm, and the next server response corrects them.
  */
 const MIN_JUMP_MS = 30_000;
 
@@ -13,20 +13,20 @@ const MIN_JUMP_MS = 30_000;
  *   meanwhile, so sleep looks like a jump.
  */
 export function createDeviceClock(calendarNow = () => Date.now(), steadyNow = () => performance.now()) {
-  let calendarOffsetMs = Number.NaN;
-  let setBackMs = 0;
+  let lastOffsetMs = Number.NaN;
+  let correctionMs = 0;
   let jumpCount = 0;
   return {
     now(): number {
       const now = calendarNow();
       const offsetMs = now - steadyNow();
-      const jumpMs = offsetMs - calendarOffsetMs;
-      calendarOffsetMs = offsetMs;
+      const jumpMs = offsetMs - lastOffsetMs;
+      lastOffsetMs = offsetMs;
       if (Math.abs(jumpMs) > MIN_JUMP_MS) {
-        setBackMs = Math.max(0, setBackMs - jumpMs);
+        correctionMs = Math.max(0, correctionMs - jumpMs);
         jumpCount += 1;
       }
-      return now + setBackMs;
+      return now + correctionMs;
     },
     /**
      * How often the device's clock has jumped, forward or back. After a jump, the time should be requested from a
@@ -35,10 +35,10 @@ export function createDeviceClock(calendarNow = () => Date.now(), steadyNow = ()
     get jumpCount(): number {
       return jumpCount;
     },
-    /** Forgets all jumps, as on a new page. */
+    /** Follows the device's clock again, without corrections for earlier jumps. Does not reset `jumpCount`. */
     restart(): void {
-      calendarOffsetMs = Number.NaN;
-      setBackMs = 0;
+      lastOffsetMs = Number.NaN;
+      correctionMs = 0;
     },
   };
 }

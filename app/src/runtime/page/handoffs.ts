@@ -16,7 +16,7 @@ export type JourneyHandoff = {
   flight: ScheduleRow & { airport: string };
   fetched_at: string;
   verified: boolean;
-  /** When the button was pressed, Unix milliseconds. The home page ignores old records. */
+  /** When the user pressed the button to follow the flight, Unix milliseconds. The home page ignores old records. */
   at: number;
   sceneAirport: string;
 };
@@ -43,8 +43,8 @@ export type JourneyButtonOptions = {
 };
 
 /**
- * Adds a button to the flight cards of the scene that passes a flight to the home page's trips. Also passes schedules
- * and the signed-in user to the native app.
+ * Adds a button to the scene's flight cards. The button adds the flight to the trips on the home page. Also passes
+ * schedules and the signed-in user to the native app.
  */
 export function bindJourneyButtons({
   document = globalThis.document,
@@ -63,8 +63,8 @@ export function bindJourneyButtons({
   let pendingCalls: Promise<unknown> = Promise.resolve();
 
   /**
-   * Makes one call to the native app after the other, because the owner must be set before the schedules that follow.
-   * Each call gets a task of its own, because serialising a whole board takes long.
+   * Calls the native app once at a time and in order, because it must know the signed-in user before it gets schedules.
+   * Each call runs in a task of its own, because serialising a large schedule takes long.
    */
   const callInOrder = (call: () => Promise<unknown>) => {
     pendingCalls = pendingCalls
@@ -137,13 +137,13 @@ export function forwardRunwayFocus({
   storage?: () => Storage;
   now?: () => number;
 } = {}): void {
-  const handoff = readStoredJson(RUNWAY_KEY, storage) as RunwayFocusHandoff | null;
+  const request = readStoredJson(RUNWAY_KEY, storage) as RunwayFocusHandoff | null;
   removeStored(RUNWAY_KEY, storage);
-  const isForThisAirport = handoff?.airport === document.body.dataset['airport'];
-  if (!handoff || !isForThisAirport) return;
-  const isRecent = now() - handoff.at <= MAX_RUNWAY_FOCUS_AGE_MS;
+  const isForThisAirport = request?.airport === document.body.dataset['airport'];
+  if (!request || !isForThisAirport) return;
+  const isRecent = now() - request.at <= MAX_RUNWAY_FOCUS_AGE_MS;
   if (!isRecent) return;
-  const dispatchFocus = () => events.dispatchEvent(new CustomEvent('airport-app-focus-runway', { detail: handoff }));
-  if (document.documentElement.dataset['sceneReady'] === 'true') dispatchFocus();
-  else events.addEventListener('airport-scene-ready', dispatchFocus, { once: true });
+  const showRunway = () => events.dispatchEvent(new CustomEvent('airport-app-focus-runway', { detail: request }));
+  if (document.documentElement.dataset['sceneReady'] === 'true') showRunway();
+  else events.addEventListener('airport-scene-ready', showRunway, { once: true });
 }

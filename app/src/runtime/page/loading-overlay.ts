@@ -8,8 +8,8 @@ const LOGO = 'img.loading-logo';
 
 const nextFrame = () => new Promise<void>((done) => requestAnimationFrame(() => done()));
 
-/** Waits until an image is decoded. Hides it if that fails, so that the plain background shows. */
-async function waitUntilDecoded(image: HTMLImageElement | null): Promise<void> {
+/** Decodes an image. Hides it if that fails, so that the plain background shows. */
+async function decodeOrHide(image: HTMLImageElement | null): Promise<void> {
   await image?.decode?.().catch(() => {
     image.hidden = true;
   });
@@ -17,7 +17,7 @@ async function waitUntilDecoded(image: HTMLImageElement | null): Promise<void> {
 const isScreenLeaving = (screen: HTMLElement) =>
   !screen.isConnected || screen.hidden || screen.classList.contains('is-leaving') || screen.classList.contains('done');
 
-/** Shows the loading picture. Resolves when it has been painted, or after the timeout. */
+/** Fades the loading picture in at once. Resolves when it has been painted, or after the timeout. */
 export async function waitForLoadingArt({
   document = globalThis.document,
   timeout = 1200,
@@ -30,7 +30,7 @@ export async function waitForLoadingArt({
   screen.classList.add('art-ready');
   let timer: ReturnType<typeof setTimeout> | undefined;
   await Promise.race([
-    Promise.all([waitUntilDecoded(screen.querySelector(FIRST_LAYER)), waitUntilDecoded(screen.querySelector(LOGO))]),
+    Promise.all([decodeOrHide(screen.querySelector(FIRST_LAYER)), decodeOrHide(screen.querySelector(LOGO))]),
     new Promise((done) => {
       timer = setTimeout(done, timeout);
     }),
@@ -46,7 +46,7 @@ export function markLoadingArtReady(screen: HTMLElement | null): () => void {
   let cancelled = false;
   const isCancelled = () => cancelled || isScreenLeaving(screen);
   void (async () => {
-    await waitUntilDecoded(screen.querySelector(FIRST_LAYER));
+    await decodeOrHide(screen.querySelector(FIRST_LAYER));
     for (let frame = 0; frame < 2 && !isCancelled(); frame += 1) await nextFrame();
     if (!isCancelled()) screen.classList.add('art-ready');
   })();
@@ -71,27 +71,27 @@ export function dismissLoadingOverlay(
   }: DismissOptions = {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    let wasCallbackCalled = false;
-    let isSettled = false;
-    let failure: { cause: unknown } | undefined;
+    let wasBeforeRemoveCalled = false;
+    let isFinished = false;
+    let callbackError: { cause: unknown } | undefined;
     const cleanups: (() => void)[] = [];
 
-    const callBeforeRemove = () => {
-      if (wasCallbackCalled) return;
-      wasCallbackCalled = true;
+    const runBeforeRemove = () => {
+      if (wasBeforeRemoveCalled) return;
+      wasBeforeRemoveCalled = true;
       try {
         beforeRemove();
       } catch (cause) {
-        failure = { cause };
+        callbackError = { cause };
       }
     };
     const finish = () => {
-      if (isSettled) return;
-      isSettled = true;
+      if (isFinished) return;
+      isFinished = true;
       for (const cleanUp of cleanups) cleanUp();
-      callBeforeRemove();
+      runBeforeRemove();
       screen?.remove();
-      if (failure) reject(failure.cause);
+      if (callbackError) reject(callbackError.cause);
       else resolve();
     };
     if (!screen) return finish();
@@ -103,27 +103,27 @@ export function dismissLoadingOverlay(
       target.addEventListener(type, listener);
       cleanups.push(() => target.removeEventListener(type, listener));
     };
-    const afterFade = (element: Element, callback: () => void) => {
-      let hasEnded = false;
-      const endFade = () => {
-        if (hasEnded || isSettled) return;
-        hasEnded = true;
+    const callAfterFade = (element: Element, callback: () => void) => {
+      let wasCalled = false;
+      const callOnce = () => {
+        if (wasCalled || isFinished) return;
+        wasCalled = true;
         clearTimeout(timer);
         callback();
       };
-      const timer = setTimeout(endFade, MAX_FADE_MS);
+      const timer = setTimeout(callOnce, MAX_FADE_MS);
       cleanups.push(() => clearTimeout(timer));
       listen(element, 'transitionend', (event) => {
         const { propertyName, pseudoElement } = event as TransitionEvent;
-        if (event.target === element && propertyName === 'opacity' && !pseudoElement) endFade();
+        if (event.target === element && propertyName === 'opacity' && !pseudoElement) callOnce();
       });
     };
-    const fadeScreen = () => {
+    const fadeOutScreen = () => {
       const frame = requestAnimationFrame(() => {
-        callBeforeRemove();
-        if (failure) return finish();
+        runBeforeRemove();
+        if (callbackError) return finish();
         screen.classList.add('done');
-        afterFade(screen, finish);
+        callAfterFade(screen, finish);
       });
       cleanups.push(() => cancelAnimationFrame(frame));
     };
@@ -139,7 +139,7 @@ export function dismissLoadingOverlay(
     });
     listen(events, 'pagehide', finish);
     const background = screen.querySelector('.loading-background');
-    if (background && screen.classList.contains('art-ready')) afterFade(background, fadeScreen);
-    else fadeScreen();
+    if (background && screen.classList.contains('art-ready')) callAfterFade(background, fadeOutScreen);
+    else fadeOutScreen();
   });
 }

@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../core/capabilities';
 
-/** The pictures of the loading screen, in the order in which they are shown. */
+/** The pictures of the loading screen. They take turns in this order, starting with the airport's own `scene`. */
 const SCENES = ['metro', 'check-in', 'duty-free', 'gate', 'cockpit', 'tower', 'spotters'] as const;
 type LoadingScene = (typeof SCENES)[number];
 

@@ -1,5 +1,6 @@
 import { morphHTML } from './morph-html';
 
+/** The rows are drawn in parts, of which more are added as the user scrolls down. */
 const ROWS_PER_PART = 30;
 const MIN_SCREENS_BELOW = 1.5;
 
@@ -20,7 +21,7 @@ export function createLongList<Row>(list: HTMLElement, scroller: HTMLElement) {
   const note = document.createElement('div');
   const parts: HTMLElement[] = [];
   let content: LongListContent<Row> | undefined;
-  let partCount = 1;
+  let wantedPartCount = 1;
 
   note.className = 'long-list-part';
   list.replaceChildren(note);
@@ -38,11 +39,11 @@ export function createLongList<Row>(list: HTMLElement, scroller: HTMLElement) {
   }
 
   function draw(newContent: LongListContent<Row>): void {
-    if (newContent.subject !== content?.subject) partCount = 1;
+    if (newContent.subject !== content?.subject) wantedPartCount = 1;
     content = newContent;
-    const neededParts = Math.min(partCount, Math.ceil(newContent.rows.length / ROWS_PER_PART));
-    for (let index = 0; index < neededParts; index += 1) drawPart(index, newContent);
-    for (const part of parts.splice(neededParts)) part.remove();
+    const partCount = Math.min(wantedPartCount, Math.ceil(newContent.rows.length / ROWS_PER_PART));
+    for (let index = 0; index < partCount; index += 1) drawPart(index, newContent);
+    for (const part of parts.splice(partCount)) part.remove();
     morphHTML(note, newContent.note ?? '');
   }
 
@@ -52,19 +53,20 @@ export function createLongList<Row>(list: HTMLElement, scroller: HTMLElement) {
     return hiddenBelowPx <= scroller.clientHeight * MIN_SCREENS_BELOW;
   }
 
-  function addNextPart(): void {
+  function addMoreRows(): void {
     if (!content || !needsMoreRows()) return;
-    partCount = parts.length + 1;
-    drawPart(parts.length, content);
+    const nextIndex = parts.length;
+    wantedPartCount = nextIndex + 1;
+    drawPart(nextIndex, content);
   }
   // Captured, because scroll events do not bubble, and the element that scrolls may lie inside `scroller`.
-  scroller.addEventListener('scroll', addNextPart, { passive: true, capture: true });
+  scroller.addEventListener('scroll', addMoreRows, { passive: true, capture: true });
 
   // In a tall window the first rows may not fill the window, so there is nothing to scroll. Measured only when the list
   // or the window changes its size.
   const sizes = new ResizeObserver(() => {
     // In the next frame, because a ResizeObserver must not change the size it observes.
-    if (list.offsetHeight > 0 && needsMoreRows()) requestAnimationFrame(addNextPart);
+    if (list.offsetHeight > 0 && needsMoreRows()) requestAnimationFrame(addMoreRows);
   });
   sizes.observe(list);
   sizes.observe(scroller);

@@ -66,33 +66,34 @@ function watchContent(element: Element) {
   };
 }
 
-/** Returns the preserved element whose position in the markup this `<slot>` marks. Undefined for all other nodes. */
-function preservedElementFor(wanted: Node, preserved: PreservedElements): Element | undefined {
-  if (wanted.nodeName !== 'SLOT') return undefined;
-  const slot = wanted as Element;
+/** If the node is a `<slot>`, returns the preserved element that belongs in its place. Otherwise returns undefined. */
+function findElementForSlot(node: Node, preserved: PreservedElements): Element | undefined {
+  if (node.nodeName !== 'SLOT') return undefined;
+  const slot = node as Element;
   return Object.entries(preserved).find(([attribute]) => slot.hasAttribute(attribute))?.[1];
 }
 
 const isPreserved = (node: Node | null, preserved: PreservedElements): boolean =>
   preserved !== NOTHING_PRESERVED && Object.values(preserved).includes(node as Element);
 
-function patchChildren(existing: Node, wanted: Node, preserved: PreservedElements): void {
-  const wantedKeys = Array.from(wanted.childNodes, keyOf);
-  removeUnwantedChildren(existing, wanted, new Set(wantedKeys), preserved);
+/** Makes the children of an existing node equal to those of the template, which comes from the new markup. */
+function patchChildren(existing: Node, template: Node, preserved: PreservedElements): void {
+  const templateKeys = Array.from(template.childNodes, keyOf);
+  removeObsoleteChildren(existing, template, new Set(templateKeys), preserved);
   const remainingByKey = indexByKey(existing, preserved);
   let cursor = existing.firstChild;
-  for (const [index, wantedChild] of wanted.childNodes.entries()) {
-    const key = wantedKeys[index]!;
-    const preservedElement = preservedElementFor(wantedChild, preserved);
-    const reusedChild = preservedElement ?? findReusableChild(wantedChild, key);
+  for (const [index, templateChild] of template.childNodes.entries()) {
+    const key = templateKeys[index]!;
+    const preservedElement = findElementForSlot(templateChild, preserved);
+    const reusedChild = preservedElement ?? findReusableChild(templateChild, key);
     if (!reusedChild) {
-      existing.insertBefore(createNodeWithPreserved(wantedChild, preserved), cursor);
+      existing.insertBefore(cloneWithFilledSlots(templateChild, preserved), cursor);
       continue;
     }
     remainingByKey.delete(key); // So that a second item with the same key gets an element of its own.
     if (reusedChild === cursor) cursor = cursor.nextSibling;
     else existing.insertBefore(reusedChild, cursor);
-    if (!preservedElement) patchNode(reusedChild, wantedChild, preserved);
+    if (!preservedElement) patchNode(reusedChild, templateChild, preserved);
   }
   while (cursor) {
     const removed = cursor;
@@ -100,44 +101,42 @@ function patchChildren(existing: Node, wanted: Node, preserved: PreservedElement
     existing.removeChild(removed);
   }
 
-  function findReusableChild(wantedChild: Node, key: string): Node | undefined {
+  function findReusableChild(templateChild: Node, key: string): Node | undefined {
     const childAtCursor = isPreserved(cursor, preserved) ? null : cursor;
     const candidate = key ? remainingByKey.get(key) : childAtCursor;
-    return candidate && isSameKind(candidate, wantedChild, key) ? candidate : undefined;
+    return candidate && isSameKind(candidate, templateChild, key) ? candidate : undefined;
   }
 }
 
-/** Copies a new node, and puts the preserved elements in place of the slots in it. */
-function createNodeWithPreserved(wanted: Node, preserved: PreservedElements): Node {
-  const node = wanted.cloneNode(true);
+/** Copies a node of the template, and puts the preserved elements in place of the slots in it. */
+function cloneWithFilledSlots(template: Node, preserved: PreservedElements): Node {
+  const node = template.cloneNode(true);
   if (preserved === NOTHING_PRESERVED || node.nodeType !== 1) return node;
   for (const slot of (node as Element).querySelectorAll('slot')) {
-    const preservedElement = preservedElementFor(slot, preserved);
+    const preservedElement = findElementForSlot(slot, preserved);
     if (preservedElement) slot.replaceWith(preservedElement);
   }
   return node;
 }
 
 /**
- * Removes the children that the new markup no longer contains. Those without a key stay, because they can be changed
- * into any others. Call it before the children are put in order. Otherwise all children after a removed one would have
- * to be moved.
+ * Removes the children that the new markup no longer contains. Call it before the children are put in order. Otherwise
+ * all children after a removed one would have to be moved.
  */
-function removeUnwantedChildren(
+function removeObsoleteChildren(
   existing: Node,
-  wanted: Node,
-  wantedKeys: ReadonlySet<string>,
+  template: Node,
+  templateKeys: ReadonlySet<string>,
   preserved: PreservedElements,
 ): void {
-  function isUnwanted(child: Node): boolean {
-    if (isPreserved(child, preserved)) {
-      const hasSlot = Array.from(wanted.childNodes).some((node) => preservedElementFor(node, preserved) === child);
-      return !hasSlot;
-    }
+  function isStillUsed(child: Node): boolean {
+    if (isPreserved(child, preserved))
+      return Array.from(template.childNodes).some((node) => findElementForSlot(node, preserved) === child);
     const key = keyOf(child);
-    return key !== '' && !wantedKeys.has(key);
+    const canBecomeAnyNode = key === '';
+    return canBecomeAnyNode || templateKeys.has(key);
   }
-  for (const child of [...existing.childNodes]) if (isUnwanted(child)) existing.removeChild(child);
+  for (const child of [...existing.childNodes]) if (!isStillUsed(child)) existing.removeChild(child);
 }
 
 /** Returns the first child for each key. */
@@ -161,25 +160,27 @@ function keyOf(node: Node): string {
   return '';
 }
 
-function isSameKind(candidate: Node, wanted: Node, key: string): boolean {
-  return candidate.nodeType === wanted.nodeType && candidate.nodeName === wanted.nodeName && keyOf(candidate) === key;
+function isSameKind(candidate: Node, template: Node, key: string): boolean {
+  return (
+    candidate.nodeType === template.nodeType && candidate.nodeName === template.nodeName && keyOf(candidate) === key
+  );
 }
 
-function patchNode(existing: Node, wanted: Node, preserved: PreservedElements): void {
+function patchNode(existing: Node, template: Node, preserved: PreservedElements): void {
   if (existing.nodeType !== 1) {
-    if (existing.nodeValue !== wanted.nodeValue) existing.nodeValue = wanted.nodeValue;
+    if (existing.nodeValue !== template.nodeValue) existing.nodeValue = template.nodeValue;
     return;
   }
-  patchAttributes(existing as Element, wanted as Element);
-  patchChildren(existing, wanted, preserved);
+  patchAttributes(existing as Element, template as Element);
+  patchChildren(existing, template, preserved);
 }
 
-function patchAttributes(existing: Element, wanted: Element): void {
-  const keptAttributes = attributesToKeep(existing, wanted);
+function patchAttributes(existing: Element, template: Element): void {
+  const keptAttributes = tailPictureAttributesToKeep(existing, template);
   for (const name of existing.getAttributeNames())
-    if (!wanted.hasAttribute(name) && !keptAttributes.includes(name)) existing.removeAttribute(name);
-  for (const name of wanted.getAttributeNames()) {
-    const value = wanted.getAttribute(name)!;
+    if (!template.hasAttribute(name) && !keptAttributes.includes(name)) existing.removeAttribute(name);
+  for (const name of template.getAttributeNames()) {
+    const value = template.getAttribute(name)!;
     if (existing.getAttribute(name) !== value && !keptAttributes.includes(name)) existing.setAttribute(name, value);
   }
 }
@@ -187,13 +188,13 @@ function patchAttributes(existing: Element, wanted: Element): void {
 const NO_ATTRIBUTES: readonly string[] = [];
 
 /**
- * After rendering, `observeTailArtwork` replaces the `src` of airlines' tail pictures by a fin made from them, and
- * records the original one in `data-tail-source`. Returns the attributes that keep this fin, until the markup has
- * another picture.
+ * Returns the attributes of an airline's tail picture that an update must not overwrite. `observeTailArtwork` replaces
+ * its `src` by a drawn fin, and stores the original URL in `data-tail-source`. The fin stays while the markup has the
+ * same URL.
  */
-function attributesToKeep(image: Element, wanted: Element): readonly string[] {
-  const originalSrc = image.classList.contains('tail-artwork') ? image.getAttribute('data-tail-source') : null;
-  if (originalSrc === null) return NO_ATTRIBUTES;
-  const hasSamePicture = wanted.getAttribute('src') === originalSrc;
+function tailPictureAttributesToKeep(image: Element, template: Element): readonly string[] {
+  const srcBeforeFin = image.classList.contains('tail-artwork') ? image.getAttribute('data-tail-source') : null;
+  if (srcBeforeFin === null) return NO_ATTRIBUTES;
+  const hasSamePicture = template.getAttribute('src') === srcBeforeFin;
   return hasSamePicture ? ['src', 'data-tail-source'] : ['data-tail-source'];
 }

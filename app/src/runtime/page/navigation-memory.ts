@@ -42,11 +42,12 @@ type WithTimestamp = { at?: unknown };
 
 type SessionSource = Storage | (() => Storage);
 const getSessionStorage = (): Storage => window.sessionStorage;
-const isYoungerThan = (maxAgeMs: number, record: WithTimestamp, now: number) =>
+const isYoungerThan = (record: WithTimestamp, maxAgeMs: number, now: number) =>
   typeof record.at === 'number' && now - record.at >= 0 && now - record.at < maxAgeMs;
 
-export function normalizeNavigationState(entry: unknown): NavigationEntry | null {
-  const { page, child, scroll } = (entry ?? {}) as Record<string, unknown>;
+/** Returns the subpage and scroll position of a navigation state, or null if its page is unknown. */
+export function normalizeNavigationState(state: unknown): NavigationEntry | null {
+  const { page, child, scroll } = (state ?? {}) as Record<string, unknown>;
   if (typeof page !== 'string' || !Object.hasOwn(CHILD_PAGES, page)) return null;
   const name = page as HomePageName;
   const childPage = child || 'main';
@@ -58,6 +59,7 @@ export function normalizeNavigationState(entry: unknown): NavigationEntry | null
   };
 }
 
+/** Returns the URL that opens the home page on the tab and subpage of a navigation state, by default on the map. */
 export function homeUrlFor(state?: unknown): string {
   const { page, child } = normalizeNavigationState(state) ?? { page: 'map', child: 'main' };
   if (page === 'home') return '/';
@@ -80,20 +82,21 @@ export function createNavigationMemory({
   captureNavigation = () => currentRuntime()?.captureNavigation?.(),
   pageAirport = () => document.body.dataset['airport'],
 }: NavigationMemoryOptions = {}) {
+  /** Returns the home page's state from when the user opened an airport. */
   function readSceneReturnRecord(): SceneReturnRecord | null {
     const record = readStoredJson(SCENE_RETURN_KEY, storage) as SceneReturnRecord | null;
     const isValid =
       record &&
       (AIRPORT_CODES as readonly string[]).includes(record.airport) &&
       normalizeNavigationState(record.state) &&
-      isYoungerThan(DAY_MS, record, now());
+      isYoungerThan(record, DAY_MS, now());
     return isValid ? record : null;
   }
-  const storeReturnRecord = (record: SceneReturnRecord) =>
+  const storeHomePageState = (record: SceneReturnRecord) =>
     writeStored(SCENE_RETURN_KEY, JSON.stringify(record), storage);
 
   /** Returns the home page's state, or null if that fails. The airport opens anyway. */
-  function captureState(): NavigationState | null {
+  function captureHomePageState(): NavigationState | null {
     try {
       return (captureNavigation() ?? null) as NavigationState | null;
     } catch (cause) {
@@ -104,8 +107,8 @@ export function createNavigationMemory({
 
   function openAirportScene(airport: string, { showMetro = false } = {}): void {
     if (!(AIRPORT_CODES as readonly string[]).includes(airport)) return;
-    const state = captureState();
-    if (state) storeReturnRecord({ airport, state, at: now(), resume: false });
+    const state = captureHomePageState();
+    if (state) storeHomePageState({ airport, state, at: now(), resume: false });
     location.assign(`/airports/${airport}.html${showMetro ? '?metro=1' : ''}`);
   }
 
@@ -120,14 +123,14 @@ export function createNavigationMemory({
     return record.state;
   }
 
-  /** Lets the home page return to the stored state when it opens next. */
-  const requestStateRestore = (record: SceneReturnRecord) => storeReturnRecord({ ...record, resume: true });
+  const restoreStateOnNextVisit = (record: SceneReturnRecord) => storeHomePageState({ ...record, resume: true });
 
+  /** Leaves an airport page. The home page opens as it was when the user left it. */
   function returnToHome(): void {
     const airport = pageAirport();
     const record = readSceneReturnRecord();
     const recordOfThisAirport = record?.airport === airport ? record : null;
-    if (recordOfThisAirport) requestStateRestore(recordOfThisAirport);
+    if (recordOfThisAirport) restoreStateOnNextVisit(recordOfThisAirport);
     if (airport) rememberAirportReturn(storage, airport, 'link', now()); // the map zooms out from this airport
     location.replace(homeUrlFor(recordOfThisAirport?.state));
   }
@@ -140,11 +143,12 @@ export const openAirportScene: ReturnType<typeof createNavigationMemory>['openAi
 export const takeSceneReturnState = (): NavigationState | null => createNavigationMemory().takeSceneReturnState();
 export const returnToHome = (): void => createNavigationMemory().returnToHome();
 
+/** Stores which part of the island map is visible when the user leaves the home page for an airport. */
 export function rememberHomeDeparture(storage: SessionSource, mapView: LastMapView, now = Date.now()): void {
   writeStored(MAP_VIEW_KEY, JSON.stringify({ ...mapView, version: 1, at: now }), storage);
 }
 
-/** Makes the home page's map zoom out from the airport when it opens next. */
+/** Records that the user leaves an airport page. The home page's map then zooms out from that airport. */
 export function rememberAirportReturn(
   storage: SessionSource,
   airport: string,
@@ -164,7 +168,7 @@ function isRecentMapView(record: unknown, airports: readonly string[], now: numb
     visiblePart.width > 0 &&
     visiblePart.height > 0 &&
     airports.includes(airport!) &&
-    isYoungerThan(DAY_MS, { at }, now)
+    isYoungerThan({ at }, DAY_MS, now)
   );
 }
 
@@ -192,7 +196,7 @@ export function takeHomeReturn(
   const isRequested =
     returnRequest !== null &&
     airports.includes(returnRequest.airport) &&
-    isYoungerThan(MAX_RETURN_AGE_MS, returnRequest, now);
+    isYoungerThan(returnRequest, MAX_RETURN_AGE_MS, now);
   const isReloadByUser = navigationType === 'reload' && returnRequest?.reason !== 'history';
   if (isRequested && !isReloadByUser) {
     const { airport } = returnRequest!;
@@ -219,7 +223,10 @@ export function reloadWhenRestored({
   });
 }
 
-/** Call before the home page is reloaded. Records that the user comes back from an airport. */
+/**
+ * Records that the user has come back from an airport page through the browser's history. Call it before the home page
+ * is reloaded, so that its map zooms out from that airport.
+ */
 export function rememberReturnFromHistory(storage: SessionSource): void {
   const mapView = readStoredJson(MAP_VIEW_KEY, storage) as { airport?: unknown } | null;
   if (typeof mapView?.airport === 'string') rememberAirportReturn(storage, mapView.airport, 'history');

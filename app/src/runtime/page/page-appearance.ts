@@ -14,14 +14,14 @@ export type AppearanceChange = { mode: AppearanceMode; dark: boolean };
 
 export type PageAppearance = {
   readonly mode: AppearanceMode;
-  /** Whether the page is dark now in this mode. */
+  /** Returns whether the page should be dark now. */
   resolveNight(): boolean;
   apply(): void;
   setMode(mode: string): void;
 };
 
 declare global {
-  /** Set by the first script of every page. */
+  /** Set by a script in the `<head>` of every page. */
   var airportAppAppearance: PageAppearance | undefined;
 }
 
@@ -61,7 +61,7 @@ export function createPageAppearance({
     const dark = resolveNight();
     const scheme = dark ? 'dark' : 'light';
     root.classList.toggle('night', dark);
-    page.body?.classList.toggle('night', dark); // The first script runs before the body exists.
+    page.body?.classList.toggle('night', dark); // the first call comes from a script in <head>, before the body exists
     root.dataset['appAppearance'] = mode;
     root.style.colorScheme = scheme;
     // Airport pages set the theme colour themselves, to match their sky.

@@ -15,7 +15,7 @@ export const isPageVisible = (
   runtime: VisibilityRuntime | undefined = currentRuntime(),
 ): boolean => !page.hidden && runtime?.foreground !== false;
 
-/** Like `isPageVisible` in the native app. Always true on the website, where hidden tabs may go on working. */
+/** In the native app, the same as `isPageVisible`. Always true on the website, where hidden tabs go on working. */
 export function isAppForeground({
   document = globalThis.document,
   runtime = currentRuntime(),
@@ -29,7 +29,7 @@ export function isAppForeground({
 
 /**
  * Calls back once each time the page becomes hidden or visible, however many events report it. `hiddenS` is how long
- * the page was hidden. It is measured by the calendar, because monotonic clocks stand still while a phone sleeps.
+ * the page was hidden, by the device's clock, because `performance.now()` stands still while a phone sleeps.
  */
 export function onVisibilityChange(
   listener: (isVisible: boolean, hiddenS: number) => void,
@@ -38,17 +38,18 @@ export function onVisibilityChange(
 ): void {
   let isVisible = isPageVisible(page);
   let hiddenAt = deviceClock.now();
-  function check(): void {
+  function reportChange(): void {
     if (isPageVisible(page) === isVisible) return;
     isVisible = !isVisible;
     if (isVisible) {
-      listener(true, Math.max(0, deviceClock.now() - hiddenAt) / 1000);
+      const hiddenS = Math.max(0, deviceClock.now() - hiddenAt) / 1000;
+      listener(true, hiddenS);
     } else {
       hiddenAt = deviceClock.now();
       listener(false, 0);
     }
   }
-  for (const type of VISIBILITY_EVENTS) page.addEventListener(type, check, signal && { signal });
+  for (const type of VISIBILITY_EVENTS) page.addEventListener(type, reportChange, signal && { signal });
 }
 
 export type ForegroundInterval = { dispose(): void; readonly active: boolean };
@@ -80,34 +81,34 @@ export function createForegroundInterval(
   let disposed = false;
   const inForeground = () => isAppForeground({ document, runtime: runtime() });
 
-  function stop(): void {
+  function stopTimer(): void {
     if (timer) cancel(timer.id as never);
     timer = undefined;
   }
 
-  function updateTimer(): void {
+  function startOrStopTimer(): void {
     if (disposed) return;
-    if (!inForeground()) stop();
+    if (!inForeground()) stopTimer();
     else timer ??= { id: schedule(tick, periodMs) };
   }
 
   function tick(): void {
     if (disposed) return;
     if (inForeground()) callback();
-    else updateTimer(); // the app has just gone to the background, and its event has not arrived yet
+    else stopTimer(); // the app has just gone to the background, and its event has not arrived yet
   }
 
   function dispose(): void {
     if (disposed) return;
     disposed = true;
-    stop();
-    for (const type of VISIBILITY_EVENTS) document.removeEventListener(type, updateTimer);
+    stopTimer();
+    for (const type of VISIBILITY_EVENTS) document.removeEventListener(type, startOrStopTimer);
     events.removeEventListener('pagehide', dispose);
   }
 
-  for (const type of VISIBILITY_EVENTS) document.addEventListener(type, updateTimer);
+  for (const type of VISIBILITY_EVENTS) document.addEventListener(type, startOrStopTimer);
   events.addEventListener('pagehide', dispose);
-  updateTimer();
+  startOrStopTimer();
 
   return {
     dispose,

@@ -11,7 +11,10 @@ export const SCENE_PANEL_IDS = [
   'aircraft-view-panel',
 ] as const;
 
-/** All panels that the toolbar opens. The music panel closes itself when another tool is pressed. */
+/**
+ * All panels that the toolbar opens. The music panel is not in `SCENE_PANEL_IDS`, because it closes itself when another
+ * tool is pressed.
+ */
 export const sceneToolPanelIds = [...SCENE_PANEL_IDS, 'airport-music-panel'] as const;
 
 /** Media query for windows that are too small to show the operations bar beside a panel or the detail card. */
@@ -22,6 +25,7 @@ function collapseOperationsBar(): void {
   if (toggle && matchMedia(SMALL_WINDOW).matches) toggle.click();
 }
 
+/** Closes all panels, except the one with the given id. */
 export function hidePanels(except = ''): void {
   for (const id of SCENE_PANEL_IDS) {
     const panel = document.getElementById(id);
@@ -29,32 +33,34 @@ export function hidePanels(except = ''): void {
   }
 }
 
+/** Shows the detail card of what the user has selected, and closes all panels. */
 export function showDetail(): void {
   hidePanels();
-  setDetailHidden(false);
+  setDetailCardHidden(false);
   collapseOperationsBar();
 }
 
 /** Closes all panels and the detail card. */
 export function hideAll(): void {
   for (const id of sceneToolPanelIds) document.getElementById(id)?.toggleAttribute('hidden', true);
-  setDetailHidden(true);
+  setDetailCardHidden(true);
 }
 
 /** Opens or closes a panel. Returns whether it is open now. */
 export function togglePanel(id: (typeof SCENE_PANEL_IDS)[number] | 'airport-music-panel'): boolean {
   const panel = document.getElementById(id)!;
   const willOpen = panel.hidden !== false;
-  hidePanels(willOpen ? id : '');
+  const panelToKeep = willOpen ? id : '';
+  hidePanels(panelToKeep);
   panel.hidden = !willOpen;
   if (willOpen) {
-    setDetailHidden(true);
+    setDetailCardHidden(true);
     collapseOperationsBar();
   }
   return willOpen;
 }
 
-function setDetailHidden(hidden: boolean): void {
+function setDetailCardHidden(hidden: boolean): void {
   const detail = document.getElementById('detail');
   if (detail) detail.hidden = hidden;
 }

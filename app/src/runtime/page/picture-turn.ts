@@ -16,18 +16,19 @@ const isVisibleAndLoading = (image: HTMLImageElement): boolean =>
   image.getBoundingClientRect().top < window.innerHeight &&
   !image.closest(HIDDEN_PAGES);
 
-function nextPicture(): QueuedPicture | undefined {
+/** Returns the next picture that may be loaded now, or undefined if all of them must wait. */
+function nextAllowedPicture(): QueuedPicture | undefined {
   const { homePage } = document.documentElement.dataset;
   const pictureOfOpenPage = queue.find(({ page }) => page !== undefined && page === homePage);
   if (pictureOfOpenPage) return pictureOfOpenPage;
-  const mustWait = [...document.querySelectorAll('img')].some(isVisibleAndLoading);
-  return mustWait ? undefined : queue[0];
+  const mustWaitForVisiblePictures = [...document.querySelectorAll('img')].some(isVisibleAndLoading);
+  return mustWaitForVisiblePictures ? undefined : queue[0];
 }
 
-async function loadQueue(): Promise<void> {
+async function loadQueuedPictures(): Promise<void> {
   isWorking = true;
   while (queue.length > 0) {
-    const next = nextPicture();
+    const next = nextAllowedPicture();
     if (next) {
       queue = queue.filter((picture) => picture !== next);
       await next.load();
@@ -42,7 +43,7 @@ async function loadQueue(): Promise<void> {
  */
 export function loadAfterVisiblePictures(load: () => unknown, page?: string): void {
   queue.push({ load, page });
-  if (!isWorking) void loadQueue();
+  if (!isWorking) void loadQueuedPictures();
 }
 
 /**

@@ -12,7 +12,7 @@ export const viewportSize = {
   },
 };
 
-/** Measures the scene's canvas, and updates `viewportSize`. */
+/** Measures the scene's canvas. From then on, `viewportSize` returns that size. */
 export function measureViewport(canvas: Element): Size {
   const { width, height } = canvas.getBoundingClientRect();
   const size = { width: Math.max(1, width), height: Math.max(1, height) };

@@ -11,13 +11,13 @@ export function yieldToMain(): Promise<void> {
   return new Promise((done) => {
     // One channel for all calls, because discarded channels make the next garbage collection longer.
     channel ??= new MessageChannel();
-    if (pendingResolvers.length === 0) channel.port1.onmessage = resolveNext;
+    if (pendingResolvers.length === 0) channel.port1.onmessage = resumeNextCaller;
     pendingResolvers.push(done);
     channel.port2.postMessage(null);
   });
 }
 
-function resolveNext(this: MessagePort): void {
+function resumeNextCaller(this: MessagePort): void {
   pendingResolvers.shift()?.();
   // Outside a browser, a listener would keep the process running.
   if (pendingResolvers.length === 0) this.onmessage = null;

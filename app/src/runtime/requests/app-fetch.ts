@@ -13,11 +13,11 @@ export function appFetch(url: RequestInfo | URL, init?: RequestInit): Promise<Re
 }
 
 /** The URL of a request. A relative one gets a placeholder as its origin, which is never requested. */
-export const requestUrl = (url: RequestInfo | URL): URL =>
-  new URL(typeof url === 'object' && 'url' in url ? url.url : url, 'https://localhost');
+export const requestUrl = (request: RequestInfo | URL): URL =>
+  new URL(typeof request === 'object' && 'url' in request ? request.url : request, 'https://localhost');
 
 /** The path of a request without query and dot segments. */
-export const requestPath = (url: RequestInfo | URL): string => requestUrl(url).pathname;
+export const requestPath = (request: RequestInfo | URL): string => requestUrl(request).pathname;
 
 export const jsonResponse = (body: unknown, status = 200, headers: Record<string, string> = {}): Response =>
   new Response(JSON.stringify(body), { status, headers: { 'Content-Type': 'application/json', ...headers } });
@@ -43,7 +43,7 @@ function createJsonStream(value: unknown): ReadableStream {
 }
 
 /**
- * Makes `json()` read the body as a blob, for the large files of a map package. Browsers collect a blob off the main
+ * Makes `json()` read the body as a blob, for the large files of a map package. Browsers read a blob off the main
  * thread, which halves the work of the main thread.
  */
 export const withJsonFromBlobs =

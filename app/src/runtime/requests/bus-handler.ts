@@ -1,6 +1,6 @@
 import type { AppConfig } from '../app-config';
 import { type NativeHttp, nativeHttp } from '../native/native-bridge';
-import type { PackagedBus } from '../packages/data';
+import type { PackagedBusData } from '../packages/data';
 import { deviceClock } from '../page/device-clock';
 import { onVisibilityChange } from '../page/page-visibility';
 import { abortError, isAbortError, isLiveAllowed, responseWithParsedBody, withNativeTimeout } from './app-fetch';
@@ -14,8 +14,8 @@ const MAX_LIVE_WAIT_MS = 2500;
 export type BusHandlerOptions = {
   airport: string;
   config: Pick<AppConfig, 'apiBaseUrl'>;
-  /** Returns the stops from the map package. */
-  fixed: () => Promise<PackagedBus>;
+  /** Reads the bus data of the map package, which is used while there is no connection. */
+  fixed: () => Promise<PackagedBusData>;
   http?: Pick<NativeHttp, 'get'>;
   now?: () => number;
 };
@@ -27,7 +27,7 @@ export type BusHandlerOptions = {
 export function createBusHandler({
   airport,
   config,
-  fixed: readPackagedStops,
+  fixed: readPackagedBusData,
   http = nativeHttp,
   now = deviceClock.now,
 }: BusHandlerOptions): typeof fetch {
@@ -90,16 +90,16 @@ export function createBusHandler({
   }
 
   async function createOfflinePayload(): Promise<unknown> {
-    const stops = await readPackagedStops();
+    const busData = await readPackagedBusData();
     return {
-      ...stops,
+      ...busData,
       realtime: {
         status: 'offline',
         message: '即時資料未更新，顯示離線站點。',
         services: [],
         vehicles: [],
-        paths: stops.route_paths ?? [],
-        anchors: stops.station_anchors ?? [],
+        paths: busData.route_paths ?? [],
+        anchors: busData.station_anchors ?? [],
       },
     };
   }

@@ -8,7 +8,7 @@ const CONNECTION_NOTES = {
 
 export type ConnectionState = keyof typeof CONNECTION_NOTES;
 
-/** Creates the status text. Requests may set it before `mount` adds it to the page. */
+/** Creates the element that shows the state of the connection. `set` works before `mount` has added it to the page. */
 export function createConnectionNote() {
   const element = document.createElement('span');
   element.id = 'app-connection';

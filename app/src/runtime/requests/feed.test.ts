@@ -26,7 +26,7 @@ function openFeed(answer: () => Promise<Response>, options: Options = {}) {
     clock: createPageClock(),
     onChange: ({ response = '–', hasFailed, isResuming }) =>
       seen.push(response + (hasFailed ? ' failed' : '') + (isResuming ? ' late' : '')),
-    nextRequestMs: () => (seen.at(-1) === 'loading' ? 2000 : undefined),
+    nextRequestDelayMs: () => (seen.at(-1) === 'loading' ? 2000 : undefined),
     fetcher: asked as unknown as typeof fetch,
   });
   return { feed, asked, seen };

@@ -10,8 +10,8 @@ import {
   withNativeTimeout,
 } from './app-fetch';
 import {
-  announceSchedule,
   BRIDGE_DEFAULTS,
+  dispatchSchedule,
   type ServerPathSettings,
   SLOW_BOARD,
   SLOW_POSITIONS,
@@ -119,7 +119,7 @@ export function createHomeRouter({
  */
 function publishToPage(url: URL, result: NativeHttpResult): void {
   if (url.pathname === '/api/island-flights' && result.status === 200) updateAdsbSourceCredit(result.data);
-  announceSchedule(url, result);
+  dispatchSchedule(url, result);
 }
 
 /** Parses a request's body. Returns undefined if the body is invalid JSON or the JSON value null. */

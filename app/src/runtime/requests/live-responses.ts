@@ -6,7 +6,7 @@ import type { NativeHttpRequest, NativeHttpResult } from '../native/native-bridg
 export type ServerPathSettings = {
   method?: 'POST';
   readTimeoutMs?: number;
-  /** Timeout for the whole call. Defaults to the timeouts of the native bridge. */
+  /** Time limit for the whole call. Without it, only the connect and read timeouts of the native bridge apply. */
   timeoutMs?: number;
 };
 
@@ -24,7 +24,7 @@ export const SLOW_POSITIONS: ServerPathSettings = { readTimeoutMs: 45_000, timeo
  * it. Ignores flight searches. Also ignores boards without an airport, because the trips page would show an error for
  * them.
  */
-export function announceSchedule({ pathname, searchParams }: URL, { status, data }: NativeHttpResult): void {
+export function dispatchSchedule({ pathname, searchParams }: URL, { status, data }: NativeHttpResult): void {
   if (pathname !== '/api/schedule' || status !== 200) return;
   if (searchParams.get('view') === 'lookup' || isLookupOnlySchedule(data)) return;
   const detail = readSchedulePayload(data);

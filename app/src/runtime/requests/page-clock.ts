@@ -14,22 +14,21 @@ export type PageClock = {
   /** The server's time, Unix seconds. */
   nowS(): number;
   /** Adopts the server's time from a response that has just arrived, `responseTimeS` after its request was sent. */
-  syncTo(serverTime: number, responseTimeS?: number): void;
+  syncTo(serverTimeS: number, responseTimeS?: number): void;
 };
 
 export function createPageClock(deviceNow = frameNowS): PageClock {
-  let offset = 0; // seconds by which the server's clock is ahead of the device's
+  let offsetS = 0; // by which the server's clock is ahead of the device's
   return {
-    nowS: () => deviceNow() + offset,
-    syncTo(serverTime, responseTimeS = 0) {
-      const isValid = serverTime > deviceNow() - DECADE_S && serverTime < CENTURY_END_S;
+    nowS: () => deviceNow() + offsetS,
+    syncTo(serverTimeS, responseTimeS = 0) {
+      const isValid = serverTimeS > deviceNow() - DECADE_S && serverTimeS < CENTURY_END_S;
       if (!isValid) return;
       // The server read its clock at an unknown moment between the request and now.
-      const offsetIfReadNow = serverTime - deviceNow();
-      const offsetIfReadAtRequest = offsetIfReadNow + responseTimeS;
-      const isOffsetPlausible =
-        offset >= offsetIfReadNow - TOLERANCE_S && offset <= offsetIfReadAtRequest + TOLERANCE_S;
-      if (!isOffsetPlausible) offset = offsetIfReadNow;
+      const minOffsetS = serverTimeS - deviceNow();
+      const maxOffsetS = minOffsetS + responseTimeS;
+      const isCurrentOffsetPlausible = offsetS >= minOffsetS - TOLERANCE_S && offsetS <= maxOffsetS + TOLERANCE_S;
+      if (!isCurrentOffsetPlausible) offsetS = minOffsetS;
     },
   };
 }
@@ -44,4 +43,4 @@ export const pageNow = (): number => Math.round(pageClock.nowS() * 1000);
  * Milliseconds by which the page's clock is ahead of the device's. Positions and the native side use the device's
  * clock.
  */
-export const aheadOfDeviceMs = (): number => pageNow() - Date.now();
+export const pageClockOffsetMs = (): number => pageNow() - Date.now();

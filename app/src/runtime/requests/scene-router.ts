@@ -15,8 +15,8 @@ import {
 } from './app-fetch';
 import type { ConnectionNote } from './connection-note';
 import {
-  announceSchedule,
   BRIDGE_DEFAULTS,
+  dispatchSchedule,
   type ServerPathSettings,
   SLOW_BOARD,
   SLOW_POSITIONS,
@@ -85,7 +85,7 @@ export function createSceneRouter({
   packageData,
   audio,
   busHandler,
-  note,
+  note: connectionNote,
   platformFetch,
   http = nativeHttp,
 }: SceneRouterOptions): typeof fetch {
@@ -99,8 +99,8 @@ export function createSceneRouter({
 
     const result = await callServer(address, init);
     if (address.pathname === '/api/flights' && result.status === 200) updateAdsbSourceCredit(result.data);
-    announceSchedule(address, result);
-    note.set(isSuccess(result) ? 'live' : 'refused');
+    dispatchSchedule(address, result);
+    connectionNote.set(isSuccess(result) ? 'live' : 'refused');
     return responseWithParsedBody(result.data, result.status);
   }
 
@@ -118,7 +118,7 @@ export function createSceneRouter({
     options: Partial<NativeHttpRequest> = {},
   ): Promise<NativeHttpResult> {
     const { method = 'GET', readTimeoutMs = READ_TIMEOUT_MS, timeoutMs } = sceneApiPaths[address.pathname];
-    const send = () =>
+    const callBridge = () =>
       http.request({
         ...BRIDGE_DEFAULTS,
         url: address.href,
@@ -127,17 +127,17 @@ export function createSceneRouter({
         readTimeout: readTimeoutMs,
         ...options,
       });
-    const result = await withNativeTimeout(send, init.signal, { timeoutMs });
+    const result = await withNativeTimeout(callBridge, init.signal, { timeoutMs });
     await yieldToMain(); // The bridge has just parsed the body in this task, so the work on it starts in a new one.
     if (init.signal?.aborted) throw abortError();
     return result;
   }
 
-  async function respondLive(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
+  async function fetchLiveData(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
     const address = sceneApiUrl(input, airport, apiBaseUrl);
     if (!address) return offlineResponse();
     if (!isLiveAllowed()) {
-      note.set('offline');
+      connectionNote.set('offline');
       return offlineResponse();
     }
     if (init.signal?.aborted) throw abortError();
@@ -145,7 +145,7 @@ export function createSceneRouter({
       return await requestFromServer(new URL(address), init);
     } catch (error) {
       if (isAbortError(error)) throw error;
-      note.set('failed');
+      connectionNote.set('failed');
       return offlineResponse();
     }
   }
@@ -156,7 +156,7 @@ export function createSceneRouter({
     if (path.startsWith('/static/audio/')) return platformFetch(await audio.url(addressOf(input)), init);
     if (path === '/api/bus') return busHandler(input, init);
     if (packageData.has(path)) return packageData.respond(input, init);
-    if (path.startsWith('/api/')) return respondLive(input, init);
+    if (path.startsWith('/api/')) return fetchLiveData(input, init);
     return platformFetch(input, init);
   };
 }

@@ -10,15 +10,16 @@ export type PresetView = Pick<CameraPreset, 'position' | 'target' | 'fov'>;
 /** Maximum number of saved views per airport. */
 export const MAX_CAMERA_PRESETS = 5;
 export const MAX_PRESET_NAME_LENGTH = 24;
-export const PRESETS_KEY_PREFIX = 'airport-camera-presets-v1:';
+export const SAVED_VIEWS_KEY_PREFIX = 'airport-camera-presets-v1:';
 export const UNREADABLE_PRESETS_MESSAGE = '已儲存的視角資料無法讀取';
 
 const MAX_COORDINATE_M = 200_000; // distance from the scene's origin along each axis
 const MIN_TARGET_DISTANCE_M = 90;
 const FOV_DEG = { min: 10, max: 100 };
 
-export const cameraPresetsKey = (airport: string): string => PRESETS_KEY_PREFIX + airport;
+export const cameraPresetsKey = (airport: string): string => SAVED_VIEWS_KEY_PREFIX + airport;
 
+/** Checks the position, the target and the field of view, but not the id and the name. */
 export function isValidCameraPreset(view: unknown): view is PresetView {
   const { position, target, fov } = asRecord(view);
   return (
@@ -44,7 +45,7 @@ export function createCameraPresetStore(storage: StorageSource, airport: string,
   function list(): CameraPreset[] {
     const text = readStored(key, storage);
     if (text === null) return [];
-    return parsePresetList(text).filter(isPreset).slice(0, MAX_CAMERA_PRESETS);
+    return parsePresetList(text).filter(isNamedPreset).slice(0, MAX_CAMERA_PRESETS);
   }
 
   /** Throws the storage's own error if it is full or not available. */
@@ -90,7 +91,7 @@ function parsePresetList(text: string): unknown[] {
   throw new Error(UNREADABLE_PRESETS_MESSAGE);
 }
 
-function isPreset(value: unknown): value is CameraPreset {
+function isNamedPreset(value: unknown): value is CameraPreset {
   const { id, name } = asRecord(value);
   return typeof id === 'string' && typeof name === 'string' && isValidCameraPreset(value);
 }

@@ -1,5 +1,5 @@
 import { asRecord } from '../../core/readers';
-import { deviceStorage, isStorageReadable, readStored, writeStored } from './storage';
+import { isStorageReadable, localStorageIfAvailable, readStored, writeStored } from './storage';
 
 export type DisplayMode = 'auto' | 'quality';
 
@@ -25,7 +25,7 @@ export type DisplaySettingsOptions = { storage?: Storage; events?: EventTarget }
 
 /** Stores the display mode, which all pages of the device share. */
 export function createDisplaySettingsStore({
-  storage = deviceStorage(),
+  storage = localStorageIfAvailable(),
   events = window,
 }: DisplaySettingsOptions = {}): DisplaySettings {
   const listeners = new Set<(state: DisplayState) => void>();

@@ -1,4 +1,5 @@
-import { icon, iconButton } from '../page/markup';
+import { iconButton } from '../page/markup';
+import { ctaIcon } from '../page/page-utilities';
 
 export type SoundRow = {
   id: string;
@@ -79,7 +80,7 @@ const LOCATION_PANEL = `<section id="location-panel" class="location-panel" aria
           </dl>
           <p id="location-heading" class="note"></p>
           <p id="location-quality" class="note" hidden></p>
-          <button type="button" id="location-focus" class="button" disabled>${icon('locate')}移至目前位置</button>
+          <button type="button" id="location-focus" class="button" disabled>${ctaIcon('locate')}移至目前位置</button>
         </section>`;
 
 type SettingsOptions = {
@@ -89,7 +90,10 @@ type SettingsOptions = {
   extraMarkup?: string;
 };
 
-/** Markup of the dialog's scrolling part. The home page uses it with its own location switch and extra sounds. */
+/**
+ * Renders the scrolling part of the settings dialog. The home page sets `hasLocation` to false, because it adds a
+ * location switch of its own, and passes further sound switches in `sounds`.
+ */
 export const renderSettings = ({
   hasAnnouncements = true,
   hasLocation = true,

@@ -11,15 +11,16 @@ export type SettingsStorageOptions = {
   events?: EventTarget;
 };
 
-const soundStorageNote = (isPersistent: boolean) => (isPersistent ? '' : '此裝置無法儲存音效設定；本次選擇仍會套用。');
-const displayStorageNote = (isPersistent: boolean, isSoundPersistent: boolean) => {
+const describeSoundStorage = (isPersistent: boolean) =>
+  isPersistent ? '' : '此裝置無法儲存音效設定；本次選擇仍會套用。';
+const describeDisplayStorage = (isPersistent: boolean, isSoundPersistent: boolean) => {
   if (!isPersistent) return '此裝置無法儲存畫面設定；本次選擇仍會套用，重新開啟後需再選擇。';
   return isSoundPersistent ? '設定自動儲存於此裝置，所有機場共用。' : '畫面設定已儲存於此裝置。';
 };
 
 /**
- * Shows in the settings whether choices can be stored, and shortens the flight board's update line. Other modules write
- * other texts into the same elements, so an observer replaces them whenever they change.
+ * Shows in the settings whether choices can be stored. Also shortens the text on the flight board that says when it was
+ * last updated. Other modules write to the same elements, so an observer updates the texts again after each change.
  */
 export function bindSettingsStorageStatus({
   document = globalThis.document,
@@ -48,13 +49,13 @@ export function bindSettingsStorageStatus({
     setText(element, text);
     if (element && element.hidden !== (text === '')) element.hidden = text === '';
   }
-  function correctObservedTexts(): void {
+  function updateTexts(): void {
     shortenLastUpdatedText();
-    showNote(soundStatus, soundStorageNote(isSoundPersistent));
-    showNote(displayStatus, displayStorageNote(isDisplayPersistent, isSoundPersistent));
+    showNote(soundStatus, describeSoundStorage(isSoundPersistent));
+    showNote(displayStatus, describeDisplayStorage(isDisplayPersistent, isSoundPersistent));
   }
 
-  const observer = new MutationObserver(correctObservedTexts);
+  const observer = new MutationObserver(updateTexts);
   for (const element of observedElements) {
     observer.observe(element, {
       childList: true,
@@ -67,11 +68,11 @@ export function bindSettingsStorageStatus({
   const unsubscribes = [
     sound.subscribe(({ persistent }) => {
       isSoundPersistent = persistent;
-      correctObservedTexts();
+      updateTexts();
     }),
     display.subscribe(({ persistent }) => {
       isDisplayPersistent = persistent;
-      correctObservedTexts();
+      updateTexts();
     }),
   ];
 

@@ -1,4 +1,4 @@
-import { deviceStorage, writeStored } from './storage';
+import { localStorageIfAvailable, writeStored } from './storage';
 
 export type SoundKey = 'boarding' | 'metro' | 'ambience' | 'background';
 type SoundFlag = 'metroBlocked' | 'ambienceBlocked' | 'ambiencePaused';
@@ -23,7 +23,10 @@ const SOUND_KEYS = Object.keys(STORAGE_KEYS) as SoundKey[];
 const isSwitchedOn = (stored: string | null): boolean => stored !== 'false';
 
 /** Stores the sound switches, which all pages of the device share, and tracks which sounds are blocked or paused. */
-export function createSoundSettings({ storage = deviceStorage(), events = window }: SoundSettingsOptions = {}) {
+export function createSoundSettings({
+  storage = localStorageIfAvailable(),
+  events = window,
+}: SoundSettingsOptions = {}) {
   const current: SoundState = {
     boarding: true,
     metro: true,
@@ -41,7 +44,7 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
   try {
     for (const key of SOUND_KEYS) current[key] = isSwitchedOn(storage?.getItem(STORAGE_KEYS[key]) ?? null);
   } catch {
-    current.persistent = false; // switches that were not read stay on
+    current.persistent = false; // storage is blocked; sounds whose switch was not read stay on
   }
 
   function notifyListeners(): void {
@@ -59,13 +62,13 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
     notifyListeners();
   }
 
-  function createSubscriber<Callback>(callbacks: Set<Callback>): (callback: Callback) => Unsubscribe {
+  function createSubscribeFunction<Callback>(callbacks: Set<Callback>): (callback: Callback) => Unsubscribe {
     return (callback) => {
       callbacks.add(callback);
       return () => callbacks.delete(callback);
     };
   }
-  function createFlagReporter(flag: SoundFlag): (value: boolean) => void {
+  function createFlagSetter(flag: SoundFlag): (value: boolean) => void {
     return (value) => {
       if (current[flag] === value) return;
       current[flag] = value;
@@ -98,13 +101,13 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
       return () => listeners.delete(listener);
     },
     /** Handlers must run within the user's click, because browsers start blocked sounds only during a gesture. */
-    onAmbienceResume: createSubscriber(ambienceResumes),
+    onAmbienceResume: createSubscribeFunction(ambienceResumes),
     resumeAmbience: createNotifier(ambienceResumes),
-    reportAmbienceBlocked: createFlagReporter('ambienceBlocked'),
-    reportAmbiencePaused: createFlagReporter('ambiencePaused'),
-    onMetroResume: createSubscriber(metroResumes),
+    reportAmbienceBlocked: createFlagSetter('ambienceBlocked'),
+    reportAmbiencePaused: createFlagSetter('ambiencePaused'),
+    onMetroResume: createSubscribeFunction(metroResumes),
     resumeMetro: createNotifier(metroResumes),
-    reportMetroBlocked: createFlagReporter('metroBlocked'),
+    reportMetroBlocked: createFlagSetter('metroBlocked'),
     dispose(): void {
       events.removeEventListener('storage', onStorage);
       for (const callbacks of [listeners, ambienceResumes, metroResumes]) callbacks.clear();

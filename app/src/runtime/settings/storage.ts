@@ -1,13 +1,12 @@
-/**
- * A storage, or a function that returns it, because even reading `localStorage` throws where storage is blocked. The
- * functions below never throw: a failed read returns null, and writing returns whether the value was stored.
- */
+// Only `resolveStorage` throws if storage is blocked. The other functions then return null, undefined or false.
+
+/** A storage, or a function that returns it, because even reading `localStorage` throws where storage is blocked. */
 export type StorageSource = Storage | (() => Storage);
 
 const getLocalStorage = (): Storage => localStorage;
 export const resolveStorage = (source: StorageSource): Storage => (typeof source === 'function' ? source() : source);
 
-export function deviceStorage(): Storage | undefined {
+export function localStorageIfAvailable(): Storage | undefined {
   try {
     return globalThis.localStorage ?? undefined;
   } catch {
@@ -23,7 +22,7 @@ export function readStored(key: string, source: StorageSource = getLocalStorage)
   }
 }
 
-/** Returns false if storage access fails. Then a missing value does not mean that none was stored. */
+/** Returns false if storage is blocked. `readStored` then returns null even for values that are stored. */
 export function isStorageReadable(source: StorageSource = getLocalStorage): boolean {
   try {
     resolveStorage(source).getItem('');

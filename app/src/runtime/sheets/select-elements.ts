@@ -13,13 +13,13 @@ export type SelectSheetEntry = SheetMotionState & {
   /** Search field, which only station selects have. */
   search: { field: HTMLInputElement; clear: HTMLButtonElement } | undefined;
   /** Set when the user has pressed 查看所有車站. */
-  showsAllStations: boolean;
+  showsAllOptions: boolean;
   /** The option that each button in the list stands for. */
   rows: Map<Element, HTMLOptionElement>;
   /** Functions that restore the original select. */
   restoreSteps: (() => void)[];
-  /** For each option, a function that stops watching its `selected` property. */
-  optionWatchers: Map<HTMLOptionElement, () => void>;
+  /** For each option, the function that stops watching its `selected` property. */
+  stopWatchingByOption: Map<HTMLOptionElement, () => void>;
 };
 
 const STATION_SEARCH = `<div class="app-station-search">${ctaIcon('search')}<input type="text" class="app-dropdown-search" role="searchbox" maxlength="100" enterkeyhint="search" autocomplete="off" spellcheck="false" placeholder="搜尋站名或代碼" aria-label="搜尋站名或代碼" /><button type="button" class="app-station-search-clear" aria-label="清除搜尋" hidden>×</button></div>`;
@@ -49,10 +49,10 @@ export function buildSelectSheet(select: HTMLSelectElement, number: number): Sel
     heading: query('h2'),
     list: query('.app-dropdown-options'),
     search: field ? { field, clear: query('.app-station-search-clear') } : undefined,
-    showsAllStations: false,
+    showsAllOptions: false,
     rows: new Map(),
     restoreSteps: [],
-    optionWatchers: new Map(),
+    stopWatchingByOption: new Map(),
     placement: 'bottom',
     motion: null,
     motionVersion: 0,
@@ -60,7 +60,7 @@ export function buildSelectSheet(select: HTMLSelectElement, number: number): Sel
 }
 
 /** Returns the select's accessible name from the page's labels. */
-export function selectLabel(select: HTMLSelectElement): string {
+export function labelOfSelect(select: HTMLSelectElement): string {
   const page = select.ownerDocument;
   const labelledByText = (select.getAttribute('aria-labelledby') ?? '')
     .split(/\s+/)

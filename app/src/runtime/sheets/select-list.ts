@@ -13,7 +13,7 @@ export function renderOptions(sheet: SelectSheetEntry): void {
   const { select, list, rows, search } = sheet;
   const page = select.ownerDocument;
   const query = search?.field.value.trim().toLocaleLowerCase() ?? '';
-  const showsSuggestionsOnly = select.hasAttribute('data-station-curated') && !query && !sheet.showsAllStations;
+  const showsSuggestionsOnly = select.hasAttribute('data-station-curated') && !query && !sheet.showsAllOptions;
   const content = page.createDocumentFragment();
   let group: HTMLOptGroupElement | null = null;
   let container: ParentNode = content;

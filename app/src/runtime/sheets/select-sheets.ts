@@ -1,7 +1,7 @@
 import { type ListenerHandle, nativeApp } from '../native/native-bridge';
 import { onVisibilityChange } from '../page/page-visibility';
 import { watchAssignments } from '../page/watch-assignments';
-import { buildSelectSheet, type SelectSheetEntry, selectLabel } from './select-elements';
+import { buildSelectSheet, labelOfSelect, type SelectSheetEntry } from './select-elements';
 import { createListKeyboard, focusedIndex, focusFirstRow, focusOption } from './select-focus';
 import { isSelectable, optionLabel, renderOptions } from './select-list';
 import { animateSheet, currentTransform, IN_PLACE, OFF_SCREEN } from './sheet-dialog';
@@ -61,7 +61,7 @@ export function bindSelectSheets({
   let openingCount = 0;
   let backButton: ListenerHandle | undefined;
 
-  function enhanceSelect(select: HTMLSelectElement): void {
+  function addSheetTo(select: HTMLSelectElement): void {
     if (sheetOf(select) || !isSingleChoice(select) || !select.isConnected) return;
     const sheet = buildSelectSheet(select, ++sheetCount);
     const onSelectChange = () => refreshSheet(sheet);
@@ -97,20 +97,20 @@ export function bindSelectSheets({
     const onSelectChange = () => refreshSheet(sheet);
     trigger.addEventListener('click', (event) => {
       event.preventDefault();
-      openSheet(sheet);
+      toggleSheet(sheet);
     });
     trigger.addEventListener('keydown', (event) => {
       const initialFocus = OPENING_KEYS[event.key];
       if (!initialFocus) return;
       event.preventDefault();
-      openSheet(sheet, initialFocus);
+      toggleSheet(sheet, initialFocus);
     });
     select.addEventListener(
       'click', // also caused by a tap on the label
       (event) => {
         event.preventDefault();
         event.stopPropagation();
-        openSheet(sheet);
+        toggleSheet(sheet);
       },
       { signal },
     );
@@ -122,7 +122,7 @@ export function bindSelectSheets({
         event.preventDefault();
         if (openedSheet) return; // a form sends one event per missing field: open only the first
         trigger.focus({ preventScroll: true });
-        openSheet(sheet);
+        toggleSheet(sheet);
       },
       { signal },
     );
@@ -142,7 +142,8 @@ export function bindSelectSheets({
       closeThisSheet();
     });
     dialog.addEventListener('close', () => {
-      if (!dialog.open) closeThisSheet(); // closed by another module
+      // Also cleans up if other code has closed the dialog, unless it has been opened again since.
+      if (!dialog.open) closeThisSheet();
     });
     list.addEventListener('click', (event) => {
       const row = (event.target as Element).closest('.app-dropdown-option');
@@ -150,7 +151,7 @@ export function bindSelectSheets({
       const option = sheet.rows.get(row);
       if (option) chooseOption(sheet, option);
       else {
-        sheet.showsAllStations = true;
+        sheet.showsAllOptions = true;
         renderOpenSheet(sheet);
       }
     });
@@ -179,24 +180,24 @@ export function bindSelectSheets({
   }
 
   function watchOptionSelection(sheet: SelectSheetEntry): void {
-    const { select, optionWatchers: watched } = sheet;
+    const { select, stopWatchingByOption } = sheet;
     const currentOptions = new Set(select.options);
-    for (const [option, stopWatching] of watched) {
+    for (const [option, stopWatching] of stopWatchingByOption) {
       if (currentOptions.has(option)) continue;
       stopWatching();
-      watched.delete(option);
+      stopWatchingByOption.delete(option);
     }
     for (const option of currentOptions) {
-      if (watched.has(option)) continue;
+      if (stopWatchingByOption.has(option)) continue;
       const stopWatching = watchAssignments(option, 'selected', () => refreshSheet(sheet));
-      watched.set(option, stopWatching);
+      stopWatchingByOption.set(option, stopWatching);
     }
   }
 
   function refreshSheet(sheet: SelectSheetEntry): void {
     const { select, wrapper, trigger, value, dialog, heading, list } = sheet;
     const chosen = select.options[select.selectedIndex];
-    const label = selectLabel(select);
+    const label = labelOfSelect(select);
     value.textContent = (chosen && optionLabel(chosen)) || '請選擇';
     trigger.disabled = select.matches(':disabled');
     const hidden = select.hidden || Boolean(wrapper.parentElement?.closest('[hidden]'));
@@ -233,16 +234,17 @@ export function bindSelectSheets({
     refreshSheet(sheet);
   }
 
-  function openSheet(sheet: SelectSheetEntry, initialFocus: InitialFocus = 'selected'): void {
+  function toggleSheet(sheet: SelectSheetEntry, initialFocus: InitialFocus = 'selected'): void {
     if (!isUsable(sheet)) return;
-    if (openedSheet === sheet) {
-      closeSheet();
-      return;
-    }
+    if (openedSheet === sheet) closeSheet();
+    else openSheet(sheet, initialFocus);
+  }
+
+  function openSheet(sheet: SelectSheetEntry, initialFocus: InitialFocus): void {
     closeImmediately();
     refreshSheet(sheet);
     const { select, trigger, dialog, search } = sheet;
-    sheet.showsAllStations = false;
+    sheet.showsAllOptions = false;
     if (search) {
       search.field.value = '';
       search.clear.hidden = true;
@@ -284,15 +286,15 @@ export function bindSelectSheets({
     const { dialog, panel, trigger } = sheet;
     trigger.setAttribute('aria-expanded', 'false');
     if (immediately || !dialog.open) {
-      finishClosing(sheet, focusTrigger);
+      finishClosing(sheet, { focusTrigger });
       return;
     }
     const from = currentTransform(panel);
     dialog.dataset['appDropdownState'] = 'closing';
-    animateSheet(sheet, from, OFF_SCREEN, () => finishClosing(sheet, focusTrigger));
+    animateSheet(sheet, from, OFF_SCREEN, () => finishClosing(sheet, { focusTrigger }));
   }
 
-  function finishClosing(sheet: SelectSheetEntry, focusTrigger: boolean): void {
+  function finishClosing(sheet: SelectSheetEntry, { focusTrigger }: { focusTrigger: boolean }): void {
     const { dialog, trigger } = sheet;
     cancelSheetMotion(sheet);
     delete dialog.dataset['appDropdownState'];
@@ -303,24 +305,25 @@ export function bindSelectSheets({
   /** Closes the open sheet, and any whose closing animation still runs, without an animation. */
   function closeImmediately(): void {
     closeSheet({ focusTrigger: false, immediately: true });
-    for (const sheet of sheets.values()) if (sheet.dialog.open) finishClosing(sheet, false);
+    for (const sheet of sheets.values()) if (sheet.dialog.open) finishClosing(sheet, { focusTrigger: false });
   }
 
-  function restoreSelect(sheet: SelectSheetEntry): void {
-    const { select, wrapper, dialog, restoreSteps, optionWatchers } = sheet;
+  /** Removes a sheet, and restores the original select. */
+  function removeSheet(sheet: SelectSheetEntry): void {
+    const { select, wrapper, dialog, restoreSteps, stopWatchingByOption } = sheet;
     if (openedSheet === sheet) closeSheet({ focusTrigger: false, immediately: true });
-    else finishClosing(sheet, false); // its closing animation may still run
+    else finishClosing(sheet, { focusTrigger: false }); // its closing animation may still run
     dialog.remove();
-    for (const step of [...restoreSteps, ...optionWatchers.values()]) step();
+    for (const step of [...restoreSteps, ...stopWatchingByOption.values()]) step();
     select.classList.remove('app-select-native');
     unwrapSelect(sheet);
     sheets.delete(wrapper);
   }
 
-  /** Undoes the replacement of selects that other code has removed or moved. */
-  function restoreMovedSelects(): void {
+  /** Removes the sheets of selects that other code has removed from the page or moved out of their wrappers. */
+  function removeSheetsOfMovedSelects(): void {
     for (const sheet of [...sheets.values()]) {
-      if (!sheet.select.isConnected || sheet.select.parentElement !== sheet.wrapper) restoreSelect(sheet);
+      if (!sheet.select.isConnected || sheet.select.parentElement !== sheet.wrapper) removeSheet(sheet);
     }
   }
 
@@ -337,10 +340,10 @@ export function bindSelectSheets({
     return changedSelects;
   }
 
-  function updateSelect(select: HTMLSelectElement): void {
+  function updateSheetOf(select: HTMLSelectElement): void {
     const sheet = sheetOf(select);
-    if (!sheet) enhanceSelect(select);
-    else if (!isSingleChoice(select)) restoreSelect(sheet);
+    if (!sheet) addSheetTo(select);
+    else if (!isSingleChoice(select)) removeSheet(sheet);
     else {
       watchOptionSelection(sheet);
       refreshSheet(sheet);
@@ -348,10 +351,10 @@ export function bindSelectSheets({
   }
 
   function onMutations(records: readonly MutationRecord[]): void {
-    if (records.some(({ removedNodes }) => removedNodes.length > 0)) restoreMovedSelects();
+    if (records.some(({ removedNodes }) => removedNodes.length > 0)) removeSheetsOfMovedSelects();
     for (const { addedNodes } of records)
-      for (const node of addedNodes) for (const select of selectsIn(node)) enhanceSelect(select);
-    for (const select of findChangedSelects(records)) updateSelect(select);
+      for (const node of addedNodes) for (const select of selectsIn(node)) addSheetTo(select);
+    for (const select of findChangedSelects(records)) updateSheetOf(select);
   }
 
   function refitSheet(): void {
@@ -363,7 +366,7 @@ export function bindSelectSheets({
   const observer = new MutationObserver(onMutations);
   const listeners = new AbortController();
   const { signal } = listeners;
-  for (const select of selectsIn(page.body)) enhanceSelect(select);
+  for (const select of selectsIn(page.body)) addSheetTo(select);
   observer.observe(page.body, {
     subtree: true,
     childList: true,
@@ -389,7 +392,7 @@ export function bindSelectSheets({
       closeImmediately();
       observer.disconnect();
       listeners.abort();
-      for (const sheet of [...sheets.values()]) restoreSelect(sheet);
+      for (const sheet of [...sheets.values()]) removeSheet(sheet);
     },
   };
 }
@@ -397,9 +400,10 @@ export function bindSelectSheets({
 /** Puts a select back in place of its wrapper, unless other code has moved the select or removed both. */
 function unwrapSelect({ select, wrapper }: SelectSheetEntry): void {
   const wasSelectMoved = select.parentElement !== wrapper;
-  const wasWrapperRemoved = wrapper.parentNode === null; // with the select in it
+  const wereBothRemoved = wrapper.parentNode === null;
   if (wasSelectMoved) wrapper.remove();
-  else if (wasWrapperRemoved) select.remove();
+  else if (wereBothRemoved)
+    select.remove(); // does not put it back into the page
   else wrapper.replaceWith(select);
 }
 

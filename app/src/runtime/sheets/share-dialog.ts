@@ -73,16 +73,16 @@ export function installShareButton({
   let isSharing = false;
   let isCopying = false;
   let isDisposed = false;
-  /** Increases when the dialog opens or closes, so that results of an earlier opening are ignored. */
-  let openingId = 0;
+  /** Increases when the dialog opens or closes, so that results that arrive later are ignored. */
+  let openingNumber = 0;
   let cancelPreview = () => {};
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
   let copyTimer: ReturnType<typeof setTimeout> | undefined;
 
-  const isStillOpen = (opening: number) =>
-    !isDisposed && openingId === opening && dialog.open && dialog.dataset['appDropdownState'] !== 'closing';
+  const isStillOpen = (numberAtStart: number) =>
+    !isDisposed && openingNumber === numberAtStart && dialog.open && dialog.dataset['appDropdownState'] !== 'closing';
 
-  function updateButtons(): void {
+  function updateButtonsAndFocus(): void {
     if (isDisposed) return;
     trigger.disabled = isCapturing || isSharing;
     submitButton.disabled = isSharing || (tab === 'image' && !screenshot);
@@ -107,10 +107,12 @@ export function installShareButton({
     previewImage.removeAttribute('src');
   }
 
-  function showFeedback(text = ''): void {
+  function showFeedback(text: string): void {
     feedback.textContent = text;
     feedback.hidden = text === '';
   }
+
+  const hideFeedback = () => showFeedback('');
 
   function updateCaptionCount(): void {
     captionCount.textContent = `${caption.value.length} / ${MAX_CAPTION_LENGTH}`;
@@ -127,19 +129,19 @@ export function installShareButton({
   }
 
   const tabs = [...dialog.querySelectorAll<HTMLElement>('[data-share-tab]')];
-  const showTab = bindTabList(tabs, selectTab);
+  const showPanelOfTab = bindTabList(tabs, selectTab);
   function selectTab(chosen: HTMLElement): void {
     tab = chosen.dataset['shareTab'] as ShareTab;
-    showFeedback();
+    hideFeedback();
     query('.app-share-body').scrollTop = 0;
-    showTab(chosen);
+    showPanelOfTab(chosen);
     submitButton.innerHTML = SUBMIT_LABELS[tab];
-    updateButtons();
+    updateButtonsAndFocus();
   }
 
   function open(): void {
     if (isCapturing || isSharing || isDisposed) return;
-    openingId++;
+    openingNumber++;
     hideNotice();
     caption.value = '';
     updateCaptionCount();
@@ -151,28 +153,28 @@ export function installShareButton({
 
   async function captureScreenshot(): Promise<void> {
     if (isDisposed || isCapturing || isSharing || !dialog.open) return;
-    const opening = openingId;
+    const numberAtStart = openingNumber;
     isCapturing = true;
     clearScreenshot();
     showPreview('loading', '正在準備截圖');
-    updateButtons();
+    updateButtonsAndFocus();
     try {
       if (document.documentElement.dataset['sceneReady'] !== 'true')
         throw new Error('機場畫面尚未就緒，請稍後重新截圖。');
       const uri = await captureWithoutInterface();
-      if (!isStillOpen(opening)) return;
+      if (!isStillOpen(numberAtStart)) return;
       if (!SCREENSHOT_URI.test(uri)) throw new Error('無法讀取截圖，請重新截圖。');
       const isShown = await loadPreview(toPageUrl(uri));
-      if (!isStillOpen(opening)) return;
+      if (!isStillOpen(numberAtStart)) return;
       if (!isShown) throw new Error('截圖預覽未能載入，請重新截圖。');
       screenshot = uri;
       showPreview('ready');
     } catch (cause) {
       console.warn('Cannot capture the scene', cause);
-      if (isStillOpen(opening)) showPreview('error', (cause as Error).message || '無法準備截圖，請重新截圖。');
+      if (isStillOpen(numberAtStart)) showPreview('error', (cause as Error).message || '無法準備截圖，請重新截圖。');
     } finally {
       isCapturing = false;
-      updateButtons();
+      updateButtonsAndFocus();
     }
   }
 
@@ -216,7 +218,7 @@ export function installShareButton({
     if (isSharing || submitButton.disabled) return;
     const request = createShareRequest();
     isSharing = true;
-    updateButtons();
+    updateButtonsAndFocus();
     try {
       const closed = new Promise((done) => dialog.addEventListener('close', done, { once: true }));
       dialog.close();
@@ -231,29 +233,29 @@ export function installShareButton({
       noticeTimer = setTimeout(hideNotice, NOTICE_MS);
     } finally {
       isSharing = false;
-      updateButtons();
+      updateButtonsAndFocus();
     }
   }
 
   async function copyLink(): Promise<void> {
     if (isCopying || isSharing) return;
-    const opening = openingId;
+    const numberAtStart = openingNumber;
     isCopying = true;
-    showFeedback();
-    updateButtons();
+    hideFeedback();
+    updateButtonsAndFocus();
     try {
       await maps.copyAirportLink({ airport });
-      if (!isStillOpen(opening)) return;
+      if (!isStillOpen(numberAtStart)) return;
       resetCopyButton();
       copyButton.innerHTML = COPIED_LABEL;
       copyTimer = setTimeout(resetCopyButton, COPIED_MS);
       showFeedback('已複製機場連結。');
     } catch (cause) {
       console.warn('Cannot copy the link', cause);
-      if (isStillOpen(opening)) showFeedback('無法複製，您可長按連結手動複製。');
+      if (isStillOpen(numberAtStart)) showFeedback('無法複製，您可長按連結手動複製。');
     } finally {
       isCopying = false;
-      updateButtons();
+      updateButtonsAndFocus();
     }
   }
 
@@ -267,18 +269,18 @@ export function installShareButton({
   submitButton.addEventListener('click', () => void shareSelection());
   copyButton.addEventListener('click', () => void copyLink());
   dialog.addEventListener('close', () => {
-    openingId++;
+    openingNumber++;
     cancelPreview();
     clearScreenshot();
     resetCopyButton();
-    showFeedback();
+    hideFeedback();
     if (!isDisposed) trigger.focus({ preventScroll: true });
   });
   window.addEventListener(
     'pagehide',
     () => {
       isDisposed = true;
-      openingId++;
+      openingNumber++;
       hideNotice();
       resetCopyButton();
       cancelPreview();

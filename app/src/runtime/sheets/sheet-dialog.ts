@@ -112,8 +112,8 @@ export function createSheetDialog(
     if (event.target === dialog) close();
   };
   dialog.addEventListener('click', closeOnBackdrop, { signal });
-  // After a `cancel` event was prevented, browsers may close the dialog on the next back gesture without asking again.
-  // This ends the dialog's animation in that case.
+  // After a prevented `cancel` event, browsers may close the dialog on the next back gesture without another `cancel`
+  // event. Then only the clean-up after closing is left to do.
   const onClose = () => {
     if (!dialog.open) finishClosing();
   };

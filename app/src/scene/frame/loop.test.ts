@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { Spherical, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { frameMonotonicMs, frameNowS } from '../../runtime/page/frame-time';
+import { frameNowS, framePerformanceNow } from '../../runtime/page/frame-time';
 import { finishNow } from '../blocks/geometry/sliced-build';
 import type { CameraTween } from '../camera/tween';
 import type { FrameLayers } from './layers';
@@ -27,7 +27,7 @@ test('a slow page simulates the time between two frames in steps, and the clocks
   vi.useFakeTimers({ now: 0 });
   const played: number[][] = [];
   const traffic = {
-    update: (dt: number) => played.push([dt, frameNowS(), frameMonotonicMs() / 1000]),
+    update: (dt: number) => played.push([dt, frameNowS(), framePerformanceNow() / 1000]),
     updateLabels: () => undefined,
   };
   const coaches = { update: vi.fn(), updateLabels() {} };
@@ -56,7 +56,7 @@ test('after a long task the clocks continue from the last simulated time', async
   vi.useFakeTimers({ now: 0 });
   const played: number[] = [];
   const traffic = {
-    update: () => void played.push(1000 * frameNowS(), frameMonotonicMs()),
+    update: () => void played.push(1000 * frameNowS(), framePerformanceNow()),
     updateLabels: () => undefined,
   };
   const begun = performance.now();

@@ -1,5 +1,5 @@
 import type { PerspectiveCamera, Vector3 } from 'three';
-import { createAfterLayoutCallback } from '../../runtime/page/after-layout';
+import { createLayoutReader } from '../../runtime/page/after-layout';
 import { findFreeDetailRect, type LabelCandidate, pickVisibleLabels, type ScreenRect } from './room';
 
 const PANELS = [
@@ -96,7 +96,7 @@ export function createLabelLayout({
   for (const element of [...panels, ...otherObstacles])
     mutationObserver.observe(element, { attributeFilter: ['hidden', 'class', 'style'] });
   mutationObserver.observe(root, { attributeFilter: ['style', 'class'] });
-  const layoutReader = createAfterLayoutCallback(updateAfterLayout, document, ResizeObserver);
+  const layoutReader = createLayoutReader(updateAfterLayout, document, ResizeObserver);
   const abortController = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
     window.addEventListener(type, invalidate, { signal: abortController.signal });
@@ -171,7 +171,7 @@ export function createLabelLayout({
     isLabelCheckDue = now - lastLabelCheckAt >= LABEL_CHECK_INTERVAL_MS;
     if (!isLabelCheckDue && !arePanelsStale) return;
     if (isLabelCheckDue) lastLabelCheckAt = now;
-    layoutReader.callAfterNextLayout();
+    layoutReader.scheduleRead();
   }
 
   function updateAfterLayout(): void {

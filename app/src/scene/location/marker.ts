@@ -11,7 +11,7 @@ import {
   Vector3,
 } from 'three';
 import type { Course } from '../../runtime/location/tracker';
-import { frameMonotonicMs } from '../../runtime/page/frame-time';
+import { framePerformanceNow } from '../../runtime/page/frame-time';
 import { MAX_SHOWN_ERROR_M } from './panel';
 
 const MARKUP =
@@ -43,7 +43,7 @@ export function createLocationMarker({
   camera,
   viewport,
   sceneBearingDeg,
-  clock = frameMonotonicMs,
+  clock = framePerformanceNow,
 }: LocationMarkerOptions) {
   const element = createMarkerElement(document);
   const arrow = element.querySelector<HTMLElement>('.user-location-arrow')!;

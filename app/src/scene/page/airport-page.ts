@@ -1,7 +1,7 @@
 import { AIRPORT_FACTS, AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
 import type { AirportCode } from '../../core/capabilities';
 import { renderLoadingScreen } from '../../runtime/page/loading-screen-markup';
-import { icon } from '../../runtime/page/markup';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 import { renderSettingsDialog } from '../../runtime/settings/settings-dialog';
 import { renderSearchDialog, renderSourcesDialog } from './dialogs';
 import { renderLayerPanel } from './layer-panel';
@@ -74,10 +74,10 @@ export function renderAirportPage(code: string): string {
 
     ${renderLoadingScreen(icao, LOADING_STEPS)}
     <section id="error-panel" class="error-panel" role="alert" hidden>
-      ${icon('warning')}
+      ${ctaIcon('warning')}
       <h2>場景載入失敗</h2>
       <p id="error-message"></p>
-      <button type="button" id="scene-error-retry" class="primary">${icon('refresh')}重新載入</button>
+      <button type="button" id="scene-error-retry" class="primary">${ctaIcon('refresh')}重新載入</button>
       <a class="button airport-back" href="/">返回機場列表</a>
     </section>
     <audio id="airport-loading-sound" src="/static/audio/airplane-beep.mp3?v=1" preload="auto"></audio>

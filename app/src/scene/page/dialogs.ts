@@ -1,12 +1,13 @@
 import { AIRPORT_PAGES } from '../../airports/facts';
-import { icon, iconButton, type PageAirport } from '../../runtime/page/markup';
+import { iconButton, type PageAirport } from '../../runtime/page/markup';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 
 export const renderSearchDialog = ({
   icao,
 }: PageAirport): string => `<dialog id="search-dialog" class="page-dialog search-dialog" aria-labelledby="search-title">
       <header class="dialog-heading"><h2 id="search-title">搜尋機場</h2>${iconButton('close-search', '關閉搜尋', 'close')}</header>
       <div class="search-wrap">
-        ${icon('search')}
+        ${ctaIcon('search')}
         <input type="search" id="search" placeholder="${AIRPORT_PAGES[icao].searchHint ?? '搜尋航廈、登機門或航班…'}" aria-label="搜尋機場" autocomplete="off" enterkeyhint="search" />
         <button type="button" id="clear-search" class="text-button">清空</button>
       </div>
@@ -24,6 +25,6 @@ export const renderSourcesDialog = ({
         <p class="model-note note">建築外觀、高度、燈光與未標示為觀測的動態皆為模型示意。</p>
         <p id="voice-model-note" class="model-note note"></p>
         <div id="source-links" class="source-links"></div>
-        <button type="button" id="export-glb" class="button" hidden>${icon('download')}下載外觀模型</button>
+        <button type="button" id="export-glb" class="button" hidden>${ctaIcon('download')}下載外觀模型</button>
       </div>
     </dialog>`;

@@ -1,9 +1,9 @@
 import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
 import type { ReadyTag } from '../../core/capabilities';
-import { type CheckRow, checkRow, type PageAirport, panelHeading } from '../../runtime/page/markup';
+import { type PageAirport, panelHeading, renderSwitchRow, type SwitchRow } from '../../runtime/page/markup';
 
 /** A switch in the layer panel. It appears only at airports that have the required capability, if there is one. */
-type LayerRow = CheckRow & { requiredCapability?: ReadyTag };
+type LayerRow = SwitchRow & { requiredCapability?: ReadyTag };
 
 const OBJECT_ROWS: LayerRow[] = [
   { label: '航廈與建築', attributes: 'data-layer="buildings"' },
@@ -15,7 +15,7 @@ const OBJECT_ROWS: LayerRow[] = [
   {
     label: '班表航機與地勤推估',
     attributes: 'id="parking-inferred-toggle"',
-    note: '<small id="parking-count"></small>',
+    noteMarkup: '<small id="parking-count"></small>',
     requiredCapability: 'ground',
   },
   { label: '捷運', attributes: 'id="metro-visible"', requiredCapability: 'metro' },
@@ -53,7 +53,7 @@ export function renderLayerPanel({ icao }: PageAirport): string {
   const renderRows = (rows: LayerRow[]) =>
     rows
       .filter(({ requiredCapability: required }) => !required || capabilities.includes(required))
-      .map(checkRow)
+      .map(renderSwitchRow)
       .join('');
   const choices = SCENARIOS.filter(({ name }) => scenarios.includes(name))
     .map(({ name, text }) => `<button type="button" data-scenario="${name}">${text}</button>`)
@@ -66,7 +66,7 @@ export function renderLayerPanel({ icao }: PageAirport): string {
       </div>
       <div id="layer-objects" role="tabpanel" aria-labelledby="layer-objects-tab">${renderRows(OBJECT_ROWS)}</div>
       <div id="layer-labels" role="tabpanel" aria-labelledby="layer-labels-tab" hidden>
-        ${checkRow({ label: '<strong>全部標籤</strong>', attributes: 'id="labels-toggle"' })}${renderRows(LABEL_ROWS)}
+        ${renderSwitchRow({ label: '<strong>全部標籤</strong>', attributes: 'id="labels-toggle"' })}${renderRows(LABEL_ROWS)}
       </div>
       <h3 class="panel-caption" id="scenario-caption">${AIRPORT_PAGES[icao].scenarioCaption}</h3>
       <div class="segmented" role="group" aria-labelledby="scenario-caption">${choices}</div>

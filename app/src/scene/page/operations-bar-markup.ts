@@ -1,5 +1,6 @@
 import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
-import { icon, iconButton, type PageAirport } from '../../runtime/page/markup';
+import { iconButton, type PageAirport } from '../../runtime/page/markup';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 
 const KINDS = [
   { kind: 'departure', label: '即將起飛', iconName: 'departure', waiting: '等待跑道觀測…' },
@@ -14,7 +15,7 @@ const hasAnnouncements = ({ icao }: PageAirport): boolean => SCENE_CAPABILITIES[
 export function renderOperationsBar(airport: PageAirport): string {
   const summary = KINDS.map(
     ({ kind, label, iconName }) =>
-      `<span title="${label}" aria-label="${label}">${icon(kind === 'boarding' && !hasAnnouncements(airport) ? GROUND_ICON : iconName)}<b id="${kind}-summary">—</b></span>`,
+      `<span title="${label}" aria-label="${label}">${ctaIcon(kind === 'boarding' && !hasAnnouncements(airport) ? GROUND_ICON : iconName)}<b id="${kind}-summary">—</b></span>`,
   ).join('');
   const tabs = KINDS.map(
     ({ kind, label }, index) =>
@@ -35,7 +36,7 @@ export function renderOperationsBar(airport: PageAirport): string {
       <div class="operations-toolbar">
         <strong>機場即時<wbr>動態</strong>
         <div class="operations-summary">${summary}</div>
-        <button type="button" id="operations-toggle" class="text-button" aria-expanded="false" aria-controls="operations-content">展開${icon('up')}</button>
+        <button type="button" id="operations-toggle" class="text-button" aria-expanded="false" aria-controls="operations-content">展開${ctaIcon('up')}</button>
       </div>
       <div id="operations-content" class="operations-content" hidden>
         <div class="operations-navigation" hidden>

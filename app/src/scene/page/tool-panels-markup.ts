@@ -1,6 +1,7 @@
 import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
 import { OFFICIAL_PAGES } from '../../core/sources';
-import { icon, iconButton, type PageAirport, panelHeading } from '../../runtime/page/markup';
+import { iconButton, type PageAirport, panelHeading } from '../../runtime/page/markup';
+import { ctaIcon } from '../../runtime/page/page-utilities';
 
 export const renderCameraPanel =
   (): string => `<section id="camera-panel" class="tool-panel camera-panel glass" aria-label="儲存的視角" hidden>
@@ -74,7 +75,7 @@ export function renderMetroPanel({ icao }: PageAirport): string {
       <p id="metro-status" class="metro-quality" role="status">讀取官方動態…</p>
       <p id="metro-updated" class="metro-updated"></p>
       <div class="metro-options">
-        <button type="button" id="metro-overview" class="button">${icon('route')}路線全景</button>
+        <button type="button" id="metro-overview" class="button">${ctaIcon('route')}路線全景</button>
         <label><input type="checkbox" id="metro-xray" checked />地下透視</label>
       </div>
       <div class="metro-filters segmented" role="group" aria-label="列車種類"${hasExpressTrains ? '' : ' hidden'}>
@@ -97,7 +98,7 @@ export const renderApmPanel =
       <p id="apm-status" class="metro-quality" role="status"></p>
       <p class="metro-updated">官方班距 2–6 分鐘 · 模型採 4 分鐘 · 非即時位置</p>
       <div class="metro-options">
-        <button type="button" id="apm-overview" class="button">${icon('route')}路線全景</button>
+        <button type="button" id="apm-overview" class="button">${ctaIcon('route')}路線全景</button>
         <button type="button" id="apm-preview" class="button" aria-pressed="false">預覽日間運行 · 60 秒</button>
       </div>
       <div id="apm-stations" class="metro-stations row-list"></div>

@@ -1,4 +1,4 @@
-import { createAfterLayoutCallback } from '../../runtime/page/after-layout';
+import { createLayoutReader } from '../../runtime/page/after-layout';
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
 
@@ -71,7 +71,7 @@ export function layoutToolPanels(): void {
   const obstacles = new Set<Element>();
   const abortController = new AbortController();
 
-  const { callAfterNextLayout: scheduleLayout, dispose: stopReading } = createAfterLayoutCallback(updateLayout);
+  const { scheduleRead: scheduleLayout, dispose: stopReading } = createLayoutReader(updateLayout);
   // Measures without delay, because the browser calls it when the layout has just been computed.
   const sizeObserver = new ResizeObserver(updateLayout);
   const changeObserver = new MutationObserver((records) => {

@@ -97,7 +97,7 @@ export function createCoachLayer({
     clock,
     read: (payload) => readBusNetwork(payload, network),
     onRequest: () => traffic.recordRequest(clock.nowS()),
-    nextRequestMs: () => (isOffline(network) ? OFFLINE_RETRY_MS : undefined),
+    nextRequestDelayMs: () => (isOffline(network) ? OFFLINE_RETRY_MS : undefined),
     onChange({ hasFailed }) {
       if (!hasFailed && !isOffline(network)) void traffic.onNetworkChange();
     },

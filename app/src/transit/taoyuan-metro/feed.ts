@@ -42,7 +42,7 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
     clock,
     read: readMetroReport,
     serverTime: ({ server_time }) => server_time,
-    nextRequestMs: () => (report.status === 'loading' ? WHILE_LOADING_MS : undefined),
+    nextRequestDelayMs: () => (report.status === 'loading' ? WHILE_LOADING_MS : undefined),
     onChange({ response, receivedAt, hasFailed, isResuming }) {
       if (!hasFailed && response) {
         report = response;

@@ -2,7 +2,7 @@ import { asRecord } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
 import { stripStationSystem } from '../../journeys/transit/stations';
 import { createGeolocation, getLocationSettings, type PositionFix } from '../../runtime/location/device-location';
-import { aheadOfDeviceMs } from '../../runtime/requests/page-clock';
+import { pageClockOffsetMs } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import './guidance.css';
@@ -35,7 +35,7 @@ export function readUserChange(event: Event): { userId: string; isInitialUser: b
  */
 export const withPageClockTime = (fix: PositionFix): PositionFix => ({
   ...fix,
-  timestamp: fix.timestamp + aheadOfDeviceMs(),
+  timestamp: fix.timestamp + pageClockOffsetMs(),
 });
 
 export const announceGuidanceChange = (): void => void document.dispatchEvent(new Event('airport-guidance-change'));

@@ -1,7 +1,7 @@
 import { EXTERNAL_PAGES, POSITION_SOURCES } from '../../../core/sources';
 import { escapeHtml } from '../../../core/text';
 import { tailBadgeMarkup } from '../../../flights/airline-brands';
-import { checkRow } from '../../../runtime/page/markup';
+import { renderSwitchRow } from '../../../runtime/page/markup';
 import { morphHTML } from '../../../runtime/page/morph-html';
 import { setText } from '../../../runtime/page/page-utilities';
 import '../controls.css';
@@ -9,7 +9,7 @@ import { FIRST_TURNAROUND_SPEED, TURNAROUND_SPEEDS } from '../cycle/ground-workf
 import { sourceLink } from './context-cards';
 import type { PlacedCandidate } from './context-choice';
 
-const toggleMarkup = (id: string, label: string) => checkRow({ label, attributes: `id="${id}"` });
+const toggleMarkup = (id: string, label: string) => renderSwitchRow({ label, attributes: `id="${id}"` });
 const buttonMarkup = (id: string, text: string) => `<button type="button" id="${id}" class="button">${text}</button>`;
 const speeds = TURNAROUND_SPEEDS.map((speed) => `<option value="${speed}">${speed}×</option>`).join('');
 

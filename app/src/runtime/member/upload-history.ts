@@ -1,12 +1,13 @@
 import { isRecord } from '../../core/readers';
 import { readStoredJson, writeStored } from '../settings/storage';
-import { serializeChoices } from './choices';
 import type { MemberSettings } from './settings';
+import { serializeSyncedSettings } from './synced-settings';
 
-const MAX_RECORDS = 8; // more than one, because the account may have accepted any upload whose response was lost
+/** One is not enough: if responses were lost, the account may have accepted any of the last uploads. */
+const MAX_UPLOADS = 8;
 
-/** An upload: the choices as text, and the version of the account's settings that the device knew. */
-type SentChoices = { version: number; text: string };
+/** `text` has the uploaded settings. `version` is the version of the account's settings that the device knew. */
+type Upload = { version: number; text: string };
 
 const storageKey = (owner: string) => `airport-app-sent-choices-v1:${encodeURIComponent(owner)}`;
 
@@ -14,21 +15,21 @@ const storageKey = (owner: string) => `airport-app-sent-choices-v1:${encodeURICo
  * Stores the latest uploads of this device. If the account's settings equal one of them, no other device has changed
  * them. This works even if the response to the upload was lost or went to another window.
  */
-export function createSentChoices(storage: () => Storage) {
-  function readUploads(owner: string): SentChoices[] {
+export function createUploadHistory(storage: () => Storage) {
+  function readUploads(owner: string): Upload[] {
     const uploads = readStoredJson(storageKey(owner), storage);
-    return Array.isArray(uploads) ? (uploads.filter(isRecord) as unknown[] as SentChoices[]) : [];
+    return Array.isArray(uploads) ? (uploads.filter(isRecord) as unknown[] as Upload[]) : [];
   }
   return {
     /** `version` is the latest version of the account's settings that the device knows. */
     add(owner: string, settings: MemberSettings, version: number): void {
-      const text = serializeChoices(settings);
+      const text = serializeSyncedSettings(settings);
       const others = readUploads(owner).filter((upload) => upload.text !== text);
-      const latest = [...others, { version, text }].slice(-MAX_RECORDS);
+      const latest = [...others, { version, text }].slice(-MAX_UPLOADS);
       writeStored(storageKey(owner), JSON.stringify(latest), storage);
     },
-    /** Returns the uploads, as text, that were sent when the device knew this version or a newer one. */
-    since: (owner: string, version: number): string[] =>
+    /** Returns the settings, as text, of the uploads that were based on this version of the account or a newer one. */
+    settingsSentSince: (owner: string, version: number): string[] =>
       readUploads(owner)
         .filter((upload) => upload.version >= version)
         .map(({ text }) => text),
