@@ -18,8 +18,8 @@ ${SESSION_HELP}
 const WARM_UP_MIN = 30;
 const COUNTS_PER_HALF = 11;
 /**
- * Maximum share by which the number of objects of a kind may grow from the first half of the time to the second. So much
- * can come from traffic, which differs from hour to hour.
+ * Maximum share by which the number of objects of a kind may grow from the first half of the time to the second. So
+ * much can come from traffic, which differs from hour to hour.
  */
 const MAX_GROWTH_SHARE = 0.15;
 /** Growth by so many objects is always allowed, because a few more kinds of trains and vehicles may still appear. */

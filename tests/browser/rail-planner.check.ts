@@ -8,7 +8,7 @@ export const name =
 // Maximum difference between live times and the timetable. Live times are times of arrival, and include the train's
 // delay.
 const MAX_DELAY_S = 180;
-const START = '10:05';
+const OPENED_AT = '10:05'; // the page's time when the check opens it
 const CLOCK_SPEED = 4; // shortens the simulated walk to the station
 const parseClockS = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
 
@@ -17,7 +17,7 @@ const parseClockS = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`)
  * timetable, these are trains that should have left in the last minutes, and may be late.
  */
 function listPossibleNextDepartures(service: string, now: number): number[] {
-  const times = departuresAt('TYMC:A13', parseClockS(START), now + 3600)
+  const times = departuresAt('TYMC:A13', parseClockS(OPENED_AT), now + 3600)
     .filter(({ trip }) => trip.pattern?.service === service && destinationOf(trip) === 'TYMC:A1')
     .map(({ departure }) => departure);
   const nextTime = times.find((time) => time > now) ?? Infinity;
@@ -26,7 +26,7 @@ function listPossibleNextDepartures(service: string, now: number): number[] {
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('home', {
-    simulation: { hour: secondsAfterMidnight(START) / HOUR, speed: CLOCK_SPEED },
+    simulation: { hour: secondsAfterMidnight(OPENED_AT) / HOUR, speed: CLOCK_SPEED },
     size: { width: 412, height: 915 },
   });
   const choose = async (select: string, option: string) => {

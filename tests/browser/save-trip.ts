@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
 
-/** Opens the last flight on an airport's board, and saves it as a trip with its heart button. Returns its flight code. */
+/**
+ * Opens the last flight on an airport's board, and saves it as a trip with its heart button. Returns its flight code.
+ */
 export async function saveLastFlight(page: Page, airport: string): Promise<string> {
   await page.selectOption('#board-airport', airport);
   await page.waitForFunction((code) => document.querySelector(`#home-flights [data-schedule^="${code}"]`), airport);

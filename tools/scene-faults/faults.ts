@@ -270,8 +270,8 @@ function excludeFixedToNeighbours(floating: Fault[], solids: Solid[]): Fault[] {
 type LaneNearPost = { toEdgeM: number; roadHeight: number; centreToPost: PlanPoint; containsPost: boolean };
 
 /**
- * Returns how far a post stands in a lane, metres. Returns 0 if it may stand there: near the edge of the lane, or in the
- * middle of the strip in which two carriageways overlap.
+ * Returns how far a post stands in a lane, metres. Returns 0 if it may stand there: near the edge of the lane, or in
+ * the middle of the strip in which two carriageways overlap.
  */
 function measureDepthInLane(post: Post, pieces: RoadPieceIndex, surfaces: Surface[]): number {
   const nearbyLanes = findLanesNearPost(post, pieces, surfaces);
@@ -359,7 +359,9 @@ function findBuriedStretches(title: string, kind: Kind, solids: Solid[], centreL
       const depth = surface && ground ? ground.y - surface.y : 0;
       return { name: surface?.solid.name ?? '', position, depth };
     });
-    /** Whether the road or track comes out of the ground in this direction (1 or -1), before it is as deep as a tunnel. */
+    /**
+     * Whether the road or track comes out of the ground in this direction (1 or -1), before it is as deep as a tunnel.
+     */
     function resurfaces(start: number, direction: number): boolean {
       let i = start;
       while (samples[i]?.depth > 0 && samples[i].depth < MIN_TUNNEL_DEPTH_M) i += direction;

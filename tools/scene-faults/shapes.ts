@@ -126,10 +126,20 @@ function findLowestAndHighestVertex(geometry: BufferGeometry): number[] {
   return [fromLowestUp[0], fromLowestUp.at(-1)!];
 }
 
-/** Assigns the points of all parts to posts, from the ground up. A point with no post below it is the foot of a new one. */
+/**
+ * Assigns the points of all parts to posts, from the ground up. A point with no post below it is the foot of a new one.
+ */
 function groupIntoPosts(parts: PostPart[]): Post[] {
   const posts: Post[] = [];
   const postIndex = createPlanIndex<Post>();
+  function findPostBelow(position: TrackPoint): Post | undefined {
+    const [x, , z] = position;
+    let postBelow: Post | undefined;
+    postIndex.visitNearby(boxAround(position, 0), (post) => {
+      if (Math.hypot(post.foot[0] - x, post.foot[2] - z) < MAX_ARM_M) postBelow = post;
+    });
+    return postBelow;
+  }
   const partPoints = parts.flatMap(({ kind, name, points }) =>
     Array.from({ length: points.length / 3 }, (_, i) => {
       const position: TrackPoint = [points[3 * i], points[3 * i + 1], points[3 * i + 2]];
@@ -138,14 +148,11 @@ function groupIntoPosts(parts: PostPart[]): Post[] {
   );
   const fromLowestUp = partPoints.sort((a, b) => a.position[1] - b.position[1]);
   for (const { kind, name, position } of fromLowestUp) {
-    const [x, y, z] = position;
-    let postBelow: Post | undefined;
-    postIndex.visitNearby(boxAround(position, 0), (post) => {
-      if (Math.hypot(post.foot[0] - x, post.foot[2] - z) < MAX_ARM_M) postBelow = post;
-    });
-    if (postBelow) postBelow.top = y;
+    const [, height] = position;
+    const postBelow = findPostBelow(position);
+    if (postBelow) postBelow.top = height;
     else {
-      const newPost = { kind, name, foot: position, top: y };
+      const newPost = { kind, name, foot: position, top: height };
       posts.push(newPost);
       postIndex.add(newPost, boxAround(position, MAX_ARM_M));
     }

@@ -76,8 +76,8 @@ const DISTURBANCES = {
 };
 type Disturbance = keyof typeof DISTURBANCES;
 /**
- * Either the page is hidden for `hiddenS` seconds. Or responses are disturbed while the page stays visible, so `hiddenS`
- * is 0.
+ * Either the page is hidden for `hiddenS` seconds. Or responses are disturbed while the page stays visible, so
+ * `hiddenS` is 0.
  */
 type Interruption = { disturbance?: Disturbance; hiddenS: number };
 
@@ -241,9 +241,9 @@ export async function compareAfterInterruptions({
   }
 
   /**
-   * Returns the keys of aircraft that depart on both pages, but later on one of them. This is no fault: an aircraft that
-   * no receiver reports leaves its stand when its page learns that boarding has ended. To be sure, waits until the later
-   * page shows the aircraft where the other page has shown it.
+   * Returns the keys of aircraft that depart on both pages, but later on one of them. This is no fault: an aircraft
+   * that no receiver reports leaves its stand when its page learns that boarding has ended. To be sure, waits until the
+   * later page shows the aircraft where the other page has shown it.
    */
   async function findLaggingDepartures(
     referencePage: Page,
@@ -294,7 +294,7 @@ export async function compareAfterInterruptions({
     });
     const laggingKeys = await findLaggingDepartures(referencePage, after, referenceState);
 
-    function isComparable({ kind, id }: FollowTarget): boolean {
+    function mustMatchReferencePage({ kind, id }: FollowTarget): boolean {
       if (laggingKeys.has(keyOf({ kind, id }))) return false;
       // Each page simulates these flights by a clock of its own, which stops while a real aircraft is in the way.
       if (kind === 'taichung-simulation') return false;
@@ -309,8 +309,8 @@ export async function compareAfterInterruptions({
       if (entity.kind !== 'parked' || hasStandsInSchedule) return false;
       return !hasMoved(entity, before, after) && !hasMoved(entity, referenceState, laterReferenceState);
     }
-    // When boarding ends, a page lets the aircraft taxi to the runway, but only if it has shown the aircraft at its stand
-    // before. The reference page may have been opened too late for that, and then rightly lacks the aircraft.
+    // When boarding ends, a page lets the aircraft taxi to the runway, but only if it has shown the aircraft at its
+    // stand before. The reference page may have been opened too late for that, and then rightly lacks the aircraft.
     function isParkedAircraftMissingOnReferencePage(entity: FollowTarget): boolean {
       const wasShownBefore = before.entities.has(keyOf(entity));
       const isOnReferencePage = referenceState.entities.has(keyOf(entity));
@@ -322,7 +322,7 @@ export async function compareAfterInterruptions({
       mayBeMissingOnOnePage: (entity) =>
         isParkedAircraftMissingOnReferencePage(entity) || mayCoachBeOutOfRange(icao, entity, now),
     })
-      .filter(({ entity }) => isComparable(entity) && !hasStayedAtGuessedStand(entity))
+      .filter(({ entity }) => mustMatchReferencePage(entity) && !hasStayedAtGuessedStand(entity))
       .map(({ entity, fault }) => `${keyOf(entity)} ${entity.name} ${fault}`);
   }
 
@@ -528,9 +528,9 @@ function checkForLostContent(
 }
 
 /**
- * Returns where an entity is in the host's simulation while the clock of a page shows `now`. Reported aircraft are shown
- * with a delay that may differ a little, so this is a stretch of their path. Returns undefined if the simulation does not
- * know the position.
+ * Returns where an entity is in the host's simulation while the clock of a page shows `now`. Reported aircraft are
+ * shown with a delay that may differ a little, so this is a stretch of their path. Returns undefined if the simulation
+ * does not know the position.
  */
 function findTrueStretch(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueStretch | undefined {
   if (kind === 'bus') {

@@ -4,8 +4,8 @@ const MAP_UNITS_PER_KM = 1.37;
 const MAX_SPEED_KM_S = 0.3;
 const RESPONSE_ALLOWANCE_S = 1; // allowance for a busy page, which responds late
 /**
- * An aircraft that has moved less than this counts as standing still. The map does not draw such small steps one by one,
- * but together when the next response arrives.
+ * An aircraft that has moved less than this counts as standing still. The map does not draw such small steps one by
+ * one, but together when the next response arrives.
  */
 const MIN_STEP_KM = 0.1;
 /**

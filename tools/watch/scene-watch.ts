@@ -67,7 +67,10 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
   const nameOf = (model: Object3D): string => flightCodeOf(model) || model.userData['flightId'];
   const isOnGround = ({ position }: Object3D) => position.y < MIN_FLYING_HEIGHT_M;
 
-  /** Returns the time at which an aircraft was where the scene shows it, Unix seconds. At Taichung it differs between them. */
+  /**
+   * Returns the time to which the shown position of an aircraft belongs, Unix seconds. At Taichung this time differs
+   * between aircraft.
+   */
   const renderTimeOf = ({ userData }: Object3D): number | undefined =>
     userData['renderTime'] ?? group.userData['renderTime'];
 
