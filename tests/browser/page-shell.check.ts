@@ -3,7 +3,7 @@ import { type CheckTools, expectThat, setPageHidden } from './check';
 import { checkModelsUseVehiclePackage, collectScenes } from './vehicle-shapes';
 
 export const name =
-  'Aircraft use their packaged shapes, panels cover no controls, the search finds a terminal, and a page from the browser cache reloads';
+  'Aircraft use the models of the vehicle package, panels cover no controls, the search finds a terminal, and a page from the browser cache reloads';
 
 const SIZES = [
   { width: 412, height: 915 },
