@@ -13,23 +13,23 @@ import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';
 import { groundPoseOf, offsetPose } from '../app/src/ground/vehicles/motion';
 
 const SERVED_GATE = { ref: 'C6', zone: 'C' };
-const ROUNDS = 3; // only the last round is reported, because the first ones also compile the code
+const WARM_UP_ROUNDS = 2; // not reported, because they also compile the code
 
 /** Measures how long Taoyuan's pavement map takes to build, and the slowest step of each path search. */
 export function benchApron(): [title: string, value: string][] {
   const apron = openTaoyuanApron();
   const slowestSteps = Object.entries(preparePathSearches(apron)).map(
-    ([name, startSearch]) => `${name} ${measureLastRound(() => measureSlowestStepMs(startSearch()))} ms`,
+    ([name, startSearch]) => `${name} ${measureAfterWarmUp(() => measureSlowestStepMs(startSearch()))} ms`,
   );
   return [
-    ['pavement map', `${measureLastRound(() => measureMs(() => createPavementMap(apron.data)))} ms`],
+    ['pavement map', `${measureAfterWarmUp(() => measureMs(() => createPavementMap(apron.data)))} ms`],
     ['slowest search step', slowestSteps.join(', ')],
   ];
 }
 
 /**
- * Parks the largest possible aircraft at all gates. Returns functions that start the searches of vehicles and people at
- * one of them.
+ * Parks the largest possible aircraft at all gates. Returns functions that each start a path search for a service
+ * vehicle or a crew member at `SERVED_GATE`.
  */
 function preparePathSearches({ pavement, gates, sites, parkAt }: ReturnType<typeof openTaoyuanApron>) {
   const aircraft = gates.map((gate) => ({ object: parkAt(gate) }));
@@ -84,4 +84,7 @@ function measureSlowestStepMs(search: PathSearch): number {
   return slowestMs;
 }
 
-const measureLastRound = (measure: () => number): string => Array.from({ length: ROUNDS }, measure).at(-1)!.toFixed(1);
+function measureAfterWarmUp(measure: () => number): string {
+  for (let round = 0; round < WARM_UP_ROUNDS; round++) measure();
+  return measure().toFixed(1);
+}

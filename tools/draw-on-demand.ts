@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 
 const drawOnDemandScript = (
-  pageSeesSoftwareRenderer: boolean,
+  revealsMissingGraphicsCard: boolean,
 ) => /* js */ `if (location.pathname.startsWith('/airports/')) {
   let isDrawing = false;
   let drawCount = 0;
@@ -26,7 +26,7 @@ const drawOnDemandScript = (
   };
   const { getExtension } = context;
   context.getExtension = function (name) {
-    if (name === 'WEBGL_debug_renderer_info' && !${pageSeesSoftwareRenderer}) return null;
+    if (name === 'WEBGL_debug_renderer_info' && !${revealsMissingGraphicsCard}) return null;
     const extension = getExtension.call(this, name);
     if (name === 'WEBGL_multi_draw' && extension) ignoreUnlessDrawing(extension, 'multiDrawElementsWEBGL');
     return extension;
@@ -69,10 +69,10 @@ const drawOnDemandScript = (
  * frame takes seconds and all cores, and the page's clock stands still meanwhile. Apart from that the page runs as
  * usual, and compiles its shaders.
  * Pages draw in another way when they notice that there is no graphics card. So the card's name is hidden from them, as
- * some phones do, unless `pageSeesSoftwareRenderer` is true.
+ * some phones do, unless `revealsMissingGraphicsCard` is true.
  */
-export async function drawOnDemand(page: Page, pageSeesSoftwareRenderer = false): Promise<void> {
-  await page.addInitScript(drawOnDemandScript(pageSeesSoftwareRenderer));
+export async function drawOnDemand(page: Page, revealsMissingGraphicsCard = false): Promise<void> {
+  await page.addInitScript(drawOnDemandScript(revealsMissingGraphicsCard));
   const screenshot = page.screenshot.bind(page);
   page.screenshot = async (options) => {
     await page.evaluate('window.__drawOneFrame?.()');

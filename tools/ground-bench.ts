@@ -13,7 +13,7 @@ import type { AirportCode } from '../app/src/core/capabilities';
 import type { PlanPoint } from '../app/src/core/plan';
 import type { AirportSceneData } from '../app/src/scene/contracts/scene-data';
 
-const LANDING_ROLL = { alongM: 600, speedKmh: 216 };
+const LANDING_ROLL = { fromRunwayStartM: 600, speedKmh: 216 };
 const MAX_TAXIING_AIRCRAFT = 40;
 const FRAMES = 300;
 const FRAME_S = 1 / 60;
@@ -44,7 +44,10 @@ export function measureGround(icao: AirportCode): GroundTimes {
     const placement = model && standLayout.place(model, feature);
     return placement ? [{ model, placement }] : [];
   });
-  const landings = runwaysOf(data).flatMap(({ points: [a, b] }) => [createLandingPose(a, b), createLandingPose(b, a)]);
+  const landings = runwaysOf(data).flatMap(({ points: [oneEnd, otherEnd] }) => [
+    createLandingRollPose(oneEnd, otherEnd),
+    createLandingRollPose(otherEnd, oneEnd),
+  ]);
   const findArrivalRoute = ({ model, placement }: (typeof stands)[number], index: number) =>
     planner.estimatedRoute(model, landings[index % landings.length], placement);
 
@@ -94,10 +97,10 @@ function createPlannedTaxiMotion(
   route: TaxiMotionRoute & { model: string },
 ) {
   const { length, span } = aircraftProfileFor(route.model);
-  const routeTests = { locate: planner.locate, clear: planner.clearLanding };
+  const routeFunctions = { locate: planner.locate, clear: planner.clearLanding };
   const radius = Math.hypot(length, span) / 2 + 2;
-  const findBlockedDistance = createRouteBlockScanner(route, { ...routeTests, radius });
-  return createTaxiMotion(route, { ...routeTests, blockedAt: findBlockedDistance });
+  const blockedAt = createRouteBlockScanner(route, { ...routeFunctions, radius });
+  return createTaxiMotion(route, { ...routeFunctions, blockedAt });
 }
 
 const footprintAt = (model: string, { point: [x, z], yaw }: { point: PlanPoint; yaw: number }): Footprint =>
@@ -105,12 +108,19 @@ const footprintAt = (model: string, { point: [x, z], yaw }: { point: PlanPoint; 
 
 const roundToHundredths = (milliseconds: number): number => Math.round(milliseconds * 100) / 100;
 
-function createLandingPose([ax, az]: PlanPoint, [bx, bz]: PlanPoint) {
-  const length = Math.hypot(bx - ax, bz - az);
-  const [ux, uz] = [(bx - ax) / length, (bz - az) / length];
-  const pose = createAircraftPose();
-  pose.position = [ax + ux * LANDING_ROLL.alongM, POSE_GROUND_Y, az + uz * LANDING_ROLL.alongM];
-  return Object.assign(pose, { yaw: Math.atan2(-uz, ux), speed: LANDING_ROLL.speedKmh, ground: true });
+/** Returns the pose of an aircraft that has landed, and still rolls along the runway. */
+function createLandingRollPose([startX, startZ]: PlanPoint, [endX, endZ]: PlanPoint) {
+  const runwayLengthM = Math.hypot(endX - startX, endZ - startZ);
+  const directionX = (endX - startX) / runwayLengthM;
+  const directionZ = (endZ - startZ) / runwayLengthM;
+  const x = startX + directionX * LANDING_ROLL.fromRunwayStartM;
+  const z = startZ + directionZ * LANDING_ROLL.fromRunwayStartM;
+  return Object.assign(createAircraftPose(), {
+    position: [x, POSE_GROUND_Y, z],
+    yaw: Math.atan2(-directionZ, directionX),
+    speed: LANDING_ROLL.speedKmh,
+    ground: true,
+  });
 }
 
 function measureEachAndSort<Entry>(entries: readonly Entry[], run: (entry: Entry, index: number) => unknown): number[] {

@@ -20,15 +20,15 @@ type PageOptions = {
   url: string;
   size: { width: number; height: number };
   theme?: 'dark' | 'light' | undefined;
-  /** Prepares the empty page, such as its routes and scripts, before it opens `url`. */
+  /** Called while the page is still empty, before it opens `url`. Can add route handlers and scripts to it. */
   prepare?: ((page: Page) => Promise<unknown>) | undefined;
-  /** Opens an airport's preview page, which shows simulated movements instead of ground services. */
+  /** Opens an airport's preview page. It simulates movements of aircraft, and has no ground services. */
   preview?: boolean | undefined;
   /**
    * Lets an airport's page notice that this computer has no graphics card. By default this is hidden from the page, so
    * that it draws as on a phone.
    */
-  pageSeesSoftwareRenderer?: boolean | undefined;
+  revealsMissingGraphicsCard?: boolean | undefined;
   until?: 'ready' | 'load';
   timeoutMs: number;
   /** A shorter limit for the home page to report that it is ready, once it has loaded. By default there is none. */
@@ -40,7 +40,7 @@ type PageOptions = {
  * collects the page's errors as long as it is open.
  */
 export async function openPage(options: PageOptions) {
-  const { browser, url, size, theme, preview, pageSeesSoftwareRenderer, prepare, until, timeoutMs } = options;
+  const { browser, url, size, theme, preview, revealsMissingGraphicsCard, prepare, until, timeoutMs } = options;
   const context = await browser.newContext({
     viewport: size,
     locale: 'zh-TW',
@@ -50,7 +50,7 @@ export async function openPage(options: PageOptions) {
   });
   if (theme) await context.addInitScript((mode) => localStorage.setItem('airport-app-appearance-v1', mode), theme);
   const page = await context.newPage();
-  await drawOnDemand(page, pageSeesSoftwareRenderer);
+  await drawOnDemand(page, revealsMissingGraphicsCard);
   const faults = collectFaults(page);
   if (preview) await turnIntoPreviewPage(page);
   await prepare?.(page);
@@ -68,7 +68,7 @@ export async function openPage(options: PageOptions) {
    */
   async function close(): Promise<void> {
     const closed = Promise.allSettled([page.unrouteAll({ behavior: 'ignoreErrors' }), context.close()]);
-    // after this time, the context stays open until its browser closes
+    // If closing takes longer, does not wait for it. The context then closes together with its browser.
     await withTimeout(CLOSE_TIMEOUT_MS, closed).catch(() => {});
   }
   return { page, faults, notReadyReason, close };

@@ -86,13 +86,13 @@ type SessionOptions = {
   values: SessionValues;
   usesBuiltPages: boolean;
   prepare?: (page: Page) => Promise<unknown>;
-  /** Returns the host's time in milliseconds. Defaults to `Date.now()`. */
+  /** Clock of the server and its pages. Returns milliseconds, and defaults to `Date.now()`. */
   now?: () => number;
 };
 
 /**
- * Opens a page in a new browser, from a new host that has stored nothing yet. Several sessions may run at the same
- * time.
+ * Starts the project's server (the host) without any stored data, and opens a page in a new browser. Several sessions
+ * may run at the same time.
  */
 export async function openSession({ name, values, usesBuiltPages, prepare, now }: SessionOptions) {
   const { path, size, theme, simulation } = parsePageOptions(name, values);

@@ -17,7 +17,7 @@ export async function prepareData(): Promise<void> {
   await makeData({ log: (line) => console.log(`  ${line}`) });
 }
 
-/** Makes what tools need to open built pages: the pages, and the packaged shapes of vehicles. */
+/** Builds the pages, and the vehicle package that they load. Tools must call this before they open built pages. */
 export async function preparePages(log = console.log): Promise<void> {
   await makeData({ only: ['vehicles'], log: (line) => log(`  ${line}`) });
   await buildPages(log);
@@ -43,8 +43,8 @@ export const buildPages = (log = console.log): Promise<void> =>
   });
 
 /**
- * Lists every built file with its size, so that a missing or truncated file is noticed. With such a file, a page would
- * never load.
+ * Returns the names and sizes of all built files. If this differs from the text that was saved after the last build, a
+ * file is missing or truncated, and the pages must be built again.
  */
 function describeBuiltFiles(): string {
   if (!existsSync(PAGES_FOLDER)) return '';

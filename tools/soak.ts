@@ -4,26 +4,26 @@ import { preparePages } from './prepare';
 
 const HELP = `npm run -s soak -- <page> [options]    runs a page in fast motion, and finds what it never releases
 
-After half an hour of the page's time, counts its objects and memory in two halves. Fails if the second half has much
-more of anything than the first.
+After half an hour of the page's time, counts its objects and memory until the end. Fails if there is much more of
+anything in the second half of that time than in the first.
 
 ${SESSION_HELP}
 --minutes 150    duration in the page's time
 --speed is 20 by default, and --hour 10: near dawn and dusk, a scene also loads what it needs for the other light`;
 
 /**
- * Within this time, most kinds of trains, vehicles and aircraft appear. The page rightly keeps their geometries and
- * shader programs.
+ * Counting starts after this time. Until then the counts grow without a leak, because new kinds of trains, vehicles and
+ * aircraft appear, whose geometries and shader programs the page keeps.
  */
 const WARM_UP_MIN = 30;
 const COUNTS_PER_HALF = 11;
 /**
- * Each count may grow by this share from the first half of the run to the second, because traffic differs from hour to
- * hour.
+ * Maximum share by which the number of objects of a kind may grow from the first half of the time to the second. So
+ * much can come from traffic, which differs from hour to hour.
  */
-const MAX_GROWTH = 0.15;
-/** Growth that is always allowed, because a few more kinds of trains and vehicles may still appear. */
-const MAX_SMALL_GROWTH = 30;
+const MAX_GROWTH_SHARE = 0.15;
+/** Growth by so many objects is always allowed, because a few more kinds of trains and vehicles may still appear. */
+const ALLOWED_GROWTH = 30;
 
 const { name, values } = readSessionArguments(HELP, {
   minutes: { type: 'string', default: '150' },
@@ -58,11 +58,11 @@ try {
   const minutesPerHalf = (Number(values.minutes) - WARM_UP_MIN) / 2;
 
   /**
-   * Counts repeatedly during one half, and returns the lowest count of each kind of object. Other counts may be higher
-   * for a moment, for example while new aircraft wait to be drawn together. The lowest one grows only by objects that
-   * the page never releases.
+   * Counts repeatedly for `minutesPerHalf`, and returns the lowest count of each kind of object. Other counts may be
+   * higher for a moment, for example while new aircraft wait to be drawn together. The lowest one grows only by objects
+   * that the page never releases.
    */
-  async function findLowestCounts(): Promise<Record<string, number>> {
+  async function findLowestObjectCounts(): Promise<Record<string, number>> {
     const counts: Record<string, number>[] = [];
     while (counts.length < COUNTS_PER_HALF) {
       await waitForPageMinutes(minutesPerHalf / COUNTS_PER_HALF);
@@ -73,13 +73,13 @@ try {
   }
 
   await waitForPageMinutes(WARM_UP_MIN);
-  const firstHalf = await findLowestCounts();
-  const secondHalf = await findLowestCounts();
+  const firstHalf = await findLowestObjectCounts();
+  const secondHalf = await findLowestObjectCounts();
   console.log(`${name}: lowest counts of ${minutesPerHalf} minutes, and of the next ${minutesPerHalf}`);
   let hasAnyGrown = false;
   for (const [kind, before] of Object.entries(firstHalf)) {
     const after = secondHalf[kind];
-    const hasGrown = after - before > Math.max(before * MAX_GROWTH, MAX_SMALL_GROWTH);
+    const hasGrown = after - before > Math.max(before * MAX_GROWTH_SHARE, ALLOWED_GROWTH);
     hasAnyGrown ||= hasGrown;
     console.log(`${hasGrown ? '✗' : ' '} ${kind.padEnd(18)} ${before} → ${after}`);
   }

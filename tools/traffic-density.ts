@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
 
-type Report = { id: string; position: [number, number, number]; samples?: Report[] };
+type Report = { position: [number, number, number] };
+/** An aircraft in a response, with its latest report. `samples` are the earlier ones. */
+type ReportedAircraft = Report & { id: string; samples?: Report[] };
 
 const COPY_DISTANCE_M = 90; // distance between an aircraft and its copy
 
@@ -12,24 +14,24 @@ export async function setAircraftCount(page: Page, count: number): Promise<void>
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();
     const body = await response.json();
-    const originals: Report[] = body.aircraft;
-    const aircraft = originals.length ? Array.from({ length: count }, (_, index) => copyReport(originals, index)) : [];
+    const originals: ReportedAircraft[] = body.aircraft;
+    const aircraft = originals.slice(0, count);
+    for (let i = originals.length; originals.length > 0 && i < count; i++)
+      aircraft.push(copyAircraft(originals[i % originals.length]!, Math.floor(i / originals.length)));
     await route.fulfill({ response, json: { ...body, aircraft, last_seen: [] } });
   });
 }
 
-function copyReport(originals: readonly Report[], index: number): Report {
-  const original = originals[index % originals.length]!;
-  const copyNumber = Math.floor(index / originals.length);
-  if (copyNumber === 0) return original;
-  const shiftReport = (report: Report): Report => ({
+/** `copyNumber` is 1 for the first copy of this aircraft. Each copy is farther away from the original. */
+function copyAircraft(original: ReportedAircraft, copyNumber: number): ReportedAircraft {
+  const moveToSide = <Moved extends Report>(report: Moved): Moved => ({
     ...report,
     position: [report.position[0], report.position[1], report.position[2] + copyNumber * COPY_DISTANCE_M],
   });
-  const uniqueId = `f${copyNumber}${original.id.slice(2)}`; // like a transponder's address, six hexadecimal digits
+  const lastFourDigits = original.id.slice(2); // an id is a transponder's address, six hexadecimal digits
   return {
-    ...shiftReport(original),
-    id: uniqueId,
-    samples: original.samples?.map(shiftReport),
+    ...moveToSide(original),
+    id: `f${copyNumber}${lastFourDigits}`,
+    samples: original.samples?.map(moveToSide),
   };
 }

@@ -13,8 +13,8 @@ import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/
 import { createObservationPreview } from '../../app/src/simulation/observations/layer';
 import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture';
 import { measureAccuracy } from '../../tools/watch/accuracy';
+import { countExpectedMovements } from '../../tools/watch/expected-movements';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
-import { countTrueMovements } from '../../tools/watch/true-movements';
 import { findApart, type Look, takeLooks } from './looks.fixture';
 import { createTaichungResponse } from './responses/positions';
 import { parkingPositionsOf } from './true-places';
@@ -117,7 +117,7 @@ test.each([
     const { faults, relocations, counts, drawnPositions } = watch.report();
     expect([...faults, ...relocations, ...hits]).toEqual([]);
     const happened = Object.entries(
-      countTrueMovements('RCMQ', drawnPositions[0].renderTime, drawnPositions.at(-1)!.renderTime),
+      countExpectedMovements('RCMQ', drawnPositions[0].renderTime, drawnPositions.at(-1)!.renderTime),
     );
     const missed = happened.filter(([kind, times]) => times > 0 && counts[kind as keyof typeof counts] === 0);
     expect([missed, happened.filter(([, times]) => times > 0).length > 1]).toEqual([[], true]);

@@ -89,7 +89,7 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
         usesSharedTime,
         expectedErrors,
       } = options;
-      const { preview, pageSeesSoftwareRenderer } = options;
+      const { preview, revealsMissingGraphicsCard } = options;
       if (usesSharedTime) sharedTime ??= createSharedTime();
       host.simulation.set({ date: CHECKED_DATE, ...simulation });
       const opening = openPage({
@@ -98,7 +98,7 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
         size,
         until,
         preview,
-        pageSeesSoftwareRenderer,
+        revealsMissingGraphicsCard,
         timeoutMs: MAX_WAIT_MS,
         async prepare(page) {
           page.setDefaultTimeout(MAX_WAIT_MS);

@@ -6,7 +6,8 @@ import type { SimulationSettings } from '../../host/server/clock';
 export const CHECKED_DATE = '2026-12-30';
 
 /**
- * Requests that fail on this date, because the host has no bus data for it. Airport pages then show the packaged stops.
+ * Requests that fail on this date, because the host has no bus data for it. Airport pages then show the bus stops of
+ * their map package.
  */
 export const MISSING_BUSES = /\/api\/bus/;
 
@@ -29,7 +30,7 @@ export type BrowserCheck = {
  */
 export type SharedPageChecks = {
   openPage(tools: CheckTools): Promise<Page>;
-  /** The checks, by the sentences that say how the page behaves. */
+  /** Each key is a sentence that says how the page should behave. */
   checks: Readonly<Record<string, (page: Page, tools: CheckTools) => Promise<void>>>;
 };
 
@@ -62,16 +63,16 @@ export type OpenOptions = {
   until?: 'ready' | 'load';
   /** Runs in the page before its own scripts. */
   beforeLoad?: (() => void) | readonly (() => void)[];
-  /** Opens an airport's preview page, which shows simulated movements. */
+  /** Opens an airport's preview page. It simulates movements of aircraft, and has no ground services. */
   preview?: boolean;
   /**
    * Lets an airport's page notice that this computer has no graphics card. By default this is hidden from the page, so
    * that it draws as on a phone.
    */
-  pageSeesSoftwareRenderer?: boolean;
+  revealsMissingGraphicsCard?: boolean;
   /**
-   * Lets the time of the host and the page advance only as fast as this computer can follow. Otherwise a busy computer
-   * would skip frames, and moments that the check waits for.
+   * Lets the clock of the page and of its server advance only as fast as this computer can follow. Otherwise a busy
+   * computer would skip frames, and moments that the check waits for.
    */
   usesSharedTime?: boolean;
   /** Errors that the check causes on purpose. */
@@ -126,7 +127,7 @@ export const waitUntilStill = (label: Locator) =>
 /** Clicks without the mouse. A real click would wait for seconds while a scene is drawn in software. */
 export const dispatchClick = (page: Page, selector: string) => page.locator(selector).first().dispatchEvent('click');
 
-/** Changes settings of the simulated device, as the host's panel does. */
+/** Changes settings of the simulated phone, in the same way as the panel that the host adds to each page. */
 export const changeDeviceSettings = (page: Page, settings: Partial<DeviceState>) =>
   page.evaluate((newSettings) => {
     const key = 'host:device';

@@ -48,8 +48,8 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 const waitUntilClosed = (page: Page) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
 
 /**
- * Opens the chooser, and scrolls to a row at once, while the chooser is still below the window. Returns how far that
- * has scrolled the chooser itself, in pixels.
+ * Opens the airport picker, and scrolls to its first row at once, while the dialog still slides in from below. Returns
+ * by how many pixels the dialog itself has scrolled, which it should not.
  */
 function scrollAirportPickerWhileItOpens(): number {
   document.querySelector<HTMLElement>('.airport-picker .app-select-trigger')!.click();

@@ -9,11 +9,11 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const phone = await open('/#map', { size: { width: 412, height: 915 }, beforeLoad: countGradients });
   await waitForMap(phone);
   await optionalScreenshot(phone, 'map-phone');
-  await expectFourLabels(phone, { minWidthPx: 110, maxWidthPx: 134 });
+  await expectFourLabelsOfWidth(phone, { minWidthPx: 110, maxWidthPx: 134 });
   const gradientCount = await readGradientCount(phone);
   await phone.setViewportSize({ width: 412, height: 880 });
   await phone.evaluate(() => document.getElementById('island-picture')?.setAttribute('viewBox', '100 100 300 500'));
-  await expectFourLabels(phone, { minWidthPx: 110, maxWidthPx: 134 });
+  await expectFourLabelsOfWidth(phone, { minWidthPx: 110, maxWidthPx: 134 });
   expectThat((await readGradientCount(phone)) === gradientCount, 'a map that moves is not painted again');
   await phone.evaluate(() => document.documentElement.style.setProperty('--ocean-bg', '#112233'));
   await phone.waitForFunction((before) => globalThis.gradientCount > before, gradientCount);
@@ -42,7 +42,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const night = await open('/#map', { size: { width: 1440, height: 900 }, simulation: { hour: 22 } });
   expectThat(await night.evaluate(() => document.documentElement.dataset['mapPhase'] === 'night'), 'it is night');
   await waitForMap(night);
-  await expectFourLabels(night, { minWidthPx: 140, maxWidthPx: 164 });
+  await expectFourLabelsOfWidth(night, { minWidthPx: 140, maxWidthPx: 164 });
   await optionalScreenshot(night, 'map-night');
 }
 
@@ -53,7 +53,7 @@ async function waitForMap(page: Page): Promise<void> {
 
 type WidthLimits = { minWidthPx: number; maxWidthPx: number };
 
-async function expectFourLabels(page: Page, { minWidthPx, maxWidthPx }: WidthLimits): Promise<void> {
+async function expectFourLabelsOfWidth(page: Page, { minWidthPx, maxWidthPx }: WidthLimits): Promise<void> {
   await waitForExpectation(async () => {
     const widths = await page.evaluate(() =>
       [...document.querySelectorAll(':not(.is-card-current) > .airport-label-bg')].map(

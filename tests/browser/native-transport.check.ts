@@ -41,8 +41,8 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await screen.locator('.routeStop').first().waitFor();
   await optionalScreenshot(page, 'native-routes');
 
-  // Switches the page to night until it has sent a dark page. This must be repeated, because the page's own clock soon
-  // removes the class.
+  // Switches to night mode until the native app has been sent a dark version of the transport page. The class must be
+  // set repeatedly, because the page soon removes it: it is day.
   await page.waitForFunction(() => {
     document.documentElement.classList.add('night');
     return (window as unknown as Watched).sentPages.some(({ dark }) => dark);

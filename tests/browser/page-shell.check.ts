@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat, setPageHidden } from './check';
-import { checkVehiclesUseShapePackage, collectScenes } from './vehicle-shapes';
+import { checkModelsUseVehiclePackage, collectScenes } from './vehicle-shapes';
 
 export const name =
-  'Aircraft use their packaged shapes, panels cover no controls, the search finds a terminal, and a page from the browser cache reloads';
+  'Aircraft use the models of the vehicle package, panels cover no controls, the search finds a terminal, and a page from the browser cache reloads';
 
 const SIZES = [
   { width: 412, height: 915 },
@@ -14,7 +14,7 @@ const PANELS = ['layer-panel', 'flight-list', 'environment-panel'];
 
 export async function run({ pages, open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', { beforeLoad: collectScenes });
-  if (pages === 'built') await checkVehiclesUseShapePackage(page); // unbundled pages do not use the package
+  if (pages === 'built') await checkModelsUseVehiclePackage(page); // unbundled pages do not use the package
   await setPageHidden(page, true); // a hidden page draws nothing, which saves the slow drawing in software
   expectThat(/ [1-9]\d* 棟周邊白模/.test(await readStatistics(page)), 'the statistics count the surroundings');
 

@@ -1,4 +1,5 @@
 import { departuresAt, destinationOf } from '../../data/rail/timetable/timetable';
+import { HOUR, secondsAfterMidnight } from '../../host/world/taipei';
 import { CHECKED_DATE, type CheckTools, changeDeviceSettings, expectThat } from './check';
 
 export const name =
@@ -7,14 +8,16 @@ export const name =
 // Maximum difference between live times and the timetable. Live times are times of arrival, and include the train's
 // delay.
 const MAX_DELAY_S = 180;
+const OPENED_AT = '10:05'; // the page's time when the check opens it
 const CLOCK_SPEED = 4; // shortens the simulated walk to the station
 const parseClockS = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
 
 /**
- * Returns the departures to Taipei that the board may show for a service: the next one, and those that have just left.
+ * Returns the departures to Taipei that the board may show as the next one of a service. Besides the next one by the
+ * timetable, these are trains that should have left in the last minutes, and may be late.
  */
-function listDeparturesToTaipei(service: string, now: number): number[] {
-  const times = departuresAt('TYMC:A13', parseClockS('10:05'), now + 3600)
+function listPossibleNextDepartures(service: string, now: number): number[] {
+  const times = departuresAt('TYMC:A13', parseClockS(OPENED_AT), now + 3600)
     .filter(({ trip }) => trip.pattern?.service === service && destinationOf(trip) === 'TYMC:A1')
     .map(({ departure }) => departure);
   const nextTime = times.find((time) => time > now) ?? Infinity;
@@ -23,7 +26,7 @@ function listDeparturesToTaipei(service: string, now: number): number[] {
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('home', {
-    simulation: { hour: 10 + 5 / 60, speed: CLOCK_SPEED },
+    simulation: { hour: secondsAfterMidnight(OPENED_AT) / HOUR, speed: CLOCK_SPEED },
     size: { width: 412, height: 915 },
   });
   const choose = async (select: string, option: string) => {
@@ -48,7 +51,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   expectThat(rows.length === 2, `two kinds of train leave for Taipei, not ${rows}`);
   for (const [service, label] of Object.entries({ express: '直達車', commuter: '普通車' })) {
     const clock = /\d\d:\d\d/.exec(rows.find((row) => row.startsWith(label)) ?? '')?.[0];
-    const planned = listDeparturesToTaipei(service, await page.evaluate(() => Date.now() / 1000));
+    const planned = listPossibleNextDepartures(service, await page.evaluate(() => Date.now() / 1000));
     expectThat(
       planned.some((time) => Math.abs(parseClockS(clock) - time) <= MAX_DELAY_S),
       `the next ${label} is the timetable's, not that of ${clock}`,

@@ -46,8 +46,8 @@ export async function runBrowserChecks({ files, log, ...options }: RunnerOptions
   }
 
   /**
-   * Runs the files of a list one after the other, in a browser of its own, because a single process draws all pages of
-   * a browser.
+   * Starts a browser, and runs the files of a queue in it, one after the other. Files that run at the same time need
+   * separate browsers, because a browser draws all its pages in a single process.
    */
   async function runFilesInBrowser(queue: string[], failed: string[]): Promise<void> {
     const browser = await launchChromium();

@@ -6,10 +6,10 @@ import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 export const name =
   'Taoyuan simulates what no report shows: take-offs, landings, and the way of a landed aircraft to its gate';
 
-/** Labels show this mark ("simulated") before the phase of a simulated aircraft. */
-const SIMULATED_MARK = '模擬 · ';
-/** Cards show this text ("estimated by a model") behind the phase. Labels have the mark in front of it instead. */
-const CARD_MARK = '模型推估';
+/** Text ("simulated") that the label of a simulated aircraft shows before the aircraft's phase. */
+const PREFIX_ON_LABELS = '模擬 · ';
+/** Text ("estimated by a model") that the card of a simulated aircraft shows after the phase. */
+const SUFFIX_ON_CARDS = '模型推估';
 /** The page has three simulations of an aircraft's movement, each with phases of its own. */
 const PHASES_BY_SIMULATION = {
   'the simulation of take-offs and landings': ['起飛滑跑', '離地爬升', '最後進場', '落地減速', '脫離跑道'],
@@ -26,10 +26,10 @@ const LAST_REPORT_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 
 export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', { simulation: { hour: chooseStartHour() }, usesSharedTime: true });
-  await dropReportsAfterLandings(page);
+  await simulateLostReception(page);
   await page.evaluate(collectLabelTexts);
   for (const [simulation, phases] of Object.entries(PHASES_BY_SIMULATION)) {
-    const endings = phases.map((phase) => SIMULATED_MARK + phase);
+    const endings = phases.map((phase) => PREFIX_ON_LABELS + phase);
     await advanceUntilDone(page.waitForFunction(hasLabelWithEnding, endings)).catch(() =>
       expectThat(false, `${simulation} is seen`),
     );
@@ -37,8 +37,8 @@ export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckT
   await optionalScreenshot(page, 'runway-models');
   const labelTexts = await page.evaluate(() => [...(window as unknown as WatchedWindow).labelTexts]);
   expectThat(
-    !labelTexts.some((text) => text.includes(CARD_MARK)),
-    `the mark stands in front of the phase: ${labelTexts}`,
+    !labelTexts.some((text) => text.includes(SUFFIX_ON_CARDS)),
+    `labels do not end with the text of the cards: ${labelTexts}`,
   );
 }
 
@@ -77,15 +77,16 @@ function chooseStartHour(): number {
 }
 
 type Position = { observed_at: number; on_ground: boolean };
-/** The latest position of an aircraft. `samples` are its earlier ones. */
-type Report = Position & { id: string; samples?: Position[] };
+/** An aircraft in a response, with its latest position. `samples` are the earlier ones. */
+type ReportedAircraft = Position & { id: string; samples?: Position[] };
 
-/** Removes from the responses what an aircraft reports after its landing, as if receivers had lost it. */
-async function dropReportsAfterLandings(page: Page): Promise<void> {
+/** Changes the responses as if receivers lost each landing aircraft, see `LAST_REPORT_AFTER_TOUCHDOWN_S`. */
+async function simulateLostReception(page: Page): Promise<void> {
   const lastReportAtById = new Map<string, number>();
-  function removeLateReports(report: Report): Report[] {
-    const { id, samples: earlierPositions = [] } = report;
-    const positions = [...earlierPositions, report];
+  /** Returns the aircraft without its lost positions, or undefined if none is left. */
+  function removeLostPositions(aircraft: ReportedAircraft): ReportedAircraft | undefined {
+    const { id, samples: earlierPositions = [] } = aircraft;
+    const positions = [...earlierPositions, aircraft];
     const touchdown = positions.find(({ on_ground }, index) => on_ground && positions[index - 1]?.on_ground === false);
     if (touchdown && !lastReportAtById.has(id)) {
       const landedCount = lastReportAtById.size;
@@ -95,14 +96,12 @@ async function dropReportsAfterLandings(page: Page): Promise<void> {
     const lastReportAt = lastReportAtById.get(id) ?? Infinity;
     const keptPositions = positions.filter(({ observed_at }) => observed_at <= lastReportAt);
     const latestPosition = keptPositions.pop();
-    return latestPosition ? [{ ...report, ...latestPosition, samples: keptPositions }] : [];
+    return latestPosition && { ...aircraft, ...latestPosition, samples: keptPositions };
   }
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();
-    const snapshot = (await response.json()) as { aircraft: Report[] };
-    await route.fulfill({
-      response,
-      json: { ...snapshot, aircraft: snapshot.aircraft.flatMap(removeLateReports), last_seen: [] },
-    });
+    const snapshot = (await response.json()) as { aircraft: ReportedAircraft[] };
+    const aircraft = snapshot.aircraft.map(removeLostPositions).filter((reported) => reported !== undefined);
+    await route.fulfill({ response, json: { ...snapshot, aircraft, last_seen: [] } });
   });
 }

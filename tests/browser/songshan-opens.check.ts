@@ -1,4 +1,4 @@
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, waitForExpectation } from './check';
 import { collectScenes } from './vehicle-shapes';
 
 export const name = 'The Songshan page opens amid Taipei, its Ferris wheel turns, a landmark is found, and night falls';
@@ -10,7 +10,6 @@ const FERRIS_WHEEL = 'Miramar rotating rim';
 const APPROACH_LIGHTS = 'RCSS RWY 10 SSALR sequenced flashers';
 const TWIN_TOWERS_SITE = 'Taipei Twins C1 · construction snapshot';
 const FINISHED_TWIN_TOWERS = 'Planned completion massing';
-const SLOW_POLLING = { polling: 250 };
 
 export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const page = await open('RCSS', {
@@ -28,15 +27,12 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
   await screenshot(page, 'songshan');
   expectThat(!(await isVisible(APPROACH_LIGHTS)), 'the approach lights are off at noon');
 
-  // This element of the wheel's matrix is the sine of its rotation.
-  const initialSine = await page.evaluate(
-    (part) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1],
-    FERRIS_WHEEL,
-  );
-  await page.waitForFunction(
-    ([part, initial]) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1] < initial - 1e-3,
-    [FERRIS_WHEEL, initialSine] as const,
-    SLOW_POLLING,
+  /** Returns the sine of the wheel's rotation, which is an element of its matrix. */
+  const readWheelSine = () =>
+    page.evaluate((part) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1], FERRIS_WHEEL);
+  const initialWheelSine = await readWheelSine();
+  await waitForExpectation(async () =>
+    (await readWheelSine()) < initialWheelSine - 1e-3 ? undefined : 'the Ferris wheel turns',
   );
 
   for (const scenario of ['current', 'planned']) {
@@ -62,10 +58,8 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
 
   await page.click('#day-night');
   await page.click('#night-preview');
-  await page.waitForFunction(
-    (part) => (window as unknown as WatchedWindow).findPart(part).visible,
-    APPROACH_LIGHTS,
-    SLOW_POLLING,
+  await waitForExpectation(async () =>
+    (await isVisible(APPROACH_LIGHTS)) ? undefined : 'the approach lights are on at night',
   );
   expectThat(await isVisible('Songshan terminal night illumination'), 'the forecourt is lit at night');
   await screenshot(page, 'songshan-night');

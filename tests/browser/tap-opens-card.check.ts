@@ -9,9 +9,9 @@ const WINDOW_CENTRE = [SIZE.width / 2, SIZE.height / 2] as const;
 // A point beyond the runway. Closer to the terminal, the label of a taxiing aircraft might take the tap.
 const EMPTY_GROUND = [1150, 12] as const;
 
-export const run = async (tools: CheckTools) => tapTerminal(await openAtTerminal(tools), tools);
+export const run = async (tools: CheckTools) => tapTerminal(await openWithTerminalInView(tools), tools);
 
-export const openAtTerminal = ({ open }: CheckTools, moreOptions?: OpenOptions): Promise<Page> =>
+export const openWithTerminalInView = ({ open }: CheckTools, moreOptions?: OpenOptions): Promise<Page> =>
   open('RCTP', {
     size: SIZE,
     beforeLoad: () => {

@@ -26,7 +26,8 @@ async function expectTrainsToMove(page: Page, kind: 'metro' | 'apm'): Promise<vo
 }
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
-  // Other airports' pages use this link. The home page downloads the map and opens the airport.
+  // Pages of other airports link to Taoyuan's metro with this address. It opens the home page, which downloads
+  // Taoyuan's map package, and then opens the airport's page.
   const page = await open('/?airport=RCTP&metro=1', { simulation: { hour: 10 }, size: { width: 412, height: 915 } });
   await page.waitForURL('**/airports/RCTP.html?metro=1', { waitUntil: 'commit' });
   await page.locator('#metro-panel').waitFor();

@@ -7,14 +7,16 @@ export const name =
 
 const HOUR_MS = 3_600_000;
 const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
+const REMINDER_LEAD_MS = HOUR_MS; // chosen in the check
+const SHORTLY_BEFORE_MS = 15_000;
+const GUEST_ID = ''; // the app saves the trips of a user without an account under this key
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('/#flights', { simulation: { hour: 5 }, size: { width: 412, height: 915 } });
   const openTab = (tab: string) => page.click(`#app-bottom-nav [data-home-page="${tab}"]`);
   const waitForNotice = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
 
-  // Songshan's first flights leave some hours after this early time, so there is time to plan a trip to the last of the
-  // ten flights on its board.
+  // It is 5:00, hours before the last of the ten flights on Songshan's board. So there is time to travel to it.
   const code = await saveLastFlight(page, 'RCSS');
   await waitForNotice('已加入追蹤，可設定搭乘或接送用途。');
   await optionalScreenshot(page, 'trip-detail');
@@ -47,7 +49,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await page.click('[data-j-action="edit-lead"]');
   await page.click('input[name="journey-lead"][value="60"]');
   await page.waitForSelector('[data-j-action="edit-lead"] >> text=1 小時前');
-  await skipToReminder(page);
+  await skipToShortlyBeforeReminder(page);
   await page.click('quillbay-host .notice >> text=行程提醒');
   await page.waitForSelector(`#app-flight-detail-content >> text=${code}`);
   await page.click('#app-header-back');
@@ -65,14 +67,14 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await page.waitForSelector('#app-tracking-content >> text=尚未加入行程。');
 }
 
-/** Sets the device's clock to a few seconds before the reminder of the only trip, and reloads the page. */
-async function skipToReminder(page: Page): Promise<void> {
-  const scheduled = await page.evaluate(async () => {
+/** Sets the clock to a few seconds before the reminder of the only trip, and reloads the page. */
+async function skipToShortlyBeforeReminder(page: Page): Promise<void> {
+  const scheduledAt = await page.evaluate(async (guestId) => {
     const { owners } = await (await fetch('/__host/journeys')).json();
-    return owners[''].tracks[0].flight.scheduled as string;
-  });
-  const reminderAt = Date.parse(scheduled) - HOUR_MS;
-  const taipeiTime = new Date(reminderAt - 15_000 + TAIPEI_OFFSET_MS);
+    return owners[guestId].tracks[0].flight.scheduled as string;
+  }, GUEST_ID);
+  const reminderAt = Date.parse(scheduledAt) - REMINDER_LEAD_MS;
+  const taipeiTime = new Date(reminderAt - SHORTLY_BEFORE_MS + TAIPEI_OFFSET_MS);
   const hour = (taipeiTime.getTime() % (24 * HOUR_MS)) / HOUR_MS;
   await page.evaluate(
     (body) => fetch('/__host/clock', { method: 'PUT', headers: { 'Content-Type': 'application/json' }, body }),

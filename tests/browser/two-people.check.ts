@@ -11,16 +11,10 @@ export async function run({ open }: CheckTools): Promise<void> {
   const member = await open('/#flights', PHONE);
   const guest = await open('/#flights', PHONE);
   await signIn(member, 'register');
-  const memberFlight = await saveTrip(member, 'RCSS');
-  const guestFlight = await saveTrip(guest, 'RCKH');
+  const memberFlight = await saveLastFlight(member, 'RCSS');
+  const guestFlight = await saveLastFlight(guest, 'RCKH');
   await expectOnlyTrip(member, memberFlight);
   await expectOnlyTrip(guest, guestFlight);
-}
-
-async function saveTrip(page: Page, airport: string): Promise<string> {
-  const code = await saveLastFlight(page, airport);
-  await page.waitForSelector('.app-detail-heart.is-tracked');
-  return code;
 }
 
 async function expectOnlyTrip(page: Page, code: string): Promise<void> {

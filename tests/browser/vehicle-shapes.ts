@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import type { Mesh, Object3D } from 'three';
 import { expectThat } from './check';
 
-const SHAPE_PACKAGE_URL = '/map-package-files/VEHICLES/';
+const VEHICLE_PACKAGE_URL = '/map-package-files/VEHICLES/';
 
 type WatchedWindow = Window & { scenes: Object3D[] };
 
@@ -18,25 +18,29 @@ export function collectScenes(): void {
 }
 
 /**
- * Checks that aircraft, cars and apron vehicles use the packaged shapes, which take two requests and share one buffer.
+ * Checks that the models of aircraft, cars and apron vehicles use the geometries of the vehicle package. The page loads
+ * it with two requests into a single buffer, which all geometries share.
  */
-export async function checkVehiclesUseShapePackage(page: Page): Promise<void> {
+export async function checkModelsUseVehiclePackage(page: Page): Promise<void> {
   await page.waitForFunction(inspectVehicles, undefined, { polling: 1000 });
-  const { aircraftCount, carPartKindCount, unpackagedShapes } = (await page.evaluate(inspectVehicles))!;
+  const { aircraftCount, roadVehicleCount, unpackagedParts } = (await page.evaluate(inspectVehicles))!;
   expectThat(
-    aircraftCount > 0 && carPartKindCount > 0,
-    `there are ${aircraftCount} aircraft and ${carPartKindCount} kinds of car parts`,
+    aircraftCount > 0 && roadVehicleCount > 0,
+    `there are aircraft and road vehicles, not ${aircraftCount} and ${roadVehicleCount}`,
   );
-  expectThat(!unpackagedShapes.length, `all shapes use the package's buffer, except ${unpackagedShapes.slice(0, 5)}`);
+  expectThat(!unpackagedParts.length, `all geometries use the package's buffer, except ${unpackagedParts.slice(0, 5)}`);
   const packageRequests = await page.evaluate(
     (packageUrl) => performance.getEntriesByType('resource').filter(({ name: url }) => url.includes(packageUrl)),
-    SHAPE_PACKAGE_URL,
+    VEHICLE_PACKAGE_URL,
   );
-  expectThat(packageRequests.length === 2, `the package takes two requests, not ${packageRequests.length}`);
+  expectThat(
+    packageRequests.length === 2,
+    `the page loads the package with two requests, not ${packageRequests.length}`,
+  );
 }
 
 /** Runs in the page. Returns null until there is an aircraft. */
-function inspectVehicles(): { aircraftCount: number; carPartKindCount: number; unpackagedShapes: string[] } | null {
+function inspectVehicles(): { aircraftCount: number; roadVehicleCount: number; unpackagedParts: string[] } | null {
   const vehiclePackage = globalThis.airportVehicleGeometry;
   if (!vehiclePackage) throw new Error('the page has no vehicle package');
   const vehicles: Object3D[] = [];
@@ -46,24 +50,24 @@ function inspectVehicles(): { aircraftCount: number; carPartKindCount: number; u
         vehicles.push(part);
     });
 
-  const unpackagedShapes: string[] = [];
+  const unpackagedParts: string[] = [];
   const parts = vehicles.map((part) => ({ part, vehicle: part }));
   for (const { part, vehicle } of parts) {
     const { geometry } = part as Mesh;
     const arrays = geometry ? [...Object.values(geometry.attributes), geometry.index] : [];
     if (arrays.some((view) => view && (view.array as Float32Array).buffer !== vehiclePackage.blob))
-      unpackagedShapes.push(`${vehicle.userData['model'] ?? vehicle.name}: ${part.name || part.type}`);
+      unpackagedParts.push(`${vehicle.userData['model'] ?? vehicle.name}: ${part.name || part.type}`);
     for (const child of part.children) {
       const { runtimeLighting, runtimeEngineFans, visualLODProxy } = child.userData;
-      const hasOwnShape =
+      const hasOwnGeometry =
         runtimeLighting ||
         runtimeEngineFans ||
         visualLODProxy || // the simplified model for large distances
         child === vehicle.userData['positionMarker'] ||
-        child.name === 'Airline vertical tail'; // cut along the lines of the livery
-      if (!hasOwnShape) parts.push({ part: child, vehicle });
+        child.name === 'Airline vertical tail'; // its geometry is divided along the colours of the livery
+      if (!hasOwnGeometry) parts.push({ part: child, vehicle });
     }
   }
   const aircraftCount = vehicles.filter((vehicle) => vehicle.userData['gearLayout']).length;
-  return aircraftCount ? { aircraftCount, carPartKindCount: vehicles.length - aircraftCount, unpackagedShapes } : null;
+  return aircraftCount ? { aircraftCount, roadVehicleCount: vehicles.length - aircraftCount, unpackagedParts } : null;
 }

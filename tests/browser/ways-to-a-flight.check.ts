@@ -8,13 +8,16 @@ export const name =
 
 const SIZE = { width: 740, height: 560 };
 /** Shortly before a landing. The clock runs slowly, so that a slow machine can follow the aircraft. */
-const CLOCK_BEFORE_LANDING = { hour: findLandingAfterNoon() - 100 / HOUR, speed: 0.25 };
+const CLOCK_BEFORE_LANDING = { hour: findFirstLandingHourAfterNoon() - 100 / HOUR, speed: 0.25 };
 /**
- * Heights in the window at which the followed aircraft may be, below its label, as shares of the window's height. A
- * click beside the aircraft hits only sky.
+ * The check clicks below the label of the followed aircraft at these heights, one after the other, until it hits the
+ * aircraft. A miss only hits the sky. Heights are shares of the window's height.
  */
 const POSSIBLE_AIRCRAFT_HEIGHTS = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
-/** Maximum number of times that the list has to grow. It lists aircraft in the air below those on the ground. */
+/**
+ * The flight list begins with the aircraft on the ground, and adds rows whenever it is scrolled to its end. The check
+ * scrolls at most this many times to reach an aircraft in the air.
+ */
 const MAX_LIST_EXTENSIONS = 5;
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
@@ -29,7 +32,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const closeCard = () => page.click('.app-map-detail-dismiss');
 
   async function expectCard(description: string): Promise<void> {
-    const openCode = await readOpenCard(page);
+    const openCode = await readCodeOnCard(page);
     expectThat(openCode === code, `${description} opens the card of ${code}, not ${openCode}`);
   }
 
@@ -51,8 +54,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 
   await page.click('#flights-button');
   const row = page.locator(`[data-flight="${id}"]`);
-  for (let part = 0; part < MAX_LIST_EXTENSIONS && !(await row.count()); part += 1) {
-    // the list grows when it is scrolled to its end
+  for (let extension = 0; extension < MAX_LIST_EXTENSIONS && !(await row.count()); extension += 1) {
     await page.locator('#flights-content .flight-row').last().scrollIntoViewIfNeeded();
     await waitForFrames(page);
   }
@@ -66,7 +68,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await expectCard('a search result');
   await closeCard();
 
-  // The label would be behind the clock if the camera were close to the aircraft.
+  // Zooms out first. Close to the aircraft, the clock in the window would cover the label.
   for (let step = 0; step < 3; step += 1) await page.click('#zoom-out');
   await waitUntilStill(label);
   await label.click({ force: true }); // `force` clicks although the label never stands still
@@ -84,15 +86,15 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   expectThat((await page.textContent('#follow-target')) === `跟隨中 · ${code}`, `the camera follows ${code}`);
 }
 
-function findLandingAfterNoon(): number {
+function findFirstLandingHourAfterNoon(): number {
   const hours = flightsOfTrafficDay(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
     .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR);
   return Math.min(...hours.filter((hour) => hour > 12));
 }
 
-/** Returns the flight code on the open card. */
-async function readOpenCard(page: Page): Promise<string | null> {
+/** Waits for an open card, and returns its flight code. */
+async function readCodeOnCard(page: Page): Promise<string | null> {
   const shell = page.locator('.app-map-detail-shell');
   await shell.waitFor();
   return shell.locator('#selected-code').textContent();

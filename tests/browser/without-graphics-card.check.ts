@@ -1,18 +1,18 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
-import { openAtTerminal, tapTerminal } from './tap-opens-card.check';
+import { openWithTerminalInView, tapTerminal } from './tap-opens-card.check';
 
 /**
  * Simulated time to draw a frame, about as on a real computer without a graphics card. Checks skip the drawing, so
  * without this a frame would be done at once.
  */
 const FRAME_MS = 300;
-const MAX_ERROR_PX = 2;
+const MAX_OFFSET_PX = 2;
 const MIN_MOVE_PX = 50;
 const NARROW = { width: 700, height: 800 };
 
 export async function openPage(tools: CheckTools): Promise<Page> {
-  const page = await openAtTerminal(tools, { pageSeesSoftwareRenderer: true });
+  const page = await openWithTerminalInView(tools, { revealsMissingGraphicsCard: true });
   await page.evaluate(delayFrameCompletion, FRAME_MS);
   await page.evaluate(countShownFrames);
   return page;
@@ -26,7 +26,7 @@ export const checks = {
 
 async function checkLabelPositions(page: Page): Promise<void> {
   async function clickAndWait(buttonId: string): Promise<void> {
-    await page.evaluate(clickWhileDrawing, buttonId);
+    await page.evaluate(clickDuringNextDrawing, buttonId);
     await page.evaluate(waitForShownFrames, 3);
   }
 
@@ -38,18 +38,21 @@ async function checkLabelPositions(page: Page): Promise<void> {
   await clickAndWait('orbit-left');
   expectThat((await measureMovePx()) > MIN_MOVE_PX, 'labels move when the camera turns');
   await clickAndWait('orbit-right');
-  const turnedPx = await measureMovePx();
-  expectThat(turnedPx < MAX_ERROR_PX, `after turning back, all labels are where they were, not ${turnedPx} px away`);
+  const offsetAfterTurnsPx = await measureMovePx();
+  expectThat(
+    offsetAfterTurnsPx < MAX_OFFSET_PX,
+    `after turning back, all labels are where they were, not ${offsetAfterTurnsPx} px away`,
+  );
 
   const size = page.viewportSize()!;
   for (const windowSize of [NARROW, size]) {
     await page.setViewportSize(windowSize);
     await page.evaluate(waitForShownFrames, 3);
   }
-  const resizedPx = await measureMovePx();
+  const offsetAfterResizesPx = await measureMovePx();
   expectThat(
-    resizedPx < MAX_ERROR_PX,
-    `in a window of the old size, all labels are where they were, not ${resizedPx} px away`,
+    offsetAfterResizesPx < MAX_OFFSET_PX,
+    `in a window of the old size, all labels are where they were, not ${offsetAfterResizesPx} px away`,
   );
 }
 
@@ -111,12 +114,15 @@ async function waitForShownFrames(count: number): Promise<void> {
   while (countingWindow.shownFrameCount < lastFrame) await new Promise(requestAnimationFrame);
 }
 
-async function clickWhileDrawing(id: string): Promise<void> {
+/**
+ * Clicks a button while the page draws. After it has shown a frame, the page begins to draw another one in the next
+ * animation frame, and `delayFrameCompletion` makes that take many of them.
+ */
+async function clickDuringNextDrawing(id: string): Promise<void> {
   const countingWindow = window as unknown as CountingWindow;
   const lastFrame = countingWindow.shownFrameCount;
   while (countingWindow.shownFrameCount === lastFrame) await new Promise(requestAnimationFrame);
-  const framesUntilNextDrawing = 2; // the page is then in the middle of drawing the next frame
-  for (let frame = 0; frame < framesUntilNextDrawing; frame += 1) await new Promise(requestAnimationFrame);
+  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame);
   document.getElementById(id)!.click();
 }
 

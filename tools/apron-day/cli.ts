@@ -4,8 +4,9 @@ import { exitWithError, readArguments } from '../arguments';
 
 // Usage: npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1] [--away 10]
 // Simulates the ground services of airports with the host's traffic, but without a browser. Prints what they did, and
-// fails if it finds faults. `--step` is the time between two frames in seconds: 0.1 is a slow page, 0.033 a fast one.
-// `--away` hides the page for this many minutes after every half hour.
+// fails if it finds faults. `--step` is the time between two frames in seconds: 0.1 as on a slow phone, 0.033 as on a
+// fast one. `--away` leaves out all frames for this many minutes after every half hour, as if the user had switched to
+// another app.
 const AIRPORTS = ['RCTP', 'RCSS', 'RCKH']; // Taichung has no ground services
 
 const { values, positionals } = readArguments({

@@ -73,13 +73,15 @@ export async function buildScene(airport: AirportCode) {
   const model = await createModelBuilder(inputs)();
   const scene = new Scene().add(model.root);
   const heightAt = createTerrainHeightLookup(model);
-  await addSurroundings(inputs, model);
+  await completeModel(inputs, model);
+  if (inputs.capabilities.apm) addPeopleMover(scene);
   const tracks = [...addMetro(inputs, model, scene), ...(await addRailways(inputs, model, scene))];
   scene.updateMatrixWorld();
   return { scene, model, heightAt, roads: findRoads(model), tracks };
 }
 
-async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<void> {
+/** Adds what the page adds to an airport's model after it is built, such as facades, lamps and surroundings. */
+async function completeModel(inputs: SceneInputs, model: SceneModel): Promise<void> {
   const builderInputs = { ...inputs, model, featureIndex: indexSceneFeatures(inputs) };
   await addFacadesAndSurroundings(builderInputs);
   await addLampsAndBusStops(builderInputs);
@@ -107,9 +109,12 @@ async function addPerimeterWall(airport: AirportCode, model: SceneModel): Promis
   buildPerimeterWall(model, perimeterPlan, model.city?.terrain?.height ?? model.terrainHeight);
 }
 
-/** Adds the metro and the people mover to the scene. Returns the metro's tracks. */
+function addPeopleMover(scene: Scene): void {
+  scene.add(...apmRoutes.map((route) => buildApmGuideway(createTrackPath(route))));
+}
+
+/** Adds the metro to the scene. Returns its tracks. */
 function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, scene: Scene): CentreLine[] {
-  if (capabilities.apm) scene.add(...apmRoutes.map((route) => buildApmGuideway(createTrackPath(route))));
   const terrainHeight = createTerrainHeightLookup(model);
   const road = model.features.get('DEPARTURE-ROAD');
   const builders: Record<NonNullable<SceneCapabilities['metro_provider']>, () => MetroNetwork> = {
@@ -122,7 +127,7 @@ function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, s
   if (!provider) return [];
   const { root, paths, alignments } = builders[provider]();
   scene.add(root);
-  return [...paths.values(), ...Object.values(alignments ?? {})].map(toTrack);
+  return [...paths.values(), ...Object.values(alignments ?? {})].map(trackToCentreLine);
 }
 
 /** Adds the railways to the scene. Returns their tracks outside tunnels. */
@@ -135,12 +140,12 @@ async function addRailways(inputs: SceneInputs, model: SceneModel, scene: Scene)
   return rail.data.tracks
     .map((track) => buildPath(track))
     .filter(({ level }) => level !== 'tunnel')
-    .map(toTrack);
+    .map(trackToCentreLine);
 }
 
 type MetroNetwork = { root: Object3D; paths: Map<unknown, TrackLine>; alignments?: Record<string, TrackLine> | null };
 type TrackLine = { points: TrackPoint[] };
-const toTrack = ({ points }: TrackLine): CentreLine => ({ points, width: 3, isOneWay: true });
+const trackToCentreLine = ({ points }: TrackLine): CentreLine => ({ points, width: 3, isOneWay: true });
 
 function findRoads(model: SceneModel): CentreLine[] {
   const surfaces: DrivingSurface[] = model.groups.roads.userData['drivingSurfaces'];

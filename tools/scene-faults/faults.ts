@@ -21,16 +21,18 @@ import {
  */
 export type Fault = { title: string; name: string; position: TrackPoint; size: number };
 
+/** Width of the strips along both edges of a road in which objects may stand. */
+const EDGE_MARGIN_M = 1;
 /**
- * Width of the strips along both edges of a road in which objects may stand, metres. They are wider for railings and
- * road structures, because the decks of neighbouring roads overlap, and the railing of one then narrows the other.
+ * The same for `BARRIERS`. It is wider, because the decks of neighbouring roads overlap, and the railing of one then
+ * narrows the other.
  */
-const EDGE_MARGIN_M = { barriers: 3, others: 1 };
+const BARRIER_MARGIN_M = 3;
 const BARRIERS: readonly Kind[] = ['railing', 'road structure'];
 const BUMPER_HEIGHT_M = 0.6;
 /**
- * A surface that is `from` to `to` metres above the road is a kerb or a walkway. A wall may stand on it if it reaches
- * at least `minWidth` metres behind the wall.
+ * A surface that is `from` to `to` metres above the road is a kerb or a walkway. A wall may stand on a kerb that
+ * continues for at least `minWidth` metres behind the wall.
  */
 const KERB_M = { from: 0.06, to: 0.5, minWidth: 0.3 };
 const MIN_FLOATING_M = 0.5;
@@ -39,6 +41,9 @@ const BRACKET_LENGTH_M = 1.2; // brackets of this length hold lamps at the side 
 const SAMPLE_SPACING_M = 5;
 const MIN_TUNNEL_DEPTH_M = 1;
 const MERGE_DISTANCE_M = 6;
+// A building has at most one fault in each square of this size.
+const BURIED_WALLS_CELL_M = 10;
+const FLOATING_WALLS_CELL_M = 2;
 
 /**
  * Finds objects in impossible places: in a lane at the height of a bumper, on a track, in a building, in the air or in
@@ -46,14 +51,14 @@ const MERGE_DISTANCE_M = 6;
  */
 export function findFaults({ scene, model, heightAt, roads, tracks }: BuiltScene): Fault[] {
   const { solids, posts } = collectShapes(scene, model.root);
-  const faultsAlongWays = [
+  const faultyStretches = [
     ...findWallsInLanes(solids, roads),
     ...findBuildingsOnTracks(solids, tracks),
-    ...findBuriedWays('road in the ground', 'road structure', solids, roads),
-    ...findBuriedWays('track in the ground', 'railway', solids, tracks),
+    ...findBuriedStretches('road in the ground', 'road structure', solids, roads),
+    ...findBuriedStretches('track in the ground', 'railway', solids, tracks),
   ];
   return [
-    ...mergeFaultsAlongWays(faultsAlongWays),
+    ...joinStretches(faultyStretches),
     ...mergeNearbyFaults(findMisplacedBuildings(solids, heightAt)),
     ...findMisplacedPosts(posts, solids, roads),
   ];
@@ -120,17 +125,17 @@ function findWallsInLanes(solids: Solid[], roads: CentreLine[]): Fault[] {
   const faults: Fault[] = [];
   const pointsBehindWalls: TrackPoint[] = [];
   const pieces = {
-    barriers: indexRoadPieces(roads, EDGE_MARGIN_M.barriers),
-    others: indexRoadPieces(roads, EDGE_MARGIN_M.others),
+    barriers: indexRoadPieces(roads, BARRIER_MARGIN_M),
+    others: indexRoadPieces(roads, EDGE_MARGIN_M),
   };
   for (const { kind, name, corners } of solids) {
     if (kind === 'ground') continue;
-    const { visit } = BARRIERS.includes(kind) ? pieces.barriers : pieces.others;
+    const { visitNearby } = BARRIERS.includes(kind) ? pieces.barriers : pieces.others;
     for (let offset = 0; offset < corners.length; offset += 9) {
       if (!isUpright(corners, offset)) continue;
       const lowestCorner = Math.min(corners[offset + 1], corners[offset + 4], corners[offset + 7]);
       const highestCorner = Math.max(corners[offset + 1], corners[offset + 4], corners[offset + 7]);
-      visit(boxOfTriangle(corners, offset), (piece) => {
+      visitNearby(boxOfTriangle(corners, offset), (piece) => {
         const isAboveBumper = lowestCorner - BUMPER_HEIGHT_M > Math.max(piece.from[1], piece.to[1]);
         const isBelowBumper = highestCorner - BUMPER_HEIGHT_M < Math.min(piece.from[1], piece.to[1]);
         if (isAboveBumper || isBelowBumper) return;
@@ -155,7 +160,7 @@ function moveOutwards(piece: RoadPiece, [x, y, z]: TrackPoint): TrackPoint {
 const hasKerb = (surfaces: Surface[], roadHeight: number): boolean =>
   surfaces.some(({ y, isUpward }) => isUpward && y > roadHeight + KERB_M.from && y < roadHeight + KERB_M.to);
 
-/** Whether a triangle is steeper than 45 degrees, and so than any road. */
+/** Whether a triangle is steeper than 45 degrees. No road is that steep. */
 function isUpright(corners: Float32Array, offset: number): boolean {
   // the sides from corner A to B, and from A to C
   const [abX, abY, abZ] = [0, 1, 2].map((axis) => corners[offset + 3 + axis] - corners[offset + axis]);
@@ -202,7 +207,7 @@ function intersectLane(
 function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[]): Fault[] {
   const faults: Fault[] = [];
   const floating: Fault[] = [];
-  const pieces = indexRoadPieces(roads, EDGE_MARGIN_M.others);
+  const pieces = indexRoadPieces(roads, EDGE_MARGIN_M);
   const feet = posts.map(({ foot }) => foot);
   surfacesAt(feet, solids).forEach((surfaces, i) => {
     const { kind, name, foot, top } = posts[i];
@@ -219,7 +224,9 @@ function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[])
     const depthInLane = measureDepthInLane(posts[i], pieces, surfaces);
     if (depthInLane > 0) faults.push(createFault('in a lane', depthInLane));
     const buildingPart = findSurfaceAbove('building');
-    const isInsideBuilding = buildingPart?.isUpward; // the first surface above is a roof, not a ceiling
+    // Inside the solid model of a building, the next surface above is the roof, which faces upwards. Below an overhang,
+    // the next surface faces downwards.
+    const isInsideBuilding = buildingPart?.isUpward;
     if (buildingPart && (isInsideBuilding || buildingPart.y < top - 0.2))
       faults.push(createFault('in a building', Math.max(0, top - buildingPart.y)));
     const deck = findSurfaceAbove('road structure');
@@ -234,11 +241,11 @@ function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[])
       if (!mayBeBuried) faults.push(createFault('in the ground', buriedM));
     } else if (floatingM > MIN_FLOATING_M) floating.push(createFault('in the air', floatingM));
   });
-  return [...faults, ...excludeSupportedAtSide(floating, solids)];
+  return [...faults, ...excludeFixedToNeighbours(floating, solids)];
 }
 
 /** Leaves out floating objects that are fixed to another object beside them, such as lamps on brackets. */
-function excludeSupportedAtSide(floating: Fault[], solids: Solid[]): Fault[] {
+function excludeFixedToNeighbours(floating: Fault[], solids: Solid[]): Fault[] {
   const sides = [
     [BRACKET_LENGTH_M, 0],
     [-BRACKET_LENGTH_M, 0],
@@ -257,55 +264,50 @@ function excludeSupportedAtSide(floating: Fault[], solids: Solid[]): Fault[] {
 }
 
 /**
- * A lane near a post. `toEdgeM` is the distance from the post to the nearest edge of the lane, whose margin counts as
- * part of the lane here. `centreToPost` leads from the road's centre line to the post.
+ * A lane near a post. `toEdgeM` is the distance from the post to the nearest edge of the lane with its margin.
+ * `centreToPost` is the vector from the road's centre line to the post.
  */
 type LaneNearPost = { toEdgeM: number; roadHeight: number; centreToPost: PlanPoint; containsPost: boolean };
 
 /**
- * Returns how far a post stands in a lane, metres. Returns 0 if it may stand there: in the margin of the lane, or near
- * the median between two carriageways that overlap.
+ * Returns how far a post stands in a lane, metres. Returns 0 if it may stand there: near the edge of the lane, or in
+ * the middle of the strip in which two carriageways overlap.
  */
 function measureDepthInLane(post: Post, pieces: RoadPieceIndex, surfaces: Surface[]): number {
   const nearbyLanes = findLanesNearPost(post, pieces, surfaces);
   const depths = nearbyLanes
     .filter(({ containsPost }) => containsPost)
-    .map((lane) => Math.min(lane.toEdgeM, distanceToMedian(lane, nearbyLanes)));
+    .map((lane) => Math.min(lane.toEdgeM, distanceToMiddleOfOverlap(lane, nearbyLanes)));
   const maxDepth = Math.max(0, ...depths);
-  return maxDepth > EDGE_MARGIN_M.others ? maxDepth : 0;
+  return maxDepth > EDGE_MARGIN_M ? maxDepth : 0;
 }
 
 /**
- * Returns the distance from the post to the middle between this lane and the nearest one on the opposite side of the
- * post, metres. Infinity if there is none.
+ * Returns how far the post is from the middle of the strip in which this lane overlaps one from the other side of the
+ * post, metres. Returns Infinity if there is no such lane.
  */
-function distanceToMedian(lane: LaneNearPost, nearbyLanes: readonly LaneNearPost[]): number {
+function distanceToMiddleOfOverlap(lane: LaneNearPost, nearbyLanes: readonly LaneNearPost[]): number {
   const [dx, dz] = lane.centreToPost;
-  const lanesBeyondPost = nearbyLanes.filter(({ roadHeight, centreToPost }) => {
-    const isBeyondPost = centreToPost[0] * dx + centreToPost[1] * dz < 0;
-    return isBeyondPost && Math.abs(roadHeight - lane.roadHeight) < 1;
+  const lanesFromOtherSide = nearbyLanes.filter(({ roadHeight, centreToPost }) => {
+    const isOnOtherSide = centreToPost[0] * dx + centreToPost[1] * dz < 0;
+    return isOnOtherSide && Math.abs(roadHeight - lane.roadHeight) < 1;
   });
-  const distances = lanesBeyondPost.map((laneBeyond) => {
-    // Positions relative to the post. The lanes overlap there: this lane ends beyond it, and the other one before it.
-    const edgeOffsetM = lane.toEdgeM;
-    const oppositeEdgeOffsetM = -laneBeyond.toEdgeM;
-    const medianOffsetM = (edgeOffsetM + oppositeEdgeOffsetM) / 2;
-    return Math.abs(medianOffsetM);
-  });
+  // The strip reaches from the post to the edge of this lane, and in the other direction to the edge of the other lane.
+  const distances = lanesFromOtherSide.map((other) => Math.abs(lane.toEdgeM - other.toEdgeM) / 2);
   return Math.min(...distances);
 }
 
 function findLanesNearPost({ foot: [x, y, z], top }: Post, pieces: RoadPieceIndex, surfaces: Surface[]) {
   const nearbyLanes: LaneNearPost[] = [];
-  pieces.visit(boxAround([x, y, z], EDGE_MARGIN_M.others), (piece) => {
-    const lane = findLane(piece, x, z, EDGE_MARGIN_M.others);
+  pieces.visitNearby(boxAround([x, y, z], EDGE_MARGIN_M), (piece) => {
+    const lane = findLane(piece, x, z, EDGE_MARGIN_M);
     if (!lane) return;
     const { across, roadHeight } = locateOnPiece(piece, x, z);
     const isRoadBelowPost = roadHeight < y - 1;
     const isRoadAbovePost = roadHeight + BUMPER_HEIGHT_M > top;
     if (isRoadBelowPost || isRoadAbovePost || hasKerb(surfaces, roadHeight)) return;
     nearbyLanes.push({
-      toEdgeM: EDGE_MARGIN_M.others + Math.min(across - lane.left, lane.right - across),
+      toEdgeM: EDGE_MARGIN_M + Math.min(across - lane.left, lane.right - across),
       roadHeight,
       centreToPost: [-piece.uz * across, piece.ux * across],
       containsPost: findLane(piece, x, z) !== undefined,
@@ -340,24 +342,26 @@ function findBuildingsOnTracks(solids: Solid[], tracks: CentreLine[]): Fault[] {
   });
 }
 
-/** Finds roads or tracks that run slightly below the ground for a short way. Those that lie deeper are in tunnels. */
-function findBuriedWays(title: string, kind: Kind, solids: Solid[], ways: CentreLine[]): Fault[] {
-  const pointsByWay = ways.map(samplePoints);
-  const points = pointsByWay.flat();
+/** Finds where roads or tracks run slightly below the ground. Those that lie deeper are in tunnels. */
+function findBuriedStretches(title: string, kind: Kind, solids: Solid[], centreLines: CentreLine[]): Fault[] {
+  const pointsByLine = centreLines.map(samplePoints);
+  const points = pointsByLine.flat();
   const relevantSolids = solids.filter((solid) => solid.kind === 'ground' || solid.kind === kind);
   const surfacesByPoint = new Map(surfacesAt(points, relevantSolids).map((surfaces, i) => [points[i], surfaces]));
 
-  return pointsByWay.flatMap((wayPoints) => {
-    const samples = wayPoints.map((position) => {
+  return pointsByLine.flatMap((linePoints) => {
+    const samples = linePoints.map((position) => {
       const surfaces = surfacesByPoint.get(position)!;
-      const waySurface = surfaces.findLast(
+      const surface = surfaces.findLast(
         ({ solid, y }) => solid.kind === kind && Math.abs(y - position[1]) < MIN_TUNNEL_DEPTH_M,
       );
       const ground = surfaces.findLast(({ solid }) => solid.kind === 'ground');
-      const depth = waySurface && ground ? ground.y - waySurface.y : 0;
-      return { name: waySurface?.solid.name ?? '', position, depth };
+      const depth = surface && ground ? ground.y - surface.y : 0;
+      return { name: surface?.solid.name ?? '', position, depth };
     });
-    /** Whether the way comes to the surface again in this direction (1 or -1), before it is as deep as a tunnel. */
+    /**
+     * Whether the road or track comes out of the ground in this direction (1 or -1), before it is as deep as a tunnel.
+     */
     function resurfaces(start: number, direction: number): boolean {
       let i = start;
       while (samples[i]?.depth > 0 && samples[i].depth < MIN_TUNNEL_DEPTH_M) i += direction;
@@ -395,68 +399,70 @@ function findLowerWallEdges({ corners }: Solid, heightAt: GroundHeight): WallEdg
 type BuildingWalls = { name: string; edges: WallEdge[] };
 
 function findMisplacedBuildings(solids: Solid[], heightAt: GroundHeight): Fault[] {
-  const buildingsByOwner = new Map<unknown, BuildingWalls>();
+  const buildingsByObject = new Map<unknown, BuildingWalls>();
   for (const solid of solids) {
     if (solid.kind !== 'building') continue;
-    const otherEdges = buildingsByOwner.get(solid.owner)?.edges ?? [];
+    const otherEdges = buildingsByObject.get(solid.wholeObject)?.edges ?? [];
     const edges = [...otherEdges, ...findLowerWallEdges(solid, heightAt)];
-    buildingsByOwner.set(solid.owner, { name: solid.name, edges });
+    buildingsByObject.set(solid.wholeObject, { name: solid.name, edges });
   }
-  const buildings = [...buildingsByOwner.values()];
+  const buildings = [...buildingsByObject.values()];
   return [
     ...buildings.flatMap(findBuriedWalls),
-    ...excludeSupportedAtSide(buildings.flatMap(findFloatingWalls), solids),
+    ...excludeFixedToNeighbours(buildings.flatMap(findFloatingWalls), solids),
   ];
 }
 
 function findBuriedWalls({ name, edges }: BuildingWalls): Fault[] {
-  return [...pickBestInCells(edges, 10, reachesHigher)]
-    .map(({ middle, groundHeight, top }) => ({
-      title: 'building in the ground',
-      name,
-      position: middle,
-      size: groundHeight - top,
-    }))
-    .filter(({ size: depth }) => depth > MIN_BURIED_M);
+  const highestWalls = pickOnePerCell(edges, BURIED_WALLS_CELL_M, (a, b) => a.top > b.top);
+  return highestWalls.flatMap(({ middle, groundHeight, top }) => {
+    const depth = groundHeight - top;
+    if (depth <= MIN_BURIED_M) return [];
+    return [{ title: 'building in the ground', name, position: middle, size: depth }];
+  });
 }
 
 function findFloatingWalls({ name, edges }: BuildingWalls): Fault[] {
   const highestGround = edges.reduce((highest, { groundHeight }) => Math.max(highest, groundHeight), -Infinity);
-  return [...pickBestInCells(edges, 2, isLower)].flatMap(({ middle, groundHeight }) => {
+  const lowestWalls = pickOnePerCell(edges, FLOATING_WALLS_CELL_M, (a, b) => a.middle[1] < b.middle[1]);
+  return lowestWalls.flatMap(({ middle, groundHeight }) => {
     const [, height] = middle;
     const gap = height - groundHeight;
-    const isBalconyOrRoof = height >= highestGround; // higher than all the ground around the building
+    // Walls that begin above all the ground around the building belong to balconies and roofs. Only lower ones should
+    // reach the ground.
+    const isBalconyOrRoof = height >= highestGround;
     if (isBalconyOrRoof || gap <= MIN_FLOATING_M) return [];
     return [{ title: 'building in the air', name, position: middle, size: gap }];
   });
 }
 
-const isLower = (a: WallEdge, b: WallEdge) => a.middle[1] < b.middle[1];
-const reachesHigher = (a: WallEdge, b: WallEdge) => a.top > b.top;
-
-/** Divides the plan into square cells with sides of `cellM` metres, and returns the best edge in each cell. */
-function pickBestInCells(edges: WallEdge[], cellM: number, isBetter: typeof isLower): Iterable<WallEdge> {
-  const bestByCell = new Map<string, WallEdge>();
+/** Divides the ground into square cells with sides of `cellM` metres. Returns the preferred edge in each cell. */
+function pickOnePerCell(
+  edges: WallEdge[],
+  cellM: number,
+  isPreferred: (edge: WallEdge, other: WallEdge) => boolean,
+): WallEdge[] {
+  const edgeByCell = new Map<string, WallEdge>();
   for (const edge of edges) {
     const [x, , z] = edge.middle;
     const cell = `${Math.round(x / cellM)} ${Math.round(z / cellM)}`;
-    const best = bestByCell.get(cell);
-    if (!best || isBetter(edge, best)) bestByCell.set(cell, edge);
+    const other = edgeByCell.get(cell);
+    if (!other || isPreferred(edge, other)) edgeByCell.set(cell, edge);
   }
-  return bestByCell.values();
+  return [...edgeByCell.values()];
 }
 
-/** Merges faults that lie close together into the worst one. */
+/** Returns only the largest of the faults that lie close together. */
 const mergeNearbyFaults = (faults: Fault[]): Fault[] =>
-  groupNearbyFaults(faults, () => MERGE_DISTANCE_M).map(([worst]) => worst);
+  groupNearbyFaults(faults, () => MERGE_DISTANCE_M).map(([largest]) => largest);
 
 /**
- * Merges faults whose sizes are lengths along a wall, track or road. The merged fault gets the position of the longest
- * one, and the length of them all.
+ * Joins faulty stretches of walls, tracks or roads that lie close together. The joined one gets the position of the
+ * longest, and reaches to the farthest of the others.
  */
-function mergeFaultsAlongWays(faults: Fault[]): Fault[] {
-  return groupNearbyFaults(faults, ({ size }) => MERGE_DISTANCE_M + size).map((group) => {
-    const [longest] = group;
+function joinStretches(stretches: Fault[]): Fault[] {
+  return groupNearbyFaults(stretches, ({ size: length }) => MERGE_DISTANCE_M + length).map((group) => {
+    const [longest] = group; // groups begin with their largest fault
     const distances = group.map(({ position }) => distanceBetween(position, longest.position));
     return { ...longest, size: Math.max(longest.size, ...distances) };
   });
@@ -464,23 +470,23 @@ function mergeFaultsAlongWays(faults: Fault[]): Fault[] {
 
 /**
  * Groups faults of the same kind. Each is within the maximum distance of another one in its group. A group begins with
- * its worst fault.
+ * its largest fault.
  */
 function groupNearbyFaults(faults: Fault[], maxDistanceFrom: (fault: Fault) => number): Fault[][] {
   const index = createPlanIndex<Fault>();
   for (const fault of faults) index.add(fault, boxAround(fault.position, 0));
   const grouped = new Set<Fault>();
   const groups: Fault[][] = [];
-  for (const worst of faults.sort((a, b) => b.size - a.size)) {
-    if (grouped.has(worst)) continue;
-    grouped.add(worst);
-    const group = [worst];
+  for (const largest of faults.sort((a, b) => b.size - a.size)) {
+    if (grouped.has(largest)) continue;
+    grouped.add(largest);
+    const group = [largest];
     groups.push(group);
     // The loop also visits the neighbours that it adds.
     for (const fault of group) {
       const maxDistance = maxDistanceFrom(fault);
-      index.visit(boxAround(fault.position, maxDistance), (neighbour) => {
-        if (grouped.has(neighbour) || neighbour.title !== worst.title) return;
+      index.visitNearby(boxAround(fault.position, maxDistance), (neighbour) => {
+        if (grouped.has(neighbour) || neighbour.title !== largest.title) return;
         if (distanceBetween(fault.position, neighbour.position) > maxDistance) return;
         grouped.add(neighbour);
         group.push(neighbour);

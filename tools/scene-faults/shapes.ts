@@ -4,8 +4,8 @@ import { listWorldMatrices } from '../../app/src/scene/blocks/geometry/scene-obj
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 
 /**
- * The kind of a mesh depends on its own name and those of its parent groups. The first pattern that matches decides.
- * New kinds of objects need a matching name.
+ * Kinds of meshes. The first pattern decides that matches the mesh's name and those of its parent groups, such as
+ * "lamp posts < roads". When you add a kind of object to the scene, give it a name that matches, or add a pattern.
  */
 const KINDS = [
   // Objects that are flat or fixed to others, and simplified copies for large distances.
@@ -29,17 +29,17 @@ const KINDS = [
 ] as const satisfies [kind: string, names: RegExp][];
 export type Kind = Exclude<(typeof KINDS)[number][0], 'ignored'>;
 
-const POSTS: readonly Kind[] = ['mast', 'lamp', 'tree', 'pier'];
+const POST_KINDS: readonly Kind[] = ['mast', 'lamp', 'tree', 'pier'];
 /** Name of the meshes that contain all buildings of a map tile. Other buildings have a group of their own. */
 const BUILDINGS_TILE = /^White/;
 const MAX_ARM_M = 2.6; // arms of lamps and crowns of trees extend this far from the post or trunk
 const MIN_POST_HEIGHT_M = 1;
 
 /**
- * A mesh. `corners` are the corners of its triangles in scene metres, nine numbers for each triangle. All parts of a
- * building have the same `owner`.
+ * A mesh. `corners` are the corners of its triangles in scene metres, nine numbers for each triangle. All meshes of a
+ * building have the same `wholeObject`.
  */
-export type Solid = { kind: Kind; name: string; owner: Object3D; corners: Float32Array };
+export type Solid = { kind: Kind; name: string; wholeObject: Object3D; corners: Float32Array };
 /** An object that stands on a single foot. `top` is the height of its highest point. */
 export type Post = { kind: Kind; name: string; foot: TrackPoint; top: number };
 export type Surface = { y: number; isUpward: boolean; solid: Solid };
@@ -55,24 +55,24 @@ export function collectShapes(scene: Object3D, root: Object3D): { solids: Solid[
     const isMergedCopy = object.userData['drawnTogether'];
     if (!mesh.isMesh || isMergedCopy || !mesh.geometry.attributes['position']) return;
     const names = listNamesUpTo(root, object);
-    const kind = kindOf(names);
+    const kind = findMeshKind(names);
     if (kind === 'ignored') return;
     const name = names.slice(0, 2).join(', ');
-    if (POSTS.includes(kind)) {
+    if (POST_KINDS.includes(kind)) {
       const points = mesh instanceof InstancedMesh ? listPostEnds(mesh) : listTriangleCorners(mesh);
       postParts.push({ kind, name, points });
     } else {
-      const owner = BUILDINGS_TILE.test(names[0]) ? mesh : mesh.parent!;
-      solids.push({ kind, name, owner, corners: listTriangleCorners(mesh) });
+      const wholeObject = BUILDINGS_TILE.test(names[0]) ? mesh : mesh.parent!;
+      solids.push({ kind, name, wholeObject, corners: listTriangleCorners(mesh) });
     }
   });
-  const posts = POSTS.flatMap((kind) => assemblePosts(postParts.filter((part) => part.kind === kind)));
+  const posts = POST_KINDS.flatMap((kind) => groupIntoPosts(postParts.filter((part) => part.kind === kind)));
   return { solids, posts };
 }
 
-/** Returns the kind of a mesh from its name and those of its parent groups, the innermost first. */
-function kindOf(names: readonly string[]): Kind | 'ignored' {
-  const path = names.join(' < ');
+/** Returns the kind of a mesh from its own name and those of its parent groups. */
+function findMeshKind(namesFromMeshToRoot: readonly string[]): Kind | 'ignored' {
+  const path = namesFromMeshToRoot.join(' < ');
   const [kind] = KINDS.find(([, pattern]) => pattern.test(path))!;
   return kind;
 }
@@ -103,7 +103,7 @@ function listTriangleCorners(mesh: Mesh): Float32Array {
 /** Returns the lower and the upper end of each post, both on its axis, scene metres. */
 function listPostEnds(posts: InstancedMesh): Float32Array {
   const { position } = posts.geometry.attributes;
-  const [lowestVertex, highestVertex] = findEnds(posts.geometry);
+  const [lowestVertex, highestVertex] = findLowestAndHighestVertex(posts.geometry);
   const ends = listWorldMatrices(posts).flatMap((matrix) => {
     const { x, z } = new Vector3().setFromMatrixPosition(matrix);
     const bottom = new Vector3().fromBufferAttribute(position, lowestVertex).applyMatrix4(matrix);
@@ -120,16 +120,26 @@ function listVertices({ index, attributes, drawRange }: BufferGeometry): number[
 }
 
 /** Returns the indexes of the lowest and the highest vertex. */
-function findEnds(geometry: BufferGeometry): number[] {
+function findLowestAndHighestVertex(geometry: BufferGeometry): number[] {
   const { position } = geometry.attributes;
   const fromLowestUp = listVertices(geometry).sort((a, b) => position.getY(a) - position.getY(b));
   return [fromLowestUp[0], fromLowestUp.at(-1)!];
 }
 
-/** Joins parts into posts, from the ground up. A part belongs to the post that has its foot below the part. */
-function assemblePosts(parts: PostPart[]): Post[] {
+/**
+ * Assigns the points of all parts to posts, from the ground up. A point with no post below it is the foot of a new one.
+ */
+function groupIntoPosts(parts: PostPart[]): Post[] {
   const posts: Post[] = [];
   const postIndex = createPlanIndex<Post>();
+  function findPostBelow(position: TrackPoint): Post | undefined {
+    const [x, , z] = position;
+    let postBelow: Post | undefined;
+    postIndex.visitNearby(boxAround(position, 0), (post) => {
+      if (Math.hypot(post.foot[0] - x, post.foot[2] - z) < MAX_ARM_M) postBelow = post;
+    });
+    return postBelow;
+  }
   const partPoints = parts.flatMap(({ kind, name, points }) =>
     Array.from({ length: points.length / 3 }, (_, i) => {
       const position: TrackPoint = [points[3 * i], points[3 * i + 1], points[3 * i + 2]];
@@ -138,14 +148,11 @@ function assemblePosts(parts: PostPart[]): Post[] {
   );
   const fromLowestUp = partPoints.sort((a, b) => a.position[1] - b.position[1]);
   for (const { kind, name, position } of fromLowestUp) {
-    const [x, y, z] = position;
-    let postBelow: Post | undefined;
-    postIndex.visit(boxAround(position, 0), (post) => {
-      if (Math.hypot(post.foot[0] - x, post.foot[2] - z) < MAX_ARM_M) postBelow = post;
-    });
-    if (postBelow) postBelow.top = y;
+    const [, height] = position;
+    const postBelow = findPostBelow(position);
+    if (postBelow) postBelow.top = height;
     else {
-      const newPost = { kind, name, foot: position, top: y };
+      const newPost = { kind, name, foot: position, top: height };
       posts.push(newPost);
       postIndex.add(newPost, boxAround(position, MAX_ARM_M));
     }
@@ -157,8 +164,8 @@ const CELL_SIZES_M = [16, 64, 256, 1024, 4096];
 const MAX_CELLS = 8;
 
 /**
- * Creates a spatial index of the plan. It has grids of several cell sizes, so that it finds items in a box the size of
- * a brick as fast as in one the size of a county.
+ * Creates an index that finds items by their position on the ground (x and z). It has grids of several cell sizes, so
+ * that it searches a box the size of a brick as fast as one the size of a county.
  */
 export function createPlanIndex<Item>() {
   const levels = CELL_SIZES_M.map((size) => ({ size, cells: new Map<number, Item[]>() }));
@@ -175,8 +182,8 @@ export function createPlanIndex<Item>() {
           else cells.set(key, [item]);
         });
     },
-    /** Calls `visitItem` for each item in the box. May do so twice for one item, and for items just outside. */
-    visit(box: PlanBounds, visitItem: (item: Item) => void): void {
+    /** Calls `visitItem` for each item in the box. May do so twice for one item, and for items near the box. */
+    visitNearby(box: PlanBounds, visitItem: (item: Item) => void): void {
       const extent = Math.max(box[1] - box[0], box[3] - box[2]);
       const { size, cells } = levels.find((level) => extent < level.size * MAX_CELLS) ?? levels.at(-1)!;
       visitCells(size, box, (key) => cells.get(key)?.forEach(visitItem));
@@ -215,7 +222,7 @@ export function surfacesAt(points: readonly TrackPoint[], solids: readonly Solid
       const normalY = abZ * acX - abX * acZ;
       const isVertical = Math.abs(normalY) < 0.001;
       if (isVertical) continue;
-      index.visit(boxOfTriangle(corners, offset), (i) => {
+      index.visitNearby(boxOfTriangle(corners, offset), (i) => {
         const [x, z] = [points[i][0] - ax, points[i][2] - az];
         // The point is A + shareOfAB × AB + shareOfAC × AC.
         const shareOfAB = (acX * z - x * acZ) / normalY;

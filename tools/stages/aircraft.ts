@@ -8,8 +8,8 @@ import { aircraftPlanforms } from '../../app/src/aircraft/types/planforms';
 import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import type { StageScene } from '../model-picture/page';
 
-// All families of aircraft in plain grey, from the side and from the front. Settings for a single type:
-// - `--set type=A321`: shows this type from all sides
+// All families of aircraft in plain grey, from the side and from the front. Settings of `npm run model`:
+// - `--set type=A321`: shows this type from all sides. The following settings need it
 // - `--set from=12,2,-9 --set at=5,0,0`: position and target of the camera
 // - `--set gear=0.4`: landing gear, from 0 (retracted) to 1 (down)
 // - `--set reversers=1`: deploys the thrust reversers
@@ -22,8 +22,8 @@ const FAR_M = 6000; // far away, so that there is almost no perspective
 
 export default function aircraftStage({ query, night }: { query: URLSearchParams; night: boolean }): StageScene {
   const type = query.get('type');
-  if (!type) return showAllFamilies();
-  const stage = showSingleType(type);
+  if (!type) return createFamilyGrid();
+  const stage = createSingleType(type);
   const { object } = stage;
   if (query.has('reversers')) setThrustReverserAmount(object, Number(query.get('reversers')));
   const lights = query.get('lights') ?? 'taxi';
@@ -41,7 +41,7 @@ export default function aircraftStage({ query, night }: { query: URLSearchParams
   return { ...stage, views: [{ name: 'chosen', position: readPoint('from'), target: readPoint('at') }] };
 }
 
-function showSingleType(type: string): StageScene {
+function createSingleType(type: string): StageScene {
   const object = buildAircraftModel(type);
   const { family, profile } = object.userData;
   const { length, span, width, cg, bodyWidth = width } = profile;
@@ -71,20 +71,20 @@ function showSingleType(type: string): StageScene {
   };
 }
 
-function showAllFamilies(): StageScene {
+function createFamilyGrid(): StageScene {
   const object = new Group();
   const families = Object.keys(aircraftProfiles) as AircraftFamily[];
   families.forEach((family, i) => {
     // `inferred` models cast no shadows on their neighbours
-    const side = buildAircraftModel(family, undefined, { inferred: true });
-    side.traverse((part) => {
+    const sideView = buildAircraftModel(family, undefined, { inferred: true });
+    sideView.traverse((part) => {
       if (part instanceof Mesh) part.material = Array.isArray(part.material) ? part.material.map(() => GREY) : GREY;
     });
-    const front = side.clone();
-    side.position.set((i % COLUMNS) * CELL_M.width, -Math.floor(i / COLUMNS) * CELL_M.height, 0);
-    front.position.copy(side.position).y -= CELL_M.frontBelowSide;
-    front.rotation.y = -Math.PI / 2; // turns the nose towards the camera
-    object.add(side, front);
+    const frontView = sideView.clone();
+    sideView.position.set((i % COLUMNS) * CELL_M.width, -Math.floor(i / COLUMNS) * CELL_M.height, 0);
+    frontView.position.copy(sideView.position).y -= CELL_M.frontBelowSide;
+    frontView.rotation.y = -Math.PI / 2; // turns the nose towards the camera
+    object.add(sideView, frontView);
   });
   const box = new Box3().setFromObject(object);
   const [x, y] = box.getCenter(new Vector3()).toArray();

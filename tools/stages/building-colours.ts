@@ -15,18 +15,21 @@ import { createDistantBlockLod } from '../../app/src/scene/blocks/buildings/dist
 import type { RenderProfile } from '../../app/src/scene/contracts/render-profile';
 import type { StageScene } from '../model-picture/page';
 
-// Context buildings of each type, in detail (front row) and in the simplified form for large distances (back row).
-// Fails if the colour of a wall or a roof differs between the two.
+// Ordinary city buildings, one of each type: in detail (front row) and in the simplified form for large distances (back
+// row). Fails if the colour of a wall or a roof differs between the two.
 
 const TYPES = ['apartments', 'house', 'office', 'school', 'warehouse', 'industrial', 'temple', 'storage_tank'];
 const SPACING_M = 60;
-const ROWS_APART_M = 120;
+const DETAILED_ROW_Z = 120;
+const SIMPLIFIED_ROW_Z = 0;
+const MIDDLE_Z = (DETAILED_ROW_Z + SIMPLIFIED_ROW_Z) / 2;
 // The camera is so far away that windows are too small to see.
 const CAMERA_POSITION = { x: ((TYPES.length - 1) * SPACING_M) / 2, y: 2600, z: 4200 };
 const IMAGE_SIZE = { width: 1024, height: 512 };
 const HEIGHT_M = 30;
 const HALF_WIDTH_M = 15;
-const MAX_COLOUR_CHANGE = 9; // maximum difference of a colour value from 0 to 255; metal roofs have slight reflections
+// Maximum difference of red, green or blue (0 to 255) between the two forms. Metal roofs have slight reflections.
+const MAX_COLOUR_CHANGE = 9;
 
 const squareAround = (x: number, z: number): PlanPoint[] => [
   [x - HALF_WIDTH_M, z - HALF_WIDTH_M],
@@ -47,26 +50,24 @@ export default function buildingColoursStage(): StageScene {
   const detailedRow = new Group();
   const simplifiedRow = new Group();
   const options = { sparseLighting: true, facadePilot: { bounds: [-1e4, 1e4, -1e4, 1e4] as const } };
-  buildContextBuildings(detailedRow, buildingRow(ROWS_APART_M), options);
-  buildContextBuildings(simplifiedRow, buildingRow(0), options);
+  buildContextBuildings(detailedRow, buildingRow(DETAILED_ROW_Z), options);
+  buildContextBuildings(simplifiedRow, buildingRow(SIMPLIFIED_ROW_Z), options);
 
   const camera = new PerspectiveCamera(8, IMAGE_SIZE.width / IMAGE_SIZE.height, 10, 10_000);
   camera.position.set(CAMERA_POSITION.x, CAMERA_POSITION.y, CAMERA_POSITION.z);
-  camera.lookAt(CAMERA_POSITION.x, HEIGHT_M / 2, ROWS_APART_M / 2);
+  camera.lookAt(CAMERA_POSITION.x, HEIGHT_M / 2, MIDDLE_Z);
   camera.updateMatrixWorld();
   const usualProfile = {} as RenderProfile;
   const { stats, update } = createDistantBlockLod({ root: simplifiedRow, camera, profile: () => usualProfile });
   update(0);
-  const hasDetailedBlocks = stats.active !== stats.registered;
-  if (hasDetailedBlocks) throw new Error('Some buildings did not switch to their simplified form');
+  const areAllSimplified = stats.active === stats.registered;
+  if (!areAllSimplified) throw new Error('Some buildings did not switch to their simplified form');
 
   const object = new Group().add(detailedRow, simplifiedRow);
   compareRows(object, camera);
   return {
     object,
-    views: [
-      { name: 'rows', position: [CAMERA_POSITION.x + 90, 170, 460], target: [CAMERA_POSITION.x, 0, ROWS_APART_M / 2] },
-    ],
+    views: [{ name: 'rows', position: [CAMERA_POSITION.x + 90, 170, 460], target: [CAMERA_POSITION.x, 0, MIDDLE_Z] }],
   };
 }
 
@@ -91,12 +92,12 @@ function compareRows(object: Group, camera: PerspectiveCamera): void {
   };
   const changedParts = TYPES.flatMap((type, index) =>
     (['wall', 'roof'] as const).flatMap((part) => {
-      const colourInRow = (z: number) =>
+      const colourInRow = (rowZ: number) =>
         part === 'roof'
-          ? colourAt(index * SPACING_M, HEIGHT_M, z)
-          : colourAt(index * SPACING_M, HEIGHT_M / 2, z + HALF_WIDTH_M);
-      const detailed = colourInRow(ROWS_APART_M);
-      const simplified = colourInRow(0);
+          ? colourAt(index * SPACING_M, HEIGHT_M, rowZ)
+          : colourAt(index * SPACING_M, HEIGHT_M / 2, rowZ + HALF_WIDTH_M);
+      const detailed = colourInRow(DETAILED_ROW_Z);
+      const simplified = colourInRow(SIMPLIFIED_ROW_Z);
       console.log(`${type} ${part}: ${detailed} near, ${simplified} far`);
       const colourChange = Math.max(...detailed.map((value, channel) => Math.abs(value - simplified[channel])));
       const isMissing = Math.max(...detailed) === 0; // only the black background is there

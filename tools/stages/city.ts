@@ -9,7 +9,7 @@ import { createSceneLights } from '../../app/src/scene/contracts/scene-lights';
 import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
-// The mapped buildings around Taoyuan's airport. Run `npm run data` first. Settings:
+// The mapped buildings around Taoyuan's airport. Needs the files of `npm run data`. Settings of `npm run model`:
 // - `--set view=street,town`: only some of the views below
 // - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
 // - `--night --set hour=3`: lights the windows as at this hour, by default 20
@@ -87,7 +87,7 @@ function simplifyAllBlocks(root: Group): void {
   camera.updateMatrixWorld();
   const usualProfile = {} as RenderProfile;
   const { stats, update } = createDistantBlockLod({ root, camera, profile: () => usualProfile });
-  const hasDetailedBlocks = () => stats.active < stats.registered;
-  for (let timeMs = 0; hasDetailedBlocks(); timeMs += 1000) update(timeMs);
+  const areAllSimplified = () => stats.active === stats.registered;
+  for (let timeMs = 0; !areAllSimplified(); timeMs += 1000) update(timeMs);
   console.log(JSON.stringify(stats));
 }

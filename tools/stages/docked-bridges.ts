@@ -10,7 +10,7 @@ import { createApronFloodlights } from '../../app/src/scene/blocks/lights/apron-
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene } from '../model-picture/page';
 
-// Aircraft at gates of Taoyuan with their boarding bridges. Settings:
+// Aircraft at gates of Taoyuan with their boarding bridges. Settings of `npm run model`:
 // - `--set gates=C5:A321,C6:B77W`: the type of aircraft at each gate
 // - `--night`: the apron's floodlights are on
 const DEFAULT_GATES = 'C5:A321,C6:B77W,C7:A333,C8:A388';

@@ -14,7 +14,7 @@ import { renderProfileFor } from '../../app/src/scene/contracts/render-profile';
 import type { StageScene } from '../model-picture/page';
 
 // Aircraft in full detail, and beside each the two simplified forms that are drawn when it is small on the screen.
-// Settings:
+// Settings of `npm run model`:
 // - `--set types=A321,AT76`: only these types
 // - `--set from=above`, `side` or `below`
 const TYPES = 'AT76,A321,A21N,B738,B38M,E190,A333,A339,A359,B789,B763,B77W,B77F,B748F,A388';
@@ -43,7 +43,7 @@ export default function farAircraftStage({ query, night }: { query: URLSearchPar
       );
       updateAircraftLights(model, { night });
       const lodRoot = new Group().add(model);
-      if (Number.isFinite(sizePx)) switchToSimplifiedForm(lodRoot, model, sizePx);
+      if (Number.isFinite(sizePx)) showFormForSize(lodRoot, model, sizePx);
       object.add(lodRoot);
     });
   });
@@ -63,8 +63,8 @@ function paintFin(model: AircraftModel, colour: number): void {
   if (!model.userData.profile.cargo) for (const { color } of fin.material) color.set(colour);
 }
 
-/** Switches the model to the form that is drawn when it is `sizePx` long on the screen. */
-function switchToSimplifiedForm(root: Object3D, model: AircraftModel, sizePx: number): void {
+/** Switches the model to the form that the app draws when an aircraft is `sizePx` long on the screen. */
+function showFormForSize(root: Object3D, model: AircraftModel, sizePx: number): void {
   const { length, span } = model.userData.profile;
   const camera = new PerspectiveCamera(90); // sees 2 m of height for each metre of distance
   camera.position.copy(model.position).add(new Vector3(0, 0, FAR_M));

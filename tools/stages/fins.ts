@@ -4,7 +4,7 @@ import { applyTailLivery } from '../../app/src/aircraft/livery/tail-livery';
 import { airlineBrands } from '../../app/src/flights/brand-table';
 import type { StageScene } from '../model-picture/page';
 
-// The tail fins of some airlines from both sides. Settings:
+// The tail fins of some airlines from both sides. Settings of `npm run model`:
 // - `--set type=B77W`: type of aircraft, by default A321
 // - `--set airlines=BR,CI`: IATA codes
 const AIRLINES = 'BR,CI,JX,CX,IT,NH,SQ,VN';
@@ -20,7 +20,8 @@ export default async function finStage({ query }: { query: URLSearchParams }): P
       const model = buildAircraftModel(type);
       applyTailLivery(model, { operator_iata });
       const { length, height } = model.userData.profile;
-      model.rotation.y = side < 0 ? Math.PI : 0; // shows the left side
+      const showsLeftSide = side < 0;
+      model.rotation.y = showsLeftSide ? Math.PI : 0;
       model.position.set((i % 4) * 13 + (side * length) / 2, -Math.floor(i / 4) * height * 2 + (side * height) / 2, 0);
       for (const part of model.children) part.visible = part.name === 'Airline vertical tail';
       object.add(model);

@@ -5,9 +5,11 @@ import type { KaohsiungFeature, KaohsiungSceneData } from '../../app/src/airport
 import { frameToScene } from '../../app/src/airports/kaohsiung/terminals/detail-frame';
 import type { StageScene, StageView } from '../model-picture/page';
 
-// Kaohsiung's two terminals and the building between them. Run `npm run data` first. Settings:
+// Kaohsiung's two terminals and the building between them. Needs the files of `npm run data`.
+// Settings of `npm run model`:
 // - `--set view=nose,pier`: only some of the views below
-// - `--set form=plain`, `flat` or `bowed`: shapes that the builder supports, but the data does not use
+// - `--set form=plain`, `flat` or `bowed`: shapes of the international terminal that the app can build, but that the
+//   airport's data do not use
 // - `--night`
 
 /** A point in metres: u and v are measured along the sides of the international terminal. */

@@ -7,7 +7,7 @@ import { applyFacilityFacades } from '../../app/src/scene/render/facility-facade
 import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
-// Kaohsiung's airport without its city. Run `npm run data` first. Settings:
+// Kaohsiung's airport without its city. Needs the files of `npm run data`. Settings of `npm run model`:
 // - `--set view=tower,hangar`: only some of the views below
 // - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
 // - `--night`

@@ -8,7 +8,7 @@ import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene } from '../model-picture/page';
 
-// One landmark of each kind on flat ground. Settings:
+// One landmark of each kind on flat ground. Settings of `npm run model`:
 // - `--set view=ball-park,hall`: only some of the views below
 
 const ovalRing = (x: number, z: number, radiusX: number, radiusZ: number, corners = 48): PlanPoint[] =>
@@ -25,14 +25,19 @@ const boxRing = (x: number, z: number, width: number, depth: number): PlanPoint[
 function createStationHall(kind: string, x: number): ContextFeature {
   const z = 5250;
   const southwards = Math.PI / 2; // the direction across the tracks, which run from west to east
-  const [startShare, endShare] = [0.2, 0.8]; // each portal takes up this part of its side
+  const [eastSide, westSide] = [1, 3];
+  const roofStrips = Array.from({ length: 12 }, (_, i) => boxRing(x - 55 + 10 * i, z, 9, 76));
   return {
     kind,
     name: kind,
     points: boxRing(x, z, 120, 70),
     crossAxis: southwards,
-    portals: [1, 3].map((side) => [side, startShare, endShare] as const),
-    strips: Array.from({ length: 12 }, (_, i) => boxRing(x - 55 + 10 * i, z, 9, 76)),
+    // openings from 20 % to 80 % of the length of these sides
+    portals: [
+      [eastSide, 0.2, 0.8],
+      [westSide, 0.2, 0.8],
+    ],
+    strips: roofStrips,
   };
 }
 

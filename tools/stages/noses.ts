@@ -5,7 +5,7 @@ import { noseSections } from '../../app/src/aircraft/types/nose-shapes';
 import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import type { StageScene } from '../model-picture/page';
 
-// The front of each fuselage from the side, at an angle and from the front. Settings:
+// The front of each fuselage from the side, at an angle and from the front. Settings of `npm run model`:
 // - `--set only=A320,737`: only these families
 const NOSE_LENGTH_M = 9;
 const CELL_M = { width: 12, height: 9.5 };

@@ -3,7 +3,7 @@ import { taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables'
 import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
-// Songshan's airport in Taipei. Run `npm run data` first. Settings:
+// Songshan's airport in Taipei. Needs the files of `npm run data`. Settings of `npm run model`:
 // - `--set view=t1,caa`: only some of the views below; `bridges` shows the seven river bridges that are more than a
 //   plain beam
 // - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres

@@ -6,7 +6,7 @@ import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data'
 import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
-// The land around Taoyuan's airport. Run `npm run data` first. Settings:
+// The land around Taoyuan's airport. Needs the files of `npm run data`. Settings of `npm run model`:
 // - `--set view=coast,bridge`: only some of the views below
 // - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres, with y above the ground
 // - `--night --set hour=3`: lights as at this hour, by default 20

@@ -11,7 +11,8 @@ import { chooseViews } from '../model-picture/stage-views';
 
 const buildT2Terminal = withoutPauses(buildT2TerminalInSlices);
 
-// Taoyuan's Terminal 2 alone, in its own frame: x from car park P4 to car park P3, z along the building. Settings:
+// Taoyuan's Terminal 2 alone. In its coordinates, x leads from car park P4 to car park P3, and z along the building.
+// Settings of `npm run model`:
 // - `--set view=p4,p3`: only some of the views below
 // - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera
 // - `--night`

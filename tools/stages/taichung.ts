@@ -2,7 +2,7 @@ import { buildTaichung } from '../../app/src/airports/taichung/build-taichung';
 import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
-// Taichung's airport and its surroundings. Run `npm run data` first. Settings:
+// Taichung's airport and its surroundings. Needs the files of `npm run data`. Settings of `npm run model`:
 // - `--set view=annex,street`: only some of the views below
 // - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
 // - `--night`

@@ -11,10 +11,11 @@ import type { StageScene, StageView } from '../model-picture/page';
 const buildTaipeiSkyline = withoutPauses(buildTaipeiSkylineInSlices);
 const buildTaipeiLandmarks = withoutPauses(buildTaipeiLandmarksInSlices);
 
-// Taipei's landmarks and skyline on flat ground. Run `npm run data` first. Settings:
-// - `--set sites=beimen,ticc`: only these sites; or `modelled` (the default), `background` or `skyline`
+// Taipei's landmarks and skyline on flat ground. Needs the files of `npm run data`. Settings of `npm run model`:
+// - `--set sites=beimen,ticc`: only these landmarks, or one of these groups: `modelled` (landmarks with models of their
+//   own, the default), `background` (plain towers) or `skyline` (landmark towers such as Taipei 101)
 // - `--set from=front,above,back,far`: directions to look from
-// - `--set scenario=planned`
+// - `--set scenario=planned`: with `sites=skyline`, shows towers under construction as if they were finished
 // - `--night`: as at 20:00
 
 /**
@@ -50,18 +51,18 @@ export default async function taipeiLandmarksStage({
   query: URLSearchParams;
 }): Promise<StageScene> {
   const fetchJson = async (path: string) => (await fetch(path)).json();
-  const object = new Group();
+  const root = new Group();
   const ground = new Mesh(
     new PlaneGeometry(20_000, 20_000, 100, 100).rotateX(-Math.PI / 2).translate(0, -0.05, 0),
     new MeshStandardMaterial({ color: 0x77807a }),
   );
-  object.add(ground);
+  root.add(ground);
   const state = computeCityLighting({ date: EVENING, altitude: night ? -30 : 40 });
   const requestedSites = (query.get('sites') ?? 'modelled').split(',');
   let landmarks: { name: string; model: Object3D; frontAngle: number }[];
 
   if (requestedSites.includes('skyline')) {
-    const skyline = buildTaipeiSkyline(object, skylineRecords(await fetchJson('/build/packages/RCSS/airport.json')));
+    const skyline = buildTaipeiSkyline(root, skylineRecords(await fetchJson('/build/packages/RCSS/airport.json')));
     skyline.scenario(query.get('scenario') ?? 'current');
     skyline.lighting(state);
     landmarks = [...skyline.root.children, skyline.taipei101Mall!].map((model, i) => ({
@@ -74,11 +75,11 @@ export default async function taipeiLandmarksStage({
     const shownSites = sites.filter(
       ({ id, tiers }) => requestedSites.includes(id) || requestedSites.includes(tiers ? 'background' : 'modelled'),
     );
-    const { root, lighting } = buildTaipeiLandmarks(object, shownSites, () => 0);
+    const { root: landmarkGroup, lighting } = buildTaipeiLandmarks(root, shownSites, () => 0);
     lighting(state);
     landmarks = shownSites.map(({ id, rings, facing }, i) => ({
       name: id,
-      model: root.children[i],
+      model: landmarkGroup.children[i],
       frontAngle: -fitFootprintFrame(rings[0], facing).angle,
     }));
   }
@@ -86,5 +87,5 @@ export default async function taipeiLandmarksStage({
   const views = landmarks.flatMap(({ name, model, frontAngle }) =>
     directions.map((direction) => createView(name, model, frontAngle, direction)),
   );
-  return { object, views, shadowReach: 200 };
+  return { object: root, views, shadowReach: 200 };
 }

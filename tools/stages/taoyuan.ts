@@ -9,10 +9,10 @@ import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data'
 import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
-// Taoyuan's whole airport. Run `npm run data` first. Settings:
+// Taoyuan's whole airport. Needs the files of `npm run data`. Settings of `npm run model`:
 // - `--set view=t1,t2-p4`: only some of the views below; `all` shows every one
 // - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
-// - `--set scenario=current`
+// - `--set scenario=current`: the airport as it is today; by default with its planned buildings
 // - `--set around=1`: adds the surroundings with their motorways, but without their buildings
 // - `--night`
 

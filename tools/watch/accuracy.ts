@@ -30,7 +30,8 @@ export function measureAccuracy(
     lines.push(summary);
     if (medianM > MAX_ERROR_M.medianM || p95M > MAX_ERROR_M.p95M) faults.push(summary);
   }
-  // Late at night, aircraft may only be parked, and `lines` empty. Without any true position, nothing was checked.
+  // `lines` may rightly be empty, because late at night all aircraft may be parked. But if no aircraft at all had a
+  // true position, nothing was checked.
   if (!hasTruePosition) faults.push('no aircraft could be compared with its true position');
   return { lines, faults };
 }

@@ -6,25 +6,25 @@ import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixtu
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { simulatedCoachPosition } from '../../host/transit/live/coach-runs';
-import { pick, seededRandom } from '../../host/world/random';
+import { seededRandom } from '../../host/world/random';
 import { truePositionOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
-import { createJumpWatch } from './jumps';
 import {
   COMPARED_KINDS,
   distanceBetween,
-  findMisplaced,
+  findEntityFaults,
   MAX_COACH_ERROR_M,
-  SAME_ENTITY_M,
-  type TruePositionRange,
-} from './misplaced';
+  SAME_PLACE_M,
+  type TrueStretch,
+} from './entity-faults';
+import { createJumpWatch } from './jumps';
 import type { SharedTime } from './shared-time';
 
-const ABSENCE_S = { min: 0.5, max: 900 };
-/** After a shorter absence, everything must continue without a jump. */
-const MAX_SEAMLESS_ABSENCE_S = 5;
+/** For how long the page is hidden. */
+const HIDDEN_S = { min: 0.5, max: 900 };
+/** If the page was hidden for less than this, everything must continue without a jump. */
+const MAX_SEAMLESS_HIDDEN_S = 5;
 const CHECK_INTERVAL_MS = 500;
-const RANDOM_NUMBERS_PER_ROUND = 10;
 /** A hidden page keeps running for this long, then the phone suspends it. */
 const SUSPENDED_AFTER_S = 60;
 const SETTLED_MS = 3000;
@@ -35,17 +35,17 @@ const RESPONSE_MS = 1000;
  */
 const CLOCK_TOLERANCE_S = 1;
 /** Time until a new page has received the second response of each feed. */
-const NEW_PAGE_MS = 8000;
+const NEW_PAGE_SETTLING_MS = 8000;
 /**
  * Time until a new page shows aircraft where they were reported, if responses contain no earlier positions. Then the
  * page has to wait, because it shows each position 30 s after it was reported.
  */
-const NEW_PAGE_WITHOUT_SAMPLES_MS = OBSERVATION_DISPLAY_DELAY * 1000 + NEW_PAGE_MS;
-/** Time until a new page has placed all parked aircraft, which it does one after the other. */
+const SLOW_PAGE_SETTLING_MS = OBSERVATION_DISPLAY_DELAY * 1000 + NEW_PAGE_SETTLING_MS;
+/** Time until a new page shows all parked aircraft, because it builds one after the other. */
 const ALL_PLACED_MS = 30_000;
 /** Share of the interruptions that disturb responses. The others hide the page. */
 const DISTURBANCE_SHARE = 0.3;
-// long enough to disturb each feed of moving objects once, because the page requests them more often than this
+// In this time, the page requests the positions of aircraft, trains and coaches at least once.
 const DISTURBANCE_S = 20;
 const DELAY_MS = 6000;
 /**
@@ -61,7 +61,7 @@ const CORRECTION_MS = 10_000;
 /** Pages draw coaches up to this distance from the airport's bus stops. */
 const COACH_RANGE_M = 1000;
 const API_REQUESTS = /\/api\//;
-const LISTS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
+const LIST_SELECTOR = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
 
 type FetchResponse = (route: Route) => Promise<Parameters<Route['fulfill']>[0]>;
 
@@ -75,22 +75,25 @@ const DISTURBANCES = {
   empty: (route: Route) => route.fulfill({ json: {} }),
 };
 type Disturbance = keyof typeof DISTURBANCES;
-/** The page is hidden for `hiddenS`. Or that is 0, and responses are disturbed while the page stays visible. */
+/**
+ * Either the page is hidden for `hiddenS` seconds. Or responses are disturbed while the page stays visible, so
+ * `hiddenS` is 0.
+ */
 type Interruption = { disturbance?: Disturbance; hiddenS: number };
 
 type Session = Awaited<ReturnType<typeof openSession>>;
 type OpenedPage = Awaited<ReturnType<Session['openAnotherPage']>>;
 /**
- * What a page shows. `entities` have the keys "kind:id", `card` is the key of the entity whose card is open, and
- * `lists` contains the number of buttons in each list.
+ * What a page shows. `entities` have the keys "kind:id", and `openCard` is the key of the entity whose card is open.
+ * `rowCounts` has the number of rows in each list, by the id of its element.
  */
-type PageState = { entities: Map<string, PlacedEntity>; card: string | null; lists: Record<string, number> };
+type PageState = { entities: Map<string, PlacedEntity>; openCard: string | null; rowCounts: Record<string, number> };
 
 type NewlyParkedOptions = {
   page: Page;
-  /** What `page` shows. Late aircraft are added to it. */
+  /** What `page` shows. The aircraft that it shows later are added. */
   state: PageState;
-  /** What the page shows with which `page` is compared. */
+  /** What the other of the two compared pages shows. */
   otherState: PageState;
   stateBeforeHiding: PageState;
   waitMs: number;
@@ -106,7 +109,7 @@ type InterruptionOptions = {
    * Whether responses contain earlier positions of each aircraft. They are optional, and without them a page must
    * remember more by itself.
    */
-  hasSamples: boolean;
+  hasEarlierPositions: boolean;
 };
 
 /**
@@ -119,31 +122,31 @@ export async function compareAfterInterruptions({
   icao,
   interruptionCount,
   seed,
-  hasSamples,
+  hasEarlierPositions,
 }: InterruptionOptions) {
   const { page, clock } = session;
   const faults: string[] = [];
 
   const fetchResponse: FetchResponse = async (route) => {
     const response = await route.fetch();
-    if (hasSamples || new URL(route.request().url()).pathname !== '/api/flights') return { response };
+    if (hasEarlierPositions || new URL(route.request().url()).pathname !== '/api/flights') return { response };
     const body = JSON.stringify(await response.json(), (key, value) => (key === 'samples' ? undefined : value));
     return { response, body };
   };
-  const routeFlights = (target: Page) =>
+  const interceptFlightResponses = (target: Page) =>
     target.route('**/api/flights?*', async (route) => route.fulfill(await fetchResponse(route)));
-  await routeFlights(page);
+  await interceptFlightResponses(page);
 
   async function openReferencePage(attempts = 3): Promise<OpenedPage> {
     const opened = await time.advanceUntilDone(
       session.openAnotherPage(icao, async (newPage) => {
         await time.addPage(newPage);
         await newPage.addInitScript(disableDrawing);
-        await routeFlights(newPage);
+        await interceptFlightResponses(newPage);
       }),
     );
     if (!opened.notReadyReason) {
-      await time.advanceBy(hasSamples ? NEW_PAGE_MS : NEW_PAGE_WITHOUT_SAMPLES_MS);
+      await time.advanceBy(hasEarlierPositions ? NEW_PAGE_SETTLING_MS : SLOW_PAGE_SETTLING_MS);
       return opened;
     }
     await opened.close();
@@ -163,30 +166,31 @@ export async function compareAfterInterruptions({
     openedReference = undefined;
   }
 
-  async function hidePage(hiddenS: number): Promise<void> {
+  /** Hides the page, and lets time pass. The caller makes it visible again. */
+  async function hidePageFor(hiddenS: number): Promise<void> {
     await page.evaluate(setPageVisible, false);
     if (hiddenS < SUSPENDED_AFTER_S) return time.advanceBy(hiddenS * 1000);
     await closeReferencePage(); // otherwise it would have to simulate all that time
     await time.suspendPagesFor(hiddenS * 1000);
   }
 
-  /** Delays, aborts or empties the next response of each feed, until `stop` is called. */
+  /** Disturbs one response from each URL path: the next one, unless `stopDisturbing` is called before its request. */
   async function disturbNextResponses(disturbance: Disturbance) {
     const disturbedPaths = new Set<string>();
     let hasStopped = false;
-    const disturbOnce = (route: Route) => {
+    const disturbFirstOfPath = (route: Route) => {
       const { pathname } = new URL(route.request().url());
       if (hasStopped || disturbedPaths.has(pathname)) return route.fallback();
       disturbedPaths.add(pathname);
       return DISTURBANCES[disturbance](route, time, fetchResponse);
     };
-    await page.route(API_REQUESTS, disturbOnce);
+    await page.route(API_REQUESTS, disturbFirstOfPath);
     return {
-      stop(): void {
+      stopDisturbing(): void {
         hasStopped = true;
       },
       /** Must be called only after the last delayed response has arrived. */
-      removeRoute: () => page.unroute(API_REQUESTS, disturbOnce),
+      stopIntercepting: () => page.unroute(API_REQUESTS, disturbFirstOfPath),
     };
   }
 
@@ -198,12 +202,12 @@ export async function compareAfterInterruptions({
     addFault: (fault: string) => void,
   ): Promise<void> {
     const referencePage = await ensureReferencePage();
-    const { stop, removeRoute } = await disturbNextResponses(disturbance);
+    const { stopDisturbing, stopIntercepting } = await disturbNextResponses(disturbance);
     for (let second = 0; second < DISTURBANCE_S; second++)
-      findLostContent(stateBefore, await watchPageFor(1000), await readPage(referencePage), addFault);
-    stop();
+      checkForLostContent(stateBefore, await watchPageFor(1000), await readPage(referencePage), addFault);
+    stopDisturbing();
     await watchPageFor(CORRECTION_MS);
-    await removeRoute();
+    await stopIntercepting();
   }
 
   /** Returns the ids of the aircraft that receivers report now. */
@@ -214,10 +218,10 @@ export async function compareAfterInterruptions({
     }, icao);
 
   /**
-   * If a page lacks newly parked aircraft that the other page already shows, gives it `waitMs` to place them, and adds
-   * them to `state`. A page places such aircraft one after the other, a little in every frame.
+   * If a page lacks newly parked aircraft that the other page already shows, gives it `waitMs` to show them, and adds
+   * them to `state`. A page builds such aircraft one after the other, and spreads the work over many frames.
    */
-  async function waitForNewlyParkedAircraft({
+  async function addLateParkedAircraft({
     page: laggingPage,
     state,
     otherState,
@@ -237,34 +241,30 @@ export async function compareAfterInterruptions({
   }
 
   /**
-   * Finds aircraft that depart on both pages, but later on one of them. That happens if no receiver reports an
-   * aircraft: it then leaves its stand when the page learns that boarding has ended. Waits until the late page shows
-   * the aircraft where the other page has shown it. Returns the keys of these aircraft.
+   * Returns the keys of aircraft that depart on both pages, but later on one of them. This is no fault: an aircraft
+   * that no receiver reports leaves its stand when its page learns that boarding has ended. To be sure, waits until the
+   * later page shows the aircraft where the other page has shown it.
    */
-  async function findDeparturesOutOfStep(
+  async function findLaggingDepartures(
     referencePage: Page,
     state: PageState,
     referenceState: PageState,
   ): Promise<Set<string>> {
-    const isAtSamePlace = (entity: PlacedEntity | undefined, other: PlacedEntity) =>
-      entity !== undefined && distanceBetween(entity, other) < SAME_ENTITY_M;
-    const outOfStepKeys = new Set<string>();
-    let differentlyPlaced = [...state.entities].flatMap(([key, aircraft]) => {
-      const referenceAircraft = aircraft.kind === 'parked' && referenceState.entities.get(key);
-      if (!referenceAircraft || distanceBetween(aircraft, referenceAircraft) <= SAME_ENTITY_M) return [];
-      return [{ key, aircraft, referenceAircraft }];
-    });
-    for (let second = 0; differentlyPlaced.length && second < MAX_DEPARTURE_LAG_S; second++) {
+    const isInSamePlace = (entity: PlacedEntity | undefined, other: PlacedEntity) =>
+      entity !== undefined && distanceBetween(entity, other) < SAME_PLACE_M;
+    const laggingKeys = new Set<string>();
+    let unexplained = listDifferentlyPlacedDepartures(state, referenceState);
+    for (let second = 0; unexplained.length > 0 && second < MAX_DEPARTURE_LAG_S; second++) {
       await time.advanceBy(1000);
-      const [laterState, laterReferenceState] = await readBothPages(page, referencePage);
-      for (const { key, aircraft, referenceAircraft } of differentlyPlaced) {
-        const hasPageCaughtUp = isAtSamePlace(laterState.entities.get(key), referenceAircraft);
-        const hasReferenceCaughtUp = isAtSamePlace(laterReferenceState.entities.get(key), aircraft);
-        if (hasPageCaughtUp || hasReferenceCaughtUp) outOfStepKeys.add(key);
+      const [laterState, laterReferenceState] = await readSameEntitiesOnBothPages(page, referencePage);
+      for (const { key, aircraft, referenceAircraft } of unexplained) {
+        const hasPageCaughtUp = isInSamePlace(laterState.entities.get(key), referenceAircraft);
+        const hasReferenceCaughtUp = isInSamePlace(laterReferenceState.entities.get(key), aircraft);
+        if (hasPageCaughtUp || hasReferenceCaughtUp) laggingKeys.add(key);
       }
-      differentlyPlaced = differentlyPlaced.filter(({ key }) => !outOfStepKeys.has(key));
+      unexplained = unexplained.filter(({ key }) => !laggingKeys.has(key));
     }
-    return outOfStepKeys;
+    return laggingKeys;
   }
 
   /** Describes each entity that the page shows at a wrong position. `before` is from before the interruption. */
@@ -278,24 +278,24 @@ export async function compareAfterInterruptions({
     const reportedIds = await readReportedIds();
     await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
     const laterReferenceState = await readPage(referencePage, [...referenceState.entities.values()]);
-    await waitForNewlyParkedAircraft({
+    await addLateParkedAircraft({
       page,
       state: after,
       otherState: referenceState,
       stateBeforeHiding: before,
-      waitMs: NEW_PAGE_MS,
+      waitMs: NEW_PAGE_SETTLING_MS,
     });
-    await waitForNewlyParkedAircraft({
+    await addLateParkedAircraft({
       page: referencePage,
       state: referenceState,
       otherState: after,
       stateBeforeHiding: before,
       waitMs: ALL_PLACED_MS,
     });
-    const outOfStepKeys = await findDeparturesOutOfStep(referencePage, after, referenceState);
+    const laggingKeys = await findLaggingDepartures(referencePage, after, referenceState);
 
-    function isComparable({ kind, id }: FollowTarget): boolean {
-      if (outOfStepKeys.has(keyOf({ kind, id }))) return false;
+    function mustMatchReferencePage({ kind, id }: FollowTarget): boolean {
+      if (laggingKeys.has(keyOf({ kind, id }))) return false;
       // Each page simulates these flights by a clock of its own, which stops while a real aircraft is in the way.
       if (kind === 'taichung-simulation') return false;
       // Aircraft that are no longer reported stay at the last position that a page knows. A page that was hidden knows
@@ -309,20 +309,20 @@ export async function compareAfterInterruptions({
       if (entity.kind !== 'parked' || hasStandsInSchedule) return false;
       return !hasMoved(entity, before, after) && !hasMoved(entity, referenceState, laterReferenceState);
     }
-    // After boarding has ended, a page simulates the aircraft's way to the runway, but only if it has shown the
-    // aircraft at its stand before. So it is no fault if the reference page lacks the aircraft.
-    function isDepartureUnknownToReferencePage(entity: FollowTarget): boolean {
+    // When boarding ends, a page lets the aircraft taxi to the runway, but only if it has shown the aircraft at its
+    // stand before. The reference page may have been opened too late for that, and then rightly lacks the aircraft.
+    function isParkedAircraftMissingOnReferencePage(entity: FollowTarget): boolean {
       const wasShownBefore = before.entities.has(keyOf(entity));
       const isOnReferencePage = referenceState.entities.has(keyOf(entity));
       return entity.kind === 'parked' && wasShownBefore && !isOnReferencePage;
     }
 
-    return findMisplaced(after.entities, referenceState.entities, {
-      truePositionRangeOf: (entity) => findTruePositionRange(icao, entity, now),
+    return findEntityFaults(after.entities, referenceState.entities, {
+      findTrueStretch: (entity) => findTrueStretch(icao, entity, now),
       mayBeMissingOnOnePage: (entity) =>
-        isDepartureUnknownToReferencePage(entity) || isCoachNearRangeLimit(icao, entity, now),
+        isParkedAircraftMissingOnReferencePage(entity) || mayCoachBeOutOfRange(icao, entity, now),
     })
-      .filter(({ entity }) => isComparable(entity) && !hasStayedAtGuessedStand(entity))
+      .filter(({ entity }) => mustMatchReferencePage(entity) && !hasStayedAtGuessedStand(entity))
       .map(({ entity, fault }) => `${keyOf(entity)} ${entity.name} ${fault}`);
   }
 
@@ -352,41 +352,41 @@ export async function compareAfterInterruptions({
   }
 
   for (let round = 0; round < interruptionCount; round++) {
-    const randomIndex = round * RANDOM_NUMBERS_PER_ROUND;
-    const { disturbance, hiddenS } = chooseInterruption(seed, randomIndex);
+    const random = createRandomNumbers(seed, round);
+    const { disturbance, hiddenS } = chooseInterruption(random);
     const description = disturbance ? `${disturbance} responses` : `hidden for ${hiddenS} s`;
     const roundFaults = new Set<string>();
     const addFault = (fault: string) => roundFaults.add(`${fault} (round ${round + 1}, ${description})`);
 
     if (hiddenS < SUSPENDED_AFTER_S) await ensureReferencePage();
-    await openListAndCard(page, time, seededRandom(seed, randomIndex + 3));
+    await openFlightListAndCard(page, time, random.row);
     const watchPageFor = createPageWatch(addFault);
     // two checks, because a jump is recognised by the speed before it
     const before = await watchPageFor(2 * CHECK_INTERVAL_MS);
 
     if (disturbance) await watchDisturbedPage(disturbance, before, watchPageFor, addFault);
-    else await hidePage(hiddenS);
+    else await hidePageFor(hiddenS);
     const referencePage = await ensureReferencePage();
     await page.evaluate(setPageVisible, true);
     // a page that has become visible sends its requests by itself
     await requestUpdates(...(disturbance ? [page, referencePage] : [referencePage]));
 
-    const mustContinueWithoutJump = hiddenS < MAX_SEAMLESS_ABSENCE_S;
+    const mustContinueWithoutJump = hiddenS < MAX_SEAMLESS_HIDDEN_S;
     const letTimePass = mustContinueWithoutJump ? watchPageFor : time.advanceBy;
-    // After an absence or a lost response, the page knows as little about the time before as a new page does.
+    // If the page was hidden for longer or has lost responses, it knows as little about the time before as a new page.
     const hasMissedReports = disturbance || !mustContinueWithoutJump;
-    if (!hasSamples && hasMissedReports) await letTimePass(NEW_PAGE_WITHOUT_SAMPLES_MS);
+    if (!hasEarlierPositions && hasMissedReports) await letTimePass(SLOW_PAGE_SETTLING_MS);
     await letTimePass(SETTLED_MS);
     // Without this, one page may have newer responses, and show aircraft that the other page does not know yet.
     await requestUpdates(page, referencePage);
     await letTimePass(RESPONSE_MS);
 
-    const [after, referenceState] = await readBothPages(page, referencePage);
+    const [after, referenceState] = await readSameEntitiesOnBothPages(page, referencePage);
     knownEntities = [...after.entities.values()];
-    findLostContent(before, after, referenceState, addFault);
+    checkForLostContent(before, after, referenceState, addFault);
     for (const fault of await findWrongPositions(before, after, referencePage, referenceState)) addFault(fault);
     console.log(
-      `  ${description}: ${referenceState.entities.size} entities compared, open card: ${before.card ?? 'none'}, ${roundFaults.size} faults`,
+      `  ${description}: ${referenceState.entities.size} entities compared, open card: ${before.openCard ?? 'none'}, ${roundFaults.size} faults`,
     );
     for (const fault of roundFaults) console.log(`    ${fault}`);
     faults.push(...roundFaults);
@@ -395,18 +395,39 @@ export async function compareAfterInterruptions({
   return faults;
 }
 
-/** Uses the random numbers of the seed from `randomIndex` on, so that the same seed repeats the interruptions. */
-function chooseInterruption(seed: number, randomIndex: number): Interruption {
-  const isDisturbance = seededRandom(seed, randomIndex) < DISTURBANCE_SHARE;
-  if (!isDisturbance) return { hiddenS: chooseAbsenceS(seededRandom(seed, randomIndex + 2)) };
-  return { disturbance: pick(Object.keys(DISTURBANCES) as Disturbance[], seed, randomIndex + 1), hiddenS: 0 };
+type RandomNumbers = ReturnType<typeof createRandomNumbers>;
+
+/** Returns random numbers from 0 to 1 for the choices of a round. The same seed always gives the same ones. */
+function createRandomNumbers(seed: number, round: number) {
+  const [interruption, disturbance, hiddenTime, row] = [0, 1, 2, 3].map((i) => seededRandom(seed, 10 * round + i));
+  return { interruption, disturbance, hiddenTime, row };
 }
 
-/** Turns a random number from 0 to 1 into an absence, rounded to half seconds. Short ones are more frequent. */
-function chooseAbsenceS(randomShare: number): number {
-  const { min, max } = ABSENCE_S;
-  const seconds = min * (max / min) ** randomShare;
+function chooseInterruption(random: RandomNumbers): Interruption {
+  const isPageHidden = random.interruption >= DISTURBANCE_SHARE;
+  if (isPageHidden) return { hiddenS: chooseHiddenS(random.hiddenTime) };
+  const disturbances = Object.keys(DISTURBANCES) as Disturbance[];
+  return { disturbance: disturbances[Math.floor(random.disturbance * disturbances.length)], hiddenS: 0 };
+}
+
+/**
+ * Chooses for how long the page is hidden, by a random number from 0 to 1. Short times are more frequent. The result is
+ * rounded to half seconds.
+ */
+function chooseHiddenS(random: number): number {
+  const { min, max } = HIDDEN_S;
+  const seconds = min * (max / min) ** random;
   return Math.round(2 * seconds) / 2;
+}
+
+/** Returns the scheduled aircraft that the two pages show in different places. */
+function listDifferentlyPlacedDepartures({ entities }: PageState, referenceState: PageState) {
+  return [...entities].flatMap(([key, aircraft]) => {
+    const referenceAircraft = referenceState.entities.get(key);
+    if (aircraft.kind !== 'parked' || !referenceAircraft) return [];
+    const isInSamePlace = distanceBetween(aircraft, referenceAircraft) <= SAME_PLACE_M;
+    return isInSamePlace ? [] : [{ key, aircraft, referenceAircraft }];
+  });
 }
 
 const keyOf = ({ kind, id }: FollowTarget): string => `${kind}:${id}`;
@@ -435,10 +456,10 @@ function disableDrawing(): void {
 }
 
 /**
- * Opens the flight list, and the card of a random entry. The page itself shows only one of them at a time, but each
- * round checks both.
+ * Opens the flight list, and the card of the row that a random number from 0 to 1 chooses. The page hides the list when
+ * the card opens, but each round checks both, so the list is shown again.
  */
-async function openListAndCard(page: Page, time: SharedTime, randomShare: number): Promise<void> {
+async function openFlightListAndCard(page: Page, time: SharedTime, random: number): Promise<void> {
   const showList = () =>
     page.evaluate(() => {
       const list = document.getElementById('flight-list');
@@ -446,28 +467,32 @@ async function openListAndCard(page: Page, time: SharedTime, randomShare: number
     });
   await showList();
   await time.advanceBy(500);
-  await page.evaluate((chosenShare) => {
+  await page.evaluate((randomNumber) => {
     const rows = document.querySelectorAll<HTMLElement>(
       '#flights-content button, #metro-trains button, .operation-row',
     );
-    rows[Math.floor(chosenShare * rows.length)]?.click();
-  }, randomShare);
+    rows[Math.floor(randomNumber * rows.length)]?.click();
+  }, random);
   await showList();
 }
 
+/** Also returns those of `knownEntities` that a tap could not hit. */
 async function readPage(page: Page, knownEntities: readonly FollowTarget[] = []): Promise<PageState> {
   const pageState = await page.evaluate(
-    ({ kinds, lists, knownEntities }) => {
+    ({ kinds, listSelector, knownEntities }) => {
       const card = document.getElementById('detail');
       return {
         entities: globalThis.airportSceneThings!(kinds, knownEntities),
-        card: card?.hidden === false ? (card.dataset['entity'] ?? null) : null,
-        lists: Object.fromEntries(
-          Array.from(document.querySelectorAll(lists), (list) => [list.id, list.querySelectorAll('button').length]),
+        openCard: card?.hidden === false ? (card.dataset['entity'] ?? null) : null,
+        rowCounts: Object.fromEntries(
+          Array.from(document.querySelectorAll(listSelector), (list) => [
+            list.id,
+            list.querySelectorAll('button').length,
+          ]),
         ),
       };
     },
-    { kinds: COMPARED_KINDS, lists: LISTS, knownEntities },
+    { kinds: COMPARED_KINDS, listSelector: LIST_SELECTOR, knownEntities },
   );
   return {
     ...pageState,
@@ -479,37 +504,35 @@ async function readPage(page: Page, knownEntities: readonly FollowTarget[] = [])
  * Reads what both pages show at the same moment. Each page is asked for all entities that either of them shows, because
  * by itself it may leave out those that are far from its camera.
  */
-async function readBothPages(page: Page, referencePage: Page): Promise<[PageState, PageState]> {
+async function readSameEntitiesOnBothPages(page: Page, referencePage: Page): Promise<[PageState, PageState]> {
   const listEntities = async (target: Page) => [...(await readPage(target)).entities.values()];
   const entitiesOnEitherPage = [...(await listEntities(page)), ...(await listEntities(referencePage))];
   return [await readPage(page, entitiesOnEitherPage), await readPage(referencePage, entitiesOnEitherPage)];
 }
 
-/** Finds cards that have closed and lists that have become empty, although they should not. */
-function findLostContent(
+/** Reports a card that has closed and lists that have become empty, although they should not. */
+function checkForLostContent(
   before: PageState,
   after: PageState,
   referenceState: PageState,
   addFault: (fault: string) => void,
 ): void {
   // When an entity disappears, its card has to close. The missing entity itself is reported elsewhere.
-  const isEntityShown = (key: string) => after.entities.has(key) && referenceState.entities.has(key);
-  if (before.card && !after.card && isEntityShown(before.card)) addFault(`the card of ${before.card} has closed`);
-  for (const [id, referenceRowCount] of Object.entries(referenceState.lists)) {
-    const hasBecomeEmpty = before.lists[id] > 0 && !after.lists[id];
+  const isOnBothPages = (key: string) => after.entities.has(key) && referenceState.entities.has(key);
+  if (before.openCard && !after.openCard && isOnBothPages(before.openCard))
+    addFault(`the card of ${before.openCard} has closed`);
+  for (const [id, referenceRowCount] of Object.entries(referenceState.rowCounts)) {
+    const hasBecomeEmpty = before.rowCounts[id] > 0 && !after.rowCounts[id];
     if (hasBecomeEmpty && referenceRowCount > 0) addFault(`#${id} is empty`);
   }
 }
 
 /**
- * Returns the two ends of the line on which the host's simulation has the entity at the moment that a page shows.
- * Returns undefined if the simulation does not know the position.
+ * Returns where an entity is in the host's simulation while the clock of a page shows `now`. Reported aircraft are
+ * shown with a delay that may differ a little, so this is a stretch of their path. Returns undefined if the simulation
+ * does not know the position.
  */
-function findTruePositionRange(
-  icao: AirportCode,
-  { kind, id }: FollowTarget,
-  now: number,
-): TruePositionRange | undefined {
+function findTrueStretch(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueStretch | undefined {
   if (kind === 'bus') {
     const coach = simulatedCoachPosition(icao, id, now);
     return coach && [coach.point, coach.point];
@@ -527,10 +550,10 @@ function findTruePositionRange(
 }
 
 /**
- * Whether an entity is a coach so far from the airport that only one page may draw it, because each page places it a
- * little differently.
+ * Whether an entity is a coach that a page may rightly leave out, because it is near or beyond the distance up to which
+ * pages draw coaches. Each page has a slightly different position for it.
  */
-function isCoachNearRangeLimit(icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean {
+function mayCoachBeOutOfRange(icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean {
   if (kind !== 'bus') return false;
   const distanceM = simulatedCoachPosition(icao, id, now)?.toAirportStopM ?? Infinity;
   return distanceM >= COACH_RANGE_M - MAX_COACH_ERROR_M;

@@ -10,11 +10,11 @@ import { bundleClassicScript } from '../pages/classic-scripts';
 import { preparePages } from '../prepare';
 import { measureAccuracy } from './accuracy';
 import { compareAfterInterruptions } from './away';
+import { countExpectedMovements, findBestHourToWatch } from './expected-movements';
 import { watchFlightsTab, watchMap } from './home-watch';
 import type { MovementCounts } from './movements';
 import type { WatchedScene } from './scene-script';
 import { createSharedTime } from './shared-time';
-import { countTrueMovements, findBestHourToWatch } from './true-movements';
 
 const HELP = `npm run -s watch -- [airport] [options]    compares an airport's traffic on several pages with the host's simulation
 
@@ -49,6 +49,7 @@ const { name, values } = readSessionArguments(HELP, toolOptions, 'RCTP');
 const icao =
   AIRPORT_CODES.find((code) => code === name) ??
   exitWithError(`An airport is one of ${AIRPORT_CODES.join(', ')}, not ${name}`);
+const { away: hasInterruptions } = values;
 const minutes = Number(values.minutes);
 values.hour ??= String(findBestHourToWatch(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
 
@@ -58,10 +59,18 @@ type WatchResult = { faults: string[]; pages: Record<string, Pick<Session, 'page
 
 async function prepareScenePage(page: Page): Promise<void> {
   await time.addPage(page);
-  if (values.away) return;
+  if (!hasInterruptions) await addSceneWatch(page);
+}
+
+/** Adds a script to the page that watches its aircraft in each frame. */
+async function addSceneWatch(page: Page): Promise<void> {
   const script = resolve(import.meta.dirname, 'scene-script.ts');
   await page.addInitScript({ content: await bundleClassicScript(script, 'sceneScript') });
   await page.addInitScript({ content: `window.stands = ${JSON.stringify(parkingPositionsOf(icao!))};` });
+  await passFlightCodesToSceneWatch(page);
+}
+
+async function passFlightCodesToSceneWatch(page: Page): Promise<void> {
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();
     const { aircraft = [], last_seen = [], rows = [] } = await response.json();
@@ -93,7 +102,7 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
     if (notReadyReason) throw new Error([notReadyReason, ...faults].join('\n'));
   const mapWatch = watchMap(map.page);
   const flightsTabWatch = watchFlightsTab(flights.page);
-  const isOnRunwayCards = icao === 'RCTP'; // a new flights tab has the runway cards of this airport
+  const hasRunwayCards = icao === 'RCTP'; // when the flights tab opens, its runway cards are those of Taoyuan
 
   const startedAt = time.now();
   const elapsedS = () => (time.now() - startedAt) / 1000;
@@ -102,7 +111,7 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
       () => (window as unknown as WatchedScene).sceneWatch?.visibleFlightCodes() ?? [],
     );
     await time.advanceUntilDone(mapWatch.check(elapsedS()));
-    await flightsTabWatch.check(elapsedS(), isOnRunwayCards ? codesInScene : undefined);
+    await flightsTabWatch.check(elapsedS(), hasRunwayCards ? codesInScene : undefined);
     await time.advanceBy(CHECK_INTERVAL_MS);
   }
 
@@ -114,7 +123,7 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
   return { faults: reportTraffic(icao, scene, mapWatch.report(), flightsTabWatch.report()), pages };
 }
 
-/** Prints what the watches have seen. Returns all faults. */
+/** Prints what was seen in the scene, on the map and on the flights tab. Returns all faults. */
 function reportTraffic(
   icao: AirportCode,
   scene: ReturnType<NonNullable<WatchedScene['sceneWatch']>['report']> & { frames: number },
@@ -123,10 +132,10 @@ function reportTraffic(
 ): string[] {
   console.log(`${icao}:    ${scene.frames} frames, ${scene.moving} aircraft moved`);
   const renderTimes = scene.drawnPositions.map(({ renderTime }) => renderTime);
-  const trueCounts = countTrueMovements(icao, renderTimes[0], renderTimes[renderTimes.length - 1]);
-  const kinds = Object.keys(trueCounts) as (keyof MovementCounts)[];
+  const expectedCounts = countExpectedMovements(icao, renderTimes[0], renderTimes[renderTimes.length - 1]);
+  const kinds = Object.keys(expectedCounts) as (keyof MovementCounts)[];
   console.log(
-    `  movements in the scene, of those in the simulation: ${kinds.map((kind) => `${kind} ${scene.counts[kind]} of ${trueCounts[kind]}`).join(', ')}`,
+    `  movements in the scene, of those in the simulation: ${kinds.map((kind) => `${kind} ${scene.counts[kind]} of ${expectedCounts[kind]}`).join(', ')}`,
   );
   const accuracy = measureAccuracy(icao, scene.drawnPositions);
   for (const line of accuracy.lines) console.log(`  ${line}`);
@@ -140,7 +149,8 @@ function reportTraffic(
   const faults = [scene, accuracy, mapReport, flightsTabReport].flatMap((part) => part.faults);
   if (!scene.moving || !mapReport.moving) faults.push('nothing moved in the scene or on the map');
   for (const kind of kinds)
-    if (trueCounts[kind] && !scene.counts[kind]) faults.push(`the scene shows no aircraft that counts as "${kind}"`);
+    if (expectedCounts[kind] && !scene.counts[kind])
+      faults.push(`the scene shows no aircraft that counts as "${kind}"`);
   return faults;
 }
 
@@ -152,7 +162,7 @@ async function checkPageAfterInterruptions(session: Session, icao: AirportCode):
     icao,
     interruptionCount: minutes * INTERRUPTIONS_PER_MINUTE,
     seed: Number(values.seed),
-    hasSamples: !values.sparse,
+    hasEarlierPositions: !values.sparse,
   });
   return { faults, pages: { away: session } };
 }
@@ -162,7 +172,7 @@ await preparePages(console.error);
 const session = await openScene();
 try {
   if (session.notReadyReason) throw new Error([session.notReadyReason, ...session.faults].join('\n'));
-  const runWatch = values.away ? checkPageAfterInterruptions : watchTraffic;
+  const runWatch = hasInterruptions ? checkPageAfterInterruptions : watchTraffic;
   const { faults, pages } = await runWatch(session, icao);
   await time.resumeRealTime();
   mkdirSync(SCREENSHOTS_FOLDER, { recursive: true });

@@ -4,21 +4,21 @@ const MAP_UNITS_PER_KM = 1.37;
 const MAX_SPEED_KM_S = 0.3;
 const RESPONSE_ALLOWANCE_S = 1; // allowance for a busy page, which responds late
 /**
- * Aircraft that have moved less than this count as waiting. The map leaves out steps that are too small to see, and
- * makes up for them when the next response arrives.
+ * An aircraft that has moved less than this counts as standing still. The map does not draw such small steps one by
+ * one, but together when the next response arrives.
  */
 const MIN_STEP_KM = 0.1;
 /**
- * A flight may be on a runway card for this long before it is in the airport's scene. Both pages request positions
- * every 15 s, but not at the same moment.
+ * Maximum time for which a runway card may list a flight that the airport's page does not show yet. The flights tab and
+ * the airport's page both request positions every 15 s, but not at the same moment.
  */
 const MAX_LAG_S = 20;
 
 /** Watches all aircraft on the island map, and reports those that jump or are there twice. */
 export function watchMap(page: Page) {
   /**
-   * Last position of each aircraft on the map. The aircraft moved there after the time `movedAfter`. Its next step may
-   * be as long as the distance that it can fly since then.
+   * Last position of each aircraft on the map. `movedAfter` is the time of the last check before it moved there. Its
+   * next step is a jump if an aircraft cannot fly so far in the time since then.
    */
   const lastPositions = new Map<string, { x: number; y: number; movedAfter: number }>();
   const faults = new Set<string>();
@@ -71,7 +71,10 @@ export function watchFlightsTab(page: Page) {
   const faults = new Set<string>();
   let changes = 0;
   return {
-    /** `codesInScene` are the flights in the scene of the airport on the runway cards, if there is one to compare. */
+    /**
+     * `codesInScene` are the flights that the page of an airport shows. The runway cards must be those of the same
+     * airport. If it is undefined, they are not compared.
+     */
     async check(elapsedS: number, codesInScene: readonly string[] | undefined): Promise<void> {
       const listedRows = await page.$$eval('#home-flights .home-flight', (found) =>
         found.map((row) => [row.getAttribute('data-schedule')!, row.textContent!] as const),

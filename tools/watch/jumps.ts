@@ -1,5 +1,5 @@
 import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
-import { distanceBetween, type EntityMap } from './misplaced';
+import { distanceBetween, type EntityMap } from './entity-faults';
 
 /** Minimum length of a jump, beyond the distance that the speed explains. */
 const MIN_JUMP_M = 20;

@@ -4,7 +4,7 @@ import type { Object3D } from 'three';
 import { createSceneWatch } from './scene-watch';
 
 export type WatchedScene = Window & {
-  /** Flight codes by the aircraft's addresses, from the responses that the page has received. */
+  /** Flight code for each transponder address, from the responses that the page has received. */
   flightCodes: Record<string, string>;
   stands: number[][];
   sceneWatch?: ReturnType<typeof createSceneWatch>;

@@ -3,7 +3,7 @@ import { footprintsOverlap } from '../../app/src/aircraft/placement/ground-obsta
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { createMovementCounter } from './movements';
 
-const MAX_GROUND_HEIGHT_M = 9; // height of the tallest aircraft's centre
+const MIN_FLYING_HEIGHT_M = 9; // on the ground, the centre of even the tallest aircraft is lower
 const COMPARE_INTERVAL_S = 0.5; // time between two comparisons of all aircraft with each other
 /**
  * An aircraft jumps if it moves farther from one frame to the next than `allowanceM` + `factor` × (speed +
@@ -65,9 +65,12 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
   let frozenS = 0;
 
   const nameOf = (model: Object3D): string => flightCodeOf(model) || model.userData['flightId'];
-  const isOnGround = ({ position }: Object3D) => position.y < MAX_GROUND_HEIGHT_M;
+  const isOnGround = ({ position }: Object3D) => position.y < MIN_FLYING_HEIGHT_M;
 
-  /** Returns the moment for which the scene shows a model, Unix seconds. At Taichung each aircraft has its own. */
+  /**
+   * Returns the time to which the shown position of an aircraft belongs, Unix seconds. At Taichung this time differs
+   * between aircraft.
+   */
   const renderTimeOf = ({ userData }: Object3D): number | undefined =>
     userData['renderTime'] ?? group.userData['renderTime'];
 
@@ -88,8 +91,8 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     const isSameFrame = step === 0 && time === last.time; // drawn again in another resolution
     if (isSameFrame) return;
     trackedModel.hadLongFrame ||= time - last.time > LONG_FRAME_S;
-    // The scene's time between two frames can be longer than the real one, if the page read its clock late in the
-    // second one. So at most the real duration of the last two frames counts.
+    // If the page reads its clock late in a frame, the scene's time advances by more than the real time since the last
+    // frame. It cannot advance by more than the real time since the frame before that.
     const seconds = Math.min(time - last.time, MAX_CATCH_UP * (now - previouslyCheckedAt));
     const hasJumped =
       speedMps !== null && step > MAX_STEP.allowanceM + MAX_STEP.factor * (speedMps + MAX_STEP.allowanceMps) * seconds;
@@ -97,7 +100,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
       if (isFaint && trackedModel.isFaint) relocations.push(`${nameOf(model)} by ${Math.round(step)} m`);
       else addFault(`${nameOf(model)} jumps ${Math.round(step)} m from ${Math.round(speedMps)} m/s`);
       Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false, speedMps: null });
-    } else if (time - sampleStart.time >= SPEED_SAMPLE_S) finishSpeedSample(model, trackedModel, position, addFault);
+    } else if (time - sampleStart.time >= SPEED_SAMPLE_S) evaluateSample(model, trackedModel, position, addFault);
     Object.assign(trackedModel, {
       last: position,
       checkedAt: now,
@@ -107,13 +110,13 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
   }
 
   /** Checks and records how a model has moved since `sampleStart`, and begins the next sample at `position`. */
-  function finishSpeedSample(
+  function evaluateSample(
     model: Object3D,
     trackedModel: TrackedModel,
     position: TimedPosition,
     addFault: (fault: string) => void,
   ): void {
-    const { sampleStart, hadLongFrame, speedMps: previousMps } = trackedModel;
+    const { sampleStart } = trackedModel;
     const seconds = position.time - sampleStart.time;
     const { y: yaw } = model.rotation;
     const forwardM = (position.x - sampleStart.x) * Math.cos(yaw) - (position.z - sampleStart.z) * Math.sin(yaw);
@@ -121,13 +124,12 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     if (forwardMps < -MAX_PUSHBACK_MPS) addFault(`${nameOf(model)} moves backwards too fast`);
     if (forwardMps > 1) movedModels.add(model);
     movements.update(model, position, isOnGround(model), forwardMps, seconds);
-    const measuredMps = distanceBetween(sampleStart, position) / seconds;
-    if (!hadLongFrame) trackedModel.speedMps = measuredMps;
-    else if (previousMps !== null) trackedModel.speedMps = Math.max(previousMps, measuredMps);
+    updateSpeed(trackedModel, distanceBetween(sampleStart, position) / seconds);
     Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false });
   }
 
-  function compareModels(models: readonly Object3D[], addFault: (fault: string) => void): void {
+  /** Finds aircraft that stand in a building or touch each other, and flights that are in two places. */
+  function checkForConflicts(models: readonly Object3D[], addFault: (fault: string) => void): void {
     for (const [index, model] of models.entries()) {
       const code = flightCodeOf(model);
       if (model.userData['modelOccluded']) addFault(`${nameOf(model)} stands in a building`);
@@ -157,7 +159,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
       for (const model of models) trackModel(model, time, addFault);
       if (time - comparedAt < COMPARE_INTERVAL_S) return;
       comparedAt = time;
-      compareModels(models, addFault);
+      checkForConflicts(models, addFault);
       for (const model of models) {
         const { userData, position } = model;
         // Aircraft without new reports are drawn faintly where they were last seen, which is no error.
@@ -180,6 +182,13 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
       drawnPositions,
     }),
   };
+}
+
+/** The speed that was measured over a long frame is too low, so then the previous one stays if it is higher. */
+function updateSpeed(trackedModel: TrackedModel, measuredMps: number): void {
+  const { hadLongFrame, speedMps: previousMps } = trackedModel;
+  if (!hadLongFrame) trackedModel.speedMps = measuredMps;
+  else if (previousMps !== null) trackedModel.speedMps = Math.max(previousMps, measuredMps);
 }
 
 const distanceBetween = (from: TimedPosition, to: TimedPosition): number =>

@@ -14,9 +14,9 @@ const FRAME_MS = 50;
 const MAX_DURATION_MS = 900_000;
 /**
  * Playwright's fake clock runs from its installation until it is paused, and can be paused only at a later time. So it
- * is installed with a time that is this much earlier.
+ * starts this long before the time at which it is then paused.
  */
-const INSTALLATION_MS = 120_000;
+const CLOCK_START_MARGIN_MS = 120_000;
 
 /**
  * Creates a clock that a host shares with its pages. It advances only as fast as they can follow, so that even on a
@@ -45,10 +45,10 @@ export function createSharedTime() {
   }
 
   async function installClock(page: Page, openRequests: Set<Request>): Promise<void> {
-    await page.clock.install({ time: now - INSTALLATION_MS });
+    await page.clock.install({ time: now - CLOCK_START_MARGIN_MS });
     await page.clock.pauseAt(now);
     await page.addInitScript(limitFrameRate, FRAME_MS);
-    await page.addInitScript(makeSyncQueriesWait);
+    await page.addInitScript(makeFenceChecksWaitForGraphicsCard);
     openRequestsByPage.set(page, openRequests);
   }
 
@@ -63,7 +63,8 @@ export function createSharedTime() {
       page.on('close', () => openRequestsByPage.delete(page));
       const opened = page.waitForEvent('framenavigated', { timeout: 0 });
       const added = installClock(page, requests);
-      // No step may run while the new document loads, because it would advance the page's time twice.
+      // The clock must not advance while the new document loads. Playwright would advance it twice: by a script at the
+      // start of the document, and again in the loaded document.
       lastPageAdded = added.then(async () => {
         await opened;
         await page.evaluate('document.readyState');
@@ -76,9 +77,11 @@ export function createSharedTime() {
     /** Lets time advance until `work` is done. */
     async advanceUntilDone<Result>(work: Promise<Result>): Promise<Result> {
       let isDone = false;
-      const stopAdvancing = () => void (isDone = true);
+      const stopAdvancing = () => {
+        isDone = true;
+      };
       work.then(stopAdvancing, stopAdvancing);
-      async function advanceWhileBusy(): Promise<Result> {
+      async function advanceAndAwaitWork(): Promise<Result> {
         while (!isDone) {
           await sleep();
           // without a page, time would run ahead while the browser is still starting
@@ -88,7 +91,7 @@ export function createSharedTime() {
         return work;
       }
       // The time limit is for a page that hangs, because it never finishes a step.
-      return withTimeout(MAX_DURATION_MS, advanceWhileBusy()).finally(stopAdvancing);
+      return withTimeout(MAX_DURATION_MS, advanceAndAwaitWork()).finally(stopAdvancing);
     },
     /** Delays the response to a request by `ms`. */
     async delayResponse(request: Request, ms: number): Promise<void> {
@@ -119,12 +122,12 @@ function limitFrameRate(everyMs: number): void {
 }
 
 /**
- * Makes getSyncParameter() wait until the graphics card has finished its work. Otherwise the shared time would run on
- * meanwhile, because after each step it waits only for responses.
+ * Runs in the page. When the page asks whether a frame is drawn, makes it wait until that is so. Otherwise this clock
+ * would advance while the graphics card still draws, because after each step it waits only for responses.
  */
-function makeSyncQueriesWait(): void {
+function makeFenceChecksWaitForGraphicsCard(): void {
   const context = WebGL2RenderingContext.prototype;
-  // getError() returns only after all earlier commands are done.
+  // getError() returns only when the graphics card has executed all earlier commands.
   const { getSyncParameter, getError: waitForGraphicsCard } = context;
   context.getSyncParameter = function (...queryArguments) {
     waitForGraphicsCard.call(this);

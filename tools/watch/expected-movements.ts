@@ -8,8 +8,8 @@ type Movement = { kind: keyof MovementCounts; at: number };
 const DAYTIME_H = { from: 7, to: 22 };
 const LOADING_S = 1.5 * MINUTE; // time until a page that was opened shows anything
 /**
- * Seconds for which the page must be watched before and after a movement to recognise it. A pushback is recognised by
- * its first metres, and parking by standing still.
+ * A movement is recognised only if the page is watched for this many seconds before and after it. A pushback is
+ * recognised by its first metres, and parking by standing still.
  */
 const MIN_WATCHED_S = { before: 20, after: 40 };
 
@@ -24,7 +24,8 @@ function listMovements(icao: AirportCode, flights: ReturnType<typeof flightsOfTr
   return movements;
 }
 
-function countRecognizable(
+/** Counts the movements that are recognised if the page is watched between these times. */
+function countRecognizedMovements(
   movements: readonly Movement[],
   watchStartedAt: number,
   watchEndedAt: number,
@@ -39,11 +40,15 @@ function countRecognizable(
 }
 
 /**
- * Counts the movements at an airport between `from` and `to`, two times on its page's clock. Leaves out those so close
- * to either time that a watch of the page could miss them.
+ * Returns how many movements must be seen on an airport's page that is watched between these times. Leaves out those
+ * that are too close to the start or the end to be recognised.
  */
-export const countTrueMovements = (icao: AirportCode, from: number, to: number): MovementCounts =>
-  countRecognizable(listMovements(icao, flightsOfDaysAround(from)), from, to);
+export const countExpectedMovements = (
+  icao: AirportCode,
+  watchStartedAt: number,
+  watchEndedAt: number,
+): MovementCounts =>
+  countRecognizedMovements(listMovements(icao, flightsOfDaysAround(watchStartedAt)), watchStartedAt, watchEndedAt);
 
 /**
  * Returns the hour at which a watch of `minutes` should begin, to see as many kinds of movements as possible. Among
@@ -55,7 +60,7 @@ export function findBestHourToWatch(icao: AirportCode, date: string, minutes: nu
   let best = { hour: DAYTIME_H.from, score: -1 };
   for (let hour = DAYTIME_H.from; hour < DAYTIME_H.to; hour += 1 / 60) {
     const from = midnight + hour * HOUR + LOADING_S;
-    const counts = Object.values(countRecognizable(movements, from, from + minutes * MINUTE));
+    const counts = Object.values(countRecognizedMovements(movements, from, from + minutes * MINUTE));
     const kindCount = counts.filter((count) => count > 0).length;
     const movementCount = counts.reduce((sum, count) => sum + count, 0);
     const score = 100 * kindCount + movementCount;

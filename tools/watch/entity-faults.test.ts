@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
+import { findEntityFaults } from './entity-faults';
 import { createJumpWatch } from './jumps';
-import { findMisplaced } from './misplaced';
 
 const coachAt = (x: number, entity: Partial<PlacedEntity> = {}): PlacedEntity => ({
   kind: 'bus',
@@ -42,7 +42,7 @@ test.each<[string, PlacedEntity | undefined, PlacedEntity | undefined, string[]]
     ['is missing', 'is only on the tested page'],
   ],
 ])('compares an entity that is %s', (_what, testedEntity, otherEntity, faults) => {
-  const truePositionRangeOf = ({ kind }: FollowTarget) =>
+  const findTrueStretch = ({ kind }: FollowTarget) =>
     kind === 'bus'
       ? ([
           [0, 0],
@@ -51,7 +51,7 @@ test.each<[string, PlacedEntity | undefined, PlacedEntity | undefined, string[]]
       : undefined;
   const [tested, other] = [testedEntity, otherEntity].map((entity) => entitiesOf(...(entity ? [entity] : [])));
   expect(
-    findMisplaced(tested, other, { truePositionRangeOf, mayBeMissingOnOnePage: () => false }).map(({ fault }) => fault),
+    findEntityFaults(tested, other, { findTrueStretch, mayBeMissingOnOnePage: () => false }).map(({ fault }) => fault),
   ).toEqual(faults);
 });
 

@@ -22,24 +22,21 @@ const MAX_ERROR_M = {
 } satisfies Partial<Record<EntityKind, number>>;
 export const COMPARED_KINDS = Object.keys(MAX_ERROR_M) as (keyof typeof MAX_ERROR_M)[];
 
-/**
- * Two entities with the same name that are closer together than this are the same object, metres. For example, a parked
- * aircraft becomes another entity when it leaves its stand.
- */
-export const SAME_ENTITY_M = 30;
+/** Entities that are closer together than this count as being in the same place, metres. */
+export const SAME_PLACE_M = 30;
 
 /** Everything that a page draws. The keys are "kind:id". */
 export type EntityMap = ReadonlyMap<string, PlacedEntity>;
-/** A line on which the true position of an entity lies, scene metres. */
-export type TruePositionRange = readonly [from: PlanPoint, to: PlanPoint];
-type Misplaced = { entity: PlacedEntity; fault: string };
+/** The two ends of a straight line on which the true position of an entity lies, scene metres. */
+export type TrueStretch = readonly [from: PlanPoint, to: PlanPoint];
+type EntityFault = { entity: PlacedEntity; fault: string };
 
 export const distanceBetween = ({ place }: PlacedEntity, other: PlacedEntity): number =>
   Math.hypot(...place.map((value, axis) => value - other.place[axis]));
 
-type KnownTruth = {
+type ComparisonOptions = {
   /** Returns undefined if the true position is unknown. */
-  truePositionRangeOf(entity: FollowTarget): TruePositionRange | undefined;
+  findTrueStretch(entity: FollowTarget): TrueStretch | undefined;
   /** Whether it can be right that only one of the two pages shows this entity. */
   mayBeMissingOnOnePage(entity: FollowTarget): boolean;
 };
@@ -49,16 +46,16 @@ type KnownTruth = {
  * that the tested page shows at a worse position. Both pages may have to guess a position, so the tested one is wrong
  * only if it is farther from the truth.
  */
-export function findMisplaced(
+export function findEntityFaults(
   testedEntities: EntityMap,
   otherEntities: EntityMap,
-  { truePositionRangeOf, mayBeMissingOnOnePage }: KnownTruth,
-): Misplaced[] {
-  const faults: Misplaced[] = [];
+  { findTrueStretch, mayBeMissingOnOnePage }: ComparisonOptions,
+): EntityFault[] {
+  const faults: EntityFault[] = [];
   for (const entity of otherEntities.values()) {
     const sameEntity = findSameEntity(entity, testedEntities);
     if (sameEntity) {
-      const fault = describeMisplacement(sameEntity, entity, truePositionRangeOf(entity));
+      const fault = describeMisplacement(sameEntity, entity, findTrueStretch(entity));
       if (fault) faults.push({ entity, fault });
     } else if (!mayBeMissingOnOnePage(entity)) faults.push({ entity, fault: 'is missing' });
   }
@@ -71,23 +68,25 @@ export function findMisplaced(
 function describeMisplacement(
   testedEntity: PlacedEntity,
   otherEntity: PlacedEntity,
-  truePositionRange: TruePositionRange | undefined,
+  trueStretch: TrueStretch | undefined,
 ): string | undefined {
   const maxErrorM = MAX_ERROR_M[otherEntity.kind as keyof typeof MAX_ERROR_M];
   const distanceM = distanceBetween(testedEntity, otherEntity);
-  if (!truePositionRange)
+  if (!trueStretch)
     return distanceM > maxErrorM ? `is ${Math.round(distanceM)} m from its position on the other page` : undefined;
   const [testedErrorM, otherErrorM] = [testedEntity, otherEntity].map(({ place: [x, , z] }) =>
-    distanceToSegment(...truePositionRange, x, z),
+    distanceToSegment(...trueStretch, x, z),
   );
-  if (testedErrorM <= Math.max(maxErrorM, otherErrorM + SAME_ENTITY_M)) return undefined;
+  const isAlmostAsGood = testedErrorM <= otherErrorM + SAME_PLACE_M;
+  if (testedErrorM <= maxErrorM || isAlmostAsGood) return undefined;
   return `is ${Math.round(testedErrorM)} m from its true position, and only ${Math.round(otherErrorM)} m on the other page`;
 }
 
 const shortNameOf = ({ name }: PlacedEntity) => name.split(' · ', 1)[0]; // the rest says how the position is known
 
+/** Finds an entity in a page's state. It may have another key, as an aircraft has when it leaves its stand. */
 const findSameEntity = (entity: PlacedEntity, entities: EntityMap): PlacedEntity | undefined =>
   entities.get(`${entity.kind}:${entity.id}`) ??
   [...entities.values()].find(
-    (other) => shortNameOf(other) === shortNameOf(entity) && distanceBetween(other, entity) < SAME_ENTITY_M,
+    (other) => shortNameOf(other) === shortNameOf(entity) && distanceBetween(other, entity) < SAME_PLACE_M,
   );
