@@ -14,7 +14,7 @@ import { AIRPORT_FACTS } from '../../airports/facts';
 import type { AirportCode } from '../../core/capabilities';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { TrafficCapabilities } from '../traffic-capabilities';
-import { modelTypeFor, type TrafficAircraft } from './traffic-aircraft';
+import { endSimulatedTaxiing, modelTypeFor, type TrafficAircraft } from './traffic-aircraft';
 import { createTrafficVisibility, trafficVisibility } from './visibility';
 
 const TRANSPONDER_ADDRESS = /^[\da-f]{6}$/i;
@@ -90,7 +90,7 @@ export function createAircraftFleet({
     const aircraft = flights.get(report.id) ?? (yield* addAircraft(report));
     extendTrack(aircraft, report);
     clearLastPosition(aircraft); // where the aircraft was fading out, if its reports had ended
-    aircraft.groundContinuation = undefined; // simulated taxiing ends, too
+    endSimulatedTaxiing(aircraft);
     const { groundSamples: groundReportsInARow = 0 } = aircraft;
     aircraft.groundSamples = report.on_ground ? groundReportsInARow + 1 : 0;
     if (!report.on_ground) aircraft.lastAirborne = report.observed_at;

@@ -19,7 +19,7 @@ import type { GroundContinuation } from '../../ground/kaohsiung/hand-over/ground
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { TrafficCapabilities } from '../traffic-capabilities';
 import type { ShownAircraft } from './shown-aircraft';
-import type { TrafficAircraft } from './traffic-aircraft';
+import { endSimulatedTaxiing, type TrafficAircraft } from './traffic-aircraft';
 
 export type PoseFrame = {
   /** The page clock: the server's time, Unix seconds. */
@@ -140,7 +140,7 @@ export function createAircraftPoses({
   function advanceAircraft(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
     const trackPose = poseFromReports(aircraft, frame);
     const simulatedRunwayPose = simulateOnRunway(aircraft, trackPose, frame);
-    if (simulatedRunwayPose) aircraft.groundContinuation = undefined;
+    if (simulatedRunwayPose) endSimulatedTaxiing(aircraft);
     else simulateTaxiing(aircraft, trackPose, frame);
 
     const { lost: haveReportsEnded } = visibilityOf(aircraft);
