@@ -67,7 +67,7 @@ test('cards, lists and the operations bar escape markup and scripts from the sou
   document.getElementById('flight-list')!.hidden = false;
   for (const tab of ['positions', 'stands', 'schedule']) {
     document.querySelector<HTMLElement>(`[data-traffic-tab="${tab}"]`)!.click();
-    list.render();
+    list.renderOpenTab();
     expect(document.querySelector('.flight-row')).not.toBeNull();
     look();
   }

@@ -20,7 +20,7 @@ import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-da
 import type { WindVector } from '../scene/environment/weather';
 import type { SearchItem } from '../scene/selection/search-dialog';
 import { updateOperationsBarInHiddenTab } from './feed/listening';
-import { hideOutdatedPositions } from './feed/outdated-positions';
+import { hideOutdatedAircraft } from './feed/outdated-positions';
 import { pollTraffic } from './feed/position-feed';
 import { isClockOnlySchedule, startSceneSchedule } from './feed/scene-schedule';
 import { createAircraftFleet } from './fleet/aircraft-fleet';
@@ -118,7 +118,7 @@ export function createTrafficLayer({
   buildModel,
   ...callbacks
 }: TrafficLayerOptions): TrafficLayer {
-  const { icao, bearing: airportBearing } = data.meta;
+  const { icao, bearing: sceneBearing } = data.meta;
   const capabilities = trafficCapabilitiesOf(data);
   const { observedOnly, retainLastSeen } = capabilities;
   const taxiSimulation = observedOnly ? null : groundContinuation;
@@ -140,7 +140,12 @@ export function createTrafficLayer({
     standLayout,
     now: nowS,
     clock: monotonicClock,
-    onStandsSynced: () => hideOutdatedPositions([...flights.values()], [...parking.parked.values()], shownAircraft),
+    onParkedAircraftUpdated: () =>
+      hideOutdatedAircraft({
+        flights: [...flights.values()],
+        parked: [...parking.parked.values()],
+        visibilityOf: shownAircraft.visibilityOf,
+      }),
   });
   const { runwaySimulation, arrivals, parking, occupancy, services } = groundOperations;
   const renderClock = createResettingRenderClock(nowS);
@@ -150,7 +155,7 @@ export function createTrafficLayer({
   const labels = createFlightLabels({ camera, group });
   const fleet = createAircraftFleet({
     icao,
-    airportBearing,
+    sceneBearing,
     capabilities,
     usesLowerCaseAddresses: taxiSimulation !== null,
     group,
@@ -184,7 +189,7 @@ export function createTrafficLayer({
             if (isReturn && awaitsReportsAfterPause) runwaySimulation.resume(flights.values(), nowS());
             awaitsReportsAfterPause = false;
             await syncStands(); // reported aircraft replace the estimated ones at the stands
-            list.render();
+            list.renderOpenTab();
             list.refreshStatusAndList();
           },
           onFailure() {
@@ -222,7 +227,7 @@ export function createTrafficLayer({
     if (!isAppForeground()) return;
     await finishInSlices(applyScheduleInSlices(), sliceOptions);
     await syncStands();
-    list.render();
+    list.renderOpenTab();
   }
 
   /**
@@ -269,10 +274,10 @@ export function createTrafficLayer({
   });
   const updateOperationsBar = () => bar.draw([...flights.values()], scheduleFeed.current(), nowS());
 
-  /** Returns the aircraft at a stand by its key. If it has been reported since, returns the reported aircraft. */
-  function findAtStand(key: string): SceneEntity | undefined {
-    const { flightId } = parking.states.get(key) ?? {};
-    return flightId ? panel.findEntity(flightId) : parking.find(key);
+  /** Returns a parked aircraft by its key. If it has been reported since, returns the reported aircraft. */
+  function findParkedOrReported(parkedKey: string): SceneEntity | undefined {
+    const { flightId: reportedId } = parking.states.get(parkedKey) ?? {};
+    return reportedId ? panel.findEntity(reportedId) : parking.find(parkedKey);
   }
 
   // ── Frames ──
@@ -281,8 +286,8 @@ export function createTrafficLayer({
     flights,
     parked: parking.parked,
     occupancy,
-    airportBearing,
-    pageTime: nowS,
+    sceneBearing,
+    now: nowS,
     renderTime,
   });
   const frames = createTrafficFrame({
@@ -360,10 +365,10 @@ export function createTrafficLayer({
     getSchedule: scheduleFeed.current,
     syncStands,
     entitySources: [
-      { kind: 'parked', find: findAtStand, idOf: readUserData('boardingKey') },
+      { kind: 'parked', find: findParkedOrReported, idOf: readUserData('boardingKey') },
       { kind: 'flight', find: panel.findEntity, idOf: readUserData('flightId') },
       // the search puts "PARKED-" before the ids of parked aircraft
-      { kind: 'flight', find: (id) => findAtStand(id.replace(/^PARKED-/, '')) },
+      { kind: 'flight', find: (id) => findParkedOrReported(id.replace(/^PARKED-/, '')) },
       ...(services?.entitySources ?? []),
     ],
     search: () => flightSearchItems(traffic),

@@ -26,5 +26,5 @@ export type TrafficView = {
   /** Whether a simulation moves the aircraft on the ground, because its reports have ended. */
   isTaxiingSimulated(aircraft: TrafficAircraft): boolean;
   /** Whether a simulated landing, take-off or arrival at a stand goes on after the aircraft's reports have ended. */
-  isManeuverSimulated(aircraft: TrafficAircraft): boolean;
+  isManeuverSimulationRunning(aircraft: TrafficAircraft): boolean;
 };

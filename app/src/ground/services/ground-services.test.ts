@@ -561,8 +561,8 @@ test('a fuel truck drives around a parked aircraft, which is not moved', () => {
     data,
     standLayout,
     hasOccupancyRegistry: false,
-    canLeave: () => true,
-    blocksDeparture: () => false,
+    departureRouteStatus: () => 'passed',
+    blocksOtherDeparture: () => false,
   });
   const gate = featureOf('C4');
   const layout = standLayout.place('A321', gate)!;

@@ -61,7 +61,7 @@ const HIDE_DELAY_MS = 6000;
  * Boarding calls wait this long after the live stream of the airport's sound has ended. The stream also stops for a
  * moment when the user chooses another listening place, and a call that began in that moment would be cut off.
  */
-const AFTER_LIVE_MS = 3000;
+const PAUSE_AFTER_LIVE_STREAM_MS = 3000;
 const HAVE_CURRENT_DATA = 2; // HTMLMediaElement.HAVE_CURRENT_DATA
 
 const STATUS_TEXTS = {
@@ -113,15 +113,15 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   const notices = new Map<string, BoardingNotice>();
   let { boarding: enabled, background: playsInBackground } = settings.state;
   let isScheduleFresh = false;
-  // The browser refused to play sound. No calls are played until the user switches announcements on again, or live
-  // sound has ended.
+  // The browser refused to play sound. No calls are played until the user switches announcements on again, or a live
+  // stream has ended.
   let isSoundBlocked = false;
-  let isLockPending = false;
+  let isWaitingForLock = false;
   let current: ActiveCall | undefined;
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
   let stallTimer: ReturnType<typeof setTimeout> | undefined;
   let nextTimer: ReturnType<typeof setTimeout> | undefined;
-  let afterLiveTimer: ReturnType<typeof setTimeout> | undefined;
+  let pauseAfterLiveStreamTimer: ReturnType<typeof setTimeout> | undefined;
 
   const panel = bindAnnouncementPanel({ onFlight: (call) => onSelect(call.key, call), onClose: skipCall });
   const showStatus = (text: string): void => setText(document.getElementById('audio-status'), text);
@@ -149,9 +149,11 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
 
   function canAnnounce(): boolean {
     if (!enabled || !isScheduleFresh || isSoundBlocked || mustBeSilent()) return false;
-    const isLiveSoundPreferred = isPovLivePlaying() || afterLiveTimer !== undefined;
-    const isAnnouncing = current !== undefined || isLockPending;
-    return !isLiveSoundPreferred && !isAnnouncing;
+    const isLiveStreamPlaying = isPovLivePlaying();
+    const hasLiveStreamJustEnded = pauseAfterLiveStreamTimer !== undefined;
+    if (isLiveStreamPlaying || hasLiveStreamJustEnded) return false;
+    const isAnnouncing = current !== undefined || isWaitingForLock;
+    return !isAnnouncing;
   }
 
   function announceNext(): void {
@@ -186,10 +188,10 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   async function announceInOneTab(item: ActiveCall): Promise<void> {
     const locks = navigator.locks as LockManager | undefined; // undefined on insecure pages and in older browsers
     if (!locks) return announce(item);
-    isLockPending = true;
+    isWaitingForLock = true;
     try {
       await locks.request(LOCK_NAME, { ifAvailable: true }, (lock) => {
-        isLockPending = false;
+        isWaitingForLock = false;
         const isOtherTabAnnouncing = lock === null;
         if (isOtherTabAnnouncing || !enabled) return undefined;
         return new Promise<void>((resolve) => {
@@ -198,7 +200,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
         });
       });
     } catch (cause) {
-      isLockPending = false;
+      isWaitingForLock = false;
       console.warn('A boarding call got no lock', cause);
     }
   }
@@ -215,14 +217,15 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   // ── Announcing one call ──
 
   async function announce(item: ActiveCall): Promise<void> {
-    if (!isScheduleFresh || isPovLivePlaying()) {
-      // While the lock was requested, live sound began or the schedule became too old. The call returns to the queue.
+    const isLiveStreamPlaying = isPovLivePlaying();
+    if (!isScheduleFresh || isLiveStreamPlaying) {
+      // This has changed while the lock was requested. The call returns to the queue.
       queue.unshift(item.entry);
       item.releaseLock();
       return;
     }
-    const isFirstToAnnounce = current === undefined && claimCall(item.entry);
-    if (!isFirstToAnnounce) {
+    const mayAnnounce = current === undefined && claimCall(item.entry);
+    if (!mayAnnounce) {
       item.releaseLock();
       announceNextLater();
       return;
@@ -365,13 +368,13 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
 
   // ── Events of the two audio elements ──
 
-  /** `isVoice`: whether `audio` plays the voice clips. Otherwise it plays the chime. */
-  function bindAudioEvents(audio: HTMLAudioElement | null, isVoice: boolean, onEnd: (item: ActiveCall) => void): void {
+  /** `onEnd` is called when the chime or the voice clip of a call has been played to its end. */
+  function bindAudioEvents(audio: HTMLAudioElement | null, onEnd: (item: ActiveCall) => void): void {
     if (!audio) return;
+    const isVoice = audio === voice;
     const onCallEvent = (event: string, react: (item: ActiveCall) => void) =>
       audio.addEventListener(event, () => {
-        const isPlayingCurrentCall = current?.started && current.speaking === isVoice;
-        if (isPlayingCurrentCall) react(current!);
+        if (current?.started && audioOf(current) === audio) react(current);
       });
     const lacksData = () => audio.readyState < HAVE_CURRENT_DATA;
     const watchForStall = (item: ActiveCall): void => {
@@ -471,8 +474,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   }
 
   function onLiveStreamChange(isPlaying: boolean): void {
-    clearTimeout(afterLiveTimer);
-    afterLiveTimer = undefined;
+    clearTimeout(pauseAfterLiveStreamTimer);
+    pauseAfterLiveStreamTimer = undefined;
     if (isPlaying) {
       stopAnnouncing({ clearQueue: false });
       showStatus(STATUS_TEXTS.live);
@@ -480,25 +483,25 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
     isSoundBlocked = false; // the browser has let the live stream play, so it may allow boarding calls again
     showStatus(STATUS_TEXTS.liveOver);
-    afterLiveTimer = setTimeout(() => {
-      afterLiveTimer = undefined;
+    pauseAfterLiveStreamTimer = setTimeout(() => {
+      pauseAfterLiveStreamTimer = undefined;
       announceNext();
-    }, AFTER_LIVE_MS);
+    }, PAUSE_AFTER_LIVE_STREAM_MS);
   }
 
   function dispose(): void {
     stopAnnouncing({ clearQueue: true });
     isScheduleFresh = false;
     clearTimeout(nextTimer);
-    clearTimeout(afterLiveTimer);
+    clearTimeout(pauseAfterLiveStreamTimer);
     unsubscribeFromLiveStream();
     unsubscribeFromSettings();
     voiceStatus?.dispose();
     listeners.abort();
   }
 
-  bindAudioEvents(chime, false, playVoice);
-  bindAudioEvents(voice, true, (item) => endCallAndAnnounceNext(item));
+  bindAudioEvents(chime, playVoice);
+  bindAudioEvents(voice, (item) => endCallAndAnnounceNext(item));
   const voiceStatus =
     currentRuntime()?.mediaEnabled === false ? undefined : watchVoiceStatus(document.body.dataset['airport'] || 'RCTP');
   showStatus(enabled ? STATUS_TEXTS.restored : STATUS_TEXTS.off);

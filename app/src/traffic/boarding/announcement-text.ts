@@ -134,7 +134,7 @@ function mergeRowWithSpec(row: AnnouncementRow): Fields {
 function airportSpecificFields(row: AnnouncementRow, sharedFields: Fields): Partial<AnnouncementSpec> {
   switch (announcementAirport(row)) {
     case 'RCKH':
-      return { scheduled_time: requireKaohsiungTime(sharedFields) };
+      return { scheduled_time: requireKaohsiungDepartureTime(sharedFields) };
     case 'RCSS':
       return { ...songshanSpecFields(row), ...hanedaNames(sharedFields['destination']) };
     default:
@@ -142,7 +142,7 @@ function airportSpecificFields(row: AnnouncementRow, sharedFields: Fields): Part
   }
 }
 
-function requireKaohsiungTime(row: Fields): string {
+function requireKaohsiungDepartureTime(row: Fields): string {
   const time = textOf(row['scheduled_time']) || formatClock(row['scheduled']);
   if (!isClockText(time)) throw new Error('高雄廣播需要表訂起飛時間（24 小時制）');
   return time;
@@ -173,7 +173,7 @@ function songshanSpecFields(row: AnnouncementRow): Partial<AnnouncementSpec> {
   const rowFields: Fields = row;
   const specFields: Fields = row.announcement_spec ?? {};
   const fieldOf = (name: string): unknown => rowFields[name] || specFields[name];
-  const scheduled_time = requireSongshanTime(fieldOf('scheduled'), fieldOf('scheduled_time'));
+  const scheduled_time = requireSongshanDepartureTime(fieldOf('scheduled'), fieldOf('scheduled_time'));
   const route_type = requireSongshanRouteType(textOf(fieldOf('route_type')), textOf(fieldOf('terminal')));
   const stage = announcementPhase(row);
   // Only the final call of a domestic flight sends its passengers to the gate. The spec's gate wins over the row's.
@@ -186,18 +186,19 @@ function songshanSpecFields(row: AnnouncementRow): Partial<AnnouncementSpec> {
     route_type,
     announcement_version: 'songshan-pa-v2',
     scheduled: hasDate ? scheduled : undefined,
-    ...songshanPlace(gate),
+    ...songshanBoardingPlace(gate),
   };
 }
 
-const songshanPlace = (gate: string): Partial<AnnouncementSpec> =>
+const songshanBoardingPlace = (gate: string): Partial<AnnouncementSpec> =>
   gate
     ? { gate, boarding_location_type: 'gate', lounge: undefined, lounge_en: undefined }
     : { gate, boarding_location_type: 'lounge', ...WAITING_AREA };
 
-function requireSongshanTime(scheduled: unknown, clockTime: unknown): string {
-  const time = scheduled ? formatClock(scheduled) : textOf(clockTime);
-  if (scheduled && !time) throw new Error('松山廣播需要有效表訂起飛時間');
+/** `scheduledAt` has a date, `timeOfDay` has none. */
+function requireSongshanDepartureTime(scheduledAt: unknown, timeOfDay: unknown): string {
+  const time = scheduledAt ? formatClock(scheduledAt) : textOf(timeOfDay);
+  if (scheduledAt && !time) throw new Error('松山廣播需要有效表訂起飛時間');
   if (!isClockText(time)) throw new Error('松山廣播需要表訂起飛時間');
   return time;
 }

@@ -7,7 +7,8 @@ const BAR_UPDATE_MS = 5000;
 export function shouldRequestData(): boolean {
   const isNativeAppInBackground = !isAppForeground();
   if (isNativeAppInBackground) return false;
-  const makesBoardingCalls = !isPovLivePlaying(); // the live stream has boarding calls of its own
+  const areBoardingCallsInLiveStream = isPovLivePlaying();
+  const makesBoardingCalls = !areBoardingCallsInLiveStream;
   return isPageVisible() || makesBoardingCalls;
 }
 

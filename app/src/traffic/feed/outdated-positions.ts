@@ -6,6 +6,11 @@ import type { ShownAircraft } from '../fleet/shown-aircraft';
 import { isOnGround, knownFlightCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { ParkedAircraft } from '../stands/boarding-stands';
 
+type OutdatedAircraftOptions = Pick<ShownAircraft, 'visibilityOf'> & {
+  flights: readonly TrafficAircraft[];
+  parked: readonly ParkedAircraft[];
+};
+
 /**
  * Hides aircraft on the ground whose last position is outdated.
  *
@@ -13,11 +18,7 @@ import type { ParkedAircraft } from '../stands/boarding-stands';
  * place, or if the schedule parks its flight at a stand. Usually both are the same aircraft: its reports end at the
  * gate, and from then on it is drawn from the schedule.
  */
-export function hideOutdatedPositions(
-  flights: readonly TrafficAircraft[],
-  parked: readonly ParkedAircraft[],
-  { visibilityOf }: Pick<ShownAircraft, 'visibilityOf'>,
-): void {
+export function hideOutdatedAircraft({ flights, parked, visibilityOf }: OutdatedAircraftOptions): void {
   const fadingAircraft: TrafficAircraft[] = [];
   const currentAircraft: TrafficAircraft[] = [];
   for (const aircraft of flights) {

@@ -26,7 +26,7 @@ type Counts = {
   /** Aircraft that a simulation taxies, or has taxied to a stand, because their reports have ended. */
   simulatedTaxiing: number;
   /** The part of `simulatedTaxiing` that has reached a stand. */
-  parkedAfterTaxiing: number;
+  taxiedToStand: number;
   /** Aircraft that are simulated from their landing to a planned stand. They are not part of `simulatedTaxiing`. */
   simulatedArrivals: number;
   /** Aircraft that are parked according to the schedule or after a simulated arrival. */
@@ -40,7 +40,7 @@ function countAircraft(traffic: TrafficView): Counts {
     observed: 0,
     reportedOnGround: 0,
     simulatedTaxiing: 0,
-    parkedAfterTaxiing: 0,
+    taxiedToStand: 0,
     simulatedArrivals: 0,
     assumedParked: traffic.parking.parked.size,
     fading: 0,
@@ -63,10 +63,9 @@ function addToCounts(counts: Counts, aircraft: TrafficAircraft, traffic: Traffic
 
   if (isTaxiingSimulated) {
     counts.simulatedTaxiing += 1;
-    if (groundContinuation?.status === 'parked') counts.parkedAfterTaxiing += 1;
+    if (groundContinuation?.status === 'parked') counts.taxiedToStand += 1;
   }
-  const isArrivalInProgress = isArrivalSimulated && traffic.isManeuverSimulated(aircraft);
-  if (isArrivalInProgress) {
+  if (isArrivalSimulated && traffic.isManeuverSimulationRunning(aircraft)) {
     counts.simulatedArrivals += 1;
     const hasReachedStand = arrivalPlan?.parkedAt || renderState.modelStandParked;
     if (hasReachedStand) counts.assumedParked += 1;
@@ -74,10 +73,10 @@ function addToCounts(counts: Counts, aircraft: TrafficAircraft, traffic: Traffic
 }
 
 function countText(counts: Counts): string {
-  const { observed, simulatedTaxiing, parkedAfterTaxiing, simulatedArrivals, fading } = counts;
+  const { observed, simulatedTaxiing, taxiedToStand, simulatedArrivals, fading } = counts;
   const parts = [`${observed} 架觀測`];
   if (simulatedTaxiing) {
-    const parkedText = parkedAfterTaxiing ? `（${parkedAfterTaxiing} 架停妥）` : '';
+    const parkedText = taxiedToStand ? `（${taxiedToStand} 架停妥）` : '';
     parts.push(`${simulatedTaxiing} 架地面估算${parkedText}`);
   }
   if (simulatedArrivals) parts.push(`${simulatedArrivals} 架到站模擬／推定`);
@@ -85,9 +84,9 @@ function countText(counts: Counts): string {
   return parts.join(' · ');
 }
 
-function parkingText({ reportedOnGround, parkedAfterTaxiing, assumedParked }: Counts, traffic: TrafficView): string {
+function parkingText({ reportedOnGround, taxiedToStand, assumedParked }: Counts, traffic: TrafficView): string {
   if (traffic.capabilities.observedOnly) return `${reportedOnGround} 架地面觀測`;
-  return traffic.hasTaxiSimulation ? `${parkedAfterTaxiing} 架停妥估算` : `${assumedParked} 架停靠推定`;
+  return traffic.hasTaxiSimulation ? `${taxiedToStand} 架停妥估算` : `${assumedParked} 架停靠推定`;
 }
 
 function feedText(traffic: TrafficView): string {

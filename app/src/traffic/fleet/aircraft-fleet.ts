@@ -14,7 +14,7 @@ import { AIRPORT_FACTS } from '../../airports/facts';
 import type { AirportCode } from '../../core/capabilities';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { TrafficCapabilities } from '../traffic-capabilities';
-import { modelTypeFor, type TrafficAircraft } from './traffic-aircraft';
+import { endSimulatedTaxiing, modelTypeFor, type TrafficAircraft } from './traffic-aircraft';
 import { createTrafficVisibility, trafficVisibility } from './visibility';
 
 const TRANSPONDER_ADDRESS = /^[\da-f]{6}$/i;
@@ -22,7 +22,7 @@ const TRANSPONDER_ADDRESS = /^[\da-f]{6}$/i;
 type AircraftFleetOptions = {
   icao: AirportCode;
   /** Heading of the scene's +x, degrees. */
-  airportBearing: number;
+  sceneBearing: number;
   capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'retainLastSeen'>;
   /**
    * Whether aircraft ids that are transponder addresses are converted to lower case. The simulation that taxies
@@ -43,7 +43,7 @@ export type AircraftFleet = ReturnType<typeof createAircraftFleet>;
 /** Manages the models and labels of reported aircraft, from the first report until an aircraft is no longer shown. */
 export function createAircraftFleet({
   icao,
-  airportBearing,
+  sceneBearing,
   capabilities: { observedOnly, retainLastSeen },
   usesLowerCaseAddresses,
   group,
@@ -90,8 +90,9 @@ export function createAircraftFleet({
     const aircraft = flights.get(report.id) ?? (yield* addAircraft(report));
     extendTrack(aircraft, report);
     clearLastPosition(aircraft); // where the aircraft was fading out, if its reports had ended
-    aircraft.groundContinuation = undefined; // simulated taxiing ends, too
-    aircraft.groundSamples = report.on_ground ? (aircraft.groundSamples ?? 0) + 1 : 0;
+    endSimulatedTaxiing(aircraft);
+    const { groundSamples: groundReportsInARow = 0 } = aircraft;
+    aircraft.groundSamples = report.on_ground ? groundReportsInARow + 1 : 0;
     if (!report.on_ground) aircraft.lastAirborne = report.observed_at;
     if (report.callsign && report.callsign !== aircraft.callsign) clearFlightData(aircraft);
     Object.assign(aircraft, report);
@@ -102,13 +103,13 @@ export function createAircraftFleet({
 
   /** Adds the report to the aircraft's track, also if it comes from another receiver than the previous one. */
   function extendTrack(aircraft: TrafficAircraft, report: AircraftObservation): void {
-    const connectedReport = adoptNewSource(aircraft, report, airportBearing);
+    const connectedReport = adoptNewSource(aircraft, report, sceneBearing);
     appendObservation(aircraft, connectedReport, trackOptions);
   }
 
   /** Filters the track now. Otherwise the next frame would have to filter the tracks of all aircraft at once. */
   function cacheFilteredTrack(aircraft: TrafficAircraft): void {
-    filteredTrack(aircraft, airportBearing);
+    filteredTrack(aircraft, sceneBearing);
   }
 
   function* addAircraft(report: AircraftObservation): SlicedBuild<TrafficAircraft> {

@@ -27,7 +27,7 @@ type GroundOperationsOptions = {
   /** Milliseconds, as from `performance.now()`. Measures how long the route search takes. */
   clock?(): number;
   /** Called after the aircraft at the stands were updated from the schedule. */
-  onStandsSynced(): void;
+  onParkedAircraftUpdated(): void;
   isNight(): boolean;
   isLightingEnabled(): boolean;
   wind?(): WindVector | undefined;
@@ -61,29 +61,34 @@ export function createGroundOperations({
   standLayout: customStandLayout,
   now,
   clock,
-  onStandsSynced,
+  onParkedAircraftUpdated,
   isNight,
   isLightingEnabled,
   ...sceneOptions
 }: GroundOperationsOptions): GroundOperations {
   const standLayout = customStandLayout ?? createStandPlacer(data);
   const occupancy = createGroundOccupancyFor(data.meta.icao, standLayout, now);
-  const modelFor = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
+  const modelTypeOf = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
 
-  // `staticPreparation`: the obstacles for taxi routes are prepared only once, because buildings do not change.
-  const plannerOptions = { data, standLayout, modelFor, staticPreparation: true };
-  const groundPlanner = capabilities.ground ? createGroundPlanner({ ...plannerOptions, occupancy }) : null;
-  // Simulated landings end with taxiing. Airports where no other ground traffic is simulated get a planner only for
-  // that.
-  const taxiPlanner = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;
+  const { traffic: hasReportedAircraft, ground: simulatesGroundTraffic } = capabilities;
+  const planner =
+    hasReportedAircraft || simulatesGroundTraffic
+      ? createGroundPlanner({
+          data,
+          standLayout,
+          modelFor: modelTypeOf,
+          staticPreparation: true, // prepares the obstacles only once, because buildings do not change
+          occupancy,
+        })
+      : null;
   const runwaySimulation = createRunwayLifecycle({
     data,
-    routing: taxiPlanner,
-    modelFor,
+    routing: hasReportedAircraft ? planner : null, // landed aircraft taxi off the runway
+    modelFor: modelTypeOf,
     profileFor: aircraftProfileFor,
     occupancy,
   });
-  if (!groundPlanner) {
+  if (!planner || !simulatesGroundTraffic) {
     const { arrivals, parking } = createNullGroundOperations();
     return {
       standLayout,
@@ -101,10 +106,10 @@ export function createGroundOperations({
     data,
     standLayout,
     occupancy,
-    routes: groundPlanner,
+    routes: planner,
     clock,
-    onStandsSynced,
+    onParkedAircraftUpdated,
     serviceObstacles: services.obstaclesFor,
   });
-  return { standLayout, occupancy, runwaySimulation, arrivals: groundPlanner, parking, services };
+  return { standLayout, occupancy, runwaySimulation, arrivals: planner, parking, services };
 }

@@ -28,7 +28,7 @@ export function createGroundOccupancyFor(
   });
 }
 
-const groundOwnerId = ({ id }: TrafficAircraft): string => `flight:${id}`;
+const occupantId = ({ id }: TrafficAircraft): string => `flight:${id}`;
 
 export const flightFootprint = ({ object, modelType }: TrafficAircraft): Footprint =>
   aircraftFootprintOf(object, modelType);
@@ -38,9 +38,9 @@ type GroundTrafficOptions = {
   parked: ReadonlyMap<string, ParkedAircraft>;
   occupancy: GroundOccupancy | null;
   /** Heading of the scene's +x, degrees. */
-  airportBearing: number;
+  sceneBearing: number;
   /** The page clock: the server's time, Unix seconds. */
-  pageTime(): number;
+  now(): number;
   /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
   renderTime(): number;
 };
@@ -51,11 +51,11 @@ export function createGroundTraffic({
   flights,
   parked,
   occupancy,
-  airportBearing,
-  pageTime,
+  sceneBearing,
+  now,
   renderTime,
 }: GroundTrafficOptions) {
-  const hasRecentReport = ({ observed_at }: TrafficAircraft) => pageTime() - observed_at < REPORT_AGE_S.max;
+  const hasRecentReport = ({ observed_at }: TrafficAircraft) => now() - observed_at < REPORT_AGE_S.max;
 
   function isDrawnAtCurrentPosition({ object, renderState }: TrafficAircraft): boolean {
     const isFadingAtLastPosition = renderState?.lastObserved;
@@ -77,7 +77,7 @@ export function createGroundTraffic({
       // An aircraft that a simulation moves to its stand occupies ground, too, even if its last report is old.
       const isSimulatedToStand = aircraft.arrivalPlan && isDrawnOnGround(aircraft);
       if (isSimulatedToStand || hasCurrentGroundPosition(aircraft)) {
-        entries.push({ owner: groundOwnerId(aircraft), layout: flightFootprint(aircraft) });
+        entries.push({ owner: occupantId(aircraft), layout: flightFootprint(aircraft) });
       }
     }
     return entries;
@@ -86,7 +86,7 @@ export function createGroundTraffic({
     const entries: TrackedGround[] = [];
     for (const aircraft of flights.values()) {
       const corridor = taxiCorridorOf(aircraft);
-      if (corridor) entries.push({ owner: groundOwnerId(aircraft), layout: corridor });
+      if (corridor) entries.push({ owner: occupantId(aircraft), layout: corridor });
     }
     return entries;
   });
@@ -98,7 +98,7 @@ export function createGroundTraffic({
     if (!renderState || !isReportedOnGround || !isDrawnAtCurrentPosition(aircraft)) return null;
     const isMovedBySimulation = renderState.inferredArrival || renderState.modelTakeoff;
     if (isMovedBySimulation) return null;
-    return groundCorridorFootprint(aircraft, renderTime(), airportBearing, modelType);
+    return groundCorridorFootprint(aircraft, renderTime(), sceneBearing, modelType);
   }
 
   function hasDepartures(): boolean {
@@ -132,7 +132,7 @@ export function createGroundTraffic({
 
   /** Returns the areas that an aircraft must avoid while a simulated landing or take-off moves it. */
   function blockersOf(aircraft: TrafficAircraft): readonly Footprint[] {
-    if (occupancy) return occupancy.blockers(groundOwnerId(aircraft));
+    if (occupancy) return occupancy.blockers(occupantId(aircraft));
     const blockers = parkedFootprints();
     for (const other of flights.values()) {
       if (other !== aircraft && hasCurrentGroundPosition(other)) blockers.push(flightFootprint(other));

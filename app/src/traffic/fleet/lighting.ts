@@ -91,38 +91,38 @@ export function createAircraftLighting({
 
   // ── Aircraft that light the ground at night ──
 
-  /** The aircraft that light the ground, the nearest one first. An unused entry has no model. */
-  const aircraftWithBeams = Array.from({ length: BEAMS.maxAircraft }, () => ({
+  /** The aircraft that light the ground, the nearest one first. An unused slot has no model. */
+  const beamSlots = Array.from({ length: BEAMS.maxAircraft }, () => ({
     object: null as AircraftModel | null,
     distance: BEAMS.reachM,
   }));
 
-  function clearAircraftWithBeams(): void {
-    for (const entry of aircraftWithBeams) {
-      entry.object = null;
-      entry.distance = BEAMS.reachM;
+  function clearBeamSlots(): void {
+    for (const slot of beamSlots) {
+      slot.object = null;
+      slot.distance = BEAMS.reachM;
     }
   }
 
-  /** Replaces the farthest entry of `aircraftWithBeams` if this aircraft is nearer to the camera. */
+  /** Replaces the farthest aircraft in `beamSlots` if this aircraft is nearer to the camera. */
   function addIfNearer(object: AircraftModel): void {
     const isShownAsMarker = (object.userData as { modelOccluded?: boolean }).modelOccluded;
     if (!object.visible || isShownAsMarker) return;
     const distance = object.position.distanceTo(camera.position);
     let index = BEAMS.maxAircraft - 1;
-    const entry = aircraftWithBeams[index];
-    if (distance >= entry.distance) return;
-    entry.object = object;
-    entry.distance = distance;
-    // moves the entry forwards, past those that are farther away
-    for (; index > 0 && distance < aircraftWithBeams[index - 1].distance; index -= 1) {
-      aircraftWithBeams[index] = aircraftWithBeams[index - 1];
-      aircraftWithBeams[index - 1] = entry;
+    const slot = beamSlots[index];
+    if (distance >= slot.distance) return;
+    slot.object = object;
+    slot.distance = distance;
+    // moves the slot forwards, past those that are farther away
+    for (; index > 0 && distance < beamSlots[index - 1].distance; index -= 1) {
+      beamSlots[index] = beamSlots[index - 1];
+      beamSlots[index - 1] = slot;
     }
   }
 
   function hasBeams(object: AircraftModel): boolean {
-    for (const entry of aircraftWithBeams) if (entry.object === object) return true;
+    for (const slot of beamSlots) if (slot.object === object) return true;
     return false;
   }
 
@@ -133,7 +133,7 @@ export function createAircraftLighting({
   nightLights.add(beamGroup);
 
   function chooseAircraftWithBeams(flights: Iterable<TrafficAircraft>, parked: Iterable<ParkedAircraft>): void {
-    clearAircraftWithBeams();
+    clearBeamSlots();
     if (!isNight()) return;
     for (const { object } of flights) addIfNearer(object);
     for (const { object } of parked) addIfNearer(object);
@@ -142,7 +142,7 @@ export function createAircraftLighting({
   /** Call this after all aircraft were updated. Unused lights stay in the scene, with intensity 0. */
   function updateBeams(): void {
     let usedBeamCount = 0;
-    for (const { object } of aircraftWithBeams) {
+    for (const { object } of beamSlots) {
       if (object) usedBeamCount = assignSpotlights(object, beams, usedBeamCount);
     }
     for (let unused = usedBeamCount; unused < beams.length; unused += 1) beams[unused].intensity = 0;

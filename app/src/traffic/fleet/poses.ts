@@ -19,11 +19,11 @@ import type { GroundContinuation } from '../../ground/kaohsiung/hand-over/ground
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { TrafficCapabilities } from '../traffic-capabilities';
 import type { ShownAircraft } from './shown-aircraft';
-import type { TrafficAircraft } from './traffic-aircraft';
+import { endSimulatedTaxiing, type TrafficAircraft } from './traffic-aircraft';
 
 export type PoseFrame = {
   /** The page clock: the server's time, Unix seconds. */
-  pageTime: number;
+  now: number;
   /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
   renderTime: number;
   dt: number;
@@ -33,7 +33,7 @@ export type PoseFrame = {
 
 type AircraftPosesOptions = {
   data: AirportSceneData;
-  capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'traffic'>;
+  capabilities: Pick<TrafficCapabilities, 'observedOnly'>;
   taxiSimulation: GroundContinuation | null;
   runwaySimulation: RunwayLifecycle;
   arrivals: Pick<GroundPlanner, 'sample'>;
@@ -50,7 +50,7 @@ export type AircraftPoses = ReturnType<typeof createAircraftPoses>;
 /** Determines the pose in which each aircraft is drawn: on its observed track, or where a simulation has moved it. */
 export function createAircraftPoses({
   data,
-  capabilities: { observedOnly, traffic: hasTraffic },
+  capabilities: { observedOnly },
   taxiSimulation,
   runwaySimulation,
   arrivals,
@@ -59,7 +59,7 @@ export function createAircraftPoses({
   blockersOf,
   otherGroundFootprints,
 }: AircraftPosesOptions) {
-  const { bearing: airportBearing } = data.meta;
+  const { bearing: sceneBearing } = data.meta;
 
   // These records are reused for each aircraft, so that a frame allocates nothing.
   const trackPoseRecord = createAircraftPose();
@@ -75,45 +75,40 @@ export function createAircraftPoses({
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
   const attitudeStep = { model: '', time: 0, dt: 0, lost: false, into: tiltedPoseRecord };
 
-  function poseFromReports(aircraft: TrafficAircraft, { renderTime, dt, pageTime }: PoseFrame): AircraftPose | null {
+  function poseFromReports(aircraft: TrafficAircraft, { renderTime, dt, now }: PoseFrame): AircraftPose | null {
     // on straight lines between the reports
-    if (observedOnly) return interpolatedPose(aircraft, renderTime, airportBearing, trackPoseRecord);
+    if (observedOnly) return interpolatedPose(aircraft, renderTime, sceneBearing, trackPoseRecord);
     // moves the aircraft smoothly from where the simulation has left it to its reported position
-    if (taxiSimulation)
-      return blendGroundObservation(aircraft, renderTime, airportBearing, dt, pageTime, trackPoseRecord);
+    const mayReturnFromSimulation = taxiSimulation !== null;
+    if (mayReturnFromSimulation)
+      return blendGroundObservation(aircraft, renderTime, sceneBearing, dt, now, trackPoseRecord);
     // on a smoothed track
-    return observedMotionPose(aircraft, renderTime, airportBearing, trackPoseRecord);
+    return observedMotionPose(aircraft, renderTime, sceneBearing, trackPoseRecord);
   }
 
   function simulateOnRunway(
     aircraft: TrafficAircraft,
     pose: AircraftPose | null,
-    { pageTime, renderTime, dt }: PoseFrame,
+    { now, renderTime, dt }: PoseFrame,
   ): AircraftPose | null {
-    if (!hasTraffic) return null;
     simulatedAircraft = aircraft;
     runwayStep.time = renderTime;
     runwayStep.dt = dt;
     const drawnPose = aircraft.renderState; // read now, because the simulation replaces it when it ends
     const simulatedPose = runwaySimulation.sample(aircraft, pose, runwayStep);
-    const mustFadeOut = aircraft.continuationEndedAt !== undefined;
-    if (mustFadeOut && hasRunwaySimulationEnded(drawnPose, simulatedPose)) {
-      // The simulation has just set this to the scene's time. But the fade-out is measured on the page clock.
-      aircraft.continuationEndedAt = pageTime;
-    }
+    const hasJustEnded = hasRunwaySimulationEnded(drawnPose, simulatedPose);
+    const hasEndTime = aircraft.continuationEndedAt !== undefined;
+    // The simulation sets its end to the render time. But the fade-out is measured on the page clock.
+    if (hasJustEnded && hasEndTime) aircraft.continuationEndedAt = now;
     return simulatedPose;
   }
 
   /** Moves an aircraft on the ground after its reports have ended. */
-  function simulateTaxiing(
-    aircraft: TrafficAircraft,
-    trackPose: AircraftPose | null,
-    { pageTime, dt }: PoseFrame,
-  ): void {
+  function simulateTaxiing(aircraft: TrafficAircraft, trackPose: AircraftPose | null, { now, dt }: PoseFrame): void {
     if (!taxiSimulation) return;
     aircraft.groundContinuation = taxiSimulation.update({
       flight: aircraft,
-      now: pageTime,
+      now,
       dt,
       occupied: otherGroundFootprints(aircraft),
       renderStart: chooseStartOfSimulatedTaxiing(aircraft, trackPose),
@@ -132,8 +127,10 @@ export function createAircraftPoses({
     const { renderState: drawnPose } = aircraft;
     const isFadingAtLastPosition = drawnPose?.lastObserved;
     if (isFadingAtLastPosition) return drawnPose;
-    const wasOnCentreLineWhenLost = drawnPose?.groundGuided && visibilityOf(aircraft).lost;
-    return wasOnCentreLineWhenLost ? lastPositionPoseOf(aircraft, airportBearing) : trackPose;
+    const isOnCentreLine = drawnPose?.groundGuided;
+    if (!isOnCentreLine) return trackPose;
+    const { lost: haveReportsEnded } = visibilityOf(aircraft);
+    return haveReportsEnded ? lastPositionPoseOf(aircraft, sceneBearing) : trackPose;
   }
 
   /**
@@ -143,40 +140,41 @@ export function createAircraftPoses({
   function advanceAircraft(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
     const trackPose = poseFromReports(aircraft, frame);
     const simulatedRunwayPose = simulateOnRunway(aircraft, trackPose, frame);
-    if (simulatedRunwayPose) aircraft.groundContinuation = undefined;
+    if (simulatedRunwayPose) endSimulatedTaxiing(aircraft);
     else simulateTaxiing(aircraft, trackPose, frame);
 
     const { lost: haveReportsEnded } = visibilityOf(aircraft);
-    const unguidedPose = simulatedRunwayPose ?? reportedOrTaxiingPose(aircraft, trackPose, haveReportsEnded, frame);
+    const unguidedPose =
+      simulatedRunwayPose ?? poseOutsideRunwaySimulation(aircraft, trackPose, haveReportsEnded, frame);
     const guidedPose = guideAlongTaxiways(aircraft, unguidedPose, haveReportsEnded, frame);
     return addPitchAndBank(aircraft, guidedPose, haveReportsEnded, frame);
   }
 
-  function reportedOrTaxiingPose(
+  function poseOutsideRunwaySimulation(
     aircraft: TrafficAircraft,
     trackPose: AircraftPose | null,
     haveReportsEnded: boolean,
     { renderTime, dt, allAircraft }: PoseFrame,
   ): AircraftPose | null {
     // The simulated arrival advances in every frame, even if another pose is drawn.
-    const reportedOrArrivalPose = trackPose && arrivals.sample(aircraft, trackPose, renderTime, dt, allAircraft);
-    const poseBeforeCorrection = choosePoseBeforeHeightCorrection(aircraft, reportedOrArrivalPose, haveReportsEnded);
-    return correctApproachHeight(data, poseBeforeCorrection, aircraft, approachPoseRecord);
+    const arrivalOrTrackPose = trackPose && arrivals.sample(aircraft, trackPose, renderTime, dt, allAircraft);
+    const chosenPose = choosePose(aircraft, arrivalOrTrackPose, haveReportsEnded);
+    return correctApproachHeight(data, chosenPose, aircraft, approachPoseRecord);
   }
 
   /**
-   * Returns the pose in simulated taxiing, at the last position, or else `reportedOrArrivalPose`. That one is on the
-   * aircraft's observed track, unless an arrival at a stand is simulated.
+   * Returns the pose in simulated taxiing, at the last position, or else `arrivalOrTrackPose`: the pose in a simulated
+   * arrival at a stand or, without one, on the observed track.
    */
-  function choosePoseBeforeHeightCorrection(
+  function choosePose(
     aircraft: TrafficAircraft,
-    reportedOrArrivalPose: AircraftPose | null,
+    arrivalOrTrackPose: AircraftPose | null,
     haveReportsEnded: boolean,
   ): AircraftPose | null {
     if (isTaxiingSimulated(aircraft)) return aircraft.groundContinuation?.pose ?? null;
-    const isArrivalSimulated = reportedOrArrivalPose?.inferredArrival;
+    const isArrivalSimulated = arrivalOrTrackPose?.inferredArrival;
     const staysAtLastPosition = haveReportsEnded && !isArrivalSimulated;
-    return staysAtLastPosition ? lastPositionPoseOf(aircraft, airportBearing) : reportedOrArrivalPose;
+    return staysAtLastPosition ? lastPositionPoseOf(aircraft, sceneBearing) : arrivalOrTrackPose;
   }
 
   function guideAlongTaxiways(
@@ -222,13 +220,13 @@ function hasRunwaySimulationEnded(drawnPose: AircraftPose | undefined, nextPose:
 export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time: number): void {
   aircraft.renderState = copyAircraftPose(pose, aircraft.drawnPose);
   const { inferredArrival, inferredGround, modelTakeoff, modelLanding } = pose;
-  const returnsFromPose = inferredArrival || inferredGround || modelTakeoff;
-  const returnsWithVelocity = inferredGround || modelTakeoff || modelLanding;
-  if (returnsFromPose) {
+  const isStartOfReturn = inferredArrival || inferredGround || modelTakeoff;
+  const keepsVelocityOnReturn = inferredGround || modelTakeoff || modelLanding;
+  if (isStartOfReturn) {
     aircraft.motionOutput = copyAircraftPose(pose, aircraft.motionOutput);
     aircraft.motionTime = time;
   }
-  if (returnsWithVelocity) {
+  if (keepsVelocityOnReturn) {
     aircraft.motionVelocity ??= [0, 0, 0];
     writeVelocity(pose, aircraft.motionVelocity);
   }

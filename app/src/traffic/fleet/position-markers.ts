@@ -51,9 +51,15 @@ export function createPositionMarkers({
   function statusOf(aircraft: TrafficAircraft): PositionStatus {
     const { lost, age } = visibilityOf(aircraft);
     const isSimulated = isTaxiingSimulated(aircraft);
-    const isReportedAgain = (aircraft.groundRecoveryNoticeUntil ?? 0) > renderTime();
-    const goAround = isGoAroundActive(aircraft) ? goAroundLabel(aircraft) : '';
-    return positionStatusOf(aircraft, { lost, age, model: isSimulated, goAround, recovered: isReportedAgain });
+    const hasRecovered = (aircraft.groundRecoveryNoticeUntil ?? 0) > renderTime();
+    const goAroundText = isGoAroundActive(aircraft) ? goAroundLabel(aircraft) : '';
+    return positionStatusOf(aircraft, {
+      lost,
+      age,
+      model: isSimulated,
+      goAround: goAroundText,
+      recovered: hasRecovered,
+    });
   }
 
   /** Whether the aircraft overlaps a building by more than the typical error of a reported position can explain. */

@@ -36,7 +36,7 @@ export function createShownAircraft({
   }
 
   /** Whether a simulated landing, take-off or arrival at a stand goes on after the aircraft's reports have ended. */
-  function isManeuverSimulated(aircraft: TrafficAircraft): boolean {
+  function isManeuverSimulationRunning(aircraft: TrafficAircraft): boolean {
     const time = now();
     return runwaySimulation.retain(aircraft, time - OBSERVATION_DISPLAY_DELAY) || arrivals.retain(aircraft, time);
   }
@@ -44,9 +44,9 @@ export function createShownAircraft({
   /** Updates the aircraft's visibility record, and returns it. */
   function visibilityOf(aircraft: TrafficAircraft): TrafficVisibility {
     const hasSimulationEnded = aircraft.continuationEndedAt !== undefined;
-    const fadesOut = retainLastSeen || hasSimulationEnded;
-    const visibility = trafficVisibility(aircraft, now(), fadesOut, aircraft.visibility);
-    const isSimulated = isManeuverSimulated(aircraft) || isTaxiingSimulated(aircraft);
+    const canFadeOut = retainLastSeen || hasSimulationEnded;
+    const visibility = trafficVisibility(aircraft, now(), canFadeOut, aircraft.visibility);
+    const isSimulated = isManeuverSimulationRunning(aircraft) || isTaxiingSimulated(aircraft);
     const isReportOutdated = aircraft.outdatedReportAt === aircraft.observed_at;
     if (isSimulated) {
       visibility.visible = true;
@@ -61,7 +61,7 @@ export function createShownAircraft({
   return {
     visibilityOf,
     isTaxiingSimulated,
-    isManeuverSimulated,
+    isManeuverSimulationRunning,
     isShown: (aircraft: TrafficAircraft) => visibilityOf(aircraft).visible,
   };
 }

@@ -41,6 +41,11 @@ export type TrafficAircraft = ObservedAircraft &
 export const isOnGround = ({ renderState, on_ground }: Pick<TrafficAircraft, 'renderState' | 'on_ground'>): boolean =>
   renderState?.ground ?? on_ground === true;
 
+/** Ends the simulation that taxies the aircraft after its reports have ended. */
+export function endSimulatedTaxiing(aircraft: TrafficAircraft): void {
+  aircraft.groundContinuation = undefined;
+}
+
 /** Returns all codes by which the flight may be known, in a form that can be compared. */
 export function knownFlightCodes({
   flight_code,

@@ -33,30 +33,26 @@ export const createTrafficVisibility = (): TrafficVisibility => ({
 type Report = Pick<ObservedAircraft, 'observed_at' | 'on_ground' | 'speed_kmh' | 'continuationEndedAt'>;
 
 /**
- * Returns whether and how an aircraft is shown. `now` is on the page clock, in seconds. With `fadesOut`, an
+ * Returns whether and how an aircraft is shown. `now` is on the page clock, in seconds. With `canFadeOut`, an
  * aircraft fades out after its reports have ended. Otherwise it disappears at once.
  */
 export function trafficVisibility(
   report: Report,
   now: number,
-  fadesOut: boolean,
-  into = createTrafficVisibility(),
+  canFadeOut: boolean,
+  result = createTrafficVisibility(),
 ): TrafficVisibility {
   const age = now - report.observed_at;
   const isAgeValid = isNumber(age) && age >= -REPORT_AGE_S.maxAhead;
-  const fadesAt = fadeStartOf(report);
-  into.age = isAgeValid ? Math.max(0, age) : Number.POSITIVE_INFINITY;
-  into.lostElapsed = Math.max(0, now - fadesAt);
-  const isFading = isAgeValid && fadesOut && now >= fadesAt;
-  into.lost = isFading;
-  if (isFading) {
-    into.opacity = MathUtils.clamp(1 - into.lostElapsed / FADE_S, 0, 1);
-    into.visible = into.opacity > 0;
-  } else {
-    into.opacity = 1;
-    into.visible = into.age < REPORT_AGE_S.max;
-  }
-  return into;
+  const fadeStartsAt = fadeStartOf(report);
+  const fadingForS = Math.max(0, now - fadeStartsAt);
+  const isFading = isAgeValid && canFadeOut && now >= fadeStartsAt;
+  result.age = isAgeValid ? Math.max(0, age) : Number.POSITIVE_INFINITY;
+  result.lost = isFading;
+  result.lostElapsed = fadingForS;
+  result.opacity = isFading ? MathUtils.clamp(1 - fadingForS / FADE_S, 0, 1) : 1;
+  result.visible = isFading ? result.opacity > 0 : result.age < REPORT_AGE_S.max;
+  return result;
 }
 
 /** Returns when the aircraft begins to fade out, unless a new report arrives before. */

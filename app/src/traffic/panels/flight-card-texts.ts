@@ -291,13 +291,15 @@ function simulatedTaxiingTexts(source: CardSource): NewTexts {
   const { gate, aircraft, standNumbersDifferFromGates } = source;
   const stand = aircraft.groundContinuation?.standRef;
   const standNote = stand ? `模型停靠點 ${stand}` : '';
+  // Where the gate tells the stand, it may contradict the stand to which the simulation moves the aircraft.
+  const mayGateContradictStand = !standNumbersDifferFromGates;
   return {
     'altitude-label': '視覺高度 AGL（估算）',
     altitude: '地面（估算）',
     speed: `${drawnSpeedKmh(source)} km/h（估算）`,
     runway: NO_VALUE,
-    gate: standNumbersDifferFromGates ? gate.display : NO_VALUE,
-    'gate-note': standNumbersDifferFromGates ? gate.note : standNote,
+    gate: mayGateContradictStand ? NO_VALUE : gate.display,
+    'gate-note': mayGateContradictStand ? standNote : gate.note,
     'render-state':
       '依最後實際觀測與模型路網接續；非即時位置或航管指示。原始觀測時間保持，收到新觀測後接回同一架航機。',
   };

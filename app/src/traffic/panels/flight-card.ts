@@ -9,7 +9,7 @@ import './flight-card.css';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { TrafficView } from '../traffic-view';
 import { flightCardTexts } from './flight-card-texts';
-import { directionPrefix, serviceIdOf, statusMarkup, trackFlightButton } from './row-markup';
+import { directionPrefix, journeyButtonMarkup, serviceIdOf, statusMarkup } from './row-markup';
 
 // ── Parts that the cards of aircraft and scheduled flights share ──
 
@@ -96,18 +96,19 @@ export function writeFlightCard(card: HTMLElement, aircraft: TrafficAircraft, tr
   if (row) updateJourneyButton(card, row, schedule);
 }
 
+const JOURNEY_BUTTON = '[data-app-track-flight]';
 /**
- * The flight for which each card's button was created. If the aircraft begins another flight while its card is open,
- * the button is replaced.
+ * The id of the flight for which each card's journey button was created. If the aircraft begins another flight while
+ * its card is open, the button is replaced.
  */
-const buttonServices = new WeakMap<Element, string>();
+const serviceIdOfButton = new WeakMap<Element, string>();
 
 function updateJourneyButton(card: HTMLElement, row: ScheduleRow, schedule: SchedulePayload | undefined): void {
-  const service = serviceIdOf(row);
-  const previousButton = card.querySelector('[data-app-track-flight]');
-  if (previousButton && buttonServices.get(previousButton) === service) return;
+  const serviceId = serviceIdOf(row);
+  const previousButton = card.querySelector(JOURNEY_BUTTON);
+  if (previousButton && serviceIdOfButton.get(previousButton) === serviceId) return;
   previousButton?.remove();
-  card.insertAdjacentHTML('beforeend', trackFlightButton(row, schedule));
-  const newButton = card.querySelector('[data-app-track-flight]');
-  if (newButton) buttonServices.set(newButton, service);
+  card.insertAdjacentHTML('beforeend', journeyButtonMarkup(row, schedule));
+  const newButton = card.querySelector(JOURNEY_BUTTON);
+  if (newButton) serviceIdOfButton.set(newButton, serviceId);
 }

@@ -30,6 +30,8 @@ type ListContent = {
 };
 
 const MOVING_KMH = 5;
+/** Data attribute of the rows on the tab of ground traffic and stands, except for those of parked aircraft. */
+const GROUND_AIRCRAFT_ATTRIBUTE = 'data-arrived-flight';
 
 export const TAB_CONTENTS: Record<TrafficTab, (traffic: TrafficView) => ListContent> = {
   positions: positionsContent,
@@ -118,10 +120,12 @@ type GroundGroup = 'reported' | 'simulated' | 'arrived';
 /** Returns undefined for aircraft that are not on the list. */
 function groundGroupOf(aircraft: TrafficAircraft, traffic: TrafficView): GroundGroup | undefined {
   const { renderState, arrivalPlan, on_ground } = aircraft;
-  if (traffic.isTaxiingSimulated(aircraft) || renderState?.modelLanding) return 'simulated';
-  if (renderState?.inferredArrival) {
-    const hasReachedStand = arrivalPlan?.parkedAt && traffic.isManeuverSimulated(aircraft);
-    return hasReachedStand ? 'arrived' : undefined;
+  const isLandingSimulated = renderState?.modelLanding;
+  const isArrivalSimulated = renderState?.inferredArrival;
+  if (traffic.isTaxiingSimulated(aircraft) || isLandingSimulated) return 'simulated';
+  if (isArrivalSimulated) {
+    const isParkedBySimulation = arrivalPlan?.parkedAt && traffic.isManeuverSimulationRunning(aircraft);
+    return isParkedBySimulation ? 'arrived' : undefined;
   }
   return on_ground ? 'reported' : undefined;
 }
@@ -142,7 +146,7 @@ function standsContent(traffic: TrafficView): ListContent {
 
 const groundRow = (aircraft: TrafficAircraft, place: string | undefined, state: string, stateNote: string): string =>
   rowMarkup({
-    attribute: 'data-arrived-flight',
+    attribute: GROUND_AIRCRAFT_ATTRIBUTE,
     id: aircraft.id,
     badge: aircraftBadge(aircraft),
     lines: [
@@ -166,7 +170,7 @@ function reportedAircraftRow(aircraft: TrafficAircraft, traffic: TrafficView): s
 
 const simulatedAircraftRow = (aircraft: TrafficAircraft, traffic: TrafficView): string =>
   rowMarkup({
-    attribute: 'data-arrived-flight',
+    attribute: GROUND_AIRCRAFT_ATTRIBUTE,
     id: aircraft.id,
     badge: aircraftBadge(aircraft),
     lines: [strong(flightLabel(aircraft)), small('模型估算 · 實際機位未確認')],
@@ -217,12 +221,12 @@ function scheduleRow(
   standNumbersDifferFromGates = false,
 ): string {
   const codeshareCodes = (row.aliases ?? []).filter((alias) => alias !== row.code);
-  const serviceDate = scheduledDateIfOtherDay(row);
+  const dateIfOtherDay = scheduledDateIfOtherDay(row);
   const details = [
     routeClassLabel(row),
     row.kind === 'departure' ? '出境' : '入境',
     row.terminal || '航廈未提供',
-    standNumbersDifferFromGates ? gateDisplay(row).compact : gateText(row),
+    gateText(row, standNumbersDifferFromGates),
     row.check_in_counter && `報到櫃檯 ${row.check_in_counter}`,
   ];
   const lines = [
@@ -230,13 +234,15 @@ function scheduleRow(
     routePlaceMarkup(row, { prefix: directionPrefix(row) }),
     airlineLine(row),
     codeshareCodes.length ? small(`聯營航班 ${codeshareCodes.join(' · ')}`) : '',
-    serviceDate && small(`服務日期 ${serviceDate}`),
+    dateIfOtherDay && small(`服務日期 ${dateIfOtherDay}`),
     small(details.filter(Boolean).join(' · ')),
   ];
   return `<button type="button" class="flight-row" data-schedule="${escapeHtml(serviceIdOf(row))}">${tailBadgeMarkup(row)}<span class="flight-row-main">${lines.join('')}${statusMarkup(row, schedule)}</span>${scheduleTimeCell(row, schedule)}</button>`;
 }
 
-function gateText({ boarding_location_type: type, lounge, gate }: ScheduleRow): string {
+function gateText(row: ScheduleRow, standNumbersDifferFromGates: boolean): string {
+  if (standNumbersDifferFromGates) return gateDisplay(row).compact;
+  const { boarding_location_type: type, lounge, gate } = row;
   if (type === 'lounge' && lounge?.endsWith('候機室')) return lounge;
   return `${type === 'lounge' ? '候機室' : '登機門'} ${lounge || gate || NO_VALUE}`;
 }

@@ -37,7 +37,7 @@ test('the list is drawn when it opens, aircraft on the ground first; pressing a 
     testAircraft({ id: 'd', observed_at: NOON - 400 }),
   ];
   const { choose, list } = open({ aircraft, parked: [parked] });
-  list.render();
+  list.renderOpenTab();
   expect(rows()).toEqual([]);
   await show();
   expect(rows()).toEqual(['AE3', 'EVA9 呼號', 'BR5']);
@@ -69,7 +69,7 @@ test('does not draw over the tab of the official board', async () => {
   byId('flight-list').classList.add('flight-board-active');
   byId('traffic-source').hidden = true;
   byId('flight-list').hidden = false;
-  list.render();
+  list.renderOpenTab();
   expect(byId('traffic-source').hidden).toBe(true);
 });
 
@@ -86,7 +86,7 @@ test('ten draws without new data do not change the document', async () => {
     for (let draw = 0; draw < 10; draw += 1) {
       traffic.known.now += 0.01;
       list.refreshStatusAndList();
-      list.render();
+      list.renderOpenTab();
     }
     expect(changes.takeRecords()).toEqual([]);
     changes.disconnect();

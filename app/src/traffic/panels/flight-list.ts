@@ -20,7 +20,7 @@ type FlightList = {
    */
   refreshStatusAndList(): void;
   /** Draws the open tab. */
-  render(): void;
+  renderOpenTab(): void;
   /** Draws the tab of ground traffic and stands, if it is open. */
   renderStands(): void;
 };
@@ -47,7 +47,7 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   /**
    * Draws the open tab. Does nothing while the list is closed or shows the official board. Opening the list draws it.
    */
-  function render(): void {
+  function renderOpenTab(): void {
     if (!drawRows || listPanel?.matches('[hidden], .flight-board-active')) return;
     showSource();
     setText(byId('schedule-status'), scheduleStatusLine(getSchedule(), capabilities.airportName));
@@ -67,8 +67,8 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   }
 
   function refreshStatusAndList(): void {
-    const isStatusShownByOtherLayer = capabilities.receivedDisplay;
-    if (isStatusShownByOtherLayer) return;
+    const isWrittenByObservationLayer = capabilities.receivedDisplay;
+    if (isWrittenByObservationLayer) return;
     writeTrafficStatus(traffic);
     if (tab !== 'stands') setText(noteElement, positionsNote(traffic));
     const dependsOnAircraft = tab !== 'schedule';
@@ -76,7 +76,7 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
     const newSignature = visibleAircraftSignature();
     if (newSignature === drawnAircraftSignature) return;
     drawnAircraftSignature = newSignature;
-    render();
+    renderOpenTab();
   }
 
   // ── Source ──
@@ -100,9 +100,10 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
     if (noteElement) noteElement.hidden = tab === 'schedule';
     const status = byId('schedule-status');
     if (status) status.hidden = tab !== 'schedule';
-    if (tab === 'stands') setText(noteElement, standsNote(traffic));
-    else refreshStatusAndList();
-    render();
+    const hasFixedNote = tab === 'stands';
+    if (hasFixedNote) setText(noteElement, standsNote(traffic));
+    else refreshStatusAndList(); // writes the note, too
+    renderOpenTab();
     if (tab === 'schedule') void pollSchedule();
   }
 
@@ -122,13 +123,13 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
     else if (parkedKey !== undefined) selectEntity('parked', parkedKey);
     else if (schedule !== undefined) panel.selectScheduleService(schedule);
   });
-  if (listPanel) new MutationObserver(render).observe(listPanel, { attributeFilter: ['hidden'] });
+  if (listPanel) new MutationObserver(renderOpenTab).observe(listPanel, { attributeFilter: ['hidden'] });
 
   return {
     refreshStatusAndList,
-    render,
+    renderOpenTab,
     renderStands() {
-      if (tab === 'stands') render();
+      if (tab === 'stands') renderOpenTab();
     },
   };
 }

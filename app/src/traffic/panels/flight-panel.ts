@@ -9,7 +9,7 @@ import { isClockOnlySchedule } from '../feed/scene-schedule';
 import { followPosition } from '../tour/follow-candidates';
 import type { TrafficView } from '../traffic-view';
 import { flightCardMarkup, writeFlightCard } from './flight-card';
-import { serviceIdOf, trackFlightButton } from './row-markup';
+import { journeyButtonMarkup, serviceIdOf } from './row-markup';
 import { scheduleCardMarkup } from './schedule-card';
 import { feedStatusLine } from './schedule-texts';
 
@@ -81,7 +81,7 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
       card() {
         const schedule = getSchedule();
         const row = scheduleRowOf(id);
-        if (row) markup = scheduleCardMarkup(row, schedule, data.meta.icao) + trackFlightButton(row, schedule);
+        if (row) markup = scheduleCardMarkup(row, schedule, data.meta.icao) + journeyButtonMarkup(row, schedule);
         return {
           ...CARD,
           markup,
@@ -96,41 +96,45 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
   }
 
   function selectScheduleService(serviceId: string): void {
-    const entityId = entityIdOf(serviceId);
-    const isInSchedule = scheduleRowOf(entityId) !== undefined;
+    const scheduledFlightId = entityIdOf(serviceId);
+    const isInSchedule = scheduleRowOf(scheduledFlightId) !== undefined;
     if (!isInSchedule) return;
-    const belongsToFlight = (row: ScheduleRow | undefined) => row !== undefined && serviceIdOf(row) === serviceId;
-    const aircraftOfFlight = [...flights.values()].filter(
+    const isRowOfFlight = (row: ScheduleRow | undefined) => row !== undefined && serviceIdOf(row) === serviceId;
+    const reportedAircraft = [...flights.values()].filter(
       (aircraft) =>
-        (belongsToFlight(aircraft.matchedService) || aircraft.matchedRows?.some(belongsToFlight)) && isShown(aircraft),
+        (isRowOfFlight(aircraft.matchedService) || aircraft.matchedRows?.some(isRowOfFlight)) && isShown(aircraft),
     );
-    const parkedEntry = [...parking.parked].find(([, { flight }]) => belongsToFlight(flight));
-    if (aircraftOfFlight.length === 1) selectEntity('flight', aircraftOfFlight[0].id);
-    else if (parkedEntry) selectEntity('parked', parkedEntry[0]);
-    else selectEntity('flight', entityId);
+    const [parkedKey] = [...parking.parked].find(([, { flight }]) => isRowOfFlight(flight)) ?? [];
+    if (reportedAircraft.length === 1) selectEntity('flight', reportedAircraft[0].id);
+    else if (parkedKey !== undefined) selectEntity('parked', parkedKey);
+    else selectEntity('flight', scheduledFlightId);
   }
 
   // ── Boarding ──
 
   function selectBoarding(departureKey: string, row?: ScheduleRow): void {
-    const { flightId, gate } = parking.states.get(departureKey) ?? {};
-    if (flightId) selectEntity('flight', flightId);
+    const { flightId: reportedAircraftId, gate } = parking.states.get(departureKey) ?? {};
+    if (reportedAircraftId) selectEntity('flight', reportedAircraftId);
     else if (parking.parked.has(departureKey)) selectEntity('parked', departureKey);
-    else selectGateOrFlight(departureKey, gate, row);
+    else selectGateOrScheduledFlight(departureKey, gate, row);
   }
 
   /** Selects the gate of a departure for which no aircraft is drawn, or its flight in the schedule. */
-  function selectGateOrFlight(departureKey: string, gate: string | undefined, row: ScheduleRow | undefined): void {
+  function selectGateOrScheduledFlight(
+    departureKey: string,
+    gate: string | undefined,
+    row: ScheduleRow | undefined,
+  ): void {
     const notice = findNotice(departureKey);
-    // If the stand numbers differ from the gates, the gate does not tell where the aircraft is. The flight's card does.
-    const { standNumbersDifferFromGates } = AIRPORT_FACTS[data.meta.icao].traffic;
-    const prefersFlight = notice !== undefined && standNumbersDifferFromGates;
-    if (gate && !prefersFlight) {
+    // If the gate does not tell where the aircraft is, the card of the boarding flight does.
+    const gateTellsStand = !AIRPORT_FACTS[data.meta.icao].traffic.standNumbersDifferFromGates;
+    const prefersGate = gateTellsStand || notice === undefined;
+    if (gate && prefersGate) {
       onGate(gate);
       return;
     }
-    const departure = notice ?? findParkedDeparture(departureKey) ?? row;
-    if (departure) selectScheduleService(serviceIdOf(departure));
+    const flight = notice ?? findParkedDeparture(departureKey) ?? row;
+    if (flight) selectScheduleService(serviceIdOf(flight));
   }
 
   const findNotice = (departureKey: string) =>

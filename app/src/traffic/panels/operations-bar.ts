@@ -9,7 +9,7 @@ import { createBoardingAnnouncer } from '../boarding/announcement-player';
 import { createBoardingEvents } from '../boarding/events';
 import { freshBoardingNotices } from '../boarding/notices';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
-import { boardingCard, emptyMarkup, runwayCard, type SimulationKind, simulatedAircraftCard } from './operations-cards';
+import { boardingCard, emptyMarkup, runwayCard, type SimulationMode, simulatedAircraftCard } from './operations-cards';
 import { type RunwayMovement, runwayMovements } from './operations-entries';
 import { bindOperationsFrame, OPERATION_KINDS, type OperationKind, type OperationsFrame } from './operations-frame';
 
@@ -97,7 +97,7 @@ function bindCards({ lists }: OperationsFrame, openers: Readonly<Record<string, 
 // ── Simulated aircraft ──
 
 type SimulationTexts = {
-  simulationKind: SimulationKind;
+  simulationMode: SimulationMode;
   title: string;
   tabsLabel: string;
   labels: ByKind<string>;
@@ -107,7 +107,7 @@ type SimulationTexts = {
 
 const SIMULATION_TEXTS: Partial<Record<string, SimulationTexts>> = {
   RCMQ: {
-    simulationKind: 'timetable',
+    simulationMode: 'timetable',
     title: '機場動態',
     tabsLabel: '機場動態分類',
     labels: { departure: '出發', arrival: '抵達', boarding: '地面作業' },
@@ -115,7 +115,7 @@ const SIMULATION_TEXTS: Partial<Record<string, SimulationTexts>> = {
     disclaimer: '位置來自 ADS-B；缺訊起降、滑行、停靠及班表補位為模型推估，非實際機位確認。',
   },
   RCKH: {
-    simulationKind: 'scene',
+    simulationMode: 'scene',
     title: '機場模擬動態',
     tabsLabel: '機場模擬動態分類',
     labels: { departure: '起飛模擬', arrival: '降落模擬', boarding: '地面作業' },
@@ -129,8 +129,8 @@ function createSimulationBar(
   simulation: OperationsSimulation,
   texts: SimulationTexts,
 ): OperationsBar {
-  const { simulationKind, title, tabsLabel, labels, notes, disclaimer } = texts;
-  bar.dataset['activity'] = simulationKind;
+  const { simulationMode, title, tabsLabel, labels, notes, disclaimer } = texts;
+  bar.dataset['activity'] = simulationMode;
   bar.setAttribute('aria-label', title);
   setText(bar.querySelector('.operations-toolbar > strong'), title);
   bar.querySelector('.operations-tabs')?.setAttribute('aria-label', tabsLabel);
@@ -152,7 +152,7 @@ function createSimulationBar(
       const { departure = [], arrival = [], ground = [], message } = simulation.snapshot() ?? {};
       const entries: ByKind<OperationsEntry[]> = { departure, arrival, boarding: ground };
       for (const kind of OPERATION_KINDS) {
-        const cards = entries[kind].map((entry) => simulatedAircraftCard(entry, kind, simulationKind));
+        const cards = entries[kind].map((entry) => simulatedAircraftCard(entry, kind, simulationMode));
         const noCards = emptyMarkup(`目前沒有${labels[kind]}航機`, message || '等待場景模擬');
         morphHTML(frame.lists[kind], cards.join('') || noCards);
         showCount(bar, kind, `${cards.length} 架`);
@@ -175,7 +175,7 @@ function createLiveBar(
   { data, scheduleReady = true, announcementsReady = true, onFlight, onSchedule, onBoarding }: OperationsBarOptions,
 ): OperationsBar {
   const { traffic } = AIRPORT_FACTS[data.meta.icao];
-  const reminderPolicy = traffic.boardsByScheduledTime
+  const reminderRules = traffic.boardsByScheduledTime
     ? '表訂起飛前30／10分鐘分階段登機廣播'
     : '官方狀態＋30／10 分鐘提醒';
   const announcer = scheduleReady && announcementsReady ? createBoardingAnnouncer({ onSelect: onBoarding }) : undefined;
@@ -258,7 +258,7 @@ function createLiveBar(
 
   function reminderPolicyText(state: ReminderState): string {
     if (state === 'noSchedule') return '暫無班表';
-    return state === 'dateUnknown' ? '服務日期未知，提醒停用' : reminderPolicy;
+    return state === 'dateUnknown' ? '服務日期未知，提醒停用' : reminderRules;
   }
 
   function reminderStatusText(state: ReminderState, schedule: SchedulePayload | undefined): string {
@@ -266,8 +266,10 @@ function createLiveBar(
     if (state === 'dateUnknown') return '服務日期未知 · 暫停登機提醒';
     const fetchedAtS = parseTaipeiTime(schedule?.fetched_at);
     if (!Number.isFinite(fetchedAtS)) return '航班資料連接中';
-    const activeText = announcer ? reminderPolicy : '文字登機通知 · 語音尚未啟用';
-    return `更新於 ${taipeiTimeFormat.format(fetchedAtS * 1000)} · ${state === 'active' ? activeText : '暫停提醒'}`;
+    const updateText = `更新於 ${taipeiTimeFormat.format(fetchedAtS * 1000)}`;
+    if (state === 'paused') return `${updateText} · 暫停提醒`;
+    const canSpeak = announcer !== undefined;
+    return `${updateText} · ${canSpeak ? reminderRules : '文字登機通知 · 語音尚未啟用'}`;
   }
 
   return { draw };

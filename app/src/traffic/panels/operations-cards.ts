@@ -96,7 +96,7 @@ export function boardingCard(
 // ── Simulated aircraft ──
 
 /** What the simulated aircraft of an airport do: they follow the timetable, or repeat a fixed scene. */
-export type SimulationKind = 'timetable' | 'scene';
+export type SimulationMode = 'timetable' | 'scene';
 
 /** How the app knows what an aircraft does. An estimate continues from the aircraft's last report. */
 type StateSource = 'report' | 'estimate' | 'schedule';
@@ -116,12 +116,13 @@ function stateSourceOf({ observed, estimated }: OperationsEntry): StateSource {
 export function simulatedAircraftCard(
   entry: OperationsEntry,
   kind: OperationKind,
-  simulationKind: SimulationKind,
+  simulationMode: SimulationMode,
 ): string {
   const { key, code, row, state, location = '', route = '', model = '', cancelled } = entry;
   const { sourceName, describeState } = STATE_SOURCE_TEXTS[stateSourceOf(entry)];
-  const followsTimetable = simulationKind === 'timetable';
-  const modelText = `${model} · ${row ? '班表情境' : '中性機體'}`;
+  const followsTimetable = simulationMode === 'timetable';
+  const liveryText = row ? '班表情境' : '中性機體';
+  const details = followsTimetable ? route : `${model} · ${liveryText}`;
   return cardMarkup({
     id: `operation-simulation-${kind}-${key}`,
     data: { 'operation-simulation': key },
@@ -129,7 +130,7 @@ export function simulatedAircraftCard(
     code: escapeHtml(code),
     badge: tailBadgeMarkup(row),
     body: escapeHtml(describeState(state)),
-    foot: `<span>${escapeHtml(followsTimetable ? route : modelText)}</span>`,
+    foot: `<span>${escapeHtml(details)}</span>`,
     chip: followsTimetable && cancelled ? `${location} · 公告取消` : location,
   });
 }

@@ -10,9 +10,13 @@ export const serviceIdOf = ({ service_id, id }: ScheduleRow): string => service_
 
 export const directionPrefix = ({ kind }: ScheduleRow): string => (kind === 'arrival' ? '來自' : '前往');
 
-export const statusMarkup = (row: ScheduleRow, schedule: SchedulePayload | undefined): string =>
-  currentRuntime()?.flightStatusMarkup?.(row, { payload: schedule }) ?? flightStatusPill(row);
+export function statusMarkup(row: ScheduleRow, schedule: SchedulePayload | undefined): string {
+  const pageFeatures = currentRuntime();
+  return pageFeatures?.flightStatusMarkup?.(row, { payload: schedule }) ?? flightStatusPill(row);
+}
 
 /** Returns the button that adds the flight to the user's trips. Empty on pages that cannot open trips. */
-export const trackFlightButton = (row: ScheduleRow, schedule: Partial<SchedulePayload> = {}): string =>
-  currentRuntime()?.journeySceneButton?.(row, schedule) ?? '';
+export function journeyButtonMarkup(row: ScheduleRow, schedule: Partial<SchedulePayload> = {}): string {
+  const pageFeatures = currentRuntime();
+  return pageFeatures?.journeySceneButton?.(row, schedule) ?? '';
+}

@@ -16,9 +16,8 @@ type Cell = [label: string, value: string | undefined];
 /** Returns the card of a flight that is only in the schedule. */
 export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: AirportCode): string {
   const { unknownDate: isDateUnknown } = scheduleTimesOf(row, schedule);
-  // Has the same text as the note at the end of the card at first. As soon as the card is open, it shows whether the
-  // flight's data are still updated.
-  const dateUnknownNote = isDateUnknown ? '<p class="note" id="schedule-detail-status">航班資訊持續更新中</p>' : '';
+  // The open card replaces this text: it then says whether the flight's data are still updated.
+  const feedStatusNote = isDateUnknown ? '<p class="note" id="schedule-detail-status">航班資訊持續更新中</p>' : '';
   const cells = scheduleCells(row, schedule, icao)
     .filter(([, value]) => cleanPlaceholder(value))
     .map(([label, value]) => gridCell(label, escapeHtml(value)));
@@ -28,7 +27,7 @@ export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload |
   ${codeshareMarkup(row)}
   ${routePlaceMarkup(row, { prefix: directionPrefix(row) })}
   <div class="detail-grid">${cells.join('')}</div>
-  ${dateUnknownNote}
+  ${feedStatusNote}
   <p class="note">航班資訊持續更新中</p>`;
 }
 
@@ -54,7 +53,9 @@ function gateCell(row: ScheduleRow, icao: AirportCode): Cell {
   const { standNumbersDifferFromGates } = AIRPORT_FACTS[icao].traffic;
   const text = place && standNumbersDifferFromGates ? gateDisplay(row).display : place;
   if (row.boarding_location_type === 'lounge') return ['候機室', text];
-  return [standNumbersDifferFromGates ? '登機門' : '登機門（班表）', text];
+  // A gate that tells the stand is marked as only scheduled, because the aircraft may be elsewhere.
+  const gateTellsStand = !standNumbersDifferFromGates;
+  return [gateTellsStand ? '登機門（班表）' : '登機門', text];
 }
 
 const fetchedText = (row: ScheduleRow, schedule: SchedulePayload | undefined): string =>

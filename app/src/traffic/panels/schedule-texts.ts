@@ -65,7 +65,8 @@ type ScheduleTimes = {
 };
 
 export function scheduleTimesOf(row: ScheduleRow, schedule: SchedulePayload | undefined): ScheduleTimes {
-  if (isClockOnlySchedule(schedule) || row.service_date_status === 'not_provided') {
+  const isDateUnknown = isClockOnlySchedule(schedule) || row.service_date_status === 'not_provided';
+  if (isDateUnknown) {
     return {
       scheduled: scheduleClockText(row.scheduled_clock),
       estimated: scheduleClockText(row.estimated_clock),
@@ -111,7 +112,8 @@ const ageText = ({ age_seconds }: Partial<ScheduleFeed> = {}): string =>
   typeof age_seconds === 'number' ? ` · ${Math.floor(age_seconds)} 秒前` : '';
 
 export function scheduleCoverageNote(schedule: SchedulePayload | undefined): string {
-  if (!schedule || !isClockOnlySchedule(schedule)) return '';
+  const hasDates = !isClockOnlySchedule(schedule);
+  if (!schedule || hasDates) return '';
   const statusText = feedStatusWords[schedule.status ?? ''] ?? '來源連接中';
   const feeds = Array.isArray(schedule.feeds) ? schedule.feeds.map(feedItem).join('') : '';
   const list = feeds && `<ul>${feeds}</ul>`;

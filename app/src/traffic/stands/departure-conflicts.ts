@@ -18,11 +18,12 @@ const ENVELOPE_STEP_M = 4;
 /** Returns the area that an aircraft sweeps over during its pushback. */
 export function buildManeuverEnvelope({ segments: [pushback], model }: DepartingAircraft): Footprint {
   const parts: Footprint['parts'][number][] = [];
-  const lastStation = pushback.stations[pushback.stations.length - 1];
+  const { stations: poses } = pushback;
+  const lastPose = poses[poses.length - 1];
   let lastKeptM = -Infinity;
-  for (const station of pushback.stations) {
-    const { point, yaw, distance: pushedM } = station;
-    if (pushedM - lastKeptM < ENVELOPE_STEP_M && station !== lastStation) continue;
+  for (const pose of poses) {
+    const { point, yaw, distance: pushedM } = pose;
+    if (pushedM - lastKeptM < ENVELOPE_STEP_M && pose !== lastPose) continue;
     lastKeptM = pushedM;
     const noseDirection: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
     parts.push(...aircraftFootprint(model, point, noseDirection).parts);
@@ -62,13 +63,13 @@ export function passesTooClose(
   const reachOfBothM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
   let segmentStartM = 0;
   // Until the departing aircraft has come this far along its route, it cannot touch the parked one.
-  let nextPossibleContactM = travelledM;
+  let noContactBeforeM = travelledM;
   for (const { stations, length } of segments) {
     for (const { point, yaw, distance: alongSegmentM } of stations) {
       const alongRouteM = segmentStartM + alongSegmentM;
-      if (alongRouteM < nextPossibleContactM) continue;
+      if (alongRouteM < noContactBeforeM) continue;
       const freeGapM = distance(point, parked.center) - reachOfBothM;
-      nextPossibleContactM = alongRouteM + freeGapM;
+      noContactBeforeM = alongRouteM + freeGapM;
       if (footprintsOverlap(protectedArea, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
     }
     segmentStartM += length;
@@ -124,17 +125,17 @@ const MAX_HEAD_ON_COS = -0.5;
 /** Whether a departure must wait, because the other one has not yet passed the place where their routes meet. */
 export function departurePlansConflict(aircraft: DepartingAircraft, other: DepartingAircraft): boolean {
   const { distance: otherTravelledM = 0 } = other;
-  const isOtherClear = otherTravelledM >= cachedDistanceUntilClearM(aircraft, other);
+  const isOtherClear = otherTravelledM >= cachedDistanceUntilOtherIsClearM(aircraft, other);
   return !isOtherClear;
 }
 
-/** Results of `findDistanceUntilClearM` for pairs of departures. */
+/** Results of `findDistanceUntilOtherIsClearM` for pairs of departures. */
 const clearDistances = new WeakMap<DepartingAircraft, WeakMap<DepartingAircraft, number>>();
 
-function cachedDistanceUntilClearM(aircraft: DepartingAircraft, other: DepartingAircraft): number {
+function cachedDistanceUntilOtherIsClearM(aircraft: DepartingAircraft, other: DepartingAircraft): number {
   const knownDistanceM = clearDistances.get(aircraft)?.get(other);
   if (knownDistanceM !== undefined) return knownDistanceM;
-  const distanceUntilClearM = findDistanceUntilClearM(aircraft, other);
+  const distanceUntilClearM = findDistanceUntilOtherIsClearM(aircraft, other);
   const distancesOfOthers = clearDistances.get(aircraft) ?? new WeakMap<DepartingAircraft, number>();
   clearDistances.set(aircraft, distancesOfOthers.set(other, distanceUntilClearM));
   return distanceUntilClearM;
@@ -144,28 +145,27 @@ function cachedDistanceUntilClearM(aircraft: DepartingAircraft, other: Departing
  * Returns how far the other aircraft must move along its route until it is no longer in the way, in metres. 0 if the
  * routes never meet.
  */
-function findDistanceUntilClearM(aircraft: DepartingAircraft, other: DepartingAircraft): number {
+function findDistanceUntilOtherIsClearM(aircraft: DepartingAircraft, other: DepartingAircraft): number {
   const ownProfile = aircraftProfileFor(aircraft.model);
   const otherProfile = aircraftProfileFor(other.model);
   const clearanceM = (ownProfile.span + otherProfile.span) / 2 + WING_CLEARANCE_M;
-  const ownPieces = departureSweepSegments(aircraft);
-  const lastConflict = departureSweepSegments(other).findLast((piece) =>
-    conflictsWithRoute(piece, ownPieces, clearanceM),
-  );
+  const ownRoute = departureSweepSegments(aircraft);
+  const otherRoute = departureSweepSegments(other);
+  const lastConflict = otherRoute.findLast((otherPiece) => conflictsWithRoute(otherPiece, ownRoute, clearanceM));
   return lastConflict ? lastConflict.endM + otherProfile.length / 2 : 0;
 }
 
 /** Whether a piece of one departure's route comes too close to another departure's route. */
-function conflictsWithRoute(piece: RoutePiece, route: readonly RoutePiece[], clearanceM: number): boolean {
+function conflictsWithRoute(otherPiece: RoutePiece, route: readonly RoutePiece[], clearanceM: number): boolean {
   let startM = 0;
-  let nextPossibleContactM = 0; // up to this distance, the route cannot come near `piece`
-  for (const candidate of route) {
-    const endM = startM + candidate.lengthM;
-    if (endM > nextPossibleContactM) {
-      const freeGapM = distance(candidate.from, piece.from) - piece.lengthM - clearanceM;
-      nextPossibleContactM = startM + freeGapM;
-      const canBeNear = endM > nextPossibleContactM;
-      if (canBeNear && piecesConflict(candidate, piece, clearanceM)) return true;
+  let noContactBeforeM = 0; // up to this distance, the route cannot come near `otherPiece`
+  for (const routePiece of route) {
+    const endM = startM + routePiece.lengthM;
+    if (endM > noContactBeforeM) {
+      const freeGapM = distance(routePiece.from, otherPiece.from) - otherPiece.lengthM - clearanceM;
+      noContactBeforeM = startM + freeGapM;
+      const canBeNear = endM > noContactBeforeM;
+      if (canBeNear && piecesConflict(routePiece, otherPiece, clearanceM)) return true;
     }
     startM = endM;
   }

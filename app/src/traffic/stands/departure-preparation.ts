@@ -39,22 +39,24 @@ type DeparturePreparationOptions = {
    * Direction and runway of the present take-offs. The direction may be derived from the wind. Null or undefined if
    * unknown.
    */
-  takeOffYaw?(): number | null;
-  takeOffRunway?(): string | undefined;
+  getTakeOffYaw?(): number | null;
+  getTakeOffRunway?(): string | undefined;
   clock?: Clock;
 };
 export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>;
 
 const MAX_STAND_SEARCHES = 128;
 const CREW_STEP_S = 0.5;
+const LEFT = -1;
+const RIGHT = 1;
 /**
  * The sides on which the ground crew can walk away after a pushback. Both are tried, because there may be grass on one.
  */
-const EXIT_SIDES = [-1, 1] as const;
+const EXIT_SIDES = [LEFT, RIGHT] as const;
 const ANY_DIRECTION = null;
-const ROUTE_FOUND_STEP = { phase: 'departure-review' };
+const ROUTE_SEARCHED_STEP = { phase: 'departure-review' };
 const CREW_STEP = { phase: 'KHH-service-withdrawal-clearance' };
-const NO_OBSTACLES: readonly Footprint[] = [];
+const NO_OTHER_AIRCRAFT: readonly Footprint[] = [];
 
 export const preparationSignature = (model: string, { center, u }: Pick<StandFit, 'center' | 'u'>): string =>
   [model, ...center, ...u].join('|');
@@ -65,12 +67,12 @@ export function createDeparturePreparation({
   standLayout,
   routes,
   aircraft,
-  takeOffYaw = () => null,
-  takeOffRunway = () => undefined,
+  getTakeOffYaw = () => null,
+  getTakeOffRunway = () => undefined,
   clock,
 }: DeparturePreparationOptions) {
   const jobs = createRouteJobScheduler<DeparturePlan | null>({ clock });
-  const standSearches = new Map<string, RouteSearch>();
+  const searchesFromStands = new Map<string, RouteSearch>();
   const isKaohsiung = data.meta.icao === 'RCKH';
   const { clear: isClear } = standLayout;
   /**
@@ -96,59 +98,58 @@ export function createDeparturePreparation({
   }
 
   /** Whether this member of the pushback crew, or its tug, touches no building and nothing in `occupied`. */
-  function isCrewMemberClear(member: DispatchActorState, occupied: readonly Footprint[]): boolean {
-    const { kind, point, yaw, checked: isOnCheckedRoute } = member;
-    // The planned route of this member already avoids all buildings. A second check by other rules kept some aircraft
-    // waiting forever.
-    if (isOnCheckedRoute) {
-      const footprint = serviceActorFootprint(member);
+  function isActorClear(actor: DispatchActorState, occupied: readonly Footprint[]): boolean {
+    const { kind, point, yaw, checked: isRouteClearOfBuildings } = actor;
+    // A second check of the buildings by other rules kept some aircraft waiting forever.
+    if (isRouteClearOfBuildings) {
+      const footprint = serviceActorFootprint(actor);
       return !occupied.some((other) => footprintsOverlap(footprint, other));
     }
     if (kaohsiungServiceLayouts) {
       return kaohsiungServiceLayouts.some((layout) => isServicePoseClear({ data, layout, point, yaw, kind, occupied }));
     }
-    return isClear(serviceActorFootprint(member), occupied);
+    return isClear(serviceActorFootprint(actor), occupied);
   }
 
   /** Searches a route from the stand to a runway. Returns null if there is none that the aircraft could follow. */
   function* planDeparture(
     layout: StandFit,
     model: string,
-    yaw: number | null,
-    runway?: string,
+    takeOffYaw: number | null,
+    takeOffRunway?: string,
   ): Generator<{ phase: string }, DeparturePlan | null> {
-    const route = yield* routes.departureRouteSteps(layout, model, yaw, runway);
-    yield ROUTE_FOUND_STEP;
+    const route = yield* routes.departureRouteSteps(layout, model, takeOffYaw, takeOffRunway);
+    yield ROUTE_SEARCHED_STEP;
     if (!route) return null;
     const { segments } = buildDepartureSegments(route);
     return segments ? { ...route, segments, model } : null;
   }
 
   /** Like `planDeparture`, but also returns null if the ground crew could not walk away after the pushback. */
-  function* planDepartureWithCrewExit(
+  function* planDepartureWithGroundCrewExit(
     layout: StandFit,
     model: string,
-    yaw: number | null,
+    takeOffYaw: number | null,
   ): Generator<{ phase: string }, DeparturePlan | null> {
-    const plan = yield* planDeparture(layout, model, yaw);
+    const plan = yield* planDeparture(layout, model, takeOffYaw);
     if (!plan) return null;
-    const { stations } = plan.segments[0];
-    const pushedBackPose = stations[stations.length - 1];
-    for (const side of EXIT_SIDES) if (yield* canCrewLeave(pushedBackPose, model, side)) return plan;
+    const { stations: pushbackPoses } = plan.segments[0];
+    const pushedBackPose = pushbackPoses[pushbackPoses.length - 1];
+    for (const side of EXIT_SIDES) if (yield* canGroundCrewLeave(pushedBackPose, model, side)) return plan;
     return null;
   }
 
   /** Whether tug and crew can leave the aircraft after its pushback without touching a building. */
-  function* canCrewLeave(
+  function* canGroundCrewLeave(
     pushedBackPose: GroundPose,
     model: string,
-    exitSide: -1 | 1,
+    exitSide: typeof LEFT | typeof RIGHT,
   ): Generator<{ phase: string }, boolean> {
-    const dispatch = planGroundDispatch(pushedBackPose, aircraftProfileFor(model), { exitSide });
-    for (let time = 0; time <= dispatch.duration + CREW_STEP_S; time += CREW_STEP_S) {
-      const { actors } = sampleGroundDispatch(dispatch, Math.min(time, dispatch.duration));
-      for (const member of Object.values(actors)) {
-        const canBeThere = isCrewMemberClear(member, NO_OBSTACLES);
+    const crewExit = planGroundDispatch(pushedBackPose, aircraftProfileFor(model), { exitSide });
+    for (let time = 0; time <= crewExit.duration + CREW_STEP_S; time += CREW_STEP_S) {
+      const { actors } = sampleGroundDispatch(crewExit, Math.min(time, crewExit.duration));
+      for (const actor of Object.values(actors)) {
+        const canBeThere = isActorClear(actor, NO_OTHER_AIRCRAFT);
         yield CREW_STEP;
         if (!canBeThere) return false;
       }
@@ -158,28 +159,28 @@ export function createDeparturePreparation({
 
   /** Whether another search can start. If too many are stored, deletes one whose route no aircraft uses. */
   function makeRoomForSearch(): boolean {
-    if (standSearches.size < MAX_STAND_SEARCHES) return true;
+    if (searchesFromStands.size < MAX_STAND_SEARCHES) return true;
     const searchesInUse = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
-    for (const [key, search] of standSearches) {
+    for (const [key, search] of searchesFromStands) {
       if (search.status === 'pending' || searchesInUse.has(search)) continue;
       jobs.cancel(key);
-      standSearches.delete(key);
+      searchesFromStands.delete(key);
       return true;
     }
     return false;
   }
 
   /**
-   * Returns the search for a departure route, and starts it if necessary. `yaw` is the direction of the take-off, or
-   * null for any direction. Returns null if there are too many searches already.
+   * Returns the search for a departure route, and starts it if necessary. Without a `takeOffYaw`, the route may lead to
+   * a take-off in any direction. Returns null if there are too many searches already.
    */
-  function requestStandSearch(model: string, layout: StandFit, yaw: number | null): RouteSearch | null {
-    const key = `stand:${preparationSignature(model, layout)}|${yaw}`;
-    const existingSearch = standSearches.get(key);
+  function requestRouteFromStand(model: string, layout: StandFit, takeOffYaw: number | null): RouteSearch | null {
+    const key = `stand:${preparationSignature(model, layout)}|${takeOffYaw}`;
+    const existingSearch = searchesFromStands.get(key);
     if (existingSearch) return existingSearch;
     if (!makeRoomForSearch()) return null;
-    const search = jobs.request(key, planDepartureWithCrewExit(layout, model, yaw));
-    standSearches.set(key, search);
+    const search = jobs.request(key, planDepartureWithGroundCrewExit(layout, model, takeOffYaw));
+    searchesFromStands.set(key, search);
     return search;
   }
 
@@ -187,12 +188,12 @@ export function createDeparturePreparation({
    * Checks whether a departure route leads from this stand to a runway. Call it again while the result is "pending".
    */
   function checkDepartureRoute(model: string, layout: StandFit): DepartureCheck {
-    const currentTakeOffYaw = takeOffYaw();
+    const currentTakeOffYaw = getTakeOffYaw();
     // If no route leads to a take-off in the present direction, any direction will do. Otherwise no aircraft could be
     // shown at this stand.
     const yawsToTry = currentTakeOffYaw === null ? [ANY_DIRECTION] : [currentTakeOffYaw, ANY_DIRECTION];
     for (const yaw of yawsToTry) {
-      const search = requestStandSearch(model, layout, yaw);
+      const search = requestRouteFromStand(model, layout, yaw);
       const hasTooManySearches = search === null;
       if (hasTooManySearches || search.status === 'pending') return PENDING;
       if (search.value) return { status: 'passed', search };
@@ -202,12 +203,12 @@ export function createDeparturePreparation({
 
   return {
     isAircraftClear,
-    isCrewMemberClear,
+    isActorClear,
     advance: jobs.advance,
     cancel: jobs.cancel,
     /** Starts to search a departure route for the aircraft with this key. */
     request: (key: string, layout: StandFit, model: string): RouteSearch =>
-      jobs.request(key, planDeparture(layout, model, takeOffYaw(), takeOffRunway())),
+      jobs.request(key, planDeparture(layout, model, getTakeOffYaw(), getTakeOffRunway())),
     checkDepartureRoute,
     /** Returns the finished search for a departure route from this stand, or null if there is no route yet. */
     findCheckedRoute: (model: string, layout: StandFit): RouteSearch | null =>

@@ -6,14 +6,15 @@ import { type SchedulePayload, UNKNOWN_AIRLINE } from '../../flights/schedule-pa
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { locateButton } from '../../scene/selection/detail-card';
 import { gridCell } from '../panels/flight-card';
-import { trackFlightButton } from '../panels/row-markup';
+import { journeyButtonMarkup } from '../panels/row-markup';
 import { gateDisplay, scheduleTimeText } from '../panels/schedule-texts';
 import type { ParkedAircraft } from './boarding-stands';
 
 const NOT_PROVIDED = '未提供';
 const SIMULATED_SUFFIX = ' · 車輛與人員依班表模擬';
 
-const phaseText = ({ groundPlan, flight }: ParkedAircraft) => simulationPhaseText(groundPlan?.phase ?? flight.state);
+const flightStatusText = ({ groundPlan, flight }: ParkedAircraft) =>
+  simulationPhaseText(groundPlan?.phase ?? flight.state);
 const groundServiceText = ({ groundPlan }: ParkedAircraft) => (groundPlan?.phase ?? '地勤作業推估') + SIMULATED_SUFFIX;
 
 function placeNote({ boardingLounge }: ParkedAircraft, isStandChosenByAircraftType: boolean): string {
@@ -49,7 +50,7 @@ export function parkedCardMarkup(
   ${routePlaceMarkup(flight, { prefix: '前往' })}
   <div class="detail-grid">
     ${places.join('')}
-    ${gridCell('航班狀態', `<span id="parked-state">${escapeHtml(phaseText(parked))}</span>`)}
+    ${gridCell('航班狀態', `<span id="parked-state">${escapeHtml(flightStatusText(parked))}</span>`)}
     ${cell('表訂起飛時間', scheduled)}
     ${hasNewTime ? cell('預計起飛時間', estimated) : ''}
     ${cell('資料機型', equipmentLabel || model)}
@@ -60,7 +61,7 @@ export function parkedCardMarkup(
     ${locateButton('focus-parked', '定位航機', { className: 'primary' })}
     <button type="button" id="parked-gate" class="button">${boardingLounge ? '候機室' : standOrGate}資訊</button>
   </div>
-  ${trackFlightButton(flight, { ...schedule, fetched_at: flight.updated_at ?? schedule?.fetched_at })}`;
+  ${journeyButtonMarkup(flight, { ...schedule, fetched_at: flight.updated_at ?? schedule?.fetched_at })}`;
 }
 
 /** `phase` says what the aircraft is doing, as shown on the label. */

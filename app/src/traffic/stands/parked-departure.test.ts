@@ -347,7 +347,7 @@ test('at Kaohsiung, departures use the current take-off direction, or the opposi
       },
     },
     aircraft: () => [],
-    takeOffYaw: () => takeOffYaw,
+    getTakeOffYaw: () => takeOffYaw,
     clock: () => 0,
   });
   function routeFrom(x: number) {

@@ -10,7 +10,7 @@ import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { PlanPoint } from '../../core/plan';
 import type { ServiceDispatchFlags } from '../../ground/services/aircraft-servicing';
 import { READY_TO_LEAVE_AT_S, secondsToDeparture, TURNAROUND, turnaroundPhase } from '../../ground/services/turnaround';
-import { createMaterialFade } from '../../ground/vehicles/material-fade';
+import { createMaterialFade, type MaterialFade } from '../../ground/vehicles/material-fade';
 import type { BoardingBridgeHooks } from '../../scene/blocks/airfield/boarding-bridges';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { ParkedAircraft, ParkedGroundPlan } from './boarding-stands';
@@ -23,7 +23,10 @@ const serviceHooksOf = ({ object }: ParkedAircraft) =>
 /** Whether the aircraft has begun to leave its stand: on its route or, if there is none, straight back. */
 export const hasLeftStand = ({ departurePlan, pushTravel = 0 }: ParkedAircraft): boolean =>
   Boolean(departurePlan) || pushTravel > 0;
-export const groundOwnerId = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
+/** Whether the aircraft was allowed to depart, but no taxi route was found for it. */
+const hasFoundNoRoute = ({ departureAttempted, departurePlan }: ParkedAircraft): boolean =>
+  departureAttempted === true && !departurePlan;
+export const occupantId = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
 
 /** Duration of the fade-out. */
 const FADE_OUT_S = 3;
@@ -64,6 +67,7 @@ const WAITING_PHASES = {
   taxiway: '滑行通道待命（推估）',
 } satisfies Record<WaitReason, string>;
 export type SimulationEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
+const WITHOUT_PUSHBACK = { push: 0 };
 export const NO_GROUND_SERVICES = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
 
 type ParkedDeparturesOptions = {
@@ -96,6 +100,8 @@ export function createParkedDepartures({
   onSimulationEnd,
 }: ParkedDeparturesOptions) {
   const { clear: isClear } = standLayout;
+  /** Whether aircraft make up for a late frame, in several steps. */
+  const canCatchUp = occupancyRegistry !== null;
 
   // ── Obstacles and reservations ──
 
@@ -115,7 +121,7 @@ export function createParkedDepartures({
   }
 
   function collectBlockers(aircraft: ParkedAircraft, now: number): readonly Footprint[] {
-    if (occupancyRegistry) return occupancyRegistry.blockers(groundOwnerId(aircraft), now);
+    if (occupancyRegistry) return occupancyRegistry.blockers(occupantId(aircraft), now);
     const others = [...parked.values()].filter((other) => other !== aircraft && other.object.visible);
     return [...reportedFootprints(), ...others.map(footprintOf)];
   }
@@ -129,17 +135,17 @@ export function createParkedDepartures({
     if (!occupancyRegistry) return true;
     const { gate, layout } = aircraft;
     const reservation = { resource: `stand:${gate.id}`, layout, until: now + RESERVATION_S, kind: 'stand' } as const;
-    return occupancyRegistry.reserve(groundOwnerId(aircraft), reservation, now);
+    return occupancyRegistry.reserve(occupantId(aircraft), reservation, now);
   }
 
   /**
    * Whether an aircraft stays visible although others are within the usual clearance. During its pushback it does not.
    * Otherwise it stays visible, unless a reported aircraft touches it or a neighbour is pushed back across its stand.
    */
-  function canStayVisibleNearOthers(aircraft: ParkedAircraft): boolean {
+  function canStayVisibleInTightSpace(aircraft: ParkedAircraft): boolean {
     const { pushTravel: pushedM = 0 } = aircraft;
-    const needsFullClearance = pushedM > 0 || isBeingPushed(aircraft);
-    if (needsFullClearance) return false;
+    const isPushbackUnderWay = pushedM > 0 || isBeingPushed(aircraft);
+    if (isPushbackUnderWay) return false;
     const footprint = footprintOf(aircraft);
     if (!hasLeftStand(aircraft) && isInPathOfPushback(footprint)) return false;
     const isClearOfReportedAircraft = isClear(footprint, reportedFootprints());
@@ -164,10 +170,10 @@ export function createParkedDepartures({
     const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
     const areBlockersFresh = collectedAt === now;
     if (!areBlockersFresh) return;
-    object.visible = isClear(footprintOf(aircraft), blockers) || canStayVisibleNearOthers(aircraft);
+    object.visible = isClear(footprintOf(aircraft), blockers) || canStayVisibleInTightSpace(aircraft);
     const needsStand = object.visible && !hasVacatedStand(aircraft);
     if (!needsStand) {
-      registry.release(groundOwnerId(aircraft));
+      registry.release(occupantId(aircraft));
       aircraft.reservedAt = undefined;
     } else if (now - reservedAt >= RENEW_RESERVATION_S) {
       reserveStand(aircraft, now);
@@ -200,39 +206,47 @@ export function createParkedDepartures({
 
   function updateAircraft(aircraft: ParkedAircraft, now: number): void {
     aircraft.lastPoseTime = now;
-    const { dataFade: fadeOutEffect, dataEndAt: fadeOutBeganAt = now } = aircraft;
+    const { dataFade: fadeOutEffect } = aircraft;
     if (fadeOutEffect) {
-      const fadedShare = (now - fadeOutBeganAt) / FADE_OUT_S;
-      fadeOutEffect.set(Math.max(0, 1 - fadedShare));
-      if (fadedShare >= 1) {
-        aircraft.retired = true;
-        aircraft.object.visible = false;
-        return;
-      }
+      const hasFadedOut = continueFadeOut(aircraft, fadeOutEffect, now);
+      if (hasFadedOut) return;
     } else {
       aircraft.groundPlan = advanceTurnaround(aircraft, now);
-      if (!occupancyRegistry && blocksReportedAircraft(aircraft)) endSimulation(aircraft, 'in-the-way', now);
     }
+    // If the aircraft is in the way of others, it is hidden at airports with a registry, and removed at the others.
     if (occupancyRegistry) updateVisibilityAndReservation(aircraft, occupancyRegistry, now);
+    else if (!fadeOutEffect && blocksReportedAircraft(aircraft)) endSimulation(aircraft, 'in-the-way', now);
+  }
+
+  /** Returns true when the aircraft has faded out. */
+  function continueFadeOut(aircraft: ParkedAircraft, fadeOutEffect: MaterialFade, now: number): boolean {
+    const { dataEndAt: begunAt = now } = aircraft;
+    const fadedShare = (now - begunAt) / FADE_OUT_S;
+    fadeOutEffect.set(Math.max(0, 1 - fadedShare));
+    if (fadedShare < 1) return false;
+    aircraft.retired = true;
+    aircraft.object.visible = false;
+    return true;
   }
 
   function advanceTurnaround(aircraft: ParkedAircraft, now: number): ParkedGroundPlan {
     const secondsLeft = secondsToLeave(aircraft, now);
     const services = turnaroundPhase(secondsLeft);
     const isScheduleOutdated = secondsLeft < TURNAROUND.minSecondsLeft && !aircraft.departurePlan;
-    if (isScheduleOutdated) return { ...services, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
+    if (isScheduleOutdated) return { ...services, ...WITHOUT_PUSHBACK, phase: '班表時序待更新 · 原地等待（推估）' };
 
     const isAboutToLeave = secondsLeft <= READY_TO_LEAVE_AT_S;
     if (!isAboutToLeave) serviceHooksOf(aircraft).allowBoardingBridge?.();
-    const waitReason = isAboutToLeave ? tryToDepart(aircraft, secondsLeft, now) : null;
+    const waitReason = isAboutToLeave ? departOrFindWaitReason(aircraft, secondsLeft, now) : null;
     // While the aircraft waits, its tug and crew must stay. `services` only follows the departure time, and would
     // already send them away.
-    if (waitReason) return { ...services, tug: true, marshal: true, push: 0, phase: WAITING_PHASES[waitReason] };
+    if (waitReason) {
+      return { ...services, ...WITHOUT_PUSHBACK, tug: true, marshal: true, phase: WAITING_PHASES[waitReason] };
+    }
 
     if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
-    const hasFoundNoRoute = aircraft.departureAttempted; // with a route, it would have a `departurePlan`
-    if (occupancyRegistry && hasFoundNoRoute) {
-      return { ...services, tug: false, marshal: false, push: 0, phase: '滑行路徑待確認（推估）' };
+    if (occupancyRegistry && hasFoundNoRoute(aircraft)) {
+      return { ...services, ...WITHOUT_PUSHBACK, tug: false, marshal: false, phase: '滑行路徑待確認（推估）' };
     }
     return pushStraightBack(aircraft, services, now);
   }
@@ -243,7 +257,7 @@ export function createParkedDepartures({
    * Prepares an aircraft that is about to leave: sends away its boarding bridge, waits for tug and crew, and finds a
    * route. Starts the departure when it is due. Returns what the aircraft is waiting for, if anything.
    */
-  function tryToDepart(aircraft: ParkedAircraft, secondsLeft: number, now: number): WaitReason | null {
+  function departOrFindWaitReason(aircraft: ParkedAircraft, secondsLeft: number, now: number): WaitReason | null {
     const hooks = serviceHooksOf(aircraft);
     // `serviceCrewReady` may still be true from an earlier task. The ground services set it again when the crew for the
     // pushback has arrived.
@@ -256,7 +270,7 @@ export function createParkedDepartures({
     if (isDue && hooks.serviceCrewReady === false) return 'crew';
     if (isDue && hooks.serviceFleetPushReady === false) return 'tug';
     if (aircraft.departureAttempted) return null;
-    const search = requestRoute(aircraft);
+    const search = routeSearchFor(aircraft);
     const plan = search.value;
     const isReady = search.status !== 'pending' && (!plan || continuePreparation(aircraft, plan, now));
     if (!isDue) return null;
@@ -272,22 +286,22 @@ export function createParkedDepartures({
   }
 
   /** Returns the search for a route from the aircraft's present pose, and starts it if necessary. */
-  function requestRoute(aircraft: ParkedAircraft): RouteSearch {
-    const { flight, layout, model } = aircraft;
-    const signature = preparationSignature(model, layout);
-    if (!aircraft.routePreparation || signature !== aircraft.preparationSignature) {
-      preparation.cancel(flight.key);
-      aircraft.preparationSignature = signature;
-      aircraft.routePreparation = preparation.request(flight.key, layout, model);
-    }
-    return aircraft.routePreparation;
+  function routeSearchFor(aircraft: ParkedAircraft): RouteSearch {
+    const { flight, layout, model, routePreparation: existingSearch } = aircraft;
+    const modelAndPose = preparationSignature(model, layout);
+    if (existingSearch && aircraft.preparationSignature === modelAndPose) return existingSearch;
+    preparation.cancel(flight.key);
+    const newSearch = preparation.request(flight.key, layout, model);
+    aircraft.routePreparation = newSearch;
+    aircraft.preparationSignature = modelAndPose;
+    return newSearch;
   }
 
   function startDeparture(aircraft: ParkedAircraft, foundPlan: DeparturePlan, now: number): void {
-    // At Kaohsiung, aircraft of the same type share the plan that was found for a stand. Each needs its own copy,
-    // because its progress is stored there.
-    const isPlanShared = isKaohsiung;
-    const plan = isPlanShared ? { ...foundPlan } : foundPlan;
+    // At Kaohsiung, the plan that was found for a stand serves all aircraft of the same type there. Each needs its own
+    // copy, because its progress is stored in it.
+    const isPlanReused = isKaohsiung;
+    const plan = isPlanReused ? { ...foundPlan } : foundPlan;
     aircraft.departurePlan = plan;
     aircraft.departureMotion = createMotion(aircraft, plan);
     aircraft.departureUpdated = now;
@@ -309,13 +323,17 @@ export function createParkedDepartures({
   }
 
   /**
-   * Whether the aircraft can still reach the runway. It cannot if it is there already, if it is stuck on its way, or if
-   * it has not left its stand in time.
+   * Whether the aircraft will still arrive at the runway. It will not if it is there already, if it is stuck on its way,
+   * or if it has not left its stand in time.
    */
-  function mayStillReachRunway(aircraft: ParkedAircraft, now: number): boolean {
+  function isStillExpectedAtRunway(aircraft: ParkedAircraft, now: number): boolean {
     const { groundHold: hasDeparted, departurePlan, departureAttempted, groundPlan, pushbackAt = now } = aircraft;
     if (hasDeparted) return false;
-    if (departurePlan) return !groundPlan?.holding && now - pushbackAt < STUCK_AFTER_S;
+    if (departurePlan) {
+      const isAlreadyAtRunway = groundPlan?.holding;
+      const isStuck = now - pushbackAt >= STUCK_AFTER_S;
+      return !isAlreadyAtRunway && !isStuck;
+    }
     const canStillDepart = secondsToLeave(aircraft, now) >= TURNAROUND.minSecondsLeft; // up to half an hour late
     return !departureAttempted && canStillDepart;
   }
@@ -324,16 +342,16 @@ export function createParkedDepartures({
    * Returns the departure plan of the other aircraft if that one goes first: if it is already on its way to the runway,
    * or if it also waits and was due earlier. Otherwise returns null.
    */
-  function planOfOtherIfFirst(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
+  function planOfOtherWithPriority(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
     if (other === aircraft) return null;
     if (other.departurePlan) return isUnderWay(other) ? other.departurePlan : null;
-    const wasDueEarlier = secondsToLeave(other, now) < secondsToLeave(aircraft, now);
-    return other.awaitsTaxiway && wasDueEarlier ? (other.routePreparation?.value ?? null) : null;
+    const isDueEarlier = secondsToLeave(other, now) < secondsToLeave(aircraft, now);
+    return other.awaitsTaxiway && isDueEarlier ? (other.routePreparation?.value ?? null) : null;
   }
 
   function hasConflict(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     for (const other of parked.values()) {
-      const otherPlan = planOfOtherIfFirst(aircraft, other, now);
+      const otherPlan = planOfOtherWithPriority(aircraft, other, now);
       if (otherPlan && departurePlansConflict(plan, otherPlan)) return true;
     }
     return false;
@@ -361,7 +379,7 @@ export function createParkedDepartures({
     aircraft.maneuverEnvelope = buildManeuverEnvelope(plan);
     yield;
     for (const other of [...parked.values()]) {
-      const otherPlan = planOfOtherIfFirst(aircraft, other, now);
+      const otherPlan = planOfOtherWithPriority(aircraft, other, now);
       if (!otherPlan) continue;
       departurePlansConflict(plan, otherPlan);
       yield;
@@ -372,7 +390,7 @@ export function createParkedDepartures({
     createDepartureMotion(plan, {
       locate: routes.locate,
       clear: preparation.isAircraftClear,
-      serviceClear: preparation.isCrewMemberClear,
+      serviceClear: preparation.isActorClear,
       serviceReady: () => serviceHooksOf(aircraft).dispatchServiceClear !== false,
       dispatchOptions(pose) {
         const { serviceDispatchOptions, serviceFleetDispatchStart } = serviceHooksOf(aircraft);
@@ -382,7 +400,7 @@ export function createParkedDepartures({
 
   function moveAlongRoute(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): ParkedGroundPlan {
     const elapsedS = now - (aircraft.departureUpdated ?? now);
-    const maxElapsedS = occupancyRegistry ? MAX_CATCH_UP_S : MAX_MOTION_STEP_S;
+    const maxElapsedS = canCatchUp ? MAX_CATCH_UP_S : MAX_MOTION_STEP_S;
     aircraft.departureUpdated = now;
     const sample = advanceMotion(aircraft, Math.min(Math.max(elapsedS, 0), maxElapsedS), now);
     plan.distance = sample.distance;
@@ -394,18 +412,18 @@ export function createParkedDepartures({
       const stallReason = stallReasonOf(aircraft, now);
       if (stallReason) return endSimulation(aircraft, stallReason, now);
     }
-    const { reverse, finished, groundDispatch } = sample;
+    const { reverse, finished: isAtRunway, groundDispatch: crewExit } = sample;
     return {
       phase: departurePhase(sample),
       fuel: false,
       baggage: false,
-      tug: reverse && !groundDispatch,
+      tug: reverse && !crewExit,
       marshal: reverse,
       push: reverse ? Math.min(1, sample.distance / plan.pushLength) : 0,
       speed: sample.speed * KMH_PER_MPS,
-      holding: finished,
+      holding: isAtRunway,
       departureTaxi: !reverse,
-      groundDispatch,
+      groundDispatch: crewExit,
     };
   }
 
@@ -417,8 +435,8 @@ export function createParkedDepartures({
     const motion = aircraft.departureMotion!;
     motionObstacles.length = 0;
     for (const other of findRecentBlockers(aircraft, now).blockers) motionObstacles.push(other);
-    for (const vehicle of serviceObstacles(groundOwnerId(aircraft))) motionObstacles.push(vehicle);
-    if (!occupancyRegistry) return motion.sample(dt, motionObstacles); // `dt` is one step at most
+    for (const vehicle of serviceObstacles(occupantId(aircraft))) motionObstacles.push(vehicle);
+    if (!canCatchUp) return motion.sample(dt, motionObstacles); // `dt` is one step at most
     let sample = motion.sample(0, motionObstacles); // the result if no time has passed
     for (let remainingS = dt; remainingS > ROUNDING_ERROR_S; remainingS -= MAX_MOTION_STEP_S)
       sample = motion.sample(Math.min(remainingS, MAX_MOTION_STEP_S), motionObstacles);
@@ -458,7 +476,8 @@ export function createParkedDepartures({
   }
 
   function fadeOut(aircraft: ParkedAircraft, now: number): void {
-    if (aircraft.dataFade) return;
+    const isFadingAlready = aircraft.dataFade !== undefined;
+    if (isFadingAlready) return;
     aircraft.dataFade = createMaterialFade(aircraft.object);
     aircraft.dataEndAt = now;
   }
@@ -470,7 +489,7 @@ export function createParkedDepartures({
     groundPlan: ParkedGroundPlan & { push: number },
     now: number,
   ): ParkedGroundPlan {
-    const { layout, departureAttempted, pushDistance: maxPushM = 0, pushTravel: pushedM = 0 } = aircraft;
+    const { layout, pushDistance: maxPushM = 0, pushTravel: pushedM = 0 } = aircraft;
     const { push: scheduledPushShare } = groundPlan;
     const dueM = Math.max(pushedM, scheduledPushShare * maxPushM);
     const isBlocked = dueM > pushedM && !canPushTo(aircraft, dueM, now);
@@ -480,7 +499,7 @@ export function createParkedDepartures({
 
     if (isBlocked) return { ...groundPlan, phase: '後推等待推估' };
     if (scheduledPushShare > 0 && maxPushM === 0) return { ...groundPlan, phase: '後推空間待確認（推估）' };
-    return departureAttempted ? { ...groundPlan, phase: '滑行路徑待確認（推估）' } : groundPlan;
+    return hasFoundNoRoute(aircraft) ? { ...groundPlan, phase: '滑行路徑待確認（推估）' } : groundPlan;
   }
 
   /** Whether nothing is in the way between the present position and `targetM` metres behind the stand. */
@@ -514,18 +533,19 @@ export function createParkedDepartures({
     },
     setPose,
     reserveStand,
-    canStayVisibleNearOthers,
+    canStayVisibleInTightSpace,
     isBeingPushed,
-    mayStillReachRunway,
+    isStillExpectedAtRunway,
     hasVacatedStand,
     fadeOut,
     footprintOf,
   };
 }
 
-function departurePhase({ finished, pushStopped, groundDispatch, blocked, reverse }: DepartureSample): string {
-  if (finished) return '跑道前等待推估';
-  if (pushStopped && groundDispatch) return groundDispatch.label;
+function departurePhase(sample: DepartureSample): string {
+  const { finished: isAtRunway, pushStopped, groundDispatch: crewExit, blocked, reverse } = sample;
+  if (isAtRunway) return '跑道前等待推估';
+  if (pushStopped && crewExit) return crewExit.label;
   if (blocked) return '地面等待推估';
   if (pushStopped) return '推出完成，停穩（推估）';
   return reverse ? '後推轉向推估' : '出發滑行推估';

@@ -22,8 +22,8 @@ import { apronEstimateCard } from './apron-estimate-card';
 import { createEstimatePoses, type EstimatePose } from './apron-estimate-poses';
 import { type ApronEstimateRow, apronEstimateRows, type DrawnFlight } from './apron-estimate-rows';
 
-type PlannedEstimate = { key: string; row: ApronEstimateRow; model: string; pose: EstimatePose; stand: SceneFeature };
-type ApronEstimate = PlannedEstimate & { object: AircraftModel; label: HTMLElement };
+type PlannedAircraft = { key: string; row: ApronEstimateRow; model: string; pose: EstimatePose; stand: SceneFeature };
+type ApronEstimate = PlannedAircraft & { object: AircraftModel; label: HTMLElement };
 export type ScheduleApronEstimates = ReturnType<typeof createScheduleApronEstimates>;
 
 type ScheduleApronEstimatesOptions = {
@@ -76,32 +76,32 @@ export function createScheduleApronEstimates({
   const stands = data.features.filter(({ kind }) => kind === 'stand');
   const poses = createEstimatePoses(data, boardingBridges ?? layout);
   const labels = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
-  const estimates = new Map<string, ApronEstimate>();
+  const estimatedAircraft = new Map<string, ApronEstimate>();
   let updatedAt = -Infinity;
   let plannedAt = -Infinity;
   let plannedSignature = '';
 
-  const syncBridges = () => boardingBridges?.sync([...estimates.values()]);
+  const syncBridges = () => boardingBridges?.sync([...estimatedAircraft.values()]);
 
   /**
    * Assigns stands to the flights in the order of `rows`, until `MAX_AIRCRAFT` have one. An aircraft that is shown
    * already keeps its stand, if possible.
    */
-  function assignStands(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): PlannedEstimate[] {
-    const planned: PlannedEstimate[] = [];
+  function assignStands(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): PlannedAircraft[] {
+    const planned: PlannedAircraft[] = [];
     for (const row of rows) {
       if (planned.length === MAX_AIRCRAFT) break;
-      const estimate = findPlace(row, planned, occupied);
-      if (estimate) planned.push(estimate);
+      const aircraft = placeOnStand(row, planned, occupied);
+      if (aircraft) planned.push(aircraft);
     }
     return planned;
   }
 
-  function findPlace(
+  function placeOnStand(
     row: ApronEstimateRow,
-    planned: readonly PlannedEstimate[],
+    planned: readonly PlannedAircraft[],
     occupied: readonly Footprint[],
-  ): PlannedEstimate | null {
+  ): PlannedAircraft | null {
     const { apronKey: key } = row;
     const type = resolveAircraftType(row.model, row);
     const model = aircraftFamilyOf(type) === 'Unknown' ? 'A320' : type;
@@ -120,17 +120,17 @@ export function createScheduleApronEstimates({
     const suitableStands = hasSeparateStands
       ? stands.filter((stand) => isStandFor(stand, isDomesticFlight(row)))
       : stands;
-    const currentStand = estimates.get(row.apronKey)?.stand;
+    const currentStand = estimatedAircraft.get(row.apronKey)?.stand;
     return currentStand && suitableStands.includes(currentStand) ? [currentStand, ...suitableStands] : suitableStands;
   }
 
-  function showEstimate(planned: PlannedEstimate): void {
+  function showAircraft(planned: PlannedAircraft): void {
     const { key, row, model, pose } = planned;
-    const { object, label } = estimates.get(key) ?? {
+    const { object, label } = estimatedAircraft.get(key) ?? {
       object: buildAircraft(model, key),
       label: createEstimateLabel('', () => selectEntity('scheduled-apron', key)),
     };
-    estimates.set(key, { ...planned, object, label });
+    estimatedAircraft.set(key, { ...planned, object, label });
     if (!object.parent) root.add(object);
     applyTailLivery(object, row);
     placeAircraft(object, pose.center, pose.yaw, terrainHeight(...pose.center) + FLOOR_M);
@@ -138,9 +138,9 @@ export function createScheduleApronEstimates({
     setText(label, `${row.code} · 機坪推估`);
   }
 
-  function removeAircraft(estimate: ApronEstimate): void {
-    removeEstimatedAircraft(estimate);
-    estimates.delete(estimate.key);
+  function removeAircraft(aircraft: ApronEstimate): void {
+    removeEstimatedAircraft(aircraft);
+    estimatedAircraft.delete(aircraft.key);
   }
 
   function update(): void {
@@ -149,7 +149,7 @@ export function createScheduleApronEstimates({
     updatedAt = time;
     const rows = apronEstimateRows(getSchedule(), icao, time, getObserved());
     const occupied = getOccupied();
-    hideOrRemoveEstimates(rows, occupied);
+    updateVisibilityOrRemove(rows, occupied);
     syncBridges();
 
     const signature = rows.map(({ apronKey, model, gate }) => [apronKey, model, gate].join(':')).join('|');
@@ -157,33 +157,33 @@ export function createScheduleApronEstimates({
     if (isPlanCurrent) return;
     plannedSignature = signature;
     plannedAt = time;
-    applyPlan(assignStands(rows, occupied));
+    showPlannedAircraft(assignStands(rows, occupied));
     syncBridges();
   }
 
   /**
    * Removes the aircraft whose flights are not listed any more, and hides those whose stands are occupied by others.
    */
-  function hideOrRemoveEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): void {
-    for (const estimate of estimates.values()) {
-      const isListed = rows.some(({ apronKey }) => apronKey === estimate.key);
-      if (isListed) estimate.object.visible = poses.isClear(estimate.pose, occupied);
-      else removeAircraft(estimate);
+  function updateVisibilityOrRemove(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): void {
+    for (const aircraft of estimatedAircraft.values()) {
+      const isListed = rows.some(({ apronKey }) => apronKey === aircraft.key);
+      if (isListed) aircraft.object.visible = poses.isClear(aircraft.pose, occupied);
+      else removeAircraft(aircraft);
     }
   }
 
-  function applyPlan(planned: readonly PlannedEstimate[]): void {
-    for (const estimate of estimates.values()) {
-      const isPlanned = planned.some(({ key, model }) => key === estimate.key && model === estimate.model);
-      if (!isPlanned) removeAircraft(estimate);
+  function showPlannedAircraft(planned: readonly PlannedAircraft[]): void {
+    for (const aircraft of estimatedAircraft.values()) {
+      const isPlanned = planned.some(({ key, model }) => key === aircraft.key && model === aircraft.model);
+      if (!isPlanned) removeAircraft(aircraft);
     }
-    for (const estimate of planned) showEstimate(estimate);
+    for (const aircraft of planned) showAircraft(aircraft);
   }
 
-  const isEstimateVisible = ({ object }: ApronEstimate) => object.visible && root.visible && group.visible;
+  const isAircraftVisible = ({ object }: ApronEstimate) => object.visible && root.visible && group.visible;
 
   function findEntity(id: string): SceneEntity | undefined {
-    const found = estimates.get(id);
+    const found = estimatedAircraft.get(id);
     if (!found?.object.visible) return undefined;
     const name = found.row.code || '航機';
     return {
@@ -192,33 +192,33 @@ export function createScheduleApronEstimates({
       ...VIEW,
       followName: () => name,
       position() {
-        const estimate = estimates.get(id);
-        return estimate && isEstimateVisible(estimate) ? estimate.object.position : null;
+        const aircraft = estimatedAircraft.get(id);
+        return aircraft && isAircraftVisible(aircraft) ? aircraft.object.position : null;
       },
-      isGone: () => !estimates.has(id),
-      aircraft: () => estimates.get(id)?.object ?? null,
+      isGone: () => !estimatedAircraft.has(id),
+      aircraft: () => estimatedAircraft.get(id)?.object ?? null,
       card() {
-        const estimate = estimates.get(id);
-        if (!estimate) return null;
-        const { row, model, stand } = estimate;
+        const aircraft = estimatedAircraft.get(id);
+        if (!aircraft) return null;
+        const { row, model, stand } = aircraft;
         return { markup: apronEstimateCard(row, model, stand.ref), className: 'flight-detail' };
       },
     };
   }
 
-  const toFollowCandidate = (estimate: ApronEstimate): FollowCandidate => ({
+  const toFollowCandidate = (aircraft: ApronEstimate): FollowCandidate => ({
     kind: 'scheduled-apron',
-    id: estimate.key,
-    label: `${estimate.row.code || '航機'} · 機坪推估`,
-    available: isEstimateVisible(estimate),
+    id: aircraft.key,
+    label: `${aircraft.row.code || '航機'} · 機坪推估`,
+    available: isAircraftVisible(aircraft),
     state: 'parked',
     ground: true,
     speed: 0,
-    order: Math.hypot(estimate.object.position.x, estimate.object.position.z),
+    order: Math.hypot(aircraft.object.position.x, aircraft.object.position.z),
   });
 
   return {
-    aircraft: estimates,
+    aircraft: estimatedAircraft,
     update,
     entitySources: [
       {
@@ -227,10 +227,10 @@ export function createScheduleApronEstimates({
         idOf: ({ userData }) => (userData['scheduledApron'] ? userData['boardingKey'] : undefined),
       },
     ] satisfies EntitySource[],
-    followCandidates: () => Array.from(estimates.values(), toFollowCandidate),
-    updateLabels: (show: boolean) => labels.update(estimates.values(), show),
+    followCandidates: () => Array.from(estimatedAircraft.values(), toFollowCandidate),
+    updateLabels: (show: boolean) => labels.update(estimatedAircraft.values(), show),
     dispose(): void {
-      for (const estimate of estimates.values()) removeAircraft(estimate);
+      for (const aircraft of estimatedAircraft.values()) removeAircraft(aircraft);
       syncBridges();
       root.removeFromParent();
       poses.clearCache();

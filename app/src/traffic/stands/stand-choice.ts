@@ -57,7 +57,7 @@ const PUSHBACK_CHECKS_M = [3, 6, 9, 12];
  * A new aircraft must not block its neighbours' pushbacks either. Each neighbour is checked at these distances behind
  * its stand. At the last distance, it has passed the new aircraft.
  */
-const NEIGHBOUR_CHECKS_M = Array.from({ length: 12 }, (_, step) => 3 * (step + 1));
+const NEIGHBOUR_PUSHBACK_CHECKS_M = Array.from({ length: 12 }, (_, step) => 3 * (step + 1));
 /** A stand or gate counts as occupied if a reported aircraft is within this distance. */
 const OCCUPIED_WITHIN_M = { stand: 35, gate: 50 };
 const NEAR_GATE_M = 100;
@@ -74,10 +74,10 @@ type StandChoiceOptions = {
    * drawn, not the reported ones.
    */
   hasOccupancyRegistry: boolean;
-  /** Whether an aircraft can taxi from the stand to a runway, or "pending" while that is being checked. */
-  canLeave(model: string, layout: StandFit): boolean | 'pending';
+  /** Whether an aircraft can taxi from the stand to a runway. "pending" while that is being checked. */
+  departureRouteStatus(model: string, layout: StandFit): 'passed' | 'pending' | 'impossible';
   /** Whether an aircraft at this stand would be too close to the departure route of another parked aircraft. */
-  blocksDeparture(layout: StandFit, key: string): boolean;
+  blocksOtherDeparture(layout: StandFit, ownKey: string): boolean;
 };
 
 /** Returns the point behind an aircraft at this distance. */
@@ -87,7 +87,7 @@ export const pointBehind = ({ center, u }: Pick<Footprint, 'center' | 'u'>, dist
 ];
 
 /** Returns the footprint of an aircraft after it was pushed straight back by this distance. */
-const footprintBehind = (footprint: Footprint, distanceM: number): Footprint =>
+const footprintAfterPushback = (footprint: Footprint, distanceM: number): Footprint =>
   aircraftFootprint(footprint.model, pointBehind(footprint, distanceM), footprint.u);
 
 /** Chooses a stand for each departure, or returns the reason why it gets none. */
@@ -95,8 +95,8 @@ export function createStandChoice({
   data,
   standLayout,
   hasOccupancyRegistry,
-  canLeave,
-  blocksDeparture,
+  departureRouteStatus,
+  blocksOtherDeparture,
 }: StandChoiceOptions) {
   const isStandChosenByAircraftType = !AIRPORT_FACTS[data.meta.icao].traffic.parksAtGates;
   const isKaohsiung = data.meta.icao === 'RCKH';
@@ -134,15 +134,17 @@ export function createStandChoice({
 
   /** Whether the ground behind this pose is free for a pushback. */
   function hasRoomBehind(pose: StandFit, blockers: readonly Footprint[]): boolean {
-    return PUSHBACK_CHECKS_M.every((distanceM) => isClear(footprintBehind(pose, distanceM), blockers));
+    return PUSHBACK_CHECKS_M.every((distanceM) => isClear(footprintAfterPushback(pose, distanceM), blockers));
   }
 
   /** Whether an aircraft in this pose would be in the way when a neighbour is pushed back. */
-  function blocksNeighbour(pose: StandFit, neighbours: readonly Footprint[]): boolean {
+  function blocksPushbackOfNeighbour(pose: StandFit, neighbours: readonly Footprint[]): boolean {
     return neighbours.some((neighbour) => {
       const isVehicle = neighbour.model === 'SERVICE';
       if (isVehicle || distance(neighbour.center, pose.center) > NEAR_GATE_M) return false;
-      return NEIGHBOUR_CHECKS_M.some((distanceM) => footprintsOverlap(pose, footprintBehind(neighbour, distanceM)));
+      return NEIGHBOUR_PUSHBACK_CHECKS_M.some((distanceM) =>
+        footprintsOverlap(pose, footprintAfterPushback(neighbour, distanceM)),
+      );
     });
   }
 
@@ -151,7 +153,7 @@ export function createStandChoice({
     return standLayout.place(model, gate, blockers, (pose) => {
       if (!hasRoomBehind(pose, blockers)) return false;
       // With a registry, the aircraft may block a neighbour: it is hidden while that one is pushed back.
-      return hasOccupancyRegistry || !blocksNeighbour(pose, blockers);
+      return hasOccupancyRegistry || !blocksPushbackOfNeighbour(pose, blockers);
     });
   }
 
@@ -175,14 +177,12 @@ export function createStandChoice({
     for (const stand of candidates) {
       if (isTaken(stand)) continue;
       const layout = findStandFit(model, stand, blockers);
-      if (!layout || blocksDeparture(layout, departure.key)) continue;
-      if (!isKaohsiung) return { gate: stand, layout };
-
-      const exitCheck = canLeave(model, layout); // true, false or "pending"
+      if (!layout || blocksOtherDeparture(layout, departure.key)) continue;
+      const routeStatus = isKaohsiung ? departureRouteStatus(model, layout) : 'passed';
       // No other stand is tried until this one is checked. Otherwise the aircraft would get the stand whose check ends
       // first, instead of the best one.
-      if (exitCheck === 'pending') return null;
-      if (exitCheck) return { gate: stand, layout };
+      if (routeStatus === 'pending') return null;
+      if (routeStatus === 'passed') return { gate: stand, layout };
     }
     return null;
   }
@@ -249,7 +249,7 @@ export function createStandChoice({
     return isOnGround(aircraft) && distance(positionOf(aircraft), point) <= reachM;
   }
 
-  function describeObserved(aircraft: TrafficAircraft, gate: SceneFeature | null): StandPlacementState {
+  function describeReportedAircraft(aircraft: TrafficAircraft, gate: SceneFeature | null): StandPlacementState {
     const { id: flightId, renderState, on_ground } = aircraft;
     if (renderState?.inferredArrival) {
       const note = '同機航班已有到站路徑推定，不重複放置登機停靠示意';
@@ -302,8 +302,9 @@ export function createStandChoice({
     if (assignedRefs.has(ref)) {
       return { short: '共用門位待確認', note: '同一門位有其他登機通知，不重複放置航機', gate: ref };
     }
-    const parksAtGate = !isStandChosenByAircraftType && !boardingLounge;
-    const occupant = parksAtGate ? findOccupant(gate, recentlyReported) : undefined;
+    // Stands that are not gates were checked for other aircraft when they were chosen.
+    const isGateAlsoTheStand = !isStandChosenByAircraftType && !boardingLounge;
+    const occupant = isGateAlsoTheStand ? findOccupant(gate, recentlyReported) : undefined;
     if (!occupant) return null;
     const short = occupant.renderState?.inferredArrival ? '到站推定占用' : '門位已有觀測';
     return { short, note: '門位附近已有地面航機或到站停靠推定，不重複放置示意', gate: ref };
@@ -314,7 +315,7 @@ export function createStandChoice({
     createStandRequest,
     findStandFor,
     findStandFit,
-    describeObserved,
+    describeReportedAircraft,
     describeMissingStand,
     findReasonAgainstStand,
   };

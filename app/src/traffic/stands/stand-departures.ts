@@ -6,8 +6,8 @@ import { type BoardingNotice, freshBoardingNotices, noticeKeyOf } from '../board
 
 /** A departure that needs a stand. */
 export type StandDeparture = (BoardingNotice | ParkedDepartureRow) & {
-  /** Other keys by which the state of this departure can be looked up, such as that of its boarding notice. */
-  otherKeys?: readonly string[];
+  /** All keys by which the state of this departure can be looked up, if its boarding notice has another key. */
+  allKeys?: readonly string[];
 };
 type FlightWithKey = ScheduleRow & { key: string; aliases?: string[] };
 
@@ -28,28 +28,31 @@ export function* findStandDeparturesInSlices(
   for (const departure of [...rows, ...notices]) {
     // without a flight code, the departure could not be recognised when its aircraft is reported
     if (!departure.code) continue;
-    if (schedule?.airport === 'RCSS') addSongshanDeparture(departures, departure, parkedFlights);
-    else departures.set(departure.key, mergeRowAndNotice(departures.get(departure.key), departure));
+    if (schedule?.airport === 'RCSS') addOrMergeSongshanDeparture(departures, departure, parkedFlights);
+    else departures.set(departure.key, mergeDepartures(departures.get(departure.key), departure));
   }
-  return [...departures.values()].sort((a, b) => {
-    if (a.official !== b.official) return a.official ? -1 : 1;
-    return Math.abs(a.seconds) - Math.abs(b.seconds);
-  });
+  return [...departures.values()].sort(byPriority);
+}
+
+function byPriority(a: StandDeparture, b: StandDeparture): number {
+  if (a.official !== b.official) return a.official ? -1 : 1;
+  const timeToDeparture = ({ seconds }: StandDeparture) => Math.abs(seconds);
+  return timeToDeparture(a) - timeToDeparture(b);
 }
 
 /**
  * Merges two entries of a flight: its schedule row, which comes first, and its boarding notice. The time to the
  * departure (`seconds`) stays that of the row, because the notice may only know the planned time.
  */
-const mergeRowAndNotice = (known: StandDeparture | undefined, added: StandDeparture): StandDeparture =>
+const mergeDepartures = (known: StandDeparture | undefined, added: StandDeparture): StandDeparture =>
   known ? { ...known, ...added, seconds: known.seconds } : added;
 
 /**
  * Adds a departure at Songshan. There, a boarding notice has another key than the schedule row of the same flight. The
  * flight must keep one key from before its boarding until after its departure, because otherwise its aircraft would be
- * replaced. Its other key is added to `otherKeys`.
+ * replaced. `allKeys` has this key and all others.
  */
-function addSongshanDeparture(
+function addOrMergeSongshanDeparture(
   departures: Map<string, StandDeparture>,
   departure: StandDeparture,
   parkedFlights: readonly FlightWithKey[],
@@ -58,8 +61,8 @@ function addSongshanDeparture(
   const knownDeparture = [...departures.values()].find(isThisDeparture);
   const parkedFlight = parkedFlights.find(isThisDeparture);
   const keptKey = knownDeparture?.key ?? parkedFlight?.key ?? noticeKeyOf(departure);
-  const otherKeys = new Set([...(knownDeparture?.otherKeys ?? []), departure.key]);
-  departures.set(keptKey, { ...mergeRowAndNotice(knownDeparture, departure), key: keptKey, otherKeys: [...otherKeys] });
+  const allKeys = [...new Set([keptKey, ...(knownDeparture?.allKeys ?? []), departure.key])];
+  departures.set(keptKey, { ...mergeDepartures(knownDeparture, departure), key: keptKey, allKeys });
 }
 
 const isSameDeparture = (a: FlightWithKey, b: FlightWithKey): boolean =>

@@ -83,7 +83,7 @@ const DEFAULT_SIZE_M = { length: 40, span: 40, height: 12 };
  * between the old and the new direction is at least `minDirectionDot`, and the aircraft has turned by at most `maxTurn`
  * radians.
  */
-const SAME_SIDE = { minDirectionDot: 0.999, maxTurn: 0.045 };
+const SAME_VIEW = { minDirectionDot: 0.999, maxTurn: 0.045 };
 const UP = new Vector3(0, 1, 0);
 
 type ControlLimits = Pick<SceneControls, 'minDistance' | 'maxPolarAngle'>;
@@ -117,7 +117,7 @@ export function createAircraftViewPresets({
   /** The followed aircraft and the mode that the panel shows now. */
   let shownState: { kind?: string | undefined; id?: string | undefined; mode?: AircraftViewMode } = {};
   /** The limits of the camera controls before the view towards the airport changed them. */
-  let previousLimits: ControlLimits | null = null;
+  let limitsBeforeAirportView: ControlLimits | null = null;
 
   const panel = addAircraftViewPanel({ onChoose: chooseMode, onOpen: updatePanel });
 
@@ -127,14 +127,15 @@ export function createAircraftViewPresets({
 
   function chooseViewDirection(
     aircraft: Object3D,
-    { candidate, fallback: presentDirection, key }: ViewDirectionOptions,
+    { candidate: followedFlight, fallback: presentDirection, key: followedFlightKey }: ViewDirectionOptions,
   ): Vector3 {
     const hasNoAngles = mode === 'free' || mode === 'airport';
     if (hasNoAngles) return presentDirection;
-    const isNewAircraft = angleChoice?.key !== key || angleChoice.aircraft !== aircraft;
+    const isNewAircraft = angleChoice?.key !== followedFlightKey || angleChoice.aircraft !== aircraft;
     if (isNewAircraft) {
       // These angles stay until another aircraft is followed, also if this one begins to taxi, for example.
-      angleChoice = { angles: PRESET_VIEW_ANGLES[mode] ?? autoViewAngles(candidate), key, aircraft };
+      const angles = PRESET_VIEW_ANGLES[mode] ?? autoViewAngles(followedFlight);
+      angleChoice = { angles, key: followedFlightKey, aircraft };
       updatePanel();
     }
     return writeViewDirection(aircraft, angleChoice!.angles, new Vector3());
@@ -157,9 +158,9 @@ export function createAircraftViewPresets({
   }
 
   function startFreeView({ isMovedByUser }: { isMovedByUser: boolean }): void {
-    if (previousLimits) {
-      if (mode === 'airport') orbitAroundAircraft();
-      restoreLimitsKeepingView(previousLimits);
+    if (limitsBeforeAirportView) {
+      if (mode === 'airport') moveOrbitCentreToAircraftDepth();
+      restoreLimitsKeepingView(limitsBeforeAirportView);
     }
     setMode('free');
     stopCameraMotion({ manual: isMovedByUser });
@@ -231,7 +232,7 @@ export function createAircraftViewPresets({
   // ── The view across the aircraft to the airport ──
 
   const pose: ViewPose = { position: new Vector3(), target: new Vector3() };
-  const outwards = new Vector3();
+  const directionFromAirport = new Vector3();
   const aircraftPosition = new Vector3();
   const orientation = new Quaternion();
   const lastFit = {
@@ -258,22 +259,24 @@ export function createAircraftViewPresets({
 
   function writeCameraPoseTowardsAirport(aircraft: Object3D): void {
     aircraft.getWorldPosition(aircraftPosition);
-    outwards.subVectors(aircraftPosition, airportCentre);
-    if (outwards.length() < 1) writeNoseDirection(aircraft, outwards);
-    outwards.normalize();
+    directionFromAirport.subVectors(aircraftPosition, airportCentre);
+    if (directionFromAirport.length() < 1) writeNoseDirection(aircraft, directionFromAirport);
+    directionFromAirport.normalize();
 
     const { height = DEFAULT_SIZE_M.height, span = DEFAULT_SIZE_M.span } = findAircraftProfile(aircraft) ?? {};
-    pose.position.copy(aircraftPosition).addScaledVector(outwards, cameraDistanceFor(aircraft));
+    pose.position
+      .copy(aircraftPosition)
+      .addScaledVector(directionFromAirport, cameraDistanceFor(aircraft, directionFromAirport));
     const heightAboveAircraftM = Math.max(4, 0.5 * height, 0.2 * span); // so that it does not hide the airport
     pose.position.y += heightAboveAircraftM;
     pose.target.copy(airportCentre);
   }
 
   /**
-   * Returns how far from the aircraft the camera must be, in the direction `outwards`, so that the aircraft takes up
-   * `AIRPORT_VIEW.fill` of the viewport. Computed again only when the aircraft is seen from another side.
+   * Returns how far from the aircraft the camera must be, so that the aircraft takes up `AIRPORT_VIEW.fill` of the
+   * viewport. Computed again only when the aircraft is seen from another side.
    */
-  function cameraDistanceFor(aircraft: Object3D): number {
+  function cameraDistanceFor(aircraft: Object3D, directionToCamera: Vector3): number {
     const { width, height } = viewport();
     const fov = camera.getEffectiveFOV(); // includes the zoom
     aircraft.getWorldQuaternion(orientation);
@@ -282,15 +285,15 @@ export function createAircraftViewPresets({
       lastFit.width === width &&
       lastFit.height === height &&
       lastFit.fov === fov &&
-      lastFit.direction.dot(outwards) >= SAME_SIDE.minDirectionDot &&
-      lastFit.orientation.angleTo(orientation) <= SAME_SIDE.maxTurn;
+      lastFit.direction.dot(directionToCamera) >= SAME_VIEW.minDirectionDot &&
+      lastFit.orientation.angleTo(orientation) <= SAME_VIEW.maxTurn;
     if (isSameView) return lastFit.distance;
     Object.assign(lastFit, { aircraft, width, height, fov });
-    lastFit.direction.copy(outwards);
+    lastFit.direction.copy(directionToCamera);
     lastFit.orientation.copy(orientation);
     const view = {
-      direction: outwards,
-      target: aircraftPosition,
+      direction: directionToCamera,
+      target: aircraft.getWorldPosition(aircraftPosition),
       viewport: { width, height },
       fraction: AIRPORT_VIEW.fill,
       fov,
@@ -301,7 +304,7 @@ export function createAircraftViewPresets({
   }
 
   function widenCameraLimits(distance: number): void {
-    previousLimits ??= { minDistance: controls.minDistance, maxPolarAngle: controls.maxPolarAngle };
+    limitsBeforeAirportView ??= { minDistance: controls.minDistance, maxPolarAngle: controls.maxPolarAngle };
     controls.minDistance = AIRPORT_VIEW.minDistanceM;
     controls.maxPolarAngle = AIRPORT_VIEW.maxPolarAngle;
     controls.maxDistance = Math.max(controls.maxDistance, distance * AIRPORT_VIEW.maxDistanceFactor);
@@ -313,9 +316,9 @@ export function createAircraftViewPresets({
 
   /** Restores the limits that the camera controls had before the view towards the airport changed them. */
   function restoreLimits(): void {
-    if (!previousLimits) return;
-    Object.assign(controls, previousLimits);
-    previousLimits = null;
+    if (!limitsBeforeAirportView) return;
+    Object.assign(controls, limitsBeforeAirportView);
+    limitsBeforeAirportView = null;
   }
 
   /**
@@ -330,8 +333,11 @@ export function createAircraftViewPresets({
     controls.maxPolarAngle = Math.max(maxPolarAngle, polarAngle);
   }
 
-  /** Makes the camera controls turn around the aircraft. Before, they turned around the airport behind it. */
-  function orbitAroundAircraft(): void {
+  /**
+   * Makes the camera turn around a point in the centre of the view, as far away as the aircraft. Before, it turned
+   * around the airport behind the aircraft.
+   */
+  function moveOrbitCentreToAircraftDepth(): void {
     const aircraft = getAircraft();
     const viewDirection = offset.subVectors(controls.target, camera.position).normalize();
     const depth = aircraft ? aircraft.getWorldPosition(aircraftPosition).sub(camera.position).dot(viewDirection) : 0;

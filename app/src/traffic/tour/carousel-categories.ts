@@ -45,11 +45,11 @@ const CATEGORY_RULES: readonly Rule[] = [
 ];
 
 export function carouselCategoryOf(candidate: Partial<FollowCandidate>): CarouselCategory {
-  const { kind, id, view, runwayPhase = '', phase = '', state = '', ground, speed } = candidate;
+  const { kind, id, view, runwayPhase = '', phase: phaseText = '', state = '', ground, speed } = candidate;
   if (kind === 'airport-overview') return view === 'top' || id === 'airport-top' ? 'overview-top' : 'overview';
   const rule = CATEGORY_RULES.find(
     ({ runwayPhases, states, words }) =>
-      runwayPhases?.includes(runwayPhase) || states?.includes(state) || words?.test(phase),
+      runwayPhases?.includes(runwayPhase) || states?.includes(state) || words?.test(phaseText),
   );
   if (rule) return rule.category;
   if (ground) {

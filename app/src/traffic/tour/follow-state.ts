@@ -29,7 +29,7 @@ const RUNWAY_MARGIN_M = { beside: 8, beyond: 40 };
 /** A moving aircraft can be followed until its last report is this old, or longer if a simulation moves it on. */
 const MAX_REPORT_AGE_S = { moving: 46, simulated: 600 };
 /** End time of a simulation that is over, if its real end is not known. */
-const LONG_AGO = -Infinity;
+const ALREADY_EXPIRED = -Infinity;
 
 const RUNWAY_STATES: Partial<Record<RunwayPhase, FollowState>> = {
   goCandidate: 'goaround',
@@ -59,10 +59,10 @@ function parkedState(plan: Partial<ParkedGroundPlan> = {}): FollowState {
 function stateBySimulation(aircraft: TrafficAircraft): FollowState | undefined {
   const { renderState: pose, landingSimulation, groundContinuation } = aircraft;
   if (!pose) return undefined;
-  if (pose.runwayControlled) return stateOnRunway(pose);
+  const { runwayControlled: isRunwaySimulated, inferredArrival: isArrivalSimulated } = pose;
+  if (isRunwaySimulated) return stateOnRunway(pose);
   const isWaitingAfterLanding = pose.modelLanding && landingSimulation?.finished;
   if (isWaitingAfterLanding) return 'holding';
-  const isArrivalSimulated = pose.inferredArrival;
   if (isArrivalSimulated) return stateOfArrival(pose);
   const isTaxiingSimulated = pose.inferredGround && groundContinuation?.override;
   return isTaxiingSimulated ? stateOfSimulatedTaxiing(pose, groundContinuation.status) : undefined;
@@ -125,7 +125,7 @@ const isOnRunway = ({ object }: TrafficAircraft, data: AirportSceneData): boolea
 export function isFollowable(record: FollowRecord, now: number): boolean {
   if (!isVisibleWithParents(record.object)) return false;
   if (isParked(record)) return true;
-  const simulationEndsAt = maneuverSimulationEndOf(record);
+  const simulationEndsAt = maneuverSimulationExpiryOf(record);
   if (simulationEndsAt !== undefined) return now < simulationEndsAt;
   if (record.renderState?.inferredGround) return isSimulatedTaxiCurrent(record, now);
   return isReportCurrent(record, now) && !isStuck(record.renderState);
@@ -133,14 +133,14 @@ export function isFollowable(record: FollowRecord, now: number): boolean {
 
 /**
  * Returns when the simulated landing, take-off or arrival at a stand ends, on the page clock. Returns undefined if
- * there is none.
+ * there is none, or if the take-off is over: the aircraft's reports then count again.
  */
-function maneuverSimulationEndOf(aircraft: TrafficAircraft): number | undefined {
+function maneuverSimulationExpiryOf(aircraft: TrafficAircraft): number | undefined {
   const { renderState: pose, departureSimulation: takeoff, landingSimulation: landing, arrivalPlan } = aircraft;
   // Take-offs and landings end by the scene's time, which is behind the page clock. Arrivals end by the page clock.
   if (pose?.modelTakeoff && takeoff) return takeoff.expires + OBSERVATION_DISPLAY_DELAY;
-  if (pose?.modelLanding) return landing ? landing.expires + OBSERVATION_DISPLAY_DELAY : LONG_AGO;
-  if (pose?.inferredArrival) return arrivalPlan?.expires ?? LONG_AGO;
+  if (pose?.modelLanding) return landing ? landing.expires + OBSERVATION_DISPLAY_DELAY : ALREADY_EXPIRED;
+  if (pose?.inferredArrival) return arrivalPlan?.expires ?? ALREADY_EXPIRED;
   return undefined;
 }
 
@@ -169,9 +169,9 @@ function isStuck(pose: AircraftPose | undefined): boolean {
   const {
     recoveryUnaligned: isFarFromReport,
     observationRecovery: isReturningToReport,
-    observedGroundHold: hasOnlyOneReport,
+    observedGroundHold: isHeldAtFirstReport,
   } = pose;
-  const hasNewReport = isReturningToReport || hasOnlyOneReport;
-  const isWaitingForReport = pose.waiting && !hasNewReport;
-  return Boolean(isFarFromReport || isWaitingForReport);
+  if (isFarFromReport) return true;
+  const isAtNewReport = isReturningToReport || isHeldAtFirstReport;
+  return Boolean(pose.waiting && !isAtNewReport);
 }
