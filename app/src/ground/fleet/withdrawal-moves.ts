@@ -517,7 +517,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       ownAircraft: servedAircraft,
       speedMps: DRIVE.speedMps,
       direction,
-      canMoveWhileTrainIsBent: createMoveTestForBentTrain(object, createPointTest(vehicle)),
+      testPoseOfBentTrain: createMoveTestForBentTrain(object, createPointTest(vehicle)),
       canMove: (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle),
       mayStillBeInPathWhenAircraftArrives: acceptsLateWayOut,
       clock,
