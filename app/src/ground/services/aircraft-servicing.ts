@@ -377,7 +377,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   return {
     entries,
-    replaceServedAircraftOfLeavingActors: updateServedModelsOfLeavingActors,
+    updateServedModelsOfLeavingActors,
     serve,
     withdrawServicesNoLongerNeeded,
     dispose(): void {

@@ -352,7 +352,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     distinctServicedAircraft(allAircraft, distinctAircraft);
     updateAircraftNearGround();
     aircraftPaths.update(time);
-    servicing.replaceServedAircraftOfLeavingActors(aircraftNearGround);
+    servicing.updateServedModelsOfLeavingActors(aircraftNearGround);
     beacons.enabled = isLightingEnabled();
 
     forgetNeighbourhood(); // because it is from the last frame

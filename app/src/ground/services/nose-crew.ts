@@ -5,7 +5,6 @@ import { animateCrewFigure } from '../vehicles/crew-figure';
 import {
   applyGroundPose,
   type CrewMotion,
-  continueOnLane,
   copyGroundPose,
   createGroundPose,
   createLaneMotion,
@@ -13,6 +12,7 @@ import {
   groundPoseOf,
   type LaneMotion,
   newCrewMotion,
+  nextLaneMotion,
   offsetPose,
   setGroundPose,
   stepCountIn,
@@ -211,7 +211,7 @@ function driveTugAway(apron: Apron, entry: AircraftServiceEntry, dt: number): vo
   const seconds = clampTimeStep(dt, 1);
   const steps = stepCountIn(seconds);
   for (let step = 0; step < steps; step++) {
-    const next = moveUnlessFading(tug.motion!, seconds / steps);
+    const next = nextMotionUnlessFading(tug.motion!, seconds / steps);
     const canDriveOn = next !== null && apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft);
     if (!canDriveOn) {
       withdrawServiceActor(apron, entry, 'tug');
@@ -223,12 +223,12 @@ function driveTugAway(apron: Apron, entry: AircraftServiceEntry, dt: number): vo
 }
 
 /**
- * Moves a tug by one step away from the nose. Returns null as soon as `stepServiceLane` would begin to fade the tug. It
- * must not disappear there: the caller must find a path for it.
+ * Returns the state of a tug after another step away from the nose, or null if it would begin to fade. It must not
+ * disappear there: the caller must find a path for it.
  */
-function moveUnlessFading(motion: LaneMotion, seconds: number): LaneMotion | null {
+function nextMotionUnlessFading(motion: LaneMotion, seconds: number): LaneMotion | null {
   const isStillNeeded = false;
-  const next = continueOnLane(motion, isStillNeeded, seconds);
+  const next = nextLaneMotion(motion, isStillNeeded, seconds);
   const isFading = next !== null && next.opacity < 1;
   return isFading ? null : next;
 }

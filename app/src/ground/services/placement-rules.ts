@@ -172,7 +172,6 @@ export function createPlacementTest({
   /** The functions below write their intermediate results into these objects. */
   const scratch = {
     obstacle: { model: new Object3D(), isServed: false, isTreatedAsMoving: false },
-    standingObstacle: { model: new Object3D(), isServed: false, isTreatedAsMoving: false },
     pose: createGroundPose(),
     currentBox: createOrientedBox(),
     currentBoxes: [createOrientedBox()],
@@ -234,20 +233,11 @@ export function createPlacementTest({
     const mustKeepAway = isMoving(aircraft) && !actor.options.isEvading;
     if (mustKeepAway || !isAlreadyPresent(actor)) return false;
     const isAlreadyInsideRectangle = countsAsTaxiing(aircraft) && !hasDefaultMarginNow(actor, obstacle);
-    return isAlreadyInsideRectangle
-      ? mayLeaveRectangle(nextBox, actor, obstacle)
-      : comesNoCloser(nextBox, actor, obstacle);
-  }
-
-  /**
-   * Whether a vehicle that is already inside the rectangle around a taxiing aircraft may move to `nextBox`. So that it
-   * can get out, it may move as if the aircraft stood still: also under parts that are high enough.
-   */
-  function mayLeaveRectangle(nextBox: OrientedBox, actor: ActorWithModel, taxiingAircraft: AircraftObstacle): boolean {
-    const { standingObstacle } = scratch;
-    standingObstacle.model = taxiingAircraft.model;
-    standingObstacle.isServed = taxiingAircraft.isServed;
-    return isClearOfObstacle(nextBox, actor, standingObstacle) || comesNoCloser(nextBox, actor, standingObstacle);
+    if (!isAlreadyInsideRectangle) return comesNoCloser(nextBox, actor, obstacle);
+    // So that the vehicle can get out of the rectangle around the taxiing aircraft, it may move as if the aircraft stood
+    // still: also under parts that are high enough.
+    obstacle.isTreatedAsMoving = false;
+    return isClearOfObstacle(nextBox, actor, obstacle) || comesNoCloser(nextBox, actor, obstacle);
   }
 
   /**

@@ -152,12 +152,12 @@ function keepTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void
 /** Requests a tug. Shows it at the aircraft's nose when it has arrived. */
 function bringTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
   const { ownerPose: aircraftPose } = entry;
-  const coupledPose = tugPoseAtNose(entry, aircraftPose);
-  const hasArrived = requestVehicle(apron, entry, 'tug', coupledPose) === 'ready';
-  if (!hasArrived || !apron.canPlace(coupledPose.point, coupledPose.yaw, 'tug', tug, entry.aircraft)) return;
-  entry.tugPose = coupledPose;
+  const poseAtNose = tugPoseAtNose(entry, aircraftPose);
+  const hasArrived = requestVehicle(apron, entry, 'tug', poseAtNose) === 'ready';
+  if (!hasArrived || !apron.canPlace(poseAtNose.point, poseAtNose.yaw, 'tug', tug, entry.aircraft)) return;
+  entry.tugPose = poseAtNose;
   tug.visible = true;
-  applyGroundPose(tug, coupledPose);
+  applyGroundPose(tug, poseAtNose);
 }
 
 /** Shows a crew member at the first free spot. */

@@ -18,10 +18,10 @@ import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import {
   applyGroundPose,
-  continueOnLane,
   createGroundPose,
   createLaneMotion,
   type LaneMotion,
+  nextLaneMotion,
   offsetPose,
   stepCountIn,
 } from '../vehicles/motion';
@@ -504,7 +504,7 @@ function driveTowardsSpot(
 
 function stepTowardsSpot(motion: LaneMotion, seconds: number): LaneMotion {
   const isNeeded = true; // so the result is never null
-  return continueOnLane(motion, isNeeded, seconds)!;
+  return nextLaneMotion(motion, isNeeded, seconds)!;
 }
 
 /** Places a vehicle at the start of its lane. Returns null if something is in the way. */

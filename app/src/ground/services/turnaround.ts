@@ -250,9 +250,9 @@ function createRowAfterBoarding(
   const { remark, completed, actual } = mostAdvancedRow;
   const updatedFlight = { ...shownFlight, remark, completed, actual };
   const departureStartedAt = shownFlight.departureStartedAt ?? findTimeOfLeavingGate(shownFlight, mostAdvancedRow, now);
-  const secondsToDeparture = departureStartedAt - now;
+  const secondsLeft = departureStartedAt - now;
   return {
-    ...createParkedRow(updatedFlight, key, secondsToDeparture, '地面作業推估'),
+    ...createParkedRow(updatedFlight, key, secondsLeft, '地面作業推估'),
     isAnnouncedAsUpcoming: false,
     departureStartedAt,
     continuedAfterClosure: true,

@@ -220,8 +220,8 @@ export function stepServiceLane(
   return { ...before, phase, speed, offset, exitTime: secondsLeaving, opacity, point };
 }
 
-/** Moves a vehicle that is already on its lane by one step. Returns null when it has left. */
-export const continueOnLane = (motion: LaneMotion, isNeeded: boolean, seconds: number): LaneMotion | null =>
+/** Returns the state of a vehicle after another step on its lane, or null when it has left. */
+export const nextLaneMotion = (motion: LaneMotion, isNeeded: boolean, seconds: number): LaneMotion | null =>
   stepServiceLane(motion, motion.point, motion.yaw, isNeeded, seconds);
 
 /** Returns the speed of a vehicle after `seconds`. It accelerates, or brakes so that it stops after `remainingM`. */
