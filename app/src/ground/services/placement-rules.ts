@@ -67,8 +67,8 @@ export type PlacementTestOptions = {
   /** The columns of the boarding bridges. */
   bridgeSupports: readonly OrientedBox[];
   /**
-   * False at airports without a fleet. Vehicles then stay out of the whole rectangle around each aircraft, and ignore
-   * the one that they serve. True by default: the parts of each aircraft are tested.
+   * Whether vehicles may be under the wings of standing aircraft, like those of a fleet. Otherwise they stay out of the
+   * whole rectangle around each aircraft, except the one that they serve. Defaults to true.
    */
   mayDriveUnderWings?: boolean;
   /** All aircraft that are on or near the ground in this frame. */
