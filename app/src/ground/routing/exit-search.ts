@@ -99,8 +99,8 @@ export function createExitSearch({
   }
 
   function startGuidedSearch(): GuidedSearch {
-    // The search prefers points with a short distance on the map. Without goals, these are the points near the start. So
-    // the search spreads evenly in all directions, and may still find a path.
+    // The search prefers points with a short distance on the map. Without goals, these are the points near the start.
+    // So the search spreads evenly in all directions, and may still find a path.
     const mustSearchInAllDirections = goals.length === 0;
     const preferredPoints = mustSearchInAllDirections ? [start.point] : goals;
     const distanceMap = createDistanceMap(start.point, preferredPoints, canVehicleBeAt, clock);

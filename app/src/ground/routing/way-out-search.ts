@@ -17,8 +17,8 @@ type WayOutSearchOptions = {
   speedMps: number;
   direction?: number;
   /**
-   * Used instead of `canMove` at the start of a path, while a baggage train is still bent. Returns whether the train can
-   * move to a pose, or undefined for poses at which it is straight again.
+   * Used instead of `canMove` at the start of a path, while a baggage train is still bent. Returns whether the train
+   * can move to a pose, or undefined for poses at which it is straight again.
    */
   testPoseOfBentTrain?(point: PlanPoint, yaw: number): boolean | undefined;
   canMove: MoveTest;

@@ -234,8 +234,8 @@ export function createPlacementTest({
     if (mustKeepAway || !isAlreadyPresent(actor)) return false;
     const isAlreadyInsideRectangle = countsAsTaxiing(aircraft) && !hasDefaultMarginNow(actor, obstacle);
     if (!isAlreadyInsideRectangle) return comesNoCloser(nextBox, actor, obstacle);
-    // So that the vehicle can get out of the rectangle around the taxiing aircraft, it may move as if the aircraft stood
-    // still: also under parts that are high enough.
+    // So that the vehicle can get out of the rectangle around the taxiing aircraft, it may move as if the aircraft
+    // stood still: also under parts that are high enough.
     obstacle.isTreatedAsMoving = false;
     return isClearOfObstacle(nextBox, actor, obstacle) || comesNoCloser(nextBox, actor, obstacle);
   }
