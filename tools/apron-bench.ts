@@ -40,7 +40,7 @@ function preparePathSearches({ pavement, gates, sites, parkAt }: ReturnType<type
     bridgeSupports: sites.supports,
     aircraft,
     actors: [],
-    isOnApron: () => false,
+    isPresent: () => false,
     getLeavingActors: () => new Set(),
   });
   const createMoveTest =

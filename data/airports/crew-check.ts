@@ -32,7 +32,7 @@ export function createCrewCheck(data: AirportSceneData): ((stand: OccupiedStand)
     bridgeSupports: [],
     aircraft: [{ object: aircraft }],
     actors: [],
-    isOnApron: () => false,
+    isPresent: () => false,
     getLeavingActors: () => new Set(),
   });
   const isPaved = (point: PlanPoint) => pavement.point(point);

@@ -90,7 +90,7 @@ function openWithdrawal(kind: ServiceVehicleKind, aircraft: { object: Object3D }
     bridgeSupports: sites.supports,
     aircraft,
     actors: [],
-    isOnApron: () => false,
+    isPresent: () => false,
     getLeavingActors: () => new Set(),
   });
   return createWithdrawalManager(new Group(), {

@@ -518,7 +518,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       ownAircraft: servedAircraft,
       speedMps: DRIVE.speedMps,
       direction,
-      canMoveWhileTrainIsBent: createMoveTestForBentTrain(object, createPointTest(vehicle)),
+      testPoseOfBentTrain: createMoveTestForBentTrain(object, createPointTest(vehicle)),
       canMove: (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle),
       // If the aircraft is certain to come, a way out that takes too long is better than none. Otherwise it is better
       // to stand still, because the aircraft may stop or turn off.

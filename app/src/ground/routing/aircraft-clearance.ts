@@ -155,9 +155,9 @@ function listGearBoxes(profile: AircraftProfile, family: AircraftFamily): Orient
     const { x: ahead, z: right, n: wheelCount, radius: wheelRadius, pair: wheelSpacing, axle: axleSpacing } = leg;
     const wheelsPerAxle = leg.single ? 1 : 2;
     const hasSeveralAxles = wheelCount > wheelsPerAxle;
-    const halfLength = hasSeveralAxles ? wheelRadius + axleSpacing : wheelRadius;
-    const halfWidth = wheelSpacing;
-    return boxOnAircraft(halfLength + MARGIN_M.gear, halfWidth + MARGIN_M.gear, ahead, right);
+    const generousHalfLength = hasSeveralAxles ? wheelRadius + axleSpacing : wheelRadius;
+    const generousHalfWidth = wheelSpacing;
+    return boxOnAircraft(generousHalfLength + MARGIN_M.gear, generousHalfWidth + MARGIN_M.gear, ahead, right);
   });
 }
 

@@ -89,10 +89,10 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * After a gap in the reports of an aircraft, its model is drawn too far back for a while. The lag is found by looking
- * for the time, at most `maxS` seconds ago, at which the aircraft was within `samePlaceM` metres of its model.
+ * After a gap in its reports, an aircraft is drawn too far back for a while. The lag is found by looking for the time,
+ * at most `maxS` seconds ago, at which the reported position was within `samePlaceM` metres of the drawn one.
  */
-const MODEL_LAG = { samePlaceM: 30, maxS: 60 };
+const DRAWING_LAG = { samePlaceM: 30, maxS: 60 };
 /**
  * How far ahead the path of an aircraft on a planned route is predicted. Other aircraft are drawn with this delay after
  * their reports, so their paths are known for the same time.
@@ -186,17 +186,17 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
 
   /** Returns the path from the place where an aircraft is drawn now to the position of its last report. */
   function pathUntilLastReport(aircraft: ReportedAircraft, displayedTime: number, speedMps: number): TimedBox[] {
-    const timeShownByModel = displayedTime - modelLagS(aircraft, displayedTime);
+    const timeOfDrawnPosition = displayedTime - lagOfDrawnAircraftS(aircraft, displayedTime);
     const path: TimedBox[] = [];
     let previousBox: OrientedBox | undefined;
     let metres = 0;
-    for (const { time, box } of sampleReportedMovement(aircraft, timeShownByModel)) {
+    for (const { time, box } of sampleReportedMovement(aircraft, timeOfDrawnPosition)) {
       if (previousBox) metres += distance(previousBox.center, box.center);
       previousBox = box;
-      const shownAfterS = time - displayedTime;
-      const earliestArrivalS = secondsToCover(metres, speedMps);
-      // A model that lags behind reaches a reported position later than it is shown: it must roll there first.
-      path.push({ afterS: Math.max(shownAfterS, earliestArrivalS), box });
+      const displayedAfterS = time - displayedTime;
+      const reachableAfterS = secondsToCover(metres, speedMps);
+      // An aircraft that is drawn too far back must first roll to the reported position, and gets there late.
+      path.push({ afterS: Math.max(displayedAfterS, reachableAfterS), box });
     }
     return path;
   }
@@ -221,12 +221,12 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     return samples;
   }
 
-  /** Returns by how many seconds the drawn model of an aircraft lags behind its reports. */
-  function modelLagS(aircraft: ReportedAircraft, displayedTime: number): number {
+  /** Returns by how many seconds the drawn position of an aircraft lags behind the one that should be displayed. */
+  function lagOfDrawnAircraftS(aircraft: ReportedAircraft, displayedTime: number): number {
     const { x, z } = aircraft.object.position;
-    for (let seconds = 0; seconds < MODEL_LAG.maxS; seconds += STEP_S) {
+    for (let seconds = 0; seconds < DRAWING_LAG.maxS; seconds += STEP_S) {
       const pose = smoothedPose(aircraft, displayedTime - seconds, bearing, scratchPose);
-      const wasHere = pose && Math.hypot(pose.position[0] - x, pose.position[2] - z) < MODEL_LAG.samePlaceM;
+      const wasHere = pose && Math.hypot(pose.position[0] - x, pose.position[2] - z) < DRAWING_LAG.samePlaceM;
       if (wasHere) return seconds;
     }
     return 0;
@@ -356,8 +356,8 @@ function predictTaxiAfterPushback(
   const isStillMovingBack = pathOfPushback.length >= 2;
   const endOfPushback = isStillMovingBack ? pathOfPushback[pathOfPushback.length - 1].box : currentBoxOf(object);
   const lastReportAt = history[history.length - 1].observed_at;
-  const startsAfterS = lastReportAt - displayedTime;
-  return predictStraight(endOfPushback, TAXI_START_MPS, startsAfterS);
+  const lastReportDisplayedAfterS = lastReportAt - displayedTime; // the pushback is known until then
+  return predictStraight(endOfPushback, TAXI_START_MPS, lastReportDisplayedAfterS);
 }
 
 /** Predicts the path of an aircraft without newer reports: straight ahead at the same speed. */

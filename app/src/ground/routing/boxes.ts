@@ -183,8 +183,7 @@ export const serviceObstacleFootprint = (
 /** Returns the footprint of an obstacle that consists of boxes of the same height. */
 export function footprintOfBoxes(boxes: readonly OrientedBox[], heightM: number): Footprint {
   const heights = { minY: OBSTACLE_FOOT_M, maxY: heightM };
-  const alreadyInScene = (corner: PlanPoint) => corner;
-  const parts = boxes.map((box) => footprintPart(boxCorners(box), heights, alreadyInScene));
+  const parts = boxes.map((box) => footprintPart(boxCorners(box), heights));
   const bounds = boundsOfParts(parts);
   const [forward] = boxes[0].axes;
   const allCorners = parts.flatMap(({ polygon }) => polygon);

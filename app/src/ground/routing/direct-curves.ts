@@ -27,7 +27,7 @@ const MAX_TURN_RAD = 1.15 * Math.PI;
 const POSE_STEP_M = 0.5;
 const COARSE_STEP_M = 5;
 
-const probe = createGroundPose();
+const reusedPose = createGroundPose();
 
 type DirectPathOptions = { isReversing: boolean; maxLengthM: number; canMove: MoveTest };
 
@@ -123,7 +123,7 @@ function* posesAlong(from: GroundPose, segments: readonly Segment[], stepM: numb
   for (const { length, turn } of segments) {
     const steps = Math.ceil(Math.abs(length) / stepM);
     for (let step = 1; step <= steps; step++) {
-      yield steerArc(segmentStart, (length * step) / steps, (turn * step) / steps, probe);
+      yield steerArc(segmentStart, (length * step) / steps, (turn * step) / steps, reusedPose);
     }
     segmentStart = steerArc(segmentStart, length, turn);
   }

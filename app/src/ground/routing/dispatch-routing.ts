@@ -67,6 +67,7 @@ const ATTEMPTS = [
   { taxiLaneExit: 'past wing tip', limit: 1500 },
   { taxiLaneExit: 'not required', limit: undefined },
 ] as const;
+type Attempt = (typeof ATTEMPTS)[number];
 /**
  * A crew member is out of the aircraft's way when it has moved at least `alongM` metres on its path, and is at least
  * `clearM` metres from the aircraft.
@@ -104,8 +105,8 @@ export function createDispatchRouting({
    * Creates a function that returns how far a crew member at a point is from the aircraft, in metres. Subtracts a
    * penalty inside the lane on which the aircraft will taxi. Searches prefer points with a high result.
    */
-  function createClearanceFunction(role: DispatchRole): (point: PlanPoint) => number {
-    const lane = taxiLaneThatCrewMustLeave();
+  function createClearanceFunction(role: DispatchRole, attempt: Attempt): (point: PlanPoint) => number {
+    const lane = taxiLaneThatCrewMustLeave(attempt);
     return (point) => {
       const metresToAircraft = distanceToAircraft(point, aircraft, profile) - EXTENT_M[role];
       const penaltyInLane = lane ? TAXI_LANE.weight * metresToLeaveLane(lane, point) : 0;
@@ -113,9 +114,8 @@ export function createDispatchRouting({
     };
   }
 
-  /** Returns the lane on which the aircraft will taxi, or null if the crew may stay in it in the current attempt. */
-  function taxiLaneThatCrewMustLeave(): TaxiLane | null {
-    const { taxiLaneExit } = attempts[attemptIndex];
+  /** Returns the lane on which the aircraft will taxi, or null if the attempt allows the crew to stay in it. */
+  function taxiLaneThatCrewMustLeave({ taxiLaneExit }: Attempt): TaxiLane | null {
     if (taxiLaneExit === 'not required' || !pointBesideLane) return null;
     const pose = aircraftPoseOf(aircraft);
     if (!pose) return null;
@@ -128,7 +128,7 @@ export function createDispatchRouting({
     };
   }
 
-  function startSearch(role: DispatchRole): PathSearch {
+  function startSearch(role: DispatchRole, attempt: Attempt): PathSearch {
     // The marshaller stands at the last station until the aircraft may taxi, so the next paths must lead around that
     // place.
     const marshalStation = routing.routes.marshal?.stations.at(-1);
@@ -142,8 +142,8 @@ export function createDispatchRouting({
     return createSearch({
       ...starts[role],
       canMove: (point, yaw) => !touchesMarshal(point, yaw) && canMove(point, yaw, role),
-      clearance: createClearanceFunction(role),
-      limit: attempts[attemptIndex].limit,
+      clearance: createClearanceFunction(role, attempt),
+      limit: attempt.limit,
       clock,
     });
   }
@@ -164,7 +164,7 @@ export function createDispatchRouting({
    * there is none.
    */
   function findFirstIndexClearOfAircraft(role: DispatchRole, path: readonly GroundPose[]): number {
-    const clearanceM = createClearanceFunction(role);
+    const clearanceM = createClearanceFunction(role, attempts[attemptIndex]);
     let metres = 0;
     for (let index = 1; index < path.length; index++) {
       metres += distance(path[index - 1].point, path[index].point);
@@ -180,11 +180,12 @@ export function createDispatchRouting({
     if (roleIndex === DISPATCH_ROLES.length) routing.status = 'ready';
   }
 
-  /** Repeats the search for the current role, with the smaller demands of the next attempt. */
-  function retryWithSmallerDemands(): void {
+  /** Repeats the search for a role, with the smaller demands of the next attempt. */
+  function startNextAttempt(role: DispatchRole): void {
     attemptIndex++;
-    if (attemptIndex < attempts.length) searches[roleIndex] = startSearch(DISPATCH_ROLES[roleIndex]);
-    else routing.status = 'blocked';
+    const isLastAttemptOver = attemptIndex === attempts.length;
+    if (isLastAttemptOver) routing.status = 'blocked';
+    else searches[roleIndex] = startSearch(role, attempts[attemptIndex]);
   }
 
   const routing: DispatchRouting = {
@@ -201,14 +202,14 @@ export function createDispatchRouting({
     step(iterations = 12) {
       if (routing.status !== 'pending') return 0;
       const role = DISPATCH_ROLES[roleIndex];
-      if (!searches[roleIndex]) searches[roleIndex] = startSearch(role);
+      if (!searches[roleIndex]) searches[roleIndex] = startSearch(role, attempts[attemptIndex]);
       const search = searches[roleIndex];
       const status = search.step(iterations);
       if (status === 'ready') {
         routing.routes[role] = splitWhereClearOfAircraft(role, search.path!);
         goToNextRole();
       }
-      if (status === 'blocked') retryWithSmallerDemands();
+      if (status === 'blocked') startNextAttempt(role);
       return iterations;
     },
   };

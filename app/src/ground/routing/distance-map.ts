@@ -1,7 +1,7 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { boundsOf, type PlanPoint } from '../../core/plan';
 import { boundsContain } from './plan-cells';
-import { type Clock, createShardedMap, latticeKey, NEIGHBOURS } from './search';
+import { type Clock, createSmoothlyGrowingMap, latticeKey, NEIGHBOURS } from './search';
 
 /** The approximate distance from each point to the nearest goal, around all obstacles. Guides a path search. */
 export type DistanceMap = {
@@ -39,8 +39,8 @@ export function createDistanceMap(
   const [originX, originZ] = goals[0]; // the middle of the cell in column 0 and row 0
   const bounds = boundsOf([start, ...goals], AROUND_M);
   const open = createCostQueue<Cell>();
-  const distances = createShardedMap<number>();
-  const freeCells = createShardedMap<boolean>();
+  const distances = createSmoothlyGrowingMap<number>();
+  const freeCells = createSmoothlyGrowingMap<boolean>();
   const cellCenter: [number, number] = [0, 0];
   const startKey = latticeKey((start[0] - originX) / CELL_M, (start[1] - originZ) / CELL_M);
   /** All distances up to this one are known. */

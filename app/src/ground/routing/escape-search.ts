@@ -5,7 +5,7 @@ import { copyGroundPose, offsetPose } from '../vehicles/motion';
 import {
   type Clock,
   createPathSearch,
-  createShardedMap,
+  createSmoothlyGrowingMap,
   finishSearch,
   latticeKey,
   MAX_EXPANSIONS,
@@ -69,7 +69,7 @@ export function createEscapeSearch({
 }: EscapeSearchOptions): PathSearch {
   const [startX, startZ] = point;
   const open = createCostQueue<Node>();
-  const bestCosts = createShardedMap<number>();
+  const bestCosts = createSmoothlyGrowingMap<number>();
   const probe: [number, number] = [0, 0];
   const search = createPathSearch(expandNextNode, 24, clock);
   queue({ point: [startX, startZ], key: 0, cost: 0, parent: null });

@@ -99,10 +99,11 @@ export function createExitSearch({
   }
 
   function startGuidedSearch(): GuidedSearch {
-    // If no goal was found, the start takes its place. The search then spreads evenly in all directions, and may still
-    // find a way out.
-    const mapGoals = goals.length > 0 ? goals : [start.point];
-    const distanceMap = createDistanceMap(start.point, mapGoals, canVehicleBeAt, clock);
+    // The search prefers points with a short distance on the map. Without goals, these are the points near the start.
+    // So the search spreads evenly in all directions, and may still find a path.
+    const mustSearchInAllDirections = goals.length === 0;
+    const preferredPoints = mustSearchInAllDirections ? [start.point] : goals;
+    const distanceMap = createDistanceMap(start.point, preferredPoints, canVehicleBeAt, clock);
     const steeringSearch = createSteeringSearch({
       point: start.point,
       yaw: start.yaw,

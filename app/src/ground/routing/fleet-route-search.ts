@@ -10,7 +10,7 @@ import { createDistanceMap, type DistanceMap } from './distance-map';
 import {
   type Clock,
   createPathSearch,
-  createShardedMap,
+  createSmoothlyGrowingMap,
   FRAME_ITERATIONS,
   finishSearch,
   latticeKey,
@@ -45,15 +45,15 @@ type FleetRouteSearchOptions = {
 };
 
 /**
- * How a kind of vehicle is steered, in metres. Each path begins and ends with a straight line of `straightEndM`.
+ * How a kind of vehicle is steered, in metres. Each path begins and ends with a straight line of `straightEndLengthM`.
  * `avoidedRadiusM` is the distance that a new path keeps from a point at which an earlier path was blocked.
  */
-type Handling = { cellM: number; straightEndM: number; bendRadiusM: number; avoidedRadiusM: number };
-const USUAL_HANDLING: Handling = { cellM: 6, straightEndM: 8, bendRadiusM: 7, avoidedRadiusM: 2.5 };
+type Handling = { cellM: number; straightEndLengthM: number; bendRadiusM: number; avoidedRadiusM: number };
+const USUAL_HANDLING: Handling = { cellM: 6, straightEndLengthM: 8, bendRadiusM: 7, avoidedRadiusM: 2.5 };
 const HANDLING: Partial<Record<ServiceVehicleKind, Handling>> = {
-  tug: { ...USUAL_HANDLING, cellM: 2, straightEndM: 7 },
+  tug: { ...USUAL_HANDLING, cellM: 2, straightEndLengthM: 7 },
   fuel: { ...USUAL_HANDLING, bendRadiusM: 12 },
-  baggage: { cellM: 6, straightEndM: 24, bendRadiusM: 16, avoidedRadiusM: 4 },
+  baggage: { cellM: 6, straightEndLengthM: 24, bendRadiusM: 16, avoidedRadiusM: 4 },
 };
 
 const ATTEMPTS = 4;
@@ -138,15 +138,15 @@ export function createFleetRouteSearch({
    * start to the target.
    */
   const exactSearchBeginsAtTarget = canReverse;
-  const { cellM, straightEndM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
-  const gridOrigin = offsetPose(start, straightEndM).point;
+  const { cellM, straightEndLengthM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
+  const gridOrigin = offsetPose(start, straightEndLengthM).point;
   const maxFromStartM = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
   const avoidedPoints: PlanPoint[] = [];
   let blockedPathCount = 0;
 
   // The state of the current search on the grid. Each attempt begins with a new one.
   let open = createCostQueue<Node>();
-  let bestCosts = createShardedMap<number>();
+  let bestCosts = createSmoothlyGrowingMap<number>();
   let queuedCount = 0;
   let gridGoal: PlanPoint = target.point;
   // Overwritten for every tested point, so that the search allocates no memory for them
@@ -201,7 +201,7 @@ export function createFleetRouteSearch({
     enterStage({ name: 'grid search' });
     gridGoal = chooseGridGoal(attempt);
     open = createCostQueue();
-    bestCosts = createShardedMap();
+    bestCosts = createSmoothlyGrowingMap();
     const areBothEndsFree = isFreeWithMargin(gridOrigin) && isFreeWithMargin(gridGoal);
     if (areBothEndsFree) queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
     // If an end is blocked, the queue stays empty. The next iteration then finds no node, and starts the next attempt.
@@ -211,7 +211,7 @@ export function createFleetRouteSearch({
    * Returns where the path on the grid ends. A vehicle that arrives forwards drives on from there in a straight line.
    */
   function chooseGridGoal(attempt: number): PlanPoint {
-    return arrivesInReverse(attempt) ? target.point : offsetPose(target, -straightEndM).point;
+    return arrivesInReverse(attempt) ? target.point : offsetPose(target, -straightEndLengthM).point;
   }
 
   function startNextAttempt(): void {
@@ -281,7 +281,8 @@ export function createFleetRouteSearch({
 
   function marginAt(place: PlanPoint): number {
     if (search.attempt < FIRST_ATTEMPT_WITH_WIDE_MARGIN) return MARGIN_M.narrow;
-    const isNearAnEnd = distance(place, start.point) <= straightEndM || distance(place, target.point) <= straightEndM;
+    const isNearAnEnd =
+      distance(place, start.point) <= straightEndLengthM || distance(place, target.point) <= straightEndLengthM;
     return isNearAnEnd ? MARGIN_M.narrow : MARGIN_M.wide;
   }
 
@@ -329,7 +330,7 @@ export function createFleetRouteSearch({
   /** Rounds the corners of a path. Returns null if the bends are too tight for the vehicle. */
   function createDrivablePath(corners: Polyline): GroundPose[] | null {
     if (!arrivesInReverse(search.attempt)) return createPathWithBends(corners, target);
-    const beyondTarget = offsetPose(target, straightEndM);
+    const beyondTarget = offsetPose(target, straightEndLengthM);
     const path = createPathWithBends(corners, beyondTarget);
     if (!path) return null;
     return [...path, ...posesOnStraightLine(beyondTarget, target)];
@@ -379,7 +380,7 @@ export function createFleetRouteSearch({
   /** Repeats the attempt, but around the blocked point. Starts the next attempt if the point cannot be avoided. */
   function startAttemptAvoiding(blockedPoint: PlanPoint): void {
     blockedPathCount++;
-    const isOnStraightStart = distance(blockedPoint, start.point) <= straightEndM;
+    const isOnStraightStart = distance(blockedPoint, start.point) <= straightEndLengthM;
     const isAtTarget = distance(blockedPoint, target.point) <= AVOID_FROM_TARGET_M;
     if (blockedPathCount > MAX_AVOIDED || isOnStraightStart || isAtTarget) {
       startNextAttempt();
@@ -400,7 +401,7 @@ export function createFleetRouteSearch({
   }
 
   function createExactSearch(from: GroundPose, to: GroundPose, direction: 1 | -1): ExactSearch {
-    const distanceMap = createDistanceMap(from.point, [findFreePointInLineWith(to, direction)], isPointFree, clock);
+    const distanceMap = createDistanceMap(from.point, [findStartOfStraightArrival(to, direction)], isPointFree, clock);
     const steeringSearch = createSteeringSearch({
       point: from.point,
       yaw: from.yaw,
@@ -432,16 +433,16 @@ export function createFleetRouteSearch({
   }
 
   /**
-   * Returns a point some metres before or beyond a pose, from which a vehicle can drive straight to the pose. The exact
-   * search heads for this point, because obstacles beside the pose may leave no room to turn there. Returns the point
-   * of the pose itself if no straight line is free.
+   * Returns a point from which a vehicle can drive straight to its destination: if possible in `drivingDirection`,
+   * otherwise in the opposite one. The exact search heads for this point, because obstacles beside the destination may
+   * leave no room to turn there. Returns the destination itself if no straight line is free.
    */
-  function findFreePointInLineWith(pose: GroundPose, direction: 1 | -1): PlanPoint {
-    const before = offsetPose(pose, -direction * straightEndM);
-    if (isStraightLineFree(pose, before)) return before.point;
-    const beyond = offsetPose(pose, direction * straightEndM);
-    if (isStraightLineFree(pose, beyond)) return beyond.point;
-    return pose.point;
+  function findStartOfStraightArrival(destination: GroundPose, drivingDirection: 1 | -1): PlanPoint {
+    const usualStart = offsetPose(destination, -drivingDirection * straightEndLengthM);
+    if (isStraightLineFree(destination, usualStart)) return usualStart.point;
+    const startInOppositeDirection = offsetPose(destination, drivingDirection * straightEndLengthM);
+    if (isStraightLineFree(destination, startInOppositeDirection)) return startInOppositeDirection.point;
+    return destination.point;
   }
 
   function isStraightLineFree(from: GroundPose, to: GroundPose): boolean {

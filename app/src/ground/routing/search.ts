@@ -74,7 +74,7 @@ const SMALL_MAP_COUNT = 32; // a power of two, because the lowest bits of a key 
  * Creates a map with keys of `latticeKey` that never blocks the main thread when it grows. A single large `Map` would
  * take up to 5 ms each time, so the entries are spread over several small ones.
  */
-export function createShardedMap<Value>() {
+export function createSmoothlyGrowingMap<Value>() {
   const smallMaps = Array.from({ length: SMALL_MAP_COUNT }, () => new Map<number, Value>());
   const smallMapOf = (key: number) => {
     const lowestBits = key & (SMALL_MAP_COUNT - 1);

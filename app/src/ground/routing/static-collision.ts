@@ -10,19 +10,19 @@ type StaticCollisionIndex = {
   stamp: string;
   /**
    * Whether a box on the plan touches no triangle of a building. Triangles that are completely above `maxY` are
-   * ignored. With `ignoreVertical`, walls are ignored as well.
+   * ignored. With `ignoresWalls`, vertical triangles are ignored as well.
    */
-  clear(box: OrientedBox, maxY?: number, ignoreVertical?: boolean): boolean;
+  clear(box: OrientedBox, maxY?: number, ignoresWalls?: boolean): boolean;
 };
 
 const CELL_M = 8;
 const MAX_PAVING_HEIGHT_M = 0.25; // lower triangles belong to paving and markings, which are no obstacles
-const MIN_DOUBLED_PLAN_AREA = 1e-8; // triangles with a smaller area on the plan are vertical
+const MIN_DOUBLED_PLAN_AREA = 1e-8; // triangles with a smaller area on the plan are walls
 /**
  * Layout of the numbers of one triangle in `triangles`. The first six are the plan coordinates of the three corners.
- * The lowest height and `isVertical` (0 or 1) follow at these offsets.
+ * The lowest height and `isWall` (0 or 1) follow at these offsets.
  */
-const TRIANGLE = { lowestOffset: 6, isVerticalOffset: 7, numberCount: 8 };
+const TRIANGLE = { lowestOffset: 6, isWallOffset: 7, numberCount: 8 };
 
 /** The collision indexes of all airports. The key is the airport's scene data. */
 const collisionIndexes = new WeakMap<object, StaticCollisionIndex>();
@@ -60,10 +60,10 @@ function* createCollisionIndexInSlices(buildings: Object3D, stamp: string): Slic
     const lowestY = Math.min(a.y, b.y, c.y);
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const doubledPlanArea = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z));
-    const isVertical = doubledPlanArea < MIN_DOUBLED_PLAN_AREA;
+    const isWall = doubledPlanArea < MIN_DOUBLED_PLAN_AREA;
     const triangleOffset = triangles.length;
     for (const cell of cells.overlapping(boundsOf(points))) cell.push(triangleOffset);
-    triangles.push(...points.flat(), lowestY, Number(isVertical));
+    triangles.push(...points.flat(), lowestY, Number(isWall));
   };
   const meshes: Mesh[] = [];
   buildings.traverse((part) => {
@@ -83,13 +83,13 @@ function* createCollisionIndexInSlices(buildings: Object3D, stamp: string): Slic
     [0, 0],
   ];
 
-  function isBoxClear(box: OrientedBox, maxY = Infinity, ignoreVertical = false): boolean {
+  function isBoxClear(box: OrientedBox, maxY = Infinity, ignoresWalls = false): boolean {
     queryNumber++;
     for (const cell of cells.under(box)) {
       for (const triangleOffset of cell) {
         const triangleNumber = triangleOffset / TRIANGLE.numberCount;
         const wasTested = lastQueryOf[triangleNumber] === queryNumber;
-        if (wasTested || !isObstacle(triangleOffset, maxY, ignoreVertical)) continue;
+        if (wasTested || !isObstacle(triangleOffset, maxY, ignoresWalls)) continue;
         lastQueryOf[triangleNumber] = queryNumber;
         if (overlapsTriangle(box, triangleOffset)) return false;
       }
@@ -97,9 +97,9 @@ function* createCollisionIndexInSlices(buildings: Object3D, stamp: string): Slic
     return true;
   }
 
-  function isObstacle(triangleOffset: number, maxY: number, ignoreVertical: boolean): boolean {
-    const isVertical = triangles[triangleOffset + TRIANGLE.isVerticalOffset] === 1;
-    if (isVertical && ignoreVertical) return false;
+  function isObstacle(triangleOffset: number, maxY: number, ignoresWalls: boolean): boolean {
+    const isWall = triangles[triangleOffset + TRIANGLE.isWallOffset] === 1;
+    if (isWall && ignoresWalls) return false;
     const lowestY = triangles[triangleOffset + TRIANGLE.lowestOffset];
     return lowestY <= maxY;
   }

@@ -6,7 +6,7 @@ import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose, setGround
 import {
   type Clock,
   createPathSearch,
-  createShardedMap,
+  createSmoothlyGrowingMap,
   finishSearch,
   latticeKey,
   MAX_EXPANSIONS,
@@ -80,10 +80,13 @@ const listArcs = (length: number, direction: number): Arc[] =>
     direction,
     turn: (steering * HEADING_STEP * length) / FULL_ARC_M,
   }));
-/** For each length, the longest first, lists all arcs on which a vehicle can continue. */
-const listArcsByLength = (preferredDirection: number): Arc[][] =>
+/** Lists all arcs on which a vehicle can continue, in groups of the same length. */
+const listArcsLongestFirst = (preferredDirection: number): Arc[][] =>
   ARC_LENGTHS_M.map((length) => [...listArcs(length, preferredDirection), ...listArcs(length, -preferredDirection)]);
-const ARCS_BY_LENGTH = { forwardsFirst: listArcsByLength(FORWARDS), reverseFirst: listArcsByLength(REVERSE) };
+const ARCS_LONGEST_FIRST = {
+  afterForwards: listArcsLongestFirst(FORWARDS),
+  afterReverse: listArcsLongestFirst(REVERSE),
+};
 
 /** Positions of the poses at which an arc is tested, as shares of its length. */
 const POSE_SHARES = [1, 2, 3, 4, 5, 6, 7, 8].map((eighths) => eighths / 8);
@@ -136,16 +139,17 @@ export function createSteeringSearch({
   const start = copyGroundPose({ point, yaw });
   const searchRadiusM = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + BEYOND_TARGET_M : 0);
   const open = createCostQueue<Node>();
-  const bestCosts = createShardedMap<number>();
+  const bestCosts = createSmoothlyGrowingMap<number>();
   const arcEnd = createGroundPose();
   const probe = createGroundPose();
   const search = createPathSearch(expandNextNode, 48, clock);
-  const startKey = keyOf(start, firstDirection, FULL_ARC_M);
+  const startKey = nodeKeyAfterArc(start, firstDirection, FULL_ARC_M);
   queue({ ...start, direction: firstDirection, key: startKey, cost: 0, parent: null, arc: null });
 
   /** Returns the key of a pose at the end of an arc. Of all nodes with the same key, only the cheapest one counts. */
-  function keyOf(pose: GroundPose, direction: number, arcLength: number): number {
+  function nodeKeyAfterArc(pose: GroundPose, direction: number, arcLength: number): number {
     const isShortArc = arcLength < FULL_ARC_M;
+    // In larger cells, a short arc could end in the cell in which it began.
     const cellM = isShortArc ? CELL_M.afterShortArc : CELL_M.afterFullArc;
     const cell = latticeKey((pose.point[0] - start.point[0]) / cellM, (pose.point[1] - start.point[1]) / cellM);
     const headingSteps = Math.round(wrapAngle(pose.yaw - start.yaw) / HEADING_STEP);
@@ -208,10 +212,12 @@ export function createSteeringSearch({
 
   /** Queues the nodes that can be reached from a node. Shorter arcs are only tried if all longer ones are blocked. */
   function queueArcsFrom(node: Node): void {
-    const arcsByLength = node.direction === FORWARDS ? ARCS_BY_LENGTH.forwardsFirst : ARCS_BY_LENGTH.reverseFirst;
-    for (const arcsOfSameLength of arcsByLength) {
+    const { afterForwards, afterReverse } = ARCS_LONGEST_FIRST;
+    const arcsLongestFirst = node.direction === FORWARDS ? afterForwards : afterReverse;
+    for (const arcsOfSameLength of arcsLongestFirst) {
       const hasQueuedArc = queueCheapestArcs(node, arcsOfSameLength);
-      if (hasQueuedArc || canDriveAnyArc(node, arcsOfSameLength)) return;
+      const hasRoomForThisLength = hasQueuedArc || canDriveAnyArc(node, arcsOfSameLength);
+      if (hasRoomForThisLength) return;
     }
   }
 
@@ -223,7 +229,7 @@ export function createSteeringSearch({
     let hasQueuedArc = false;
     for (const arc of arcs) {
       poseOnArc(node, arc, 1, arcEnd);
-      const key = keyOf(arcEnd, arc.direction, arc.distance);
+      const key = nodeKeyAfterArc(arcEnd, arc.direction, arc.distance);
       const cost = costAfterArc(node, arc);
       const isCheapest = cost < (bestCosts.get(key) ?? Infinity);
       if (!isCheapest || !canDriveArc(node, arc)) continue;

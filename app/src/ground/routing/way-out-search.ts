@@ -17,10 +17,10 @@ type WayOutSearchOptions = {
   speedMps: number;
   direction?: number;
   /**
-   * Used instead of `canMove` at the start of a path, while a baggage train is still bent. Returns undefined for poses
-   * at which the train is straight again.
+   * Used instead of `canMove` at the start of a path, while a baggage train is still bent. Returns whether the train
+   * can move to a pose, or undefined for poses at which it is straight again.
    */
-  canMoveWhileTrainIsBent?(point: PlanPoint, yaw: number): boolean | undefined;
+  testPoseOfBentTrain?(point: PlanPoint, yaw: number): boolean | undefined;
   canMove: MoveTest;
   /**
    * Whether the vehicle may also take a path that it cannot finish before the aircraft arrives. That is better than
@@ -48,7 +48,7 @@ export function createWayOutSearch({
   ownAircraft,
   speedMps,
   direction = 1,
-  canMoveWhileTrainIsBent,
+  testPoseOfBentTrain,
   canMove,
   mayStillBeInPathWhenAircraftArrives = false,
   clock,
@@ -62,9 +62,9 @@ export function createWayOutSearch({
   }
 
   function canDriveTo(point: PlanPoint, yaw: number, acceptedPaths: AcceptedPaths): boolean {
-    const canBentTrainMove = canMoveWhileTrainIsBent?.(point, yaw);
-    const isTrainBent = canBentTrainMove !== undefined;
-    if (isTrainBent) return canBentTrainMove; // on these first metres, it does not matter when the aircraft comes
+    const resultForBentTrain = testPoseOfBentTrain?.(point, yaw);
+    const isTrainBent = resultForBentTrain !== undefined;
+    if (isTrainBent) return resultForBentTrain; // on these first metres, it does not matter when the aircraft comes
     if (!canMove(point, yaw)) return false;
     return acceptedPaths === 'any path' || isReachedBeforeAircraft({ point, yaw });
   }

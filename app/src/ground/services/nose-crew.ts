@@ -12,11 +12,11 @@ import {
   groundPoseOf,
   type LaneMotion,
   newCrewMotion,
+  nextLaneMotion,
   offsetPose,
   setGroundPose,
   stepCountIn,
   stepCrewWalk,
-  stepServiceLane,
   type TowPose,
 } from '../vehicles/motion';
 import { placeTowBar } from '../vehicles/service-models';
@@ -52,7 +52,7 @@ const BEHIND_TUG = -1;
 /** There must be room for the tug at these points of that straight line, given as shares of its length. */
 const TESTED_SHARES = [0, 1 / 3, 2 / 3, 1];
 /** Rules for placing a new crew member beside an aircraft: the previous crew must have left. */
-export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
+export const WAIT_FOR_PREVIOUS_CREW: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
 /** Angle between the tug and its tow bar. */
 const TUG_FACING_OFFSET = 0;
@@ -68,19 +68,23 @@ const noseGearPoseOf = (entry: AircraftServiceEntry, aircraftPose = entry.ownerP
 
 // ── The tug ──
 
-/** Returns where the coupled tug stands when the aircraft is at `aircraftPose`. */
-export function coupledTugPoseAt(entry: AircraftServiceEntry, aircraftPose: GroundPose, into?: TowPose): TowPose {
+/** Returns where the tug stands at the nose when the aircraft is at `aircraftPose`. */
+export function tugPoseAtNose(entry: AircraftServiceEntry, aircraftPose: GroundPose, into?: TowPose): TowPose {
   const previousTugPose = entry.tugPose;
   const noseGear = noseGearPoseOf(entry, aircraftPose).point;
   return followTowPose(previousTugPose, noseGear, aircraftPose.yaw, TOW_BAR_M, TUG_FACING_OFFSET, into);
 }
 
-/** Shows the tow bar while the tug is coupled, otherwise hides it. */
-export function updateTowBar(entry: AircraftServiceEntry, isCoupled: boolean): void {
+/** Shows the tow bar between the nose gear and the tug. Hides it if there is no tug. */
+export function showTowBar(entry: AircraftServiceEntry): void {
   const { tow: towBar } = entry;
   const tug = entry.tug.object;
-  towBar.visible = isCoupled && tug?.visible === true;
+  towBar.visible = tug?.visible === true;
   if (towBar.visible) placeTowBar(towBar, noseGearPoseOf(entry).point, tug!);
+}
+
+export function hideTowBar({ tow: towBar }: AircraftServiceEntry): void {
+  towBar.visible = false;
 }
 
 /**
@@ -112,31 +116,32 @@ function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Obj
  * there as soon as there is room.
  */
 export function updateTug(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, dt: number): void {
-  const isPreviousTugLeaving = entry.tug.motion !== null;
-  if (isPreviousTugLeaving) withdrawServiceActor(apron, entry, 'tug'); // the aircraft can then get another tug
+  const isPreviousTugStillLeaving = entry.tug.motion !== null;
+  if (isPreviousTugStillLeaving) withdrawServiceActor(apron, entry, 'tug'); // the aircraft can then get another tug
   const tug = isTugNeeded(apron, plan) ? acquireServiceVehicle(apron, entry, 'tug') : null;
   if (tug) {
-    bringTugToNose(apron, entry, plan, tug);
+    showTugAtNoseWhenReady(apron, entry, plan, tug);
   } else {
-    updateTowBar(entry, false);
+    hideTowBar(entry);
     retreatTug(apron, entry, dt);
   }
 }
 
-/** Shows the tug at the aircraft's nose as soon as it can be there. */
-function bringTugToNose(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, tug: Object3D): void {
+/** Shows the tug at the aircraft's nose as soon as it has driven there, or can appear there. */
+function showTugAtNoseWhenReady(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, tug: Object3D): void {
   const pose = updateTugPose(apron, entry, tug);
-  const secondsUntilNeeded = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
-  const isCoupled = apron.fleet
-    ? requestVehicle(apron, entry, 'tug', pose, secondsUntilNeeded) === 'ready'
+  const mustArriveInS = plan.tug ? 0 : plan.tugMustArriveInS;
+  const isTugAtNose = apron.fleet
+    ? requestVehicle(apron, entry, 'tug', pose, mustArriveInS) === 'ready'
     : tug.visible || canTugAppearAt(apron, entry, tug, pose);
-  tug.visible = isCoupled;
+  tug.visible = isTugAtNose;
   applyGroundPose(tug, pose);
-  updateTowBar(entry, isCoupled);
+  if (isTugAtNose) showTowBar(entry);
+  else hideTowBar(entry);
 }
 
 function isTugNeeded({ fleet }: Apron, plan: ServicePlan): boolean {
-  const mustFleetTugSetOut = fleet !== null && plan.secondsUntilTugIsNeeded !== undefined;
+  const mustFleetTugSetOut = fleet !== null && plan.tugMustArriveInS !== undefined;
   return plan.tug === true || mustFleetTugSetOut;
 }
 
@@ -151,22 +156,22 @@ function mustChooseTugPose(
   { fleet }: Apron,
   { tugPose }: AircraftServiceEntry,
   tug: Object3D,
-  hasFoundNoPath: boolean,
+  hasTugFoundNoPath: boolean,
 ): boolean {
   if (!fleet) return false;
-  const isRequested = fleet.jobs.has(tug);
-  return isRequested ? hasFoundNoPath : tugPose === null;
+  const hasTugSetOut = fleet.jobs.has(tug);
+  return hasTugSetOut ? hasTugFoundNoPath : tugPose === null;
 }
 
 /** Returns the pose of the tug at the aircraft's nose. The pose moves with the aircraft. */
 function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
   const failedSearches = approachingTugOf(apron, entry)?.failures ?? 0;
-  const hasFoundNoPath = failedSearches > entry.tugFailures;
+  const hasTugFoundNoPath = failedSearches > entry.tugFailures;
   entry.tugFailures = failedSearches;
-  if (mustChooseTugPose(apron, entry, tug, hasFoundNoPath)) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
-  // The tug's pose moves along with the aircraft. The new one is written into the record of the last one.
-  const { ownerPose: aircraftPose, tugPose: lastTugPose } = entry;
-  entry.tugPose = coupledTugPoseAt(entry, aircraftPose, lastTugPose ?? undefined);
+  if (mustChooseTugPose(apron, entry, tug, hasTugFoundNoPath)) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
+  // The aircraft may have moved since the pose was chosen.
+  const recordToOverwrite = entry.tugPose ?? undefined;
+  entry.tugPose = tugPoseAtNose(entry, entry.ownerPose, recordToOverwrite);
   return entry.tugPose;
 }
 
@@ -178,10 +183,13 @@ export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number
   const { tug } = entry;
   const isAtNose = entry.tugPose !== null && tug.object?.visible === true;
   entry.tugPose = null;
-  const drivesHomeByItself = apron.fleet !== null;
-  if (!drivesHomeByItself && isAtNose && tug.motion === null) startDrivingTugAway(apron, entry, tug.object!);
+  if (apron.fleet) {
+    withdrawServiceActor(apron, entry, 'tug');
+    return;
+  }
+  if (isAtNose && tug.motion === null) startDrivingTugAway(apron, entry, tug.object!);
   const isDrivingAway = tug.motion !== null;
-  if (isDrivingAway) driveTugAwayInLane(apron, entry, dt);
+  if (isDrivingAway) driveTugAway(apron, entry, dt);
   else withdrawServiceActor(apron, entry, 'tug');
 }
 
@@ -198,12 +206,12 @@ function startDrivingTugAway(apron: Apron, entry: AircraftServiceEntry, tug: Obj
  * Moves the tug away from the nose for one frame, in short steps. After some seconds in the lane, or if something is in
  * the way, a search finds the path on which the tug continues.
  */
-function driveTugAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
+function driveTugAway(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
   const seconds = clampTimeStep(dt, 1);
   const steps = stepCountIn(seconds);
   for (let step = 0; step < steps; step++) {
-    const next = stepWhileFullyVisible(tug.motion!, seconds / steps);
+    const next = nextMotionUnlessFading(tug.motion!, seconds / steps);
     const canDriveOn = next !== null && apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft);
     if (!canDriveOn) {
       withdrawServiceActor(apron, entry, 'tug');
@@ -215,12 +223,12 @@ function driveTugAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: numbe
 }
 
 /**
- * Moves a tug by one step away from the nose. Returns null as soon as `stepServiceLane` would begin to fade the tug. It
- * must not disappear there: the caller must find a path for it.
+ * Returns the state of a tug after another step away from the nose, or null if it would begin to fade. It must not
+ * disappear there: the caller must find a path for it.
  */
-function stepWhileFullyVisible(motion: LaneMotion, seconds: number): LaneMotion | null {
-  const isNeededAtNose = false;
-  const next = stepServiceLane(motion, motion.point, motion.yaw, isNeededAtNose, seconds);
+function nextMotionUnlessFading(motion: LaneMotion, seconds: number): LaneMotion | null {
+  const isStillNeeded = false;
+  const next = nextLaneMotion(motion, isStillNeeded, seconds);
   const isFading = next !== null && next.opacity < 1;
   return isFading ? null : next;
 }
@@ -295,7 +303,7 @@ function appearAtFreeSpot(apron: Apron, entry: AircraftServiceEntry, role: CrewR
   for (let spotIndex = 0; spotIndex < spotCount; spotIndex++) {
     const spot = spotPoseOf(entry, role, spotIndex, parkingPose);
     const isFree =
-      apron.canPlace(spot.point, spot.yaw, role, figure, entry.aircraft, CREW_APPEARS) &&
+      apron.canPlace(spot.point, spot.yaw, role, figure, entry.aircraft, WAIT_FOR_PREVIOUS_CREW) &&
       !blocksOthers(apron, entry, role, spot);
     if (!isFree) continue;
     slot.spotIndex = spotIndex;

@@ -9,20 +9,20 @@ const ROUNDED_TO = { m: 2, rad: 0.01 };
 type ObstacleVersionOptions = {
   aircraft: readonly { object: Object3D }[];
   actors: readonly { object: Object3D }[];
-  isOnApron(object: Object3D): boolean;
+  isPresent(object: Object3D): boolean;
 };
 
 /**
  * Creates a function that returns a version of the obstacles near a point: a text that changes when an aircraft, a
  * vehicle or a person there has moved. Failed path searches are repeated only after such a change.
  */
-export function createObstacleVersionGetter({ aircraft, actors, isOnApron }: ObstacleVersionOptions) {
+export function createObstacleVersionGetter({ aircraft, actors, isPresent }: ObstacleVersionOptions) {
   return function getObstacleVersion([x, z]: PlanPoint): string {
     const isNear = ({ position }: Object3D) =>
       Math.abs(position.x - x) < NEARBY_M && Math.abs(position.z - z) < NEARBY_M;
     let hash = 0;
     for (const { object } of aircraft) if (isNear(object)) hash = addPoseToHash(hash, object);
-    for (const { object } of actors) if (isNear(object) && isOnApron(object)) hash = addPoseToHash(hash, object);
+    for (const { object } of actors) if (isNear(object) && isPresent(object)) hash = addPoseToHash(hash, object);
     return String(hash);
   };
 }

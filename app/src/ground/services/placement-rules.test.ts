@@ -20,7 +20,7 @@ const testBeside = (
     bridgeSupports: [],
     aircraft: aircraft ? [aircraft] : [],
     actors,
-    isOnApron: () => true,
+    isPresent: () => true,
     getLeavingActors: () => new Set(),
     ...options,
   });
@@ -68,7 +68,7 @@ test('no vehicle drives under an aircraft that waits to taxi, but a vehicle that
 
 test('a bus in whose way an aircraft has parked leaves sideways, and not through the fuselage', () => {
   const canPlace = testBeside({ object: createTestAircraft('AT76', [0, 0]), on_ground: true }, [], {
-    treatsAircraftAsRectangles: true,
+    mayDriveUnderWings: false,
   });
   const bus = createServiceModel('機坪接駁車');
   bus.rotation.y = Math.PI / 2;

@@ -67,15 +67,15 @@ export type PlacementTestOptions = {
   /** The columns of the boarding bridges. */
   bridgeSupports: readonly OrientedBox[];
   /**
-   * Set at airports without a fleet. Vehicles then stay out of the whole rectangle around each aircraft, and ignore the
-   * one that they serve. The vehicles of a fleet also drive under wings, so the parts of each aircraft are tested.
+   * Whether vehicles may be under the wings of standing aircraft, like those of a fleet. Otherwise they stay out of the
+   * whole rectangle around each aircraft, except the one that they serve. Defaults to true.
    */
-  treatsAircraftAsRectangles?: boolean;
+  mayDriveUnderWings?: boolean;
   /** All aircraft that are on or near the ground in this frame. */
   aircraft: readonly ServicedAircraft[];
   actors: readonly Actor[];
   /** Whether a vehicle or person is on the apron. Its model may be hidden because the camera is far away. */
-  isOnApron(object: Object3D): boolean;
+  isPresent(object: Object3D): boolean;
   /** Returns the vehicles and people that are leaving their aircraft. */
   getLeavingActors(): WithdrawalManager['records'];
 };
@@ -86,37 +86,42 @@ type TestedActor = {
   object: Object3D | null;
   /** Whether this is the quick first test, which only checks whether a person would have room at the pose. */
   isQuickTest: boolean;
-  kind: ServiceVehicleKind;
-  /** The kind whose size is tested: `kind`, or a person in the quick test. */
+  actualKind: ServiceVehicleKind;
+  /** The kind whose size is tested: `actualKind`, or a person in the quick test. */
   testedKind: ServiceVehicleKind;
   servedAircraft: Object3D | null;
   /** The distance by which the tested box is larger than the vehicle or person, on each side. */
   margin: number;
   /** The part of a baggage train whose box is tested. Undefined if the box is that of the whole vehicle. */
   partIndex: number | undefined;
+  /** Set by path searches, which need wide margins. */
+  isForPathSearch: boolean;
+  /** Whether the vehicle appears at the pose, instead of driving there. */
+  appearsAtPose: boolean;
   options: PlacementOptions;
 };
 type ActorWithModel = TestedActor & { object: Object3D };
 
-/**
- * An aircraft that may be in the way. Vehicles must keep clear of its outline, but may drive under its wings, or they
- * must keep out of the whole rectangle around it.
- */
+/** An aircraft that may be in the way. */
 type AircraftObstacle = {
   model: Object3D;
   /** Whether the tested vehicle or person serves this aircraft. */
   isServed: boolean;
-  testedShape: 'outline' | 'rectangle';
+  /**
+   * Whether vehicles must keep out of the whole rectangle around the aircraft, as if it were moving. Otherwise they may
+   * be under its wings.
+   */
+  isTreatedAsMoving: boolean;
 };
 
 export const STRICT: PlacementOptions = { strict: true };
 export const EVADING: PlacementOptions = { isEvading: true };
 const PLAIN: PlacementOptions = {};
 /**
- * Margins for path searches, around the vehicle and towards the edge of the paving. They are larger than those of
- * moving vehicles, because searches only test a pose every half metre.
+ * Wide margins for path searches, around the vehicle and towards the edge of the paving. Moving vehicles need less, but
+ * searches only test a pose every half metre.
  */
-const STRICT_MARGINS_M = {
+const WIDE_MARGINS_M = {
   train: { box: 0.8, paving: 0.5 },
   otherVehicle: { box: 0.5, paving: 0.15 },
   person: { box: DEFAULT_MARGIN_M, paving: 0.15 },
@@ -144,10 +149,10 @@ const REACH_M = { actor: 22, support: 10, aircraft: 75 };
 export function createPlacementTest({
   pavement: { pose: isPosePaved, rectangle: isBoxPaved, isClearOfWalls },
   bridgeSupports,
-  treatsAircraftAsRectangles = false,
+  mayDriveUnderWings = true,
   aircraft: allAircraft,
   actors: allActors,
-  isOnApron,
+  isPresent,
   getLeavingActors,
 }: PlacementTestOptions): PlacementTest {
   const apron = { aircraft: allAircraft, actors: allActors };
@@ -155,17 +160,18 @@ export function createPlacementTest({
   const tested: TestedActor = {
     object: null,
     isQuickTest: false,
-    kind: 'tug',
+    actualKind: 'tug',
     testedKind: 'tug',
     servedAircraft: null,
     margin: 0,
     partIndex: undefined,
+    isForPathSearch: false,
+    appearsAtPose: false,
     options: PLAIN,
   };
   /** The functions below write their intermediate results into these objects. */
   const scratch = {
-    obstacle: { model: new Object3D(), isServed: false, testedShape: 'outline' } as AircraftObstacle,
-    outlineObstacle: { model: new Object3D(), isServed: false, testedShape: 'outline' } as AircraftObstacle,
+    obstacle: { model: new Object3D(), isServed: false, isTreatedAsMoving: false },
     pose: createGroundPose(),
     currentBox: createOrientedBox(),
     currentBoxes: [createOrientedBox()],
@@ -177,11 +183,11 @@ export function createPlacementTest({
     otherOutline: createOrientedBox(),
   };
 
-  const isAlreadyOnApron = (actor: TestedActor): actor is ActorWithModel =>
-    actor.object !== null && isOnApron(actor.object);
+  const isAlreadyPresent = (actor: TestedActor): actor is ActorWithModel =>
+    actor.object !== null && isPresent(actor.object);
 
-  /** Returns the box that a vehicle or person covers now. A baggage train counts as straight. */
-  function currentBox(object: Object3D, kind: ServiceVehicleKind, margin: number): OrientedBox {
+  /** Returns the box that a vehicle or person covers now. For a baggage train, it is the box of a straight train. */
+  function currentBoxIfStraight(object: Object3D, kind: ServiceVehicleKind, margin: number): OrientedBox {
     const { point, yaw } = groundPoseOf(object, scratch.pose);
     return serviceFootprint(point, yaw, kind, margin, scratch.currentBox);
   }
@@ -193,24 +199,23 @@ export function createPlacementTest({
    * that only waits to taxi, because it could start while a vehicle is under it.
    */
   const countsAsTaxiing = (aircraft: ServicedAircraft): boolean =>
-    isMoving(aircraft) || (!treatsAircraftAsRectangles && Boolean(aircraft.departurePlan));
+    isMoving(aircraft) || (mayDriveUnderWings && Boolean(aircraft.departurePlan));
 
   /**
-   * At airports where each aircraft is tested as a plain rectangle, vehicles ignore the aircraft that they serve,
-   * because they work inside its rectangle. Buses and stairs do not: they are tested against the aircraft's real shape.
+   * Where vehicles must keep out of the rectangles around aircraft, they ignore the aircraft that they serve, because
+   * they work inside its rectangle. Buses and stairs do not: they are tested against the aircraft's real shape.
    */
-  const mayIgnoreServedAircraft = ({ kind }: TestedActor): boolean =>
-    treatsAircraftAsRectangles && kind !== 'bus' && kind !== 'stairs';
+  const worksInsideRectangle = ({ actualKind }: TestedActor): boolean =>
+    !mayDriveUnderWings && actualKind !== 'bus' && actualKind !== 'stairs';
 
   /** Whether a vehicle or person may move so that it covers `nextBox`, which is near an aircraft. */
   function isMoveAllowedNear(aircraft: ServicedAircraft, nextBox: OrientedBox, actor: TestedActor): boolean {
     const isServed = aircraft.object === actor.servedAircraft;
-    if (isServed && mayIgnoreServedAircraft(actor)) return true;
-    const mustKeepOutOfRectangle = !isServed && (treatsAircraftAsRectangles || countsAsTaxiing(aircraft));
+    if (isServed && worksInsideRectangle(actor)) return true;
     const { obstacle } = scratch;
     obstacle.model = aircraft.object;
     obstacle.isServed = isServed;
-    obstacle.testedShape = mustKeepOutOfRectangle ? 'rectangle' : 'outline';
+    obstacle.isTreatedAsMoving = !isServed && (!mayDriveUnderWings || countsAsTaxiing(aircraft));
     return isClearOfObstacle(nextBox, actor, obstacle) || mayMoveAlthoughTooClose(aircraft, obstacle, nextBox, actor);
   }
 
@@ -226,25 +231,23 @@ export function createPlacementTest({
     actor: TestedActor,
   ): boolean {
     const mustKeepAway = isMoving(aircraft) && !actor.options.isEvading;
-    if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
-    const isInsideRectangle = countsAsTaxiing(aircraft) && !hasDefaultMarginNow(actor, obstacle);
-    if (!isInsideRectangle) return keepsMarginOfNow(nextBox, actor, obstacle);
-    // The vehicle is already inside the rectangle around the taxiing aircraft. So that it can get out, it may drive
-    // there as if the aircraft stood still: also under parts that are high enough.
-    const { outlineObstacle } = scratch;
-    outlineObstacle.model = obstacle.model;
-    outlineObstacle.isServed = obstacle.isServed;
-    return isClearOfObstacle(nextBox, actor, outlineObstacle) || keepsMarginOfNow(nextBox, actor, outlineObstacle);
+    if (mustKeepAway || !isAlreadyPresent(actor)) return false;
+    const isAlreadyInsideRectangle = countsAsTaxiing(aircraft) && !hasDefaultMarginNow(actor, obstacle);
+    if (!isAlreadyInsideRectangle) return comesNoCloser(nextBox, actor, obstacle);
+    // So that the vehicle can get out of the rectangle around the taxiing aircraft, it may move as if the aircraft
+    // stood still: also under parts that are high enough.
+    obstacle.isTreatedAsMoving = false;
+    return isClearOfObstacle(nextBox, actor, obstacle) || comesNoCloser(nextBox, actor, obstacle);
   }
 
   /**
    * Whether a vehicle or person at `nextBox` still has the margin from an aircraft that it has now. Call only if
    * `nextBox` has failed the usual test.
    */
-  function keepsMarginOfNow(nextBox: OrientedBox, actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
-    switch (marginKeptNow(actor, obstacle)) {
-      case 'strict':
-        return false; // the vehicle has the wide margin now, and would lose it
+  function comesNoCloser(nextBox: OrientedBox, actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
+    switch (currentMargin(actor, obstacle)) {
+      case 'wide':
+        return false; // `nextBox` has failed the usual test, so this margin would be lost
       case 'default': {
         const nextBoxWithDefaultMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, scratch.nextOutline);
         return isClearOfObstacle(nextBoxWithDefaultMargin, actor, obstacle);
@@ -253,64 +256,65 @@ export function createPlacementTest({
         const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
         return (
           !getsUnderFuselage(nextOutline, actor, obstacle.model) &&
-          !crossesOverlapLimit(nextOutline, actor, obstacle.model)
+          !overlapsMoreThanAllowed(nextOutline, actor, obstacle.model)
         );
       }
     }
   }
 
-  /** Returns the margin that a vehicle or person keeps from an aircraft now. 'strict' is that of path searches. */
-  function marginKeptNow(actor: ActorWithModel, obstacle: AircraftObstacle): 'strict' | 'default' | 'belowDefault' {
-    if (hasStrictMarginNow(actor, obstacle)) return 'strict';
+  /** Returns the margin that a vehicle or person has from an aircraft now. 'wide' is the margin of path searches. */
+  function currentMargin(actor: ActorWithModel, obstacle: AircraftObstacle): 'wide' | 'default' | 'belowDefault' {
+    if (hasWideMarginNow(actor, obstacle)) return 'wide';
     return hasDefaultMarginNow(actor, obstacle) ? 'default' : 'belowDefault';
   }
 
   const isTrain = ({ object }: ActorWithModel): boolean => Boolean(baggageTrainOf(object));
 
-  function hasStrictMarginNow(actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
-    const strictMargin = strictMarginsOf(actor.kind).box;
-    if (!isClearNowAsOneBox(actor, obstacle, strictMargin)) return false;
-    return !isTrain(actor) || isTrainClearNowPartByPart(actor, obstacle);
+  function hasWideMarginNow(actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
+    const wideMargin = wideMarginsOf(actor.actualKind).box;
+    if (!isClearNowIfStraight(actor, obstacle, wideMargin)) return false;
+    return !isTrain(actor) || areTrainPartsClearNow(actor, obstacle);
   }
 
   function hasDefaultMarginNow(actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
-    if (!isTrain(actor)) return isClearNowAsOneBox(actor, obstacle, DEFAULT_MARGIN_M);
+    if (!isTrain(actor)) return isClearNowIfStraight(actor, obstacle, DEFAULT_MARGIN_M);
     // The carts may stand in a bend, outside the box around a straight train. So the tractor and each cart are tested
-    // on their own. The box is only tested as well if vehicles must keep out of the aircraft's whole rectangle.
-    const mustTestOneBox = obstacle.testedShape === 'rectangle';
-    if (mustTestOneBox && !isClearNowAsOneBox(actor, obstacle, DEFAULT_MARGIN_M)) return false;
-    return isTrainClearNowPartByPart(actor, obstacle);
+    // on their own. Only if vehicles must keep out of the aircraft's whole rectangle, that box must be outside as well.
+    const mustStraightBoxBeOutside = obstacle.isTreatedAsMoving;
+    if (mustStraightBoxBeOutside && !isClearNowIfStraight(actor, obstacle, DEFAULT_MARGIN_M)) return false;
+    return areTrainPartsClearNow(actor, obstacle);
   }
 
   /** Tests one box around the whole vehicle or person. For a baggage train, it is the box of a straight train. */
-  const isClearNowAsOneBox = (actor: ActorWithModel, obstacle: AircraftObstacle, margin: number): boolean =>
-    isClearOfObstacle(currentBox(actor.object, actor.kind, margin), actor, obstacle);
+  const isClearNowIfStraight = (actor: ActorWithModel, obstacle: AircraftObstacle, margin: number): boolean =>
+    isClearOfObstacle(currentBoxIfStraight(actor.object, actor.actualKind, margin), actor, obstacle);
 
   /** Whether the tractor and all carts of a baggage train keep the default margin. */
-  function isTrainClearNowPartByPart(train: ActorWithModel, obstacle: AircraftObstacle): boolean {
-    const parts = serviceBoxesOf(train.object, train.kind, DEFAULT_MARGIN_M, scratch.currentTrainBoxes);
+  function areTrainPartsClearNow(train: ActorWithModel, obstacle: AircraftObstacle): boolean {
+    const parts = serviceBoxesOf(train.object, train.actualKind, DEFAULT_MARGIN_M, scratch.currentTrainBoxes);
     return parts.every((box) => isClearOfObstacle(box, train, obstacle));
   }
 
-  function getsUnderFuselage(nextOutline: OrientedBox, { object, kind }: ActorWithModel, aircraft: Object3D): boolean {
+  function getsUnderFuselage(nextOutline: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
     if (!isUnderFuselage(nextOutline, aircraft)) return false;
-    const isUnderFuselageNow = isUnderFuselage(currentBox(object, kind, 0), aircraft);
+    const currentOutline = currentBoxIfStraight(actor.object, actor.actualKind, 0);
+    const isUnderFuselageNow = isUnderFuselage(currentOutline, aircraft);
     return !isUnderFuselageNow;
   }
 
   /** Whether a vehicle or person would begin to overlap an aircraft, or to overlap it by more than DEEP_OVERLAP_M. */
-  function crossesOverlapLimit(nextOutline: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
-    const wouldOverlap = touchesAircraft(nextOutline, actor.kind, aircraft);
+  function overlapsMoreThanAllowed(nextOutline: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
+    const wouldOverlap = touchesAircraft(nextOutline, actor.actualKind, aircraft);
     if (!wouldOverlap) return false;
     const overlapsAlready = overlapsNowByAtLeast(0, actor, aircraft);
     if (!overlapsAlready) return true;
     const nextCore = shrinkBox(nextOutline, DEEP_OVERLAP_M, scratch.nextCore);
-    const wouldOverlapDeeply = touchesAircraft(nextCore, actor.kind, aircraft);
+    const wouldOverlapDeeply = touchesAircraft(nextCore, actor.actualKind, aircraft);
     return wouldOverlapDeeply && !overlapsNowByAtLeast(DEEP_OVERLAP_M, actor, aircraft);
   }
 
   function overlapsNowByAtLeast(minOverlapM: number, actor: ActorWithModel, aircraft: Object3D): boolean {
-    const { object, kind } = actor;
+    const { object, actualKind: kind } = actor;
     const reusedBoxes = isTrain(actor) ? scratch.currentTrainBoxes : scratch.currentBoxes;
     const shrinkingMargin = -minOverlapM;
     const shrunkBoxes = serviceBoxesOf(object, kind, shrinkingMargin, reusedBoxes);
@@ -322,36 +326,42 @@ export function createPlacementTest({
   function isClearOfActor(nextBox: OrientedBox, actor: TestedActor, other: Actor): boolean {
     // A person can only move while the full margin around them is free. So vehicles must keep this margin from people,
     // too. Otherwise the person could not walk away.
-    const needsFullMargin = actor.options.strict || isCrew(actor.testedKind) || isCrew(other.kind);
+    const needsFullMargin = actor.isForPathSearch || isCrew(actor.testedKind) || isCrew(other.kind);
     for (const otherBoxWithMargin of boxesOf(other)) {
       const otherOutline = shrinkBox(otherBoxWithMargin, DEFAULT_MARGIN_M, scratch.otherOutline);
       const areaToKeepFree = needsFullMargin ? otherBoxWithMargin : otherOutline;
       const isTooClose = orientedBoxesOverlap(nextBox, areaToKeepFree);
-      if (!isTooClose) continue;
-      const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
-      const isGettingAway =
-        isAlreadyOnApron(actor) &&
-        movesOutOf(areaToKeepFree, nextBox, actor) &&
-        !orientedBoxesOverlap(nextOutline, otherOutline);
-      if (!isGettingAway) return false;
+      if (isTooClose && !isGettingAway(nextBox, actor, areaToKeepFree, otherOutline)) return false;
     }
     return true;
   }
 
-  /** Whether a vehicle or person is in an area that must stay free, and moves away from the middle of that area. */
-  function movesOutOf(area: OrientedBox, nextBox: OrientedBox, actor: ActorWithModel): boolean {
-    const boxNow = currentBoxOfTestedPart(actor);
-    const isInAreaNow = orientedBoxesOverlap(boxNow, area);
-    return isInAreaNow && distanceBetweenCenters(nextBox, area) > distanceBetweenCenters(boxNow, area);
+  /**
+   * Whether a vehicle or person that is already too close to another one moves away from it, without touching it.
+   * `areaToKeepFree` is the area around the other one.
+   */
+  function isGettingAway(
+    nextBox: OrientedBox,
+    actor: TestedActor,
+    areaToKeepFree: OrientedBox,
+    otherOutline: OrientedBox,
+  ): boolean {
+    if (!isAlreadyPresent(actor)) return false;
+    const boxNow = currentBoxOfVehicleOrCart(actor);
+    const isTooCloseNow = orientedBoxesOverlap(boxNow, areaToKeepFree);
+    const movesAway = distanceBetweenCenters(nextBox, areaToKeepFree) > distanceBetweenCenters(boxNow, areaToKeepFree);
+    if (!isTooCloseNow || !movesAway) return false;
+    const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
+    return !orientedBoxesOverlap(nextOutline, otherOutline);
   }
 
   /**
    * Returns the box that the tested vehicle or person covers now. For a baggage train whose parts are tested one by
    * one, returns the box of the tested part.
    */
-  const currentBoxOfTestedPart = ({ object, testedKind, margin, partIndex }: ActorWithModel): OrientedBox =>
+  const currentBoxOfVehicleOrCart = ({ object, testedKind, margin, partIndex }: ActorWithModel): OrientedBox =>
     partIndex === undefined
-      ? currentBox(object, testedKind, margin)
+      ? currentBoxIfStraight(object, testedKind, margin)
       : serviceBoxesOf(object, testedKind, margin, scratch.currentTrainBoxes)[partIndex];
 
   /** Whether vehicles or crew members are still leaving the served aircraft, or one at a neighbouring stand. */
@@ -359,12 +369,12 @@ export function createPlacementTest({
     if (!servedAircraft) return false;
     const { point: servedPoint } = groundPoseOf(servedAircraft, scratch.pose);
     const waitsOnlyForCrew = options.nearbyWithdrawal === 'crew';
-    for (const leaving of getLeavingActors()) {
+    for (const { object: leavingObject, person: isPerson, reference: aircraftBeingLeft } of getLeavingActors()) {
       const isIgnored =
-        leaving.object === object || options.exclude?.includes(leaving.object) || (waitsOnlyForCrew && !leaving.person);
+        leavingObject === object || options.exclude?.includes(leavingObject) || (waitsOnlyForCrew && !isPerson);
       if (isIgnored) continue;
-      const aircraftBeingLeft = aircraftPoseOf(leaving.reference);
-      if (aircraftBeingLeft && distance(aircraftBeingLeft.point, servedPoint) < NEXT_STAND_WITHIN_M) return true;
+      const otherPose = aircraftPoseOf(aircraftBeingLeft);
+      if (otherPose && distance(otherPose.point, servedPoint) < NEXT_STAND_WITHIN_M) return true;
     }
     return false;
   }
@@ -385,7 +395,7 @@ export function createPlacementTest({
       const { object } = other;
       const { x, z } = object.position;
       if (!isWithinReach(box, x, z, REACH_M.actor) || object === actor.object) continue;
-      const isIgnored = !isOnApron(object) || actor.options.exclude?.includes(object);
+      const isIgnored = !isPresent(object) || actor.options.exclude?.includes(object);
       if (!isIgnored && !isClearOfActor(box, actor, other)) return false;
     }
     return true;
@@ -398,7 +408,7 @@ export function createPlacementTest({
       Math.abs(place[0] - x) <= reach + CACHED_WITHIN_M && Math.abs(place[1] - z) <= reach + CACHED_WITHIN_M;
     neighbourhood.center = [place[0], place[1]];
     neighbourhood.aircraft = allAircraft.filter(({ object }) => isNear(object, REACH_M.aircraft));
-    neighbourhood.actors = allActors.filter(({ object }) => isNear(object, REACH_M.actor) && isOnApron(object));
+    neighbourhood.actors = allActors.filter(({ object }) => isNear(object, REACH_M.actor) && isPresent(object));
     return neighbourhood;
   }
 
@@ -407,9 +417,7 @@ export function createPlacementTest({
    * them must be tested. In all other cases, the train is tested as one straight box.
    */
   function isTrainDrivingToPose(actor: TestedActor): actor is ActorWithModel {
-    const { object, testedKind, options } = actor;
-    const isForPathSearch = options.strict === true;
-    const appearsAtPose = options.fresh === true;
+    const { object, testedKind, isForPathSearch, appearsAtPose } = actor;
     if (testedKind !== 'baggage' || isForPathSearch || appearsAtPose) return false;
     return object !== null && baggageTrainOf(object) !== null;
   }
@@ -439,9 +447,9 @@ export function createPlacementTest({
   }
 
   function canStandAt(point: PlanPoint, yaw: number, actor: TestedActor): boolean {
-    const { testedKind, margin, options, isQuickTest } = actor;
+    const { testedKind, margin, isForPathSearch, isQuickTest } = actor;
     if (!isClear(serviceFootprint(point, yaw, testedKind, margin, scratch.nextBox), actor)) return false;
-    const pavingMargin = options.strict ? strictMarginsOf(testedKind).paving : 0;
+    const pavingMargin = isForPathSearch ? wideMarginsOf(testedKind).paving : 0;
     if (!isPosePaved(point, yaw, testedKind, pavingMargin)) return false;
     // `isPosePaved` also rejects ground inside buildings, but it only tests some points of the outline, and can miss
     // the corner of a wall. So the whole box is tested against walls. The small box of the quick test does not need
@@ -453,10 +461,12 @@ export function createPlacementTest({
     nearby = options.among ? updateNeighbourhood(point, options.among) : apron;
     tested.object = actor;
     tested.isQuickTest = options.aircraftKind !== undefined; // only the quick test sets this option
-    tested.kind = options.aircraftKind ?? kind;
+    tested.actualKind = options.aircraftKind ?? kind;
     tested.testedKind = kind;
     tested.servedAircraft = aircraft;
-    tested.margin = options.strict ? strictMarginsOf(kind).box : DEFAULT_MARGIN_M;
+    tested.isForPathSearch = options.strict === true;
+    tested.appearsAtPose = options.fresh === true;
+    tested.margin = tested.isForPathSearch ? wideMarginsOf(kind).box : DEFAULT_MARGIN_M;
     tested.partIndex = undefined;
     tested.options = options;
     if (options.nearbyWithdrawal && areServicesLeavingNearby(tested)) return false;
@@ -464,19 +474,19 @@ export function createPlacementTest({
   };
 }
 
-function strictMarginsOf(kind: ServiceVehicleKind): { box: number; paving: number } {
-  if (isCrew(kind)) return STRICT_MARGINS_M.person;
-  return kind === 'baggage' ? STRICT_MARGINS_M.train : STRICT_MARGINS_M.otherVehicle;
+function wideMarginsOf(kind: ServiceVehicleKind): { box: number; paving: number } {
+  if (isCrew(kind)) return WIDE_MARGINS_M.person;
+  return kind === 'baggage' ? WIDE_MARGINS_M.train : WIDE_MARGINS_M.otherVehicle;
 }
 
 const isMoving = (aircraft: ServicedAircraft): boolean => groundSpeedOf(aircraft) > MOVING_KMH;
 
 const clearanceOptions = { own: false, moving: false };
 
-function isClearOfObstacle(box: OrientedBox, { kind }: TestedActor, obstacle: AircraftObstacle): boolean {
+function isClearOfObstacle(box: OrientedBox, { actualKind }: TestedActor, obstacle: AircraftObstacle): boolean {
   clearanceOptions.own = obstacle.isServed;
-  clearanceOptions.moving = obstacle.testedShape === 'rectangle'; // around moving aircraft, the rectangle is tested
-  return serviceClearOfAircraft(box, kind, obstacle.model, clearanceOptions);
+  clearanceOptions.moving = obstacle.isTreatedAsMoving;
+  return serviceClearOfAircraft(box, actualKind, obstacle.model, clearanceOptions);
 }
 
 /** Returns a box that is smaller by `margin` on each side. */

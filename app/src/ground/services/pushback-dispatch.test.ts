@@ -6,7 +6,7 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { createTestAircraft } from '../taoyuan-apron.node';
 import { applyGroundPose, createGroundPose, offsetPose } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
-import { dispatchOptionsFor, followPushbackPlan } from './pushback-dispatch';
+import { dispatchOptionsFor, tryToFollowPushbackPlan } from './pushback-dispatch';
 import { type AircraftServiceEntry, type Apron, createServiceEntry } from './service-entries';
 import { serviceSpotsOf } from './service-spots';
 
@@ -62,7 +62,7 @@ test('the marshaller of a pushed-back aircraft leaves while another aircraft rol
   const dispatch = createGroundDispatch(pushed, profile).sample(0);
   const stays = [false, true, true, false].map((isComing) => {
     comes = isComing;
-    return followPushbackPlan(apron, entry, 'marshal', dispatch, 0);
+    return tryToFollowPushbackPlan(apron, entry, 'marshal', dispatch, 0);
   });
   expect([stays, withdraw.mock.calls.length]).toEqual([[true, false, false, true], 1]);
 });

@@ -5,7 +5,7 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { createDispatchRouting, type DispatchRole, type DispatchRouting } from '../routing/dispatch-routing';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
-import { CREW_APPEARS, coupledTugPoseAt, updateTowBar } from './nose-crew';
+import { showTowBar, tugPoseAtNose, WAIT_FOR_PREVIOUS_CREW } from './nose-crew';
 import type { PlacementOptions } from './placement-rules';
 import {
   type AircraftServiceEntry,
@@ -41,10 +41,10 @@ export function dispatchOptionsFor(
   entry: AircraftServiceEntry,
   aircraftPose: GroundPose,
 ): PendingDispatchOptions {
-  startTeamExitSearchIfNeeded(apron, entry, aircraftPose);
-  const teamExitSearch = entry.dispatchRouting;
-  if (!teamExitSearch) return { pending: true }; // the tug or a crew member is missing
-  const { status, routes, starts } = teamExitSearch;
+  startExitSearchOfTeamIfNeeded(apron, entry, aircraftPose);
+  const exitSearchOfTeam = entry.dispatchRouting;
+  if (!exitSearchOfTeam) return { pending: true }; // the tug or a crew member is missing
+  const { status, routes, starts } = exitSearchOfTeam;
   if (status === 'ready') return { actorRoutes: routes, tugStart: starts.tug };
   return { pending: true, label: WAITING_LABELS[status], actors: starts };
 }
@@ -53,17 +53,17 @@ export function dispatchOptionsFor(
  * Starts the search for the paths on which the tug and the crew leave, if there has been none yet. Repeats a failed
  * search as soon as an obstacle has moved.
  */
-function startTeamExitSearchIfNeeded(apron: Apron, entry: AircraftServiceEntry, aircraftPose: GroundPose): void {
-  const { dispatchRouting: lastSearch, dispatchVersion: searchedVersion } = entry;
-  const mustRepeat = lastSearch?.failed && searchedVersion !== apron.getObstacleVersion(aircraftPose.point);
-  if (!lastSearch || mustRepeat) entry.dispatchRouting = startTeamExitSearch(apron, entry, aircraftPose);
+function startExitSearchOfTeamIfNeeded(apron: Apron, entry: AircraftServiceEntry, aircraftPose: GroundPose): void {
+  const { dispatchRouting: lastSearch, dispatchVersion: lastObstacleVersion } = entry;
+  const mustRepeat = lastSearch?.failed && lastObstacleVersion !== apron.getObstacleVersion(aircraftPose.point);
+  if (!lastSearch || mustRepeat) entry.dispatchRouting = startExitSearchOfTeam(apron, entry, aircraftPose);
 }
 
 /**
  * Starts the search for the paths on which the tug and the crew leave the aircraft. Returns null while one of them is
  * missing.
  */
-function startTeamExitSearch(
+function startExitSearchOfTeam(
   apron: Apron,
   entry: AircraftServiceEntry,
   aircraftPose: GroundPose,
@@ -123,16 +123,16 @@ export function keepPushbackTeamAtAircraft(apron: Apron, entry: AircraftServiceE
   // The search for the paths starts from where all three stand. Once it has begun, a replacement could not follow these
   // paths, because it would stand elsewhere.
   const hasExitSearchBegun = entry.dispatchRouting !== null;
-  const mayBringMissing = !hasExitSearchBegun;
+  const mayBringReplacements = !hasExitSearchBegun;
   for (const role of CREW_ROLES) {
     const isMissing = !entry[role].object?.visible;
-    if (isMissing && mayBringMissing) bringCrewMember(apron, entry, role);
+    if (isMissing && mayBringReplacements) bringCrewMember(apron, entry, role);
     letCrewMemberWait(apron, entry, role, time);
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible) keepTug(apron, entry, tug);
-  else if (tug && mayBringMissing) bringTug(apron, entry, tug);
-  updateTowBar(entry, true);
+  else if (tug && mayBringReplacements) bringTug(apron, entry, tug);
+  showTowBar(entry);
 }
 
 /** Lets a crew member wait at the aircraft, or sends them away if they are in the path of another aircraft. */
@@ -152,12 +152,12 @@ function keepTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void
 /** Requests a tug. Shows it at the aircraft's nose when it has arrived. */
 function bringTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
   const { ownerPose: aircraftPose } = entry;
-  const coupledPose = coupledTugPoseAt(entry, aircraftPose);
-  const hasArrived = requestVehicle(apron, entry, 'tug', coupledPose) === 'ready';
-  if (!hasArrived || !apron.canPlace(coupledPose.point, coupledPose.yaw, 'tug', tug, entry.aircraft)) return;
-  entry.tugPose = coupledPose;
+  const poseAtNose = tugPoseAtNose(entry, aircraftPose);
+  const hasArrived = requestVehicle(apron, entry, 'tug', poseAtNose) === 'ready';
+  if (!hasArrived || !apron.canPlace(poseAtNose.point, poseAtNose.yaw, 'tug', tug, entry.aircraft)) return;
+  entry.tugPose = poseAtNose;
   tug.visible = true;
-  applyGroundPose(tug, coupledPose);
+  applyGroundPose(tug, poseAtNose);
 }
 
 /** Shows a crew member at the first free spot. */
@@ -180,10 +180,10 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
 
 /**
  * Moves the tug, the marshaller or the wing walker to the pose that the simulation (`pushback`) has planned for them,
- * or sends them away when it is time to leave. Returns false if the simulation must wait, because the pose is occupied,
- * or because all models are in use.
+ * or sends them away when it is time to leave. Returns whether this has succeeded. If not, the pose is occupied, or all
+ * models are in use, and the simulation must wait.
  */
-export function followPushbackPlan(
+export function tryToFollowPushbackPlan(
   apron: Apron,
   entry: AircraftServiceEntry,
   role: DispatchRole,
@@ -228,7 +228,7 @@ function showCrewMemberAsPlanned(
   }
   const figure = acquireCrewMember(apron, entry, role);
   if (!figure) return false;
-  const options = figure.visible ? undefined : CREW_APPEARS;
+  const options = figure.visible ? undefined : WAIT_FOR_PREVIOUS_CREW;
   if (!apron.canPlace(planned.point, planned.yaw, role, figure, entry.aircraft, options)) return false;
   figure.visible = true;
   applyGroundPose(figure, planned);

@@ -146,7 +146,7 @@ export type Apron = {
   /**
    * Whether the page has just become visible again. Vehicles may then appear at their aircraft without driving there.
    */
-  isAfterPause(): boolean;
+  mayVehiclesAppear(): boolean;
 };
 
 /**

@@ -80,9 +80,11 @@ export function createServicePlans(icao: string | undefined, features: readonly 
 
     const arrivalGate = arrivalCandidate?.gate;
     const assignedGate = arrivalGate?.stand ? arrivalGate : serviceGate;
-    const usualParkingPoint = assignedGate?.stand;
-    if (!usualParkingPoint) return isNear(nearestServiceStand(object, row, allStands));
-    return isNear(usualParkingPoint) || isNear(nearestServiceStand(object, row, standsOfGate(assignedGate)));
+    const assignedParkingPoint = assignedGate?.stand;
+    if (isNear(assignedParkingPoint)) return true;
+    const possibleStands = assignedParkingPoint ? standsOfGate(assignedGate) : allStands;
+    const nearestParkingPoint = nearestServiceStand(object, row, possibleStands);
+    return isNear(nearestParkingPoint);
   }
 
   const standsOfGate = ({ candidate_stands: standNames = [] }: SceneFeature): SceneFeature[] =>
@@ -93,15 +95,16 @@ export function createServicePlans(icao: string | undefined, features: readonly 
    * arrival.
    */
   function planByTime(row: ScheduleRow, time: number): ServicePlan {
-    const secondsLeft = expectedTimeMs(row) / 1000 - time;
-    if (row.kind !== 'departure') return planForArrivedAircraft(secondsLeft);
-    const isLate = isOverdue(row, secondsLeft * 1000);
-    return turnaroundPhase(isLate ? SECONDS_LEFT_WHEN_LATE : secondsLeft);
+    const secondsToExpectedTime = expectedTimeMs(row) / 1000 - time;
+    if (row.kind !== 'departure') return planForArrivedAircraft(secondsToExpectedTime);
+    const isLate = isOverdue(row, secondsToExpectedTime * 1000);
+    return turnaroundPhase(isLate ? SECONDS_LEFT_WHEN_LATE : secondsToExpectedTime);
   }
 
   function planForObservedAircraft(aircraft: ServicedAircraft, row: ScheduleRow, time: number): ServicePlan | null {
     const { renderState, arrivalPlan } = aircraft;
-    if (renderState?.inferredArrival) return arrivalPlan ? planForArrivingAircraft(arrivalPlan, time) : null;
+    const isArrivalSimulated = renderState?.inferredArrival;
+    if (isArrivalSimulated) return arrivalPlan ? planForArrivingAircraft(arrivalPlan, time) : null;
     return isParkedAtStand(aircraft, row) ? planByTime(row, time) : null;
   }
 

@@ -46,12 +46,12 @@ export function serviceSpotsOf(profile: AircraftProfile): ServiceSpots {
 export function clearOfEnginesOffset(profile: AircraftProfile): number {
   const { width: fuselageWidth, engine: engineRadius } = profile;
   const family = aircraftFamilyOfProfile(profile);
-  let offset = fuselageWidth / 2 + BESIDE_M.fuselage;
-  if (!family) return offset;
-  for (const [, engineOffset] of aircraftPlanforms[family].engines) {
-    offset = Math.max(offset, engineOffset + engineRadius + BESIDE_M.engine);
+  let metresFromAxis = fuselageWidth / 2 + BESIDE_M.fuselage;
+  if (!family) return metresFromAxis;
+  for (const [, engineFromAxis] of aircraftPlanforms[family].engines) {
+    metresFromAxis = Math.max(metresFromAxis, engineFromAxis + engineRadius + BESIDE_M.engine);
   }
-  return offset;
+  return metresFromAxis;
 }
 
 function listSpots(profile: AircraftProfile): ServiceSpots {

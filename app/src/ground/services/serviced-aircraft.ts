@@ -94,23 +94,23 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   into: Aircraft[] = [],
 ): Aircraft[] {
   includedFlights.clear();
-  const observedCount = appendAircraftNotYetIncluded('observed', allAircraft, into, 0);
-  const count = appendAircraftNotYetIncluded('parked', allAircraft, into, observedCount);
-  into.length = count; // not emptied at the start, because the array would then allocate its memory again
+  const observedCount = writeAircraftNotYetIncluded('observed', allAircraft, into, 0);
+  const totalCount = writeAircraftNotYetIncluded('parked', allAircraft, into, observedCount);
+  into.length = totalCount; // not emptied at the start, because the array would then allocate its memory again
   return into;
 }
 
 /**
- * Writes the visible aircraft of one kind into a list, after its first `count` entries. Leaves out the flights that are
- * included already. Returns the new number of entries.
+ * Writes the visible aircraft of one kind into a list, from `startIndex` on. Leaves out the flights that are included
+ * already. Returns the index after the last entry.
  */
-function appendAircraftNotYetIncluded<Aircraft extends ServicedAircraft>(
+function writeAircraftNotYetIncluded<Aircraft extends ServicedAircraft>(
   kind: 'observed' | 'parked',
   allAircraft: readonly Aircraft[],
   into: Aircraft[],
-  count: number,
+  startIndex: number,
 ): number {
-  let nextIndex = count;
+  let nextIndex = startIndex;
   for (const aircraft of allAircraft) {
     const kindOfAircraft = isParked(aircraft) ? 'parked' : 'observed';
     if (kindOfAircraft !== kind || !isShown(aircraft)) continue;

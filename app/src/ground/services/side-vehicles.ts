@@ -21,9 +21,9 @@ import {
   createGroundPose,
   createLaneMotion,
   type LaneMotion,
+  nextLaneMotion,
   offsetPose,
   stepCountIn,
-  stepServiceLane,
 } from '../vehicles/motion';
 import { addToHash } from './obstacle-version';
 import type { PlacementOptions } from './placement-rules';
@@ -111,29 +111,27 @@ function pathTouchesBox(
  * Whether a box blocks the path of a vehicle that is leaving its aircraft. Only vehicles that have not moved for
  * `minVehicleStandingS` seconds count.
  */
-function isOnPathOfLeavingVehicle(apron: Apron, box: OrientedBox, minVehicleStandingS = 0): boolean {
+function blocksLeavingVehicle(box: OrientedBox, apron: Apron, minVehicleStandingS = 0): boolean {
   for (const leaving of apron.leavingActors.records) {
     const { person: isPerson, travel: secondsSinceStart, lastMovedAtS } = leaving;
     const standingS = secondsSinceStart - lastMovedAtS;
     if (isPerson || standingS < minVehicleStandingS) continue;
-    if (isOnRemainingPath(leaving, box)) return true;
+    if (blocksRemainingPath(box, leaving)) return true;
   }
   return false;
 }
 
 /** Whether a box blocks the rest of the path on which a vehicle is leaving its aircraft. */
-function isOnRemainingPath({ kind, route, routeIndex, initialRoute }: WithdrawalRecord, box: OrientedBox): boolean {
-  if (route) return pathTouchesBox(route, kind, box, firstOccupiedIndex(routeIndex));
-  return (
-    initialRoute !== null && pathTouchesBox(initialRoute.poses, kind, box, firstOccupiedIndex(initialRoute.nextIndex))
-  );
+function blocksRemainingPath(box: OrientedBox, { kind, route, routeIndex, initialRoute }: WithdrawalRecord): boolean {
+  const path = route ?? initialRoute?.poses;
+  const vehicleIndex = route ? routeIndex : (initialRoute?.nextIndex ?? 0);
+  // The carts of a baggage train are still on the part of the path behind the tractor, so that must stay free, too.
+  const lastCartIndex = Math.max(0, vehicleIndex - POSES_IN_TRAIN_LENGTH);
+  return pathTouchesBox(path, kind, box, lastCartIndex);
 }
 
-/** The carts of a baggage train are still on the part of the path behind the tractor, so that must stay free, too. */
-const firstOccupiedIndex = (tractorIndex: number): number => Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH);
-
 /** Whether a box blocks the path on which the fuel truck or the baggage train beside an aircraft will leave. */
-function isOnPlannedExitPath({ motion, exit }: SideSlot, kind: SideVehicle, box: OrientedBox): boolean {
+function blocksPlannedExit(box: OrientedBox, { motion, exit }: SideSlot, kind: SideVehicle): boolean {
   const isVehicleBesideAircraft = motion !== null;
   return isVehicleBesideAircraft && pathTouchesBox(exit?.search.path, kind, box);
 }
@@ -151,10 +149,10 @@ export function blocksOthers(
   const box = boxWithRoomToPass(kind, place);
   const approachingTug = approachingTugOf(apron, entry);
   return (
-    isOnPathOfLeavingVehicle(apron, box) ||
+    blocksLeavingVehicle(box, apron) ||
     pathTouchesBox(approachingTug?.route, 'tug', box, approachingTug?.routeIndex) ||
-    isOnPlannedExitPath(entry.fuel, 'fuel', box) ||
-    isOnPlannedExitPath(entry.baggage, 'baggage', box)
+    blocksPlannedExit(box, entry.fuel, 'fuel') ||
+    blocksPlannedExit(box, entry.baggage, 'baggage')
   );
 }
 
@@ -168,18 +166,18 @@ const mustLeaveForOthers = (
   kind: SideVehicle,
   place: GroundPose,
 ): boolean =>
-  isOnPathOfLeavingVehicle(apron, boxWithRoomToPass(kind, place), MAX_WAIT_S) ||
+  blocksLeavingVehicle(boxWithRoomToPass(kind, place), apron, MAX_WAIT_S) ||
   apron.aircraftPaths.isInPath(place, kind, aircraft);
 
 // ── The spot beside the aircraft, and the lane through it ──
 
 /** Whether a vehicle stands on paving. Tests the rear, the middle and the front of both its sides. */
-function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: WorkingKind): boolean {
+function isOnPaving({ pavement: { point: isPaved } }: Apron, { point, yaw }: GroundPose, kind: WorkingKind): boolean {
   const box = serviceFootprint(point, yaw, kind, 0);
   return [-1, 0, 1].every((halfLengthsAhead) => {
     const leftPoint = boxPoint(box, halfLengthsAhead, -1);
     const rightPoint = boxPoint(box, halfLengthsAhead, 1);
-    return pavement.point(leftPoint) && pavement.point(rightPoint);
+    return isPaved(leftPoint) && isPaved(rightPoint);
   });
 }
 
@@ -246,13 +244,16 @@ function findExitDirection(
   isPoseUsable: (pose: GroundPose) => boolean,
 ): number | undefined {
   const stepM = Math.min(LANE_STEP_M, halfLength);
-  for (let metresPastSpot = -halfLength; metresPastSpot <= halfLength; metresPastSpot += stepM) {
-    const isBlocked = !isPoseUsable(offsetPose(spot, metresPastSpot));
-    if (!isBlocked) continue;
-    const isBlockedPastSpot = metresPastSpot > 0;
-    return isBlockedPastSpot ? IN_REVERSE : undefined;
-  }
-  return FORWARDS;
+  const isLaneFree = (fromM: number, toM: number) => {
+    for (let metresPastSpot = fromM; metresPastSpot <= toM; metresPastSpot += stepM) {
+      if (!isPoseUsable(offsetPose(spot, metresPastSpot))) return false;
+    }
+    return true;
+  };
+  const canReachSpot = isLaneFree(-halfLength, 0);
+  if (!canReachSpot) return undefined;
+  const canDriveOn = isLaneFree(stepM, halfLength);
+  return canDriveOn ? FORWARDS : IN_REVERSE;
 }
 
 /** Whether there is room before the beginning of a lane, so that a baggage train can drive into it. */
@@ -286,12 +287,12 @@ function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle):
  * Chooses the lane of a vehicle. At airports without a fleet, this function also starts the search for the path on
  * which the vehicle will leave. The vehicle may not use the lane before this search has succeeded.
  */
-function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle, time: number): void {
+function chooseLaneAndExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideVehicle, time: number): void {
   const slot = entry[kind];
   const lane = findLane(apron, entry, kind);
   slot.lane = lane;
-  const drivesHomeByItself = apron.fleet !== null;
-  const needsExitPath = !drivesHomeByItself && apron.pavement.available;
+  const doesFleetPlanExit = apron.fleet !== null;
+  const needsExitPath = !doesFleetPlanExit && apron.pavement.available;
   if (!lane || !needsExitPath) {
     slot.isLaneUsable = lane !== undefined;
     return;
@@ -433,7 +434,7 @@ function updateSideVehicle(
   }
   const poseOnLane = slot.motion;
   const needsLane = poseOnLane === null && !isPreparing(apron, entry, kind, vehicle);
-  if (mayChooseLane && needsLane) chooseLane(apron, entry, kind, time);
+  if (mayChooseLane && needsLane) chooseLaneAndExitPath(apron, entry, kind, time);
   // The vehicles of a fleet give way to others by themselves.
   const mustLeave = !apron.fleet && poseOnLane !== null && mustLeaveForOthers(apron, entry, kind, poseOnLane);
   const canWork = slot.isLaneUsable && !mustLeave && requestVehicleOnLane(apron, entry, kind) === 'ready';
@@ -502,8 +503,8 @@ function driveTowardsSpot(
 }
 
 function stepTowardsSpot(motion: LaneMotion, seconds: number): LaneMotion {
-  const isNeededAtSpot = true; // so the result is never null
-  return stepServiceLane(motion, motion.point, motion.yaw, isNeededAtSpot, seconds)!;
+  const isNeeded = true; // so the result is never null
+  return nextLaneMotion(motion, isNeeded, seconds)!;
 }
 
 /** Places a vehicle at the start of its lane. Returns null if something is in the way. */

@@ -12,8 +12,8 @@ type TurnaroundPhase = {
   fuel: boolean;
   baggage: boolean;
   tug: boolean;
-  /** Seconds until the tug must be coupled. Only set when it is time for the tug to set out. */
-  secondsUntilTugIsNeeded?: number;
+  /** Only set when it is time for the tug to set out: seconds until it must be coupled. */
+  tugMustArriveInS?: number;
   marshal: boolean;
   /** Share of the pushback that is complete, from 0 to 1. */
   push: number;
@@ -53,11 +53,11 @@ export function turnaroundPhase(secondsLeft: number): TurnaroundPhase {
 function phaseBeforePushback(secondsLeft: number): TurnaroundPhase {
   if (secondsLeft > FUELLING_ENDS_AT_S)
     return { ...NO_SERVICES, phase: '加油／裝卸行李推估', fuel: true, baggage: true };
-  const secondsUntilTugIsNeeded = secondsLeft - READY_TO_LEAVE_AT_S;
-  if (secondsUntilTugIsNeeded <= 0) return { ...NO_SERVICES, phase: '牽引準備推估', tug: true, marshal: true };
+  const tugMustArriveInS = secondsLeft - READY_TO_LEAVE_AT_S;
+  if (tugMustArriveInS <= 0) return { ...NO_SERVICES, phase: '牽引準備推估', tug: true, marshal: true };
   const loadingPhase = { ...NO_SERVICES, phase: '行李裝載推估', baggage: true };
-  const mustTugSetOut = secondsUntilTugIsNeeded <= LONGEST_TUG_DRIVE_S;
-  return mustTugSetOut ? { ...loadingPhase, secondsUntilTugIsNeeded } : loadingPhase;
+  const mustTugSetOut = tugMustArriveInS <= LONGEST_TUG_DRIVE_S;
+  return mustTugSetOut ? { ...loadingPhase, tugMustArriveInS } : loadingPhase;
 }
 
 function phaseAfterPushbackStart(elapsedS: number): TurnaroundPhase {
@@ -125,20 +125,23 @@ export function departureKeyOf({ airport = 'RCTP', id, date, gate, scheduled, ot
 /** A departure with the rows of all its codeshares. `time` is its expected or actual time, in Unix seconds. */
 type Departure = { key: string; rows: ScheduleRow[]; time: number; isClosed: boolean };
 
-/** Caches the departures of each board, because a board has many rows and is read every second. */
-const boards = new WeakMap<readonly ScheduleRow[], Map<string, Departure>>();
+/** The departures of a board. The keys are those of `departureKeyOf`. */
+type DeparturesByKey = Map<string, Departure>;
 
-function departuresOf(services: readonly ScheduleRow[]): Map<string, Departure> {
-  const knownDepartures = boards.get(services);
+/** Caches the departures of each board, because a board has many rows and is read every second. */
+const departuresOfBoards = new WeakMap<readonly ScheduleRow[], DeparturesByKey>();
+
+function departuresOf(board: readonly ScheduleRow[]): DeparturesByKey {
+  const knownDepartures = departuresOfBoards.get(board);
   if (knownDepartures) return knownDepartures;
-  const departures = groupByDeparture(services);
-  boards.set(services, departures);
+  const departures = groupByDeparture(board);
+  departuresOfBoards.set(board, departures);
   return departures;
 }
 
-function groupByDeparture(services: readonly ScheduleRow[]): Map<string, Departure> {
-  const departures = new Map<string, Departure>();
-  for (const row of services) {
+function groupByDeparture(board: readonly ScheduleRow[]): DeparturesByKey {
+  const departures: DeparturesByKey = new Map();
+  for (const row of board) {
     if (row.kind !== 'departure') continue;
     const key = departureKeyOf(row);
     let departure = departures.get(key);
@@ -168,8 +171,8 @@ export function parkedDepartureRows(
   for (const departure of departuresOf(schedule.services ?? []).values()) {
     const shownFlight = shownFlights.get(departure.key);
     const row = departure.isClosed
-      ? parkedRowAfterBoarding(departure, shownFlight, now)
-      : parkedRowBeforeBoardingEnds(departure, shownFlight, now);
+      ? createRowAfterBoarding(departure, shownFlight, now)
+      : createRowIfAtGate(departure, shownFlight, now);
     if (row) parked.push(row);
   }
   return parked.sort((left, right) => left.seconds - right.seconds);
@@ -179,19 +182,20 @@ export function parkedDepartureRows(
  * Returns the row of a departure whose boarding has not ended, if its aircraft should be shown at the gate now. An
  * aircraft that is already shown there (`shownFlight`) stays, however late its departure is.
  */
-function parkedRowBeforeBoardingEnds(
+function createRowIfAtGate(
   { key, rows: [row], time }: Departure,
   shownFlight: ShownFlight | undefined,
   now: number,
 ): ParkedDepartureRow | undefined {
   const secondsLeft = time - now;
-  const isAfterTurnaround = secondsLeft < TURNAROUND.minSecondsLeft;
-  const isDelayed = isAfterTurnaround && isOverdue(row, secondsLeft * 1000);
-  const isInTurnaround = secondsLeft <= TURNAROUND.maxSecondsLeft && !isAfterTurnaround;
-  const isAtGate = isInTurnaround || isDelayed || shownFlight !== undefined;
+  const isPastUsualTurnaround = secondsLeft < TURNAROUND.minSecondsLeft;
+  const isDelayed = isPastUsualTurnaround && isOverdue(row, secondsLeft * 1000);
+  const isInTurnaround = secondsLeft <= TURNAROUND.maxSecondsLeft && !isPastUsualTurnaround;
+  const isAlreadyShown = shownFlight !== undefined;
+  const isAtGate = isInTurnaround || isDelayed || isAlreadyShown;
   if (!isAtGate) return undefined;
   return {
-    ...createParkedRow(row, key, secondsLeft, isAfterTurnaround ? '班表時序待更新' : '地勤準備推估'),
+    ...createParkedRow(row, key, secondsLeft, isPastUsualTurnaround ? '班表時序待更新' : '地勤準備推估'),
     isAnnouncedAsUpcoming: remarkSaysUpcoming(row.remark, 'departure'),
   };
 }
@@ -236,7 +240,7 @@ const mostAdvancedRowOf = (codeshares: readonly ScheduleRow[]): ScheduleRow =>
  * Returns the row of a departure whose boarding has ended. Returns undefined if its aircraft is not shown yet, or if
  * the flight is cancelled.
  */
-function parkedRowAfterBoarding(
+function createRowAfterBoarding(
   { key, rows }: Departure,
   shownFlight: ShownFlight | undefined,
   now: number,
@@ -245,9 +249,10 @@ function parkedRowAfterBoarding(
   const mostAdvancedRow = mostAdvancedRowOf(rows);
   const { remark, completed, actual } = mostAdvancedRow;
   const updatedFlight = { ...shownFlight, remark, completed, actual };
-  const departureStartedAt = shownFlight.departureStartedAt ?? findDepartureStart(shownFlight, mostAdvancedRow, now);
+  const departureStartedAt = shownFlight.departureStartedAt ?? findTimeOfLeavingGate(shownFlight, mostAdvancedRow, now);
+  const secondsLeft = departureStartedAt - now;
   return {
-    ...createParkedRow(updatedFlight, key, departureStartedAt - now, '地面作業推估'),
+    ...createParkedRow(updatedFlight, key, secondsLeft, '地面作業推估'),
     isAnnouncedAsUpcoming: false,
     departureStartedAt,
     continuedAfterClosure: true,
@@ -256,11 +261,16 @@ function parkedRowAfterBoarding(
 }
 
 /** Returns the time at which the simulated aircraft begins to leave its gate. */
-function findDepartureStart(shownFlight: ShownFlight, { actual: actualDeparture }: ScheduleRow, now: number): number {
+function findTimeOfLeavingGate(
+  shownFlight: ShownFlight,
+  { actual: actualDeparture }: ScheduleRow,
+  now: number,
+): number {
   // The page may learn of a departure late, for example if it was in the background.
-  const hasHadTimeToTaxi = actualDeparture !== undefined && now - parseTaipeiTime(actualDeparture) >= USUAL_TAXI_S;
+  const hasLeftLongAgo = actualDeparture !== undefined && now - parseTaipeiTime(actualDeparture) >= USUAL_TAXI_S;
   const wasUpcomingAtLastUpdate = shownFlight.isAnnouncedAsUpcoming === true;
-  if (wasUpcomingAtLastUpdate && !hasHadTimeToTaxi) return now;
+  const hasJustLeft = wasUpcomingAtLastUpdate && !hasLeftLongAgo;
+  if (hasJustLeft) return now;
   const expectedAt = expectedTimeMs({ ...shownFlight, actual: actualDeparture }) / 1000;
   const isTimeKnown = Number.isFinite(expectedAt);
   return isTimeKnown ? Math.min(expectedAt, now) : now;
@@ -282,9 +292,8 @@ function hasTakenOff(
   // that the aircraft is still shown leaving the gate.
   const tookOffAt = parseTaipeiTime(mostAdvancedRow.actual);
   const isTakeOffTimePlausible = departureStartedAt <= tookOffAt && tookOffAt <= now + CLOCKS_APART_S;
+  if (isTakeOffAnnounced && isTakeOffTimePlausible) return true;
   const secondsSinceGate = now - departureStartedAt;
-  const hasHadTimeToTaxi = isOnWayToRunway
-    ? isTakeOffAnnounced && secondsSinceGate >= LONGEST_TAXI_S
-    : secondsSinceGate >= USUAL_TAXI_S;
-  return (isTakeOffAnnounced && isTakeOffTimePlausible) || hasHadTimeToTaxi;
+  if (!isOnWayToRunway) return secondsSinceGate >= USUAL_TAXI_S;
+  return isTakeOffAnnounced && secondsSinceGate >= LONGEST_TAXI_S;
 }

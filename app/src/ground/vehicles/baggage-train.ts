@@ -111,18 +111,18 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
 
 /**
  * Whether a baggage train can reverse to a pose on the path on which it came, so that its carts go back the way they
- * came, too. `recordedState` is the recorded state of the train at the point to which it is reversing. If the result is
- * true, `moveBaggageTrain` with the same pose makes this move. Always returns true for other vehicles.
+ * came, too. `recordedStateAtTarget` is the recorded state of the train at the point to which it is reversing. If the
+ * result is true, `moveBaggageTrain` with the same pose makes this move. Always returns true for other vehicles.
  */
 export function previewBaggageTrainPath(
   model: Object3D,
-  recordedState: BaggageTrainState | null | undefined,
+  recordedStateAtTarget: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): boolean {
   const train = baggageTrainOf(model);
   if (!train) return true;
-  const move = followBaggageTrainPath(train.state, recordedState, point, yaw);
+  const move = followBaggageTrainPath(train.state, recordedStateAtTarget, point, yaw);
   train.preview = { pose: copyGroundPose({ point, yaw }), move };
   const canCartsFollow = move !== null;
   return canCartsFollow;

@@ -103,8 +103,8 @@ function isFlash(seconds: number): boolean {
 
 /** Switches the beacons on an object and on its parts. */
 function switchBeacons(object: Object3D, isLeftLit: boolean, isRightLit: boolean): void {
-  const isMovingPart = object.userData.runtimeArticulation;
-  if (isMovingPart) return; // carts, arms and legs have no beacons
+  const isCartOrLimb = object.userData.runtimeArticulation;
+  if (isCartOrLimb) return; // these have no beacons
   const { tugWarningSide: glowSide, serviceWarningCapSide: lensSide }: BeaconData = object.userData;
   const side = glowSide ?? lensSide;
   if (side) object.visible = side < 0 ? isLeftLit : isRightLit;

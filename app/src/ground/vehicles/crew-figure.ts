@@ -35,7 +35,7 @@ export function buildCrewFigure(figure: Group, detail: 'detailed' | 'simplified'
 }
 
 function buildLeg(side: number): Group {
-  const leg = joint(0.8, 0.12 * side, { legSign: side, runtimeArticulation: true });
+  const leg = buildJoint(0.8, 0.12 * side, { legSign: side, runtimeArticulation: true });
   const trousers = withVertexColor(new BoxGeometry(0.17, 0.6, 0.17).translate(0, -0.3, 0), 'slate');
   const shoe = withVertexColor(new BoxGeometry(0.3, 0.13, 0.2).translate(0.06, -0.66, 0), 'rubber');
   return leg.add(createBodyPart(mergeGeometries([trousers, shoe]), 'mixed'));
@@ -43,7 +43,7 @@ function buildLeg(side: number): Group {
 
 function buildStiffArm(side: number): Group {
   const arm = createBodyPart(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange');
-  return shoulder(side).add(arm, buildWand(0.7));
+  return buildShoulder(side).add(arm, buildWand(0.7));
 }
 
 function buildArmWithElbow(side: number): Group {
@@ -51,11 +51,11 @@ function buildArmWithElbow(side: number): Group {
   const sleeve = withVertexColor(new BoxGeometry(0.1, 0.23, 0.1).translate(0, 0.115, 0), 'orange');
   const hand = withVertexColor(new SphereGeometry(0.065, 8, 6).translate(0, 0.27, 0), 'skin');
   const forearm = createBodyPart(mergeGeometries([sleeve, hand]), 'mixed');
-  const elbow = joint(0.28, 0, { crewElbow: true }).add(forearm, buildWand(0.45));
-  return shoulder(side).add(upperArm, elbow);
+  const elbow = buildJoint(0.28, 0, { crewElbow: true }).add(forearm, buildWand(0.45));
+  return buildShoulder(side).add(upperArm, elbow);
 }
 
-const shoulder = (side: number): Group => joint(1.3, 0.24 * side, { sign: side, runtimeArticulation: true });
+const buildShoulder = (side: number): Group => buildJoint(1.3, 0.24 * side, { sign: side, runtimeArticulation: true });
 
 function buildWand(height: number): Mesh {
   const wand = createBodyPart(new CylinderGeometry(0.035, 0.035, 0.42, 6), 'lime');
@@ -64,7 +64,7 @@ function buildWand(height: number): Mesh {
   return wand;
 }
 
-function joint(y: number, z: number, userData: Record<string, unknown>): Group {
+function buildJoint(y: number, z: number, userData: Record<string, unknown>): Group {
   const group = new Group();
   group.position.set(0, y, z);
   group.userData = userData;
@@ -115,7 +115,7 @@ export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GES
   const { isWalking, distance } = updateWalk(figure, motion, time);
   const swing = isWalking ? Math.sin((distance * Math.PI) / PACE_M) : 0; // −1 to 1
   const { signal } = motion;
-  const holdsWands = !signal; // a figure gives the other signals with its bare hands
+  const usesBareHands = signal !== undefined; // wands are only waved
   for (const part of figure.children) {
     const { legSign: legSide, sign: armSide } = part.userData; // −1 left, 1 right
     if (legSide) part.rotation.z = swing * legSide * SWING_RAD.leg;
@@ -123,7 +123,7 @@ export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GES
     if (isWalking) part.rotation.set(0, 0, HANGING - swing * armSide * SWING_RAD.arm);
     else poseStandingArm(part, armSide, signal, time);
     const isSaluting = !isWalking && signal === 'salute' && armSide === RIGHT;
-    poseForearm(part, isSaluting ? SALUTE.elbowRad : 0, holdsWands);
+    poseForearm(part, isSaluting ? SALUTE.elbowRad : 0, !usesBareHands);
   }
 }
 

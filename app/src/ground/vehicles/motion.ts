@@ -135,10 +135,9 @@ function barHeadingAfterMove(before: TowPose, noseGearAfter: PlanPoint, barLengt
 }
 
 /**
- * Returns the sideways part of a movement: how far it leads to the right of a heading. Only this part turns a tow bar.
+ * Returns the sideways part of a movement: how far it leads to the right of a yaw. Only this part turns a tow bar.
  */
-const metresToRight = (heading: number, dx: number, dz: number): number =>
-  dx * Math.sin(heading) + dz * Math.cos(heading);
+const metresToRight = (yaw: number, dx: number, dz: number): number => dx * Math.sin(yaw) + dz * Math.cos(yaw);
 
 // ── Driving to an aircraft, and away from it ──
 
@@ -220,6 +219,10 @@ export function stepServiceLane(
   const point: [number, number] = [x + offset * Math.cos(before.yaw), z - offset * Math.sin(before.yaw)];
   return { ...before, phase, speed, offset, exitTime: secondsLeaving, opacity, point };
 }
+
+/** Returns the state of a vehicle after another step on its lane, or null when it has left. */
+export const nextLaneMotion = (motion: LaneMotion, isNeeded: boolean, seconds: number): LaneMotion | null =>
+  stepServiceLane(motion, motion.point, motion.yaw, isNeeded, seconds);
 
 /** Returns the speed of a vehicle after `seconds`. It accelerates, or brakes so that it stops after `remainingM`. */
 function laneSpeedAfter(seconds: number, speedBefore: number, remainingM: number): number {

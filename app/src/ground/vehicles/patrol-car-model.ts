@@ -5,7 +5,7 @@ import { addParkedCars } from '../../scene/blocks/roads/parked-cars';
 import type { DistanceFlags } from '../../scene/contracts/drawing';
 import { addServiceBeacons } from './beacons';
 
-const PAINT = 0xf1f2ed;
+const PATROL_CAR_COLOR = 0xf1f2ed;
 const FACING_X = (-3 * Math.PI) / 2;
 /**
  * Measures for the markings of the patrol car. Its body is a repainted copy of the model for parked cars, which may be
@@ -23,7 +23,7 @@ const SIDES = [-1, 1];
 export function createPatrolCarModel(): Group {
   const car = new Group();
   car.name = '巡場／引導車 · 停駐示意';
-  const { roofHeightM } = addBodyOfParkedCar(car);
+  const { roofHeightM } = addPatrolCarBody(car);
   addMarkingsAndLamps(car, roofHeightM);
   car.userData = { serviceVehicleKind: 'patrol', parkingCarBase: true, patrolRoofHeight: roofHeightM };
   const beaconMounts = SIDES.map((side) => [[ROOF_BAR_X, roofHeightM + 0.23, side * ROOF_LAMPS_Z], side] as const);
@@ -48,8 +48,8 @@ function addMarkingsAndLamps(car: Group, roofHeightM: number): void {
   shapes.finish();
 }
 
-/** Adds a copy of the model for parked cars, in the paint of the patrol car. */
-function addBodyOfParkedCar(car: Group): { roofHeightM: number } {
+/** Adds the body of the patrol car: a repainted copy of the model for parked cars. */
+function addPatrolCarBody(patrolCar: Group): { roofHeightM: number } {
   const parkedCarModel = addParkedCars(new Group(), [{ x: 0, z: 0, angle: FACING_X }]);
   const placement = new Matrix4();
   let roofHeightM = 0;
@@ -65,10 +65,10 @@ function addBodyOfParkedCar(car: Group): { roofHeightM: number } {
     mesh.receiveShadow = true;
     const isPaintedBody = part.name === 'Parked car paint';
     if (isPaintedBody) {
-      mesh.material.color.setHex(PAINT);
+      mesh.material.color.setHex(PATROL_CAR_COLOR);
       roofHeightM = new Box3().setFromObject(mesh).max.y;
     }
-    car.add(mesh);
+    patrolCar.add(mesh);
   }
   return { roofHeightM };
 }

@@ -115,16 +115,17 @@ function moveTrainInSteps(
 }
 
 /**
- * Moves a train back on the path on which it came, so that it can also reverse while it is bent. `recordedState` is the
- * recorded state of the train at the point to which it is reversing. Returns null if the carts cannot follow.
+ * Moves a train back on the path on which it came, so that it can also reverse while it is bent.
+ * `recordedStateAtTarget` is the recorded state of the train at the point to which it is reversing. Returns null if the
+ * carts cannot follow.
  */
 export function followBaggageTrainPath(
   currentState: BaggageTrainState,
-  recordedState: BaggageTrainState | null | undefined,
+  recordedStateAtTarget: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): TrainMove | null {
-  if (!recordedState) return null;
+  if (!recordedStateAtTarget) return null;
   const move = planMove(currentState, point, yaw);
   if (!move) return null;
   if (move.isNegligible) return { state: currentState, swept: [currentState] };
@@ -133,7 +134,7 @@ export function followBaggageTrainPath(
   let last = currentState;
   for (let step = 1; step <= steps; step++) {
     const tractor = lerpGroundPose(currentState.tractor, move.to, step / steps);
-    const carts = cartPosesAfterTractorMovesTo(tractor, recordedState);
+    const carts = cartPosesAfterTractorMovesTo(tractor, recordedStateAtTarget);
     if (!carts || hasCartJumped(last.carts, carts, move.metres / steps)) return null;
     last = { tractor, carts, revision: currentState.revision + 1 };
     swept.push(last);

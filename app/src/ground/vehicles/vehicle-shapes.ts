@@ -6,7 +6,7 @@ import { SERVICE_MATERIALS, type ServiceMaterial } from './materials';
 
 // Shapes of the ground vehicles. Coordinates are in metres: x forward, y up, z to the right.
 
-type Pieces = {
+type PieceBuilder = {
   add(material: ServiceMaterial, shape: BufferGeometry, at: Point, turn?: Point): void;
   box(material: ServiceMaterial, size: Point, at: Point, turn?: Point): void;
 };
@@ -19,16 +19,16 @@ const SPOKES = 5;
 /** Positions of the carts behind the tractor, while the train is straight. */
 const CARTS_X = [-4, -7.3, -10.6];
 
-/** Adds the pieces that `draw` creates to `parent`. Pieces of the same material become one mesh. */
-export function addPieces(parent: Object3D, draw: (pieces: Pieces) => void): void {
+/** Adds the pieces that `draw` builds to `parent`. Pieces of the same material become one mesh. */
+export function addPieces(parent: Object3D, draw: (builder: PieceBuilder) => void): void {
   const shapes = createMergedShapes(parent);
-  const add: Pieces['add'] = (material, shape, at, turn) =>
+  const add: PieceBuilder['add'] = (material, shape, at, turn) =>
     shapes.add(placeGeometry(shape, at, turn), SERVICE_MATERIALS[material]);
   draw({ add, box: (material, size, at, turn) => add(material, new BoxGeometry(...size), at, turn) });
   shapes.finish();
 }
 
-function addWheel({ add, box }: Pieces, x: number, z: number, radius = 0.45): void {
+function addWheel({ add, box }: PieceBuilder, x: number, z: number, radius = 0.45): void {
   add('rubber', new CylinderGeometry(radius, radius, 0.28, 16), [x, radius, z], ACROSS);
   for (const side of SIDES) {
     const face = z + side * 0.155;
@@ -42,15 +42,15 @@ function addWheel({ add, box }: Pieces, x: number, z: number, radius = 0.45): vo
   }
 }
 
-function addChassis(pieces: Pieces, length: number, width: number): void {
-  pieces.box('yellow', [length, 0.55, width], [0, 0.8, 0]);
-  for (const end of ENDS) for (const side of SIDES) addWheel(pieces, end * 0.32 * length, (side * width) / 2);
+function addChassis(builder: PieceBuilder, length: number, width: number): void {
+  builder.box('yellow', [length, 0.55, width], [0, 0.8, 0]);
+  for (const end of ENDS) for (const side of SIDES) addWheel(builder, end * 0.32 * length, (side * width) / 2);
 }
 
 export function buildTug(tug: Group): void {
-  addPieces(tug, (pieces) => {
-    const { add, box } = pieces;
-    addChassis(pieces, 4.4, 2.4);
+  addPieces(tug, (builder) => {
+    const { add, box } = builder;
+    addChassis(builder, 4.4, 2.4);
     box('yellow', [2.2, 0.6, 2.2], [-0.7, 1.3, 0]); // body
     box('white', [1.35, 1.2, 2], [1, 1.55, 0]); // cab
     box('slate', [1.4, 0.65, 2.05], [1, 1.7, 0]); // glazing
@@ -64,9 +64,9 @@ export function buildTug(tug: Group): void {
 }
 
 export function buildFuelTruck(truck: Group): void {
-  addPieces(truck, (pieces) => {
-    const { add, box } = pieces;
-    addChassis(pieces, 8.5, 2.6);
+  addPieces(truck, (builder) => {
+    const { add, box } = builder;
+    addChassis(builder, 8.5, 2.6);
     add('metal', new CylinderGeometry(1.15, 1.15, 5.2, 16), [-1, 2, 0], [0, 0, QUARTER_TURN]); // tank
     box('white', [1.9, 1.9, 2.5], [3, 1.8, 0]); // cab
     box('slate', [1.95, 0.75, 2.55], [3, 2.15, 0]); // glazing
@@ -76,9 +76,9 @@ export function buildFuelTruck(truck: Group): void {
 
 export function buildBaggageTrain(tractor: Group): void {
   tractor.userData.baggageTrain = true;
-  addPieces(tractor, (pieces) => {
-    const { box } = pieces;
-    addChassis(pieces, 2.6, 1.5);
+  addPieces(tractor, (builder) => {
+    const { box } = builder;
+    addChassis(builder, 2.6, 1.5);
     box('yellow', [1.1, 0.65, 1.4], [-0.5, 1.3, 0]); // body
     box('white', [0.5, 1.25, 1.4], [0.8, 1.65, 0]); // cab
     box('metal', [0.5, 0.1, 0.1], [-1.55, 0.55, 0]); // hitch
@@ -94,12 +94,12 @@ export function buildBaggageTrain(tractor: Group): void {
   }
 }
 
-function drawCart(pieces: Pieces): void {
-  const { add, box } = pieces;
+function drawCart(builder: PieceBuilder): void {
+  const { add, box } = builder;
   box('metal', [2.7, 0.18, 1.9], [0, 0.65, 0]); // platform
   box('white', [1.9, 1.1, 1.55], [0, 1.3, 0]); // load
   box('slate', [1.95, 0.12, 1.6], [0, 1.85, 0]); // cover
-  for (const end of ENDS) for (const side of SIDES) addWheel(pieces, end * 0.9, side * 0.9, 0.3);
+  for (const end of ENDS) for (const side of SIDES) addWheel(builder, end * 0.9, side * 0.9, 0.3);
   box('metal', [0.85, 0.1, 0.1], [1.775, 0.55, 0]); // drawbar
   add('metal', new TorusGeometry(0.1, 0.025, 5, 12), [2.2, 0.55, 0], ACROSS); // towing eye
 }
