@@ -154,8 +154,8 @@ export type Apron = {
  * this tug. When the tug has arrived, the model in the entry is shown instead.
  */
 export function approachingTugOf({ fleet }: Apron, { tug }: AircraftServiceEntry): FleetUnit | null {
-  const modelAtAircraft = tug.object;
-  return fleet && modelAtAircraft ? fleet.vehicleOnItsWayTo(modelAtAircraft) : null;
+  const jobModel = tug.object;
+  return fleet && jobModel ? fleet.vehicleOnItsWayTo(jobModel) : null;
 }
 
 /** When vehicles of a fleet are scarce, the kinds with smaller numbers are sent first. */
@@ -208,10 +208,10 @@ export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry,
   const { object, poolKey } = entry[kind];
   if (object) return object;
   if (apron.vehiclePools) return assignModel(entry, kind, apron.vehiclePools[kind].acquire(poolKey, entry.root));
-  const ownModel = apron.actors.addActor(SERVICE_KINDS[kind].model);
-  ownModel.visible = false;
-  entry.root.add(ownModel);
-  return assignModel(entry, kind, ownModel);
+  const jobModel = apron.actors.addActor(SERVICE_KINDS[kind].model);
+  jobModel.visible = false;
+  entry.root.add(jobModel);
+  return assignModel(entry, kind, jobModel);
 }
 
 export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, role: CrewRole): Object3D | null =>
@@ -276,7 +276,7 @@ function withdrawPooledVehicle(
  * Hides the model of a vehicle that was shown at the aircraft. The fleet shows its own model of the vehicle again, and
  * drives it home.
  */
-function sendFleetVehicleHome({ fleet }: Apron, modelAtAircraft: Object3D): void {
-  fleet?.release(modelAtAircraft);
-  modelAtAircraft.visible = false;
+function sendFleetVehicleHome({ fleet }: Apron, jobModel: Object3D): void {
+  fleet?.release(jobModel);
+  jobModel.visible = false;
 }
