@@ -6,7 +6,7 @@ import type { Hotel } from './grand-hotel-materials';
 import { addQuadRows } from './solids';
 
 const ROWS = 30;
-/** In this row the hips end and the gables begin. */
+/** The upper roof has rows of points, from the eaves to the ridge. In this row the hips end and the gables begin. */
 const GABLE_ROW = 9;
 const LOWER_CORNER_RISE_M = 2.6;
 const UPPER_CORNER_RISE_M = 3.1;

@@ -17,7 +17,7 @@ const MARGIN_M = { covered: 0.25, beside: 0.3, roof: 1.5 };
 const SAME_PAVEMENT_M = 0.08;
 const ROOF_OVERHANG_M = 1.2; // additional width of an underground road's roof
 const PARALLEL = 0.98;
-const SUNKEN_Y = -1; // height of all roads in the search for cuttings; any value below `SUNKEN_BELOW_M` would do
+const SUNKEN_Y = -1; // height that all roads get in the search for cuttings; any value below `SUNKEN_BELOW_M` would do
 
 /**
  * Finds the roads at a position. (x, z) is a plan point, and `y` the height of `road` there; `road` itself doesn't

@@ -181,8 +181,8 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     for (const mesh of detailShapes.finish()) mesh.castShadow = false;
     if (details.children.length === 0) return;
     const hiddenLevel = new Group();
-    // This empty level replaces the details when the camera is far away. Once it is visible, three.js hides it only when
-    // the camera is 10 % nearer than that. So it must begin hidden, or the details could be missing at first.
+    // This empty level replaces the details when the camera is far away. Once it is visible, three.js hides it only
+    // when the camera is 10 % nearer than that. So it must begin hidden, or the details could be missing at first.
     hiddenLevel.visible = false;
     parent.add(new LOD().addLevel(details, 0).addLevel(hiddenLevel, detailsVisibleWithinM, LOD_HYSTERESIS));
   }
