@@ -60,7 +60,10 @@ export type AirportFacts = {
     standNumbersDifferFromGates?: true;
     /** Whether only the scheduled time decides when boarding is announced. */
     boardsByScheduledTime?: true;
-    /** Whether an occupancy registry lists all ground that aircraft occupy or have reserved. */
+    /**
+     * Whether a registry lists the ground that each aircraft occupies or has reserved, so that aircraft avoid each
+     * other.
+     */
     hasOccupancyRegistry?: true;
     /** Whether a track starts again when a new receiver reports a position that doesn't fit the previous ones. */
     restartsTracks?: true;

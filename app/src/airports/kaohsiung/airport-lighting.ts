@@ -139,7 +139,7 @@ function planFloodlight(
     const [x, z] = center;
     return { gate: id, x, z, dx: directionX, dz: directionZ, source: [mastX, MASTS.heightM, mastZ] };
   } catch {
-    // There is no room for a mast near this wall. The caller then tries the next stand in the same square.
+    // There is no room for a mast near this wall. The caller then tries the next stand in the same square of the grid.
     return undefined;
   }
 }

@@ -14,7 +14,7 @@ const COLORS = {
   parkingAsphalt: 0x677074,
 };
 
-/** Materials for every part of the model. `sharedMaterial` adds further ones on demand. */
+/** The basic materials, one for each of `COLORS`. `sharedMaterial` adds others when they are first needed. */
 export type KaohsiungMaterials = Record<keyof typeof COLORS, MeshStandardMaterial>;
 
 export const createPlainMaterial = (color: number, roughness = ROUGHNESS) =>

@@ -9,7 +9,10 @@ import type {
   WingShellDimensions,
 } from './terminals/records';
 
-/** The status of records whose sizes were estimated for the model. Builders skip records with any other status. */
+/**
+ * The `status` of records whose sizes are estimates. Only such records are built; those with another status are
+ * ignored.
+ */
 export const VISUAL_ESTIMATE = 'visual-estimate';
 
 /** One volume of a building. */

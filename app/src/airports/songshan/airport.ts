@@ -57,7 +57,7 @@ function addRegionalRail({ metroData }: SharedInputs, rail: TaipeiRegionalRail):
   metroData.stations.push(...additionalStations);
 }
 
-/** Removes the buildings that the railway's model contains from those of the city. */
+/** Removes from the city's buildings those that the railway's model contains, too. */
 function removeBuildingsOfRailModel({ data }: SharedInputs, rail: TaipeiRegionalRail): void {
   const railBuildingIds = new Set(rail.buildings.map(({ id }) => String(id)));
   data.context = data.context.filter(({ id }) => !railBuildingIds.has(String(id)));

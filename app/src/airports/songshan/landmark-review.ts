@@ -50,9 +50,9 @@ const SITE_WITHOUT_FEATURE = 'four-seasons';
 type Skyline = Pick<TaipeiSkylineContext, 'root' | 'taipei101Mall'>;
 
 /**
- * Lists all landmarks. The mall comes before the tower whose object contains it, because both objects begin with the
- * tower's feature id. If the tower were registered first, `addCityLandmarkFeatures` would take the mall for registered,
- * too, and skip it.
+ * Lists all landmarks. The mall must come before its tower, because both objects have the tower's `featureId` at first.
+ * If the tower were registered first, `addCityLandmarkFeatures` would find the mall's `featureId` already in use, and
+ * skip the mall.
  */
 export function listLandmarks(
   { buildings }: Pick<TaipeiLandmarkGroup, 'buildings'>,

@@ -3,7 +3,10 @@ import type { ElevationGrid } from '../../scene/blocks/geometry/height-grid';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 
 export type PlanBox = readonly [x0: number, z0: number, x1: number, z1: number];
-/** An ellipse of which only one half is built: the northern half of the plaza, the southern half of the garden. */
+/**
+ * An ellipse of which only one half is built. The plaza is the northern half of its ellipse, the garden the southern
+ * half.
+ */
 export type HalfEllipse = { center: readonly [x: number, z: number]; radii: readonly [x: number, z: number] };
 
 export type CarPark = { id: string; bounds: PlanBox; rows_axis: string; entry?: Polyline };
@@ -27,7 +30,7 @@ export type ProtectedHill = { points: Polyline };
 export type TunnelSlope = { points: Polyline; radius: number; fade: number };
 /**
  * An open trench for rails that runs towards +z and ends in a tunnel's mouth at `center`. `approach` is the trench's
- * length, and `inside` how far the finer terrain continues behind the mouth.
+ * length. The terrain has a finer grid around the trench, and keeps it for `inside` metres behind the mouth.
  */
 export type RailPortalCutting = {
   center: PlanPoint;

@@ -6,7 +6,7 @@ import type { TransportGuideData } from '../../transit/buses/taichung-guide';
 import { taichungContextFramePoints } from './context-frame';
 import type { TaichungSurroundingsData } from './surroundings/data';
 
-/** The order of the labels. Features of other kinds have none. */
+/** Where labels are crowded, those with the lowest rank stay. Features of other kinds have no label. */
 const LABEL_RANKS: Partial<Record<string, number>> = { terminal: 0, place: 1, facility: 2, tower: 2 };
 const labelRank = ({ kind }: SceneFeature) => LABEL_RANKS[kind] ?? Number.POSITIVE_INFINITY;
 

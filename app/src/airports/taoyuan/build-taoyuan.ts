@@ -30,7 +30,7 @@ import { buildParkingPodium } from './terminals/podiums';
 const RUNWAY_PAINT_Y = 0.32;
 const NOT_BUILDINGS = new Set(['runway', 'gate', 'stand']);
 
-/** Builds the whole airport without a pause: by day, and with its planned buildings as if they were finished. */
+/** Builds the whole airport without a pause. It is day in the new model, and planned buildings look finished. */
 export const buildTaoyuan = withoutPauses(buildTaoyuanInSlices);
 
 /** Builds the whole airport in time slices. */
@@ -164,8 +164,8 @@ function addLayerGroups(root: Group): SceneModel['groups'] {
 }
 
 /**
- * Builds mapped buildings that are not features of the airport. Usually there are none yet, because they are loaded
- * later.
+ * Builds the mapped buildings that are not features of the airport. Usually `data.context` has none yet, because they
+ * are loaded later.
  */
 function buildSurroundingBuildings({ data, groups, features, selectables }: TaoyuanSite): ContextBuildingGroup {
   const boundary = data.meta.airport_boundary?.points;

@@ -99,7 +99,10 @@ const T1_LINK_DUPLICATES = [
   { linkId: 'T1-LINK-B', duplicateId: 'OSM-256728261' },
 ];
 
-/** Returns the ids of mapped buildings that are left out, because the model of a car park or a link contains them. */
+/**
+ * Returns the ids of mapped buildings that are left out, because a model of a car park or of a Terminal 1 link contains
+ * them.
+ */
 export function findReplacedBuildings({ features, parking }: AirportSceneData): Set<string> {
   const replaced = new Set([ALWAYS_REPLACED_ID]);
   for (const { type, osm_id, annex } of parking) {

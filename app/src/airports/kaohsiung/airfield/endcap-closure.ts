@@ -37,7 +37,10 @@ const ABOVE_TAXIWAYS_M = 0.001;
 const METHOD =
   'convex hull of the two actual rendered end cross-sections at one original shared coordinate;no width or source-point change';
 
-/** Returns the wedge between taxiways J and H, or null if one of them differs from `jhEndcapReview`. */
+/**
+ * Returns the wedge between taxiways J and H, or null if the map data of either differs from the record
+ * `jhEndcapReview`.
+ */
 function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint | null {
   if (meta.icao !== 'RCKH') return null;
   const cornersOfBothEnds: PlanPoint[] = [];
@@ -68,8 +71,8 @@ function cornersAtJunction(points: Polyline, { width, end: isLastPointAtJunction
 }
 
 /**
- * Paves the wedge between the ends of taxiways J and H. Returns null if the map data no longer has them where the wedge
- * was drawn for them.
+ * Paves the wedge between the ends of taxiways J and H. Returns null if they have changed in the map data, because the
+ * wedge might not fit them any more.
  */
 export function buildEndcapClosure(airfield: Object3D, data: Airfield, pavement: Material): Mesh | null {
   const wedge = computeEndcapFootprint(data);

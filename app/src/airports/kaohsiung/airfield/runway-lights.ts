@@ -56,7 +56,10 @@ function planEdgeLights({ length, width, thresholdDistances, createLight }: Runw
   });
 }
 
-/** The distance to the nearer threshold is negative outside the stretch between the two thresholds. */
+/**
+ * Returns the colour of an edge light by its distance to the nearer threshold, which is negative outside the
+ * thresholds.
+ */
 function edgeColorAt(distanceInsideThresholds: number): number {
   if (distanceInsideThresholds < 0) return COLORS.red;
   return distanceInsideThresholds < EDGE.yellowWithinM ? COLORS.yellow : COLORS.edge;

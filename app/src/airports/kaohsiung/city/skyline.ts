@@ -9,7 +9,7 @@ import { kaohsiungTowers } from './towers-table';
 
 export type KaohsiungSkyline = {
   root: Group;
-  /** The footprints that are drawn as towers: ids of buildings, and outlines that have no id. */
+  /** The buildings that are drawn as towers: their ids, or their outlines if they have no id. */
   used: Set<unknown>;
   lighting(state: Pick<CityLightingState, 'windows'>): void;
 };
@@ -119,7 +119,8 @@ function createTowerBuilder(
   centre: PlanPoint,
 ) {
   const { r, g, b } = new Color(tower.finish);
-  const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71; // different for each tower, as are its lit windows
+  // A different value for each tower, so that different windows are lit.
+  const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71;
   function addVertex([x, z]: PlanPoint, height: number, along: number, windowPattern: number, shade: number): void {
     const [windowColumn, floor] = [along / WINDOW_COLUMN_M, (height * tower.floors) / tower.height];
     positions.push(x, base + height, z);

@@ -40,7 +40,7 @@ export function buildEastGarageWorksite(
   addSteelFrame(frame, footprint);
   frame.finish('garage-exposed-steel-frame');
 
-  // `beam()` can't be used here, because it would lay those boards flat that run along z.
+  // `beam()` can't be used here: boards that run along z would lie flat instead of standing upright.
   const boards = edgesOf(footprint).map(([from, to]) => {
     const { length, yaw, toWorld } = planLine(from, to);
     const [x, z] = toWorld(length / 2);

@@ -16,8 +16,8 @@ export function rampWidthAt(height: number): number {
 }
 
 /**
- * Corrects the heights of a ramp, so that the departure road passes the domestic terminal at the level of the
- * terminal's upper walkway, and the exit ramp still meets the departure road.
+ * Corrects the heights of two roads: the departure road, so that it passes the domestic terminal at the level of the
+ * terminal's upper walkway, and its exit ramp, so that it still meets the departure road. Other roads stay as they are.
  */
 export function correctRampElevations(path: ElevatedRoadPath): ElevatedRoadPath {
   const way = path.source?.way;

@@ -28,8 +28,8 @@ export const kaohsiungSurroundingNote =
   '周邊白模沿用 OSM 輪廓；高度標記未核實，缺高度時以 9m 示意。道路路燈位置、高度與照明時序為估計，不代表現場燈具或開關狀態。';
 
 /**
- * Adds the mapped houses and the street lamps next to the airport. Unlike the city, they need no further files. If the
- * model already has them, it returns those.
+ * Adds the mapped houses and the street lamps next to the airport. Their data is part of the app, while that of the
+ * city is loaded from files. If the model already has these surroundings, they are returned unchanged.
  */
 export const attachKaohsiungSurroundings = withoutPauses(attachKaohsiungSurroundingsInSlices);
 

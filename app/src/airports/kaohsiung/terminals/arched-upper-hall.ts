@@ -30,8 +30,8 @@ type UpperHall = { west: number; east: number; rear: number; front: number; floo
 type HallFront = { frontZAt(x: number): number; frontTopYAt(x: number): number };
 
 /**
- * Builds the upper hall with its louvres and canopy. `facade` selects a flat front with arched sides, or a bowed
- * front under a crowned roof.
+ * Builds the upper hall with its louvres and canopy. `facade.upper_profile` chooses between a flat front with arched
+ * sides, and a front and a roof that bulge in the middle.
  */
 export function buildArchedUpperHall(
   group: Object3D,

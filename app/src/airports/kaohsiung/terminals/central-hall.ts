@@ -23,8 +23,8 @@ const FRIEZE = { thickness: 0.35, glassFromWall: 0.19, glassThickness: 0.08, sid
 const SIDE_PROJECTION = { fromWall: 1.95, width: 4.1, rearGap: 0.05, windowWidth: 4, windowFromFront: 0.12 };
 
 /**
- * Builds the hall's glazing and its upper part. If `facade` has a central arch, the upper part follows the
- * photographs; otherwise it is a plain volume with a frieze.
+ * Builds the hall's glazing and its upper part. If `facade` describes a central arch, the upper part is built in
+ * detail, after photographs of the hall; otherwise it is a plain volume with a frieze.
  */
 export function buildCentralHallDetail(
   parent: Object3D,

@@ -53,8 +53,8 @@ const GROUND_WINDOW = {
 type Exterior = { group: Object3D; beams: BeamBatch; cladding: Material; glazing: Material };
 
 /**
- * Builds the terminal's side towards the runway after photographs, and the name signs. No material is shared with other
- * parts, and none glows at night.
+ * Builds the name signs, and the terminal's side towards the runway as photographs show it. Their materials are not
+ * shared with other parts, and don't glow at night.
  */
 export function buildTerminalPhotoExterior(
   parent: Object3D,

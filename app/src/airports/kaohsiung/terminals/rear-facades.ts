@@ -18,7 +18,7 @@ import { addAlignedBox, addFrameGroup, sceneToFrame } from './detail-frame';
 import { frontageEnds } from './hall-dimensions';
 import type { TerminalDetail } from './records';
 
-// Metres, estimated from an aerial photograph. `fromPanes` is the distance in front of the window panes.
+// Metres, estimated from an aerial photograph.
 const FRAMES_VISIBLE_WITHIN_M = 2000;
 const FACE = { minLength: 10, minFacing: 0.8, panesFromWall: 0.19, sideProjection: 4, bayWidth: 5 };
 const CONNECTOR_BANDS = [
@@ -26,6 +26,7 @@ const CONNECTOR_BANDS = [
   { bottom: 7.5, top: 9.3 },
 ];
 const PANE = { maxWidth: 3.5, gap: 1.1, depth: 0.16 };
+// `fromPanes` is the distance in front of the window panes, and negative behind them.
 const BAR = { section: 0.12, extraHeight: 0.14, fromPanes: 0.09 };
 const FLOOR_LINE = { height: 0.14, depth: 0.16, fromBand: 0.12, fromPanes: 0.08 };
 const FASCIA = { height: 0.5, depth: 0.16, belowRoof: 0.5, fromPanes: -0.09 };
@@ -115,8 +116,8 @@ function listConnectorFaces({ points, height = 0 }: FeaturePart, { frame }: Term
 }
 
 /**
- * Returns the hall's side walls. Narrow projections at both ends of the hall hide them, so their windows are moved out
- * to the outer walls of these projections.
+ * Returns the windows of the hall's side walls. Narrow projections at both ends of the hall hide these walls, so the
+ * windows lie on the outer walls of the projections.
  */
 function listHallSideFaces({ points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
   const [[frontWestX], [frontEastX]] = frontageEnds(detail);

@@ -38,7 +38,7 @@ const AIRPORT = { minX: -1800, maxX: 1500, minZ: -250, maxZ: 900, fadeM: 250 };
 const RIM_M = 1200;
 
 /**
- * Models the terrain of the Taipei basin: a level floor, and hills that keep their shape. Without elevation data
+ * Models the terrain of the Taipei basin: a level floor with the hills around and in it. Without elevation data
  * everything is flat.
  */
 export function* createTaipeiBasinTerrainInSlices(

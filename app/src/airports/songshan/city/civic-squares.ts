@@ -10,7 +10,7 @@ const createMaterial = (color: number, roughness: number) => new MeshStandardMat
 const LAYERS = [
   { part: 'paving', material: civicPavingMaterial, liftM: 0.13 },
   { part: 'paths', material: createMaterial(0x9a9a90, 0.98), liftM: 0.11 },
-  // stays visible around each planting bed as its kerb
+  // The gardens lie under the slightly smaller planting beds, so that their edge shows as the kerb of the beds.
   { part: 'gardens', material: createMaterial(0xa9a89a, 0.95), liftM: 0.19 },
   { part: 'beds', material: createMaterial(0x718856, 1), liftM: 0.205 },
   { part: 'pools', material: createMaterial(0x56777b, 0.38), liftM: 0.16 },

@@ -92,9 +92,9 @@ function findGridCrossings(x: number, z: number, dx: number, dz: number, grid: T
 }
 
 /**
- * Finds where an edge crosses the parallel lines of one direction, and appends these places to `shares`: 0 is the start
- * of the edge, 1 its end. `start` is the edge's first coordinate across the lines, and `change` the difference to its
- * last, both in cells of the grid.
+ * Finds where an edge crosses the grid's columns, rows or diagonals, and appends each crossing to `shares`: 0 is the
+ * start of the edge, 1 its end. `start` is the edge's start in a coordinate that grows by 1 from one of these lines to
+ * the next, and `change` is how much the coordinate changes along the edge.
  */
 function addCrossings(shares: number[], start: number, change: number): void {
   const [min, max] = change < 0 ? [start + change, start] : [start, start + change];

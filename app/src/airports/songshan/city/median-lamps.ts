@@ -73,7 +73,7 @@ export function* planMedianLampSitesInSlices(
 ): SlicedBuild<MedianLampSite[]> {
   const openRoads = roads
     .filter((road) => !isInTunnel(road) && road.points.length > 1)
-    // Where a carriageway narrows, its median keeps its line. So the usual width counts there, too.
+    // Houses or a viaduct can make a carriageway narrower, but they don't move its median. So its usual width is used.
     .map((road) => (road.oneway && road.usualWidth ? { ...road, width: road.usualWidth } : road));
   const streets = openRoads.filter(({ bridge }) => !bridge);
   const arterials = streets.filter(

@@ -14,7 +14,7 @@ export type Cutting = {
   mouthLeft: number;
   mouthRight: number;
   mouthTopY: number;
-  /** Height of the ground, or NaN outside the box. */
+  /** Height of the ground within `box`. NaN outside it. */
   height: GroundHeight;
 };
 

@@ -196,8 +196,8 @@ function addLights(
 }
 
 /**
- * Moves an offset from the middle of the deck outward until it is clear of traffic lanes, because mapped carriageways
- * can be wider than their bridge.
+ * Returns `offset`, a distance from the middle of the deck, or a greater one if there is a traffic lane at `offset`.
+ * Mapped carriageways can be wider than their bridge.
  */
 function moveOffLanes(deck: DeckLine, isLane: LaneTest, along: number, offset: number): number {
   const { step, max } = LANE_SEARCH_M;

@@ -54,7 +54,10 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
 
   const { paths, caps } = yield* stitchRoadsInSlices(roads);
   const flyovers: { path: RoadPath; draped: DrapedLine }[] = [];
-  /** Surfaces that no railing of another road may cross: all raised roads, and bridges with their own railings. */
+  /**
+   * Surfaces that no railing of another road may cross: the bridges with their own railings, and all raised roads,
+   * which are added below.
+   */
   const raisedRoads: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_MARGIN_M }));
   yield;
   const isJunction = yield* createJunctionTestInSlices(paths);
@@ -117,8 +120,8 @@ function* findVisibleCapsInSlices(caps: readonly RoadCap[], paths: readonly Road
 }
 
 /**
- * Returns the heights of a street at its corners and at junctions. Junctions are listed too, because the drawn line has
- * no corner where the street runs straight on.
+ * Returns the heights of a street at the points of its drawn line and at junctions. Where a street runs straight
+ * through a junction, the drawn line has no point there.
  */
 function createHeightProfile(
   { points, elevations }: DrapedLine,

@@ -58,7 +58,7 @@ export const nangangStationRecords = nangang as unknown as readonly (ContextFeat
 export const shinkongSlabs = slabs as unknown as ShinkongSlabs;
 export const taipeiStationPlazas = plazas as unknown as StationPlazas;
 
-// Ids of mapped buildings that the skyline models in detail.
+// Ids of mapped buildings that have a detailed model in the skyline.
 export const GRAND_HOTEL_ID = '25202548';
 export const NANSHAN_PLAZA_ID = '383731054';
 /** The park that the landmark "civic-square" replaces. */

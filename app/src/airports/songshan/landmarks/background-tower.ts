@@ -153,7 +153,7 @@ function addBalconies(builder: LandmarkShapeBuilder, ring: Ring): void {
   }
 }
 
-/** Adds framed panels to the wall that is chosen for its length and its closeness to the site's front. */
+/** Adds signs as framed panels, side by side on one long wall near the site's front. */
 function addSigns(
   builder: LandmarkShapeBuilder,
   tiers: readonly Tier[],
@@ -175,7 +175,9 @@ function addSigns(
 const findMostDetailedGroundTier = (tiers: readonly Tier[]): Tier =>
   maxBy(tiers, ({ bottom, ring: { length: cornerCount } }) => (bottom === 0 ? cornerCount : 0));
 
-/** When the wall for the signs is chosen: weight of its z against its length. The front of a site is at +z. */
+/**
+ * How much a wall's z counts against its length when the wall for the signs is chosen. The front of a site is at +z.
+ */
 const FRONT_WEIGHT = 0.96;
 
 const findLongFrontWall = (ring: Ring) =>

@@ -6,12 +6,12 @@ import type { Hotel } from './grand-hotel-materials';
 import { addQuadRows } from './solids';
 
 const ROWS = 30;
-/** In this row the hips end and the gables begin. */
+/** The upper roof has rows of points, from the eaves to the ridge. In this row the hips end and the gables begin. */
 const GABLE_ROW = 9;
 const LOWER_CORNER_RISE_M = 2.6;
 const UPPER_CORNER_RISE_M = 3.1;
 const OVERHANG_M = 7; // of the upper roof's eaves beyond the walls
-/** The eaves turn up by `riseM`. The greater `sharpness` is, the fewer rows above them turn up, too. */
+/** The eaves curve up by `riseM`. The greater `sharpness` is, the nearer to the eaves this curve begins. */
 const EAVE_UPTURN = { riseM: 1.2, sharpness: 24 };
 const UPPER = { eaveM: 58.5, riseM: 22, power: 1.8, ridgeM: 80.8 };
 /** Width of the thin tile ribs on the long slopes, as a share of the roof's length. */
@@ -64,12 +64,12 @@ export function addUpperRoof(hotel: Hotel): void {
     return [xShare * x, y + lift + cornerRise, zShare * z];
   };
   for (const side of BOTH_SIDES) {
-    // On the opposite slope x runs backwards. Otherwise its faces would look inward.
+    // x runs in opposite directions on the two slopes, so that the faces of both look outward.
     const rowsOnLongSlope = (xShares: number[], lift?: number) =>
       indices(ROWS + 1).map((row) => xShares.map((xShare) => pointOnRoof(row, -side * xShare, side, lift)));
     addQuadRows(shapes, rowsOnLongSlope(evenlySpaced(-1, 1, 40)), tiles);
     for (const middle of evenlySpaced(-1, 1, 48).slice(1, -1)) {
-      const halfWidth = TILE_RIB_WIDTH_SHARE; // the roof's length is 2 here, from −1 to 1
+      const halfWidth = TILE_RIB_WIDTH_SHARE; // share × length / 2, because the roof's length is 2 here (from −1 to 1)
       const ribEdges = [middle - halfWidth, middle + halfWidth];
       addQuadRows(shapes, rowsOnLongSlope(ribEdges, 0.07), tileRibs);
     }

@@ -161,7 +161,7 @@ function addRoof(station: Station): void {
   addRoofEdge(station, ROOF_TOP_SCALE, parapet);
 }
 
-/** Adds an ivory edge around the roof, where the roof has this scale. */
+/** Adds an ivory edge around the roof. `scale` is the roof's size at this height, as a share of the station's size. */
 function addRoofEdge(
   { shapes, materials, width, depth }: Station,
   scale: number,

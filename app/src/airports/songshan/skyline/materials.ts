@@ -3,7 +3,7 @@ import { addShaderPatchWithScenePosition } from '../../../scene/blocks/geometry/
 import { createLightStripMaterial, createMaterial } from './solids';
 
 export const CROWN_RED = 0xff463d;
-/** Brightness of the glass. It reflects the sky, and so glows more by day than at night. */
+/** Brightness of the glass, which reflects the sky. By day, each tower's own value is added to `night`. */
 const SKY_GLOW = { night: 0.015, taipei101: 0.205, shinkong: 0.165 };
 
 // Draws mullions and floors about 2.6 m and 3.4 m apart. They fade out at a distance where they would shimmer.

@@ -97,7 +97,7 @@ function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }:
   const tierEdges: LitEdges = { material: materials.tierEdges, haloSegments: [] };
   const scaledRing = (ring: Ring, scale: number) => scaleAbout(ring, meanPoint(ring), scale);
 
-  /** Adds a band of light around the tower, and its edges to those that get a halo. */
+  /** Adds a band of light around the tower. Appends its edges to `haloSegments`, so that they get a halo. */
   function addLitBand(ring: Ring, height: number, scale: number, { material, haloSegments }: LitEdges): void {
     const y = ground + height;
     for (const edge of wallsOf(scaledRing(ring, scale))) {
@@ -121,7 +121,7 @@ function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }:
     for (const height of CROWN.shaftRingsM) addLitBand(points, height, 1.008, crownEdges);
   }
   if (pinnacle) {
-    // Slightly larger than the pinnacle. Otherwise their faces would coincide and flicker.
+    // The lit tip is slightly larger than the pinnacle inside it. Otherwise their faces would coincide and flicker.
     const top = ground + PINNACLE.topM;
     const tip = extrudeTapered(group, pinnacle, top - PINNACLE.litM, top + 0.05, materials.crown, 1.04, 1.04);
     if (tip) shapes.add(tip.removeFromParent().geometry, materials.crown);

@@ -20,8 +20,8 @@ const createChartTaxiway = (id: string, designator: string, chartStrokeIds: numb
 const MAX_GAP_M = { toChartTaxiway: 0.6, toMappedTaxiway: 12 };
 
 /**
- * Describes how close an end of a chart taxiway comes to another taxiway. `endIndex` is 0 for its first point and −1
- * for its last.
+ * Returns a record of how near an end of a taxiway from the aeronautical chart comes to another taxiway. `endIndex` is
+ * 0 for the taxiway's first point and −1 for its last.
  */
 function describeTaxiwayConnection(
   taxiwayId: string,

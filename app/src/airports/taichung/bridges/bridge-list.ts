@@ -25,7 +25,7 @@ const FACADE_Z = -26.1;
 const ROTUNDA_OFFSET_M = 1.8;
 /** Position of the retracted cabin, relative to the rotunda. */
 const RETRACTED_CABIN = { x: -10, z: -4 };
-/** Length of the fixed tunnel's end piece beyond `length`. */
+/** The fixed tunnel has an end piece, which makes it this much longer than the bridge's `length`. */
 const END_PIECE_M = 1.5;
 
 const createRow = (terminal: TaichungBridge['terminal'], positions: number[], length: number, branchAt: number) =>

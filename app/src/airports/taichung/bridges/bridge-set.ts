@@ -97,7 +97,9 @@ export function buildTaichungBridges(
   return { root, count: allRecords.length, records, ...createStandFitting(placement), sync, update: updateBridges };
 }
 
-/** Moves the bridge to the aircraft's door, and gives the aircraft the functions that its departure calls. */
+/**
+ * Moves the bridge to the aircraft's door. Stores functions on the aircraft that retract the bridge for its departure.
+ */
 function dockBridge(bridge: TaichungBridgeRecord, { object: aircraft, model, pose }: ParkedAircraft): void {
   if (pose.bridgeId === undefined) return;
   const [x, z] = cabinAtDoor(model, pose);

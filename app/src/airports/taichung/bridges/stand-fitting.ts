@@ -29,7 +29,7 @@ const TERMINAL_BORDER_X = -105;
 const MAX_REMOTE_Z = -100;
 /** Distance from the fuselage to the centre of the bridge's cabin. */
 const CABIN_REACH_M = 2.05;
-/** The `model` of footprints that are not of aircraft. */
+/** The `model` of footprints that are not those of aircraft, but for example of boarding bridges. */
 const NO_AIRCRAFT = 'SERVICE';
 const BRIDGE_SWEEP = { halfTunnelM: 1.8, halfCabinM: 2, heights: { minY: 0, maxY: 9.2 } };
 

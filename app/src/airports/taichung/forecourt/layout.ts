@@ -12,7 +12,8 @@ export const FORECOURT_PAVING = 'Estimated forecourt pedestrian edges';
 export const FORECOURT_Y = { road: 0.025, paint: 0.039, paving: 0.05, planting: 0.055 };
 
 /**
- * Marks meshes as lying on the ground. Marked meshes cast no shadow, and `terminal-pair.ts` moves them to the roads.
+ * Marks meshes as lying on the ground. They cast no shadow, and `terminal-pair.ts` moves them to the group of the
+ * roads.
  */
 export function markAsGround(...meshes: Mesh[]): void {
   for (const mesh of meshes) mesh.userData.estimatedGroundSurface = true;

@@ -22,7 +22,7 @@ const WHITE = new Color(0xe5e1ce);
 const YELLOW = new Color(0xd8b843);
 const LINE_M = 0.12;
 const KERB_LINE = { islandDistanceM: 0.25, width: 0.15 };
-// In the coordinates of the drawing on which the forecourt is based.
+// Positions in the coordinates of the drawing on which the forecourt is based.
 const BAY = { from: 192, to: 199, halfWidth: 1.6 };
 const HATCHING = { from: 157, to: 184, tipZ: 28, baseZ: 33, spacingM: 2, slantM: 1.2, width: 0.16 };
 const ZEBRA = { fromZ: 6, toZ: 9, beforeEndM: [9, 2], spacingM: 1.3, width: 0.5 };

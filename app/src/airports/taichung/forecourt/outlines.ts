@@ -169,7 +169,7 @@ function traceCurves(controls: Polyline): PlanPoint[] {
   return points;
 }
 
-/** Returns the point at a share of a Bézier curve, which may have any number of control points. */
+/** Returns a point of a Bézier curve with any number of control points. `share` is 0 at its start and 1 at its end. */
 const bezierPoint = (controls: Polyline, share: number): PlanPoint => {
   if (controls.length === 1) return controls[0];
   const [start, end] = [bezierPoint(controls.slice(0, -1), share), bezierPoint(controls.slice(1), share)];

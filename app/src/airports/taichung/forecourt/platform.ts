@@ -12,8 +12,8 @@ export type EntrancePlatform = ReturnType<typeof planEntrancePlatform>;
 export const SLAB_M = 0.35;
 const TURN = { radiusM: 28, steps: 32 };
 /**
- * Subtract the width of a lane to get the distance between the end of the forecourt's loop and the centre line of the
- * lane that leaves the platform.
+ * The lane that leaves the platform lies beyond the end of the forecourt's loop. This is the distance from there to the
+ * lane's centre line, plus the width of a lane.
  */
 const EXIT_BEYOND_LOOP_M = 4;
 const PLATFORM = { lengthM: 23.4, cornerM: 4, cornerSteps: 8, laneSteps: 24 };

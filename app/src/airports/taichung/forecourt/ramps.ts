@@ -17,7 +17,8 @@ import type { ForecourtLayout } from './outlines';
 
 const PARKING = { steps: 48, levelShare: 0.16, wallStartM: 4, sunkBelow: 0.0249 };
 /**
- * The top of the retaining walls rises from `minTopY` by up to `extraTopM`, where the road lies `fullAtDepthM` deep.
+ * The deeper the road lies, the higher the top of its retaining walls: `minTopY` at ground level, and `extraTopM` more
+ * from a depth of `fullAtDepthM` on.
  */
 const WALL = { thickness: 0.35, minTopY: 0.14, extraTopM: 0.56, fullAtDepthM: 0.8 };
 const WALK = { steps: 24, width: 2.2, foot: 0.06, risingShare: 0.67 };

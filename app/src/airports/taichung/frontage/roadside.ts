@@ -21,7 +21,9 @@ const EDGE_LINES = { firstM: 1, spacingM: 4, lastM: 3, lengthM: 3.9, width: 0.12
 const KERB = { pieceM: 5, width: 0.18 };
 const SHRUBS = { insetM: 2, spacingM: 4, max: 120, liftM: 0.6, size: [0.65, 0.48, 0.65] as const };
 
-/** Paints dashes along the centre of a road, and edge lines where the road's edge is also the edge of all pavement. */
+/**
+ * Paints dashes along the centre of a road, and lines along its edges, except where other pavement adjoins the road.
+ */
 export function* paintLanesInSlices(street: Street, { points, width }: Carriageway): SlicedBuild<void> {
   const { geometry, heightAt, isUnderDeck, paint } = street;
   const { length, pointAt } = createStreetLine(points);

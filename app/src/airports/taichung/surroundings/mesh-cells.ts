@@ -26,7 +26,9 @@ export function createMeshCells<Grid extends Lattice>(
   const cellTouches = (cellStart: number, borders: number[]) =>
     borders.some((border) => border >= cellStart && border <= cellStart + step);
   const cellOverlaps = (cellStart: number, [low, high]: number[]) => cellStart <= high && cellStart + step >= low;
-  /** Returns the positions at which a cell is cut, with both of its ends: at the borders, and into equal pieces. */
+  /**
+   * Returns the positions that divide a cell, sorted: the ends of `pieces` equal pieces, and all borders in the cell.
+   */
   function listCutPositions(cellStart: number, pieces: number, borders: number[]): number[] {
     const positions = borders.filter((border) => border > cellStart && border < cellStart + step);
     for (let k = 0; k <= pieces; k++) positions.push(cellStart + (step * k) / pieces);
@@ -80,7 +82,10 @@ export function createMeshCells<Grid extends Lattice>(
   return { grid, height, listPiecesOutsideHole };
 }
 
-/** Returns the index of the last position before `value`. The positions are sorted. */
+/**
+ * Returns the index of the interval between two sorted `positions` that contains `value`. Values outside all intervals
+ * belong to the first or the last one.
+ */
 function findIntervalIndex(positions: readonly number[], value: number): number {
   let index = 0;
   while (index < positions.length - 2 && positions[index + 1] < value) index++;
@@ -89,7 +94,7 @@ function findIntervalIndex(positions: readonly number[], value: number): number 
 
 /**
  * Interpolates within the cell whose first corner is `values[cornerIndex]`. `shareX` and `shareZ` are the position in
- * the cell, from 0 to 1. The cell consists of two triangles, which meet on the diagonal where both add up to 1.
+ * the cell, from 0 to 1. The diagonal where `shareX + shareZ` is 1 divides the cell into two triangles.
  */
 export function interpolateOnTriangles(
   values: ArrayLike<number>,

@@ -125,7 +125,10 @@ export function* buildTaichungSurroundingsInSlices(
   };
 }
 
-/** Throws unless the surroundings were made for this airport, and are marked as made for their looks alone. */
+/**
+ * Throws unless the surroundings were made for this airport, and are marked as unsuitable for traffic and as terrain
+ * data.
+ */
 function checkSurroundingsFitAirport({ meta: airport }: AirportSceneData, { meta }: TaichungSurroundingsData): void {
   const isSameAirport = airport.icao === 'RCMQ' && meta?.airport === 'RCMQ' && isSameFrame(meta, airport);
   const isForLooksOnly = meta?.traffic_eligible === false && meta.terrain_accepted === false;

@@ -24,7 +24,8 @@ function assert(condition: unknown, message: string): void {
 }
 
 /**
- * Throws unless the record is marked as an estimated placement, and leaves the terminals' size and height unchanged.
+ * Throws unless the record is marked as an estimated placement, and the placement changes neither the size nor the
+ * height of the terminals.
  */
 export function checkIsEstimatedPlacement(record: TerminalAppearance): void {
   const flagsOfMeasuredPlacements = [record.surveyed, record.traffic_eligible, record.terrain_accepted];

@@ -57,7 +57,9 @@ export type DomesticExtension = { status: string } & Record<
 
 export type InternationalRecord = StudyFlags & { estimated_parameters: TerminalParameters };
 
-/** Lines across the roof. Each is given by its x on the road edge and on the apron edge. */
+/**
+ * Names of lines across the roof. `TerminalParameters` has two x for each line: at the road edge and at the apron edge.
+ */
 type RoofCut = 'rear_deck' | 'roof_start' | 'roof_seam' | 'roof_end';
 
 export type TerminalParameters = Record<

@@ -60,7 +60,10 @@ function outlineOfRows(rows: readonly Point[][]): Point[] {
 /** Adds both long facades, both end walls, and the glass in the step between the two parts of the roof. */
 export function addFacades({ parameters, walls }: TerminalBuild, roofShape: RoofShape): void {
   const { facadeTop, roofPoint } = roofShape;
-  /** Adds a wall from the height `wallFoot` up to two points, in bands of wall and glass. */
+  /**
+   * Adds a wall in bands of wall and glass. Its top edge runs from `from` to `to`, and its foot is at the height
+   * `wallFoot`.
+   */
   function addBandedWall(from: Point, to: Point, wallFoot = 0): void {
     let bandFoot = wallFoot;
     for (const { kind, top: bandTop } of BANDS) {

@@ -10,8 +10,9 @@ const PLAIN_GREY = 208;
 const SEAM = { everyRows: 4, darkerBy: 12 };
 const PANEL = { width: 9, height: 8, greys: [180, 195, 207, 220, 230] };
 /**
- * The panels of different greys lie to the right of a slanted line. It ends at `lastColumn` below the texture's last
- * row, and lies `columnsPerRow` farther to the right in each row above.
+ * The area with panels of different greys begins in row `firstRow`, and lies to the right of a slanted line. In the
+ * texture's last row this line is at column `lastColumn`, and in each row before it `columnsPerRow` farther to the
+ * right.
  */
 const PANELLED_AREA = { firstRow: 35, lastColumn: 180, columnsPerRow: 0.25 };
 
@@ -38,8 +39,8 @@ export function createTerminalMaterials() {
 }
 
 /**
- * Returns the colour of a pixel in the roof's texture. The whole texture has seams. Its right half, which covers the
- * roof beyond the step, also has panels of different greys.
+ * Returns the colour of a pixel in the roof's texture. Seams cover the whole texture. The part for the roof beyond the
+ * step also has panels of different greys.
  */
 function roofColorAt(column: number, row: number): number[] {
   const { firstRow, lastColumn, columnsPerRow } = PANELLED_AREA;

@@ -15,14 +15,15 @@ export const [PART_START, PART_END] = [0, 1];
 export const FACADE_SHARE = 0.96;
 const SHELL_OVERLAP_M = 0.03;
 /**
- * How the height of the roof's arch changes along the hall, as shares of its height at the step: the height at the
- * start, and the increases up to the step and after it.
+ * The roof has a step, and its arch becomes higher along the hall. These are shares of the arch's height at the step:
+ * its height at the start of the hall, and how much it increases up to the step and beyond it.
  */
 const ARCH_HEIGHT_SHARES = { atStart: 0.62, increaseToStep: 0.38, increaseAfterStep: 0.08 };
 
 /**
- * Returns the shape of the international terminal's roof, and of the walls below it. `alongPart` runs from the start of
- * a part of the roof (0) to its end (1), `across` from the apron side (0) to the road side (1).
+ * Returns functions that compute points of the international terminal's roof and of the walls below it. Their parameter
+ * `alongPart` runs from the start of a part of the roof (0) to its end (1), and `across` from the apron side (0) to the
+ * road side (1).
  */
 export function createRoofShape(parameters: TerminalParameters) {
   const { roof_shell_thickness_m: shellThickness, roof_crown_v: crown, roof_split_ratio: shareBeforeStep } = parameters;

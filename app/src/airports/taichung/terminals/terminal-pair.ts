@@ -63,8 +63,8 @@ export function* assembleTerminalComplexInSlices(internationalRecord: Internatio
 }
 
 /**
- * Places both terminals in the scene, with their roads in a group of their own. Throws if `appearance` is not an
- * estimated placement, or has sizes outside the allowed ranges.
+ * Places both terminals in the scene, with their roads in a group of their own. Throws if the record `appearance` is
+ * not marked as an estimate, or has sizes outside the allowed ranges.
  */
 export function* placeTerminalAppearanceInSlices(appearance: TerminalAppearance) {
   checkIsEstimatedPlacement(appearance);

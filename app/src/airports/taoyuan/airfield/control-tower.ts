@@ -103,7 +103,7 @@ function createTowerMaterials() {
 
 /**
  * Returns a point on the shaft's surface, or at a distance outside it. The shaft's plan is an ellipse that widens
- * towards the cab. Where it widens, the side with the grey face curves inward.
+ * towards the cab. Where it widens, the side with the grey face has a dent.
  */
 function shaftPoint(height: number, angle: number, distanceFromSurface = 0): Point {
   const { flareFrom, flareTo } = SHAFT;
@@ -113,7 +113,7 @@ function shaftPoint(height: number, angle: number, distanceFromSurface = 0): Poi
   const radiusHere = ({ foot, growth, taper }: typeof SHAFT_RADII.x) =>
     foot + growth * wideningShare - taper * narrowingShare;
 
-  const dentShare = Math.max(0, -Math.cos(angle)); // deepest in the middle of the grey half, at −x
+  const dentShare = Math.max(0, -Math.cos(angle)); // deepest at −x, in the middle of the grey face
   const dentDepth = SHAFT.dent * Math.sin(Math.PI * shareOfFlare) * dentShare;
   const outward = distanceFromSurface - dentDepth;
   return [

@@ -14,14 +14,17 @@ import { sceneToTerminal } from '../terminals/terminal-frames';
 import { addHangarDoor } from './details';
 
 const PASSENGER_KINDS = new Set(['terminal', 'concourse', 'connector']);
-/** Kinds of buildings whose walls and roofs are marked, so that the scene can cover them with its shared façades. */
+/**
+ * Kinds of buildings whose walls and roofs are marked for `facility-facades.ts`, which adds the windows and colours.
+ */
 const FACADE_KINDS = new Set(['building', 'hangar']);
 const T3_CONCOURSES = new Set(['T3N', 'T3S']);
 
 // Metres above the feature's base.
 const PODIUM_TOP_Y = 5.4;
 const FLOOR_Y = PODIUM_TOP_Y + 0.02;
-const ROOF = { thickness: 0.8, below: 0.5 }; // the roof's underside lies this far below the building's height
+// `below` is the distance from the top of the building down to the roof's underside.
+const ROOF = { thickness: 0.8, below: 0.5 };
 const LEGACY_UPPER_FLOOR_Y = 10.5;
 const MIN_TWO_STOREY_HEIGHT_M = 17;
 const FRAME = {

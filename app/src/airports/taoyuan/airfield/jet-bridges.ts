@@ -33,8 +33,8 @@ type BridgeTools = {
 };
 
 /**
- * Builds the mapped boarding bridges as fixed chains of enclosed passages. The movable bridges hide the ends that they
- * replace.
+ * Builds the mapped boarding bridges as fixed chains of enclosed passages. When the movable bridges are added later,
+ * the ends of the chains that they replace are hidden.
  */
 export function* buildJetBridgesInSlices(site: TaoyuanSite): SlicedBuild<void> {
   const { data, groups, mats, planned, selectables } = site;

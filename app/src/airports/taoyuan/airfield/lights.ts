@@ -183,7 +183,9 @@ function lightT1Roof(features: SceneModel['features']): Group | undefined {
   });
 }
 
-/** Adds spot lights in the coordinates of the terminal's body. Returns undefined if that was not built. */
+/**
+ * Adds spot lights to a terminal's model, in the model's own coordinates. Returns undefined if there is no such model.
+ */
 function addSpots(
   features: SceneModel['features'],
   terminal: string,

@@ -15,8 +15,9 @@ const CLEARANCE_M = { building: 8, link: 5, frontage: 2 };
 const T3_SIDE_MAX_X = 456;
 
 /**
- * Returns a function that tells whether a position in a car park with an annex is unusable for cars: at the annex, its
- * link, its frontage or a planted strip, or on the side towards Terminal 3.
+ * Returns a function that tells whether cars can't park at a position in a car park with an annex: because the annex,
+ * its link to the terminal, the frontage building or a planted strip is there, or because the ground belongs to the
+ * construction site of Terminal 3.
  */
 export function createParkingObstacleTest(
   annex: ParkingAnnex,

@@ -17,7 +17,7 @@ const MARGIN_M = { covered: 0.25, beside: 0.3, roof: 1.5 };
 const SAME_PAVEMENT_M = 0.08;
 const ROOF_OVERHANG_M = 1.2; // additional width of an underground road's roof
 const PARALLEL = 0.98;
-const SUNKEN_Y = -1; // any height below `SUNKEN_BELOW_M`
+const SUNKEN_Y = -1; // height that all roads get in the search for cuttings; any value below `SUNKEN_BELOW_M` would do
 
 /**
  * Finds the roads at a position. (x, z) is a plan point, and `y` the height of `road` there; `road` itself doesn't
@@ -34,11 +34,13 @@ export type RoadGrid = {
   /** Whether a point lies in a traffic lane, where no barrier may stand. */
   isLane: LaneTest;
   /**
-   * Returns the parts of the line from `a` to `b` that no other road's open cutting crosses. `road` is the underground
-   * road along which the line runs. Only these parts of it get a roof.
+   * The line from `a` to `b` runs along the underground `road`. Returns the parts of the line where the road has a
+   * roof, that is, where no open cutting of another road crosses it.
    */
   clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[];
-  /** Returns the segments of other roads near the line from `a` to `b`. Some of them may join `road` there. */
+  /**
+   * Returns the segments of other roads near the line from `a` to `b`. The caller must check which of them join `road`.
+   */
   findJoiningSpans(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
 };
 
@@ -62,8 +64,9 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
     const otherCuttings = [...index.spansNear(a, b, roofWidth / 2 + MARGIN_M.roof)].filter((span) =>
       isOtherOpenCutting(span, road),
     );
-    // `freeSunkenIntervals` only considers roads at the line's own height, so all cuttings get that height. They are
-    // widened by the roof's width, because the roof must also end where a cutting touches only its edge.
+    // `freeSunkenIntervals` ignores roads at other heights than the line, so the line and all cuttings get the same
+    // height. The cuttings are widened by the roof's width, so that the roof also ends where a cutting only touches the
+    // roof's edge.
     const widenedCuttings = otherCuttings.map((cutting) => ({
       ...cutting,
       width: cutting.width + roofWidth,
@@ -83,7 +86,7 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
   };
 }
 
-/** Whether a segment is an open cutting of another road, which interrupts the roof of an underground road. */
+/** Whether `span` is an open cutting of another road, so that the roof of `undergroundRoad` must have a gap there. */
 function isOtherOpenCutting(span: RoadSpan, undergroundRoad: RoadSegment): boolean {
   if (span.road === undergroundRoad || span.road.buried) return false;
   const isSunken = Math.min(span.ya, span.yb) < SUNKEN_BELOW_M;

@@ -64,7 +64,7 @@ export function computeRoadGeometry(road: RoadSegment, above: number): RoadGeome
   }
   const edgePositions = ribbonCorners(points, widths, surfaceHeights);
 
-  /** Computes the line from the surface's edges, so that both bend at the same places. */
+  /** Uses the edges of the drawn surface, so that the returned line bends at the same places as the surface. */
   function offsetLine(roadWidthShare: number, metresFurtherRight = 0): PlanPoint[] {
     return points.map(([x, z], i) => {
       const [rightX, rightZ] = [edgePositions[i * 6], edgePositions[i * 6 + 2]];

@@ -33,7 +33,7 @@ const FLAT_M = 0.08;
 const SAME_HEIGHT_M = 2e-5;
 const POLYGONS_PER_SLICE = 100;
 const PAINT_VISIBLE_M = 2500;
-/** Name of the material of car-park roads. The lamps of the car parks find it by this name. */
+/** Name of the material of car-park roads. `parking/lighting.ts` searches for it, to add the light of the lamps. */
 export const CAR_PARK_DRIVES = 'Car park drives';
 
 /** The ramps and the departures deck in front of Terminal 2. */
@@ -148,8 +148,8 @@ function buildRoadSurface({ road, edgePositions }: RoadGeometry, layout: Surface
 }
 
 /**
- * Returns the triangles that the surface layout doesn't draw. It draws all flat surfaces, on the ground and on the roof
- * of the parking podium.
+ * Returns the triangles of a road that `layout` doesn't contain. It contains only flat surfaces: those on the ground
+ * and those on the roof of the parking podium.
  */
 function listTrianglesMissingInLayout(
   positions: Float32Array,

@@ -8,7 +8,9 @@ import { isParkingRoofRoad, type RoadGeometry, roadWidth } from './lines';
 import { joinFreePieces } from './paint';
 import { freeSunkenIntervals, type Interval, intersectIntervals, SUNKEN_BELOW_M } from './underpasses';
 
-/** Ids of the roads below the airfield. Where another road's cutting crosses one of them, its roof is left open. */
+/**
+ * Ids of the roads below the airfield. Their roofs and walls have gaps where the open cutting of another road crosses.
+ */
 const underpassRoadIds: ReadonlySet<string> = new Set(['895288469', '895288471', '1328358799', '1328354203']);
 
 const DECK_M = 0.7;
@@ -188,7 +190,7 @@ function buildTunnelRoof(
   }
 }
 
-/** Adds a portal at each end of a tunnel that doesn't open into the cutting of another road. */
+/** Adds a portal at each end of a tunnel, unless this end lies in the open cutting of another road. */
 function buildTunnelPortals(
   { road, points }: RoadGeometry,
   grid: RoadGrid,

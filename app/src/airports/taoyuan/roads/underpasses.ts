@@ -14,7 +14,7 @@ const WHOLE: Interval = [0, 1];
 /** A value that changes evenly along a line: the value at the line's start, and its change up to the line's end. */
 type LinearValue = { atStart: number; change: number };
 
-/** Returns the part of an interval of a line in which a value lies between `min` and `max`. */
+/** Returns the part of `interval` in which a value that changes evenly along the line lies between `min` and `max`. */
 function clipToValueRange(
   interval: Interval | null,
   { atStart, change }: LinearValue,
@@ -82,7 +82,10 @@ export function freeSunkenIntervals(
   return free;
 }
 
-/** Returns the parts of a line that lie on another road, whose area is a strip with rounded ends. */
+/**
+ * Returns where the line from `start` to `end` lies on another road at about the same height, but only within the
+ * interval `sunken`. The other road's area is a strip with rounded ends.
+ */
 function findOverlaps(
   sunken: Interval,
   start: PlanPoint,

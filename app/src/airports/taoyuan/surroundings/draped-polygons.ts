@@ -4,7 +4,8 @@ import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geo
 import { createGrowingTripleList } from '../../../scene/blocks/geometry/triples';
 import type { TerrainHeight } from './terrain';
 
-const BELOW_GROUND_M = 0.01; // the polygons lie below the roads, but still above the terrain's mesh
+// Distance of the polygons below the terrain's height. Roads cover them there, but the terrain's mesh lies even lower.
+const BELOW_GROUND_M = 0.01;
 // The terrain folds where x, z or x + z is a multiple of its grid's step: along the grid's lines and one diagonal of
 // each cell.
 const GRID_LINE_NORMALS = [

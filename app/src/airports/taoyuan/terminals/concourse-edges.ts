@@ -7,7 +7,7 @@ import { sceneToTerminal } from './terminal-frames';
 type CandidateEdge = OutlineEdge & {
   /** Whether the edge is short and on the outer side of a Terminal 1 concourse, where the waiting rooms project. */
   canBeWaitingRoom: boolean;
-  /** Whether the edge and its neighbours turn like a waiting room's round wall. */
+  /** Whether the edge and its two neighbours form a curve like the round wall of a waiting room. */
   isRound: boolean;
 };
 export type ConcourseEdge = CandidateEdge & {
@@ -32,8 +32,8 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
       isRound: isRoundEdge(points, i),
     }),
   );
-  // Some edges of a waiting room turn too little to be recognised as round. They belong to it if enough edges of the
-  // same run are round.
+  // The round wall of a waiting room consists of short edges. Some of them are almost in line with their neighbours,
+  // and so not recognised as round. They belong to the wall, too, if enough edges of the same run are round.
   const waitingRoomRuns = findCandidateRuns(edges).filter((run) => {
     const roundCount = run.filter(({ isRound }) => isRound).length;
     return run.length >= WAITING_ROOM.minEdges && roundCount >= WAITING_ROOM.minRound;
@@ -45,7 +45,10 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
   }));
 }
 
-/** Whether the edge that begins at a point of the outline turns like a waiting room's round wall. */
+/**
+ * Whether an edge and its two neighbours form a curve like the round wall of a waiting room. `start` is the index of
+ * the edge's first point.
+ */
 function isRoundEdge(outline: Polyline, start: number): boolean {
   const pointAt = (i: number) => outline[(i + outline.length) % outline.length];
   const [before, from, to, after] = [-1, 0, 1, 2].map((step) => pointAt(start + step));
@@ -61,7 +64,10 @@ function createFarSideTest(outline: Polyline): (edge: OutlineEdge) => boolean {
   return ({ from, to }) => (distanceFromT1(from) + distanceFromT1(to)) / 2 > minDistance;
 }
 
-/** Returns the runs of consecutive edges that can be waiting rooms. A run may wrap from the last edge to the first. */
+/**
+ * Returns the runs of consecutive edges that can be the wall of a waiting room. A run may wrap from the last edge to
+ * the first.
+ */
 function findCandidateRuns(edges: readonly CandidateEdge[]): CandidateEdge[][] {
   const runs: CandidateEdge[][] = [];
   edges.forEach((edge, first) => {

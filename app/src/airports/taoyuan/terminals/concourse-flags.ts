@@ -44,7 +44,7 @@ export function addConcourseFlagPanel(
   group.add(panel);
 }
 
-/** Whether this is the long wall on the outer side of the concourse that passes the flag's x. */
+/** Whether the edge is a long wall on the outer side of the concourse, with the flag's x between its ends. */
 function isFlagWall({ from, to, length }: ConcourseEdge, { x, side }: FlagPosition): boolean {
   const [startX, startZ] = sceneToTerminal('T1', ...from);
   const [endX, endZ] = sceneToTerminal('T1', ...to);

@@ -12,7 +12,8 @@ export const legacyConcourses: ReadonlySet<string> = new Set(['A', 'B', 'C', 'D'
 
 const MIN_EDGE_M = 0.05;
 const ROOF_BELOW_M = 0.5; // the walls end this far below the building's height
-// Heights above the ground in metres, except `belowTop`, which is measured down from the top of the wall.
+// Sizes in metres. The windows and bands are placed by their height above the ground, or by `belowTop`, their distance
+// from the top of the wall.
 const FOOT = 5.4;
 const LOWER_WINDOWS = [6.8, 9.4] as const;
 const UPPER_WINDOWS = { from: 11.2, belowTop: 1.1 };

@@ -41,7 +41,7 @@ const SAMPLE_EVERY_M = 1.5;
 const MIN_PIECE_M = 0.01;
 const WALL = { height: 3.65, thickness: 0.25, inset: 3, lowY: 2, highY: 6.2 };
 const ROAD_CLEARANCE_M = 0.8;
-const VEHICLE_ROOM_M = { below: 0.5, above: 5 }; // free space below and above the road in a corridor
+const VEHICLE_ROOM_M = { below: 0.5, above: 5 }; // what a clearance corridor keeps free below and above its road
 const SAME_LEVEL_M = 0.08;
 // In Terminal 3's coordinates: the strip through the middle of the podium, and the two lanes that enter it from the
 // road.

@@ -23,8 +23,8 @@ const OPENING_Z = [156.55, 166.45] as const;
 const SHAFT = { radius: 2.65, height: 18.5, sides: 20, x: -90.9, fromEnd: 0.8 };
 
 /**
- * Builds station B6 of the people mover beside the link. `slantStart` and `slantEnd` are points on the slanted wall
- * where the two meet.
+ * Builds station B6 of the people mover, which adjoins the slanted wall of T1-LINK-B. `slantStart` and `slantEnd`
+ * are the ends of this wall.
  */
 export function buildPeopleMoverStation(
   shapes: MergedShapes,

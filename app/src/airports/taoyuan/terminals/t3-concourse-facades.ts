@@ -90,7 +90,7 @@ function findWallsBesideLinkBridges(from: PlanPoint, to: PlanPoint): WallSection
   const wallLength = distance(from, to);
   const [fromX] = sceneToTerminal('T3', ...from);
   const [toX] = sceneToTerminal('T3', ...to);
-  // The bridges lie on both sides of the terminal's axis, where x is 0 in its coordinates.
+  // The link bridges from Terminal 3 meet at this wall, on the terminal's axis (x = 0 in its coordinates).
   const distanceToAxis = (-fromX * wallLength) / (toX - fromX);
   const halfLink = (LINK_HALF_WIDTH * wallLength) / Math.abs(toX - fromX);
   const sections = [

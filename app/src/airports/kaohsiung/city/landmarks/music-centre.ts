@@ -12,8 +12,8 @@ const TOWERS = [
   { x: 37, z: 25, height: 36, radius: 32 },
 ];
 /**
- * Size of a tower's core, as a share of the tower's. The towers overhang the mapped base, so the core continues down to
- * the ground to keep them from floating.
+ * Width of a tower's core, as a share of the tower's width. The towers are wider than the mapped base. Without a core
+ * that reaches the ground, they would seem to float.
  */
 const CORE_SHARE = 0.85;
 const TIERS = { count: 3, foot: 8, shift: 3, depthShare: 0.75 };
@@ -112,7 +112,8 @@ type WallPoint = readonly [along: number, height: number];
 
 /** Returns the corners of a flat strip just outside a wall, from one point of the wall to another. */
 function cornersOfHoneycombStrip(wall: PlanLine, from: WallPoint, to: WallPoint): Point[] {
-  const { length, toWorld: stripToWall } = planLine(from, to); // a line on the wall, not in the plan
+  // A line on the wall. Its coordinates are metres along the wall and above the ground.
+  const { length, toWorld: stripToWall } = planLine(from, to);
   function cornerAt(alongStrip: number, side: -1 | 1): Point {
     const [alongWall, height] = stripToWall(alongStrip, side * HONEYCOMB.halfStrip);
     const [x, z] = wall.toWorld(alongWall, -HONEYCOMB.fromWall);

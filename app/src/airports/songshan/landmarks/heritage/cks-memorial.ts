@@ -197,7 +197,7 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   addFinial(builder, z);
 }
 
-/** Adds a roof through octagons, from the eaves up, with a rib along each corner. */
+/** Adds an eight-sided roof with a rib along each corner. `octagons` are its cross-sections, from the eaves up. */
 function addRoof(builder: LandmarkShapeBuilder, octagons: readonly Row[]): void {
   builder.loft('memorialTile', octagons);
   builder.cap('memorialTile', octagons.at(-1)!);

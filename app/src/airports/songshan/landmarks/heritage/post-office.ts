@@ -22,8 +22,8 @@ import {
 } from '../kit';
 
 /**
- * The front faces the North Gate, in this direction of the scene. The front walls are found by it, because the
- * rectangle fitted around the site may face another way.
+ * `towards` is the direction in the scene from the building to the North Gate. The walls that face this way are the
+ * front. The rectangle fitted around the site doesn't tell, because it may face another way.
  */
 const FRONT = { towards: [-0.64, -0.768] as PlanPoint, minCosine: 0.985, withinM: 0.8 };
 const STRAIGHT_COSINE = 0.86;

@@ -38,7 +38,7 @@ export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
   builder.block('stone', 0.96 * size, 1.2, 0.96 * size, 0, 0.32, 0);
   addStepFlight(builder, 0.36 * size, 6, FLOOR_M, 8, 0.47 * size);
   builder.block('brick', 2 * wall, 14.8, 2 * wall, 0, FLOOR_M, 0);
-  // if it were wider, its corners would pierce the roof
+  // If this block were wider, its corners would pierce the roof.
   builder.block('shade', 0.27 * size, 18.3, 1.1, 0, FLOOR_M, wall + 0.1);
   builder.block('glass', 0.25 * size, 13, 0.32, 0, 1.7, wall + 0.7);
 

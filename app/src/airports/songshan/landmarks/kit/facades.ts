@@ -84,7 +84,7 @@ export function addArchedPane(
 export type WindowBandOptions = {
   glass?: Surface;
   frame?: Surface | null;
-  /** Metres that are added to the band's usual distance in front of the wall. */
+  /** How much further than usual the windows stand out from the wall, metres. */
   inset?: number;
   /** Width of a bay, metres. */
   bay?: number;
@@ -126,10 +126,7 @@ export function addWindowBand(
   }
 }
 
-/**
- * Adds upright mullions and horizontal rails to all walls of a building. `glass` is the surface of the mullions, `trim`
- * that of the rails, and `bays` the width of a bay in metres.
- */
+/** Adds upright mullions and horizontal rails to all walls of a building. */
 export function addMullionGrid(
   builder: LandmarkShapeBuilder,
   ring: Ring,

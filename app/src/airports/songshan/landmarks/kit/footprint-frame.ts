@@ -61,7 +61,9 @@ export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): Footp
   return { ...best, score: penalizedArea(best), ring: ringToFrame(best, ring), holes: [] };
 }
 
-/** Adds a group whose coordinates are those of the frame. */
+/**
+ * Adds a group at the frame's centre and turned like the frame, so that its children can use the frame's coordinates.
+ */
 export function addFrameGroup(
   parent: Object3D,
   { center, angle }: Pick<PlanFrame, 'center' | 'angle'>,

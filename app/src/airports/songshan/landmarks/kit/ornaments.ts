@@ -4,7 +4,7 @@ import type { Surface } from './palette';
 import { indices, squareRing } from './rings';
 import { AS_BODY, type LandmarkShapeBuilder, type Row, raiseRow } from './shape-builder';
 
-/** Adds the fascia, the board under a roof's edge, and the soffit, which closes the roof from below. */
+/** Adds the fascia (the board along a roof's edge) and the soffit (the surface that closes the roof from below). */
 export function addEaves(
   builder: LandmarkShapeBuilder,
   edge: Row,

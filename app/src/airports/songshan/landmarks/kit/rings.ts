@@ -32,7 +32,7 @@ export const maxBy = <Item>(items: readonly Item[], measure: (item: Item) => num
 export const minBy = <Item>(items: readonly Item[], measure: (item: Item) => number): Item =>
   items.reduce((best, item) => (measure(item) < measure(best) ? item : best));
 
-/** Scales a ring about the origin of the frame. */
+/** Scales a ring about the point (0, 0). */
 export const scaleRing = (ring: Ring, scaleX: number, scaleZ = scaleX): Ring =>
   ring.map(([x, z]) => [x * scaleX, z * scaleZ]);
 

@@ -138,7 +138,8 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
   function cap(surface: Surface, points: Row): void {
     const mean = (axis: number) => points.reduce((sum, point) => sum + point[axis], 0) / points.length;
     const middle: Point = [mean(0), mean(1), mean(2)];
-    const rowOfMiddles = points.map(() => middle); // a loft to it is a fan of triangles
+    // All points of this row are the same, so that the loft becomes a fan of triangles.
+    const rowOfMiddles = points.map(() => middle);
     loft(surface, [points, rowOfMiddles]);
   }
 
@@ -180,8 +181,8 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     for (const mesh of detailShapes.finish()) mesh.castShadow = false;
     if (details.children.length === 0) return;
     const hiddenLevel = new Group();
-    // three.js hides a visible level only when the camera comes 10 % nearer than its distance. If this level began
-    // visible, the details would be missing in the first frame.
+    // This empty level replaces the details when the camera is far away. Once it is visible, three.js hides it only
+    // when the camera is 10 % nearer than that. So it must begin hidden, or the details could be missing at first.
     hiddenLevel.visible = false;
     parent.add(new LOD().addLevel(details, 0).addLevel(hiddenLevel, detailsVisibleWithinM, LOD_HYSTERESIS));
   }

@@ -24,7 +24,7 @@ const SHAFT = [
   [221, 0.86],
   [246, 0.81],
 ];
-/** Shares of the crown's height: its glass ends at `glassTop`, and two rails run above. */
+/** `glassTop` and `rails` are shares of the crown's height: where its glass ends, and where a rail runs around it. */
 const CROWN = { topM: 280, scale: 0.77, slopeM: 28, glassTop: 0.72, rails: [0.84, 1] };
 
 /** The site's first outline is the podium, the second the fluted tower. The tower's crown slopes down to the north. */

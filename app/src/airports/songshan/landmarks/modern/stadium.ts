@@ -116,7 +116,7 @@ function addCanopy(
   builder.sheet('darkStone', rows.map((row) => raiseRow(row, -0.37)).reverse());
   for (const k of range(0, 29, 3)) {
     const [x, y, z] = rows[0][k];
-    // all posts reach down to the ground, because there are no seats under the outermost ones
+    // The posts stand on the ground and not on the seats, because there are no seats under the outermost posts.
     builder.bar('silver', [x, 0, z], [x, y, z], 0.68, AS_BODY);
     builder.rail('silver', columnOfPoints(rows, k), 0.2);
   }

@@ -14,8 +14,8 @@ import {
   shiftRing,
 } from '../kit';
 
-// Sizes in metres. Most landmarks are scaled to their site's outline. Here the outlines of the convention centre and of
-// the hotel were drawn to fit these sizes.
+// Sizes in metres. Unlike the parts of most landmarks, those of the convention centre and of the hotel are not scaled
+// to the site's outline, because the outline was drawn to fit them.
 /** Each block: width, depth, x, z, bottom, top. */
 const CONVENTION_BLOCKS = [
   [68, 39, -13, 13, 11.95, 22.7],

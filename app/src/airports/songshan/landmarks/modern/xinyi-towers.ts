@@ -40,7 +40,7 @@ export const fubonA25: LandmarkModel = (builder, { ring, width: w, depth: d }, o
   }
 };
 
-/** The tower is built as its published design shows it. */
+/** The model follows the published design of the building. */
 export const fourSeasons: LandmarkModel = (builder, { ring, width: w, depth: d }) => {
   const [width, depth, x, z] = [Math.min(37, 0.37 * w), Math.min(39, 0.66 * d), 0.08 * w, -0.075 * d];
   builder.prism('limestone', scaleRing(ring, 0.91), 0, 2.2);

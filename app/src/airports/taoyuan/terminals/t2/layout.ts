@@ -107,5 +107,8 @@ export function wingOuterEndAlong(y: number): number {
   return MathUtils.lerp(WING_END.foot, WING_END.top, MathUtils.clamp(t, 0, 1));
 }
 
-/** Like `wingOuterEndAlong`, but for the end that faces the terminal's middle. The result is negative. */
+/**
+ * Returns the position of a wing's inner end, which faces the terminal's middle, at the height `y`. It is measured from
+ * the wing's centre, and negative because it lies inward.
+ */
 export const wingInnerEndAlong = (y: number): number => wingOuterEndAlong(y) - 2 * WING_END.top;

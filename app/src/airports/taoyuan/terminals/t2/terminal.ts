@@ -112,7 +112,8 @@ export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
   return { root, original, expansion };
 }
 
-// The z, at the height `y`, of the end of a wing that faces the terminal's middle. It leans differently on each side.
+// Return the z of a wing's inner end, which faces the terminal's middle, at the height `y`. The end leans more on the
+// side of one car park than on that of the other.
 const wingEndZAtCarPark4 = (y: number): number => 85.81 + wingOuterEndAlong(y); // parallel to the wing's outer end
 function wingEndZAtCarPark3(y: number): number {
   const [footZ, leanPerMetre] = [111, 0.28];
@@ -314,7 +315,7 @@ function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side:
   );
 }
 
-/** Adds the lower floors of the cross's arm towards −z, with a road that passes through them. */
+/** Adds the lower floors of one arm of the cross-shaped terminal, the arm towards −z. A road passes through them. */
 function buildDriveway(tools: T2Tools): void {
   const { slab, box, mappedPolygon, mats } = tools;
   const [armZ, outerWallZ] = [-98, -110.65];
@@ -338,7 +339,7 @@ function addWindowsAboveDriveway({ box, mats }: T2Tools): void {
   box(0.25, 0.32, 25.5, 62.1, 5.46, -98, mats.frame);
 }
 
-/** Adds the roof trusses that are visible from the departures deck, through the skylights towards car park 4. */
+/** Adds the roof trusses under the skylights on the side of car park 4. They are visible from the departures deck. */
 function buildSideRoofTrusses({ rail, strut, mats }: T2Tools): void {
   const [lowY, highY] = [23.9, 25.18];
   const [outerX, middleX, innerX] = [-73.1, -t2Layout.shoulderWindowX, -58.6];

@@ -30,8 +30,8 @@ const WINDOW_SPANS = [
 ] as const;
 
 /**
- * Builds the annex with its window bands on the side of a wing that faces car park 3. It stands above the road that
- * passes through the wing.
+ * Builds the annex with its window bands. It adjoins the wing's façade towards car park 3, and stands above the road
+ * that comes out of the wing there.
  */
 export function buildWingAnnex(
   { box, mappedPolygon, quad, mats, wing }: WingTools,

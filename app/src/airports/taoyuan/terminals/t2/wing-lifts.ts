@@ -39,7 +39,8 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
     strut(pointOnFacade(LIFT_SHAFT.to, y), pointOnFacade(wingOuterEndAlong(y), y), 0.12, mats.frame);
   }
   for (let along = -11; along < wingOuterEndAlong(FOOT); along += 2.65) {
-    const shareWithinShaft = Math.max(0, (LIFT_SHAFT.to - along) / 3); // the diagonal bar leaves this part out
+    // Share of the diagonal bar that would lie in the lift shaft. The bar begins at the shaft's edge instead.
+    const shareWithinShaft = Math.max(0, (LIFT_SHAFT.to - along) / 3);
     const barStart = pointOnFacade(along + 3 * shareWithinShaft, FOOT + (TOP - FOOT) * shareWithinShaft);
     strut(barStart, pointOnFacade(along + 3, TOP), 0.14, mats.frame);
   }

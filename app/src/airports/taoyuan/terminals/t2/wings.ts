@@ -42,7 +42,8 @@ const HALF_DEPTH_M = 30;
 const HALF_WIDTH_M = 53;
 const PODIUM_TOP = 5.3;
 const BACKING_M = 0.35;
-const INNER_END_ALONG = -29; // where the inner end of the observation level meets the façade towards car park 3
+// The wing's inner end at the façade towards car park 3, in metres from the wing's centre. Inward is negative.
+const INNER_END_ALONG = -29;
 
 type PortalKind = 'road-through' | 'apm-recess' | 'apm-track';
 type Portal = { from: number; to: number; clearHeight: number; xRange: readonly [number, number] };
@@ -149,8 +150,9 @@ const END_WALL = { halfWidth: 56, descendsFromX: -11, descentLengthM: 20 };
 const outerEndWallAlong = (shareOfHeight: number): number => MathUtils.lerp(WING_END.foot, WING_END.top, shareOfHeight);
 
 /**
- * Returns the position of a wing's inner end wall at the height `y`, where the long façades lean inward by `lean`. The
- * wall runs obliquely between them: `shareTowardsCarPark4` is 0 at the façade towards car park 3, and 1 at the other.
+ * Returns the position of a wing's inner end wall at the height `y`, in metres from the wing's centre. The wall runs
+ * obliquely from the façade towards car park 3 (`shareTowardsCarPark4` is 0) to the one towards car park 4 (1). `lean`
+ * is how far these façades lean inward at this height.
  */
 function innerEndWallAlong(y: number, lean: number, shareTowardsCarPark4: number): number {
   const endTowardsCarPark3 = INNER_END_ALONG + lean;
