@@ -41,7 +41,7 @@ export type RoadGrid = {
   /**
    * Returns the segments of other roads near the line from `a` to `b`. The caller must check which of them join `road`.
    */
-  findJoiningSpans(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
+  findNearbySpans(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
 };
 
 export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBuild<RoadGrid> {
@@ -82,7 +82,7 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
     roadPassesBelow: index.isAboveOtherRoad,
     isLane: createLaneTest(index),
     clearOfSunkenCrossings: findIntervalsOutsideCuttings,
-    findJoiningSpans: (road, a, b) => [...index.spansNear(a, b, 0)].filter((span) => span.road !== road),
+    findNearbySpans: (road, a, b) => [...index.spansNear(a, b, 0)].filter((span) => span.road !== road),
   };
 }
 

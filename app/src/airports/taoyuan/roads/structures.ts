@@ -156,7 +156,7 @@ function buildCuttingWalls(
       const [start, end] = [edge[i - 1], edge[i]];
       const [startY, endY] = [elevations[i - 1], elevations[i]];
       if (Math.min(startY, endY) >= SUNKEN_BELOW_M) continue;
-      const free = freeSunkenIntervals(start, end, startY, endY, grid.findJoiningSpans(road, start, end));
+      const free = freeSunkenIntervals(start, end, startY, endY, grid.findNearbySpans(road, start, end));
       for (const [from, to] of intersectIntervals(free, findIntervalsOutsideOtherCuttings(road, grid, start, end))) {
         const feet = [
           MathUtils.lerp(startY, endY, from) - CUTTING.below,
