@@ -219,7 +219,9 @@ function createNativeLiveStream(
     if (isTrusted !== false && !isInterrupted && state === 'ready') start();
   }
 
-  /** Stops the stream if the device is offline. Otherwise restarts it if its URL has changed while the page was hidden. */
+  /**
+   * Stops the stream if the device is offline. Otherwise restarts it if its URL has changed while the page was hidden.
+   */
   function onConnectionOrVisibilityChange(): void {
     if (isOnline()) restartIfUrlChanged();
     else stop('error');
