@@ -360,8 +360,8 @@ export function createPageStream({
     stalled: updateCaptions,
     seeking: updateCaptions,
     pause() {
-      // stopWith() also causes a pause event, which arrives later. By then, the stream has no URL, and the event is
-      // ignored.
+      // stopAndSetState() also causes a pause event, which arrives later. By then, the stream has no URL, and the event
+      // is ignored.
       const isStoppedAlready = !stream.url;
       if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || isStoppedAlready) return;
       if (!isPageVisible(page)) resumeStream();

@@ -158,10 +158,10 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
 
   function appendLatestFixes(entry: TrackedAircraft): void {
     const { trajectory, row } = entry;
-    const earlierFixes = plausibleFixesOf(entry);
-    const newestFix = earlierFixes.pop();
+    const fixes = plausibleFixesOf(entry);
+    const newestFix = fixes.at(-1);
     if (!newestFix) return;
-    const report = { ...newestFix, id: row.id, samples: earlierFixes };
+    const report = { ...newestFix, id: row.id, samples: fixes.slice(0, -1) };
     appendObservation(trajectory, report, { resetOnDiscontinuity: true });
   }
 

@@ -42,9 +42,9 @@ export type CrewMember = {
   /** Poses that the member has passed since it appeared. It can go back along them. */
   trail: GroundPose[];
   exitSearch: ExitSearch | null;
-  /** Motion of a person at the time `motionUpdatedAt`, which is undefined before the first update. */
-  motion: CrewMotion;
-  motionUpdatedAt: number | undefined;
+  /** Motion of a person at the time `walkUpdatedAt`, which is undefined before the first update. */
+  walk: CrewMotion;
+  walkUpdatedAt: number | undefined;
 };
 
 export const ESTIMATED_USER_DATA = { runtimeOverlay: true, positionKind: 'model_estimated' };
@@ -76,7 +76,7 @@ export function createCrewMember(key: CrewKey): CrewMember {
       if (!alwaysGlows) materialsGlowingAtNight.add(material);
     }
   });
-  const unplaced = { active: false, trail: [], exitSearch: null, motion: newCrewMotion(), motionUpdatedAt: undefined };
+  const unplaced = { active: false, trail: [], exitSearch: null, walk: newCrewMotion(), walkUpdatedAt: undefined };
   return {
     key,
     kind,
@@ -127,9 +127,9 @@ export function placeMember(member: CrewMember, pose: GroundPose): void {
  * placeMember.
  */
 export function animateWalk(member: CrewMember, target: CrewTarget, time: number): void {
-  const { motion, object, motionUpdatedAt } = member;
-  const isFirstUpdate = motionUpdatedAt === undefined;
-  const elapsedS = isFirstUpdate ? 0 : time - motionUpdatedAt;
+  const { walk: motion, object, walkUpdatedAt } = member;
+  const isFirstUpdate = walkUpdatedAt === undefined;
+  const elapsedS = isFirstUpdate ? 0 : time - walkUpdatedAt;
   const coveredM = isFirstUpdate ? 0 : distance(motion.point, target.point);
   if (coveredM > MOVED_M) object.rotation.y = yawTowards(motion.point, target.point);
   copyGroundPose(target, motion);
@@ -138,7 +138,7 @@ export function animateWalk(member: CrewMember, target: CrewTarget, time: number
   motion.speed = leavingState?.speed ?? motion.walkingSpeed;
   motion.distance = leavingState?.distance ?? motion.distance + coveredM;
   motion.signal = leavingState?.signal;
-  member.motionUpdatedAt = time;
+  member.walkUpdatedAt = time;
   animateCrewFigure(object, motion, time);
 }
 

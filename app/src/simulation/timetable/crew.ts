@@ -151,7 +151,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   /** Sends a member away, if it is at work. Hides it at once if it cannot walk or drive away. */
   function sendAway(member: CrewMember): void {
     const { object } = member;
-    member.motionUpdatedAt = undefined;
+    member.walkUpdatedAt = undefined;
     if (!member.active) return;
     // The train only ever drives straight, so its carts can be lined up again without a visible jump.
     resetBaggageTrain(object);

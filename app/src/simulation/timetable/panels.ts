@@ -66,7 +66,8 @@ function cardMarkup(plan: FlightPlan, shownFlight: ShownFlight | null): string {
 function describeForOperationsBar(plan: FlightPlan, shownFlight: ShownFlight | null): OperationsEntry {
   const { flight, equipment } = plan;
   const displayedFlight = parseFlightDisplay(flight.flight_display);
-  const timeText = `${TIME_BASES[flight.scene_time_basis]} ${flight.scene_clock}`;
+  const { scene_time_basis: timeBasis, scene_clock: expectedClock } = flight;
+  const timeText = `${TIME_BASES[timeBasis]} ${expectedClock}`;
   return {
     key: flight.key,
     code: displayedFlight.code,

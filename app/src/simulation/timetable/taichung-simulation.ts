@@ -263,7 +263,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     crew.reset();
     current.elapsed = secondsIntoTimeline(current.plan, now());
     current.state = createSimulationState();
-    // Needed now, because readBoard() reads the state before the next frame
+    // Needed now, because updateFlightsFromBoard() reads the state before the next frame
     writeStateAt(current, current.elapsed);
   }
 
