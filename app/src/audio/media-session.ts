@@ -32,7 +32,10 @@ let interceptPlay: (() => boolean) | undefined;
 
 export const hasMediaSessionOwner = (): boolean => controlsOwner !== undefined;
 
-/** `intercept` runs when the user presses play in the media controls. If it returns true, no client resumes. */
+/**
+ * Runs `intercept` when the user presses play in the media controls. If it returns true, the page's paused sounds stay
+ * paused. Returns a function that removes `intercept`.
+ */
 export function setMediaPlayInterceptor(intercept: () => boolean): () => void {
   interceptPlay = intercept;
   return () => {
@@ -61,7 +64,8 @@ function chooseOwner(): void {
 function onSystemPause(): void {
   const playingClients = [...clients].filter((client) => client.isPlaying);
   pausedBySystem = new Set(playingClients);
-  if (playingClients.length === 0) controlsOwner?.pauseFromControl(); // it may be about to play
+  const mayOwnerBeStarting = playingClients.length === 0;
+  if (mayOwnerBeStarting) controlsOwner?.pauseFromControl();
   for (const client of playingClients) client.pauseFromControl();
 }
 

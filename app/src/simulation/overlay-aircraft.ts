@@ -17,8 +17,8 @@ export const aircraftButtons = (idPrefix: string): string => `<div class="action
   ${locateButton(`${idPrefix}-focus`, '定位', { attribute: `data-${idPrefix}-focus` })}</div>`;
 
 /**
- * Marks a model as an overlay, which the static scene does not contain. Stores `value` in the userData of the model and
- * its meshes, so that a tap on any of them identifies the aircraft.
+ * Marks a model as an overlay, that is, as added at run time and not a part of the static scene. Stores `value` in the
+ * userData of the model and its meshes, so that a tap on any of them identifies the aircraft.
  */
 export function markAsPickableOverlay(model: Object3D, key: string, value: unknown): void {
   model.userData['runtimeOverlay'] = true;

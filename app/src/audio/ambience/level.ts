@@ -36,12 +36,13 @@ function toLocal(origin: PlanPoint, axis: PlanPoint, [x, z]: PlanPoint): [along:
   return [dx * axis[0] + dz * axis[1], dz * axis[0] - dx * axis[1]];
 }
 
+/** Returns the terminal's corridors in which music is heard. */
 export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features'>): Corridor[] {
   return features.flatMap((feature) => {
     const { id, points, center } = feature;
     if (!MUSIC_CORRIDOR_IDS.includes(id) || !points || points.length < 2) return [];
-    const [corner, nextCorner] = points; // the outline begins at the end where the music is loudest
-    const loudEnd = midpoint(corner, nextCorner);
+    const [loudEndCorner, otherLoudEndCorner] = points; // the outline begins at the end where the music is loudest
+    const loudEnd = midpoint(loudEndCorner, otherLoudEndCorner);
     const directionToFarEnd = directionBetween(loudEnd, center);
     const distancesFromLoudEnd = points.map((point) => toLocal(loudEnd, directionToFarEnd, point)[0]);
     const lengthM = Math.max(...distancesFromLoudEnd);

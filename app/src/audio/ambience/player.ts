@@ -66,7 +66,7 @@ export function createTerminalAmbience({
 
   const corridors = ambienceCorridors(data);
   const levelOptions = { enclosed: false, rooms: peopleMoverHalls() };
-  let { ambience: isMusicOn, background: isBackgroundSoundOn } = settings.state;
+  let { ambience: isMusicOn, background: isBackgroundPlaybackOn } = settings.state;
   const audio = Object.assign(makeAudio(), { loop: true, controls: false, hidden: true });
   const {
     start: downloadTrack,
@@ -84,16 +84,17 @@ export function createTerminalAmbience({
   let level = 0;
   let updatedAt = -Infinity;
   let silentSince: number | undefined;
-  let continuesWhenHidden = false;
+  let playsInBackground = false;
   let isPausedByUser = false;
   /** True until the first successful start: until then, browsers allow sound only while they handle a gesture. */
   let needsGesture = true;
   let pendingStart: Promise<void> | undefined;
 
-  const isAudible = () => level > MIN_AUDIBLE_LEVEL;
-  const isPlaybackAllowed = () => isMusicOn && (isPageVisible(page) || continuesWhenHidden);
+  /** Whether the listener is near enough to a corridor to hear the music while it plays. */
+  const wouldBeAudible = () => level > MIN_AUDIBLE_LEVEL;
+  const isPlaybackAllowed = () => isMusicOn && (isPageVisible(page) || playsInBackground);
   /** Whether the music may go on while the page is hidden. Only such music has media controls. */
-  const canContinueWhenHidden = () => isBackgroundSoundOn && isMusicOn && !needsGesture && isAudible();
+  const canPlayInBackground = () => isBackgroundPlaybackOn && isMusicOn && !needsGesture && wouldBeAudible();
 
   const media = createMediaSessionClient({
     ...platform,
@@ -103,7 +104,7 @@ export function createTerminalAmbience({
     priority: 1,
     onPlay() {
       setPaused(false);
-      continuesWhenHidden = !isPageVisible(page) && canContinueWhenHidden();
+      playsInBackground = !isPageVisible(page) && canPlayInBackground();
       start({ isUserAction: true });
     },
     onPause: pause,
@@ -111,7 +112,7 @@ export function createTerminalAmbience({
 
   function updateMediaControls(): void {
     const isPlayingOrPaused = state === 'playing' || isPausedByUser;
-    if (canContinueWhenHidden() && isPlayingOrPaused) media.update(!isPausedByUser && !audio.paused);
+    if (canPlayInBackground() && isPlayingOrPaused) media.update(!isPausedByUser && !audio.paused);
     else media.release();
   }
 
@@ -127,7 +128,7 @@ export function createTerminalAmbience({
 
   function stop({ keepsControls = false } = {}): void {
     if (state === 'playing' || state === 'starting') state = 'ready';
-    continuesWhenHidden = false;
+    playsInBackground = false;
     audio.pause();
     gain?.suspend();
     if (keepsControls) updateMediaControls();
@@ -174,7 +175,7 @@ export function createTerminalAmbience({
     setAudioSource();
     gain ??= createGain(audio, makeContext());
     updateVolume();
-    if (!continuesWhenHidden) seekToPositionForCurrentTime();
+    if (!playsInBackground) seekToPositionForCurrentTime();
     state = 'starting';
     await Promise.all([gain.resume(), audio.play()]);
   }
@@ -184,13 +185,13 @@ export function createTerminalAmbience({
     needsGesture = false;
     settings.reportAmbienceBlocked(false);
     state = 'playing';
-    if (!isPlaybackAllowed() || !isAudible()) stop();
+    if (!isPlaybackAllowed() || !wouldBeAudible()) stop();
     else updateMediaControls();
   }
 
   function onStartFailed(cause: unknown): void {
     if (signal.aborted) return;
-    const isExpected = isAbortError(cause) && (!isMusicOn || !isAudible() || !isPageVisible(page));
+    const isExpected = isAbortError(cause) && (!isMusicOn || !wouldBeAudible() || !isPageVisible(page));
     state = isExpected ? 'ready' : 'blocked';
     if (!isExpected) settings.reportAmbienceBlocked(true);
     media.release();
@@ -198,7 +199,7 @@ export function createTerminalAmbience({
 
   function update(target: Vector3Like, camera: Vector3Like, enclosed: boolean): void {
     if (!isPageVisible(page)) {
-      if (!continuesWhenHidden && !isPausedByUser) stop();
+      if (!playsInBackground && !isPausedByUser) stop();
       return;
     }
     const time = now();
@@ -216,7 +217,7 @@ export function createTerminalAmbience({
       stop();
       return;
     }
-    if (isAudible()) {
+    if (wouldBeAudible()) {
       silentSince = undefined;
       if (state !== 'blocked' && state !== 'error') start();
     } else {
@@ -226,37 +227,37 @@ export function createTerminalAmbience({
   }
 
   function onGesture(): void {
-    if (!gain?.isRunning || needsGesture || isAudible()) start({ isUserAction: true });
+    if (!gain?.isRunning || needsGesture || wouldBeAudible()) start({ isUserAction: true });
   }
 
   function onPageHidden(): void {
     const isPlaying = state === 'playing' && !audio.paused && !isPausedByUser;
-    continuesWhenHidden = isPlaying && canContinueWhenHidden();
-    if (continuesWhenHidden) {
+    playsInBackground = isPlaying && canPlayInBackground();
+    if (playsInBackground) {
       updateVolume();
       updateMediaControls();
     } else stop({ keepsControls: isPausedByUser });
   }
 
   function onPageShown(): void {
-    continuesWhenHidden = false;
+    playsInBackground = false;
     updateVolume();
-    if (isAudible() && !needsGesture && !isPausedByUser) start();
+    if (wouldBeAudible() && !needsGesture && !isPausedByUser) start();
     else updateMediaControls();
   }
 
   function onSettings({ ambience, background }: SoundState): void {
-    if (ambience === isMusicOn && background === isBackgroundSoundOn) return;
-    const isSwitchedOn = ambience && !isMusicOn;
+    if (ambience === isMusicOn && background === isBackgroundPlaybackOn) return;
+    const wasMusicOn = isMusicOn;
     isMusicOn = ambience;
-    isBackgroundSoundOn = background;
+    isBackgroundPlaybackOn = background;
     updateVolume();
-    const mustStop = !ambience || (!background && !isPageVisible(page));
+    const mustStop = !isMusicOn || (!isBackgroundPlaybackOn && !isPageVisible(page));
     if (mustStop) stop();
-    else if (isSwitchedOn) {
-      setPaused(false); // the user wants to hear the music again
+    else if (!wasMusicOn) {
+      setPaused(false); // the user has just switched the music on
       void downloadTrack();
-      if (isAudible()) start({ isUserAction: true });
+      if (wouldBeAudible()) start({ isUserAction: true });
     }
     updateMediaControls();
   }

@@ -40,7 +40,7 @@ export type NativeStreamOptions = {
   document: Document;
   events: EventTarget;
   getScope(): string;
-  /** Not used. It returns the loudness of the terminal's music in the stream, but the native stream has no music. */
+  /** Loudness of the terminal's music. Ignored, because the native stream contains no music. */
   getLevel?(): number;
   /** Called when the stream starts or stops playing. While it plays, the page must silence its other sounds. */
   onClaim(isPlaying: boolean): void;
@@ -193,7 +193,7 @@ function createNativeLiveStream(
         break;
       case 'paused': {
         const isPausedByUser = event.reason !== 'preview';
-        if (isPausedByUser) cancelPendingStart(); // so that the end of a sound sample does not resume the stream
+        if (isPausedByUser) cancelPendingStart(); // the stream then stays paused when a sound sample ends
         isInterrupted = true;
         setState('paused');
         break;
@@ -219,7 +219,9 @@ function createNativeLiveStream(
     if (isTrusted !== false && !isInterrupted && state === 'ready') start();
   }
 
-  /** Stops the stream if the device is offline. Otherwise, makes up for changes while the page was hidden. */
+  /**
+   * Stops the stream if the device is offline. Otherwise restarts it if its URL has changed while the page was hidden.
+   */
   function onConnectionOrVisibilityChange(): void {
     if (isOnline()) restartIfUrlChanged();
     else stop('error');

@@ -158,24 +158,27 @@ export function createPageStream({
   function failAfter(ms: number): void {
     clearTimeout(startTimeout);
     startTimeout = setTimeout(() => {
-      if (!hasPlaybackProgressed) stopWith('error');
+      if (!hasPlaybackProgressed) stopAndSetState('error');
     }, ms);
   }
 
-  function chooseStartMode(url: string, reusesLoadedStream: boolean): StartMode {
+  function chooseStartMode(url: string, mayContinueAtLiveEdge: boolean): StartMode {
     const isAttached = url === stream.url;
     const hasSource = Boolean(audio.currentSrc || audio.src);
-    if (reusesLoadedStream && isAttached && hasSource && !audio.error) return 'continue at live edge';
+    if (mayContinueAtLiveEdge && isAttached && hasSource && !audio.error) return 'continue at live edge';
     return isAttached && state !== 'error' ? 'play loaded stream' : 'load stream';
   }
 
-  /**
-   * Starts the stream, or restarts it if its URL has changed. Does nothing while the stream is paused, nor before its
-   * first start, unless `mayBeFirstStart` is true. With `reusesLoadedStream`, a loaded stream is not loaded again.
-   */
-  function start({ mayBeFirstStart = false, reusesLoadedStream = false } = {}): void {
-    const mayStart = mayBeFirstStart || isStarted;
-    if (!isStreamEnabled() || isPaused || !mayStart) return;
+  /** Starts the stream for the first time, or continues it at the live edge. */
+  const startOrContinue = () => startUnlessPaused({ mayContinueAtLiveEdge: true });
+
+  /** Starts the stream again, for example with a new URL. Does nothing if it was never started. */
+  function restart(): void {
+    if (isStarted) startUnlessPaused({ mayContinueAtLiveEdge: false });
+  }
+
+  function startUnlessPaused({ mayContinueAtLiveEdge }: { mayContinueAtLiveEdge: boolean }): void {
+    if (!shouldPlay()) return;
     const url = streamUrl();
     const isPlayingAlready = isStarted && url === stream.url && state === 'playing' && !audio.paused;
     if (isPlayingAlready) {
@@ -183,7 +186,7 @@ export function createPageStream({
       return;
     }
 
-    const mode = chooseStartMode(url, reusesLoadedStream);
+    const mode = chooseStartMode(url, mayContinueAtLiveEdge);
     cancelAttempt();
     const ownAttempt = attempt;
     ignoresPauseEvents = true;
@@ -216,7 +219,7 @@ export function createPageStream({
         stream.attach(url);
       }
       audio.play().catch((cause: Error) => {
-        if (ownAttempt === attempt) stopWith(cause.name === 'NotAllowedError' ? 'blocked' : 'error');
+        if (ownAttempt === attempt) stopAndSetState(cause.name === 'NotAllowedError' ? 'blocked' : 'error');
       });
     } catch (cause) {
       console.warn('The live stream did not start', cause);
@@ -225,15 +228,14 @@ export function createPageStream({
   }
 
   function tryAutoStart(byGesture = false): void {
-    if (autoStart && (byGesture || isPageVisible(page)) && !ACTIVE_STATES.includes(state))
-      start({ mayBeFirstStart: true, reusesLoadedStream: true });
+    if (autoStart && (byGesture || isPageVisible(page)) && !ACTIVE_STATES.includes(state)) startOrContinue();
   }
 
   /** Starts or continues the stream, also after a pause by the user. Returns false if it is off or not available. */
   function resumeStream(): boolean {
     if (!isStreamEnabled()) return false;
     isPaused = false;
-    start({ mayBeFirstStart: true, reusesLoadedStream: true });
+    startOrContinue();
     return true;
   }
 
@@ -241,7 +243,7 @@ export function createPageStream({
     const needsUserAction = isPaused || state === 'blocked' || state === 'error';
     if (!isStarted || needsUserAction || streamUrl() === stream.url) return;
     clearTimeout(restartTimer);
-    restartTimer = setTimeout(() => start(), RESTART_DELAY_MS);
+    restartTimer = setTimeout(restart, RESTART_DELAY_MS);
   }
 
   // ── Stopping ──
@@ -252,17 +254,17 @@ export function createPageStream({
     ignoresPauseEvents = false;
   }
 
-  function stopWith(next: State): void {
+  function stopAndSetState(nextState: State): void {
     if (signal.aborted || isPaused) return;
     detachStream();
     if (isPageVisible(page)) media.release();
     else showPausedControls(); // so that the lock screen has a play button
     setPovLivePlaying(false);
-    setState(next);
+    setState(nextState);
   }
 
   function onError(): void {
-    if (shouldPlay()) stopWith('error');
+    if (shouldPlay()) stopAndSetState('error');
   }
 
   function pauseStream(): void {
@@ -281,14 +283,14 @@ export function createPageStream({
 
   /** Pauses the stream while the user tries out another sound. Returns a function that restores the previous state. */
   function pauseForSoundSample(): () => void {
-    const canSampleBeHeard = !isPovLivePlaying();
-    if (canSampleBeHeard) return () => {};
+    const isSampleMuted = isPovLivePlaying();
+    if (!isSampleMuted) return () => {};
     const wasPausedByUser = isPaused;
     pauseStream();
     media.release();
     setPovLivePlaying(false);
     let hasSampleEnded = false;
-    return () => {
+    return function onSampleEnd() {
       if (hasSampleEnded) return;
       hasSampleEnded = true;
       restoreAfterSoundSample(wasPausedByUser);
@@ -299,12 +301,12 @@ export function createPageStream({
     if (!isStreamEnabled() || !isStarted) return;
     isPaused = wasPausedByUser;
     if (wasPausedByUser) {
-      setPovLivePlaying(true); // keeps the other sounds muted, because the user wants silence, as in `pause`
+      setPovLivePlaying(true); // it is paused, but the page's other sounds stay muted, because the user wants silence
       showPausedControls();
       showState(); // the text of the retry button depends on `isPaused`
     } else {
       stream.reloadAtNextStart();
-      start();
+      restart();
     }
   }
 
@@ -358,12 +360,12 @@ export function createPageStream({
     stalled: updateCaptions,
     seeking: updateCaptions,
     pause() {
-      // stopWith() also causes a pause event, which arrives later. By then, the stream has no URL, and the event is
-      // ignored.
+      // stopAndSetState() also causes a pause event, which arrives later. By then, the stream has no URL, and the event
+      // is ignored.
       const isStoppedAlready = !stream.url;
       if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || isStoppedAlready) return;
       if (!isPageVisible(page)) resumeStream();
-      else stopWith('error');
+      else stopAndSetState('error');
     },
     error: onError,
     ended: onError,
@@ -392,7 +394,7 @@ export function createPageStream({
     if (isPlaying) media.resync();
     if (!isPageVisible(page)) return;
     if (state === 'ready') tryAutoStart();
-    else if (state === 'error') start();
+    else if (state === 'error') restart();
   }
 
   function onGesture(event: Event): void {
@@ -433,7 +435,7 @@ export function createPageStream({
     /** Resolves after the first request for the stream's status, even if that fails. */
     ready: checkAvailability({ readStatus: read, page, events, signal, onAvailability }),
     dispose,
-    start,
+    start: restart,
     pause,
     get state() {
       return state;

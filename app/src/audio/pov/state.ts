@@ -19,7 +19,7 @@ const MAX_MUSIC_VOLUME = 0.22;
 
 let listeningPlace = WHOLE_AIRPORT;
 /** Identifies the caller that has chosen the listening place, if any. */
-let placeOwner: object | undefined;
+let placeChosenBy: object | undefined;
 /** Loudness of the terminal's music in the stream, from 0 to 4. */
 let musicLevel = 0;
 let isPlaying = false;
@@ -31,19 +31,19 @@ const updateLiveStream = () => liveStream?.changed();
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
-/** Chooses the listening place. `owner` is any object: `releasePovScope` needs the same one. */
-export function setPovScope(place: string, owner: object): void {
-  if (place === listeningPlace && owner === placeOwner) return;
+/** Sets the listening place. To reset it, pass the same `caller` to `releasePovScope`. */
+export function setPovScope(place: string, caller: object): void {
+  if (place === listeningPlace && caller === placeChosenBy) return;
   listeningPlace = place;
-  placeOwner = owner;
+  placeChosenBy = caller;
   updateLiveStream();
 }
 
-/** Resets the listening place to the whole airport, unless another owner has chosen it since. */
-export function releasePovScope(owner: object): void {
-  if (owner !== placeOwner) return;
+/** Resets the listening place to the whole airport, unless another caller has chosen it since. */
+export function releasePovScope(caller: object): void {
+  if (caller !== placeChosenBy) return;
   listeningPlace = WHOLE_AIRPORT;
-  placeOwner = undefined;
+  placeChosenBy = undefined;
   updateLiveStream();
 }
 

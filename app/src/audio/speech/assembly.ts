@@ -4,10 +4,7 @@ import { createWavHeader, FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT } from './wa
 
 export const PLAN_CONTRACT = 'airport-announcement-plan-v1';
 
-/**
- * A sound file of an installed airport package. If `resource` is set, the file is played instead of the server's file
- * at this path.
- */
+/** A sound file of an installed airport package. `resource` is the server path of the file that it replaces, if any. */
 export type AudioFile = { id: string; resource?: string; bytes: number; sha256: string; mime: string };
 export type PackageAudioCatalog = { airport: string; version: string; files: readonly AudioFile[] };
 

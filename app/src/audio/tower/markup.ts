@@ -40,11 +40,11 @@ export function atcSectionMarkup(airport: AirportCode, mapFeature: { id: string 
   return `<section id="${SECTION_ID}" class="atc-live" aria-label="塔台即時 ATC" hidden><div data-atc-body></div>${footerMarkup({ isInDetailCard: true })}</section>`;
 }
 
-/** Returns the content of the small window that shows the player while the detail card is closed. */
-export const smallWindowMarkup = (): string =>
+/** Returns the content of the dock: a small window that shows the player while the detail card is closed. */
+export const dockMarkup = (): string =>
   `<header><span>塔台 ATC</span><button type="button" class="text-button" data-atc-restore>開啟資訊</button><button type="button" class="text-button" data-atc-stop>停止跟隨</button></header><div data-atc-dock-body></div>${footerMarkup({ isInDetailCard: false })}`;
 
-/** Updates the status lines in the detail card and in the small window that replaces it. */
+/** Updates the status lines in the detail card and in the dock. */
 export function showTowerStatus(section: HTMLElement, status: TowerStatus): void {
   for (const container of [section, section.ownerDocument.getElementById(DOCK_ID)]) {
     for (const statusLine of container?.querySelectorAll<HTMLElement>('[data-atc-status]') ?? []) {

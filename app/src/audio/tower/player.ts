@@ -46,7 +46,7 @@ export type LivePlayerOptions = {
   prepared?: PreparedATCPlayer | null | undefined;
   isFollowing?: () => boolean;
   audioOnly?: boolean;
-  /** When the card closes, keeps only the sound, instead of showing the player in a small window. */
+  /** When the card closes, keeps only the sound, instead of showing the player in the dock. */
   zeroWhenFolded?: boolean;
   onRestore?: () => void;
   onStopFollow?: () => void;
@@ -55,14 +55,14 @@ export type LivePlayerOptions = {
 let currentPlayer: ATCLivePlayer | undefined;
 
 /**
- * Where the player is shown: in the detail card, or, while that is closed, in a small window. With "soundOnly", the
- * card is closed, and the stream plays on without a visible player.
+ * Where the player is shown: in the detail card, or, while that is closed, in the dock, which is a small window. With
+ * "soundOnly", the card is closed, and the stream plays on without a visible player.
  */
-type Placement = 'card' | 'window' | 'soundOnly';
+type Placement = 'card' | 'dock' | 'soundOnly';
 
 /**
  * Plays the tower's radio while the camera follows the tower. The player is shown in the tower's detail card. While the
- * card is closed, the player is in a small window, or only its sound goes on. Replaces the page's previous player.
+ * card is closed, the player is in the dock, or only its sound goes on. Replaces the page's previous player.
  */
 export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer | null {
   const { airport, feature: selectedFeature } = options;
@@ -79,7 +79,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   const { events: pageWindow = window, loadAPI = loadYouTubeAPI } = options;
   const { isFollowing: isCameraFollowingTower, audioOnly: neverShowsVideo = false, zeroWhenFolded = true } = options;
   const hidesVideoWithCard = zeroWhenFolded || neverShowsVideo;
-  const { onRestore = () => {}, onStopFollow = () => {} } = options;
+  const { onRestore: onReopenCard = () => {}, onStopFollow: onStopFollowingTower = () => {} } = options;
   const page = section.ownerDocument;
   const card = section.closest<HTMLElement>('#detail');
   const areaInCard = section.querySelector<HTMLElement>('[data-atc-body]')!;
@@ -126,7 +126,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     switch (placement) {
       case 'card':
         return isInView && section.closest('[hidden]') === null;
-      case 'window':
+      case 'dock':
         return isInView;
       case 'soundOnly':
         return state === 'playing'; // it may continue, but not start
@@ -137,15 +137,15 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
 
   function choosePlacement(): Placement {
     const isCardClosed = Boolean(card?.hidden);
-    const isPlayerLoaded = iframe !== undefined;
-    if (!isCardClosed || !isPlayerLoaded || !isCameraFollowingTower?.()) return 'card';
-    return hidesVideoWithCard ? 'soundOnly' : 'window';
+    const continuesWithoutCard = iframe !== undefined && isCameraFollowingTower?.();
+    if (!isCardClosed || !continuesWithoutCard) return 'card';
+    return hidesVideoWithCard ? 'soundOnly' : 'dock';
   }
 
   function updateLayout(): void {
     placement = choosePlacement();
     playerArea = areaInCard;
-    if (placement === 'window') playerArea = playerSurface!.dock(stream, onRestore, onStopFollow);
+    if (placement === 'dock') playerArea = playerSurface!.dock(stream, onReopenCard, onStopFollowingTower);
     else if (placement === 'soundOnly') hidePlayerButNotSound();
     else playerSurface?.hideDock();
     showStatus(status);
@@ -170,21 +170,22 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   }
 
   /**
-   * Places the player, and starts or pauses it. `checksIfInView`: whether to check if the player is in view. In the
-   * card, this is only needed after scrolling and the like, because watchVisibility() reports other changes.
+   * Places the player, and starts or pauses it. Set `checksIfInView` after a scroll or resize, which watchVisibility()
+   * may not report.
    */
-  function update({ checksIfInView = false } = {}): void {
+  function updatePlayback({ checksIfInView = false } = {}): void {
     if (signal.aborted) return;
     if (!section.isConnected) {
       dispose();
       return;
     }
     updateLayout();
-    if (checksIfInView || placement !== 'card') isInView = isPlayerInView();
+    const isViewWatched = placement === 'card'; // by watchVisibility()
+    if (checksIfInView || !isViewWatched) isInView = isPlayerInView();
     if (mayStartOrContinue()) showAndStart();
     else pauseAndHide();
   }
-  const refresh = () => update({ checksIfInView: true });
+  const refresh = () => updatePlayback({ checksIfInView: true });
 
   function showAndStart(): void {
     placePlayer();
@@ -359,17 +360,21 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     listeners.abort();
     clearTimeout(startTimeout);
     stopObserving();
-    if (preparedPlayer) {
-      generation++;
-      pausePlayer();
-      preparedPlayer.hide();
-      playerSurface?.hideDock();
-      disconnect?.();
-    } else {
+    if (preparedPlayer) releasePreparedPlayer(preparedPlayer);
+    else {
       removePlayer();
       playerSurface?.remove();
     }
     currentPlayer = undefined;
+  }
+
+  /** Hides the prepared player, but does not remove it, because the page uses it again for the next selection. */
+  function releasePreparedPlayer(prepared: PreparedATCPlayer): void {
+    generation++;
+    pausePlayer();
+    prepared.hide();
+    playerSurface?.hideDock();
+    disconnect?.();
   }
 
   function onGesture({ isTrusted }: Event): void {
@@ -378,23 +383,23 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
 
   function onInViewChange(isVisible: boolean): void {
     isInView = isVisible;
-    update();
+    updatePlayback();
   }
 
   section.querySelector('[data-atc-source]')?.setAttribute('href', watchUrl(stream));
   if (neverShowsVideo)
     for (const element of [section, playerSurface?.root]) element?.setAttribute('data-atc-audio-only', 'true');
   section.hidden = false;
-  onVisibilityChange(() => update(), signal, page);
+  onVisibilityChange(() => updatePlayback(), signal, page);
   for (const type of ['pointerup', 'touchend', 'keydown'])
     page.addEventListener(type, onGesture, { capture: true, passive: true, signal });
   page.addEventListener('scroll', refresh, { capture: true, passive: true, signal });
   pageWindow.addEventListener('resize', refresh, { signal });
-  pageWindow.addEventListener('pageshow', () => update(), { signal });
+  pageWindow.addEventListener('pageshow', () => updatePlayback(), { signal });
   pageWindow.addEventListener('pagehide', ({ persisted }) => (persisted ? pauseAndHide() : dispose()), { signal });
   const stopObserving =
     options.observeVisibility?.(onInViewChange) ??
-    watchVisibility(neverShowsVideo ? section : areaInCard, card, onInViewChange, () => update());
+    watchVisibility(neverShowsVideo ? section : areaInCard, card, onInViewChange, () => updatePlayback());
   const disconnect = preparedPlayer?.connect(createPlayerEvents(generation));
   setState('loading');
 

@@ -45,7 +45,7 @@ export function prepareATCEntry({
   const listeners = new AbortController();
   const { signal } = listeners;
   let player: EmbeddedPlayer | undefined;
-  /** The event handlers of the live player that uses this player now. */
+  /** Event handlers of the `ATCLivePlayer` that shows this embedded player now. Undefined while none does. */
   let handlers: PlayerHandlers | undefined;
   const isInUse = () => handlers !== undefined;
   let isReady = false;

@@ -1,4 +1,4 @@
-import { DOCK_ID, smallWindowMarkup } from './markup';
+import { DOCK_ID, dockMarkup } from './markup';
 import { type ATCStream, watchUrl } from './streams';
 import './tower.css';
 
@@ -52,7 +52,7 @@ export function createATCPlayerSurface({
     const element = Object.assign(page.createElement('aside'), {
       id: DOCK_ID,
       className: DOCK_ID,
-      innerHTML: smallWindowMarkup(),
+      innerHTML: dockMarkup(),
     });
     element.setAttribute('aria-label', '跟隨中的塔台 ATC');
     return page.body.appendChild(element);
@@ -74,7 +74,7 @@ export function createATCPlayerSurface({
       root.remove();
       dock?.remove();
     },
-    /** Opens a small window for the player and returns the element over which to place it. */
+    /** Opens the dock, a small window for the player. Returns the element over which to place the player. */
     dock(stream: ATCStream, onRestore: () => void, onStop: () => void): HTMLElement {
       dock ??= createDock();
       const findPart = (selector: string) => dock!.querySelector<HTMLElement>(selector)!;

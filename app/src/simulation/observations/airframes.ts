@@ -28,7 +28,7 @@ const MAX_MODELS = 8;
 const BUDGET: ModelCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };
 /** Below this height, an aircraft in the air is raised if its wheels would otherwise sink into the runway. */
 const NEAR_GROUND_M = 10;
-/** Aircraft that fly so low are above the runway, which has this height. */
+/** Height of the runway. An aircraft in the air below `NEAR_GROUND_M` is always above it. */
 const RUNWAY_Y = 0;
 const CLIMB_DEG_PER_M = 0.1;
 
@@ -61,23 +61,23 @@ function comparePriority(a: ObservationEntry, b: ObservationEntry, selected: str
 }
 
 /** Returns the aircraft that should have a model, the most important first. */
-function chooseAircraftWithModels(
+function chooseAircraftToModel(
   entries: ReadonlyMap<string, ObservationEntry>,
   selected: string | null,
   models: ReadonlyMap<string, AircraftModel>,
 ): ObservationEntry[] {
-  function hasDirection({ motion, row }: ObservationEntry): boolean {
+  function canBeOriented({ motion, row }: ObservationEntry): boolean {
     const isDirectionReported = (row.heading ?? row.track) !== undefined;
-    const canBeDrawnLikeParked = motion?.ground === true; // facing the terminal
-    const keepsDirectionOfModel = motion !== null && models.has(row.id);
-    return isDirectionReported || canBeDrawnLikeParked || keepsDirectionOfModel;
+    const canFaceTerminal = motion?.ground === true; // as parked aircraft do
+    const canKeepDirection = motion !== null && models.has(row.id);
+    return isDirectionReported || canFaceTerminal || canKeepDirection;
   }
   function compareCandidates(a: ObservationEntry, b: ObservationEntry): number {
     const newestFirst = b.row.observed_at - a.row.observed_at;
     return comparePriority(a, b, selected) || newestFirst || (a.row.id < b.row.id ? -1 : 1);
   }
   return [...entries.values()]
-    .filter((entry) => entry.visible && hasDirection(entry))
+    .filter((entry) => entry.visible && canBeOriented(entry))
     .sort(compareCandidates)
     .slice(0, MAX_MODELS);
 }
@@ -121,7 +121,7 @@ export function createObservedAirframes(
     );
   }
 
-  /** Removes as many models of these aircraft, in this order, as are needed to add a model of this cost. */
+  /** Removes the models of these aircraft, one after the other, until a model of this cost fits the budget. */
   function makeRoomFor(cost: ModelCost, removableIds: readonly string[]): void {
     for (const id of removableIds) {
       if (fitsBudget(cost)) return;
@@ -158,7 +158,7 @@ export function createObservedAirframes(
    */
   function sync(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null = null): void {
     if (disposed) return;
-    const candidates = chooseAircraftWithModels(entries, selected, models);
+    const candidates = chooseAircraftToModel(entries, selected, models);
     const mustBuildSelected = selected !== null && candidates[0]?.row.id === selected && !models.has(selected);
     for (const id of models.keys()) {
       const isCandidate = candidates.some(({ row }) => row.id === id);

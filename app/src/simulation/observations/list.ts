@@ -59,7 +59,7 @@ export function bindObservationList({
   panel?.append(section);
   let listsOnlyGroundAircraft = false;
 
-  /** Returns how many aircraft are observed. If flights are simulated, also returns how many are estimated. */
+  /** Returns a text with the number of observed aircraft and, on a page with simulated flights, of estimated ones. */
   function countText(hasFailed: boolean, simulatedCount: number): string {
     const entries = [...observations.entries.values()];
     const currentEntries = entries.filter(({ row }) => isCurrentObservation(row, observations.now()));

@@ -70,6 +70,6 @@ export function displayName(row: ObservationRow): string {
 export function clockText(unixSeconds: number | undefined): string {
   if (!isFiniteNumber(unixSeconds)) return '—';
   const date = new Date(unixSeconds * 1000);
-  const isPossible = date.getUTCFullYear() <= MAX_YEAR; // false also for a time that no date can hold
+  const isPossible = date.getUTCFullYear() <= MAX_YEAR; // also false for an invalid date, whose year is NaN
   return isPossible ? taipeiClockFormat.format(date) : '—';
 }

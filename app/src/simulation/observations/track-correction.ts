@@ -12,10 +12,11 @@ export type TrackCorrection = {
   /** Time of the report that changed the track. */
   reportedAt: number;
   startedAt: number;
+  /** False if the track is so far away that the aircraft would cut across too much of the airfield. */
+  isTrackNear: boolean;
   /** Position and yaw of the drawn aircraft minus those on its track. They fade to 0 within `positionFadeS` seconds. */
   positionOffset: PlanPoint;
   yawOffset: number;
-  /** 0 if the track is too far away for a smooth correction. */
   positionFadeS: number;
   /** Velocity of the drawn aircraft minus that on its track, m/s. It fades to 0 within `velocityFadeS` seconds. */
   velocityOffset: PlanPoint;
@@ -23,10 +24,7 @@ export type TrackCorrection = {
 };
 type DrawnPose = { position: readonly number[]; yaw: number };
 
-/**
- * Maximum distance to the track for a smooth correction. From farther away, the aircraft would cut across too much of
- * the airfield.
- */
+/** Maximum distance to the track for a smooth correction. */
 const MAX_OFFSET_M = 60;
 const MIN_DURATION_S = 4;
 /**
@@ -35,23 +33,12 @@ const MIN_DURATION_S = 4;
  */
 const BLEND = { peakSlope: 1.875, maxMps: 4 };
 
-/** Returns a correction that has no effect until `startTrackCorrection` fills it in. */
-export const createTrackCorrection = (): TrackCorrection => ({
-  reportedAt: Number.NaN,
-  startedAt: 0,
-  positionFadeS: 0,
-  positionOffset: [0, 0],
-  yawOffset: 0,
-  velocityOffset: [0, 0],
-  velocityFadeS: 1,
-});
-
 /**
  * Starts a smooth correction. Call it when a new report changes the track of an aircraft that was moved by prediction
  * until then. `lastDrawn` is the pose in the last frame, which was `secondsSinceDrawn` ago. Velocities are in m/s.
  */
 export function startTrackCorrection(
-  correction: TrackCorrection,
+  reportedAt: number,
   poseOnTrack: AircraftPose,
   lastDrawn: DrawnPose,
   {
@@ -59,28 +46,34 @@ export function startTrackCorrection(
     drawnVelocity,
     trackVelocity,
   }: { secondsSinceDrawn: number; drawnVelocity: PlanPoint; trackVelocity: PlanPoint },
-): void {
+): TrackCorrection {
   const { position, yaw, time } = poseOnTrack;
-  correction.startedAt = time;
-  correction.yawOffset = wrapAngle(lastDrawn.yaw - (yaw ?? lastDrawn.yaw));
   const drawnX = lastDrawn.position[0] + drawnVelocity[0] * secondsSinceDrawn;
   const drawnZ = lastDrawn.position[2] + drawnVelocity[1] * secondsSinceDrawn;
-  correction.positionOffset = [drawnX - position[0], drawnZ - position[2]];
-  const offsetM = Math.hypot(...correction.positionOffset);
-  const smoothDurationS = Math.max(MIN_DURATION_S, (BLEND.peakSlope * offsetM) / BLEND.maxMps);
-  correction.positionFadeS = offsetM > MAX_OFFSET_M ? 0 : smoothDurationS;
+  const positionOffset: PlanPoint = [drawnX - position[0], drawnZ - position[2]];
+  const offsetM = Math.hypot(...positionOffset);
 
   // An aircraft that is faster than its track takes the track's speed at once. Otherwise it would overshoot a turn-off.
   const isSlowerThanTrack = Math.hypot(...drawnVelocity) < Math.hypot(...trackVelocity);
-  correction.velocityOffset = isSlowerThanTrack
+  const velocityOffset: PlanPoint = isSlowerThanTrack
     ? [drawnVelocity[0] - trackVelocity[0], drawnVelocity[1] - trackVelocity[1]]
     : [0, 0];
-  correction.velocityFadeS = speedFadingTime(Math.hypot(...correction.velocityOffset));
+  return {
+    reportedAt,
+    startedAt: time,
+    isTrackNear: offsetM <= MAX_OFFSET_M,
+    positionOffset,
+    yawOffset: wrapAngle(lastDrawn.yaw - (yaw ?? lastDrawn.yaw)),
+    positionFadeS: Math.max(MIN_DURATION_S, (BLEND.peakSlope * offsetM) / BLEND.maxMps),
+    velocityOffset,
+    velocityFadeS: speedFadingTime(Math.hypot(...velocityOffset)),
+  };
 }
 
 /**
- * Moves a pose from the track to where the aircraft is drawn. For some seconds, the drawn aircraft is still off its
- * track: by the rest of its initial offset, and by the distance that it has lost because it was slower at first.
+ * Moves a pose from the track to where the aircraft is drawn. For some seconds after the start of a correction, the
+ * aircraft is still off its track: its initial offset shrinks, and it catches up the distance by which it fell behind
+ * while it was slower than the track.
  */
 export function applyTrackCorrection(
   { startedAt, positionFadeS, positionOffset, yawOffset, velocityOffset, velocityFadeS }: TrackCorrection,
@@ -89,9 +82,9 @@ export function applyTrackCorrection(
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
   const remainingShare = remainingOffsetShare(elapsedS / positionFadeS);
-  // Metres that the aircraft has lost for each m/s of `velocityOffset`. It catches up within `velocityFadeS`.
-  const lagPerMps = velocityFadeS * leadShareWhileSpeedFades(elapsedS / velocityFadeS);
-  position[0] += positionOffset[0] * remainingShare + velocityOffset[0] * lagPerMps;
-  position[2] += positionOffset[1] * remainingShare + velocityOffset[1] * lagPerMps;
+  // How far the aircraft is behind its track, in metres per m/s of `velocityOffset`. Back to 0 after `velocityFadeS`.
+  const metresBehindPerMps = velocityFadeS * leadShareWhileSpeedFades(elapsedS / velocityFadeS);
+  position[0] += positionOffset[0] * remainingShare + velocityOffset[0] * metresBehindPerMps;
+  position[2] += positionOffset[1] * remainingShare + velocityOffset[1] * metresBehindPerMps;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * remainingShare;
 }

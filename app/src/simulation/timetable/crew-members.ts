@@ -42,9 +42,9 @@ export type CrewMember = {
   /** Poses that the member has passed since it appeared. It can go back along them. */
   trail: GroundPose[];
   exitSearch: ExitSearch | null;
-  /** Motion of a person at the time `walkedAt`, which is undefined before the first update. */
+  /** Motion of a person at the time `walkUpdatedAt`, which is undefined before the first update. */
   walk: CrewMotion;
-  walkedAt: number | undefined;
+  walkUpdatedAt: number | undefined;
 };
 
 export const ESTIMATED_USER_DATA = { runtimeOverlay: true, positionKind: 'model_estimated' };
@@ -53,7 +53,7 @@ const TRAIL = { apartM: 0.25, apartRad: 0.025, maxPoses: 1024 };
 const MOVED_M = 0.001;
 /** Colours of the vests, which shine at night. Everything else glows just enough to stay visible. */
 const GLOW = { vestColors: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
-const MISSING_PAVEMENT = {
+const ESTIMATED_PAVEMENT = {
   y: 0.032,
   color: 0xa2a9a6,
   roughness: 0.94,
@@ -76,7 +76,7 @@ export function createCrewMember(key: CrewKey): CrewMember {
       if (!alwaysGlows) materialsGlowingAtNight.add(material);
     }
   });
-  const unplaced = { active: false, trail: [], exitSearch: null, walk: newCrewMotion(), walkedAt: undefined };
+  const unplaced = { active: false, trail: [], exitSearch: null, walk: newCrewMotion(), walkUpdatedAt: undefined };
   return {
     key,
     kind,
@@ -127,19 +127,19 @@ export function placeMember(member: CrewMember, pose: GroundPose): void {
  * placeMember.
  */
 export function animateWalk(member: CrewMember, target: CrewTarget, time: number): void {
-  const { walk, object, walkedAt } = member;
-  const isFirstUpdate = walkedAt === undefined;
-  const elapsedS = isFirstUpdate ? 0 : time - walkedAt;
-  const coveredM = isFirstUpdate ? 0 : distance(walk.point, target.point);
-  if (coveredM > MOVED_M) object.rotation.y = yawTowards(walk.point, target.point);
-  copyGroundPose(target, walk);
-  walk.walkingSpeed = elapsedS > 0 ? coveredM / elapsedS : 0;
+  const { walk: motion, object, walkUpdatedAt } = member;
+  const isFirstUpdate = walkUpdatedAt === undefined;
+  const elapsedS = isFirstUpdate ? 0 : time - walkUpdatedAt;
+  const coveredM = isFirstUpdate ? 0 : distance(motion.point, target.point);
+  if (coveredM > MOVED_M) object.rotation.y = yawTowards(motion.point, target.point);
+  copyGroundPose(target, motion);
+  motion.walkingSpeed = elapsedS > 0 ? coveredM / elapsedS : 0;
   const { leavingState } = target;
-  walk.speed = leavingState?.speed ?? walk.walkingSpeed;
-  walk.distance = leavingState?.distance ?? walk.distance + coveredM;
-  walk.signal = leavingState?.signal;
-  member.walkedAt = time;
-  animateCrewFigure(object, walk, time);
+  motion.speed = leavingState?.speed ?? motion.walkingSpeed;
+  motion.distance = leavingState?.distance ?? motion.distance + coveredM;
+  motion.signal = leavingState?.signal;
+  member.walkUpdatedAt = time;
+  animateCrewFigure(object, motion, time);
 }
 
 type SimpleMesh = Mesh<BufferGeometry, MeshStandardMaterial>;
@@ -151,13 +151,13 @@ export function buildTowBar(): SimpleMesh {
   return towBar;
 }
 
-/** Builds the pavement that the map lacks at the end of the apron. */
+/** Builds the pavement that the map lacks at the end of the apron. Its outline is an estimate. */
 export function buildEstimatedApronPavement(groundLook?: GroundLook): SimpleMesh {
-  const { polygons: missingPavement } = apronJoinPolygons;
-  const { y, ...look } = MISSING_PAVEMENT;
+  const { polygons } = apronJoinPolygons;
+  const { y, ...look } = ESTIMATED_PAVEMENT;
   const material = new MeshStandardMaterial({ ...look, polygonOffset: true });
   groundLook?.addGroundDetail(material, 'overlay');
-  const pavement = new Mesh(buildPolygonGeometry(missingPavement, y), material);
+  const pavement = new Mesh(buildPolygonGeometry(polygons, y), material);
   pavement.name = 'Estimated runtime apron join · no operational identity';
   pavement.receiveShadow = true;
   Object.assign(pavement.userData, ESTIMATED_USER_DATA);

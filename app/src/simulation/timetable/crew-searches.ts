@@ -45,12 +45,12 @@ const distanceFromAxis = ([x, z]: PlanPoint, { point: aircraft, yaw }: GroundPos
  * pushback, the crew leaves from another place, so the paths for that are searched separately.
  */
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
-  const pending = new Set<Search>();
+  const pendingSearches = new Set<Search>();
   const nextInTurn = createRoundRobin<Search>(() => true);
   const pushbackCrewExitSearches: PushbackCrewExitSearch[] = [];
 
   function cancelExitSearch(member: CrewMember): void {
-    if (member.exitSearch) pending.delete(member.exitSearch.search);
+    if (member.exitSearch) pendingSearches.delete(member.exitSearch.search);
     member.exitSearch = null;
   }
 
@@ -92,7 +92,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
       ? createEscapeSearch({ point: from.point, clearance, canMove, clock })
       : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: canTurnInReverse });
     member.exitSearch = { search, from, aircraft: aircraftPose, profile };
-    pending.add(search);
+    pendingSearches.add(search);
     return search;
   }
 
@@ -101,11 +101,10 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
    * tug must stay in a lane along the aircraft's axis.
    */
   function createLeavingCrewMoveTest(aircraft: GroundPose, { span }: AircraftProfile) {
-    const maxTugAsideM = span / 2 + TUG_LANE_M;
+    const maxTugDistanceFromAxisM = span / 2 + TUG_LANE_M;
     return (point: PlanPoint, yaw: number, role: string): boolean => {
-      const isPerson = role !== 'tug';
-      if (isPerson) return canStand(point, yaw, 'marshal', MARGIN_M);
-      const isInLane = distanceFromAxis(point, aircraft) < maxTugAsideM;
+      if (role !== 'tug') return canStand(point, yaw, 'marshal', MARGIN_M); // the marshaller and a wing walker
+      const isInLane = distanceFromAxis(point, aircraft) < maxTugDistanceFromAxisM;
       return isInLane && canStand(point, yaw, 'tug', MARGIN_M);
     };
   }
@@ -125,7 +124,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     });
     const search: PushbackCrewExitSearch = { path, profile, routing, plan: null };
     pushbackCrewExitSearches.push(search);
-    pending.add(routing);
+    pendingSearches.add(routing);
     return search;
   }
 
@@ -156,16 +155,16 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
         status,
         progress,
       })),
-    isPending: () => pending.size > 0,
+    isPending: () => pendingSearches.size > 0,
     /** Advances one pending search, a different one in each call. */
     step(iterations: number): void {
-      const search = iterations > 0 && nextInTurn(pending);
+      const search = iterations > 0 && nextInTurn(pendingSearches);
       if (!search) return;
       search.step(iterations);
-      if (search.status !== 'pending') pending.delete(search);
+      if (search.status !== 'pending') pendingSearches.delete(search);
     },
     clear(): void {
-      pending.clear();
+      pendingSearches.clear();
       pushbackCrewExitSearches.length = 0;
     },
   };

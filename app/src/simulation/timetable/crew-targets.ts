@@ -46,22 +46,19 @@ const ROLE_IN_DISPATCH: Partial<Record<CrewKey, DispatchActorKey>> = {
 const VEHICLE_SPOTS = { baggageAt: 0.35, fuelAt: -0.1, beyondWingM: 5, driveM: 16 };
 const TUG_APPROACH_M = 12;
 const RELEASED_ASIDE_M = 16;
-/** Start and end of the drives to an aircraft and away from it, in seconds of `serviceTime`. */
-const DRIVE_TIMES = {
-  tugToDeparture: [16, 24],
-  vehiclesFromDeparture: [8, 16],
-  vehiclesToArrival: [0, 12],
-  vehiclesFromArrival: [25, 42],
-} as const;
-/** When the vehicles are no longer needed, in seconds of `serviceTime`. */
-const VEHICLES_LEAVE_S = { turnaround: 13, arrivalWork: 39 };
+/**
+ * Start and end of each drive to an aircraft or away from it, in seconds of `serviceTime`. From `vehiclesNeededUntilS`
+ * on, the vehicles follow their exit paths instead.
+ */
+const BEFORE_DEPARTURE = { vehiclesDriveOff: [8, 16], vehiclesNeededUntilS: 13, tugDrivesUp: [16, 24] } as const;
+const AFTER_ARRIVAL = { vehiclesDriveUp: [0, 12], vehiclesDriveOff: [25, 42], vehiclesNeededUntilS: 39 } as const;
 
-/** Moments of a departure at which crew members appear. */
-export type CrewAppearance = Pick<SimulationState, 'service' | 'serviceTime'>;
-export const CREW_APPEARANCES = {
+/** Stages of a departure at whose start crew members appear. */
+export type CrewStage = Pick<SimulationState, 'service' | 'serviceTime'>;
+export const CREW_STAGES = {
   turnaround: { service: 'turnaround', serviceTime: 0 },
-  tug: { service: 'tugIn', serviceTime: DRIVE_TIMES.tugToDeparture[0] },
-} satisfies Record<string, CrewAppearance>;
+  tug: { service: 'tugIn', serviceTime: BEFORE_DEPARTURE.tugDrivesUp[0] },
+} satisfies Record<string, CrewStage>;
 
 const ARRIVING = new Set<string>([PHASE.approach, PHASE.rollout, PHASE.taxiIn]);
 const DEPARTING = new Set<string>([PHASE.taxiOut, PHASE.hold, PHASE.roll, PHASE.climb]);
@@ -75,8 +72,8 @@ export const createCrewTargets = (): CrewTargets => ({
   isTugCoupled: false,
 });
 
-/** Returns how much of a drive has been covered at a time, from 0 to 1. */
-const shareDriven = (serviceTime: number, [startsAt, endsAt]: readonly [number, number]): number =>
+/** Returns the share of a drive that is done at `serviceTime`, from 0 to 1. */
+const shareOfDriveDone = (serviceTime: number, [startsAt, endsAt]: readonly [number, number]): number =>
   MathUtils.smoothstep(serviceTime, startsAt, endsAt);
 
 /** Direction of a crew member, as an angle from that of the aircraft. */
@@ -134,15 +131,18 @@ function placeVehicles(
 const standPose = createGroundPose();
 const releasePose = createGroundPose();
 
-/** Places the crew before the pushback. The second wing walker comes when the fuel truck has left that side. */
+/**
+ * Places the crew before the pushback. On the side of the fuel truck, the wing walker comes only after the truck has
+ * left.
+ */
 function placeTurnaroundCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
   placePeople(targets, targets.aircraft, profile);
-  const areVehiclesGone = serviceTime > VEHICLES_LEAVE_S.turnaround;
-  const { right: wingWalkerAtFuelTruck } = targets;
-  wingWalkerAtFuelTruck.isNeeded = areVehiclesGone;
-  if (areVehiclesGone) return;
+  const haveVehiclesLeft = serviceTime > BEFORE_DEPARTURE.vehiclesNeededUntilS;
+  const { right: wingWalkerOnFuelTruckSide } = targets;
+  wingWalkerOnFuelTruckSide.isNeeded = haveVehiclesLeft;
+  if (haveVehiclesLeft) return;
   const { atWork, gone } = VEHICLE_PROGRESS;
-  const progress = MathUtils.lerp(atWork, gone, shareDriven(serviceTime, DRIVE_TIMES.vehiclesFromDeparture));
+  const progress = MathUtils.lerp(atWork, gone, shareOfDriveDone(serviceTime, BEFORE_DEPARTURE.vehiclesDriveOff));
   placeVehicles(targets, standPose, profile, progress);
 }
 
@@ -153,12 +153,13 @@ function placePushbackCrew(targets: CrewTargets, profile: AircraftProfile, tugRe
 
 function placeArrivalCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
   placeMarshal(targets, standPose, profile);
-  if (serviceTime > VEHICLES_LEAVE_S.arrivalWork) return;
+  const haveVehiclesLeft = serviceTime > AFTER_ARRIVAL.vehiclesNeededUntilS;
+  if (haveVehiclesLeft) return;
   const { waiting, atWork, gone } = VEHICLE_PROGRESS;
-  const isDrivingOff = serviceTime > DRIVE_TIMES.vehiclesFromArrival[0];
+  const isDrivingOff = serviceTime > AFTER_ARRIVAL.vehiclesDriveOff[0];
   const progress = isDrivingOff
-    ? MathUtils.lerp(atWork, gone, shareDriven(serviceTime, DRIVE_TIMES.vehiclesFromArrival))
-    : MathUtils.lerp(waiting, atWork, shareDriven(serviceTime, DRIVE_TIMES.vehiclesToArrival));
+    ? MathUtils.lerp(atWork, gone, shareOfDriveDone(serviceTime, AFTER_ARRIVAL.vehiclesDriveOff))
+    : MathUtils.lerp(waiting, atWork, shareOfDriveDone(serviceTime, AFTER_ARRIVAL.vehiclesDriveUp));
   placeVehicles(targets, standPose, profile, progress);
 }
 
@@ -175,7 +176,11 @@ function placeWorkingCrew(
       placeTurnaroundCrew(targets, profile, serviceTime);
       return;
     case 'tugIn':
-      placePushbackCrew(targets, profile, TUG_APPROACH_M * (1 - shareDriven(serviceTime, DRIVE_TIMES.tugToDeparture)));
+      placePushbackCrew(
+        targets,
+        profile,
+        TUG_APPROACH_M * (1 - shareOfDriveDone(serviceTime, BEFORE_DEPARTURE.tugDrivesUp)),
+      );
       return;
     case 'hook':
     case 'pushback':
@@ -221,15 +226,15 @@ export function crewTargets(
   path: RunwayPath,
   into = createCrewTargets(),
 ): CrewTargets {
-  const { position, yaw, service, groundDispatch } = state;
+  const { position, yaw, service, groundDispatch: leavingCrew } = state;
   const aircraft = setGroundPose(into.aircraft, position[0], position[2], yaw);
   offsetPose(aircraft, serviceSpotsOf(profile).noseGearAheadM, 0, 0, into.aircraftNose);
-  into.isTugCoupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
+  into.isTugCoupled = leavingCrew?.coupled ?? (service === 'hook' || service === 'pushback');
   for (const key of CREW_KEYS) {
     into[key].leavingState = undefined;
     into[key].isNeeded = false;
   }
-  if (groundDispatch) placeLeavingCrew(into, groundDispatch);
+  if (leavingCrew) placeLeavingCrew(into, leavingCrew);
   else placeWorkingCrew(into, state, profile, path);
   return into;
 }

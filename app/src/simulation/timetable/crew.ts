@@ -1,4 +1,5 @@
 import { Group, type Object3D } from 'three';
+import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
@@ -31,10 +32,10 @@ import {
 } from './crew-members';
 import { createCrewSearches } from './crew-searches';
 import {
-  CREW_APPEARANCES,
   CREW_KEYS,
-  type CrewAppearance,
+  CREW_STAGES,
   type CrewKey,
+  type CrewStage,
   type CrewTargets,
   createCrewTargets,
   crewTargets,
@@ -62,11 +63,9 @@ const RESERVED_ITERATIONS = 8;
 const HITCH_M = 2.2;
 
 /** Whether an observed aircraft is within `distanceM` of a point, and less than `heightM` above or below it. */
-export function isObservedNear(
+export function isObservedAircraftNear(
   observed: readonly ObservationPosition[],
-  x: number,
-  y: number,
-  z: number,
+  [x, y, z]: ScenePoint,
   { distanceM, heightM }: typeof OBSERVED_CLEARANCE,
 ): boolean {
   for (const { position } of observed) {
@@ -76,9 +75,7 @@ export function isObservedNear(
   return false;
 }
 
-/**
- * Ground crew and vehicles of the simulated flight. None appears before a path by which it can leave has been found.
- */
+/** Ground crew and vehicles of the simulated flight. Each one appears only after its exit path has been found. */
 export function* createSimulationCrewInSlices(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock, groundLook } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
@@ -91,9 +88,9 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
   const towBar = buildTowBar();
-  const missingPavement = buildEstimatedApronPavement(groundLook);
+  const estimatedPavement = buildEstimatedApronPavement(groundLook);
   root.add(towBar);
-  group.add(missingPavement);
+  group.add(estimatedPavement);
   const canStand = yield* createStandTestInSlices(options);
   const searches = createCrewSearches(canStand, clock);
   /** Read once in each frame, because path searches use it thousands of times. */
@@ -120,8 +117,8 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   });
 
   const targets = createCrewTargets();
-  const stateAtAppearance = createSimulationState();
-  const futureTargets = createCrewTargets();
+  const reusedState = createSimulationState();
+  const reusedTargets = createCrewTargets();
   const towPose: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 };
   const nextTowPose: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 };
   const frame = { enabled: true, routingBudget: FRAME_ITERATIONS };
@@ -135,31 +132,31 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   let disposed = false;
 
   /**
-   * Returns the whole way by which a member leaves: back along its trail to where it appeared, and from there on the
+   * Returns the whole path by which a member leaves: back along its trail to where it appeared, and from there on the
    * path that its exit search has found. Null if that has found none.
    */
   function exitPathOf({ key, object, trail, exitSearch }: CrewMember): GroundPose[] | null {
     const { leavingState } = targets[key];
-    const hasLeftAfterPushback = leavingState?.retiring === true; // its trail would lead back in front of the aircraft
+    // After a pushback, the member cannot go back along its trail, because that leads in front of the aircraft.
+    const hasLeftAfterPushback = leavingState?.retiring === true;
     if (hasLeftAfterPushback && leavingState.exitRoute) return leavingState.exitRoute as GroundPose[];
-    const wayOut = exitSearch?.search.path;
-    if (!wayOut) return null;
+    const pathFromTrailStart = exitSearch?.search.path;
+    if (!pathFromTrailStart) return null;
     // The trail's last pose is left out, because the member is still near it. The first one is always needed.
     const earlierPoses = trail.length > 1 ? trail.slice(0, -1) : trail;
-    const wayBack = [groundPoseOf(object), ...earlierPoses.toReversed()];
-    const wayOutAfterFirstPose = wayOut.slice(1); // the way back already ends with the first pose
-    return [...wayBack, ...wayOutAfterFirstPose];
+    const pathToTrailStart = [groundPoseOf(object), ...earlierPoses.toReversed()];
+    return [...pathToTrailStart, ...pathFromTrailStart.slice(1)]; // both have the trail's first pose
   }
 
   /** Sends a member away, if it is at work. Hides it at once if it cannot walk or drive away. */
   function sendAway(member: CrewMember): void {
     const { object } = member;
-    member.walkedAt = undefined;
+    member.walkUpdatedAt = undefined;
     if (!member.active) return;
     // The train only ever drives straight, so its carts can be lined up again without a visible jump.
     resetBaggageTrain(object);
-    const canLeave = startLeaving(member);
-    if (!canLeave) object.visible = false;
+    const hasStartedLeaving = startLeaving(member);
+    if (!hasStartedLeaving) object.visible = false;
     member.active = false;
     member.trail = [];
   }
@@ -207,21 +204,21 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   }
 
   /**
-   * Starts to search the exit paths of the members that will appear at `appearance`. Otherwise the departure would have
+   * Starts to search the exit paths of the members that will appear at `nextStage`. Otherwise the departure would have
    * to wait for these searches then.
    */
   function prepareExitPaths(
     state: SimulationState,
     profile: AircraftProfile,
     path: RunwayPath,
-    appearance: CrewAppearance,
+    nextStage: CrewStage,
   ): void {
-    Object.assign(stateAtAppearance, state, appearance);
-    const targetsAtAppearance = crewTargets(stateAtAppearance, profile, path, futureTargets);
+    const nextState = Object.assign(reusedState, state, nextStage);
+    const nextTargets = crewTargets(nextState, profile, path, reusedTargets);
     for (const member of members) {
-      const target = targetsAtAppearance[member.key];
+      const target = nextTargets[member.key];
       const willAppear = target.isNeeded && !member.active;
-      if (willAppear) searches.ensureMemberExitSearch(member, target, targetsAtAppearance.aircraft, profile);
+      if (willAppear) searches.ensureMemberExitSearch(member, target, nextTargets.aircraft, profile);
     }
   }
 
@@ -244,9 +241,9 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     }
     const isAppearing = !member.active;
     if (isAppearing) {
-      const canLeaveAgain = crewExitReady(member, pose, targets.aircraft, profile);
-      if (!canLeaveAgain) return;
-      leavingCrew.resume(member.object);
+      const isExitPathKnown = crewExitReady(member, pose, targets.aircraft, profile);
+      if (!isExitPathKnown) return;
+      leavingCrew.resume(member.object); // allows the member to be sent away again later
       resetBaggageTrain(member.object);
     }
     placeMember(member, pose);
@@ -273,18 +270,21 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       if (night !== isGlowing) setNightGlow(member, night);
       updateMember(member, profile, time);
     }
-    if (state.phase === PHASE.waiting) prepareExitPaths(state, profile, path, CREW_APPEARANCES.turnaround);
+    if (state.phase === PHASE.waiting) prepareExitPaths(state, profile, path, CREW_STAGES.turnaround);
     if (state.phase === PHASE.waiting || state.service === 'turnaround')
-      prepareExitPaths(state, profile, path, CREW_APPEARANCES.tug);
+      prepareExitPaths(state, profile, path, CREW_STAGES.tug);
     isGlowing = night;
     isTowing = targets.isTugCoupled && tug.active;
     towBar.visible = isTowing;
     if (isTowing) placeTowBar(towBar, targets.aircraftNose.point, tug.object, HITCH_M);
   }
 
-  /** Whether the crew can take its positions for the next state of a departure. */
+  /**
+   * Whether the crew can take its positions for the next state of a departure. After the pushback, all members that
+   * still leave the aircraft must be able to. Before that, only the tug must: the others are sent away if they cannot.
+   */
   function canAdvance(nextState: SimulationState, profile: AircraftProfile, path: RunwayPath): boolean {
-    const nextTargets = crewTargets(nextState, profile, path, futureTargets);
+    const nextTargets = crewTargets(nextState, profile, path, reusedTargets);
     const isCrewLeaving = nextState.groundDispatch !== null;
     return isCrewLeaving ? canCrewStandAt(nextTargets) : canTugMoveTo(nextTargets, profile);
   }
@@ -302,8 +302,8 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     if (leavingCrew.isRetiring(tug.object)) return false;
     const pose = tugPose(nextTargets, profile, nextTowPose);
     if (!canTakePose(tug, pose)) return false;
-    const hasAppeared = tug.active;
-    return hasAppeared || crewExitReady(tug, pose, nextTargets.aircraft, profile);
+    if (tug.active) return true;
+    return crewExitReady(tug, pose, nextTargets.aircraft, profile); // it appears only if it can leave again
   }
 
   function reset(): void {
@@ -348,7 +348,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       root.removeFromParent();
       for (const { fade } of members) fade.dispose();
       removeMesh(towBar);
-      removeMesh(missingPavement);
+      removeMesh(estimatedPavement);
       searches.clear();
     },
   };

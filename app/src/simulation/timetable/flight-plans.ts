@@ -17,8 +17,8 @@ export type FlightPlans = ReturnType<typeof createFlightPlans>;
 
 const AT_STAND_S = 1200;
 /**
- * A departure that had to wait for its crew starts this many seconds before its pushback. The crew appears in the last
- * half minute. The time before that is needed to find its exit paths.
+ * A departure that had to wait for its crew is first shown this many seconds before its pushback. In the first half
+ * minute, the exit paths of the crew are searched. In the second one, the crew works.
  */
 const DELAYED_AT_STAND_S = 60;
 const MAX_FINISHED = 800;
@@ -29,23 +29,23 @@ function timelineStart({ flight, anchor: touchdownOrLiftOffS }: FlightPlan): num
 }
 
 /**
- * Returns how far a flight is in its timeline at `now` by the timetable, in seconds. If the board reports that it has
- * landed, it is at least at its touchdown.
+ * Returns how many seconds of a flight's timeline have passed at `now`, according to the timetable. Once the board
+ * reports the landing, the result is never before the touchdown.
  */
-export function timetableElapsed(plan: FlightPlan, now: number): number {
+export function secondsIntoTimeline(plan: FlightPlan, now: number): number {
   const elapsedS = now - timelineStart(plan);
-  const { reported_completed: hasLanded } = plan.flight; // departed flights have no plan
+  const { reported_completed: hasLanded } = plan.flight; // true only for arrivals: a completed departure has no plan
   if (!hasLanded) return elapsedS;
   const { anchor: touchdownS } = plan;
   return Math.max(elapsedS, touchdownS);
 }
 
 /**
- * Returns the second of its timeline at which a departure starts after it had to wait for its crew. That is where the
- * timetable puts it at `now`, but at the latest one minute before its pushback, so that the crew's whole work is shown.
+ * Returns where in its timeline a departure is first shown after it had to wait for its crew, in seconds. This follows
+ * the timetable, but is at least one minute before the pushback, so that all of the crew's work is shown.
  */
-export const delayedElapsed = (plan: FlightPlan, now: number): number =>
-  Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_AT_STAND_S);
+export const secondsIntoTimelineAfterDelay = (plan: FlightPlan, now: number): number =>
+  Math.min(secondsIntoTimeline(plan, now), AT_STAND_S - DELAYED_AT_STAND_S);
 
 /** Plans the day's flights on one runway, and chooses the one to show. Times are Unix seconds. */
 export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, 'departureDispatch'>) {
@@ -79,10 +79,11 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     const { flight, options } = plan;
     const needsExitPlan = flight.direction === 'departure' && options.dispatchPlan === null;
     if (!needsExitPlan) return true;
-    options.dispatchPlan = crew.departureDispatch(path, options.profile);
-    const isFound = options.dispatchPlan !== null;
-    if (isFound) Object.assign(plan, timingOf(flight, options));
-    return isFound;
+    const crewExitPlan = crew.departureDispatch(path, options.profile);
+    if (!crewExitPlan) return false; // its paths are still being searched
+    options.dispatchPlan = crewExitPlan;
+    Object.assign(plan, timingOf(flight, options));
+    return true;
   }
 
   function isUnfinished(plan: FlightPlan, now: number): boolean {
@@ -100,12 +101,12 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
   /** Whether a flight neither moves nor is being prepared at `now`, according to the timetable. */
   function isIdleAt(plan: FlightPlan, now: number): boolean {
     const { flight, options } = plan;
-    const elapsedS = timetableElapsed(plan, now);
+    const elapsedS = secondsIntoTimeline(plan, now);
     const stateByTimetable = flightSimulationState(path, flight.direction, elapsedS, options, reusedState);
     return activityOf(stateByTimetable) === 'idle';
   }
 
-  /** Returns the first flight that can be shown and moves or is being prepared for its departure. */
+  /** Among the flights that can be shown, returns the first one that moves or is being prepared for its departure. */
   function findActive(now: number): FlightPlan | undefined {
     for (const plan of plans) if (canBeShown(plan, now) && !isIdleAt(plan, now)) return plan;
     return undefined;

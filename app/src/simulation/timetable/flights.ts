@@ -12,8 +12,9 @@ export type Board = OfficialDisplaySchedule | null | undefined;
 /** A row of the flight board that can be simulated. */
 export type TimetableFlight = OfficialDisplayRow & {
   key: string;
-  /** The first flight code of the row, and all of its codes. */
+  /** The row's first flight code. */
   code: string;
+  /** All flight codes of the row, including `code`. */
   aliases: string[];
   cancelled: boolean;
   playback: boolean;
@@ -42,7 +43,7 @@ type TimetableOptions = {
 };
 
 /** Limits for the age of a board, by its use. A negative age means that the device's clock is behind. */
-const BOARD_AGE_S = { min: -30, maxForFlightsDueSoon: 300, maxForSimulation: 1800, maxForReplay: 86_400 };
+const BOARD_AGE_S = { min: -30, maxForFlightsDueSoon: 300, maxForSimulation: 1800, maxForWholeDay: 86_400 };
 const SOON_S = { past: 900, ahead: 5400 };
 /** The board's times have no seconds, so a flight can be up to this much later than its time says. */
 const CLOCK_PRECISION_S = 60;
@@ -60,17 +61,17 @@ export const isCancelled = ({ status_display }: OfficialDisplayRow): boolean => 
 const isCompleted = ({ completed, direction, status_display }: OfficialDisplayRow): boolean =>
   completed === true || remarkSaysDone(status_display, direction);
 
-function isUsable(board: Board, now: number, replay: boolean): board is OfficialDisplaySchedule {
+function isBoardUsable(board: Board, now: number, wantsWholeDay: boolean): board is OfficialDisplaySchedule {
   if (!board || !Number.isFinite(now)) return false;
   const { airport, contract, service_date: date = '', rows, fetched_at, status } = board;
   if (airport !== 'RCMQ' || contract !== OFFICIAL_DISPLAY_CONTRACT || !DATE.test(date)) return false;
   const hasFlights = status !== 'loading' && status !== 'unavailable';
   if (!hasFlights || !Array.isArray(rows) || rows.length > MAX_DISPLAY_ROWS) return false;
   const ageS = now - parseTaipeiTime(fetched_at);
-  const maxAgeS = replay ? BOARD_AGE_S.maxForReplay : BOARD_AGE_S.maxForFlightsDueSoon;
+  const maxAgeS = wantsWholeDay ? BOARD_AGE_S.maxForWholeDay : BOARD_AGE_S.maxForFlightsDueSoon;
   const isRecent = ageS >= BOARD_AGE_S.min && ageS <= maxAgeS;
   const isLiveBoardOfToday = date === taipeiDate(now * 1000) && status !== 'stale';
-  return isRecent && (replay || isLiveBoardOfToday);
+  return isRecent && (wantsWholeDay || isLiveBoardOfToday);
 }
 
 const hasVerifiedDate = (row: OfficialDisplayRow) => row.source === 'tdx' && row.service_date_verified === true;
@@ -102,9 +103,9 @@ const compareText = (a: string, b: string): number => Number(a > b) - Number(a <
 export function timetableFlights(
   board: Board,
   now: number,
-  { replay = false, includeCancelled = false, observed = [] }: TimetableOptions = {},
+  { replay: wantsWholeDay = false, includeCancelled = false, observed = [] }: TimetableOptions = {},
 ): TimetableFlight[] {
-  if (!isUsable(board, now, replay)) return [];
+  if (!isBoardUsable(board, now, wantsWholeDay)) return [];
   const { fetched_at = '' } = board;
   const seenInObservations = createFlightMatcher(observed);
   const flights = new Map<string, TimetableFlight>();
@@ -121,14 +122,14 @@ export function timetableFlights(
       code: aliases[0],
       aliases,
       cancelled,
-      playback: replay,
+      playback: wantsWholeDay,
       service_date,
       source_fetched_at: fetched_at,
     };
     const isDuplicate = flights.has(key);
-    const isExcluded = cancelled && !(replay && includeCancelled);
+    const isExcluded = cancelled && !(wantsWholeDay && includeCancelled);
     if (!flight.code || isDuplicate || isExcluded) continue;
-    const isWanted = replay || isDueSoon(flight, now);
+    const isWanted = wantsWholeDay || isDueSoon(flight, now);
     if (isWanted && !seenInObservations(flight)) flights.set(key, flight);
   }
   return [...flights.values()].sort(
@@ -182,7 +183,7 @@ function expectedTimeOf(flight: TimetableFlight): ExpectedTime | null {
  * Returns a flight with its expected time, at which it lands or takes off in the simulation. Null if it has departed,
  * or if that time is unknown.
  */
-function withExpectedTime(flight: TimetableFlight): ActivityFlight | null {
+function toActivityFlight(flight: TimetableFlight): ActivityFlight | null {
   const { direction, scheduled_clock, service_date: date } = flight;
   const isDone = isCompleted(flight);
   const hasDeparted = isDone && direction === 'departure';
@@ -202,7 +203,8 @@ function withExpectedTime(flight: TimetableFlight): ActivityFlight | null {
 export function activityFlights(board: Board, now: number, observed?: readonly ObservedCodes[]): ActivityFlight[] {
   const isRecent = now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.maxForSimulation;
   if (!isRecent) return [];
-  return timetableFlights(board, now, { replay: true, observed })
-    .flatMap((flight) => withExpectedTime(flight) ?? [])
+  const allFlightsOfDay = timetableFlights(board, now, { replay: true, observed });
+  return allFlightsOfDay
+    .flatMap((flight) => toActivityFlight(flight) ?? [])
     .sort((a, b) => a.scene_epoch - b.scene_epoch || compareText(a.key, b.key));
 }

@@ -66,7 +66,8 @@ function cardMarkup(plan: FlightPlan, shownFlight: ShownFlight | null): string {
 function describeForOperationsBar(plan: FlightPlan, shownFlight: ShownFlight | null): OperationsEntry {
   const { flight, equipment } = plan;
   const displayedFlight = parseFlightDisplay(flight.flight_display);
-  const timeText = `${TIME_BASES[flight.scene_time_basis]} ${flight.scene_clock}`;
+  const { scene_time_basis: timeBasis, scene_clock: expectedClock } = flight;
+  const timeText = `${TIME_BASES[timeBasis]} ${expectedClock}`;
   return {
     key: flight.key,
     code: displayedFlight.code,
@@ -109,8 +110,8 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
   }
 
   /**
-   * Returns the shown flight for the id of `SHOWN_FLIGHT_ENTITY`, otherwise the flight with this key. If that is not
-   * shown yet, the camera can follow it as soon as it is.
+   * Finds a flight by its key, or the shown flight by the id of `SHOWN_FLIGHT_ENTITY`. Also finds flights that are not
+   * shown yet, so that the camera can follow them once they appear.
    */
   function find(id: string): SceneEntity | undefined {
     const findPlan = (key: string) => plans.find(key) ?? shownFlightWithKey(key)?.plan;
@@ -123,8 +124,8 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     let lastKnownPlan = selectedPlan;
     let wasShown = false;
 
-    /** Returns the flight if it is shown now, otherwise null. Also updates `wasShown`, which `isGone` needs. */
-    function findAndNoteShownFlight(): ShownFlight | null {
+    /** Returns the flight if it is shown now, otherwise null. Also records this in `wasShown`, for `isGone`. */
+    function findShownFlight(): ShownFlight | null {
       const shownFlight = shownFlightWithKey(key);
       if (shownFlight) wasShown = true;
       return shownFlight;
@@ -134,25 +135,24 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
      * flight, returns the last known plan.
      */
     function findLatestPlan(): FlightPlan {
-      lastKnownPlan = findAndNoteShownFlight()?.plan ?? plans.find(key) ?? lastKnownPlan;
+      lastKnownPlan = findShownFlight()?.plan ?? plans.find(key) ?? lastKnownPlan;
       return lastKnownPlan;
     }
     function isGone(): boolean {
-      if (findAndNoteShownFlight()) return false;
+      if (findShownFlight()) return false;
       return wasShown || !plans.find(key);
     }
     const renderDetail = () =>
-      isGone() ? null : { markup: cardMarkup(findLatestPlan(), findAndNoteShownFlight()), className: 'flight-detail' };
+      isGone() ? null : { markup: cardMarkup(findLatestPlan(), findShownFlight()), className: 'flight-detail' };
     return {
       ...SHOWN_FLIGHT_ENTITY,
       ...CAMERA_DISTANCES,
       followName: () => `${codeOf(findLatestPlan())} · 模擬`,
-      position: () => (findAndNoteShownFlight() ? followPosition() : null),
+      position: () => (findShownFlight() ? followPosition() : null),
       isGone,
-      aircraft: () => findAndNoteShownFlight()?.model ?? null,
+      aircraft: () => findShownFlight()?.model ?? null,
       card: renderDetail,
-      onSelectionChange: (isSelected) =>
-        label.classList.toggle('selected', isSelected && findAndNoteShownFlight() !== null),
+      onSelectionChange: (isSelected) => label.classList.toggle('selected', isSelected && findShownFlight() !== null),
     };
   }
 
@@ -160,7 +160,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     if (!group.visible) return '航機圖層已關閉';
     if (options.isAwaitingCrew()) return '地勤路徑準備／返場待命';
     if (getShownFlight()?.isBlockedByCrew) return '地勤動線待確認';
-    if (getShownFlight()?.isNearObserved) return '實際航機通行中';
+    if (getShownFlight()?.isNearObservedAircraft) return '實際航機通行中';
     if (!plans.isEmpty()) return '等待公告時段';
     const rows = options.getBoard()?.rows;
     return rows?.length && rows.every(isCancelled) ? '目前公告班次皆取消' : '目前無可模擬航班';
@@ -175,7 +175,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
       timetable: true,
     };
     const current = getShownFlight();
-    if (!group.visible || !root.visible || doc.hidden || current?.isNearObserved) return snapshot;
+    if (!group.visible || !root.visible || doc.hidden || current?.isNearObservedAircraft) return snapshot;
     for (const direction of ['departure', 'arrival'] as const) {
       const plan = current?.plan.flight.direction === direction ? current.plan : plans.next(direction, now());
       if (plan) snapshot[direction].push(describeForOperationsBar(plan, shownFlightWithKey(plan.flight.key)));

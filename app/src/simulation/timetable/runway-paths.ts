@@ -63,11 +63,12 @@ const USED_TAXIWAYS = {
   '36': ['terminal', 'southNear', 'southMiddle', 'southFar', 'exit36', 'north'],
 } satisfies Record<RunwayRef, TaxiwayName[]>;
 
-/**
- * Indices of the taxiway points at which the paths turn from one taxiway to another: in the taxiway "terminal" towards
- * the stand (`apron`) and towards runway 18 (`link18`), and in "north" at the exit of runway 36 (`exit36`).
- */
-const POINT_INDEX = { apron: 8, link18: 20, exit36: 8 };
+/** Indices of the taxiway points at which the paths turn. */
+const POINT_INDEX = {
+  apron: 8, // in "terminal", towards the stand
+  link18: 20, // in "terminal", towards runway 18
+  exit36: 8, // in "north", where the exit of runway 36 joins
+};
 const TURNS_OFF_EARLY_M = 45;
 const STAND = { turnRadiusM: 25, straightM: 30, pushbackSteps: 60, turnInSteps: 100 };
 
@@ -122,22 +123,29 @@ const joinLines = (...lines: readonly Polyline[]): PlanPoint[] =>
 function layOutStand(pushbackEnd: PlanPoint, taxiDirection: PlanPoint) {
   const { turnRadiusM: radius, straightM, pushbackSteps } = STAND;
   const towardsStand = perpendicularTowardsTerminal(taxiDirection);
-  const fromPushbackEnd = (alongTaxiwayM: number, towardsStandM: number) =>
+  const pointNearPushbackEnd = ({ alongTaxiwayM, towardsStandM }: { alongTaxiwayM: number; towardsStandM: number }) =>
     offsetPoint(offsetPoint(pushbackEnd, taxiDirection, alongTaxiwayM), towardsStand, towardsStandM);
-  const turnCentreDistanceM = radius; // from `pushbackEnd`, at right angles to the taxiway
-  /** The angle is 0 where the quarter circle leaves the stand's centre line, and −90° where it reaches the taxiway. */
-  const pointOnQuarterCircle = (angle: number) =>
-    fromPushbackEnd(radius * Math.cos(angle), turnCentreDistanceM + radius * Math.sin(angle));
+  const angleAtCentreLine = 0;
+  const angleAtPushbackEnd = -Math.PI / 2;
+  const pointOnPushbackTurn = (angle: number) =>
+    pointNearPushbackEnd({
+      alongTaxiwayM: radius * Math.cos(angle),
+      towardsStandM: radius + radius * Math.sin(angle),
+    });
   return {
-    parking: fromPushbackEnd(radius, turnCentreDistanceM + straightM),
+    parking: pointNearPushbackEnd({ alongTaxiwayM: radius, towardsStandM: radius + straightM }),
     towardsStand,
-    pushbackTurn: evenlySpaced(0, -Math.PI / 2, pushbackSteps).map(pointOnQuarterCircle),
+    pushbackTurn: evenlySpaced(angleAtCentreLine, angleAtPushbackEnd, pushbackSteps).map(pointOnPushbackTurn),
   };
 }
 
 /** Returns the direction from the taxiway to the terminal, which is on its +z side. */
-const perpendicularTowardsTerminal = ([taxiX, taxiZ]: PlanPoint): PlanPoint =>
-  taxiX < 0 ? [taxiZ, -taxiX] : [-taxiZ, taxiX];
+function perpendicularTowardsTerminal([taxiX, taxiZ]: PlanPoint): PlanPoint {
+  const toTheRight: PlanPoint = [-taxiZ, taxiX];
+  const toTheLeft: PlanPoint = [taxiZ, -taxiX];
+  const isTerminalOnTheRight = toTheRight[1] >= 0;
+  return isTerminalOnTheRight ? toTheRight : toTheLeft;
+}
 
 /** Returns the curve on which an arrival turns from the end of its taxi route to the stand. */
 function turnToStand(taxiRoute: Polyline, parking: PlanPoint, towardsStand: PlanPoint): PlanPoint[] {

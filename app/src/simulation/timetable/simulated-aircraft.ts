@@ -17,7 +17,7 @@ export type ShownFlight = {
   /** Phase text for cards and lists. */
   phase: string;
   /** Whether the flight is hidden and stopped, because an observed aircraft is near. */
-  isNearObserved: boolean;
+  isNearObservedAircraft: boolean;
   /** Whether the flight is stopped, because its crew cannot take the next positions. */
   isBlockedByCrew: boolean;
 };

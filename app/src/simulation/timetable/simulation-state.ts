@@ -99,7 +99,7 @@ type FlightActivity = 'idle' | 'preparing' | 'underWay';
 
 export function activityOf({ phase, service }: SimulationState): FlightActivity {
   if (PREPARING_PHASES.has(phase)) return 'preparing';
-  const isCrewLeaving = service === 'dispatch'; // its phase texts are not in `UNDER_WAY_PHASES`
+  const isCrewLeaving = service === 'dispatch'; // `phase` then has texts that are not in `UNDER_WAY_PHASES`
   return isCrewLeaving || UNDER_WAY_PHASES.has(phase) ? 'underWay' : 'idle';
 }
 

@@ -11,9 +11,9 @@ import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { BuildResult, SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/layer';
-import { createSimulationCrewInSlices, isObservedNear } from './crew';
+import { createSimulationCrewInSlices, isObservedAircraftNear } from './crew';
 import { ESTIMATED_USER_DATA } from './crew-members';
-import { createFlightPlans, delayedElapsed, type FlightPlan, timetableElapsed } from './flight-plans';
+import { createFlightPlans, type FlightPlan, secondsIntoTimeline, secondsIntoTimelineAfterDelay } from './flight-plans';
 import { type ActivityFlight, activityFlights, type Board, flightCodesOf, timetableFlights } from './flights';
 import type { MeasuredPath } from './measured-path';
 import { bindSimulationPanels, type SimulationPanelCallbacks } from './panels';
@@ -52,7 +52,7 @@ const MAX_HIDDEN_S = 5;
 const BETWEEN_FLIGHTS_S = 3;
 const CONFLICT = { distanceM: 200, heightM: 100 };
 const BLOCKED_PHASE = '地勤動線待確認（模型推估）';
-/** One aircraft type of each size that flies to Taichung. */
+/** Aircraft types that often fly to Taichung. The crew's exit paths are searched in advance for their sizes. */
 const COMMON_TYPES = ['A320', 'A20N', 'B738', 'B38M', 'AT76', 'E190'];
 const NO_AIRCRAFT: readonly ObservationPosition[] = [];
 
@@ -130,7 +130,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   function showFlight(plan: FlightPlan): void {
     const { key, direction } = plan.flight;
     const hasWaitedForCrew = direction === 'departure' && flightKeyAwaitingCrew === key;
-    const elapsed = hasWaitedForCrew ? delayedElapsed(plan, now()) : timetableElapsed(plan, now());
+    const elapsed = hasWaitedForCrew ? secondsIntoTimelineAfterDelay(plan, now()) : secondsIntoTimeline(plan, now());
     const model = buildSimulatedAircraft(plan);
     root.add(model);
     shownFlight = {
@@ -139,7 +139,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       elapsed,
       state: createSimulationState(),
       phase: '',
-      isNearObserved: false,
+      isNearObservedAircraft: false,
       isBlockedByCrew: false,
     };
     lastDirection = direction;
@@ -163,7 +163,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /** Plans the flights of the latest board, and updates or removes the shown flight accordingly. */
-  function readBoard(): void {
+  function updateFlightsFromBoard(): void {
     boardReadAt = now();
     const board = getBoard();
     const observedCodes = getObserved().map(codesOf);
@@ -178,7 +178,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     const updatedPlan = plans.find(plan.flight.key);
     const hasSameTime = updatedPlan?.flight.scene_epoch === plan.flight.scene_epoch;
     if (hasSameTime) updateShownPlan(shownFlight, updatedPlan);
-    else if (!mayFinish(shownFlight, board, observedCodes)) removeAircraft();
+    else if (!mayContinueToEnd(shownFlight, board, observedCodes)) removeAircraft();
   }
 
   /**
@@ -191,16 +191,16 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /**
-   * Whether the shown flight may continue to its end, although the board has changed its time or lists it as departed.
-   * Only a flight under way may. It may not if its real aircraft is now observed, because that is then drawn instead.
+   * Whether the shown flight continues to its end, although the board has changed its time or lists it as departed.
+   * True for a flight under way, unless its real aircraft is now observed, because that is then drawn instead.
    */
-  function mayFinish(
-    { plan, state, isNearObserved }: ShownFlight,
+  function mayContinueToEnd(
+    { plan, state, isNearObservedAircraft }: ShownFlight,
     board: Board,
     observedCodes: readonly ObservedCodes[],
   ): boolean {
     const isUnderWay = activityOf(state) === 'underWay';
-    return isUnderWay && !isNearObserved && isStillListed(plan.flight, board, observedCodes);
+    return isUnderWay && !isNearObservedAircraft && isStillListed(plan.flight, board, observedCodes);
   }
 
   /** Writes the flight's state at `elapsed` seconds of its timeline. */
@@ -211,16 +211,15 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   /** Moves the shown flight on by `dt` seconds. While an observed aircraft is near, hides and stops it instead. */
   function advanceFlight(current: ShownFlight, dt: number): void {
     const { model, state } = current;
-    const { position } = state;
-    writeStateAt(current, current.elapsed + dt);
-    current.isNearObserved = isObservedNear(getObserved(), position[0], position[1], position[2], CONFLICT);
-    model.visible = !current.isNearObserved;
-    crew.root.visible = !current.isNearObserved;
-    if (current.isNearObserved) {
+    writeStateAt(current, current.elapsed + dt); // `elapsed` follows only if nothing stops the flight
+    current.isNearObservedAircraft = isObservedAircraftNear(getObserved(), state.position, CONFLICT);
+    model.visible = !current.isNearObservedAircraft;
+    crew.root.visible = !current.isNearObservedAircraft;
+    if (current.isNearObservedAircraft) {
       panels.hideLabel();
       return;
     }
-    advanceUnlessCrewBlocks(current, dt);
+    acceptNextStateUnlessCrewBlocks(current, dt);
     drawFlight(current, dt);
     if (state.finished) finishFlight(current);
   }
@@ -229,12 +228,12 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
    * `current.state` is already `dt` seconds ahead. Keeps it, or restores the previous state if the ground crew cannot
    * take its next positions.
    */
-  function advanceUnlessCrewBlocks(current: ShownFlight, dt: number): void {
+  function acceptNextStateUnlessCrewBlocks(current: ShownFlight, dt: number): void {
     const { plan, state: nextState } = current;
     const isDeparture = plan.flight.direction === 'departure';
     current.isBlockedByCrew = isDeparture && !crew.canAdvance(nextState, plan.options.profile, path);
     if (current.isBlockedByCrew) {
-      writeStateAt(current, current.elapsed);
+      writeStateAt(current, current.elapsed); // back to the previous state
       current.phase = BLOCKED_PHASE;
     } else {
       current.elapsed += dt;
@@ -262,9 +261,9 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   /** Moves the shown flight to the point that it has reached by the timetable. Its card stays open. */
   function jumpToTimetable(current: ShownFlight): void {
     crew.reset();
-    current.elapsed = timetableElapsed(current.plan, now());
+    current.elapsed = secondsIntoTimeline(current.plan, now());
     current.state = createSimulationState();
-    // Needed now, because readBoard() reads the state before the next frame
+    // Needed now, because updateFlightsFromBoard() reads the state before the next frame
     writeStateAt(current, current.elapsed);
   }
 
@@ -275,15 +274,16 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     lastVisibleAt = time;
     if (hiddenS <= MAX_HIDDEN_S) return;
     if (shownFlight) jumpToTimetable(shownFlight);
-    crew.retirement.finishAll(); // otherwise the next flight would wait until this crew has left
+    const { retirement: leavingCrew } = crew;
+    leavingCrew.finishAll(); // otherwise the next flight would wait until this crew has left
   }
 
   /**
-   * Returns a flight that moves or is being prepared, to replace the shown one if that is idle. A flight that is hidden
-   * by an observed aircraft stands still, so only its timetable tells whether it is idle.
+   * If the shown flight is idle, returns one that moves or is being prepared, to replace it. While the shown flight is
+   * hidden because a real aircraft is near, it stands still, so its timetable decides whether it is idle.
    */
-  function findReplacement({ plan, state, isNearObserved }: ShownFlight): FlightPlan | undefined {
-    const isActiveInScene = !isNearObserved && activityOf(state) !== 'idle';
+  function findReplacement({ plan, state, isNearObservedAircraft }: ShownFlight): FlightPlan | undefined {
+    const isActiveInScene = !isNearObservedAircraft && activityOf(state) !== 'idle';
     if (isActiveInScene || !plans.isIdleAt(plan, boardReadAt)) return undefined;
     return plans.findActive(boardReadAt);
   }
@@ -305,7 +305,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     }
     catchUpAfterHidden();
     if (Math.abs(now() - boardReadAt) >= BOARD_INTERVAL_S) {
-      readBoard();
+      updateFlightsFromBoard();
       const replacement = shownFlight && findReplacement(shownFlight);
       if (replacement) {
         startFlight(replacement);
@@ -322,8 +322,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /**
-   * Searches the crew's exit paths and builds aircraft shapes while the page loads. Otherwise a departure that is
-   * already under way would have to wait for these searches, and would then start too late, from before its pushback.
+   * Searches the crew's exit paths and builds aircraft shapes while the page loads. Otherwise, a departure that is
+   * under way when the page opens would have to wait for these searches, and would then start before its pushback.
    */
   function* prepareInSlices(): SlicedBuild<void> {
     cacheTaxiSpeeds(path.arrival, { arrival: true });
@@ -339,7 +339,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       crew.tick(0); // continues the searches
       yield;
     }
-    // A flight that has waited only for these searches can now start at the point that it has reached by the timetable.
+    // If a flight had to wait for these searches, it does not count as delayed, and starts where the timetable puts it.
     flightKeyAwaitingCrew = null;
   }
 

@@ -117,7 +117,7 @@ function writeLeavingCrew(
   return crew;
 }
 
-function writeOnRunway(
+function writeRunwayState(
   into: SimulationState,
   { a: start, u: direction }: RunwayPath,
   phase: string,
@@ -130,37 +130,40 @@ function writeOnRunway(
   return resetState(into, x, z, yawOfDirection(direction), phase, speedMps * KMH_PER_MPS, heightM);
 }
 
+/** Returns the current work of the crew at a departure. Null if it has not begun. */
+function serviceBeforePushback(untilPushbackS: number): 'turnaround' | 'tugIn' | 'hook' | null {
+  if (untilPushbackS > BEFORE_PUSHBACK_S.turnaround) return null;
+  if (untilPushbackS > BEFORE_PUSHBACK_S.tugIn) return 'turnaround';
+  return untilPushbackS > BEFORE_PUSHBACK_S.hook ? 'tugIn' : 'hook';
+}
+
 /** Writes the state of a departure at its stand. */
-function writeAtStand(
+function writeStandState(
   into: SimulationState,
   { parking, parkingYaw }: RunwayPath,
   untilPushbackS: number,
 ): SimulationState {
-  const { turnaround, tugIn, hook } = BEFORE_PUSHBACK_S;
-  let service: 'turnaround' | 'tugIn' | 'hook' | null = null;
-  if (untilPushbackS <= hook) service = 'hook';
-  else if (untilPushbackS <= tugIn) service = 'tugIn';
-  else if (untilPushbackS <= turnaround) service = 'turnaround';
+  const service = serviceBeforePushback(untilPushbackS);
   resetState(into, parking[0], parking[1], parkingYaw, PHASE[service ?? 'waiting']);
   into.service = service;
-  into.serviceTime = Math.max(0, turnaround - untilPushbackS);
+  into.serviceTime = Math.max(0, BEFORE_PUSHBACK_S.turnaround - untilPushbackS);
   return into;
 }
 
-function writeTakeOff(into: SimulationState, path: RunwayPath, t: number): SimulationState {
+function writeTakeOffState(into: SimulationState, path: RunwayPath, t: number): SimulationState {
   const { accelerationMps2, rollS, gradient, endsBeyondM } = TAKE_OFF;
   const speed = accelerationMps2 * Math.min(t, rollS);
   const rolled = LINE_UP_M + (speed * Math.min(t, rollS)) / 2;
   const hasLiftedOff = t >= rollS;
-  if (!hasLiftedOff) return writeOnRunway(into, path, PHASE.roll, rolled, speed);
+  if (!hasLiftedOff) return writeRunwayState(into, path, PHASE.roll, rolled, speed);
   const flown = speed * (t - rollS);
-  writeOnRunway(into, path, PHASE.climb, rolled + flown, speed, gradient * flown);
+  writeRunwayState(into, path, PHASE.climb, rolled + flown, speed, gradient * flown);
   into.finished = rolled + flown >= path.length + endsBeyondM;
   return into;
 }
 
 /** Writes the state of a departure `t` seconds after its pushback began. */
-function writePushback(into: SimulationState, path: RunwayPath, t: number): SimulationState {
+function writePushbackState(into: SimulationState, path: RunwayPath, t: number): SimulationState {
   taxiState(path.pushback, t, PUSHBACK_TAXI, into);
   into.yaw += Math.PI; // the aircraft is pushed tail first
   into.finished = false;
@@ -174,18 +177,18 @@ function writePushback(into: SimulationState, path: RunwayPath, t: number): Simu
  * Writes the state of a departure `t` seconds after its pushback began. Covers everything from the pushback to the end
  * of the climb. `crewExitPlan` is how the crew leaves after the pushback.
  */
-function writeDeparture(
+function writeDepartureState(
   into: SimulationState,
   path: RunwayPath,
   t: number,
   crewExitPlan: GroundDispatchPlan,
 ): SimulationState {
   const pushbackS = taxiSpeedProfile(path.pushback, false, PUSHBACK_TAXI.cruise).duration;
-  if (t < pushbackS) return writePushback(into, path, t);
+  if (t < pushbackS) return writePushbackState(into, path, t);
 
   const sincePushbackEnd = t - pushbackS;
   if (sincePushbackEnd < crewExitPlan.duration) {
-    writePushback(into, path, t);
+    writePushbackState(into, path, t);
     into.phase = writeLeavingCrew(into, crewExitPlan, sincePushbackEnd).label;
     into.service = 'dispatch';
     into.serviceTime = sincePushbackEnd;
@@ -201,18 +204,23 @@ function writeDeparture(
   }
 
   const sinceTaxiEnd = sinceTaxiStart - taxiS;
-  if (sinceTaxiEnd >= RUNWAY_WAIT_S) return writeTakeOff(into, path, sinceTaxiEnd - RUNWAY_WAIT_S);
+  if (sinceTaxiEnd >= RUNWAY_WAIT_S) return writeTakeOffState(into, path, sinceTaxiEnd - RUNWAY_WAIT_S);
   into.phase = PHASE.hold;
   return into;
 }
 
-function writeArrival(into: SimulationState, path: RunwayPath, t: number, parkedDuration: number): SimulationState {
+function writeArrivalState(
+  into: SimulationState,
+  path: RunwayPath,
+  t: number,
+  parkedDuration: number,
+): SimulationState {
   const { speedMps, slope } = APPROACH;
   const sinceTouchdown = t - APPROACH_S;
   if (sinceTouchdown < 0) {
     const remainingM = -sinceTouchdown * speedMps;
     const height = remainingM * slope;
-    return writeOnRunway(into, path, PHASE.approach, TOUCHDOWN_M - remainingM, speedMps, height);
+    return writeRunwayState(into, path, PHASE.approach, TOUCHDOWN_M - remainingM, speedMps, height);
   }
 
   // Constant braking, so that the aircraft leaves the runway at the speed at which its taxi begins.
@@ -222,7 +230,7 @@ function writeArrival(into: SimulationState, path: RunwayPath, t: number, parked
   if (sinceTouchdown < rollS) {
     const speed = MathUtils.lerp(speedMps, taxiStartMps, sinceTouchdown / rollS);
     const rolledM = ((speedMps + speed) / 2) * sinceTouchdown;
-    return writeOnRunway(into, path, PHASE.rollout, TOUCHDOWN_M + rolledM, speed);
+    return writeRunwayState(into, path, PHASE.rollout, TOUCHDOWN_M + rolledM, speed);
   }
   const sinceParked = sinceTouchdown - rollS - taxiS;
   taxiState(path.arrival, sinceTouchdown - rollS, ARRIVAL_TAXI, into);
@@ -238,26 +246,26 @@ function writeArrival(into: SimulationState, path: RunwayPath, t: number, parked
 }
 
 /**
- * Returns the state of a flight `t` seconds into its timeline. To allocate nothing, pass a state to overwrite as
+ * Returns the state of a flight `elapsedS` seconds into its timeline. To allocate nothing, pass a state to overwrite as
  * `into`.
  */
 export function flightSimulationState(
   path: RunwayPath,
   direction: MovementKind,
-  t: number,
+  elapsedS: number,
   {
-    preparation = BEFORE_PUSHBACK_S.turnaround,
-    parkedDuration = ARRIVAL_WORK_S,
+    preparation: pushbackAtS = BEFORE_PUSHBACK_S.turnaround,
+    parkedDuration: parkedS = ARRIVAL_WORK_S,
     profile,
-    dispatchPlan,
+    dispatchPlan: foundCrewExitPlan,
   } = DEFAULT_OPTIONS,
   into = createSimulationState(),
 ): SimulationState {
-  if (direction === 'arrival') return writeArrival(into, path, Math.max(0, t), parkedDuration);
-  const sincePushbackStart = t - preparation;
-  if (sincePushbackStart < 0) return writeAtStand(into, path, -sincePushbackStart);
-  const crewExitPlan = dispatchPlan ?? crewExitPlanWithoutObstacles(path, profile ?? aircraftProfileFor('A320'));
-  return writeDeparture(into, path, sincePushbackStart, crewExitPlan);
+  if (direction === 'arrival') return writeArrivalState(into, path, Math.max(0, elapsedS), parkedS);
+  const sincePushbackStart = elapsedS - pushbackAtS;
+  if (sincePushbackStart < 0) return writeStandState(into, path, -sincePushbackStart);
+  const crewExitPlan = foundCrewExitPlan ?? crewExitPlanWithoutObstacles(path, profile ?? aircraftProfileFor('A320'));
+  return writeDepartureState(into, path, sincePushbackStart, crewExitPlan);
 }
 
 export function activityTiming(path: RunwayPath, direction: MovementKind, options?: SimulationOptions): ActivityTiming {
