@@ -41,7 +41,7 @@ const sampleRange = (from: number, to: number, step: number): number[] => {
   return Array.from({ length: steps + 1 }, (_, index) => from + ((to - from) * index) / steps);
 };
 
-/** Plans all paths of the turnaround. Throws if one of them is blocked. */
+/** Plans the paths of one aircraft to and from its stand, and of its service vehicles. Throws if one is blocked. */
 export function planGroundCycle({ data, layout, approaches, departures }: KaohsiungWithRoutes): KaohsiungGroundCycle {
   const arrival = approaches.demonstration(MODEL, STAND);
   const departure = departures.route(MODEL, STAND);

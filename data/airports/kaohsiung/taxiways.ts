@@ -95,7 +95,7 @@ export const kaohsiungReferencedTaxiways: readonly ReferencedTaxiway[] = [
   { id: 'TWY-OSM-102244706', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1470, 201] },
   // The part of taxiway A1 on the northern apron.
   { id: 'TWY-OSM-1491029879', nodes: [[9, -707.72, 305.6]] },
-  // On the charts of 2026, the taxiway at the eastern end is called J, and the one after it H.
+  // The charts of 2026 call the easternmost taxiway J, and the next one to the west H.
   {
     id: 'TWY-OSM-501300389',
     ref: 'J',
