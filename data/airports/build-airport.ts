@@ -34,7 +34,7 @@ export type AirportPlan = {
   /** Outlines of aprons that the map lacks. */
   aprons?: readonly Polyline[];
   buildings: readonly KnownBuilding[];
-  /** Adds the fields that only this airport's page uses to the feature of a building. */
+  /** Adds to a building the fields that only this airport's page uses. */
   addDetails?: (building: SceneFeature) => SceneFeature;
   /**
    * Returns the airport's other features, such as car parks. The mapped buildings on its grounds are added without this

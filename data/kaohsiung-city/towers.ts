@@ -26,7 +26,7 @@ const KNOWN_TOWERS: readonly (SkylineTower & { parts: [string] })[] = [
   { name: '高雄大遠百', height: 100.55, floors: 18, finish: '#cbc8b8', pattern: 'band', crown: 'tiered', parts: ['w111732275'], setback: 0.7, podium: 40 },
 ];
 
-// How many of the towers get each pattern, crown and colour. The counts include the known towers, whose looks are real.
+// How many of the towers get each pattern, crown and colour. The counts include `KNOWN_TOWERS`, whose looks are real.
 const PATTERNS = { band: 44, grid: 43, vertical: 38, balcony: 16, glass: 10, brace: 1 };
 const CROWNS = { flat: 81, cap: 53, tiered: 13, hip: 5 };
 // biome-ignore format: a row of colours

@@ -54,8 +54,8 @@ export const ALLEY_TOWER_SITE: { points: Polyline; width: number } = {
 const CLEARED_IDS = ['588113391', '588109980', '588110312', '588109825'];
 const OMITTED_IDS = new Set([...PLAZA_ROOF_IDS, ...CLEARED_IDS]);
 const PAVEMENT_M = 1;
-const MIN_HOUSE_WIDTH_M = 5; // minimum width of a house
-const MAX_OVERLAP_M = 1; // overlap allowed between neighbours, because they share their walls
+const MIN_HOUSE_WIDTH_M = 5;
+const MAX_OVERLAP_M = 1; // overlap allowed between neighbouring buildings, because they share their walls
 /**
  * Only buildings of a minimum bulk are drawn (ground area times the square root of the height). The minimum increases
  * with the distance from the airport, and steeply near the edge of the map, so that the city has no visible border.

@@ -168,7 +168,7 @@ function createRoadBehindStands(side: Side, stands: readonly Stand[], reachedX: 
   return createApronRoad(side, ROAD_BEHIND_STANDS.widthM, subdivide([west, z], [east, z]));
 }
 
-/** Returns the spurs to the bays between neighbouring stands. They branch off the road behind the aircraft. */
+/** Returns the spurs from the road behind the aircraft to the bays between stands, where service vehicles wait. */
 function createSpurs(side: Side, stands: readonly Stand[]): RoadSegment[] {
   const neighbours = segmentsOf(stands);
   return neighbours.flatMap(([west, east]) =>

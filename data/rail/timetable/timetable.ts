@@ -104,7 +104,7 @@ export function* iterateDepartures(
     return { date, midnight, calls, nextIndex: first < 0 ? calls.length : first };
   });
   for (;;) {
-    // The service days overlap after midnight, so the next departure can be one of either.
+    // The service days overlap after midnight, so the next departure can belong to either of them.
     let departure = Number.POSITIVE_INFINITY;
     let day = days[0];
     for (const candidate of days) {
