@@ -32,8 +32,7 @@ export function projectorOf(icao: AirportCode): Projector {
 }
 
 const METRES_PER_DEGREE = 111_320;
-// Rounds of correction, each of which reduces the position's error to a hundredth: enough for a millimetre at the
-// horizon
+// Each round divides the remaining error by about 100. After four, even the horizon is exact to a millimetre.
 const CORRECTION_ROUNDS = 4;
 
 /** Returns the inverse of the projector, from scene metres to [longitude, latitude]. */

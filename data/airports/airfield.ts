@@ -22,7 +22,7 @@ export type RunwayExtras = {
   thresholdsFromEndsM?: [atFirstPoint: number, atSecondPoint: number];
 };
 
-/** `displaced` of a runway lists the threshold at its second point first. */
+/** Converts `thresholdsFromEndsM` into `displaced`, which lists the threshold at the runway's second point first. */
 const toDisplaced = ([atFirstPoint, atSecondPoint]: [number, number]): SceneFeature['displaced'] => [
   atSecondPoint,
   atFirstPoint,
@@ -119,7 +119,7 @@ const MAX_GAP_M = 1;
 const endsAt = (point: PlanPoint, line: Polyline): boolean =>
   distance(line[0], point) < MAX_GAP_M || distance(line.at(-1)!, point) < MAX_GAP_M;
 
-/** Adds the points of a line that starts at either end of another one. */
+/** Extends `line` by the points of another line, which starts at one of its ends. */
 function extendLine(line: PlanPoint[], [start, ...others]: Polyline): void {
   if (distance(line.at(-1)!, start) < MAX_GAP_M) line.push(...others);
   else line.unshift(...others.toReversed());

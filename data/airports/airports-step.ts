@@ -77,5 +77,5 @@ export const airportSteps = (Object.keys(BUILDERS) as AirportCode[]).map(
   }),
 );
 
-/** Returns the names of these airports' steps. Steps that read the airports' files list them in `after`. */
+/** Names of the data steps that write these airports' files, for the `after` of steps that read the files. */
 export const airportStepNames = (...airports: readonly AirportCode[]): string[] => airports.map(nameOf);

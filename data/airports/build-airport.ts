@@ -34,7 +34,7 @@ export type AirportPlan = {
   /** Outlines of aprons that the map lacks. */
   aprons?: readonly Polyline[];
   buildings: readonly KnownBuilding[];
-  /** Adds to a building's feature what the airport's page needs. */
+  /** Adds to a building the fields that only this airport's page uses. */
   addDetails?: (building: SceneFeature) => SceneFeature;
   /**
    * Returns the airport's other features, such as car parks. The mapped buildings on its grounds are added without this
@@ -54,7 +54,7 @@ export type AirportPlan = {
 export type BuiltAirport = {
   data: AirportSceneData;
   parked: readonly OccupiedStand[];
-  /** Obstacles for aircraft that are missing from `data`, because the app's own code places them. */
+  /** Obstacles that `data` lacks, because the app's own code places them. Aircraft must keep clear of them, too. */
   structures?: readonly Structure[];
 };
 
@@ -138,9 +138,9 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
 
 /** Status of each kind of apron that the map lacks. The kind is part of the apron's id. */
 const MISSING_APRON_STATUS = {
-  ADDED: 'estimate', // listed in the airport's plan
+  ADDED: 'estimate', // outlined by hand in `AirportPlan`
   CREW: 'estimate', // where ground crews work
-  PASSAGE: 'estimate', // on the ground floor of a terminal, below its upper floors
+  PASSAGE: 'estimate', // where a service road leads through the ground floor of a terminal
   GAP: FILLED_GAP, // between mapped aprons
   ISLAND: FILLED_GAP, // among taxiways
 };

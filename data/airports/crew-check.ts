@@ -13,9 +13,9 @@ import type { OccupiedStand } from './gate-check';
 import { NOSE_WHEEL_SHARE } from './gate-geometry';
 
 const SMALLEST_TYPE = { RCTP: 'A320', others: 'AT76' };
-// Points between the aircraft and a crew member's position, as shares of that distance.
+// The ground is checked for pavement at these points between the aircraft and a crew member, as shares of the way.
 const WALK_SAMPLES = Array.from({ length: 20 }, (_, step) => step / 20);
-const EXIT_SEARCH_ITERATIONS = 1000; // for each call of `step`, which is repeated until the search ends
+const EXIT_SEARCH_ITERATIONS = 1000; // the search for the crew's way out runs in portions of this size
 
 /**
  * Returns a function that checks pushbacks from a stand in both directions, with the smallest and the largest aircraft
@@ -63,15 +63,13 @@ export function createCrewCheck(data: AirportSceneData): ((stand: OccupiedStand)
     };
   }
 
-  /** Returns which position beside the parked aircraft is blocked, for the tug or a crew member. */
+  /** Describes the first position of the tug or the crew beside the parked aircraft that is blocked, if any. */
   function findFaultBeforePushback(parkedPose: GroundPose, profile: AircraftProfile): string | undefined {
     placeAircraft(parkedPose, profile);
     return findMissingPosition(findCrewPositions(parkedPose, profile));
   }
 
-  /**
-   * Returns what keeps the tug or a crew member from standing beside the aircraft after the pushback, or from leaving.
-   */
+  /** Describes the first position of the tug or the crew after the pushback that is blocked or has no way out. */
   function findFaultAfterPushback(
     pushedBackPose: GroundPose,
     profile: AircraftProfile,

@@ -15,7 +15,7 @@ export type CrewGround = {
   leadIns: readonly StandLine[];
   parked: readonly OccupiedStand[];
   features: readonly SceneFeature[];
-  /** Where the buses of the bus lounges drive. */
+  /** Areas in which the buses to the remote stands drive and turn. */
   busPavement?: PolygonSet;
 };
 

@@ -178,8 +178,8 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
 }
 
 /**
- * Returns Kaohsiung's lounges, which project from the piers, and the fixed parts of the boarding bridges between them
- * and the joints. The data of other airports has neither.
+ * Returns Kaohsiung's lounges, which project from the piers, and the fixed part of each boarding bridge. The data of
+ * other airports has neither.
  */
 function collectLoungesAndBridgeTubes(data: KaohsiungSceneData): Obstacle[] {
   const block = (name: string, polygon: Polyline, minY: number, maxY: number): Obstacle => ({

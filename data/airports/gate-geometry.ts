@@ -102,8 +102,9 @@ function moveAlongLine(line: Polyline, from: PlanPoint, metres: number): PlanPoi
 }
 
 /**
- * Returns the point of a taxiway at a position: an existing point nearby, or a new one. Between two `fixedPoints` no
- * point may be inserted, because the app refers to them by their index. There it returns one of the two: `ifFixed`.
+ * Returns the point of a taxiway at a position: an existing point nearby, or a new one. The app refers to `fixedPoints`
+ * by their index, so no point may be inserted between two of them. In that case, `ifFixed` says which of the two is
+ * returned instead.
  */
 function findOrInsertPoint(
   taxiway: TaxiLine,

@@ -14,7 +14,7 @@ export type MappedBuilding = {
   area: number;
 };
 
-/** Returns all mapped buildings near an airport, without their courtyards. */
+/** Returns the outer outlines of all mapped buildings near an airport. Courtyards are not cut out of them. */
 export function readBuildings(icao: AirportCode): MappedBuilding[] {
   return measureBuildings(readNearBuildings(icao));
 }

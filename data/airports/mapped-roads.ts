@@ -16,7 +16,7 @@ import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 
 const FROM_WALL_M = 1; // driveways end this far before a wall
-const MIN_DRIVEWAY_M = 12; // shorter pieces are left out: they remain where a building interrupts a driveway
+const MIN_DRIVEWAY_M = 12; // where a building cuts a driveway into pieces, shorter pieces are removed
 
 /** Returns the roads within a rectangle, without elevations. */
 export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] {

@@ -20,7 +20,7 @@ export type KnownBuilding = {
   omit?: true;
 };
 
-/** Returns the mapped buildings as features. Known facts replace the estimates. */
+/** Returns the mapped buildings as features. The facts in `known` replace estimates. */
 export function createBuildingFeatures(
   mapped: readonly MappedBuilding[],
   known: readonly KnownBuilding[],

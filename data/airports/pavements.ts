@@ -40,9 +40,9 @@ const MIN_GAP_M2 = 8;
 const OVERLAP_M = 0.3; // so that no grass is visible between a filled gap and its surroundings
 
 /**
- * Finds areas that are green on the map, but paved in reality: lead-in lines, the ground below parked aircraft, slivers
- * between aprons, lead-in lines and taxiways, and islands that are too small for grass. Gaps among taxiways are
- * separate, because their surface is darker.
+ * Finds areas that are green on the map, but paved in reality: the ground below lead-in lines and parked aircraft,
+ * narrow gaps between pavements, and islands that are too small for grass. Gaps among taxiways are returned as
+ * `taxiways`, because their surface is darker.
  */
 export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: PavedGround): Gaps {
   const taxiwayPaving = bufferLines(lines);

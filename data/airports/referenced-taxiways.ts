@@ -15,15 +15,15 @@ export type ReferencedTaxiway = {
   /** The mapped line continues beyond the last node, but that part belongs to another taxiway. */
   endsAtLastNode?: boolean;
   /**
-   * The line beyond the last node is part of this taxiway and also a taxiway of its own. Jets only use the latter: for
-   * them, the app removes the segment after the last node from this taxiway.
+   * The line beyond the last node is listed twice: as part of this taxiway, and as a taxiway of its own. For jets, the
+   * app removes the segment after the last node from this taxiway, so they use only the separate one.
    */
   repeatsLineAfterLastNode?: boolean;
   /** Another point on the taxiway. It identifies the line where several lines have the same nodes. */
   passesThrough?: PlanPoint;
 };
 
-/** A point of a referenced taxiway. Neither its position nor its index among the taxiway's points may change. */
+/** A point to which the app refers. Neither its position nor its index among the taxiway's points may change. */
 type FixedNode = { index: number; point: PlanPoint };
 
 const nodesOf = ({ nodes }: ReferencedTaxiway): FixedNode[] => nodes.map(([index, x, z]) => ({ index, point: [x, z] }));
@@ -32,7 +32,7 @@ const MAX_NODE_TO_LINE_M = 9; // how far a node can be from the mapped line to w
 // When a point is moved onto a node, the lines within this distance are moved, too, so that they get no kink.
 const MOVE_RADIUS_M = 110;
 
-/** Moves the mapped lines so that they pass through the nodes of the referenced taxiways. */
+/** Moves the mapped lines so that they pass through the nodes of the taxiways to which the app refers. */
 export function alignWithReferencedTaxiways(
   lines: readonly TaxiLine[],
   referencedTaxiways: readonly ReferencedTaxiway[],
@@ -53,7 +53,7 @@ export function alignWithReferencedTaxiways(
   }
 }
 
-/** Returns the mapped line that runs where a referenced taxiway does. */
+/** Returns the mapped line along which all nodes of a taxiway lie. */
 function findMappedLine(taxiway: ReferencedTaxiway, lines: readonly TaxiLine[]): TaxiLine {
   const points = nodesOf(taxiway).map(({ point }) => point);
   if (taxiway.passesThrough) points.push(taxiway.passesThrough);
@@ -95,8 +95,8 @@ function moveNetworkPoint(
 }
 
 /**
- * Removes a line's points between nodes with consecutive indices. Other lines that joined at a removed point now join
- * at the nearer of the two nodes.
+ * Removes a line's points between two nodes that must directly follow each other, because their indices are
+ * consecutive. Other lines that joined at a removed point now join at the nearer of the two nodes.
  */
 function removePointsBetweenNodes(nodes: readonly FixedNode[], line: TaxiLine, lines: readonly TaxiLine[]): void {
   for (const [previous, next] of segmentsOf(nodes)) {
@@ -121,8 +121,8 @@ const isSamePoint = (one: PlanPoint, other: PlanPoint) => one[0] === other[0] &&
 const indexOfPoint = (point: PlanPoint, points: Polyline) => points.findIndex((other) => isSamePoint(other, point));
 
 /**
- * Splits the finished lines so that each referenced taxiway is a line of its own, with its id, and its nodes have their
- * fixed indices.
+ * Splits the finished lines so that each taxiway to which the app refers is a line of its own. It gets the id and the
+ * point indices that the app expects.
  */
 export function separateReferencedTaxiways(
   lines: readonly TaxiLine[],
@@ -143,7 +143,7 @@ function containsTaxiway(line: Polyline, taxiway: ReferencedTaxiway): boolean {
   return nodesOf(taxiway).every(({ point }) => indexOfPoint(point, line) >= 0);
 }
 
-/** Splits a line into the part before a referenced taxiway, the taxiway itself, and the part after it. */
+/** Splits a line into the part before a taxiway, the taxiway itself, and the part after it. */
 function splitAroundTaxiway(line: TaxiLine, taxiway: ReferencedTaxiway): TaxiLine[] {
   const { id, ref, width, endsAtLastNode, repeatsLineAfterLastNode } = taxiway;
   const { points: mappedPoints, ...mapped } = line;

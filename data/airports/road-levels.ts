@@ -81,7 +81,7 @@ function createRampPositionLookup(roads: readonly RoadSegment[], viaducts: Reado
   };
 }
 
-/** Returns the height of a ramp at a position. Both ends of a ramp are level. */
+/** Returns the height of a ramp at a position. The first and the last `JUNCTION_M` metres of a ramp are level. */
 function heightOnRamp({ fromViaductM, rampLengthM }: RampPosition): number {
   const toFootM = rampLengthM - JUNCTION_M - fromViaductM;
   return VIADUCT_M * MathUtils.clamp(toFootM / (rampLengthM - 2 * JUNCTION_M), 0, 1);

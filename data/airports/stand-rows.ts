@@ -102,7 +102,7 @@ const BRIDGE = {
 };
 const DOORS_APART_M = 20; // between the doors of two gates that share a bridge
 const BUILDING_AHEAD_M = 20; // from the nose wheel to the terminal, at gates without a bridge
-const STAND_BEHIND_STOP_M = 15; // from the nose wheel to the point that the data gives for a gate's stand
+const STAND_BEHIND_STOP_M = 15; // from the nose wheel back to the point that is stored as the gate's `stand`
 
 function findPoseInRow({ refs, from, to = from, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;

@@ -81,7 +81,7 @@ function waves(...colours: string[]): string {
     .join('');
 }
 
-/** Rays from the lower end of the trailing edge. */
+/** Rays that spread across the tail fin from the lower end of its trailing edge. */
 function fan(...colours: string[]): string {
   return colours
     .map((colour, i) => {

@@ -5,8 +5,7 @@ import { type BusLine, isCoach, linesServingAirport } from './lines';
 // them as estimates.
 
 const HEADWAY_MIN = { route: 30, variant: 90, taipei: 20 };
-// From each of these hours on, only one in `every` buses of the normal headway runs. Between midnight and 5:00, only
-// coaches run.
+// From `fromHour` on, the headway is `every` times the normal one. Between midnight and 5:00, only coaches run.
 const SERVICE_LEVELS = [
   { fromHour: 0, every: 4, coachesOnly: true },
   { fromHour: 5, every: 2 },

@@ -143,7 +143,7 @@ function waypointsOf(line: BusLine): Waypoint[] {
 
 /**
  * Adds the drive of the empty bus to the first stop or from the last one, if that stop is at the airport. The empty bus
- * uses the same side of the scene as the route itself.
+ * comes from the direction in which the route leaves the scene, or leaves in the direction from which the route came.
  */
 function addDrivesWithoutPassengers(waypoints: readonly Waypoint[]): Waypoint[] {
   const first = waypoints[0];
@@ -173,8 +173,8 @@ function selectStopsUntilBeyondScene(line: BusLine, stops: readonly Waypoint[]):
 }
 
 /**
- * Finds a point beyond the scene on the way from one stop to a distant one. Buses of other lines probably use the same
- * road, so this is the stop of any line that lies nearest to the straight line between the two stops.
+ * Finds a point beyond the scene on the way from one stop to a distant one: of the stops of all lines, the one nearest
+ * to the straight connection, because other lines' buses probably use the same road.
  */
 function findStopBeyondSceneTowards(icao: AirportCode, from: PlanPoint, to: PlanPoint): PlanPoint {
   const project = projectorOf(icao);

@@ -7,7 +7,7 @@ import { SCENE_STOPS, type SceneStop } from './stop-table';
 
 export type AirportStop = SceneStop & { position: LonLat; calls: { line: BusLine; stop: BusLineStop }[] };
 
-/** Returns the scene's stop that stands for a mapped stopping position. */
+/** Returns the scene's stop for a bus stop's position on the map: the nearest one. */
 export function sceneStopAt(icao: AirportCode, position: LonLat): SceneStop {
   const point = projectorOf(icao)(position);
   return SCENE_STOPS[icao].reduce((best, sceneStop) =>

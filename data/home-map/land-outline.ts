@@ -21,10 +21,7 @@ const MIN_FOREIGN_ISLAND_AREA = 1.5;
 export function drawLandOutline(): string {
   const detailedIslands = readIslands().flatMap(projectRings);
   const islandBounds = detailedIslands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
-  /**
-   * Whether the detailed map has this land, too. Very large areas are other land, even if their bounds overlap
-   * Taiwan's.
-   */
+  /** Whether the detailed map already has this land. It has no continents, even if their bounds overlap Taiwan's. */
   const isOnDetailedMap = (ring: Polyline) => {
     const isContinent = Math.abs(signedArea(ring)) > 80_000;
     return !isContinent && islandBounds.some((island) => boundsOverlap(boundsOf(ring), island));

@@ -10,7 +10,7 @@ const SAME_STOP_M = 150;
 /** Matches a route's title or name such as "中和 - 民生社區", and captures its two termini. */
 const BOTH_TERMINI = /^(.+?) ?- ?(.+)$/;
 
-/** `operator_unchecked` is for routes whose operator is in no list. It comes from general knowledge. */
+/** `operator_unchecked` is for routes whose operator no source names. It was filled in from general knowledge. */
 type Operators = { operator?: string; operator_unchecked?: string };
 type RouteAtStop = Operators & { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string };
 type AirportStop = {
@@ -92,8 +92,8 @@ function readRoutes(files: SourceFolder): BusLine[] {
 }
 
 /**
- * Returns the entry in `lines` for a route that calls at an airport. Adds one if there is none, because no source lists
- * the route's stops.
+ * Returns the entry in `lines` for a route that calls at an airport. If no source lists the route's stops, `lines` has
+ * no entry yet, so one is added.
  */
 function findOrCreateLine(lines: BusLine[], { airport, as_of: date }: AirportStop, route: RouteAtStop): BusLine {
   const { direction } = route;

@@ -151,7 +151,7 @@ function readAddresses(files: SourceFolder, path: string, project: Projector): S
     .map(({ door }) => door);
 }
 
-/** How many quarters of a square the curve passes before each quarter. */
+/** The order, from 0 to 3, in which a Hilbert curve passes through the quarters of a square. */
 const QUARTERS_BEFORE = { upper: { left: 0, right: 3 }, lower: { left: 1, right: 2 } };
 
 /** Returns the position of a point along a Hilbert curve, which covers a square of 131 km in steps of a metre. */

@@ -68,7 +68,7 @@ const QIMEI_RUNWAY: LongestRunway = {
 };
 const FOOT_M = 0.3048;
 
-/** Imports the tables from which the host creates each day's flights. `lib/flight-tables.ts` reads them. */
+/** Imports the tables from which the desktop's local server (the host) creates each day's flights. */
 export const flightsSubject: Subject = {
   name: 'flights',
   run(files, write) {

@@ -11,7 +11,7 @@ export type Subject = { name: string; run(files: SourceFolder, write: RecordWrit
 
 /** Writes the records of one subject. `name` is the file name without its extension. */
 export type RecordWriter = {
-  /** Writes `NAME.json`, formatted with a row on each line. For records that people may want to read or correct. */
+  /** Writes `NAME.json` with line breaks, so that people can read, compare and correct the record. */
   text(name: string, head: RecordHead, content: unknown): void;
   /**
    * Writes `NAME.pack`, compressed. For large records. `body` is binary data, in a format that the record's subject

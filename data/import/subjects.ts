@@ -23,5 +23,5 @@ export const subjects: readonly Subject[] = [
   worldSubject,
 ];
 
-/** Subjects that are imported only when they are named, because their source files are kept separately. */
+/** Parts of the import that run only if the command line names them: their source files are kept separately. */
 export const subjectsOnRequest: readonly Subject[] = [boardsSubject];

@@ -39,8 +39,8 @@ import { planTowers, unmappedTowerOutlines } from './towers';
 const FLOOR_M = 3.3;
 const TOLERANCE_M = 1;
 /**
- * Within this distance of the airport, each row of houses is drawn as a building of its own. Farther away, only houses
- * with at least `TALL_FLOORS` floors are, and the others are joined into blocks.
+ * House numbers without a mapped building get estimated houses within this distance of the airport. Farther away, only
+ * those with at least `TALL_FLOORS` floors do, and the others are joined into blocks.
  */
 const OWN_HOUSES_WITHIN_M = 1300;
 const TALL_FLOORS = 10;
@@ -135,8 +135,8 @@ function selectMappedBuildings(landUseAt: (point: PlanPoint) => string): Context
 }
 
 /**
- * Returns all railway tracks on the surface. The page's own tracks are included, because the map lacks the newest
- * section of the light rail.
+ * Returns all railway tracks on the surface: those on the map, and those on which the scene's trains run, because the
+ * map lacks the newest section of the light rail.
  */
 function readSurfaceTracks(): { points: Polyline }[] {
   const mapped = readCityTracks(ICAO).filter(

@@ -31,17 +31,13 @@ const STADIUM = {
   vergeM: 1,
 };
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
-/**
- * The halls of Zuoying station. `crossAxis` is the direction across the tracks in radians, as they run from south-west
- * to north-east. The roof has `strips` strips along the tracks. The end walls have an opening for the tracks, between
- * these shares of the wall's length (`portalShares`). Other walls are shorter than `minPortalM`, or extend across the
- * tracks by less than `minShareAcross` of their length.
- */
+/** The halls of Zuoying station. */
 const ZUOYING = {
-  crossAxis: 0.82,
-  strips: 15,
-  reachM: 400,
-  portalShares: [0.1, 0.9],
+  crossAxis: 0.82, // direction across the tracks, in radians
+  strips: 15, // number of roof strips, which are parallel to the tracks
+  reachM: 400, // longer than the halls
+  portalShares: [0.1, 0.9], // where the opening for the tracks begins and ends, as shares of the wall's length
+  // A wall has an opening if it is longer than `minPortalM`, and runs across the tracks for this share of its length.
   minPortalM: 20,
   minShareAcross: 0.9,
 };
@@ -146,7 +142,7 @@ function describeStationHall(outline: Polyline): Pick<ContextFeature, 'crossAxis
 }
 
 /**
- * Returns an opening for each end wall: a long wall that stands square to the tracks, which pass through it.
+ * Returns the openings for the tracks, one in each end wall. End walls are the long ones at right angles to the tracks.
  * `cornersAcross` are the corners' distances from the hall's middle, measured across the tracks.
  */
 function findPortals(outline: Polyline, cornersAcross: readonly number[]): ContextFeature['portals'] {

@@ -29,7 +29,8 @@ export function writeTable({ file, about, imports, declaration, content }: Table
 }
 
 /**
- * Objects are broken into lines down to the first array, whose rows are packed into lines of at most `MAX_LINE_LENGTH`.
+ * Writes a short value in one line. In a longer object, each property gets a line of its own, and in a longer array, as
+ * many rows as fit share a line.
  */
 function formatAsTypeScript(value: unknown, indent: string): string {
   const compact = JSON.stringify(value);

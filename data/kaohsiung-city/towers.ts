@@ -26,7 +26,7 @@ const KNOWN_TOWERS: readonly (SkylineTower & { parts: [string] })[] = [
   { name: '高雄大遠百', height: 100.55, floors: 18, finish: '#cbc8b8', pattern: 'band', crown: 'tiered', parts: ['w111732275'], setback: 0.7, podium: 40 },
 ];
 
-// How many of the towers get each pattern, crown and colour. The counts include the known towers, whose looks are real.
+// How many of the towers get each pattern, crown and colour. The counts include `KNOWN_TOWERS`, whose looks are real.
 const PATTERNS = { band: 44, grid: 43, vertical: 38, balcony: 16, glass: 10, brace: 1 };
 const CROWNS = { flat: 81, cap: 53, tiered: 13, hip: 5 };
 // biome-ignore format: a row of colours
@@ -35,7 +35,7 @@ const FINISHES = {
   '#d2d2c9': 10, '#998172': 9, '#759397': 6, '#b29b77': 2, '#a6a9a8': 2, '#b5b1a1': 1,
 };
 
-/** Returns the known towers, and the tallest of the others with looks that are assigned to them at random. */
+/** Returns the towers in `KNOWN_TOWERS`, and the tallest of all others, which get random looks. */
 export const planTowers = once((): SkylineTower[] => {
   const knownOutlines = [SKY_TOWER, ...KNOWN_TOWERS.map(({ parts }) => parts[0])].map(findLandmarkOutline);
   const isKnown = ({ points }: Tower) =>
@@ -90,8 +90,8 @@ const knownFloorsOf = ({ levels: mappedFloors = 0, floors: highestAddressFloor =
   Math.max(mappedFloors, highestAddressFloor);
 
 /**
- * `counts` says how many towers have each look. Returns the looks that are not taken by a known tower, in a random
- * order that is the same on every run.
+ * Returns the looks for the towers that are not in `KNOWN_TOWERS`, in a random order that is the same on every run.
+ * `counts` says how many of all towers have each look.
  */
 function shuffleLooksOfOtherTowers<Look extends string>(
   counts: Record<Look, number>,

@@ -14,7 +14,7 @@ import { readRecord } from './records';
 export type AirfieldShape = Shape & { id: string; kind: string; ref?: string };
 export type NearBuilding = Shape & { id: string; name?: string; height?: number };
 
-/** Path of a map record below data/records, as `sourcesOf` takes it. */
+/** Returns the path of a map record, relative to data/records. */
 export function mapRecordPath(icao: AirportCode, file: string): string {
   return `map/${icao.toLowerCase()}/${file}`;
 }

@@ -80,7 +80,7 @@ export type MappedRiverBridge = Shape & { name: string; ways: string[]; banks: P
 export type GolfArea = Shape & Mapped & { kind: 'course' | 'fairway' | 'green' | 'bunker' | 'water' };
 export type SurveyedBuilding = Shape & { height: number };
 
-/** Path of a city record below data/records, as `sourcesOf` takes it. */
+/** Returns the path of a city record, relative to data/records. */
 export function cityRecordPath(icao: AirportCode, layer: string): string {
   return `city/${icao.toLowerCase()}/${layer}`;
 }

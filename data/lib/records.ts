@@ -19,8 +19,8 @@ export type RecordSource = {
 export type RecordHead = { about: string; sources: readonly RecordSource[] };
 
 /**
- * `NAME.json` is plain text. `NAME.pack` is Brotli-compressed: one line with the same JSON, followed by binary data,
- * the `body`.
+ * A record is stored in one of two formats. `NAME.json` is plain text, and its `body` is empty. `NAME.pack` is
+ * Brotli-compressed: one line of JSON, followed by binary data, the `body`.
  */
 export type DataRecord<Content> = RecordHead & { content: Content; body: Buffer };
 

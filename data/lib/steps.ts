@@ -22,9 +22,9 @@ export type StepOutput = {
   staticFile(path: string, content: Content): void;
   /**
    * Writes a file of an airport's map package, or of the package that all airports share. `apiPath` is the request path
-   * for which the app returns this file, for example `/api/bus`. `engineRevision` is the revision of the vehicle
-   * models, and only set for their index. The package's manifest has it, too, so that the app notices if the two do not
-   * fit together.
+   * for which the app returns this file, for example `/api/bus`. `engineRevision` is only set for the index of the
+   * vehicle models, and is their revision. The package's manifest repeats it, so that the app notices if index and
+   * manifest do not fit together.
    */
   packageFile(
     icao: PackageName,
@@ -35,7 +35,7 @@ export type StepOutput = {
   ): void;
   /** Writes a file below build/host/, which only the desktop host and later steps read. */
   hostFile(path: string, content: Content): void;
-  /** Adds a result to the step's line in the terminal. */
+  /** Adds a text, such as a count, to the line that the console shows for this step. */
   note(text: string): void;
 };
 /** Strings and bytes are written unchanged, everything else as compact ASCII JSON. */
@@ -50,8 +50,8 @@ type WrittenFile = {
   apiPath?: string;
   engineRevision?: string;
   /**
-   * Lists the file among the package's sounds. `resource` is the path of the app's own sound that an installed package
-   * replaces by this file.
+   * Set for sounds, which the package lists separately. `resource` is the address of the same sound on the server. Once
+   * the package is installed, the app plays this file instead.
    */
   audio?: { id: string; resource?: string; mime: string };
 };

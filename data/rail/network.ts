@@ -40,10 +40,10 @@ export type RailPattern = {
   service: RailService;
   stations: string[];
   /**
-   * For each station but the last: the running time to the next station, and a stopping time, which is 0 if unknown.
-   * This is the stop at this station. If `basis` is "reversed", the times are those of the opposite direction, and it
-   * is the stop at the next station. The sum of all times can be shorter than the journey: take journey times from the
-   * trips.
+   * One entry for each station but the last. `runS` is the running time to the next station, and `stopS` the stopping
+   * time at this station, or 0 if unknown. If `basis` is "reversed", the times are those of the opposite direction, and
+   * `stopS` is the stopping time at the next station. The sum of all times can be shorter than the journey, so take
+   * journey times from the trips.
    */
   hops: { runS: number; stopS: number; basis: TimeBasis }[];
   /** The track from the first station to the last. */

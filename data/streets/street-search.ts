@@ -80,7 +80,8 @@ export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Trave
 
     /**
      * Continues a route along an arc. On its first arc, the route can start part of the way along, at `routeStartShare`
-     * of the arc's length. `startCost` is always counted from the beginning of the arc, so there it can be negative.
+     * of the arc's length. `startCost` applies to the beginning of the arc. On the first arc, it is the cost at the
+     * route's start minus the time from the arc's beginning to there, so it can be negative.
      */
     function followArc(arc: number, startCost: number, previousArc: number, routeStartShare = 0): void {
       for (const { goal, end } of goalsByArc.get(arc) ?? []) {

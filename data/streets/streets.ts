@@ -4,7 +4,7 @@ import { memoize } from '../lib/once';
 import { HOST_FILES } from '../lib/steps';
 import { indexStreets, unpackGraph } from './graph';
 
-/** Routes are found within this distance of each airport. */
+/** Street routes can be found up to this distance from each airport. */
 export const STREETS_REACH_M = 8000;
 
 export const streetsFileName = (icao: AirportCode): string => `streets-${icao}.bin`;

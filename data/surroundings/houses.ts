@@ -113,8 +113,8 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
   }
 
   /**
-   * Finds free ground for the house of neighbouring addresses. They lie between `from` and `to`, in metres along the
-   * street from the given one.
+   * Finds free ground for one house that stands for a row of neighbouring addresses. The row extends from `from` to
+   * `to`, in metres along the street from `address`.
    */
   function findLot(
     address: PlanPoint,
@@ -149,8 +149,8 @@ function kindOf(address: Address, land: string): HouseKind {
 }
 
 /**
- * Returns a function for the direction of the street nearest to a point, chosen so that the point is on the street's
- * right. Seen in this direction, a lot extends from the street to the right.
+ * Returns a function that finds the direction of the street nearest to a point. Of the street's two directions, it
+ * returns the one that has the point on its right.
  */
 export function createStreetDirectionLookup(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
   const segments = streets

@@ -3,7 +3,7 @@ import { measureFromBridges, type RampRule, rampLength } from '../../app/src/sce
 import { applyRoadPatch, type RoadPatch, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { roundPoint } from '../lib/plan';
 
-const MIN_SPACING_M = 1; // minimum distance from the existing points of a road
+const MIN_SPACING_M = 1; // points are only added at least this far from a road's existing points
 
 /**
  * Adds a point at the lower end of each ramp, and where two ramps meet. The scene calculates heights only at a road's

@@ -23,8 +23,8 @@ export type MetroStrip = {
   to: PlanPoint;
   halfWidth: number;
   /**
-   * Whether the strip is only to the right of the line from `from` to `to`, like the stairs beside a station. Only
-   * carriageways with traffic in this direction then move aside.
+   * Whether the strip is only to the right of the line from `from` to `to`, like the stairs beside a station. It then
+   * moves only the carriageway on that side, whose traffic runs from `from` to `to`.
    */
   isOneSided?: boolean;
 };
@@ -257,9 +257,9 @@ function applyLargestShiftAtSharedEnds(streets: readonly Sample[][]): void {
 const toOffset = (shift: number, direction: PlanPoint): PlanPoint => offsetPoint([0, 0], direction, 0, shift);
 
 /**
- * Adjusts each shift to that of the neighbouring sample, which is `distanceM` away: first from the start of the street
- * to its end, then back. `adjustShift` gets only positive shifts, because shifts to the right and to the left are
- * adjusted separately.
+ * Smooths the sideways shifts along a street, first from its start to its end, then back. `adjustShift` returns the new
+ * shift of a sample, given that of its neighbour and the distance between them. It never gets negative shifts, because
+ * those to the right and to the left are smoothed separately.
  */
 function spreadShiftsAlongStreet(
   samples: readonly Sample[],

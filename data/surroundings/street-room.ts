@@ -19,7 +19,7 @@ const LANE_M = 4;
 // Streets are narrowed where houses overlap them, but never below this share of their width. A house that covers more
 // of a street is itself mapped wrongly.
 const MIN_WIDTH_SHARE = 0.5;
-const MAX_ALLEY_M = 8; // streets up to this width end where houses leave no lane
+const MAX_ALLEY_M = 8; // streets up to this width are cut off where the houses leave no room for a lane
 const MIN_LANE_TO_HOUSE_M = 1.2;
 const MIN_PIECE_M = 12;
 
@@ -28,9 +28,9 @@ const minWidth = (width: number): number => Math.max(LANE_M, MIN_WIDTH_SHARE * w
 export const minHalfWidth = (width: number): number => minWidth(width) / 2 - GUTTER_M;
 
 /**
- * Narrows each street to the space between the houses beside it. Widths are whole metres, so that connected pieces have
- * the same one. Alleys end where houses leave no lane. Roads on bridges pass above the houses. `underViaducts` are
- * piers and the like: they narrow a street, but do not end it.
+ * Narrows each street to the space between the houses beside it, in whole metres, so that connected pieces get the same
+ * width. Alleys are cut off where the houses leave no room for a lane. Roads on bridges stay as they are, because they
+ * pass above the houses. `underViaducts` are obstacles such as piers, which narrow a street but never cut it off.
  */
 export function fitStreetsBetweenHouses<Road extends RoadSegment>(
   roads: readonly Road[],

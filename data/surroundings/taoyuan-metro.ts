@@ -6,10 +6,10 @@ import type { MetroStrip } from './street-courses';
 
 const ELEVATED_FROM_M = 2;
 export const HALF_COLUMN_M = 1.1; // half the width of a column
-// Half the width to keep free along a siding, including the columns below the platform's outer edge
+// Half the width of the strip that roads must avoid along a siding. The platform's outer columns stand in it, too.
 const HALF_SIDING_M = 2.2;
 
-/** Returns the rows of columns of the airport metro. Carriageways run beside them. */
+/** Returns the strips of ground on which the columns of the Airport MRT stand. Roads must avoid them. */
 export const taoyuanMetroStrips = once((): MetroStrip[] => {
   const { tracks, stations } = taoyuanMetroNetwork();
   const createElevatedStrips = (points: readonly TrackPoint[], halfWidth: number) =>

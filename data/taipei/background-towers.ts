@@ -10,7 +10,7 @@ type TierPlan = readonly [top: number, setBackM: number, part?: PlanBounds];
 type TowerPlan = {
   id: string;
   name?: string;
-  /** `site` of the tower's outlines in the landmarks' record. Defaults to `id`. */
+  /** Name of the landmark whose mapped outlines contain the tower, as for `outlinesOf`. Defaults to `id`. */
   site?: string;
   /** Index of the tower's outline among those of the site. Defaults to the first one. */
   outline?: number;

@@ -37,7 +37,7 @@ const GRAND_HOTEL_M = 87;
 const UNDERGROUND = /地下|^誠品站前店$/;
 /**
  * Landmarks that the scene draws as part of its skyline. Their mapped buildings are left out here, because the scene
- * removes only those that the models in `taipeiLandmarkSites` replace.
+ * itself only removes those of the landmarks in `taipeiLandmarkSites`.
  */
 const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
 /** Sites of the two office towers opposite the airport. They are newer than the map. */
@@ -54,8 +54,8 @@ export const ALLEY_TOWER_SITE: { points: Polyline; width: number } = {
 const CLEARED_IDS = ['588113391', '588109980', '588110312', '588109825'];
 const OMITTED_IDS = new Set([...PLAZA_ROOF_IDS, ...CLEARED_IDS]);
 const PAVEMENT_M = 1;
-const MIN_HOUSE_WIDTH_M = 5; // minimum width of a house
-const MAX_OVERLAP_M = 1; // overlap allowed between neighbours, because they share their walls
+const MIN_HOUSE_WIDTH_M = 5;
+const MAX_OVERLAP_M = 1; // overlap allowed between neighbouring buildings, because they share their walls
 /**
  * Only buildings of a minimum bulk are drawn (ground area times the square root of the height). The minimum increases
  * with the distance from the airport, and steeply near the edge of the map, so that the city has no visible border.
@@ -64,8 +64,8 @@ const MIN_BULK = { nearM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, edgeF
 const OUTLINE_TOLERANCE = { nearM: 0.7, perKm: 0.5 };
 
 /**
- * Returns the city's buildings, except those on `reservedAreas`, on a metro viaduct or inside a landmark. Mapped
- * buildings that a landmark's model replaces are kept, because the scene removes them itself.
+ * Returns the city's buildings, except those that overlap `reservedAreas`, a metro viaduct or the model of a landmark.
+ * The mapped buildings that such a model replaces stay in the data, because the scene removes them itself.
  */
 export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly RoadSegment[]): ContextBuilding[] {
   const inCity = ({ points }: { points: Polyline }) => isWithin(points[0], CITY_BOUNDS);
@@ -155,7 +155,7 @@ function isLargeEnough({ id, center, height = 0 }: ContextBuilding, area: number
   const edgeFactor = 1 + MIN_BULK.edgeFactor * Math.max(0, 1 - distanceToEdge / MIN_BULK.edgeM) ** 2;
   const kmBeyondNear = Math.max(0, distanceFromAirport(center) - MIN_BULK.nearM) / 1000;
   const minBulk = (MIN_BULK.nearBulk + MIN_BULK.bulkPerKm * kmBeyondNear) * edgeFactor;
-  // so that there is no distance at which all buildings of one size end
+  // Otherwise, all buildings of one size would be missing from the same distance on.
   const randomFactor = 0.5 + seededRandom(String(id));
   const bulk = area * Math.sqrt(height);
   return bulk > minBulk * randomFactor;

@@ -12,7 +12,7 @@ import { outlinesOf, tidyRing } from './outlines';
 type SquarePlan = {
   name: string;
   extent: PlanBounds;
-  /** Key of the mapped site to which the square belongs. Without it, only the square's paths are drawn. */
+  /** Name of the mapped site that contains the square's paving, lawns and pools. Without it, only paths are drawn. */
   grounds?: string;
   /** Estimated paving, which the map lacks. */
   paved?: PlanBounds;

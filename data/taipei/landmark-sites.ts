@@ -14,7 +14,8 @@ type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & 
   /** Whether the courtyards within the outlines are kept as holes. */
   courtyards?: true;
   /**
-   * Ids of further mapped buildings that the landmark replaces, because they stood in front of it only for some time.
+   * Ids of temporary buildings that stood in front of the landmark. The map still has them, so the landmark's model
+   * replaces them, too.
    */
   replacedBuildingIds?: readonly string[];
   /** Divides the mapped outlines into the parts that the model needs, in the model's order. */

@@ -67,7 +67,7 @@ function findStairStrips({ from, to, halfWidth }: MetroStrip, edges: readonly { 
   return [stairsOnRight, stairsOnLeft].filter((strip) => strip !== undefined);
 }
 
-/** Returns the strip with all points of a station's structure that are to the right of its hall. */
+/** Returns the strip that a station's stairs cover to the right of its hall, or undefined if there are none there. */
 function findStairsOnRight(hall: PlanLine, hallHalfWidth: number, structurePoints: Polyline): MetroStrip | undefined {
   const stairPoints = structurePoints.map(hall.toLocal).filter(([, right]) => right > hallHalfWidth);
   if (stairPoints.length === 0) return undefined;

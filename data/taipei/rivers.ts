@@ -40,8 +40,8 @@ export function cityRivers(): PolygonSet {
 
 const EAST_RIVER_BOUNDS: PlanBounds = [4200, 7200, 500, 1700];
 /**
- * The first and the last points of `eastRiverOutline`, where this part of the river meets the part within the city's
- * bounds.
+ * Points of `eastRiverOutline` at the city's border, where the outline meets the rivers of `cityRivers`. The outline
+ * starts with `beforeBanks`, follows the mapped river banks, and ends with `afterBanks`.
  */
 // biome-ignore format: points
 const EAST_RIVER_AT_CITY_BORDER = {

@@ -21,7 +21,7 @@ const CROWN_101 = [
 /** Area of the mall's glass roofs. It stops short of the main block, whose roof has a glazed part of its own. */
 const ATRIUM_101: [number, number, number, number] = [1150, 1208, 3920, 4000];
 const NOTCH_M = 2.8;
-const SLANT_M = 1; // how far one end of each edge of the Grand Hotel is moved inwards, except for the southern edge
+const SLANT_M = 1; // one end of each wall of the Grand Hotel is set back by this much, except for the southern wall
 
 /**
  * Returns the outline of Taipei 101: a square with two notches at each corner, which the map lacks. The first point is
@@ -46,8 +46,9 @@ function createNotchedSquare(mapped: Polyline): Polyline {
 }
 
 /**
- * Returns the outline of the Grand Hotel. The model builds the porch on the edge along which the outline's bounding
- * rectangle is smallest. All edges but the southern one are slightly slanted, so that this is always the southern one.
+ * Returns the outline of the Grand Hotel. The app's model fits the smallest possible rectangle around the outline,
+ * parallel to one of its walls, and builds the porch on that side. All walls but the southern one are slightly slanted,
+ * so that the rectangle is always parallel to the southern one.
  */
 export function grandHotelOutline(): Polyline {
   const ring = tidyRing(outlinesOf('grand-hotel')[0].points);
@@ -127,8 +128,8 @@ const SHINKONG_TIERS: readonly (readonly [top: number, width: number, depth: num
 const SHAFT_DEPTH_M = 46.6;
 
 /**
- * The tiers of the Shin Kong tower. Its shaft stands at the northern end of the mapped outline. The outline has stepped
- * corners at that end, and the shaft has them on all sides.
+ * The tiers of the Shin Kong tower, from the ground up. The map has only the outline of the whole building, and the
+ * shaft stands at its northern end. So the shaft's shape is this end with its stepped corners, and the same mirrored.
  */
 export function shinkongSlabTable(): ShinkongSlabs {
   const outlines = outlinesOf('shinkong');

@@ -41,8 +41,8 @@ const UTILITY_IDS = ['270789164', '270789166', '875067954', '875067968', '838479
 /** Estimated, because it is newer than our copy of the map. */
 const FOUNTAIN = { id: '363895138', center: [-100, 48], radiusM: 6.5 };
 /**
- * Mapped buildings that must not be drawn, because the plazas have models of their own for them. The scene removes
- * those of `UTILITY_IDS` by itself.
+ * Mapped buildings that are left out of the city's data, because the plazas have their own models of them. Those in
+ * `UTILITY_IDS` stay in the data, because the scene removes them itself.
  */
 export const PLAZA_ROOF_IDS = [...Object.keys(COVERED_WALKS), ...ROOF_IDS];
 
@@ -54,14 +54,15 @@ function toFrame([x, z]: PlanPoint): PlanPoint {
 }
 
 /**
- * Returns the outline of the main station. The scene aligns the plazas with the edge along which the outline's bounding
- * rectangle is smallest. In an exact rectangle, all edges would be equal. So all but the first bulge by 0.1 m, which
- * makes it always the first one.
+ * Returns the outline of the main station. The scene fits the smallest possible rectangle around the outline, parallel
+ * to one of its sides, and aligns the plazas with it. In an exact rectangle, this could be any side. So all sides but
+ * the first bulge by 0.1 m, and the scene always chooses the first.
  */
 export function mainStationOutline(): Polyline {
   const halfWidth = FRAME.width / 2;
   const halfDepth = FRAME.depth / 2;
-  const cornerInset = 0.1; // moves the corners in, so that all edges but the first bulge
+  // the corners are set back by this much, so that the middle of each side but the first protrudes
+  const cornerInset = 0.1;
   // biome-ignore format: an outline
   const corners: PlanPoint[] = [[cornerInset - halfWidth, halfDepth], [halfWidth - cornerInset, halfDepth], [halfWidth, 0], [halfWidth - cornerInset, cornerInset - halfDepth], [0, -halfDepth], [cornerInset - halfWidth, cornerInset - halfDepth], [-halfWidth, 0]];
   return corners.map(toScene);

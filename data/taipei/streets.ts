@@ -35,8 +35,8 @@ const MAX_DISTANCE_M: Record<string, number | undefined> = {
   unclassified: 3600,
 };
 /**
- * The maximum distance also depends on a street's length, so that the small streets do not all end at the same distance
- * from the airport. For a street of this length, it is 1.7 times the distance above.
+ * `MAX_DISTANCE_M` is multiplied by a factor that grows with a street's length: 0.7 for very short streets, 1.7 for
+ * streets of this length, and at most 2. So the small streets do not all end at the same distance from the airport.
  */
 const LONG_STREET_M = 700;
 /** Large roads are also drawn in Nangang, where the scene has a station and a bridge. */
@@ -158,7 +158,8 @@ function routeBesidePylon(street: RoadSegment): RoadSegment {
   if (!bridge || name !== PYLON_BRIDGE.name || polylineLength(points) < length) return street;
   const startsAtBridgeStart = nearestPointOnPolyline(PYLON_BRIDGE_LINE, points[0]).along < length / 2;
   const centreLine = startsAtBridgeStart ? PYLON_BRIDGE_LINE : PYLON_BRIDGE_LINE.toReversed();
-  // On the first and the last `leadInM` metres of the bridge, the carriageway approaches its line beside the pylon.
+  // The carriageway is parallel to the centre line, except on the first and the last `leadInM` metres of the bridge,
+  // which connect it with the streets.
   const lengthBesidePylon = length - 2 * PYLON_BRIDGE.leadInM;
   const [, centreLineAfterLeadIn] = cutLineAt(centreLine, PYLON_BRIDGE.leadInM);
   const rightOfPylon = offsetPolyline(centreLineAfterLeadIn, PYLON_BRIDGE.spacingM / 2);
@@ -186,7 +187,8 @@ function cutAtAreas(
 }
 
 const DECK_SURROUNDINGS_M = 300;
-const MIN_PROGRESS_SHARE = 0.85; // streets that progress less along a deck than their length on it only cross it
+// Streets that only cross a deck advance along it by less than this share of their length on it.
+const MIN_PROGRESS_SHARE = 0.85;
 
 /** Removes the mapped carriageways of a bridge whose deck the scene builds itself. Streets that cross below it stay. */
 function removeMappedCarriageways(

@@ -39,8 +39,8 @@ const HILL = { minM2: 15_000, reliefM: 25, toleranceM: 25 };
 const SLOPE = { radius: 120, fade: 160 };
 const CUTTING = { halfWidth: 8, approach: 80, inside: 20 };
 /**
- * The grid is too coarse for the foot of 福州山. Above the tunnel's entrance, the terrain is raised to this height above
- * the airport.
+ * The grid is too coarse for the foot of 福州山. So the terrain above the tunnel is raised to at least `reliefM` above the
+ * airport, up to `besideM` to each side of the entrance and `behindM` behind it.
  */
 const TUNNEL_HILL = { reliefM: 39, besideM: 130, behindM: 250 };
 

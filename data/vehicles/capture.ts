@@ -22,7 +22,7 @@ import { buildApmTrain } from '../../app/src/transit/people-mover/train';
 import { buildHighCapacityTrain } from '../../app/src/transit/taipei-metro/high-capacity-model';
 import { buildWenhuTrain } from '../../app/src/transit/taipei-metro/wenhu-model';
 
-const CARS = 12; // enough to get both types of car
+const CARS = 12; // number of parked cars, enough to include both sedans and SUVs
 const ALIGNMENT = 4; // size in bytes of the widest numbers
 // Precision of each attribute, far finer than anything visible.
 const FLOAT_PACKING: Record<string, Omit<Packing, 'itemSize'>> = {

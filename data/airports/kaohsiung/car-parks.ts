@@ -49,7 +49,7 @@ const STALL = { width: 2.5, depth: 5, fromKerb: 0.35 };
 const ROW_ISLAND = { length: 25, gap: 5, depth: 1.8, behindStalls: 0.1 };
 const ROUND_ISLAND = { fromKerb: 1, sides: 24 };
 const MIN_CIRCLE_POINTS = 12; // aisles that form a ring with fewer points are not round
-const TOLERANCE_M = 0.8; // how far a curved aisle may be from a straight line
+const TOLERANCE_M = 0.8; // parts of an aisle that deviate less than this from a straight line count as straight
 const MIN_STRAIGHT_LENGTH = 12;
 const STALL_CLEARANCE = -0.05; // so that neighbouring stalls share a stripe
 
@@ -95,7 +95,8 @@ export function fillCarParks(
     stalls: stalls.map((lot) => ({
       center: roundPoint(lot.center),
       points: lotCorners(lot).map(roundPoint),
-      yaw: Math.round(Math.atan2(-lot.along[1], lot.along[0]) * 1000) / 1000, // cars are modelled along their z axis
+      // The length of a car's model is on its z axis, so the car's x axis is turned parallel to the aisle.
+      yaw: Math.round(Math.atan2(-lot.along[1], lot.along[0]) * 1000) / 1000,
     })),
     islands: [
       ...islands,

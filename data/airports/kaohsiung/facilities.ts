@@ -122,8 +122,8 @@ const HANGAR = {
       [-1337.57, 433.86],
       [-1342.61, 436.65],
       [-1346.41, 505],
-      // An extra point on the straight southern wall, which the map does not have. The fifth and the sixth corner
-      // define the direction of the arch, so both must lie on this wall.
+      // Not on the map: this point divides the straight southern wall, so that the fifth and the sixth corner both lie
+      // on it. The arch of the roof is parallel to the line between them.
       [-1386.65, 504.44],
       [-1426.89, 503.88],
       [-1445.7, 481.29],

@@ -23,7 +23,7 @@ const STAND = '34';
  * face the direction in which they leave.
  */
 const LANES = {
-  // It reverses to the front of the wing, so that it can leave forwards.
+  // The fuel truck reverses to the front of the wing, so that it can leave forwards.
   fuel: { start: 24, stop: 7, end: 24, side: -1, turn: 0 },
   // The cargo doors are on the right. The baggage train stops beside the rear one.
   baggage: { start: 16, stop: -17, end: -34, side: 1, turn: Math.PI },
@@ -41,7 +41,7 @@ const sampleRange = (from: number, to: number, step: number): number[] => {
   return Array.from({ length: steps + 1 }, (_, index) => from + ((to - from) * index) / steps);
 };
 
-/** Plans all paths of the turnaround. Throws if one of them is blocked. */
+/** Plans the paths of one aircraft to and from its stand, and of its service vehicles. Throws if one is blocked. */
 export function planGroundCycle({ data, layout, approaches, departures }: KaohsiungWithRoutes): KaohsiungGroundCycle {
   const arrival = approaches.demonstration(MODEL, STAND);
   const departure = departures.route(MODEL, STAND);
@@ -77,7 +77,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
   function planTugArrival(side: 'left' | 'right'): GroundPose[] {
     const { radiusM, straightM, steps } = TUG_TURN;
     const sign = side === 'right' ? 1 : -1;
-    const middleToTugM = TOWING.noseGearShareOfLength * profile.length + TOWING.tugDistance; // when it is hitched
+    const middleToTugM = TOWING.noseGearShareOfLength * profile.length + TOWING.tugDistance; // while it is hitched
     const bendEndAheadM = middleToTugM + straightM;
     function poseOnBend(remainingTurn: number): GroundPose {
       const aheadM = bendEndAheadM + radiusM * Math.sin(remainingTurn);

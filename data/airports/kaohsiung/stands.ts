@@ -8,7 +8,8 @@ const FROM_PIER_M = 17;
 
 const ANY: RouteType[] = ['international', 'domestic'];
 const NARROW = 'A321';
-const LONG_NARROW = 'B38M'; // the 737 MAX 8, so the 737-800 fits, too
+// the 737 MAX 8, which is longer than the A321 in the app's table of aircraft, so the 737-800 fits, too
+const LONG_NARROW = 'B38M';
 
 export const DOMESTIC_GATES = ['4', '12', '13', '14', '15', '16', '17'];
 

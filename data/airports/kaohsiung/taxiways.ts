@@ -91,11 +91,11 @@ export const kaohsiungReferencedTaxiways: readonly ReferencedTaxiway[] = [
   },
   // The taxiway west of the international terminal.
   { id: 'TWY-OSM-322903160', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1288, 430] },
-  // Taxiway A, from there to the runway.
+  // Taxiway A, from the same point to the runway.
   { id: 'TWY-OSM-102244706', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1470, 201] },
   // The part of taxiway A1 on the northern apron.
   { id: 'TWY-OSM-1491029879', nodes: [[9, -707.72, 305.6]] },
-  // On the charts of 2026, the taxiway at the eastern end is called J, and the one after it H.
+  // The charts of 2026 call the easternmost taxiway J, and the next one to the west H.
   {
     id: 'TWY-OSM-501300389',
     ref: 'J',

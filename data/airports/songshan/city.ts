@@ -32,7 +32,7 @@ import { subtractWater } from '../rivers';
 import { TERRAIN_SOURCE } from '../sources';
 import { forecourtSurfaces } from './landside';
 
-const ROAD_MARGIN_M = 2; // added around areas without city streets, because streets have rounded ends
+const ROAD_MARGIN_M = 2; // streets end this far before an area that is closed to cars, because their ends are rounded
 
 /** Adds Taipei to the airport's data. */
 export function addTaipei(airport: AirportSceneData): SongshanData {

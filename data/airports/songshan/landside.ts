@@ -19,8 +19,8 @@ import { METRO_EXIT_3 } from './metro-exit';
 const ESTIMATE = '位置依開放地圖；尺寸與高度為估計';
 
 /**
- * The ground in front of the terminals, drawn from the mapped roads. `plaza` and `civic_garden` are half ellipses, and
- * `center` is the middle of their straight side.
+ * The ground in front of the terminals. Its parts are placed by hand between the mapped roads. `plaza` and
+ * `civic_garden` are half ellipses, and `center` is the middle of their straight side.
  */
 export const SONGSHAN_FORECOURT: Required<Forecourt> = {
   parking: [
@@ -184,7 +184,8 @@ export function addSongshanDetails(feature: SceneFeature): SceneFeature {
   const { id, kind, name, points = [] } = feature;
   if (id === 'T1') return { ...feature, parts: splitAtZ(HALL_FROM_Z, points, ['concourse', 'hall']) };
   if (kind === 'observation') return { ...feature, parts: splitAtZ(FINGERS_TO_Z, points, ['fingers', 'deck']) };
-  if (id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature; // see `GarageFeature`
+  // The model of the garage needs these fields, which `SceneFeature` lacks (see `GarageFeature`).
+  if (id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature;
   return name === OFFICE_AT_DRIVEWAY ? shortenAtDriveway(feature) : feature;
 }
 

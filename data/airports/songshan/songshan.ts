@@ -97,7 +97,7 @@ const plan: AirportPlan = {
     shouldKeep: (line) => !touchesMappedTaxiwayN2(line),
     added: [
       ...TAXIWAYS_BESIDE_MASTS,
-      // S1 continues beyond its last stand, but the map ends it before.
+      // Taxiway S1 continues beyond its last stand, but its mapped line ends earlier.
       {
         ref: 'S1',
         points: [
@@ -108,7 +108,7 @@ const plan: AirportPlan = {
     ],
   },
   aprons: [
-    // under the three mapped stands beside S1
+    // under the three mapped stands beside taxiway S1
     [
       [335, 450],
       [364.5, 564.8],

@@ -22,8 +22,8 @@ const AFTER_W2_END: PlanPoint = [1547, 1515];
 const RUNWAY = { end18: [-1805, 17], end36: [1790, 6], w5: [-649, 13] } satisfies Record<string, PlanPoint>;
 
 /**
- * OpenStreetMap way numbers of the taxiways that the app's flights use. `runway-paths.ts` looks them up by these
- * numbers, under the same names.
+ * OpenStreetMap way numbers of the taxiways that the app's flights use. `runway-paths.ts` has a list with the same
+ * names and numbers.
  */
 const FLIGHT_WAYS = {
   terminal: 1468130608,
@@ -53,7 +53,8 @@ export function buildTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
 }
 
 /**
- * Returns the taxiways in `FLIGHT_WAYS`, and a function that tells whether a segment of the network is part of them.
+ * Returns the taxiways that the app's flights use (see `FLIGHT_WAYS`), and a function that tells whether a segment of
+ * the network is part of one of them.
  */
 function buildTaxiwaysOfFlights(lines: readonly Taxiway[]) {
   const { findRoute, isOnFoundRoute } = createRouter(lines);
@@ -123,8 +124,8 @@ function cutOutSegments(
 }
 
 /**
- * `findRoute` returns the shortest route between the nodes nearest to two points. `isOnFoundRoute` tells whether any
- * route that it has returned contains a segment.
+ * `findRoute` returns the shortest route between the nodes nearest to two points. `isOnFoundRoute` tells whether a
+ * segment is part of any route that `findRoute` has returned so far.
  */
 function createRouter(lines: readonly Taxiway[]) {
   const neighbours = neighboursByPoint(lines);

@@ -34,7 +34,7 @@ const LARGEST_TYPE = 'A321';
 const USUAL_AIRLINER = 'A320';
 const BRIDGE = { halfWidthM: 2, cabinReachM: 2.5, heightM: 9.2 };
 
-/** Stands are numbered starting at the forecourt. */
+/** The boarding bridges, starting at the forecourt, because the stands are numbered in this order. */
 const bridges = [...taichungBridges].sort((one, other) => other.x - one.x);
 
 function createStand(bridge: TaichungBridge, index: number): StandRow {

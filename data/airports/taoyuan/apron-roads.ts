@@ -22,7 +22,7 @@ const MAX_SEGMENT_M = 6.8;
 /** A spur is a short side road between two stands. Beside it is a bay where a service vehicle waits for work. */
 const SPUR = {
   widthM: 4,
-  /** From the spur's centre line to the middle of the bay. */
+  /** Distance from the spur's centre line to the middle of the bay, where the vehicle waits. */
   fromBayM: 6,
   /** Length of the part that runs beside the bay. */
   besideBayM: 14,
@@ -34,8 +34,9 @@ const SPUR = {
   betweenTwoM: 24,
 };
 /**
- * A bay is at least `fromStandM` away from every stand in any direction, and at least `minBehindM` farther back than
- * the stand. Both distances are measured from the point that the data gives for a stand.
+ * Minimum distances between a bay, where a service vehicle waits, and the two stands beside it: `fromStandM` in any
+ * direction, and `minBehindM` towards the rear of the aircraft. They are measured from the point `STAND_BEHIND_STOP_M`
+ * behind the nose wheel.
  */
 const BAY = { fromStandM: 48.6, minBehindM: 36 };
 const REMOTE_ROAD = { z: 426, widthM: 8 };
@@ -119,7 +120,7 @@ export function createApronRoads(parked: readonly OccupiedStand[]): RoadSegment[
   return [...createNorthernRoads(parked), ...createSouthernRoads(parked), ...LOUNGES.map(createLoungeRoad)];
 }
 
-/** The road behind piers A and D also leads to the northern lounges and remote stands. */
+/** Creates the road behind piers A and D with its spurs. It also leads to the northern lounges and remote stands. */
 function createNorthernRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
   // Without the stands around the end of pier A: they are at an angle, so no spur fits between them.
   const pierStands = selectStands(parked, /^(A[4-9]|D\d+)$/);
@@ -132,7 +133,7 @@ function createNorthernRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
   ];
 }
 
-/** The remote stands south of piers B and C have a road of their own. */
+/** Creates the road behind piers B and C with its spurs, and another one along the remote stands south of them. */
 function createSouthernRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
   // Without the stands around the end of pier B: they are at an angle, so no spur fits between them.
   const pierStands = selectStands(parked, /^(B[4-9]|C\d+)$/);
@@ -167,7 +168,7 @@ function createRoadBehindStands(side: Side, stands: readonly Stand[], reachedX: 
   return createApronRoad(side, ROAD_BEHIND_STANDS.widthM, subdivide([west, z], [east, z]));
 }
 
-/** Returns the spurs to the bays between neighbouring stands. They branch off the road behind the aircraft. */
+/** Returns the spurs from the road behind the aircraft to the bays between stands, where service vehicles wait. */
 function createSpurs(side: Side, stands: readonly Stand[]): RoadSegment[] {
   const neighbours = segmentsOf(stands);
   return neighbours.flatMap(([west, east]) =>
@@ -178,7 +179,7 @@ function createSpurs(side: Side, stands: readonly Stand[]): RoadSegment[] {
 /** Where a vehicle waits between two stands, and the x of the nearer stand. */
 type Bay = { x: number; fromAxisM: number; nearerStandX: number };
 
-/** Returns the bays between the wing tips of aircraft on two neighbouring stands: none, one, or two in a wide gap. */
+/** Returns the bays for waiting service vehicles between two neighbouring stands: none, one, or two in a wide gap. */
 function findBaysBetween(west: Stand, east: Stand): Bay[] {
   const gapFromX = west.x + west.halfSpan;
   const gapToX = east.x - east.halfSpan;
@@ -194,14 +195,14 @@ function findBaysBetween(west: Stand, east: Stand): Bay[] {
   });
 }
 
-/** Returns the minimum distance of a bay behind a stand, if the bay is `besideM` to the stand's side. */
+/** Returns how far behind a stand a service vehicle must wait if it is `besideM` to the side of the stand. */
 const minMetresBehindStand = (besideM: number): number =>
   Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - besideM ** 2));
 
 /**
- * Creates the spur from the road behind the aircraft to a bay. The app looks for a bay on each side of a spur, but only
- * one is wanted. So the spur runs between the bay and the nearer stand: there, a bay on its other side would be too
- * close to that stand, and the app leaves it out.
+ * Creates the spur from the road behind the aircraft to a bay. The app would add a bay on each side of a spur, unless a
+ * stand is too close. Only one is wanted, so the spur runs between its bay and the nearer stand, which leaves no room
+ * for a second bay.
  */
 function createSpur(id: string, side: Side, bay: Bay): RoadSegment {
   const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.fromBayM;

@@ -10,8 +10,8 @@ import { round2, roundPoint, unite } from '../../lib/plan';
 /** `x` is the lane's centre line beside the platform. The lane is wide enough for coaches to turn in its bends. */
 const LANE = { x: -104, width: 7.5 };
 /**
- * x of the upper ends of the two ramps, by which the road comes from the west and returns there. West of them, the
- * scene uses the mapped road.
+ * x of the upper ends of the two ramps. The road comes from the west, goes down the entry ramp to the lane, and returns
+ * to the west up the exit ramp. West of these ends, the scene uses the mapped road.
  */
 const RAMP_TOPS = { entryX: -161, exitX: -174 };
 const BANK_RUN = 2.2; // width of the grass bank for each metre of depth

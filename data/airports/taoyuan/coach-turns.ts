@@ -7,8 +7,8 @@ import { turningAngle } from '../surfaces';
 type PavedLine = { points: Polyline; width: number };
 
 /**
- * Areas at the ends of the kerbs where coaches turn, in the terminals' frames. They lie on both sides of the terminal's
- * middle, at distances from `minZ` to `maxZ`.
+ * Areas at the ends of the terminals' kerbs where coaches turn, in the terminals' frames. Each entry stands for two
+ * areas, one on each side of the terminal's middle (z = 0), where |z| is between `minZ` and `maxZ`.
  */
 const KERB_ENDS = [
   { frame: 'T1', minX: 70, maxX: 135, minZ: 75, maxZ: 150 },
@@ -32,11 +32,11 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
     return x > minX && x < maxX && Math.abs(z) > minZ && Math.abs(z) < maxZ;
   });
 
-/** Returns the paved corners at the ends of the kerbs: wide enough for coaches, and with rounded kerbs. */
+/** Returns the pavement at the ends of the terminals' kerbs: wide enough for coaches to turn, with rounded edges. */
 export function paveCoachCorners(lanes: readonly PavedLine[]): PolygonSet {
   const cornerAreas = bufferLines(findCorners(lanes).flatMap(widenCorner));
   const lanesNearCorners = intersectPolygons(bufferLines(lanes), offsetPolygons(cornerAreas, KERB_RADIUS_M));
-  return closeGaps(unionPolygons(cornerAreas, lanesNearCorners), KERB_RADIUS_M); // rounds the kerbs where both meet
+  return closeGaps(unionPolygons(cornerAreas, lanesNearCorners), KERB_RADIUS_M); // rounds the edges where both meet
 }
 
 /** A point where segments of lanes meet. `neighbours` are the other ends of these segments. */

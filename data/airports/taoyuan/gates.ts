@@ -73,11 +73,11 @@ const LARGEST: Record<string, string> = {
 
 // Distance from the concourse's front to the nose wheel: room for the longest nose, a tug and a way around it.
 const SETBACK_M = 21;
-/** Distance from the nose wheel's stop back to the point that the data gives for a gate's stand. */
+/** Distance from the nose wheel back to the point that is stored as the gate's `stand`. */
 export const STAND_BEHIND_STOP_M = 20;
 /**
- * The fixed part of a boarding bridge starts at the front, `leftM` to the left of the aircraft's axis, and ends at a
- * rotating joint. `movableEnd` is where the movable part ends.
+ * The fixed part of a boarding bridge starts at the concourse's front, `leftM` to the left of the aircraft's axis, and
+ * ends at a rotating joint, `jointAheadM` ahead of the nose wheel. The movable part leads from there to `movableEnd`.
  */
 const BRIDGE = { leftM: 15, jointAheadM: 15.5, movableEnd: { leftM: 7, behindNoseWheelM: 3 } };
 

@@ -103,7 +103,7 @@ const FORECOURT: readonly LocalRoad[] = [
     line: [
       [-246.3, 137.4, 0], // leaves the terminals' south road
       [-227, 120, 0],
-      [-216, 114.9, 0], // straight on into the ramp
+      [-216, 114.9, 0], // from here, the road runs straight to the ramp
       [-201.5, 114.4, 0],
       [-180, 114, 1.1],
       [-155, 113.4, 2.8],
@@ -150,8 +150,8 @@ const FORECOURT: readonly LocalRoad[] = [
  */
 const EASTERN_UNDERPASS = { name: '航站北路', minX: 1000 };
 
-// Roads under taxiways W1, W2 and EC. The covered pieces are a little longer than a taxiway with its shoulders is wide,
-// which is about 44 m.
+// Roads under taxiways W1, W2 and EC. A taxiway with its shoulders is about 44 m wide, and the covered pieces of road
+// are a little longer.
 const UNDERPASSES: readonly (Underpass & { name: string })[] = [
   {
     name: '航站南路',
@@ -264,7 +264,7 @@ function createForecourtRoad({ line, ...road }: LocalRoad): RoadSegment {
   };
 }
 
-/** Adds points where a line enters or leaves a kerb's zone, so that only its part within the zone is moved later. */
+/** Adds points where a line enters or leaves a zone of `KERB_ZONES`, so that only the part inside is moved later. */
 function addPointsAtKerbZones(points: Polyline): Polyline {
   return points.flatMap((point, index) =>
     index ? [...findKerbZoneCrossings(points[index - 1], point), point] : [point],
@@ -273,7 +273,7 @@ function addPointsAtKerbZones(points: Polyline): Polyline {
 
 const INSIDE_ZONE_M = 1; // from an added point to the zone's border, so that rounding cannot move the point out
 
-/** Returns where a segment that runs along a kerb enters or leaves the kerb's zone, moved just inside the zone. */
+/** Returns the points where a segment along a kerb enters or leaves a zone of `KERB_ZONES`, each moved just inside. */
 function findKerbZoneCrossings(from: PlanPoint, to: PlanPoint): PlanPoint[] {
   return KERB_ZONES.flatMap((kerb) => {
     const startsInside = isInside(from, kerb);

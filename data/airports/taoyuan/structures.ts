@@ -134,7 +134,7 @@ const TERRACES: readonly Terrace[] = [
 
 // Terminal 3 after its completion: the hall, two concourses parallel to it, and the links between them.
 const T3_HALF_CONCOURSE_M = 330;
-const T3_CONCOURSE_HEIGHT_M = 23; // height of the concourses, up to the roof above the orange panels
+const T3_CONCOURSE_HEIGHT_M = 23; // up to the concourses' roofs, which lie above the orange panels of their facades
 const TERMINAL_3 = [
   { id: 'T3', kind: 'terminal', name: '第三航廈', height: 43.2, points: rectangle(-229.5, 229.5, -127.5, 127.5) },
   {

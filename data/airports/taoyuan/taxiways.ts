@@ -36,7 +36,8 @@ export function readTaoyuanTaxiways(): TaxiLine[] {
     width: 23,
     added: [TAXIWAY_Q_WEST],
     shouldKeep: ({ points }) => points.every(([, z]) => z < AIRPORT_END_Z),
-    // The map shows the airfield while Terminal 3 was being built. That work is finished, so these taxiways are open.
+    // The map shows the airfield while Terminal 3 was being built. All taxiways are open now, but of the old cross
+    // taxiway only the part north of taxiway NP is left.
     selectOpenParts: (line) => (isOldCrossTaxiway(line) ? keepPartNorthOfTaxiwayNP(line) : [line]),
   });
 }

@@ -15,7 +15,7 @@ import { sha256, writeSoundFolder } from './sound-folder';
 import { decodeAndTrimSpeech } from './spoken-samples';
 
 const MAX_BYTES = 4_900_000;
-const SAMPLE_DATE = '2026-12-30'; // an ordinary Wednesday; names that occur in more of its flights are recorded first
+const SAMPLE_DATE = '2026-12-30'; // an ordinary Wednesday, whose flights show which names are the most frequent
 /** Makes the speech faster, because the synthesiser speaks single words more slowly than sentences. */
 const SPEED_FACTOR = 1.25;
 const VOICES = { zh: CHINESE, en: ENGLISH };

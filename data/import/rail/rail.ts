@@ -7,8 +7,8 @@ import { readMetroTimes, readRailwayTrains } from './times';
 import { readMappedRail } from './tracks';
 
 /**
- * Date of the import. Change it when newer tables are imported, because the app uses its offline network for 180 days
- * from this date.
+ * Date of the import. Change it with every import, because the app uses its built-in copy of the metro network for only
+ * 180 days from this date.
  */
 const IMPORTED_ON = '2026-12-26';
 

@@ -50,8 +50,7 @@ export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
     const isBeyondJunction = ({ line: [from, to] }: Branch) => (to[0] - from[0]) * dx + (to[1] - from[1]) * dz > 0;
     const branchesBefore = junction.filter((branch) => !isBeyondJunction(branch));
     if (branchesBefore.length !== 1) continue;
-    // Positive if the direction from `from` to `to` points to the right of the loose track's, and negative if to its
-    // left.
+    // Positive if `to` is on the right of `from`, seen in the loose track's direction, and negative if on the left.
     const turnOf = (from: PlanPoint, to: PlanPoint) =>
       (dx * (to[1] - from[1]) - dz * (to[0] - from[0])) / distance(from, to);
     const connectedTrackPoint = nearestPointOnPolyline(branchesBefore[0].line, beforeLooseEnd).point;
@@ -124,7 +123,7 @@ export function spreadTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
 const endsOf = ({ points }: RailwayTrack): [PlanPoint, PlanPoint] => [points[0], points.at(-1)!];
 
 /**
- * Moves a point away from another track by half of what is missing to the minimum spacing, because the other track
+ * Moves a point away from another track if they are too close: by half of the missing distance, because the other track
  * moves by the other half. Returns null if the spacing is sufficient.
  */
 function moveAwayFrom(otherTrack: Polyline, point: PlanPoint): PlanPoint | null {

@@ -3,8 +3,8 @@ import { kaohsiungLinePaths, kaohsiungMetroNetwork, kaohsiungTransit } from './k
 import { kaohsiungTimetable } from './kaohsiung-timetable';
 
 /**
- * SHA-256 digests of the package files that show Kaohsiung's lines. The table of line paths in the scene's code stores
- * them, so that a test notices when the table is out of date.
+ * SHA-256 digests of Kaohsiung's railway lines, and of the package files that contain them. The scene's table of these
+ * lines (`line-paths.ts`) stores the digests, so that a test fails when the table is out of date.
  */
 export const hashKaohsiungRailData = () => ({
   snapshot_sha256: digestOf(kaohsiungLinePaths()),

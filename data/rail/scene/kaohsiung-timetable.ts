@@ -61,8 +61,8 @@ function shownStationCodesOf(line: KaohsiungLine): string[] {
 type TripDepartures = number[];
 
 /**
- * Returns the departures in seconds after the full minute in which the trip starts. The schedules contain only that
- * minute.
+ * Returns each departure in seconds after the start of the minute in which the trip begins, because the schedules give
+ * the start of a trip only to the minute.
  */
 function secondsAfterStart(trip: TripDepartures): number[] {
   const startMinute = Math.floor(trip[0] / 60);

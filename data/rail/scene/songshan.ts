@@ -19,7 +19,8 @@ const WENHU_LINE = 'TRTC:BR-1:0:all';
 const VIADUCT_HEIGHT_M = 11;
 const TUNNEL_HEIGHT_M = -18;
 const FUZHOU_TUNNEL_ENTRANCE: PlanPoint = [790, 6106];
-// South of 福州山 the ground, and with it the viaduct, is much higher than at the airport.
+// South of 福州山 (from `fromZ` on), the ground is much higher than at the airport. There the viaduct follows the ground,
+// `clearanceM` above it.
 const VALLEY = { fromZ: 6800, airportElevationM: 5, clearanceM: 7, smoothingM: 300 };
 const PORTAL = { width: 4, height: 4.8, halfTrackGapM: 2.7, fullWithinM: 60, taperM: 100 };
 const HALF_TRACK_GAPS_M = { side: 2.1, island: 5.2 };
@@ -131,8 +132,8 @@ export function songshanMetroNetwork() {
 const platformLayoutOf = (code: string) => (ISLAND_STATIONS.includes(code) ? 'island' : 'side');
 
 /**
- * Estimated buildings of the elevated stations. On the older section the concourse lies beside the platforms, on the
- * newer one at street level.
+ * Returns the estimated building of an elevated station. Its concourse is level with the platforms on the older section
+ * of the line, and at street level on the newer one. Only BR16 has it above the platforms.
  */
 function structureOf(code: string, platformHeightM: number): StationStructure {
   const length = 65;

@@ -25,8 +25,8 @@ const LINES = [
 ];
 const VIADUCT_HEIGHT_M = 9;
 const OVERRUN_M = 160;
-// Half the distance between the tracks at stations. They are 8.2 m apart there, which leaves room for the platform
-// between them. The scene puts its middle 5.1 m from track "S".
+// Half the distance between the tracks at stations. They are 8.2 m apart there, so that the scene places an island
+// platform between them.
 const TRACK_GAP_AT_STATION = { halfTrackGapM: 4.1, fullWithinM: 90, taperM: 120 };
 
 const TERMINUS = {
@@ -55,7 +55,7 @@ export const taipeiSceneStations = once(
 );
 
 /**
- * Taipei's metro lines except the Wenhu line, and the end of the Airport MRT, as far as they are near Songshan Airport.
+ * Taipei's metro lines and the Airport MRT, as far as they are near Songshan Airport. The Wenhu line is not included.
  * Heights are in scene coordinates.
  */
 export function taipeiRegionalRail() {

@@ -85,7 +85,7 @@ export function buildTrack(
   const tunnels = findTrueRanges(tunnel);
   const keptIndices = simplifySamples(samples, [...stations.values(), ...tunnels.flat(), ...visibleSamples]);
   const distances = distancesAlong(keptIndices.map((index): PlanPoint => [samples[index][0], samples[index][2]]));
-  // Rounded down, so that a range never ends beyond the track.
+  // Rounded down, so that no distance is greater than the track's length.
   const metresAlong = (sampleIndex: number) => Math.floor(distances[keptIndices.indexOf(sampleIndex)] * 100) / 100;
   return {
     id,

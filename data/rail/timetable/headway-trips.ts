@@ -65,8 +65,8 @@ function callsByTrip(
 }
 
 /**
- * Returns the part of a trip that really runs. Each station has a published first departure. If the train would leave
- * some stations before theirs, it starts only at the station after the last of these.
+ * Removes the start of a trip that runs too early: all stops up to the last one that is before the first departure
+ * published for its station.
  */
 function dropCallsBeforeFirstTrain(calls: readonly Call[], firstDepartureMinutes: Headways['first']): Call[] {
   const isBeforeFirstTrain = ({ departure }: Call, index: number) =>

@@ -15,7 +15,7 @@ export type StationTimes = {
   minutes: number[];
 };
 
-/** Complete trips of the Taipei Metro. There is no time for the last station. */
+/** Trips of the Taipei Metro. `minutes` are the departures at the stations, so the last station has none. */
 export type ListedTrips = { days: DayKind[]; line: string; trips: { stations: string[]; minutes: number[] }[] };
 
 /**
@@ -29,7 +29,7 @@ export type Headways = {
   days: DayKind[];
   pattern: string;
   periods: { from: number; to: number; shortest: number; longest: number }[];
-  /** First and last departure at each station of the pattern but the last one, in minutes. */
+  /** First and last departure of the day at each station except the terminus. Null if none is published. */
   first: (number | null)[];
   last: (number | null)[];
 };

@@ -25,8 +25,8 @@ const SYSTEMS: Record<RailSystem, { dayKindOf(date: string): DayKind; trips(day:
   TMRT: { dayKindOf: dayKindByTaipeiRule, trips: (day) => addTrainNumbers(estimateHeadwayTrips('TMRT', day)) },
   KRTC: { dayKindOf: dayKindByKaohsiungRule, trips: (day) => addTrainNumbers(kaohsiungTrips('KRTC', day)) },
   KLRT: { dayKindOf: dayKindByKaohsiungRule, trips: (day) => addTrainNumbers(kaohsiungTrips('KLRT', day)) },
-  // No trips: the records have no times for this line, because the published ones omit an end station. No scene shows
-  // it.
+  // No trips: the published timetable of this line omits an end station, so the records have no times for the line. No
+  // scene shows it.
   NTMC: { dayKindOf: dayKindByTaipeiRule, trips: () => [] },
   THSR: { dayKindOf: () => 'weekday', trips: () => railwayTrips('THSR') },
   TRA: { dayKindOf: () => 'weekday', trips: () => railwayTrips('TRA') },
@@ -104,7 +104,7 @@ export function* iterateDepartures(
     return { date, midnight, calls, nextIndex: first < 0 ? calls.length : first };
   });
   for (;;) {
-    // The service days overlap after midnight, so the next departure can be one of either.
+    // The service days overlap after midnight, so the next departure can belong to either of them.
     let departure = Number.POSITIVE_INFINITY;
     let day = days[0];
     for (const candidate of days) {

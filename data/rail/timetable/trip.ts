@@ -16,7 +16,7 @@ export type Trip = {
   /** Only for metros. A trip may start later, end earlier or skip stations of its pattern. */
   pattern?: RailPattern;
   service: RailService | 'railway';
-  /** The train number of a railway, or our own count for a metro. */
+  /** The operator's train number. Metro trains have none, so they are numbered for each line and day. */
   number?: string;
   serviceClass?: string;
   /**

@@ -97,7 +97,7 @@ export function planBuildings(
 
 const roundToDecimetres = ([x, z]: PlanPoint): PlanPoint => [Math.round(x * 10) / 10, Math.round(z * 10) / 10];
 
-/** Rounds an estimated house, because fewer decimals compress better. */
+/** Rounds the coordinates of a house. They are only estimated, and fewer decimals compress better. */
 const roundHouse = (house: ContextBuilding): ContextBuilding => ({
   ...house,
   points: house.points.map(roundToDecimetres),

@@ -89,7 +89,7 @@ export function planFrontage(roads: StreetRoads) {
   return {
     geometry,
     landside,
-    /** No estimated houses may stand here. */
+    /** Paved areas. Houses that the map lacks must not be added there. */
     occupiedAreas: unionPolygons(parking, sidewalks, terminal.paved, terminal.lanes),
   };
 }

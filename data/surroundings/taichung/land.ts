@@ -41,8 +41,8 @@ const TREES_FROM_FAIRWAY_M = 6;
 const GRASS_ROUND_CORE_M = STEP_M.near / 2;
 const MIN_POND_M2 = 500;
 /**
- * Minimum area and precision of the water beyond the fine grid. Without it, wide rivers would visibly end at the grid's
- * border.
+ * Beyond the fine terrain grid, only water areas of at least `minAreaM2` are drawn, simplified to `toleranceM`. Without
+ * them, wide rivers would visibly end at the grid's border.
  */
 const FAR_WATER = { minAreaM2: 200_000, toleranceM: 10 };
 const STREAM_SAMPLE_M = 20;

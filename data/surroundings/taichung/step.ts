@@ -57,7 +57,7 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
   const { roads, houses } = street;
   const { landside, occupiedAreas } = planFrontage(street);
   const { nearWater, ...waters } = buildWaters(grounds, occupiedAreas);
-  // `planFrontage` draws the street in front of the terminals.
+  // Whether a road belongs to the street in front of the terminals, whose surfaces `planFrontage` has already planned.
   const isDetailedRoad = ({ id }: MappedRoad) => landside.detail_road_ids.includes(id);
   const otherRoads = roads.filter((road) => !isDetailedRoad(road));
   const planned = planBuildings(airport, {

@@ -46,9 +46,8 @@ export function carriagewaySpreadAt(point: PlanPoint): number {
 }
 
 /**
- * Removes driveways that no longer exist, and splits the longest of the mapped lines that form the street in two.
- * Separates the roads that `planFrontage` draws in front of the terminals (`detailedRoads`) from all others
- * (`simpleRoads`).
+ * Removes driveways that no longer exist, and halves the longest mapped line of the street in front of the terminals.
+ * Separates the roads that `planFrontage` draws there (`detailedRoads`) from all others (`simpleRoads`).
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
   const existing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));

@@ -106,7 +106,7 @@ function drawArc(context: CanvasRenderingContext2D, colour: string, width: numbe
 /** Angles are in radians, clockwise from the right. */
 type Arc = { centre: Pixel; radius: number; from: number; to: number };
 
-/** Sky and ground with the pitch scale, the aircraft's wings, and a tape on each side. */
+/** Draws the attitude indicator: sky, ground, pitch scale, the aircraft's symbol, and a grey strip on each side. */
 function drawAttitude(context: CanvasRenderingContext2D): void {
   context.fillStyle = '#2f8fe0';
   context.fillRect(52, 30, 152, 96);

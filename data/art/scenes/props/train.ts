@@ -18,7 +18,8 @@ import { createPaint } from './materials';
 const CAR = { length: 20.5, width: 2.98, height: 3.5, floor: 0.62, gap: 0.7 };
 /**
  * Shape of a driver's cab. `tipHeightShare` and `tipWidthShare` are the size of its tip as shares of the car's height
- * and width. Above `slopeFromHeightShare`, the front leans back: by `slopeM` metres over a height equal to the car's.
+ * and width. Above `slopeFromHeightShare`, the front leans back. `slopeM` is how far it would lean back over the car's
+ * full height.
  */
 const NOSE = {
   length: 3.4,
