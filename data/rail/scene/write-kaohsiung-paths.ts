@@ -27,7 +27,7 @@ export const kaohsiungLinePaths: Record<'R' | 'O' | 'C', TrackPoint[]> = {
 ${lines.join('\n')}
 };
 
-/** SHA-256 digests of the lines above, and of the package files that held these lines when this table was written. */
+/** SHA-256 digests of the lines above, and of the package files with the same railway lines. */
 // biome-ignore format: generated
 export const kaohsiungPathsOrigin = ${JSON.stringify(hashKaohsiungRailData(), null, 2)};
 `,

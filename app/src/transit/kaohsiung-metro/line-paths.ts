@@ -144,7 +144,7 @@ export const kaohsiungLinePaths: Record<'R' | 'O' | 'C', TrackPoint[]> = {
   ],
 };
 
-/** SHA-256 digests of the lines above, and of the package files that held these lines when this table was written. */
+/** SHA-256 digests of the lines above, and of the package files with the same railway lines. */
 // biome-ignore format: generated
 export const kaohsiungPathsOrigin = {
   "snapshot_sha256": "3d1978aaedb3c34039dc297fc3cd5b054039760de233f45951ea0182bbe56b62",
