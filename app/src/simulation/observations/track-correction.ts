@@ -1,7 +1,7 @@
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import {
-  leadShareWhileSpeedFades,
+  offsetShareFromSpeedDifference,
   remainingOffsetShare,
   speedFadingTime,
 } from '../../aircraft/motion/track/join-curve';
@@ -90,7 +90,7 @@ export function applyTrackCorrection(
   const elapsedS = time - startedAt;
   const remainingShare = remainingOffsetShare(elapsedS / positionFadeS);
   // Metres that the aircraft has lost for each m/s of `velocityOffset`. It catches up within `velocityFadeS`.
-  const lagPerMps = velocityFadeS * leadShareWhileSpeedFades(elapsedS / velocityFadeS);
+  const lagPerMps = velocityFadeS * offsetShareFromSpeedDifference(elapsedS / velocityFadeS);
   position[0] += positionOffset[0] * remainingShare + velocityOffset[0] * lagPerMps;
   position[2] += positionOffset[1] * remainingShare + velocityOffset[1] * lagPerMps;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * remainingShare;

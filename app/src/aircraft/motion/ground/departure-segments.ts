@@ -22,7 +22,7 @@ export type DepartureFault =
 
 const SAME_PLACE_M = 1e-6;
 const STATION_ERROR_M = 1e-5;
-const MAX_STANDING_TURN = 0.01; // rad; maximum turn on the spot, between two successive stations at the same point
+const MAX_TURN_ON_THE_SPOT = 0.01; // rad; maximum turn on the spot, between two successive stations at the same point
 // Cosine of the angle between nose and movement. During a pushback, between tail and movement.
 const MIN_ALIGNMENT = 0.75;
 const MAX_BEND = 0.3; // rad/m
@@ -56,7 +56,7 @@ export function buildDepartureSegments({
     const fault =
       previous &&
       (isSamePlace
-        ? findFaultBetweenCoincidentStations(previous, station)
+        ? findFaultBetweenStationsAtSamePoint(previous, station)
         : findFaultBetween(previous, station, isPushback));
     if (fault) return refuse(fault, index);
     if (!isSamePlace) kept.push(station);
@@ -85,10 +85,10 @@ function isUsable({ point, yaw, distance, limit }: RouteStation): boolean {
 }
 
 /** Returns what is wrong with two successive stations of a route that lie at the same point, or null. */
-function findFaultBetweenCoincidentStations(previous: RouteStation, next: RouteStation): DepartureFault | null {
+function findFaultBetweenStationsAtSamePoint(previous: RouteStation, next: RouteStation): DepartureFault | null {
   const gap = next.distance - previous.distance;
   if (gap < 0) return 'nonmonotone-station-distance';
-  if (turnBetween(previous, next) > MAX_STANDING_TURN) return 'zero-distance-heading-flip';
+  if (turnBetween(previous, next) > MAX_TURN_ON_THE_SPOT) return 'zero-distance-heading-flip';
   return gap > STATION_ERROR_M ? 'inconsistent-station-distance' : null;
 }
 

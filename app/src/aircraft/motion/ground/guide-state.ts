@@ -42,7 +42,7 @@ export type GroundGuideState = {
    * Offset [x, z] from the route to the steering point, metres. Lets an aircraft that is beside its route join it
    * gradually: the offset shrinks to zero while the aircraft moves some metres.
    */
-  offsetFromRoute: [number, number];
+  steeringPointOffset: [number, number];
   /** Whether the aircraft moves tail first, or did until it stopped. */
   isPushedBack?: boolean;
   /** Whether the aircraft has left the mapped lines. Its route then leads straight to the next report. */
@@ -57,7 +57,7 @@ export type ReportPair = { from: ObservationSample; to: ObservationSample };
 export const STANDING_KMH = 1;
 export const OFF_ROUTE_M = 8;
 /** Maximum distance that an aircraft moves sideways where the map has no line, for example between two stands. */
-export const MAX_SIDESTEP_M = 35;
+export const MAX_SIDEWAYS_MOVE_M = 35;
 export const MAX_PREDICTION_S = 16;
 /** After a longer gap between two frames, aircraft are placed anew instead of moved on from where they were drawn. */
 export const MAX_FRAME_GAP_S = 2;
@@ -111,7 +111,7 @@ export function groundPositionSource(drawn: AircraftPose): GroundPositionSource 
 }
 
 /** Whether the ground guide or a simulation has moved the aircraft. It may then be beside its reported positions. */
-export function wasMovedOffTrack(drawn: AircraftPose): boolean {
+export function wasMovedByGuideOrSimulation(drawn: AircraftPose): boolean {
   const source = groundPositionSource(drawn);
   return source === 'ground-guide' || source === 'simulation';
 }

@@ -12,15 +12,15 @@ import {
   type GroundGuideState,
   groundPositionSource,
   MAX_PREDICTION_S,
-  MAX_SIDESTEP_M,
+  MAX_SIDEWAYS_MOVE_M,
   MAX_SPEED_MPS,
   OFF_ROUTE_M,
   type ReportPair,
   reportedSpeedOf,
   STANDING_KMH,
-  wasMovedOffTrack,
+  wasMovedByGuideOrSimulation,
 } from './guide-state';
-import { rememberOffsetFromRoute, steeringPointDistanceOf } from './guide-steering';
+import { metresFromCentreToSteeringPoint, rememberSteeringPointOffset } from './guide-steering';
 import { taxiTurnRadius } from './path-fillets';
 import { stationIndexAfter } from './route-stations';
 
@@ -57,7 +57,7 @@ type PlannedRoute = Pick<GroundGuideState, 'route' | 'betweenReportsM' | 'maxPre
   isDirectionUnknown: boolean;
 };
 /** Where, when and how fast an aircraft sets out onto its route. */
-type AircraftStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
+type DrawnMotion = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
 
 /**
  * Finds the route of a taxiing aircraft: from where it is drawn, past its reports, and as far beyond them as is
@@ -100,7 +100,7 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
     const { route, betweenReportsM, maxPredictionM, isDirectionUnknown } = plan;
     const isBeforeFirstReport = time < from.observed_at; // when an aircraft is assumed to stand still
     const isStanding = isDirectionUnknown || isBeforeFirstReport;
-    const start = findAircraftStart(aircraft, pose, route, request, isStanding);
+    const start = findUsableDrawnMotion(aircraft, pose, route, request, isStanding);
     const isSettingOut = from !== to && isBeforeFirstReport;
     const timeSpan = [isSettingOut ? time : from.observed_at, to.observed_at] as const;
     const startMps = isSettingOut ? 0 : speedOf(from);
@@ -120,8 +120,8 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
       speed: start?.speed ?? (isStanding ? 0 : pose.speed / KMH_PER_MPS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
-      steeringPointAheadM: steeringPointDistanceOf(aircraft),
-      offsetFromRoute: [0, 0],
+      steeringPointAheadM: metresFromCentreToSteeringPoint(aircraft),
+      steeringPointOffset: [0, 0],
       isDirectionUnknown,
       isPushedBack: isDrawnAsPushed(aircraft),
     };
@@ -185,22 +185,22 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
    * Returns where the aircraft is drawn, so that it can set out onto its route from there. Returns null if it is drawn
    * at a wrong place. It is then put onto its route at once.
    */
-  function findAircraftStart(
+  function findUsableDrawnMotion(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     route: GuideRoute,
     { time, dt, ignoresDrawnPosition }: GuideRequest,
     isStanding: boolean,
-  ): AircraftStart | null {
+  ): DrawnMotion | null {
     const { groundGuide, renderState: drawn } = aircraft;
     const mustIgnoreDrawnPosition =
-      ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose);
+      ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOffAfterWrongReport(aircraft, pose);
     if (mustIgnoreDrawnPosition) return null;
     if (groundGuide) return groundGuide;
     const canStartWhereDrawn = drawn && canJoinRoute(drawn, route);
     if (!canStartWhereDrawn) return null;
-    const isStandingAtReport = isStanding && !wasMovedOffTrack(drawn);
-    return createStart(drawn, time - dt, isStandingAtReport);
+    const isStandingAtReport = isStanding && !wasMovedByGuideOrSimulation(drawn);
+    return motionOf(drawn, time - dt, isStandingAtReport);
   }
 
   /**
@@ -208,7 +208,7 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
    * no way leads to the route, or only one that a rolling aircraft cannot follow.
    */
   function tryJoinRoute(
-    start: AircraftStart,
+    start: DrawnMotion,
     state: GroundGuideState,
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -224,11 +224,11 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
       const routeToJoin = { route, betweenReportsM, routeStart, newerReport, latestReport, radius, isRolling };
       const detour = findDetour(start, routeToJoin);
       if (detour) Object.assign(state, detour);
-      else if (offRouteM > MAX_SIDESTEP_M) return false;
+      else if (offRouteM > MAX_SIDEWAYS_MOVE_M) return false;
     }
     if (isRolling && wouldSwerve(start, state)) return false;
     state.point = [...start.point];
-    rememberOffsetFromRoute(state);
+    rememberSteeringPointOffset(state);
     return true;
   }
 
@@ -236,7 +236,7 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
    * Whether the aircraft is drawn far from its true position, because an earlier report was wrong. It must not taxi
    * from there, because the way may lead across the whole airport.
    */
-  function isDrawnFarOff(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
+  function isDrawnFarOffAfterWrongReport(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
     const { isRevised: wasReportWrong } = filteredTrack(aircraft, sceneBearing);
     const [drawnX, , drawnZ] = aircraft.renderState?.position ?? [x, 0, z];
     return wasReportWrong && distance([drawnX, drawnZ], [x, z]) > MAX_BETWEEN_REPORTS_M;
@@ -245,7 +245,7 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
   /**
    * Finds a way from where the aircraft is drawn to the route between its reports. Returns null if no lines lead there.
    */
-  function findDetour(start: AircraftStart, routeToJoin: RouteToJoin): Detour | null {
+  function findDetour(start: DrawnMotion, routeToJoin: RouteToJoin): Detour | null {
     const { point, yaw, time } = start;
     const { betweenReportsM, newerReport, latestReport, isRolling } = routeToJoin;
     const linesHere = lines.findLinesAt(point[0], point[1], yaw);
@@ -297,12 +297,12 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
    * The aircraft may be drawn slightly past the junction where it really turned off. So the route is searched again,
    * from a point behind the aircraft.
    */
-  function findDetourFromMissedTurnOff({ point, yaw }: AircraftStart, routeToJoin: RouteToJoin): Detour | null {
+  function findDetourFromMissedTurnOff({ point, yaw }: DrawnMotion, routeToJoin: RouteToJoin): Detour | null {
     const [behindX, behindZ] = [point[0] - Math.cos(yaw) * MISSED_M, point[1] + Math.sin(yaw) * MISSED_M];
     const toOlderReport = findRouteToOlderReport(lines.findLinesAt(behindX, behindZ, yaw), yaw, routeToJoin);
     if (!toOlderReport) return null;
     const { alongM, offRouteM } = findNearestOnRoute(toOlderReport, point);
-    return offRouteM < MAX_SIDESTEP_M ? detourThroughOlderReport(toOlderReport, routeToJoin, alongM) : null;
+    return offRouteM < MAX_SIDEWAYS_MOVE_M ? detourThroughOlderReport(toOlderReport, routeToJoin, alongM) : null;
   }
 
   /**
@@ -404,7 +404,7 @@ export function createUnmappedGuideState(
 ): GroundGuideState {
   const { groundGuide, renderState } = aircraft;
   const start =
-    groundGuide ?? createStart(renderState && wasMovedOffTrack(renderState) ? renderState : pose, time - dt);
+    groundGuide ?? motionOf(renderState && wasMovedByGuideOrSimulation(renderState) ? renderState : pose, time - dt);
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
   const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
@@ -436,12 +436,12 @@ export function createUnmappedGuideState(
     speed: start.speed,
     point: [x, z],
     yaw: start.yaw,
-    steeringPointAheadM: steeringPointDistanceOf(aircraft),
-    offsetFromRoute: [0, 0],
+    steeringPointAheadM: metresFromCentreToSteeringPoint(aircraft),
+    steeringPointOffset: [0, 0],
     isInUnmappedArea: true,
     isPushedBack: isDrawnAsPushed(aircraft),
   };
-  rememberOffsetFromRoute(state);
+  rememberSteeringPointOffset(state);
   return state;
 }
 
@@ -453,7 +453,7 @@ const distanceToForkOrEnd = ({ forkDistances, endsAtStand, length }: RouteAhead,
   forkDistances[0] ?? Math.max(0, length - (endsAtStand ? aircraftLength / 2 : 0));
 
 /** Whether a rolling aircraft would have to change its direction too suddenly to follow its route. */
-function wouldSwerve(start: AircraftStart, { route, distance }: Pick<GroundGuideState, 'route' | 'distance'>): boolean {
+function wouldSwerve(start: DrawnMotion, { route, distance }: Pick<GroundGuideState, 'route' | 'distance'>): boolean {
   const isBeforeRoute = distance < AT_START_M && isAhead(start, route.stations[0].point);
   if (isBeforeRoute) return false;
   const turn = yawAt(route, distance, start.yaw) - start.yaw;
@@ -464,7 +464,7 @@ function wouldSwerve(start: AircraftStart, { route, distance }: Pick<GroundGuide
 /** Whether the aircraft moves nose first, and so cannot turn on the spot. */
 const isRollingAhead = (
   { renderState }: Pick<ObservedAircraft, 'renderState'>,
-  { speed }: AircraftStart,
+  { speed }: DrawnMotion,
   pose: AircraftPose,
   { from, to }: ReportPair,
 ): boolean =>
@@ -476,7 +476,7 @@ const isRollingAhead = (
 const isDrawnAsPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
   groundGuide?.isPushedBack ?? renderState?.reverse === true;
 
-const isAhead = ({ point: [x, z], yaw }: AircraftStart, [toX, toZ]: PlanPoint): boolean =>
+const isAhead = ({ point: [x, z], yaw }: DrawnMotion, [toX, toZ]: PlanPoint): boolean =>
   (toX - x) * Math.cos(yaw) - (toZ - z) * Math.sin(yaw) > 0;
 
 /** Whether the aircraft moves tail first according to one of the reports. */
@@ -509,10 +509,6 @@ function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
  * Returns the point, direction and speed with which the aircraft sets out. `isStanding` matters before the first
  * report: the aircraft does not move yet, but its pose already has the speed of that report.
  */
-function createStart(
-  { position: [x, , z], speed, yaw }: AircraftPose,
-  time: number,
-  isStanding = false,
-): AircraftStart {
+function motionOf({ position: [x, , z], speed, yaw }: AircraftPose, time: number, isStanding = false): DrawnMotion {
   return { time, speed: isStanding ? 0 : speed / KMH_PER_MPS, point: [x, z], yaw: yaw ?? 0 };
 }

@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, createAircraftPose, planDistance } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { createRunwayRoll, isDrawnOnWayToRunway } from '../runway/roll';
+import { createRunwayRoll, isDrawnOffRunway } from '../runway/roll';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { indexOfNextReport, speedOf } from '../track/reports';
@@ -19,10 +19,10 @@ import {
   type ReportPair,
   reportedSpeedOf,
   STANDING_KMH,
-  wasMovedOffTrack,
+  wasMovedByGuideOrSimulation,
   writeGuidedPose,
 } from './guide-state';
-import { followSteeringPoint, movementYawOf, placeOnRoute, rememberOffsetFromRoute } from './guide-steering';
+import { followSteeringPoint, movementYawOf, placeOnRoute, rememberSteeringPointOffset } from './guide-steering';
 import { createGuideRouting, createUnmappedGuideState } from './guide-ways';
 import type { OtherAircraft } from './planner';
 import { roomAhead } from './taxi-queue';
@@ -81,7 +81,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
    * come from different sources, or if the time between them is too long. Returns the same object each time, with new
    * values.
    */
-  function findReportsAround(time: number, reports: readonly ObservationSample[]): ReportPair | null {
+  function findGroundReportsAround(time: number, reports: readonly ObservationSample[]): ReportPair | null {
     if (!reports.length) return null;
     const newerIndex = indexOfNewerReport(reports, time);
     const isBetweenReports = newerIndex > 0 && newerIndex < reports.length;
@@ -97,7 +97,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   }
 
   /** Keeps the aircraft where it is, because it has no route. A rolling aircraft brakes first. */
-  function waitForRoute(
+  function stopUntilRouteFound(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     { from: olderReport }: ReportPair,
@@ -189,7 +189,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
         isPredicting ? Math.min(route.length, maxDistance) : maxDistance,
       );
       state.speed = (nextDistance - state.distance) / sliceS;
-      shortenOffset(state.offsetFromRoute, SIDEWAYS_PER_M * (nextDistance - state.distance));
+      shortenOffset(state.steeringPointOffset, SIDEWAYS_PER_M * (nextDistance - state.distance));
       state.distance = nextDistance;
     }
     state.time = time;
@@ -209,10 +209,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const noseYaw = routeYaw + (isReversing ? Math.PI : 0);
       placeOnRoute(state, isStanding && isNumber(pose.yaw) ? pose.yaw : noseYaw);
     } else if (hasChangedDirection) {
-      rememberOffsetFromRoute(state);
+      rememberSteeringPointOffset(state);
     } else if (isDrawnYawWrong(state, pose)) {
       state.yaw = turnTowards(state.yaw, pose.yaw ?? state.yaw, YAW_CORRECTION.radPerS * seconds);
-      rememberOffsetFromRoute(state);
+      rememberSteeringPointOffset(state);
     } else {
       followSteeringPoint(state);
     }
@@ -325,7 +325,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const isOffTrack = pose.lastObserved || pose.reanchored || pose.inferredGround;
       if (!pose.ground || lost || isSimulated || isOffTrack) return stopGuiding(aircraft, pose);
       if (isParkedAtReportedPosition(aircraft, pose)) return pose;
-      const reports = findReportsAround(time, filteredTrack(aircraft, data.meta.bearing).samples);
+      const reports = findGroundReportsAround(time, filteredTrack(aircraft, data.meta.bearing).samples);
       if (!reports) return pose.runwayControlled ? stopGuiding(aircraft, pose) : pose;
       const { from, to } = reports;
       if (!aircraft.groundGuide && !lines.isAtAirport(to.position[0], to.position[2])) return pose;
@@ -335,7 +335,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       if (!fromLine || !toLine) {
         return isTaxiingInUnmappedArea(aircraft, reports)
           ? taxiInUnmappedArea(aircraft, pose, reports, time, dt)
-          : waitForRoute(aircraft, pose, reports, time, dt);
+          : stopUntilRouteFound(aircraft, pose, reports, time, dt);
       }
       const isToRunway = toLine.kind === 'runway';
       // The ground guide does not move aircraft during their take-off roll, because they accelerate faster than any
@@ -344,14 +344,13 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       if (isTakingOff) return stopGuiding(aircraft, pose);
       const staysOnRunway = isToRunway && fromLine === toLine;
       const runway = findRunwayForRoll(pose, reports) ?? (staysOnRunway ? toLine : undefined);
-      if (runway && !isDrawnOnWayToRunway(runway, aircraft))
-        return moveOnRunway(aircraft, pose, runway, reports, time, dt);
+      if (runway && !isDrawnOffRunway(runway, aircraft)) return moveOnRunway(aircraft, pose, runway, reports, time, dt);
 
       const state = updateGuideState(aircraft, pose, reports, time, dt);
-      if (!state) return waitForRoute(aircraft, pose, reports, time, dt);
+      if (!state) return stopUntilRouteFound(aircraft, pose, reports, time, dt);
       // After a landing, an aircraft may still be fast, even if its next report is already on the taxiway.
       const fasterLine = isToRunway ? toLine : fromLine;
-      const isFast = fasterLine.kind === 'runway' && !isDrawnOnWayToRunway(fasterLine, aircraft);
+      const isFast = fasterLine.kind === 'runway' && !isDrawnOffRunway(fasterLine, aircraft);
       const maxMps = isFast ? MAX_SPEED_MPS.runway : MAX_SPEED_MPS.taxi;
       return taxiOnRoute(state, pose, time, dt, maxMps, roomAhead(aircraft, state, others, time));
     },
@@ -428,7 +427,7 @@ function isParkedAtReportedPosition(
   { speed_kmh, renderState: drawn, groundGuide }: ObservedAircraft,
   pose: AircraftPose,
 ): boolean {
-  const mustStillTaxi = groundGuide || (drawn && isDrawnElsewhere(drawn, pose));
+  const mustStillTaxi = groundGuide || (drawn && isDrawnAwayFromReport(drawn, pose));
   if (mustStillTaxi) return false;
   const latestSpeedKmh = speed_kmh ?? pose.speed;
   return reportedSpeedOf(pose) < STANDING_KMH && latestSpeedKmh < STANDING_KMH;
@@ -461,9 +460,9 @@ const reportPairKeyOf = ({ from, to }: ReportPair): string => `${from.observed_a
  * it, or because there were no reports for a while. It must then still taxi to the reported position, even if it is
  * reported as standing.
  */
-function isDrawnElsewhere(drawn: AircraftPose, { position: reported }: AircraftPose): boolean {
+function isDrawnAwayFromReport(drawn: AircraftPose, { position: reported }: AircraftPose): boolean {
   if (groundPositionSource(drawn) === 'last-report') return planDistance(reported, drawn.position) > SAME_POSITION_M;
-  return wasMovedOffTrack(drawn);
+  return wasMovedByGuideOrSimulation(drawn);
 }
 
 function shortenOffset(offset: [number, number], by: number): void {

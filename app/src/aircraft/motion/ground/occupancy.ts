@@ -194,14 +194,14 @@ export function groundCorridorFootprint(
   const previous = corridors.get(aircraft);
   const isCurrent = previous?.history === history && previous.slot === slot && previous.model === model;
   if (isCurrent) return previous.layout;
-  const layout = findSweptGround(aircraft, renderTime, end, sceneBearing, model);
+  const layout = findSweptFootprint(aircraft, renderTime, end, sceneBearing, model);
   corridors.set(aircraft, { history, slot, model, layout });
   return layout;
 }
 
 type SweptPose = { x: number; z: number; u: [number, number]; time: number };
 
-function findSweptGround(
+function findSweptFootprint(
   aircraft: ObservedAircraft,
   start: number,
   end: number,

@@ -163,7 +163,7 @@ export function planGroundDispatch(
   const nose = length / 2;
   const wing = span / 2;
   const toScene = createLocalToScene(origin);
-  const planWalk = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
+  const planUncheckedPath = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
     const rounded = filletPolyline(corners, { radius: PACE[kind].turnRadius, spacing: POINT_SPACING_M });
     // If the corners cannot be rounded, the route keeps them. A tug whose route begins behind it then turns on the
     // spot.
@@ -172,17 +172,17 @@ export function planGroundDispatch(
   };
 
   const tugPath = tugStart
-    ? startOfTugPath(origin, tugStart, tugStart.yaw - origin.yaw - tugFacingOffset)
+    ? tugPathStartInAircraftFrame(origin, tugStart, tugStart.yaw - origin.yaw - tugFacingOffset)
     : [[NOSE_GEAR * length + tugDistance, 0] as PlanPoint];
   const actors: GroundDispatchPlan['actors'] = {
-    tug: planWalk('tug', [...tugPath, [nose + 13, 0], [nose + 19, exitSide * (wing + 20)]], tugFacingOffset),
-    marshal: planWalk('marshal', [
+    tug: planUncheckedPath('tug', [...tugPath, [nose + 13, 0], [nose + 19, exitSide * (wing + 20)]], tugFacingOffset),
+    marshal: planUncheckedPath('marshal', [
       [nose + marshalOffset[0], marshalOffset[1]],
       [nose + marshalOffset[0], exitSide * (wing + 12)],
     ]),
   };
   for (const side of crewSides) {
-    actors[side < 0 ? 'wing' : 'rightWing'] = planWalk('marshal', [
+    actors[side < 0 ? 'wing' : 'rightWing'] = planUncheckedPath('marshal', [
       [wingFraction * length, side * (wing + wingOffset)],
       [wingFraction * length, side * (wing + 12)],
       [nose + 3, side * (wing + 12)],
@@ -227,7 +227,7 @@ function createLocalToScene({ point: [x, z], yaw }: GroundPose) {
  * Returns where the tug stands and a point ahead of it, so that it first drives straight on. The points are [ahead, to
  * the right] of the aircraft. `relativeYaw` is the tug's direction, measured from the aircraft's.
  */
-function startOfTugPath(aircraft: GroundPose, tug: GroundPose, relativeYaw: number): PlanPoint[] {
+function tugPathStartInAircraftFrame(aircraft: GroundPose, tug: GroundPose, relativeYaw: number): PlanPoint[] {
   const [dx, dz] = [tug.point[0] - aircraft.point[0], tug.point[1] - aircraft.point[1]];
   const [cos, sin] = [Math.cos(aircraft.yaw), Math.sin(aircraft.yaw)];
   const [ahead, right] = [dx * cos - dz * sin, dx * sin + dz * cos];

@@ -5,7 +5,7 @@ import { type AircraftPose, copyAircraftPose, POSE_GROUND_Y } from '../aircraft-
 import { isNumber } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { isGoAroundActive } from './go-around';
-import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
+import { type Runway, runwaysOf, TOUCHDOWN_M, thresholdDisplacement } from './runways';
 
 /** Where an aircraft counts as approaching, in metres along the runway and beside its centre line. */
 const RANGE = {
@@ -78,7 +78,7 @@ export function matchApproachRunway(
     if (isOutOfRange || alignment < ALIGNMENT.min) continue;
     if (match && match.lateral <= lateral) continue;
 
-    const displaced = data.meta.icao === 'RCTP' ? displacedThreshold(runway, isOverFirst) : 0;
+    const displaced = data.meta.icao === 'RCTP' ? thresholdDisplacement(runway, isOverFirst) : 0;
     match = {
       runway,
       threshold,

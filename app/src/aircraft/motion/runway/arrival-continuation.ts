@@ -197,7 +197,7 @@ export function createArrivalContinuation({
   ): Generator<{ fit: StandFit; target: SceneFeature }> {
     let count = 0;
     for (const stand of gate ? [gate] : stands) {
-      for (const fit of fitsAt(stand, type, occupied)) {
+      for (const fit of findFitsAt(stand, type, occupied)) {
         yield { fit, target: stand };
         count += 1;
         if (count === MAX_FITS) return;
@@ -206,7 +206,7 @@ export function createArrivalContinuation({
   }
 
   /** Yields the free positions at one stand. `place` returns only one of them: the first that the callback accepts. */
-  function* fitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
+  function* findFitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
     for (let yieldedCount = 0; ; yieldedCount += 1) {
       let offeredCount = 0;
       const fit = standLayout.place(type, stand, occupied, () => {

@@ -20,7 +20,7 @@ import { findTurnOffs, type TurnOff } from './turn-offs';
 
 const ON_GROUND_M = 0.01;
 const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
-const LEFT_AFTER_TOUCHDOWN_M = 300;
+const MIN_RUNWAY_AFTER_TOUCHDOWN_M = 300;
 export const MIN_LANDING_MPS = 20;
 const EXIT = {
   maxFromEdgeM: 12,
@@ -83,8 +83,8 @@ export function createExitRoutes(ground: TaxiGround) {
     });
     reachable.sort((left, right) => distanceAlong(match, left.exit) - distanceAlong(match, right.exit));
     return [
-      ...reachable.filter(({ isForOtherDirection }) => !isForOtherDirection),
-      ...reachable.filter(({ isForOtherDirection }) => isForOtherDirection),
+      ...reachable.filter(({ isForOppositeLanding }) => !isForOppositeLanding),
+      ...reachable.filter(({ isForOppositeLanding }) => isForOppositeLanding),
     ];
   }
 
@@ -201,7 +201,7 @@ function predictLanding(pose: AircraftPose, match: RunwayApproachMatch): Landing
   const along = distanceAlong(match, point);
   const isFlying = !pose.ground && height >= ON_GROUND_M;
   const touchdownAlong = isFlying ? Math.max(touchdownDistance, along + height / GLIDE_SLOPE) : along;
-  if (touchdownAlong > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= MIN_LANDING_MPS)) return null;
+  if (touchdownAlong > length - MIN_RUNWAY_AFTER_TOUCHDOWN_M || !(speed >= MIN_LANDING_MPS)) return null;
   if (!isFlying) return { point, speed, height, along, touchdown: point, airLength: 0 };
 
   const touchdown: PlanPoint = [threshold[0] + u[0] * touchdownAlong, threshold[1] + u[1] * touchdownAlong];

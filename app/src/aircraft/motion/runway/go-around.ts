@@ -1,7 +1,7 @@
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
-import { mayBeOneMovement } from '../track/reports';
+import { areContinuous } from '../track/reports';
 import {
   isDescent,
   MIN_CLIMB_MPS,
@@ -81,13 +81,13 @@ export function updateGoAround(
     const previous = reports[index - 1] as ObservationSample | undefined;
     const connected =
       previous !== undefined &&
-      mayBeOneMovement(previous, report) &&
+      areContinuous(previous, report) &&
       state.source === report.source &&
       !entries[index].reacquired;
     if (!connected) Object.assign(state, createState(), { climbStart: undefined });
     state.stamp = report.observed_at;
     state.source = report.source;
-    applyReport(aircraft, state, data, report, connected ? previous : undefined);
+    updateGoAroundFromReport(aircraft, state, data, report, connected ? previous : undefined);
   }
   return state;
 }
@@ -96,7 +96,7 @@ export function updateGoAround(
  * Updates the go-around state with one report. `previous` is the report before it, or undefined if there was a long gap
  * between them.
  */
-function applyReport(
+function updateGoAroundFromReport(
   aircraft: GoAroundAircraft,
   state: GoAroundState,
   data: AirportSceneData,

@@ -34,7 +34,7 @@ const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
 
 /** Whether the aircraft is drawn at an observed position and is not going around. */
-function mayShowAirflow(aircraft: ObservedAircraft, isSignalLost: boolean): boolean {
+function canHaveLandingEffects(aircraft: ObservedAircraft, isSignalLost: boolean): boolean {
   const { object, renderState: drawn } = aircraft;
   const isVisible = object?.visible === true && !object.userData.modelOccluded;
   const isPositionCurrent = !isSignalLost && drawn !== undefined && !drawn.lastObserved;
@@ -46,10 +46,10 @@ export function showsLandingAirflow(
   aircraft: ObservedAircraft,
   { lost = false, distance = 0 }: { lost?: boolean; distance?: number } = {},
 ): boolean {
-  return mayShowAirflow(aircraft, lost) && shouldShowWingTipTrails(aircraft, distance);
+  return canHaveLandingEffects(aircraft, lost) && hasWingTipTrails(aircraft, distance);
 }
 
-function shouldShowWingTipTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
+function hasWingTipTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
   if (!pose || distance >= MAX_VISIBLE_M.trails) return false;
   // Trails are shown only for observed movements. A simulated landing counts as one, because it continues an observed
   // approach.
@@ -62,11 +62,7 @@ function shouldShowWingTipTrails({ renderState: pose }: ObservedAircraft, distan
  * Whether the tyres smoke. They do not if the aircraft is only assumed to be on the ground, without a reported or
  * simulated touchdown.
  */
-function shouldShowTyreSmoke(
-  { renderState: pose }: ObservedAircraft,
-  distance: number,
-  isAlreadySmoking: boolean,
-): boolean {
+function hasTyreSmoke({ renderState: pose }: ObservedAircraft, distance: number, isAlreadySmoking: boolean): boolean {
   if (!pose?.ground || pose.inferredGround || distance >= MAX_VISIBLE_M.smoke) return false;
   if (!pose.touchdown && !isAlreadySmoking) return false;
   const isTouchdownCredible = pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated);
@@ -213,11 +209,11 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
 
       chosenCount = 0;
       for (const candidate of aircraft) {
-        if (!mayShowAirflow(candidate, lost?.(candidate) ?? false)) continue;
+        if (!canHaveLandingEffects(candidate, lost?.(candidate) ?? false)) continue;
         const distance = candidate.object!.position.distanceTo(camera.position);
         const isShown =
-          shouldShowWingTipTrails(candidate, distance) ||
-          shouldShowTyreSmoke(candidate, distance, effectsById.get(candidate.id)?.hasSmoke ?? false);
+          hasWingTipTrails(candidate, distance) ||
+          hasTyreSmoke(candidate, distance, effectsById.get(candidate.id)?.hasSmoke ?? false);
         if (isShown) insertByDistance(candidate, distance, quality.aircraft);
       }
       for (let slot = 0; slot < chosenCount; slot += 1) draw(chosen[slot]!, quality, night);

@@ -45,7 +45,7 @@ export function createLandingRollout({
     if (!endPose) return false;
     const { center, yaw } = endPose;
     const [x, z] = center;
-    const simulationEndsAt = kind === 'stand' ? expiryWithStand(state) : state.expires;
+    const simulationEndsAt = kind === 'stand' ? latestEndOf(state) : state.expires;
     return occupancy.reserve(
       `flight:${aircraft.id}`,
       {
@@ -65,7 +65,7 @@ export function createLandingRollout({
   };
 
   /** Searches for a route to the stand of the flight, but only every few seconds. */
-  function findStandRoute(state: RunwayLifecycleState, time: number): TaxiRoute | null {
+  function findRouteToStand(state: RunwayLifecycleState, time: number): TaxiRoute | null {
     const aircraft = aircraftOf(state);
     if (!occupancy || !routing?.matchedArrivalRoute || !aircraft) return null;
     const { standRetry: lastSearchAt = -Infinity } = state;
@@ -77,7 +77,7 @@ export function createLandingRollout({
   }
 
   /** Searches for a route to a stand, or at least off the runway, but only every few seconds. */
-  function tryStartRoute(state: RunwayLifecycleState, time: number): void {
+  function tryStartRouteOffRunway(state: RunwayLifecycleState, time: number): void {
     const { routeRetry: lastSearchAt = -Infinity } = state;
     if (!routing || state.route || time - lastSearchAt < RETRY_S.exit) return;
     state.routeRetry = time;
@@ -87,7 +87,7 @@ export function createLandingRollout({
     // to leave the runway.
     pose.speed = Math.max(state.speed, MIN_LANDING_MPS) * KMH_PER_MPS;
     const route =
-      findStandRoute(state, time) ??
+      findRouteToStand(state, time) ??
       (projection &&
         routing.landingExitRoute(pose, approachMatchOf(projection), state.model, {
           accept: createRouteCheck(state, time),
@@ -108,7 +108,7 @@ export function createLandingRollout({
       clear: isPositionClear,
       blockedAt: createRouteBlockScanner(motionRoute, { locate, clear: isPositionClear, radius }),
     });
-    if (occupancy && route.destinationKind === 'stand') state.expires = expiryWithStand(state);
+    if (occupancy && route.destinationKind === 'stand') state.expires = latestEndOf(state);
   }
 
   /** Lets the aircraft stand. If it has no stand yet, it waits for one, but not for long. */
@@ -121,7 +121,7 @@ export function createLandingRollout({
   return {
     reserveRouteEnd,
     step(state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]): void {
-      tryStartRoute(state, time);
+      tryStartRouteOffRunway(state, time);
       state.height = 0;
       const isTouchingDown = time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S;
       const { motion, route } = state;
@@ -147,7 +147,7 @@ export function createLandingRollout({
     wait(state: RunwayLifecycleState, _dt: number, time: number): void {
       state.speed = 0;
       if (state.kind !== 'arrival' || state.route?.destinationKind === 'stand') return;
-      const route = findStandRoute(state, time);
+      const route = findRouteToStand(state, time);
       if (!route) return;
       startRoute(state, route);
       enterPhase(state, 'taxi');
@@ -156,7 +156,7 @@ export function createLandingRollout({
 }
 
 /** Returns when the simulation ends if the aircraft has a route to a stand. While it waits for one, it ends earlier. */
-const expiryWithStand = ({ expires, operationExpires }: RunwayLifecycleState): number => operationExpires ?? expires;
+const latestEndOf = ({ expires, operationExpires }: RunwayLifecycleState): number => operationExpires ?? expires;
 
 function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): AircraftPose {
   const position: AircraftPose['position'] = [x, POSE_GROUND_Y, z];

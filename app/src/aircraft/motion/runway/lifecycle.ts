@@ -108,7 +108,7 @@ const PHASE_TEXTS = {
   recovered: '地面觀測已恢復',
   lastPosition: '最後模型位置・等待觀測',
 };
-const NOT_MODELLED = {
+const SIMULATION_FLAGS_OFF = {
   modelLanding: false,
   modelTakeoff: false,
   inferredArrival: false,
@@ -187,7 +187,7 @@ export function createRunwayLifecycle({
   function abandonLifecycle(aircraft: ObservedAircraft, state: RunwayLifecycleState, time: number): AircraftPose {
     keepLastPosition(aircraft, state, time);
     endLifecycle(aircraft, time);
-    return Object.assign(copyAircraftPose(state.pose), NOT_MODELLED, {
+    return Object.assign(copyAircraftPose(state.pose), SIMULATION_FLAGS_OFF, {
       time,
       speed: 0,
       waiting: true,
@@ -235,7 +235,7 @@ export function createRunwayLifecycle({
     aircraft.motionVelocity = velocity;
     const isStillOnRunway = pose.ground && !state.runwayClear; // it may take off later
     endLifecycle(aircraft, time, { mayRestart: isStillOnRunway });
-    return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
+    return Object.assign(copyAircraftPose(pose), SIMULATION_FLAGS_OFF, {
       time,
       waiting: false,
       phase: PHASE_TEXTS.joining,
@@ -256,7 +256,7 @@ export function createRunwayLifecycle({
     const distanceM = Math.hypot(reportedX - drawnX, reportedZ - drawnZ);
     // A nearby aircraft need not jump: it taxis to its reported position once it starts moving again.
     const mustJump = distanceM > MAX_RETURN_BY_TAXIING_M || !reportedPose.ground;
-    const pose = Object.assign(copyAircraftPose(reportedPose), NOT_MODELLED, {
+    const pose = Object.assign(copyAircraftPose(reportedPose), SIMULATION_FLAGS_OFF, {
       time,
       reanchored: mustJump,
       waiting: false,
@@ -320,13 +320,13 @@ export function createRunwayLifecycle({
     const isTaxiingToReport = isDrawnAsObserved && drawn.lastObserved && drawn.groundGuided;
     if (isTaxiingToReport) return null;
 
-    const canContinueMotion = isDrawnAsObserved && canContinueFrom(drawn, observed, time);
+    const canContinueMotion = isDrawnAsObserved && canContinueFromLastFrame(drawn, observed, time);
     const pose = canContinueMotion ? startPoseFrom(drawn, observed) : observed;
     const endedSimulation = recentlyEnded.get(flightKey(aircraft));
     const state = startLifecycle(aircraft, { pose, time, evidence, endedSimulation, oldestUsableReportAt }, rules);
     if (!state) return null;
-    if (canContinueMotion) takeOverDrawnSpeed(state, drawn, aircraft.motionVelocity);
-    return takeOverAircraft(aircraft, state);
+    if (canContinueMotion) continueAtDrawnSpeed(state, drawn, aircraft.motionVelocity);
+    return assignSimulation(aircraft, state);
   }
 
   /**
@@ -337,7 +337,7 @@ export function createRunwayLifecycle({
     ground || heightOf(position, groundHeight) < GROUND_LEVEL_M;
 
   /** Lets a new simulation move the aircraft, in place of its plan to taxi to a stand. */
-  function takeOverAircraft(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
+  function assignSimulation(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
     if (occupancy) {
       owners.set(state, aircraft);
       state.operationExpires = state.expires;
@@ -382,7 +382,7 @@ export function createRunwayLifecycle({
     const { phase, runwayFrame: frame } = state;
     if (phase === 'final' || phase === 'flare') {
       planTouchdown(state);
-      state.plannedTouchdown = undefined;
+      state.descentPlannedFor = undefined;
       return state.touchAlong > state.along;
     }
     if (phase === 'entry') {
@@ -579,7 +579,7 @@ function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: n
  * Whether a simulation can continue from where the last frame showed the aircraft: near its observed position, or on a
  * taxiway line on which the ground guide moved it.
  */
-function canContinueFrom(drawn: AircraftPose, observed: AircraftPose, time: number): boolean {
+function canContinueFromLastFrame(drawn: AircraftPose, observed: AircraftPose, time: number): boolean {
   const age = time - drawn.time;
   const isFromLastFrame = age >= 0 && age < MAX_DRAWN_AGE_S;
   if (drawn.lastObserved || !isFromLastFrame) return false;
@@ -594,7 +594,11 @@ const startPoseFrom = (drawn: AircraftPose, observed: AircraftPose): AircraftPos
     : Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 
 /** Lets a new simulation begin with the speed and climb rate at which the aircraft was drawn in the last frame. */
-function takeOverDrawnSpeed(state: RunwayLifecycleState, drawn: AircraftPose, velocity: ScenePoint | undefined): void {
+function continueAtDrawnSpeed(
+  state: RunwayLifecycleState,
+  drawn: AircraftPose,
+  velocity: ScenePoint | undefined,
+): void {
   state.lastTime = drawn.time;
   state.speed = drawn.speed / KMH_PER_MPS;
   if (!velocity || drawn.ground) return;

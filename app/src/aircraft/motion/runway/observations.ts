@@ -3,7 +3,7 @@ import type { PlanPoint } from '../../../core/plan';
 import { type AircraftPose, planDistance } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
-import { mayBeOneMovement } from '../track/reports';
+import { areContinuous } from '../track/reports';
 import {
   isBrakingOnGround,
   measuredVerticalMps,
@@ -65,11 +65,11 @@ export function updateLifecycleEvidence(
     state.lastStamp = report.observed_at;
     const isContinuous =
       previous !== undefined &&
-      mayBeOneMovement(previous, report) &&
+      areContinuous(previous, report) &&
       report.source === state.source &&
       !entries[index].reacquired;
     if (isContinuous) {
-      applyReport(state, previous, report, rules.bearing);
+      updateSimulationFromReport(state, previous, report, rules.bearing);
     } else {
       state.brakes = state.airEvidence = state.groundEvidence = 0;
       state.source = report.source;
@@ -86,7 +86,7 @@ export function updateLifecycleEvidence(
 }
 
 /** Updates a simulation with what one report shows: waiting, braking, flight, or movement on the runway. */
-function applyReport(
+function updateSimulationFromReport(
   state: RunwayLifecycleState,
   previous: ObservationSample,
   report: ObservationSample,

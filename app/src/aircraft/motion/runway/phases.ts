@@ -123,7 +123,7 @@ export type RunwayLifecycleState = {
   followsReports: boolean;
   reportedTouchdown?: ReportedTouchdown;
   /** The touchdown point for which the descent was last calculated. */
-  plannedTouchdown?: ReportedTouchdown;
+  descentPlannedFor?: ReportedTouchdown;
   /** When the aircraft lifts off according to its reports. */
   liftOffAt?: number;
 

@@ -5,9 +5,9 @@ import { attitudeProfileFor } from '../track/attitude-profiles';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { smoothedPose } from '../track/observed-track';
-import { mayBeOneMovement } from '../track/reports';
+import { areContinuous } from '../track/reports';
 import { isClearOfRunway, TOUCHDOWN_S } from './landing-rollout';
-import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
+import { finalHeightAt, isAligned, MIN_AIRBORNE_HEIGHT_M, ROTATION_S } from './phase-model';
 import {
   enterPhase,
   enterWait,
@@ -101,7 +101,7 @@ export function createReportFollower(bearing: number, groundHeight: GroundHeight
     if (index === 0 || index === accepted.length || accepted[index].reacquired) return null;
     const from = accepted[index - 1].sample;
     const to = accepted[index].sample;
-    if (!mayBeOneMovement(from, to)) return null;
+    if (!areContinuous(from, to)) return null;
 
     if (evaluatedReports.get(state) !== accepted) {
       evaluatedReports.set(state, accepted);
@@ -143,7 +143,7 @@ export function createReportFollower(bearing: number, groundHeight: GroundHeight
     const { phase } = state;
     if (phase === 'final' || phase === 'flare') descend(state, reported, dt, time);
     else if (phase === 'climb' || phase === 'goCandidate' || phase === 'goAround')
-      easeHeightTowardsReport(state, reported, dt, LIFTED_M);
+      easeHeightTowardsReport(state, reported, dt, MIN_AIRBORNE_HEIGHT_M);
     else if (state.kind === 'arrival') updateRollout(state, time);
     else updateTakeoff(state, reported, time);
   }
@@ -161,7 +161,7 @@ export function jumpToReport(state: RunwayLifecycleState, { x, z, height, speed,
   if (state.pose.ground) return;
   state.height = height;
   state.climbRate = climb;
-  state.plannedTouchdown = undefined;
+  state.descentPlannedFor = undefined;
 }
 
 /** Moves the aircraft nose first towards its reported position. If it is ahead of that, it slows down and waits. */
@@ -210,7 +210,7 @@ function easeHeightTowardsReport(
   const currentClimb = state.climbRate ?? wantedClimb;
   const maxChange = HEIGHT.maxChangeMps2 * dt;
   state.climbRate = currentClimb + MathUtils.clamp(wantedClimb - currentClimb, -maxChange, maxChange);
-  state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);
+  state.height = Math.max(MIN_AIRBORNE_HEIGHT_M, state.height + state.climbRate * dt);
 }
 
 /** Returns the climb rate that leads to the reported height within some seconds, m/s. */
@@ -234,9 +234,9 @@ function climbRateTowardsReport(
 function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
   const { reportedTouchdown, height: previousHeight } = state;
   if (reportedTouchdown) {
-    const { plannedTouchdown } = state;
+    const { descentPlannedFor } = state;
     const isAlreadyPlanned =
-      plannedTouchdown?.along === reportedTouchdown.along && plannedTouchdown.maxAlong === reportedTouchdown.maxAlong;
+      descentPlannedFor?.along === reportedTouchdown.along && descentPlannedFor.maxAlong === reportedTouchdown.maxAlong;
     if (!isAlreadyPlanned) planDescentTo(state, reportedTouchdown);
     state.height = finalHeightAt(state);
     state.climbRate = (state.height - previousHeight) / dt;
@@ -264,7 +264,7 @@ function minApproachHeight(
   const minHeight = nextReport.on_ground
     ? metresToTouchdown * GLIDE
     : Math.min(metresToTouchdown * FLOOR.slope, FLOOR.maxM);
-  return Math.max(LIFTED_M, minHeight);
+  return Math.max(MIN_AIRBORNE_HEIGHT_M, minHeight);
 }
 
 /**
@@ -276,7 +276,7 @@ function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown
   const normalDescentEnd = along + height / DESCENT_SLOPE.normal;
   const steepestDescentEnd = along + MIN_DESCENT_M + height / DESCENT_SLOPE.steepest;
   const wantedTouchdown = Math.min(Math.max(touchdown.along, normalDescentEnd), touchdown.maxAlong);
-  state.plannedTouchdown = touchdown;
+  state.descentPlannedFor = touchdown;
   startFinalApproachHere(state);
   state.touchAlong = Math.max(steepestDescentEnd, wantedTouchdown);
 }
@@ -305,7 +305,7 @@ function updateTakeoff(state: RunwayLifecycleState, reported: ReportedMotion, ti
   }
   enterPhase(state, nextPhase);
   if (nextPhase === 'climb') {
-    state.height = LIFTED_M;
+    state.height = MIN_AIRBORNE_HEIGHT_M;
     state.climbRate = 0;
   }
 }

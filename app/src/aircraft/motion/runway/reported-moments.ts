@@ -57,34 +57,35 @@ export function reportedTouchdown(
   const { displaced: thresholdAlong } = approachMatchOf(runwayFrame);
   const earliestTouchdown = thresholdAlong + PAST_THRESHOLD_M;
   const maxOffsetM = (runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
-  const alongOf = ({ position: [x, , z] }: ObservationSample) => distanceAlongRunway(runwayFrame, x, z);
-  const isReportedOnRunway = (report: ObservationSample) =>
-    report.on_ground === true && alongOf(report) > thresholdAlong;
+  const distanceAlongOf = ({ position: [x, , z] }: ObservationSample) => distanceAlongRunway(runwayFrame, x, z);
+  const isReportedLanded = (report: ObservationSample) =>
+    report.on_ground === true && distanceAlongOf(report) > thresholdAlong;
   const isOverRunway = (report: ObservationSample) => {
     const [x, , z] = report.position;
-    return Math.abs(offsetFromCentreLine(runwayFrame, x, z)) < maxOffsetM && alongOf(report) >= earliestTouchdown;
+    return (
+      Math.abs(offsetFromCentreLine(runwayFrame, x, z)) < maxOffsetM && distanceAlongOf(report) >= earliestTouchdown
+    );
   };
   const rollingIndex = reports.findIndex(
     (report, index) =>
-      isReportedOnRunway(report) ||
-      (isOverRunway(report) && isProbablyRolling(report, reports[index - 1], groundHeight)),
+      isReportedLanded(report) || (isOverRunway(report) && isProbablyRolling(report, reports[index - 1], groundHeight)),
   );
   if (rollingIndex < 0) return undefined;
 
   // The touchdown was between these two reports.
   const rolling = reports[rollingIndex];
   const flying = reports[rollingIndex - 1] ?? reports[0];
-  const rollingAlong = alongOf(rolling);
-  const flyingAlong = alongOf(flying);
+  const rollingAlong = distanceAlongOf(rolling);
+  const flyingAlong = distanceAlongOf(flying);
   // A rolling aircraft's true height is zero. So its reported height is the error of all reported heights.
   const heightError = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
   const glideEnd = flyingAlong + (heightOf(flying.position, groundHeight) - heightError) / GLIDE;
   const brakedM = (speedMpsOf(flying) ** 2 - speedMpsOf(rolling) ** 2) / (2 * GROUND_ROLL.maxBrakingMps2) || 0;
   const brakingStart = rollingAlong - brakedM;
-  const firstReportOnRunway = reports.find(isReportedOnRunway);
+  const firstReportOnRunway = reports.find(isReportedLanded);
   return {
     along: Math.min(rollingAlong, Math.max(flyingAlong, earliestTouchdown, Math.min(glideEnd, brakingStart))),
-    maxAlong: firstReportOnRunway ? alongOf(firstReportOnRunway) : Infinity,
+    maxAlong: firstReportOnRunway ? distanceAlongOf(firstReportOnRunway) : Infinity,
   };
 }
 

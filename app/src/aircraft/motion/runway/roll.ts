@@ -4,15 +4,15 @@ import { type AircraftPose, createAircraftPose, planDistance, type ScenePoint } 
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
   MAX_FRAME_GAP_S,
-  MAX_SIDESTEP_M,
+  MAX_SIDEWAYS_MOVE_M,
   MAX_STEP_S,
   OFF_ROUTE_M,
   type ReportPair,
-  wasMovedOffTrack,
+  wasMovedByGuideOrSimulation,
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { leadShareWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
+import { offsetShareFromSpeedDifference, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -24,7 +24,7 @@ const ROLL = {
   maxBehindM: 400,
   // Size of a jump that counts as a correction of the track. Smaller ones are invisible, and larger ones have other
   // causes.
-  correctionM: { min: 0.2, max: 35 },
+  blendableShiftM: { min: 0.2, max: 35 },
   minBlendS: 4, // duration of the blend from the drawn position to the reported one
   // Longer blends take this × √distance seconds, with the distance in metres. So the aircraft brakes no harder than a
   // real one.
@@ -41,7 +41,7 @@ const ROLL = {
  * Moves an aircraft smoothly from where it is drawn to its reported position on the runway. The differences in position
  * and in velocity shrink to zero, each in its own time. In metres, seconds and m/s, unless noted.
  */
-type RollBlend = {
+type RunwayBlend = {
   /**
    * Speed to show in the first frame, km/h. Later, the speed is calculated from the drawn positions. In the first frame
    * this would be wrong, because the aircraft may jump to a distant position.
@@ -56,7 +56,7 @@ type RollBlend = {
 };
 
 /** A blend, and what the last frame has drawn with it. Times are on the render clock. */
-type RunningBlend = RollBlend & {
+type RunwayBlendState = RunwayBlend & {
   /** Time at which the blend began. */
   at: number;
   /** Time of the last frame. */
@@ -76,7 +76,7 @@ type RollStep = { time: number; dt: number; previousReportAt: number; nextReport
 export function createRunwayRoll(lines: GuideLines) {
   const runways = lines.segments.filter(({ kind }) => kind === 'runway');
   const guided = createAircraftPose();
-  const runningBlends = new WeakMap<ObservedAircraft, RunningBlend>();
+  const runningBlends = new WeakMap<ObservedAircraft, RunwayBlendState>();
 
   /** Returns the runway on which an aircraft rolls fast, or is about to. */
   function findRunwayForRoll(
@@ -109,7 +109,7 @@ export function createRunwayRoll(lines: GuideLines) {
     runway: GuideSegment,
     positionOnRunway: PlanPoint,
     step: RollStep,
-  ): RunningBlend {
+  ): RunwayBlendState {
     const { renderState: drawn, history } = aircraft;
     const newestReportAt = history[history.length - 1].observed_at;
     const { time, previousReportAt, nextReportAt } = step;
@@ -117,7 +117,7 @@ export function createRunwayRoll(lines: GuideLines) {
     if (running && Math.abs(time - running.time) <= MAX_FRAME_GAP_S) {
       const hasSetOut = previousReportAt < time; // until then, the aircraft is drawn standing at its first report
       const hasNewReport = hasSetOut && newestReportAt !== running.newestReportAt;
-      const hasTrackShifted = hasNewReport && hasReportedTrackShifted(running, pose, runway, positionOnRunway, time);
+      const hasTrackShifted = hasNewReport && hasShiftToBlend(running, pose, runway, positionOnRunway, time);
       const hasPredictionEnded = drawn?.predicted === true && running.nextReportAt !== nextReportAt;
       if (!hasTrackShifted && !hasPredictionEnded) {
         running.nextReportAt = nextReportAt;
@@ -128,7 +128,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const mayBlend = drawn && !step.isAfterPause && (!drawn.lastObserved || drawn.groundGuided);
     const blend = mayBlend ? createBlend(drawn, pose, runway, positionOnRunway, step.dt) : null;
     const lastFrame = { nextReportAt, newestReportAt, positionOnRunway, time };
-    const newBlend: RunningBlend = { ...lastFrame, at: time, ...(blend ?? createFinishedBlend(pose.speed)) };
+    const newBlend: RunwayBlendState = { ...lastFrame, at: time, ...(blend ?? createEmptyBlend(pose.speed)) };
     runningBlends.set(aircraft, newBlend);
     return newBlend;
   }
@@ -148,7 +148,7 @@ export function createRunwayRoll(lines: GuideLines) {
     blend.positionOnRunway = positionOnRunway;
 
     const offsetShare = remainingOffsetShare((time - blend.at) / blend.duration);
-    const fadingS = blend.speedFadeS * leadShareWhileSpeedFades((time - blend.at) / blend.speedFadeS);
+    const fadingS = blend.speedFadeS * offsetShareFromSpeedDifference((time - blend.at) / blend.speedFadeS);
     const x = positionOnRunway[0] + blend.offset[0] * offsetShare + blend.speedDifference[0] * fadingS;
     const z = positionOnRunway[1] + blend.offset[1] * offsetShare + blend.speedDifference[1] * fadingS;
     writeGuidedPose(guided, pose, x, z);
@@ -177,8 +177,8 @@ const speedAfterStandingStart = (metres: number, seconds: number): number => (2 
  * Whether a new report has moved the track: since the last frame, the reported position has shifted by more than the
  * aircraft's own movement. This happens when a report replaces a prediction, or changes the curve that leads to it.
  */
-function hasReportedTrackShifted(
-  lastFrame: RunningBlend,
+function hasShiftToBlend(
+  lastFrame: RunwayBlendState,
   { speed, yaw }: AircraftPose,
   { direction }: GuideSegment,
   [x, z]: PlanPoint,
@@ -189,11 +189,11 @@ function hasReportedTrackShifted(
   const expectedX = lastFrame.positionOnRunway[0] + movedM * Math.cos(course);
   const expectedZ = lastFrame.positionOnRunway[1] - movedM * Math.sin(course);
   const shiftM = Math.hypot(x - expectedX, z - expectedZ);
-  return shiftM > ROLL.correctionM.min && shiftM < ROLL.correctionM.max;
+  return shiftM > ROLL.blendableShiftM.min && shiftM < ROLL.blendableShiftM.max;
 }
 
 /** Returns a blend without any effect: the aircraft is drawn exactly at its reported position. `speed` is in km/h. */
-const createFinishedBlend = (speed: number): RollBlend => ({
+const createEmptyBlend = (speed: number): RunwayBlend => ({
   speed,
   offset: [0, 0],
   speedDifference: [0, 0],
@@ -211,7 +211,7 @@ function createBlend(
   { direction }: GuideSegment,
   [x, z]: PlanPoint,
   dt: number,
-): RollBlend | null {
+): RunwayBlend | null {
   const drawnMps = drawn.speed / KMH_PER_MPS;
   const drawnYaw = drawn.yaw ?? direction;
   const drawnVelocityX = drawnMps * Math.cos(drawnYaw);
@@ -219,8 +219,8 @@ function createBlend(
   const offset: PlanPoint = [drawn.position[0] + drawnVelocityX * dt - x, drawn.position[2] + drawnVelocityZ * dt - z];
   const offsetM = Math.hypot(...offset);
   const asideM = Math.abs(offset[0] * Math.sin(direction) + offset[1] * Math.cos(direction));
-  const maxOffsetM = drawn.groundGuided || wasMovedOffTrack(drawn) ? ROLL.maxBehindM : MAX_SIDESTEP_M;
-  if (asideM > MAX_SIDESTEP_M || offsetM > maxOffsetM) return null;
+  const maxOffsetM = drawn.groundGuided || wasMovedByGuideOrSimulation(drawn) ? ROLL.maxBehindM : MAX_SIDEWAYS_MOVE_M;
+  if (asideM > MAX_SIDEWAYS_MOVE_M || offsetM > maxOffsetM) return null;
 
   const trackMps = speed / KMH_PER_MPS;
   const course = yaw ?? direction;
@@ -257,7 +257,7 @@ function yawWhileTaxiing(
   drawn: AircraftPose | undefined,
   dt: number,
 ): number {
-  const isDrawnOnTrack = !drawn || !wasMovedOffTrack(drawn);
+  const isDrawnOnTrack = !drawn || !wasMovedByGuideOrSimulation(drawn);
   if (isDrawnOnTrack) return yaw;
   // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
   const staysInLine = speedKmh > ROLL.canTurnBelowKmh && angleBetween(yaw, runwayYaw) < ROLL.turnOffYaw;
@@ -276,7 +276,7 @@ function turnNoseTowardsRunway(yaw: number, runwayYaw: number, drawn: AircraftPo
 const angleBetween = (yaw: number, otherYaw: number): number => Math.abs(wrapAngle(yaw - otherYaw));
 
 /** Whether the aircraft is drawn beside the runway or still turning onto it, although it is already reported there. */
-export function isDrawnOnWayToRunway(
+export function isDrawnOffRunway(
   { a: runwayStart, b: runwayEnd, direction: runwayYaw }: GuideSegment,
   { groundGuide, renderState: drawn }: ObservedAircraft,
 ): boolean {

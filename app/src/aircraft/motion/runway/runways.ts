@@ -20,15 +20,15 @@ export function runwaysOf({ features }: { features: readonly SceneFeature[] }): 
 const NOT_DISPLACED: [number, number] = [0, 0];
 
 /**
- * Returns the distance in metres from the end of the runway to its displaced threshold. `landsOverFirstPoint` selects
+ * Returns the distance in metres from the end of the runway to its displaced threshold. `isLandingFromFirstPoint` selects
  * the end: that at the runway's first point, or the other one. The data name the second point's distance first.
  */
-export function displacedThreshold(
+export function thresholdDisplacement(
   { displaced = NOT_DISPLACED }: Pick<SceneFeature, 'displaced'>,
-  landsOverFirstPoint: boolean,
+  isLandingFromFirstPoint: boolean,
 ): number {
   const [metresAtSecondPoint, metresAtFirstPoint] = displaced;
-  return landsOverFirstPoint ? metresAtFirstPoint : metresAtSecondPoint;
+  return isLandingFromFirstPoint ? metresAtFirstPoint : metresAtSecondPoint;
 }
 
 /** A runway's centre line: its first point, and the unit vector `u` along it. */

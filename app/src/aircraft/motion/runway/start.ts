@@ -299,7 +299,7 @@ function classifyMovement(
 
   const isProbablyArriving = hasJustDescended && !isLiftingOff && !isInitialClimb(situation) && !isDeparting;
   if (isProbablyArriving) return null;
-  const isTakingOff = (isTakeOffRoll(situation) || isLiftingOff) && (pose.ground || drawnHeight < JUST_OFF_M);
+  const isTakingOff = (isReportedOnTakeOffRoll(situation) || isLiftingOff) && (pose.ground || drawnHeight < JUST_OFF_M);
   const isClimbingOut = !isArriving && isClimbOut(situation);
   const areOnGround = pose.ground && previousReport.on_ground === true && latestReport.on_ground === true;
   const isEnteringRunway =
@@ -385,7 +385,7 @@ function isRollReportedAirborne(situation: Situation): boolean {
 }
 
 /** Whether the aircraft rolls along the runway without slowing down. */
-function isTakeOffRoll(situation: Situation): boolean {
+function isReportedOnTakeOffRoll(situation: Situation): boolean {
   const { previousReport, latestReport, latestProjection, halfWidth, pose } = situation;
   return (
     previousReport.on_ground === true &&
@@ -417,7 +417,7 @@ function isInitialClimb(situation: Situation): boolean {
 function isClimbOut(situation: Situation): boolean {
   const { pose, evidence, drawnHeight, frame } = situation;
   const hasJustLiftedOff =
-    drawnHeight >= JUST_LIFTED_OFF_M.min && drawnHeight <= JUST_LIFTED_OFF_M.max && isTakeOffRoll(situation);
+    drawnHeight >= JUST_LIFTED_OFF_M.min && drawnHeight <= JUST_LIFTED_OFF_M.max && isReportedOnTakeOffRoll(situation);
   return (
     !pose.ground &&
     (evidence.rising || isInitialClimb(situation) || hasJustLiftedOff) &&

@@ -5,7 +5,7 @@ import { isGoAroundActive } from '../runway/go-around';
 import type { RunwayPhase } from '../runway/phases';
 import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
-import { indexOfNextReport, mayBeOneMovement } from './reports';
+import { areContinuous, indexOfNextReport } from './reports';
 
 const { clamp, degToRad, radToDeg } = MathUtils;
 
@@ -398,7 +398,7 @@ function findTouchdown(history: readonly ObservationSample[], time: number): num
     const report = history[index];
     const previousReport = history[index - 1];
     if (report.observed_at > time || !report.on_ground || previousReport.on_ground) continue;
-    if (mayBeOneMovement(previousReport, report)) return report.observed_at;
+    if (areContinuous(previousReport, report)) return report.observed_at;
   }
   return null;
 }

@@ -10,10 +10,10 @@ import {
 import { cubicDistance, isNumber, KMH_PER_MPS, MAX_END_SPEED_RATIO, wrapAngle, yawOfHeading } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
-import { leadShareWhileSpeedFades, remainingOffsetShare, speedFadingTime } from './join-curve';
+import { offsetShareFromSpeedDifference, remainingOffsetShare, speedFadingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
-import { hasVelocity, indexOfNextReport, MAX_GAP_S, mayBeOneMovement } from './reports';
+import { areContinuous, hasVelocity, indexOfNextReport, MAX_GAP_S } from './reports';
 
 const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /**
@@ -179,7 +179,7 @@ export function interpolatedPose(
     return pose;
   }
   const to = history[index];
-  if (!to || !mayBeOneMovement(from, to)) {
+  if (!to || !areContinuous(from, to)) {
     pose.waiting = true;
     return pose;
   }
@@ -229,7 +229,7 @@ export function smoothedPose(
 
   if (index > 0 && index < accepted.length) {
     const [from, to] = [accepted[index - 1], accepted[index]];
-    const isContinuous = mayBeOneMovement(from.sample, to.sample) || isContinuouslyAirborneBetween(entries, from, to);
+    const isContinuous = areContinuous(from.sample, to.sample) || isContinuouslyAirborneBetween(entries, from, to);
     writePoseBetween(from, to, isContinuous, time, sceneBearing, track.model, pose);
   } else {
     const nearestEntry = accepted[Math.max(0, index - 1)];
@@ -237,7 +237,7 @@ export function smoothedPose(
     const { sample: latestReport } = entries[entries.length - 1];
     // The prediction lasts longer if there are later reports from the air with wrong positions, because they show that
     // the aircraft still flies.
-    const isStillFlying = !report.on_ground && !latestReport.on_ground && mayBeOneMovement(report, latestReport);
+    const isStillFlying = !report.on_ground && !latestReport.on_ground && areContinuous(report, latestReport);
     const unansweredS = report.on_ground ? 0 : (track.feedOutageS ?? 0);
     const steadySeconds =
       PREDICTION_S.steady + unansweredS + (isStillFlying ? latestReport.observed_at - report.observed_at : 0);
@@ -293,7 +293,7 @@ function isContinuouslyAirborneBetween(
 ): boolean {
   for (let index = entries.indexOf(from); entries[index] !== to; index += 1) {
     const [report, nextReport] = [entries[index].sample, entries[index + 1].sample];
-    if (nextReport.on_ground || !mayBeOneMovement(report, nextReport)) return false;
+    if (nextReport.on_ground || !areContinuous(report, nextReport)) return false;
   }
   return true;
 }
@@ -432,7 +432,7 @@ export function observedMotionPose(
   if (!pose) return null;
   const filtered = filteredTrack(track, sceneBearing);
   const { accepted, entries } = filtered;
-  if (!track.motionOutput && !isPositionKnownAt(time, accepted[0])) return null;
+  if (!track.motionOutput && !canExtrapolateBackTo(time, accepted[0])) return null;
   const newest = accepted[accepted.length - 1];
   const lastReportAt = entries[entries.length - 1].sample.observed_at; // even if its position was rejected
   const groundY = pose.position[1];
@@ -450,7 +450,7 @@ export function observedMotionPose(
     pose.reanchored = true;
   }
 
-  const reacquiredAt = findUnhandledReacquisition(accepted, time, track);
+  const reacquiredAt = findNewTrackStart(accepted, time, track);
   if (reacquiredAt !== null) {
     track.motionJoin = undefined;
     track.motionReacquisition = reacquiredAt;
@@ -472,8 +472,8 @@ export function observedMotionPose(
     hasPassedReport(accepted, track.motionTime, time);
   const mayBlend = isContinuous && !pose.ground && reacquiredAt === null && !isHeld;
   if (previous && mayBlend && hasTrackChanged) {
-    const maxM = maxBlendDistance(track, previous, filtered);
-    updateBlend(track, pose, previous, { time, sceneBearing, elapsed, maxM });
+    const maxM = maxDistanceWithoutJump(track, previous, filtered);
+    updateBlendToTrack(track, pose, previous, { time, sceneBearing, elapsed, maxM });
   }
   if (track.motionJoin) applyBlend(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
@@ -507,7 +507,7 @@ export function measureMotionVelocity(
  * Whether it is known where the aircraft was at a moment that may lie before its first report. It is not if the report
  * has no velocity, if the aircraft would have flown too low before, or if it rolls too fast to be taxiing.
  */
-function isPositionKnownAt(time: number, { sample: firstReport, velocity }: AcceptedEntry): boolean {
+function canExtrapolateBackTo(time: number, { sample: firstReport, velocity }: AcceptedEntry): boolean {
   if (time >= firstReport.observed_at) return true;
   if (firstReport.on_ground) return (firstReport.speed_kmh ?? 0) <= FASTEST_TAXI_KMH;
   const earlierY = firstReport.position[1] + velocity[1] * (time - firstReport.observed_at);
@@ -519,7 +519,7 @@ function isPositionKnownAt(time: number, { sample: firstReport, velocity }: Acce
  * did so, or null if the drawn motion has already reacted to that. When old reports drop out of the history, a new
  * track may also seem to begin at a report that was drawn long ago. This is ignored.
  */
-function findUnhandledReacquisition(
+function findNewTrackStart(
   accepted: readonly AcceptedEntry[],
   time: number,
   {
@@ -528,14 +528,14 @@ function findUnhandledReacquisition(
     motionStamp: newestReportAtLastFrame = -Infinity,
   }: ObservationTrack,
 ): number | null {
-  const reacquiredAt = lastReacquisitionTime(accepted, time);
+  const reacquiredAt = lastNewTrackStart(accepted, time);
   if (reacquiredAt === null || reacquiredAt <= lastHandledAt) return null;
   const wasInLastFrame = reacquiredAt <= newestReportAtLastFrame && reacquiredAt <= lastFrameAt;
   return wasInLastFrame ? null : reacquiredAt;
 }
 
 /** Returns when the last new track began, at or before `time`, or null if there was none. */
-function lastReacquisitionTime(accepted: readonly AcceptedEntry[], time: number): number | null {
+function lastNewTrackStart(accepted: readonly AcceptedEntry[], time: number): number | null {
   for (let index = accepted.length - 1; index >= 0; index -= 1) {
     const { reacquired, sample } = accepted[index];
     if (reacquired && sample.observed_at <= time) return sample.observed_at;
@@ -550,7 +550,7 @@ function hasPassedReport(accepted: readonly AcceptedEntry[], since = Infinity, t
 }
 
 /** Returns the maximum distance over which the drawn aircraft glides to its new track. From farther away, it jumps. */
-function maxBlendDistance(
+function maxDistanceWithoutJump(
   { renderState: drawn, motionStamp }: ObservationTrack,
   previousPose: AircraftPose,
   { accepted, isRevised }: FilteredTrack,
@@ -585,7 +585,7 @@ function copyPositionAndAttitude(source: AircraftPose, target: AircraftPose): vo
  * Starts a blend from the position drawn last to the track. Keeps the running blend if it already starts there. If the
  * position is more than `maxM` from the track, the aircraft jumps instead.
  */
-function updateBlend(
+function updateBlendToTrack(
   track: ObservationTrack,
   pose: AircraftPose,
   previous: AircraftPose,
@@ -693,7 +693,7 @@ function remainingOffsetOf(blend: MotionJoin, axis: number, time: number): numbe
   const { offset, duration, velocityDifference, velocityFadeS } = blend;
   const elapsed = time - blend.at;
   const fromOffset = offset[axis] * remainingOffsetShare(elapsed / duration);
-  const fromSpeed = velocityDifference[axis] * velocityFadeS * leadShareWhileSpeedFades(elapsed / velocityFadeS);
+  const fromSpeed = velocityDifference[axis] * velocityFadeS * offsetShareFromSpeedDifference(elapsed / velocityFadeS);
   return fromOffset + fromSpeed;
 }
 

@@ -5,7 +5,7 @@ import type { ObservationSample } from './observed-aircraft';
 export const MAX_GAP_S = 60;
 
 /** Whether two reports come from one receiver, and are close enough in time to belong to one movement. */
-export function mayBeOneMovement(earlier: ObservationSample, later: ObservationSample): boolean {
+export function areContinuous(earlier: ObservationSample, later: ObservationSample): boolean {
   const gap = later.observed_at - earlier.observed_at;
   return earlier.source === later.source && gap > 0 && gap < MAX_GAP_S;
 }

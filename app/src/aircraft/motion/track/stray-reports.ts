@@ -70,7 +70,7 @@ function misfitOf({ last: from, course: previousCourse }: Path, to: ObservationS
   const gap = to.observed_at - from.observed_at;
   if (gap >= MAX_GAP_S) return UNKNOWN;
   const isAirborne = !from.on_ground && !to.on_ground;
-  const reports = repeatsVelocity(from, to) ? [withoutVelocity(from), withoutVelocity(to)] : [from, to];
+  const reports = isGroundVelocityStale(from, to) ? [withoutVelocity(from), withoutVelocity(to)] : [from, to];
   const reportedCourses = reports.map(courseOf).filter((course) => course !== null);
   const courses = reportedCourses.length === 0 && previousCourse !== null ? [previousCourse] : reportedCourses;
   const yaws = courses.map((course) => yawOfHeading(course, sceneBearing));
@@ -141,7 +141,7 @@ const withoutVelocity = (report: ObservationSample): ObservationSample => ({
  * Whether a report only repeats the speed and course of the previous one. After a landing, some receivers keep sending
  * the last values from the air. Of speed, course and heading, only the heading is right then.
  */
-const repeatsVelocity = (from: ObservationSample, to: ObservationSample): boolean =>
+const isGroundVelocityStale = (from: ObservationSample, to: ObservationSample): boolean =>
   from.on_ground === true &&
   to.on_ground === true &&
   speedOf(to) > GROUND_MPS.maxInTurn &&
