@@ -86,10 +86,10 @@ function isUsable({ point, yaw, distance, limit }: RouteStation): boolean {
 
 /** Returns what is wrong with two successive stations of a route that lie at the same point, or null. */
 function findFaultBetweenStationsAtSamePoint(previous: RouteStation, next: RouteStation): DepartureFault | null {
-  const gap = next.distance - previous.distance;
-  if (gap < 0) return 'nonmonotone-station-distance';
+  const metresAlongRoute = next.distance - previous.distance; // 0 if the route is correct
+  if (metresAlongRoute < 0) return 'nonmonotone-station-distance';
   if (turnBetween(previous, next) > MAX_TURN_ON_THE_SPOT) return 'zero-distance-heading-flip';
-  return gap > STATION_ERROR_M ? 'inconsistent-station-distance' : null;
+  return metresAlongRoute > STATION_ERROR_M ? 'inconsistent-station-distance' : null;
 }
 
 /**
@@ -97,18 +97,18 @@ function findFaultBetweenStationsAtSamePoint(previous: RouteStation, next: Route
  * it moves tail first.
  */
 function findFaultBetween(previous: RouteStation, next: RouteStation, isPushback: boolean): DepartureFault | null {
-  const gap = next.distance - previous.distance;
-  if (gap < 0) return 'nonmonotone-station-distance';
+  const metresAlongRoute = next.distance - previous.distance;
+  if (metresAlongRoute < 0) return 'nonmonotone-station-distance';
   const [dx, dz] = [next.point[0] - previous.point[0], next.point[1] - previous.point[1]];
   const lengthM = distance(previous.point, next.point);
-  if (Math.abs(lengthM - gap) > STATION_ERROR_M) return 'inconsistent-station-distance';
+  if (Math.abs(lengthM - metresAlongRoute) > STATION_ERROR_M) return 'inconsistent-station-distance';
 
   const isSideways = ({ yaw }: RouteStation) => {
     const noseAlignment = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / lengthM;
     return (isPushback ? -noseAlignment : noseAlignment) < MIN_ALIGNMENT;
   };
   if (isSideways(previous) || isSideways(next)) return 'sideways-station-heading';
-  return turnBetween(previous, next) > MAX_BEND * gap ? 'abrupt-station-curvature' : null;
+  return turnBetween(previous, next) > MAX_BEND * metresAlongRoute ? 'abrupt-station-curvature' : null;
 }
 
 const turnBetween = (previous: RouteStation, station: RouteStation): number =>

@@ -230,13 +230,12 @@ function createLocalToScene({ point: [x, z], yaw }: GroundPose) {
 function tugPathStartInAircraftFrame(aircraft: GroundPose, tug: GroundPose, relativeYaw: number): PlanPoint[] {
   const [dx, dz] = [tug.point[0] - aircraft.point[0], tug.point[1] - aircraft.point[1]];
   const [cos, sin] = [Math.cos(aircraft.yaw), Math.sin(aircraft.yaw)];
-  const [ahead, right] = [dx * cos - dz * sin, dx * sin + dz * cos];
-  const straightAhead = TUG_STARTS_STRAIGHT_M * Math.cos(relativeYaw);
-  const straightRight = -TUG_STARTS_STRAIGHT_M * Math.sin(relativeYaw);
-  return [
-    [ahead, right],
-    [ahead + straightAhead, right + straightRight],
+  const start: PlanPoint = [dx * cos - dz * sin, dx * sin + dz * cos];
+  const endOfStraightPiece: PlanPoint = [
+    start[0] + TUG_STARTS_STRAIGHT_M * Math.cos(relativeYaw),
+    start[1] - TUG_STARTS_STRAIGHT_M * Math.sin(relativeYaw),
   ];
+  return [start, endOfStraightPiece];
 }
 
 function withDistances(points: readonly { point: PlanPoint; yaw?: number }[]): ActorStation[] {
@@ -404,20 +403,19 @@ export function createGroundDispatch(
   };
 }
 
-// Half the length, half the width, and the height, metres.
-const ACTOR_SIZE = {
-  tug: { along: 2.4, across: 1.3, height: 2.5 },
-  marshal: { along: 0.45, across: 0.45, height: 1.9 },
+const ACTOR_SIZE_M = {
+  tug: { halfLength: 2.4, halfWidth: 1.3, height: 2.5 },
+  marshal: { halfLength: 0.45, halfWidth: 0.45, height: 1.9 },
 } satisfies Record<DispatchActorKind, object>;
 
 /** Returns the ground that a tug or a member of the crew covers. */
 export function serviceActorFootprint({ kind, point, yaw }: GroundPose & { kind: string }): Footprint {
-  const { along, across, height } = ACTOR_SIZE[kind === 'tug' ? 'tug' : 'marshal'];
+  const { halfLength, halfWidth, height } = ACTOR_SIZE_M[kind === 'tug' ? 'tug' : 'marshal'];
   const corners: PlanPoint[] = [
-    [-along, -across],
-    [along, -across],
-    [along, across],
-    [-along, across],
+    [-halfLength, -halfWidth],
+    [halfLength, -halfWidth],
+    [halfLength, halfWidth],
+    [-halfLength, halfWidth],
   ];
   const part = footprintPart(corners, { minY: 0, maxY: height }, createLocalToScene({ point, yaw }));
   return {

@@ -32,8 +32,9 @@ type ReachedNode<Link> = {
   /** The edge by which the search arrived here, and the position before it. Both are null where the search starts. */
   edge: TaxiEdge | null;
   from: ReachedNode<Link> | null;
-  ux: number;
-  uz: number;
+  /** Unit vector of the direction in which the search arrived here. */
+  directionX: number;
+  directionZ: number;
   start: Link;
   /** Set where the route ends: the target that was reached from the node. */
   target?: NetworkLink;
@@ -67,15 +68,15 @@ function* exploreNetwork<Link extends NetworkLink>(
   const visitedEdges = new Uint8Array(graph.segments.length * 2);
   const edgeKeyOf = ({ segment, to }: TaxiEdge) => segment.index * 2 + (to === segment.b ? 1 : 0);
   const queue = createCostQueue<ReachedNode<Link>>();
-  const add = (reached: ReachedNode<Link>) => queue.add(reached.cost + estimateRemainingM(reached.node), reached);
+  const enqueue = (reached: ReachedNode<Link>) => queue.add(reached.cost + estimateRemainingM(reached.node), reached);
   for (const start of starts) {
-    const [ux, uz] = arrivalDirection(start);
-    add({ node: start.node, cost: start.cost, edge: null, from: null, ux, uz, start });
+    const [directionX, directionZ] = initialDirection(start);
+    enqueue({ node: start.node, cost: start.cost, edge: null, from: null, directionX, directionZ, start });
   }
 
   for (let reached = queue.take(); reached; reached = queue.take()) {
     yield PAUSE.beforeNode;
-    const { node, cost, edge, ux, uz, start } = reached;
+    const { node, cost, edge, directionX, directionZ, start } = reached;
     if (edge) {
       if (visitedEdges[edgeKeyOf(edge)]) continue;
       visitedEdges[edgeKeyOf(edge)] = 1;
@@ -91,9 +92,17 @@ function* exploreNetwork<Link extends NetworkLink>(
     for (const onward of node.edges) {
       yield PAUSE.beforeEdge;
       if (visitedEdges[edgeKeyOf(onward)] || onward.segment.crossesRunway) continue;
-      if (ux * onward.ux + uz * onward.uz < SHARPEST_TURN) continue;
-      const nextCost = cost + onward.segment.length;
-      add({ node: onward.to, cost: nextCost, edge: onward, from: reached, ux: onward.ux, uz: onward.uz, start });
+      const { ux: onwardX, uz: onwardZ } = onward;
+      if (directionX * onwardX + directionZ * onwardZ < SHARPEST_TURN) continue;
+      enqueue({
+        node: onward.to,
+        cost: cost + onward.segment.length,
+        edge: onward,
+        from: reached,
+        directionX: onwardX,
+        directionZ: onwardZ,
+        start,
+      });
     }
   }
 }
@@ -101,7 +110,7 @@ function* exploreNetwork<Link extends NetworkLink>(
 const MIN_DISTANCE_M = 0.5;
 
 /** Returns the direction in which the path from the aircraft to its first node of the network reaches that node. */
-function arrivalDirection({ node, path }: NetworkLink): PlanPoint {
+function initialDirection({ node, path }: NetworkLink): PlanPoint {
   const [nodeX, nodeZ] = node.point;
   for (const [x, z] of path.toReversed()) {
     const [dx, dz] = [nodeX - x, nodeZ - z];

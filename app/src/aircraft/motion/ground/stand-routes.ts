@@ -137,16 +137,20 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
   }
 
   /** Returns the ways from taxiways to the stand. Each ends with a straight section along the stand's axis. */
-  function findLinksToStand({ center, u }: StandFit, model: string): NetworkLink[] {
+  function findLinksToStand({ center, u: standDirection }: StandFit, model: string): NetworkLink[] {
     const stand: PlanPoint = [...center];
     const links: NetworkLink[] = [];
     for (const metresBeforeStand of LEAD_IN_M) {
-      const entry: PlanPoint = [stand[0] - u[0] * metresBeforeStand, stand[1] - u[1] * metresBeforeStand];
+      const entry: PlanPoint = [
+        stand[0] - standDirection[0] * metresBeforeStand,
+        stand[1] - standDirection[1] * metresBeforeStand,
+      ];
       if (!runToEnd(ground.checkLineClear(model, entry, stand))) continue;
-      for (const { segment, point: turnOff, distance: awayM } of runToEnd(ground.findReachableSegments(model, entry))) {
+      const reachableSegments = runToEnd(ground.findReachableSegments(model, entry));
+      for (const { segment, point: turnOff, distance: turnOffToEntryM } of reachableSegments) {
         for (const node of [segment.a, segment.b]) {
           const path = [turnOff, entry, stand];
-          const cost = distance(node.point, turnOff) + awayM + metresBeforeStand;
+          const cost = distance(node.point, turnOff) + turnOffToEntryM + metresBeforeStand;
           links.push({ node, cost, path, isUsable: () => areBendsUsable([node.point, ...path], model) });
         }
       }
@@ -201,19 +205,26 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     model: string,
   ): NetworkLink[] {
     const { touchdown, point, flying } = start;
-    const aheadOfTouchdown = ([x, z]: PlanPoint) =>
+    const metresPastTouchdown = ([x, z]: PlanPoint) =>
       (x - touchdown[0]) * direction[0] + (z - touchdown[1]) * direction[1];
     const minM = brakingDistance(start.speed, model);
-    const maxM = aheadOfTouchdown(end) - EXIT.beforeEndM;
+    const maxM = metresPastTouchdown(end) - EXIT.beforeEndM;
     const links: NetworkLink[] = [];
-    for (const { node, edge, exit, isForOppositeLanding } of findTurnOffs(ground, runway, direction, EXIT)) {
-      const aheadM = aheadOfTouchdown(exit);
-      if (aheadM < minM || aheadM > maxM) continue;
-      if (!runToEnd(ground.checkLineClear(model, node.point, edge.to.point, { overRunways: true }))) continue;
-      const cost =
-        aheadM + distance(exit, node.point) + edge.segment.length + (isForOppositeLanding ? SWING_BACK_PENALTY_M : 0);
-      const path = [point, ...(flying ? [touchdown] : []), exit, node.point, edge.to.point];
-      links.push({ node: edge.to, cost, path, exit, runway: runway.name ?? '' });
+    for (const { node: turnOffNode, edge, exit, isForOppositeLanding } of findTurnOffs(
+      ground,
+      runway,
+      direction,
+      EXIT,
+    )) {
+      const metresToExit = metresPastTouchdown(exit);
+      if (metresToExit < minM || metresToExit > maxM) continue;
+      const { point: turnOff } = turnOffNode;
+      const { to: taxiwayNode, segment } = edge;
+      if (!runToEnd(ground.checkLineClear(model, turnOff, taxiwayNode.point, { overRunways: true }))) continue;
+      const penaltyM = isForOppositeLanding ? SWING_BACK_PENALTY_M : 0;
+      const cost = metresToExit + distance(exit, turnOff) + segment.length + penaltyM;
+      const path = [point, ...(flying ? [touchdown] : []), exit, turnOff, taxiwayNode.point];
+      links.push({ node: taxiwayNode, cost, path, exit, runway: runway.name ?? '' });
     }
     return links;
   }

@@ -69,7 +69,7 @@ export function runwayCandidates(
 /** Returns the approach of an aircraft that is known to use this runway. */
 export function approachMatchOf(projection: RunwayProjection): RunwayApproachMatch {
   const { runway, start, u, length, along, cross } = projection;
-  const displaced = thresholdDisplacement(runway, start === runway.points[0]);
+  const displacementM = thresholdDisplacement(runway, start === runway.points[0]);
   return {
     runway,
     threshold: start,
@@ -77,8 +77,8 @@ export function approachMatchOf(projection: RunwayProjection): RunwayApproachMat
     length,
     along,
     lateral: Math.abs(cross),
-    displaced,
-    touchdownDistance: TOUCHDOWN_M + displaced,
+    displaced: displacementM,
+    touchdownDistance: TOUCHDOWN_M + displacementM,
     weight: 1, // certain
   };
 }
@@ -138,9 +138,9 @@ export function runwayEvidence(
   let countUntilNow = acceptedReports.length;
   while (countUntilNow > 0 && acceptedReports[countUntilNow - 1].sample.observed_at > time) countUntilNow -= 1;
   const evidence = cachedSummary(aircraft, acceptedReports, countUntilNow);
-  const { b: latestReport } = evidence;
+  const latestReportAt = evidence.b?.observed_at ?? -Infinity;
   // Only this depends on the time. It is updated in place, so that a frame allocates nothing.
-  evidence.fresh = latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
+  evidence.fresh = time - latestReportAt <= FRESH_S;
   return evidence;
 }
 

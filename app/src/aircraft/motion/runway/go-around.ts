@@ -168,16 +168,17 @@ const LABELS = { idle: '', pending: '進場轉爬升待確認', climbing: '疑�
 export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>): string =>
   LABELS[goAround?.phase ?? 'idle'];
 
-/** Removes all plans to taxi to a stand, because the aircraft climbs again. */
+/** Ends the simulated taxiing to a stand, and removes the plans for it, because the aircraft climbs again. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
-  const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
+  const isLandingSimulated = aircraft.runwayLifecycle !== undefined;
+  const wasTaxiingSimulated = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
   aircraft.arrivalPlan = undefined;
   aircraft.arrivalRetry = 0; // it may plan again at once after the next landing
   aircraft.groundContinuation = undefined;
-  if (aircraft.runwayLifecycle) return; // the running simulation of the landing shows the go-around
+  if (isLandingSimulated) return; // that simulation shows the go-around
 
   aircraft.landingSimulation = undefined;
   // `motionJoin` is a gradual transition to the reported track. An aircraft that was not taxiing keeps it, because it
   // would jump otherwise.
-  if (wasTaxiing) aircraft.motionJoin = undefined;
+  if (wasTaxiingSimulated) aircraft.motionJoin = undefined;
 }

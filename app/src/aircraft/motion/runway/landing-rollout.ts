@@ -71,9 +71,9 @@ export function createLandingRollout({
     const { standRetry: lastSearchAt = -Infinity } = state;
     if (time - lastSearchAt < RETRY_S.stand) return null;
     state.standRetry = time;
-    const pageTime = time + OBSERVATION_DISPLAY_DELAY;
+    const now = time + OBSERVATION_DISPLAY_DELAY;
     const canReserve = createRouteCheck(state, time);
-    return routing.matchedArrivalRoute(aircraft, groundPoseOf(state), state.model, canReserve, pageTime);
+    return routing.matchedArrivalRoute(aircraft, groundPoseOf(state), state.model, canReserve, now);
   }
 
   /** Searches for a route to a stand, or at least off the runway, but only every few seconds. */
@@ -82,10 +82,10 @@ export function createLandingRollout({
     if (!routing || state.route || time - lastSearchAt < RETRY_S.exit) return;
     state.routeRetry = time;
     const pose = groundPoseOf(state);
-    const projection = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
     // The reports may have ended when the aircraft was already slow. It is given a minimum speed, because it still has
     // to leave the runway.
     pose.speed = Math.max(state.speed, MIN_LANDING_MPS) * KMH_PER_MPS;
+    const projection = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
     const route =
       findRouteToStand(state, time) ??
       (projection &&
@@ -155,7 +155,10 @@ export function createLandingRollout({
   };
 }
 
-/** Returns when the simulation ends if the aircraft has a route to a stand. While it waits for one, it ends earlier. */
+/**
+ * Returns when the simulation ends at the latest: the original value of `expires`. While an aircraft waits for a route
+ * to a stand, `expires` is earlier.
+ */
 const latestEndOf = ({ expires, operationExpires }: RunwayLifecycleState): number => operationExpires ?? expires;
 
 function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): AircraftPose {

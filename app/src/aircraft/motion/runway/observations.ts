@@ -92,7 +92,7 @@ function updateSimulationFromReport(
   report: ObservationSample,
   bearing: number,
 ): void {
-  const onCorridor = onRunwayCorridor(state.runwayFrame, report);
+  const isOverRunwayOrApproach = onRunwayCorridor(state.runwayFrame, report);
   const yaw = sampleYaw(report, bearing);
   const isInLineWithRunway = yaw !== null && Math.cos(yaw - state.runwayFrame.yaw) > MIN_RUNWAY_ALIGNMENT;
 
@@ -103,13 +103,16 @@ function updateSimulationFromReport(
   if (state.isHoldingPosition) {
     postponeTakeOff(state, report.observed_at - previous.observed_at);
   } else if (state.kind === 'departure' && state.pose.ground && ROLLING.has(state.phase)) {
-    updateRejectedTakeOff(state, previous, report, onCorridor);
+    updateRejectedTakeOff(state, previous, report, isOverRunwayOrApproach);
   }
 
   const isFlyingAlongRunway =
-    !report.on_ground && onCorridor && isInLineWithRunway && measuredVerticalMps(previous, report) >= MIN_VERTICAL_MPS;
+    !report.on_ground &&
+    isOverRunwayOrApproach &&
+    isInLineWithRunway &&
+    measuredVerticalMps(previous, report) >= MIN_VERTICAL_MPS;
   state.airEvidence = isFlyingAlongRunway ? state.airEvidence + 1 : 0;
-  state.groundEvidence = report.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
+  state.groundEvidence = report.on_ground && isOverRunwayOrApproach ? state.groundEvidence + 1 : 0;
 }
 
 /** Lets a departure wait on the runway. The simulation lasts longer by the time that it waits. */

@@ -183,7 +183,7 @@ function isRunwayTooShort(state: RunwayLifecycleState): boolean {
   switch (phase) {
     case 'roll':
       return usableM < accelerationDistance(state) + (RUNWAY_END.reserveS * takeOffSpeed + RUNWAY_END.reserveM);
-    case 'rtoCandidate':
+    case 'rtoCandidate': // a take-off that may have been rejected
       return usableM < speed ** 2 / (2 * BRAKE_MPS2);
     default:
       return false;

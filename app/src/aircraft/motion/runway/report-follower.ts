@@ -24,7 +24,7 @@ import {
   reportedLiftOff,
   reportedTouchdown,
 } from './reported-moments';
-import { offsetFromCentreLine } from './runways';
+import { GLIDE_SLOPE, offsetFromCentreLine } from './runways';
 
 // Aircraft are drawn 30 s late, so there is usually a report from before the drawn moment and one from after it. Then
 // the simulation need not guess. It moves the aircraft towards its reported positions, as fast as a real aircraft
@@ -68,11 +68,10 @@ const HEIGHT = { correctionS: 3, maxCorrectionMps: 5, maxChangeMps2: 3, maxClimb
 const DESCENT_SLOPE = { normal: Math.tan(MathUtils.degToRad(4)), steepest: 0.4 };
 const MIN_DESCENT_M = 10; // horizontal distance
 /**
- * Before the threshold, an aircraft is drawn above a line with this slope, even if its reported height is lower. The
- * line ends at the height `maxM`.
+ * The lowest path of an approach. Before the threshold, an aircraft is drawn above it, even if its reported height is
+ * lower. The path ends at the height `maxHeightM`.
  */
-const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), maxM: 30 };
-const GLIDE = Math.tan(MathUtils.degToRad(3));
+const LOWEST_PATH = { slope: Math.tan(MathUtils.degToRad(2)), maxHeightM: 30 };
 /** A take-off roll has begun if the aircraft moves at `minMps` and its next report has `minNextKmh`. */
 const ROLL = { minMps: 2, minNextKmh: 70 };
 const MIN_FAST_ENTRY_MPS = 15; // faster aircraft take off at once, even if they are not aligned yet
@@ -199,14 +198,14 @@ function courseTowardsTrack(state: RunwayLifecycleState, { x, z, yaw }: Reported
   return yaw + Math.atan2(asideM, Math.max(AIM_AHEAD.minM, AIM_AHEAD.seconds * state.speed));
 }
 
-/** Lets the height approach the reported one, but not below `minHeight`. The climb rate changes gradually. */
+/** Lets the height approach the reported one, or `minWantedHeight` if that is higher. The climb rate changes gradually. */
 function easeHeightTowardsReport(
   state: RunwayLifecycleState,
   reported: ReportedMotion,
   dt: number,
-  minHeight: number,
+  minWantedHeight: number,
 ): void {
-  const wantedClimb = climbRateTowardsReport(state.height, reported, minHeight);
+  const wantedClimb = climbRateTowardsReport(state.height, reported, minWantedHeight);
   const currentClimb = state.climbRate ?? wantedClimb;
   const maxChange = HEIGHT.maxChangeMps2 * dt;
   state.climbRate = currentClimb + MathUtils.clamp(wantedClimb - currentClimb, -maxChange, maxChange);
@@ -217,10 +216,10 @@ function easeHeightTowardsReport(
 function climbRateTowardsReport(
   height: number,
   { height: reportedHeight, climb: reportedClimb }: ReportedMotion,
-  minHeight: number,
+  minWantedHeight: number,
 ): number {
-  const isReportedTooLow = reportedHeight <= minHeight;
-  const goalHeight = isReportedTooLow ? minHeight : reportedHeight;
+  const isReportedTooLow = reportedHeight <= minWantedHeight;
+  const goalHeight = isReportedTooLow ? minWantedHeight : reportedHeight;
   const goalClimb = isReportedTooLow ? 0 : reportedClimb;
   const { correctionS, maxCorrectionMps, maxClimbMps } = HEIGHT;
   const correction = MathUtils.clamp((goalHeight - height) / correctionS, -maxCorrectionMps, maxCorrectionMps);
@@ -262,8 +261,8 @@ function minApproachHeight(
   // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, and so is its height.
   // The aircraft then stays on the glide path.
   const minHeight = nextReport.on_ground
-    ? metresToTouchdown * GLIDE
-    : Math.min(metresToTouchdown * FLOOR.slope, FLOOR.maxM);
+    ? metresToTouchdown * GLIDE_SLOPE
+    : Math.min(metresToTouchdown * LOWEST_PATH.slope, LOWEST_PATH.maxHeightM);
   return Math.max(MIN_AIRBORNE_HEIGHT_M, minHeight);
 }
 

@@ -1,11 +1,10 @@
-import { MathUtils } from 'three';
 import { POSE_GROUND_Y } from '../aircraft-pose';
 import { KMH_PER_MPS } from '../motion-units';
 import type { AcceptedEntry } from '../track/filter';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { approachMatchOf, verticalMpsOf } from './evidence';
 import type { RunwayLifecycleState } from './phases';
-import { distanceAlongRunway, offsetFromCentreLine } from './runways';
+import { distanceAlongRunway, GLIDE_SLOPE, offsetFromCentreLine } from './runways';
 
 // Finds out from the reports when the wheels touch the runway and leave it. No single value shows that: `on_ground`
 // depends on the speed, not the wheels, and reported heights change with the air pressure.
@@ -27,7 +26,6 @@ const BESIDE_M = 30;
  * runway.
  */
 const GROUND_ROLL = { minBrakingMps2: 0.8, maxBrakingMps2: 2.5, maxSinkMps: 2.5, maxHeightM: 120 };
-const GLIDE = Math.tan(MathUtils.degToRad(3));
 const FLIGHT = { minClimbMps: 1.5, minGainM: 10, minTakeOffSpeedShare: 0.85 };
 /** An aircraft that has gained this much height is flying, even if it is slower than its type usually takes off. */
 const CERTAIN_FLIGHT_GAIN_M = 30;
@@ -79,13 +77,13 @@ export function reportedTouchdown(
   const flyingAlong = distanceAlongOf(flying);
   // A rolling aircraft's true height is zero. So its reported height is the error of all reported heights.
   const heightError = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
-  const glideEnd = flyingAlong + (heightOf(flying.position, groundHeight) - heightError) / GLIDE;
+  const glideEnd = flyingAlong + (heightOf(flying.position, groundHeight) - heightError) / GLIDE_SLOPE;
   const brakedM = (speedMpsOf(flying) ** 2 - speedMpsOf(rolling) ** 2) / (2 * GROUND_ROLL.maxBrakingMps2) || 0;
   const brakingStart = rollingAlong - brakedM;
-  const firstReportOnRunway = reports.find(isReportedLanded);
+  const firstReportAfterLanding = reports.find(isReportedLanded);
   return {
     along: Math.min(rollingAlong, Math.max(flyingAlong, earliestTouchdown, Math.min(glideEnd, brakingStart))),
-    maxAlong: firstReportOnRunway ? distanceAlongOf(firstReportOnRunway) : Infinity,
+    maxAlong: firstReportAfterLanding ? distanceAlongOf(firstReportAfterLanding) : Infinity,
   };
 }
 

@@ -1,3 +1,4 @@
+import { MathUtils } from 'three';
 import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
@@ -41,6 +42,9 @@ export const distanceAlongRunway = ({ start, u }: CentreLine, x: number, z: numb
 /** Returns how many metres to the left of the centre line a point lies; negative to the right of it. */
 export const offsetFromCentreLine = ({ start, u }: CentreLine, x: number, z: number): number =>
   (x - start[0]) * u[1] - (z - start[1]) * u[0];
+
+/** Slope of the path on which aircraft approach a runway. */
+export const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
 
 /** Distance from the threshold to where aircraft usually touch down. */
 export const TOUCHDOWN_M = 300;

@@ -416,11 +416,12 @@ function isInitialClimb(situation: Situation): boolean {
 /** Whether the aircraft is drawn flying, and climbs away from the runway. */
 function isClimbOut(situation: Situation): boolean {
   const { pose, evidence, drawnHeight, frame } = situation;
-  const hasJustLiftedOff =
-    drawnHeight >= JUST_LIFTED_OFF_M.min && drawnHeight <= JUST_LIFTED_OFF_M.max && isReportedOnTakeOffRoll(situation);
+  const isJustAboveRunway = drawnHeight >= JUST_LIFTED_OFF_M.min && drawnHeight <= JUST_LIFTED_OFF_M.max;
+  const hasJustLiftedOff = isJustAboveRunway && isReportedOnTakeOffRoll(situation);
+  const { rising: isReportedClimbing } = evidence;
   return (
     !pose.ground &&
-    (evidence.rising || isInitialClimb(situation) || hasJustLiftedOff) &&
+    (isReportedClimbing || isInitialClimb(situation) || hasJustLiftedOff) &&
     drawnHeight <= CLIMB_OUT.maxHeightM &&
     frame.along > 0 &&
     isInLine(situation, CLIMB_OUT.maxTurn)

@@ -1,7 +1,7 @@
 import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfHeading } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
-import { repairReport } from './report-repairs';
+import { type Neighbours, repairReport } from './report-repairs';
 import { areContinuous, courseOf, hasVelocity, speedOf } from './reports';
 import { findStrayReports } from './stray-reports';
 
@@ -114,7 +114,12 @@ function filterHistory(history: readonly ObservationSample[], sceneBearing: numb
   return history.map((reported) => {
     const isStray = strays.has(reported);
     const index = plausible.indexOf(reported);
-    const neighbours = { before: previous, lastReportWithVelocity, after: plausible[index + 1], sceneBearing };
+    const neighbours: Neighbours = {
+      before: previous,
+      lastReportWithVelocity,
+      after: plausible[index + 1],
+      sceneBearing,
+    };
     const sample = isStray ? reported : repairReport(reported, neighbours);
     if (!isStray && hasVelocity(reported)) lastReportWithVelocity = reported;
     const { position } = sample;

@@ -36,12 +36,13 @@ export function lastPositionPoseOf(aircraft: ObservedAircraft, sceneBearing: num
 /** Copies a pose for an aircraft that no longer moves. */
 function createStoppedPose(pose: AircraftPose, time: number): AircraftPose {
   const { predicted, modelLanding, modelTakeoff, inferredGround, inferredArrival } = pose;
+  const wasSimulated = modelLanding || modelTakeoff || inferredGround || inferredArrival;
   return Object.assign(copyAircraftPose(pose), {
     time,
     speed: 0,
     waiting: true,
     lastObserved: true,
-    positionEstimated: Boolean(predicted || modelLanding || modelTakeoff || inferredGround || inferredArrival),
+    positionEstimated: Boolean(predicted || wasSimulated),
     predicted: false,
     modelLanding: false,
     modelTakeoff: false,

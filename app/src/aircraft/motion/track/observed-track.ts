@@ -432,7 +432,9 @@ export function observedMotionPose(
   if (!pose) return null;
   const filtered = filteredTrack(track, sceneBearing);
   const { accepted, entries } = filtered;
-  if (!track.motionOutput && !canExtrapolateBackTo(time, accepted[0])) return null;
+  const [firstEntry] = accepted;
+  const isBeforeFirstReport = time < firstEntry.sample.observed_at;
+  if (!track.motionOutput && isBeforeFirstReport && !canExtrapolateBackTo(time, firstEntry)) return null;
   const newest = accepted[accepted.length - 1];
   const lastReportAt = entries[entries.length - 1].sample.observed_at; // even if its position was rejected
   const groundY = pose.position[1];
@@ -450,10 +452,10 @@ export function observedMotionPose(
     pose.reanchored = true;
   }
 
-  const reacquiredAt = findNewTrackStart(accepted, time, track);
-  if (reacquiredAt !== null) {
+  const newTrackAt = findNewTrackStart(accepted, time, track);
+  if (newTrackAt !== null) {
     track.motionJoin = undefined;
-    track.motionReacquisition = reacquiredAt;
+    track.motionReacquisition = newTrackAt;
     if (previous) pose.reanchored = true;
   }
   // If two successive reports cannot belong to one movement, the aircraft waits at the earlier one.
@@ -470,10 +472,10 @@ export function observedMotionPose(
     newest.sample.observed_at !== track.motionStamp ||
     lastReportAt !== track.motionReportedAt ||
     hasPassedReport(accepted, track.motionTime, time);
-  const mayBlend = isContinuous && !pose.ground && reacquiredAt === null && !isHeld;
+  const mayBlend = isContinuous && !pose.ground && newTrackAt === null && !isHeld;
   if (previous && mayBlend && hasTrackChanged) {
-    const maxM = maxDistanceWithoutJump(track, previous, filtered);
-    updateBlendToTrack(track, pose, previous, { time, sceneBearing, elapsed, maxM });
+    const maxDistanceM = maxDistanceWithoutJump(track, previous, filtered);
+    updateBlendToTrack(track, pose, previous, { time, sceneBearing, elapsed, maxDistanceM });
   }
   if (track.motionJoin) applyBlend(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
@@ -504,11 +506,10 @@ export function measureMotionVelocity(
 }
 
 /**
- * Whether it is known where the aircraft was at a moment that may lie before its first report. It is not if the report
- * has no velocity, if the aircraft would have flown too low before, or if it rolls too fast to be taxiing.
+ * Whether the first report shows where the aircraft was at a moment before it. It does not if it has no velocity, if the
+ * aircraft would have flown too low before, or if it rolls too fast to be taxiing.
  */
 function canExtrapolateBackTo(time: number, { sample: firstReport, velocity }: AcceptedEntry): boolean {
-  if (time >= firstReport.observed_at) return true;
   if (firstReport.on_ground) return (firstReport.speed_kmh ?? 0) <= FASTEST_TAXI_KMH;
   const earlierY = firstReport.position[1] + velocity[1] * (time - firstReport.observed_at);
   return hasVelocity(firstReport) && earlierY >= POSE_GROUND_Y + LOWEST_FLIGHT_M;
@@ -528,10 +529,10 @@ function findNewTrackStart(
     motionStamp: newestReportAtLastFrame = -Infinity,
   }: ObservationTrack,
 ): number | null {
-  const reacquiredAt = lastNewTrackStart(accepted, time);
-  if (reacquiredAt === null || reacquiredAt <= lastHandledAt) return null;
-  const wasInLastFrame = reacquiredAt <= newestReportAtLastFrame && reacquiredAt <= lastFrameAt;
-  return wasInLastFrame ? null : reacquiredAt;
+  const newTrackAt = lastNewTrackStart(accepted, time);
+  if (newTrackAt === null || newTrackAt <= lastHandledAt) return null;
+  const wasKnownInLastFrame = newTrackAt <= newestReportAtLastFrame && newTrackAt <= lastFrameAt;
+  return wasKnownInLastFrame ? null : newTrackAt;
 }
 
 /** Returns when the last new track began, at or before `time`, or null if there was none. */
@@ -551,13 +552,14 @@ function hasPassedReport(accepted: readonly AcceptedEntry[], since = Infinity, t
 
 /** Returns the maximum distance over which the drawn aircraft glides to its new track. From farther away, it jumps. */
 function maxDistanceWithoutJump(
-  { renderState: drawn, motionStamp }: ObservationTrack,
+  { renderState: lastDrawn, motionStamp }: ObservationTrack,
   previousPose: AircraftPose,
   { accepted, isRevised }: FilteredTrack,
 ): number {
-  const wasSlowInAir = !previousPose.ground && previousPose.speed < FAST_KMH;
-  if (wasSlowInAir) return BLEND.maxAfterSlowingM;
-  const wasPositionWrong = isRevised || previousPose.waiting || drawn?.lastObserved;
+  const hadSlowedDownInAir = !previousPose.ground && previousPose.speed < FAST_KMH;
+  if (hadSlowedDownInAir) return BLEND.maxAfterSlowingM;
+  const wasHeldAtLastReport = previousPose.waiting || lastDrawn?.lastObserved;
+  const wasPositionWrong = isRevised || wasHeldAtLastReport;
   if (wasPositionWrong) return BLEND.maxFromWrongPositionM;
   // A single new report near the track is only a correction, so the aircraft glides there from any distance. Otherwise,
   // it may really have moved far.
@@ -583,13 +585,13 @@ function copyPositionAndAttitude(source: AircraftPose, target: AircraftPose): vo
 
 /**
  * Starts a blend from the position drawn last to the track. Keeps the running blend if it already starts there. If the
- * position is more than `maxM` from the track, the aircraft jumps instead.
+ * position is more than `maxDistanceM` from the track, the aircraft jumps instead.
  */
 function updateBlendToTrack(
   track: ObservationTrack,
   pose: AircraftPose,
   previous: AircraftPose,
-  { time, sceneBearing, elapsed, maxM }: { time: number; sceneBearing: number; elapsed: number; maxM: number },
+  { time, sceneBearing, elapsed, maxDistanceM }: Record<'time' | 'sceneBearing' | 'elapsed' | 'maxDistanceM', number>,
 ): void {
   const offset = offsetFromTrack(track, pose, previous, elapsed);
   const velocityDifference = velocityDifferenceFromTrack(track, pose, time, sceneBearing);
@@ -597,7 +599,7 @@ function updateBlendToTrack(
   if (runningBlend && matchesDrawnMotion(runningBlend, offset, velocityDifference, time, elapsed)) return;
   track.motionJoin = undefined;
   const distance = Math.hypot(...offset);
-  if (distance > maxM) {
+  if (distance > maxDistanceM) {
     pose.reanchored = true;
     return;
   }
@@ -624,15 +626,14 @@ function velocityDifferenceFromTrack(
   time: number,
   sceneBearing: number,
 ): ScenePoint | null {
-  const { motionVelocity: velocity, motionTime } = track;
+  const { motionVelocity: drawnVelocity, motionTime: drawnAt } = track;
   const [firstReport] = filteredTrack(track, sceneBearing).samples;
   // Until the time of its first report, an aircraft on the ground is drawn standing at the reported position, so there
   // is no velocity to continue with.
-  const wasMeasuredAfterFirstReport = motionTime! - BLEND.velocitySpanS > firstReport.observed_at;
-  if (!velocity || !wasMeasuredAfterFirstReport) return null;
-  const difference = writeTrackVelocity(track, pose, time, sceneBearing);
-  for (let axis = 0; axis < 3; axis += 1) difference[axis] = velocity[axis] - difference[axis];
-  return difference;
+  const wasMeasuredAfterFirstReport = drawnAt! - BLEND.velocitySpanS > firstReport.observed_at;
+  if (!drawnVelocity || !wasMeasuredAfterFirstReport) return null;
+  const trackVelocity = writeTrackVelocity(track, pose, time, sceneBearing);
+  return drawnVelocity.map((mps, axis) => mps - trackVelocity[axis]) as ScenePoint;
 }
 
 function createBlend(
@@ -692,9 +693,10 @@ function matchesDrawnMotion(
 function remainingOffsetOf(blend: MotionJoin, axis: number, time: number): number {
   const { offset, duration, velocityDifference, velocityFadeS } = blend;
   const elapsed = time - blend.at;
-  const fromOffset = offset[axis] * remainingOffsetShare(elapsed / duration);
-  const fromSpeed = velocityDifference[axis] * velocityFadeS * offsetShareFromSpeedDifference(elapsed / velocityFadeS);
-  return fromOffset + fromSpeed;
+  const positionPart = offset[axis] * remainingOffsetShare(elapsed / duration);
+  const velocityPart =
+    velocityDifference[axis] * velocityFadeS * offsetShareFromSpeedDifference(elapsed / velocityFadeS);
+  return positionPart + velocityPart;
 }
 
 function applyBlend(track: ObservationTrack, blend: MotionJoin, pose: AircraftPose, time: number): void {

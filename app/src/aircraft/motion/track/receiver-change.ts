@@ -38,9 +38,8 @@ function belongToSameTrack(
   sceneBearing: number,
 ): boolean {
   const { entries } = filteredTrack({ history: [...history, ...newReports] }, sceneBearing);
-  const newEntries = entries.slice(history.length);
-  if (newEntries.some((entry) => !entry.rejected && entry.reacquired)) return false;
-  if (newEntries.some(({ rejected }) => !rejected)) return true;
-  const isSeparateTrack = filteredTrack({ history: newReports }, sceneBearing).accepted.length > 1;
-  return !isSeparateTrack;
+  const acceptedEntries = entries.slice(history.length).filter((entry) => !entry.rejected);
+  if (acceptedEntries.length > 0) return !acceptedEntries.some(({ reacquired: startsNewTrack }) => startsNewTrack);
+  const formTrackOfTheirOwn = filteredTrack({ history: newReports }, sceneBearing).accepted.length > 1;
+  return !formTrackOfTheirOwn;
 }

@@ -6,7 +6,7 @@ import { areContinuous, courseOf, speedOf } from './reports';
 // Receivers omit values, repeat old ones, and get some wrong. These are corrected with the help of the reports before
 // and after.
 
-type Neighbours = {
+export type Neighbours = {
   /** The last good report before this one, repaired. */
   before?: ObservationSample;
   /**
@@ -40,21 +40,22 @@ function correctFalseLanding(sample: ObservationSample, { before, after }: Neigh
   const isReportedAsLanded = sample.on_ground && before && !before.on_ground && areContinuous(before, sample);
   if (!isReportedAsLanded || after?.on_ground) return sample;
   const next = after && areContinuous(sample, after) ? after : undefined;
-  if (!wouldHaveDived(before, sample, next !== undefined)) return sample;
+  const isFlightConfirmed = next !== undefined;
+  if (!wouldHaveDived(before, sample, isFlightConfirmed)) return sample;
   const [x, , z] = sample.position;
   return { ...sample, on_ground: false, position: [x, expectedHeight(before, next, sample), z] };
 }
 
 /**
  * `minMps` is the descent rate of a dive, twice that of any approach. Reported heights may be too high by `errorM`.
- * This is allowed for until another report confirms the landing.
+ * This is allowed for until another report confirms that the aircraft still flies.
  */
 const DIVE = { minMps: 8, errorM: 60 };
 
 /** Whether the aircraft would have had to dive to be on the ground at the time of the later report. */
-function wouldHaveDived(flying: ObservationSample, landed: ObservationSample, isConfirmed: boolean): boolean {
+function wouldHaveDived(flying: ObservationSample, landed: ObservationSample, isFlightConfirmed: boolean): boolean {
   const steepestDescentM = (landed.observed_at - flying.observed_at) * DIVE.minMps;
-  return flying.position[1] - POSE_GROUND_Y >= steepestDescentM + (isConfirmed ? 0 : DIVE.errorM);
+  return flying.position[1] - POSE_GROUND_Y >= steepestDescentM + (isFlightConfirmed ? 0 : DIVE.errorM);
 }
 
 /** Returns the height of a flying aircraft between two reports, or after the first one if there is no second. */
@@ -88,8 +89,8 @@ function dropStaleVelocity(
   { before, lastReportWithVelocity }: Neighbours,
 ): ObservationSample {
   if (!isOnGround(sample) || !before || !lastReportWithVelocity || !areContinuous(before, sample)) return sample;
-  const fitsMovement = Math.abs(meanSpeedBetween(before, sample) - speedOf(sample)) < SPEED_TOLERANCE_MPS;
-  if (fitsMovement || !hasSameVelocity(sample, lastReportWithVelocity)) return sample;
+  const matchesDistanceCovered = Math.abs(meanSpeedBetween(before, sample) - speedOf(sample)) < SPEED_TOLERANCE_MPS;
+  if (matchesDistanceCovered || !hasSameVelocity(sample, lastReportWithVelocity)) return sample;
   // If `track` is missing, the repeated course is in `heading`, so that is removed as well.
   const isHeadingRepeated = !isNumber(sample.track) && sample.heading === lastReportWithVelocity.heading;
   return {
@@ -182,10 +183,10 @@ function estimateVelocity(
 }
 
 /**
- * Derives the speed at a report from the speed at a neighbouring one. If an aircraft accelerates evenly, its mean speed
+ * Derives the speed at one of two reports from that at the other. If an aircraft accelerates evenly, its mean speed
  * between them is the mean of the two. This is also true of each component of its velocity.
  */
-const speedAtOtherEnd = (meanMps: number, neighbourMps: number): number => 2 * meanMps - neighbourMps;
+const speedAtOtherEnd = (meanMps: number, mpsAtOneEnd: number): number => 2 * meanMps - mpsAtOneEnd;
 
 /** Estimates the velocity at a report from one of its neighbours. */
 function estimateVelocityFromNeighbour(
@@ -221,8 +222,10 @@ function correctStaleSpeed(sample: ObservationSample, { before, after }: Neighbo
   const meanAfter = meanSpeedBetween(sample, after);
   if (Math.min(meanBefore, meanAfter) < STALE_SPEED.minMeanMps) return sample;
   const reportedSpeed = speedOf(sample);
-  const errorBefore = speedAtOtherEnd(meanBefore, speedOf(before)) - reportedSpeed;
-  const errorAfter = speedAtOtherEnd(meanAfter, speedOf(after)) - reportedSpeed;
+  const expectedFromBefore = speedAtOtherEnd(meanBefore, speedOf(before));
+  const expectedFromAfter = speedAtOtherEnd(meanAfter, speedOf(after));
+  const errorBefore = expectedFromBefore - reportedSpeed;
+  const errorAfter = expectedFromAfter - reportedSpeed;
   const haveSameSign = errorBefore * errorAfter > 0;
   const errorMps = Math.min(Math.abs(errorBefore), Math.abs(errorAfter));
   const isStale = haveSameSign && errorMps >= STALE_SPEED.minErrorMps && errorMps <= STALE_SPEED.maxErrorMps;
