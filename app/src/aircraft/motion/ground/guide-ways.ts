@@ -189,8 +189,8 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
   }
 
   /**
-   * Returns where and how fast the aircraft is drawn, so that it can continue from there. Returns null if it is drawn at
-   * a wrong place. It is then put onto its route at once.
+   * Returns where and how fast the aircraft is drawn, so that it can continue from there. Returns null if it is drawn
+   * at a wrong place. It is then put onto its route at once.
    */
   function findUsableDrawnMotion(
     aircraft: ObservedAircraft,

@@ -210,12 +210,8 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     const minM = brakingDistance(start.speed, model);
     const maxM = metresPastTouchdown(end) - EXIT.beforeEndM;
     const links: NetworkLink[] = [];
-    for (const { node: turnOffNode, edge, exit, isForOppositeLanding } of findTurnOffs(
-      ground,
-      runway,
-      direction,
-      EXIT,
-    )) {
+    const turnOffs = findTurnOffs(ground, runway, direction, EXIT);
+    for (const { node: turnOffNode, edge, exit, isForOppositeLanding } of turnOffs) {
       const metresToExit = metresPastTouchdown(exit);
       if (metresToExit < minM || metresToExit > maxM) continue;
       const { point: turnOff } = turnOffNode;

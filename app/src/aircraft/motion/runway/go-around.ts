@@ -170,12 +170,12 @@ export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>):
 
 /** Ends the simulated taxiing to a stand, and removes the plans for it, because the aircraft climbs again. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
-  const isLandingSimulated = aircraft.runwayLifecycle !== undefined;
+  const isRunwaySimulationRunning = aircraft.runwayLifecycle !== undefined;
   const wasTaxiingSimulated = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
   aircraft.arrivalPlan = undefined;
   aircraft.arrivalRetry = 0; // it may plan again at once after the next landing
   aircraft.groundContinuation = undefined;
-  if (isLandingSimulated) return; // that simulation shows the go-around
+  if (isRunwaySimulationRunning) return; // it shows the go-around
 
   aircraft.landingSimulation = undefined;
   // `motionJoin` is a gradual transition to the reported track. An aircraft that was not taxiing keeps it, because it

@@ -76,22 +76,24 @@ export function createLandingRollout({
     return routing.matchedArrivalRoute(aircraft, groundPoseOf(state), state.model, canReserve, now);
   }
 
-  /** Searches for a route to a stand, or at least off the runway, but only every few seconds. */
-  function tryStartRouteOffRunway(state: RunwayLifecycleState, time: number): void {
-    const { routeRetry: lastSearchAt = -Infinity } = state;
-    if (!routing || state.route || time - lastSearchAt < RETRY_S.exit) return;
-    state.routeRetry = time;
+  /** Searches for a route off the runway that ends on a taxiway. */
+  function findExitRoute(state: RunwayLifecycleState, time: number): TaxiRoute | null {
     const pose = groundPoseOf(state);
     // The reports may have ended when the aircraft was already slow. It is given a minimum speed, because it still has
     // to leave the runway.
     pose.speed = Math.max(state.speed, MIN_LANDING_MPS) * KMH_PER_MPS;
     const projection = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
-    const route =
-      findRouteToStand(state, time) ??
-      (projection &&
-        routing.landingExitRoute(pose, approachMatchOf(projection), state.model, {
-          accept: createRouteCheck(state, time),
-        }));
+    if (!routing || !projection) return null;
+    const accept = createRouteCheck(state, time);
+    return routing.landingExitRoute(pose, approachMatchOf(projection), state.model, { accept });
+  }
+
+  /** Searches for a route to a stand, or at least off the runway, but only every few seconds. */
+  function tryStartRouteOffRunway(state: RunwayLifecycleState, time: number): void {
+    const { routeRetry: lastSearchAt = -Infinity } = state;
+    if (!routing || state.route || time - lastSearchAt < RETRY_S.exit) return;
+    state.routeRetry = time;
+    const route = findRouteToStand(state, time) ?? findExitRoute(state, time);
     if (route) startRoute(state, route);
   }
 

@@ -138,7 +138,7 @@ export function createRunwayLifecycle({
   surface: isPaved = nearPavedSurface(data),
   occupancy = null,
 }: RunwayLifecycleOptions): RunwayLifecycle {
-  const recentlyEnded = new Map<string, EndedSimulation>(); // by `movementKey`
+  const recentlyEnded = new Map<string, EndedSimulation>(); // by `flightKey`
   const attempts = new WeakMap<ObservedAircraft, { stamp: number; time: number }>();
   const owners = new WeakMap<RunwayLifecycleState, ObservedAircraft>();
   let oldestUsableReportAt = -Infinity; // set when the page becomes visible again

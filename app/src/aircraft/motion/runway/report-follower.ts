@@ -198,7 +198,9 @@ function courseTowardsTrack(state: RunwayLifecycleState, { x, z, yaw }: Reported
   return yaw + Math.atan2(asideM, Math.max(AIM_AHEAD.minM, AIM_AHEAD.seconds * state.speed));
 }
 
-/** Lets the height approach the reported one, or `minWantedHeight` if that is higher. The climb rate changes gradually. */
+/**
+ * Lets the height approach the reported one, or `minWantedHeight` if that is higher. The climb rate changes gradually.
+ */
 function easeHeightTowardsReport(
   state: RunwayLifecycleState,
   reported: ReportedMotion,

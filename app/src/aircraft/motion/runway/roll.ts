@@ -286,7 +286,8 @@ function turnNoseTowardsRunway(
 const angleBetween = (yaw: number, otherYaw: number): number => Math.abs(wrapAngle(yaw - otherYaw));
 
 /**
- * Whether a taxiing aircraft is drawn beside the runway or still turning onto it, although it is already reported there.
+ * Whether a taxiing aircraft is drawn beside the runway or still turning onto it, although it is already reported on
+ * it.
  */
 export function isDrawnOffRunway(
   { a: runwayStart, b: runwayEnd, direction: runwayYaw }: GuideSegment,

@@ -21,8 +21,8 @@ export function runwaysOf({ features }: { features: readonly SceneFeature[] }): 
 const NOT_DISPLACED: [number, number] = [0, 0];
 
 /**
- * Returns the distance in metres from the end of the runway to its displaced threshold. `isLandingFromFirstPoint` selects
- * the end: that at the runway's first point, or the other one. The data name the second point's distance first.
+ * Returns the distance in metres from the end of the runway to its displaced threshold. `isLandingFromFirstPoint`
+ * selects the end: that at the runway's first point, or the other one. The data name the second point's distance first.
  */
 export function thresholdDisplacement(
   { displaced = NOT_DISPLACED }: Pick<SceneFeature, 'displaced'>,

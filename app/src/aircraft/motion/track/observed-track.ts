@@ -394,7 +394,7 @@ function writeCubic(
     position[axis] = earlier.position[axis];
   }
   if (meanSpeedSquared < 1e-12) return;
-  // How much of each end velocity points backwards, as a timeShare of the mean velocity (0 or negative). It is
+  // How much of each end velocity points backwards, as a share of the mean velocity (0 or negative). It is
   // subtracted below, so that the curve never runs back.
   const startBackwards = Math.min(0, startAlongMean / meanSpeedSquared);
   const endBackwards = Math.min(0, endAlongMean / meanSpeedSquared);
@@ -506,7 +506,7 @@ export function measureMotionVelocity(
 }
 
 /**
- * Whether the first report shows where the aircraft was at a moment before it. It does not if it has no velocity, if the
+ * Whether the first report shows where the aircraft was at an earlier moment. It does not if it has no velocity, if the
  * aircraft would have flown too low before, or if it rolls too fast to be taxiing.
  */
 function canExtrapolateBackTo(time: number, { sample: firstReport, velocity }: AcceptedEntry): boolean {
@@ -670,8 +670,8 @@ function createBlend(
  */
 function matchesDrawnMotion(
   blend: MotionJoin,
-  drawnOffset: ScenePoint,
-  drawnVelocityDifference: ScenePoint | null,
+  actualOffset: ScenePoint,
+  actualVelocityDifference: ScenePoint | null,
   time: number,
   elapsed: number,
 ): boolean {
@@ -679,12 +679,12 @@ function matchesDrawnMotion(
   for (let axis = 0; axis < 3; axis += 1) {
     const offsetInLastFrame = remainingOffsetOf(blend, axis, time - frameS);
     const offsetTwoFramesAgo = remainingOffsetOf(blend, axis, time - 2 * frameS);
-    const blendMps = (offsetInLastFrame - offsetTwoFramesAgo) / frameS;
-    const expectedOffset = offsetInLastFrame + blendMps * elapsed;
-    const isAtPosition = Math.abs(drawnOffset[axis] - expectedOffset) < BLEND.negligibleM;
-    const isAtSpeed =
-      !drawnVelocityDifference || Math.abs(drawnVelocityDifference[axis] - blendMps) < BLEND.maxSpeedErrorMps;
-    if (!isAtPosition || !isAtSpeed) return false;
+    const expectedMps = (offsetInLastFrame - offsetTwoFramesAgo) / frameS;
+    const expectedOffset = offsetInLastFrame + expectedMps * elapsed;
+    const isAtExpectedPosition = Math.abs(actualOffset[axis] - expectedOffset) < BLEND.negligibleM;
+    const hasExpectedSpeed =
+      !actualVelocityDifference || Math.abs(actualVelocityDifference[axis] - expectedMps) < BLEND.maxSpeedErrorMps;
+    if (!isAtExpectedPosition || !hasExpectedSpeed) return false;
   }
   return true;
 }

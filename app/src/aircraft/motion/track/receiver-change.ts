@@ -39,7 +39,8 @@ function belongToSameTrack(
 ): boolean {
   const { entries } = filteredTrack({ history: [...history, ...newReports] }, sceneBearing);
   const acceptedEntries = entries.slice(history.length).filter((entry) => !entry.rejected);
-  if (acceptedEntries.length > 0) return !acceptedEntries.some(({ reacquired: startsNewTrack }) => startsNewTrack);
+  const isNewTrackAccepted = acceptedEntries.some(({ reacquired }) => reacquired);
+  if (acceptedEntries.length > 0) return !isNewTrackAccepted;
   const formTrackOfTheirOwn = filteredTrack({ history: newReports }, sceneBearing).accepted.length > 1;
   return !formTrackOfTheirOwn;
 }

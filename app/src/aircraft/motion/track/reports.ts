@@ -10,8 +10,11 @@ export function areContinuous(earlier: ObservationSample, later: ObservationSamp
   return earlier.source === later.source && gap > 0 && gap < MAX_GAP_S;
 }
 
-export const courseOf = ({ track, heading }: ObservationSample): number | null =>
-  isNumber(track) ? track : isNumber(heading) ? heading : null;
+/** Returns the direction of movement, degrees from north. Without it, returns the heading, or null. */
+export function courseOf({ track, heading }: ObservationSample): number | null {
+  if (isNumber(track)) return track;
+  return isNumber(heading) ? heading : null;
+}
 
 /** Returns the reported speed in m/s, or 0 if it is missing. */
 export const speedOf = ({ speed_kmh }: ObservationSample): number =>
