@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
-import { displacedThreshold, runwaysOf } from '../../app/src/aircraft/motion/runway/runways';
+import { runwaysOf, thresholdDisplacement } from '../../app/src/aircraft/motion/runway/runways';
 import { rectangleAlong } from '../../app/src/aircraft/placement/ground-obstacles';
 import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
 import type { TaichungSceneData } from '../../app/src/airports/taichung/build-taichung';
@@ -137,7 +137,7 @@ test("no taxiway mark lies on Taichung's runway", () => {
 test('arrivals at Kaohsiung touch down beyond the painted thresholds', () => {
   const [runway] = runwaysOf(airports.get('RCKH')!);
   const painted = runway.thresholds!.map(({ point }, end) => distance(runway.points[end], point));
-  expect([displacedThreshold(runway, true), displacedThreshold(runway, false)]).toEqual(
+  expect([thresholdDisplacement(runway, true), thresholdDisplacement(runway, false)]).toEqual(
     painted.map((metres) => expect.closeTo(metres, 0)),
   );
 });

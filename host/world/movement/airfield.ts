@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { runwayEndInUse as runwayEndNameFor } from '../../../app/src/aircraft/motion/runway/end';
-import { displacedThreshold } from '../../../app/src/aircraft/motion/runway/runways';
+import { thresholdDisplacement } from '../../../app/src/aircraft/motion/runway/runways';
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { geoToScene } from '../../../app/src/core/geo-frame';
@@ -115,7 +115,7 @@ function readRunway(
       farEnd,
       course,
       length: feature.length!,
-      thresholdM: displacedThreshold(feature, isFirstEnd),
+      thresholdM: thresholdDisplacement(feature, isFirstEnd),
       elevation,
     };
   };

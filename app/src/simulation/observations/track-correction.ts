@@ -1,7 +1,7 @@
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import {
-  leadShareWhileSpeedFades,
+  offsetShareFromSpeedDifference,
   remainingOffsetShare,
   speedFadingTime,
 } from '../../aircraft/motion/track/join-curve';
@@ -83,7 +83,7 @@ export function applyTrackCorrection(
   const elapsedS = time - startedAt;
   const remainingShare = remainingOffsetShare(elapsedS / positionFadeS);
   // How far the aircraft is behind its track, in metres per m/s of `velocityOffset`. Back to 0 after `velocityFadeS`.
-  const metresBehindPerMps = velocityFadeS * leadShareWhileSpeedFades(elapsedS / velocityFadeS);
+  const metresBehindPerMps = velocityFadeS * offsetShareFromSpeedDifference(elapsedS / velocityFadeS);
   position[0] += positionOffset[0] * remainingShare + velocityOffset[0] * metresBehindPerMps;
   position[2] += positionOffset[1] * remainingShare + velocityOffset[1] * metresBehindPerMps;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * remainingShare;

@@ -7,7 +7,7 @@ import { clearLastPosition } from '../../aircraft/motion/track/last-position-gho
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
 import { appendObservation } from '../../aircraft/motion/track/observed-track';
 import type { AircraftObservation, TrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
-import { adoptNewSource } from '../../aircraft/motion/track/receiver-change';
+import { relabelHistoryIfSameTrack } from '../../aircraft/motion/track/receiver-change';
 import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { AIRPORT_FACTS } from '../../airports/facts';
@@ -103,7 +103,7 @@ export function createAircraftFleet({
 
   /** Adds the report to the aircraft's track, also if it comes from another receiver than the previous one. */
   function extendTrack(aircraft: TrafficAircraft, report: AircraftObservation): void {
-    const connectedReport = adoptNewSource(aircraft, report, sceneBearing);
+    const connectedReport = relabelHistoryIfSameTrack(aircraft, report, sceneBearing);
     appendObservation(aircraft, connectedReport, trackOptions);
   }
 

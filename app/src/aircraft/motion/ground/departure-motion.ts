@@ -113,8 +113,8 @@ export function createDepartureMotion(
   };
 
   let others: readonly Footprint[] = [];
-  const actorClear = (actor: DispatchActorState) => serviceClear(actor, others);
-  const isClear = ({ point, yaw }: GroundPose) => clear(model, point, yaw, others);
+  const isFreeForAircraft = ({ point, yaw }: GroundPose) => clear(model, point, yaw, others);
+  const isFreeForCrew = (crewMember: DispatchActorState) => serviceClear(crewMember, others);
 
   /** Moves the aircraft along its segment. Returns whether something is in the way. */
   function moveAircraft(dt: number): boolean {
@@ -127,7 +127,7 @@ export function createDepartureMotion(
     if (others.length) {
       const scanned = distance + Math.min(remaining, scanDistance(speed, BRAKE_MPS2));
       for (let metre = distance; metre <= scanned && !blocked; metre = nextWholeMetre(metre)) {
-        if (isClear(locate(segment, metre))) continue;
+        if (isFreeForAircraft(locate(segment, metre))) continue;
         blocked = true;
         target = Math.min(target, maxStoppingSpeed(metre - distance - speed * dt, BRAKE_MPS2));
       }
@@ -135,7 +135,7 @@ export function createDepartureMotion(
 
     const nextSpeedMps = nextSpeed(speed, target, BRAKE_MPS2, dt);
     const nextDistance = Math.min(segment.length, distance + ((speed + nextSpeedMps) / 2) * dt);
-    if (isClear(locate(segment, nextDistance))) {
+    if (isFreeForAircraft(locate(segment, nextDistance))) {
       distance = nextDistance;
       speed = nextSpeedMps;
     } else {
@@ -144,7 +144,7 @@ export function createDepartureMotion(
     }
 
     if (segment.length - distance >= end.distance || speed > end.speed) return blocked;
-    if (!isClear(segment.stations[segment.stations.length - 1])) return blocked;
+    if (!isFreeForAircraft(segment.stations[segment.stations.length - 1])) return blocked;
     distance = segment.length;
     speed = 0;
     if (segment === pushback) pushStopped = true;
@@ -152,25 +152,27 @@ export function createDepartureMotion(
     return blocked;
   }
 
+  /** Returns the ground crew when it can leave the aircraft. Returns null while its routes are being searched. */
+  function createCrew(): GroundDispatch | null {
+    const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
+    const { pending: areRoutesPending } = options;
+    if (!areRoutesPending) return createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
+    crewState = crewStateWhilePlanning(options);
+    return null;
+  }
+
   /**
    * Lets the ground crew leave the aircraft. Returns "blocked" while something is in its way or its routes are still
    * being searched, and "may-taxi" when the aircraft may taxi.
    */
   function advanceCrew(dt: number): 'crew-leaving' | 'blocked' | 'may-taxi' {
-    if (!crew) {
-      const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
-      const { pending: areRoutesMissing } = options;
-      if (areRoutesMissing) {
-        crewState = crewStateWhilePlanning(options);
-        return 'blocked';
-      }
-      crew = createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
-    }
-    const isAircraftFree = isClear(pushEnd) && serviceReady();
-    crewState = crew.sample(dt, { clear: isAircraftFree, actorClear });
-    const { cleared: mayTaxi } = crewState;
+    crew ??= createCrew();
+    if (!crew) return 'blocked';
+    const mayCrewLeave = isFreeForAircraft(pushEnd) && serviceReady();
+    crewState = crew.sample(dt, { clear: mayCrewLeave, actorClear: isFreeForCrew });
+    const { cleared: mayTaxi, blocked: isCrewBlocked } = crewState;
     if (mayTaxi) return 'may-taxi';
-    return crewState.blocked ? 'blocked' : 'crew-leaving';
+    return isCrewBlocked ? 'blocked' : 'crew-leaving';
   }
 
   function startTaxiing(): void {

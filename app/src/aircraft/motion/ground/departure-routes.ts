@@ -9,7 +9,7 @@ import {
 import type { Runway } from '../runway/runways';
 import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation, StandPose } from './planner';
-import { type RouteLink, searchPushbackRoutes, searchRoute } from './route-search';
+import { type NetworkLink, searchPushbackRoutes, searchRoute } from './route-search';
 import {
   curvatureAt,
   directionAt,
@@ -122,7 +122,7 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
     return best;
   }
 
-  function* findPushbackLinks({ center, u: heading }: StandPose, model: string): Generator<SearchPause, RouteLink[]> {
+  function* findPushbackLinks({ center, u: heading }: StandPose, model: string): Generator<SearchPause, NetworkLink[]> {
     yield PAUSE.beforePushbackLinks;
     const stand: PlanPoint = [...center];
     const pushedBack: PlanPoint = [
@@ -131,7 +131,7 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
     ];
     if (!(yield* ground.checkLineClear(model, stand, pushedBack, { reverse: true }))) return [];
     const nearbySegments = yield* ground.findReachableSegments(model, pushedBack, { reverse: true });
-    const cheapestLinks = new Map<TaxiNode, RouteLink>();
+    const cheapestLinks = new Map<TaxiNode, NetworkLink>();
     for (const { segment, point: nearestPoint, distance: distanceToLine } of nearbySegments) {
       for (const node of [segment.a, segment.b]) {
         const cost = distanceToLine + distance(nearestPoint, node.point);
@@ -143,9 +143,9 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
     return [...cheapestLinks.values()];
   }
 
-  function* findHoldingPoints(takeOffYaw: number | null, takeOffRunway = ''): Generator<SearchPause, RouteLink[]> {
+  function* findHoldingPoints(takeOffYaw: number | null, takeOffRunway = ''): Generator<SearchPause, NetworkLink[]> {
     yield PAUSE.beforeHoldingPoints;
-    const holdingPoints: RouteLink[] = [];
+    const holdingPoints: NetworkLink[] = [];
     for (const node of ground.nodes) {
       yield PAUSE.beforeNode;
       if (!node.onTaxiway || node.runway) continue;
@@ -159,7 +159,7 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
   }
 
   /** Where taxiing can begin after the pushback: on the taxiways that lie ahead of the nose. */
-  function findTaxiStarts(end: TaxiNode, pushPath: Polyline): RouteLink[] {
+  function findTaxiStarts(end: TaxiNode, pushPath: Polyline): NetworkLink[] {
     const [previousPoint, lastPoint] = pushPath.slice(-2);
     const length = distance(lastPoint, previousPoint);
     const [noseX, noseZ] = [(previousPoint[0] - lastPoint[0]) / length, (previousPoint[1] - lastPoint[1]) / length];

@@ -22,7 +22,7 @@ export type DepartureFault =
 
 const SAME_PLACE_M = 1e-6;
 const STATION_ERROR_M = 1e-5;
-const MAX_STANDING_TURN = 0.01; // rad; maximum turn on the spot, between two successive stations at the same point
+const MAX_TURN_ON_THE_SPOT = 0.01; // rad; maximum turn on the spot, between two successive stations at the same point
 // Cosine of the angle between nose and movement. During a pushback, between tail and movement.
 const MIN_ALIGNMENT = 0.75;
 const MAX_BEND = 0.3; // rad/m
@@ -56,7 +56,7 @@ export function buildDepartureSegments({
     const fault =
       previous &&
       (isSamePlace
-        ? findFaultBetweenCoincidentStations(previous, station)
+        ? findFaultBetweenStationsAtSamePoint(previous, station)
         : findFaultBetween(previous, station, isPushback));
     if (fault) return refuse(fault, index);
     if (!isSamePlace) kept.push(station);
@@ -85,11 +85,11 @@ function isUsable({ point, yaw, distance, limit }: RouteStation): boolean {
 }
 
 /** Returns what is wrong with two successive stations of a route that lie at the same point, or null. */
-function findFaultBetweenCoincidentStations(previous: RouteStation, next: RouteStation): DepartureFault | null {
-  const gap = next.distance - previous.distance;
-  if (gap < 0) return 'nonmonotone-station-distance';
-  if (turnBetween(previous, next) > MAX_STANDING_TURN) return 'zero-distance-heading-flip';
-  return gap > STATION_ERROR_M ? 'inconsistent-station-distance' : null;
+function findFaultBetweenStationsAtSamePoint(previous: RouteStation, next: RouteStation): DepartureFault | null {
+  const metresAlongRoute = next.distance - previous.distance; // 0 if the route is correct
+  if (metresAlongRoute < 0) return 'nonmonotone-station-distance';
+  if (turnBetween(previous, next) > MAX_TURN_ON_THE_SPOT) return 'zero-distance-heading-flip';
+  return metresAlongRoute > STATION_ERROR_M ? 'inconsistent-station-distance' : null;
 }
 
 /**
@@ -97,18 +97,18 @@ function findFaultBetweenCoincidentStations(previous: RouteStation, next: RouteS
  * it moves tail first.
  */
 function findFaultBetween(previous: RouteStation, next: RouteStation, isPushback: boolean): DepartureFault | null {
-  const gap = next.distance - previous.distance;
-  if (gap < 0) return 'nonmonotone-station-distance';
+  const metresAlongRoute = next.distance - previous.distance;
+  if (metresAlongRoute < 0) return 'nonmonotone-station-distance';
   const [dx, dz] = [next.point[0] - previous.point[0], next.point[1] - previous.point[1]];
   const lengthM = distance(previous.point, next.point);
-  if (Math.abs(lengthM - gap) > STATION_ERROR_M) return 'inconsistent-station-distance';
+  if (Math.abs(lengthM - metresAlongRoute) > STATION_ERROR_M) return 'inconsistent-station-distance';
 
   const isSideways = ({ yaw }: RouteStation) => {
     const noseAlignment = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / lengthM;
     return (isPushback ? -noseAlignment : noseAlignment) < MIN_ALIGNMENT;
   };
   if (isSideways(previous) || isSideways(next)) return 'sideways-station-heading';
-  return turnBetween(previous, next) > MAX_BEND * gap ? 'abrupt-station-curvature' : null;
+  return turnBetween(previous, next) > MAX_BEND * metresAlongRoute ? 'abrupt-station-curvature' : null;
 }
 
 const turnBetween = (previous: RouteStation, station: RouteStation): number =>

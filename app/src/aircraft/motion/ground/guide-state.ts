@@ -42,7 +42,7 @@ export type GroundGuideState = {
    * Offset [x, z] from the route to the steering point, metres. Lets an aircraft that is beside its route join it
    * gradually: the offset shrinks to zero while the aircraft moves some metres.
    */
-  offsetFromRoute: [number, number];
+  steeringPointOffset: [number, number];
   /** Whether the aircraft moves tail first, or did until it stopped. */
   isPushedBack?: boolean;
   /** Whether the aircraft has left the mapped lines. Its route then leads straight to the next report. */
@@ -57,22 +57,21 @@ export type ReportPair = { from: ObservationSample; to: ObservationSample };
 export const STANDING_KMH = 1;
 export const OFF_ROUTE_M = 8;
 /** Maximum distance that an aircraft moves sideways where the map has no line, for example between two stands. */
-export const MAX_SIDESTEP_M = 35;
+export const MAX_SIDEWAYS_MOVE_M = 35;
 export const MAX_PREDICTION_S = 16;
 /** After a longer gap between two frames, aircraft are placed anew instead of moved on from where they were drawn. */
 export const MAX_FRAME_GAP_S = 2;
 export const MAX_STEP_S = 0.1; // after such a gap, aircraft move no further than in this time
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
-/** Copies `source` to `target` with another position. */
-export function writeGuidedPose(target: AircraftPose, source: AircraftPose, x: number, z: number): void {
-  copyAircraftPose(source, target);
-  target.position[0] = x;
-  target.position[2] = z;
-  target.groundGuided = true;
-  target.groundGuidanceWaiting = false;
-  // No marker for the reported position is needed, because the aircraft is being moved there.
-  target.recoveryUnaligned = false;
+/** Copies a reported pose to `into`, but with the position to which the ground guide has moved the aircraft. */
+export function writeGuidedPose(reportedPose: AircraftPose, x: number, z: number, into: AircraftPose): void {
+  copyAircraftPose(reportedPose, into);
+  into.position[0] = x;
+  into.position[2] = z;
+  into.groundGuided = true;
+  into.groundGuidanceWaiting = false;
+  into.recoveryUnaligned = false; // no marker for the reported position, because the aircraft is being moved there
 }
 
 /**
@@ -101,17 +100,17 @@ export const reportedSpeedOf = ({ reportedSpeed, speed }: AircraftPose): number 
 type GroundPositionSource = 'reports' | 'last-report' | 'ground-guide' | 'simulation';
 
 /** Returns null for a flying aircraft. */
-export function groundPositionSource(drawn: AircraftPose): GroundPositionSource | null {
-  if (!drawn.ground) return null;
-  if (drawn.lastObserved) return 'last-report';
-  if (drawn.groundGuided) return 'ground-guide';
-  const isTaxiingSimulated = drawn.inferredArrival || drawn.inferredGround;
-  const isRunwaySimulated = drawn.runwayControlled || drawn.landingHandoff || drawn.departureHandoff;
+export function groundPositionSource(lastDrawn: AircraftPose): GroundPositionSource | null {
+  if (!lastDrawn.ground) return null;
+  if (lastDrawn.lastObserved) return 'last-report';
+  if (lastDrawn.groundGuided) return 'ground-guide';
+  const isTaxiingSimulated = lastDrawn.inferredArrival || lastDrawn.inferredGround;
+  const isRunwaySimulated = lastDrawn.runwayControlled || lastDrawn.landingHandoff || lastDrawn.departureHandoff;
   return isTaxiingSimulated || isRunwaySimulated ? 'simulation' : 'reports';
 }
 
 /** Whether the ground guide or a simulation has moved the aircraft. It may then be beside its reported positions. */
-export function wasMovedOffTrack(drawn: AircraftPose): boolean {
-  const source = groundPositionSource(drawn);
+export function wasMovedByGuideOrSimulation(lastDrawn: AircraftPose): boolean {
+  const source = groundPositionSource(lastDrawn);
   return source === 'ground-guide' || source === 'simulation';
 }

@@ -14,7 +14,7 @@ const USUAL_LENGTH_M = 44;
 // wheelbase, so that neither the nose wheel nor the main gear strays far from the line.
 const STEERING_POINT_SHARE = 0.2;
 
-export const steeringPointDistanceOf = ({ object }: ObservedAircraft): number =>
+export const metresFromCentreToSteeringPoint = ({ object }: ObservedAircraft): number =>
   STEERING_POINT_SHARE * (object?.userData.profile.length ?? USUAL_LENGTH_M);
 
 /** Returns the yaw in which the aircraft moves. */
@@ -49,27 +49,27 @@ function writePointAt({ stations }: GuideRoute, distance: number, target: [numbe
 export function placeOnRoute(state: GroundGuideState, noseYaw: number): void {
   writePointAt(state.route, state.distance, state.point);
   state.yaw = wrapAngle(noseYaw);
-  rememberOffsetFromRoute(state);
+  rememberSteeringPointOffset(state);
 }
 
 /**
  * Stores how far the steering point is from the route. So the aircraft can continue from its present position and
  * direction, even beside the route.
  */
-export function rememberOffsetFromRoute(state: GroundGuideState): void {
-  const { route, distance, steeringPointAheadM, point: position, offsetFromRoute } = state;
+export function rememberSteeringPointOffset(state: GroundGuideState): void {
+  const { route, distance, steeringPointAheadM, point: position, steeringPointOffset } = state;
   writePointAt(route, distance + steeringPointAheadM, pointOnRoute);
   writePointAhead(position, movementYawOf(state), steeringPointAheadM, steeringPoint);
-  offsetFromRoute[0] = steeringPoint[0] - pointOnRoute[0];
-  offsetFromRoute[1] = steeringPoint[1] - pointOnRoute[1];
+  steeringPointOffset[0] = steeringPoint[0] - pointOnRoute[0];
+  steeringPointOffset[1] = steeringPoint[1] - pointOnRoute[1];
 }
 
 /** Moves the steering point along the route, and lets the aircraft trail behind it. */
 export function followSteeringPoint(state: GroundGuideState): void {
-  const { route, distance, steeringPointAheadM, point: position, offsetFromRoute, isPushedBack } = state;
+  const { route, distance, steeringPointAheadM, point: position, steeringPointOffset, isPushedBack } = state;
   writePointAt(route, distance + steeringPointAheadM, pointOnRoute);
-  steeringPoint[0] = pointOnRoute[0] + offsetFromRoute[0];
-  steeringPoint[1] = pointOnRoute[1] + offsetFromRoute[1];
+  steeringPoint[0] = pointOnRoute[0] + steeringPointOffset[0];
+  steeringPoint[1] = pointOnRoute[1] + steeringPointOffset[1];
   const movementYaw = Math.atan2(position[1] - steeringPoint[1], steeringPoint[0] - position[0]);
   writePointAhead(steeringPoint, movementYaw, -steeringPointAheadM, position);
   state.yaw = wrapAngle(isPushedBack ? movementYaw + Math.PI : movementYaw);

@@ -12,15 +12,15 @@ import {
   type GroundGuideState,
   groundPositionSource,
   MAX_PREDICTION_S,
-  MAX_SIDESTEP_M,
+  MAX_SIDEWAYS_MOVE_M,
   MAX_SPEED_MPS,
   OFF_ROUTE_M,
   type ReportPair,
   reportedSpeedOf,
   STANDING_KMH,
-  wasMovedOffTrack,
+  wasMovedByGuideOrSimulation,
 } from './guide-state';
-import { rememberOffsetFromRoute, steeringPointDistanceOf } from './guide-steering';
+import { metresFromCentreToSteeringPoint, rememberSteeringPointOffset } from './guide-steering';
 import { taxiTurnRadius } from './path-fillets';
 import { stationIndexAfter } from './route-stations';
 
@@ -49,6 +49,8 @@ type RouteToJoin = Pick<Detour, 'route' | 'betweenReportsM'> & {
   radius: number;
   /** Whether the aircraft is rolling, so that it cannot turn on the spot. */
   isRolling: boolean;
+  /** Yaw in which the aircraft is drawn. */
+  drawnYaw: number;
 };
 /** `ignoresDrawnPosition` lets the route begin at the reports, because the aircraft is drawn at a wrong position. */
 type GuideRequest = ReportPair & { stamp: string; time: number; dt: number; ignoresDrawnPosition: boolean };
@@ -56,8 +58,8 @@ type PlannedRoute = Pick<GroundGuideState, 'route' | 'betweenReportsM' | 'maxPre
   routeStart: LineMatch;
   isDirectionUnknown: boolean;
 };
-/** Where, when and how fast an aircraft sets out onto its route. */
-type AircraftStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
+/** Where and how fast an aircraft is drawn when it sets out onto its route. */
+type DrawnMotion = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
 
 /**
  * Finds the route of a taxiing aircraft: from where it is drawn, past its reports, and as far beyond them as is
@@ -100,7 +102,7 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
     const { route, betweenReportsM, maxPredictionM, isDirectionUnknown } = plan;
     const isBeforeFirstReport = time < from.observed_at; // when an aircraft is assumed to stand still
     const isStanding = isDirectionUnknown || isBeforeFirstReport;
-    const start = findAircraftStart(aircraft, pose, route, request, isStanding);
+    const drawnMotion = findUsableDrawnMotion(aircraft, pose, route, request, isStanding);
     const isSettingOut = from !== to && isBeforeFirstReport;
     const timeSpan = [isSettingOut ? time : from.observed_at, to.observed_at] as const;
     const startMps = isSettingOut ? 0 : speedOf(from);
@@ -115,19 +117,24 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
       timeSpan,
       endSpeeds,
       maxPredictionM,
-      time: start?.time ?? time - dt,
+      time: drawnMotion?.time ?? time - dt,
       distance: coveredMetresAt({ timeSpan, betweenReportsM, endSpeeds }, time),
-      speed: start?.speed ?? (isStanding ? 0 : pose.speed / KMH_PER_MPS),
+      speed: drawnMotion?.speed ?? (isStanding ? 0 : pose.speed / KMH_PER_MPS),
       point: [0, 0],
-      yaw: start?.yaw ?? Number.NaN,
-      steeringPointAheadM: steeringPointDistanceOf(aircraft),
-      offsetFromRoute: [0, 0],
+      yaw: drawnMotion?.yaw ?? Number.NaN,
+      steeringPointAheadM: metresFromCentreToSteeringPoint(aircraft),
+      steeringPointOffset: [0, 0],
       isDirectionUnknown,
       isPushedBack: isDrawnAsPushed(aircraft),
     };
-    const mustJoinRoute = start !== null && !isDirectionUnknown;
+    const mustJoinRoute = drawnMotion !== null && !isDirectionUnknown;
     if (!mustJoinRoute) return state;
-    return tryJoinRoute(start, state, aircraft, pose, plan.routeStart) ? state : null;
+    const wayOntoRoute = findWayOntoRoute(drawnMotion, state, aircraft, pose, plan.routeStart);
+    if (!wayOntoRoute) return null;
+    Object.assign(state, wayOntoRoute);
+    state.point = [...drawnMotion.point];
+    rememberSteeringPointOffset(state);
+    return state;
   }
 
   /** Finds the route between two reports, and how it continues past the newer one. */
@@ -182,61 +189,61 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
   }
 
   /**
-   * Returns where the aircraft is drawn, so that it can set out onto its route from there. Returns null if it is drawn
+   * Returns where and how fast the aircraft is drawn, so that it can continue from there. Returns null if it is drawn
    * at a wrong place. It is then put onto its route at once.
    */
-  function findAircraftStart(
+  function findUsableDrawnMotion(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     route: GuideRoute,
     { time, dt, ignoresDrawnPosition }: GuideRequest,
     isStanding: boolean,
-  ): AircraftStart | null {
-    const { groundGuide, renderState: drawn } = aircraft;
+  ): DrawnMotion | null {
+    const { groundGuide, renderState: lastDrawn } = aircraft;
     const mustIgnoreDrawnPosition =
-      ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose);
+      ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOffAfterWrongReport(aircraft, pose);
     if (mustIgnoreDrawnPosition) return null;
     if (groundGuide) return groundGuide;
-    const canStartWhereDrawn = drawn && canJoinRoute(drawn, route);
+    const canStartWhereDrawn = lastDrawn && canJoinRoute(lastDrawn, route);
     if (!canStartWhereDrawn) return null;
-    const isStandingAtReport = isStanding && !wasMovedOffTrack(drawn);
-    return createStart(drawn, time - dt, isStandingAtReport);
+    const isStandingAtReport = isStanding && !wasMovedByGuideOrSimulation(lastDrawn);
+    return motionOf(lastDrawn, time - dt, isStandingAtReport);
   }
 
   /**
-   * Lets the aircraft continue from where it is drawn, and adds a detour if that is beside its route. Returns false if
-   * no way leads to the route, or only one that a rolling aircraft cannot follow.
+   * Returns how the aircraft gets from where it is drawn onto its route: by a detour, or directly if it is close to the
+   * route. Returns null if no way leads there, or only one that a rolling aircraft cannot follow.
    */
-  function tryJoinRoute(
-    start: AircraftStart,
-    state: GroundGuideState,
+  function findWayOntoRoute(
+    drawnMotion: DrawnMotion,
+    { route, betweenReportsM, from, to }: GroundGuideState,
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     routeStart: LineMatch,
-  ): boolean {
-    const { route, betweenReportsM, to: newerReport } = state;
-    const { alongM, offRouteM } = findNearestOnRoute(route, start.point);
-    state.distance = alongM;
-    const isRolling = isRollingAhead(aircraft, start, pose, state);
-    if (offRouteM > OFF_ROUTE_M) {
-      const latestReport = latestReportOf(aircraft);
-      const radius = taxiTurnRadius(lengthOf(aircraft));
-      const routeToJoin = { route, betweenReportsM, routeStart, newerReport, latestReport, radius, isRolling };
-      const detour = findDetour(start, routeToJoin);
-      if (detour) Object.assign(state, detour);
-      else if (offRouteM > MAX_SIDESTEP_M) return false;
-    }
-    if (isRolling && wouldSwerve(start, state)) return false;
-    state.point = [...start.point];
-    rememberOffsetFromRoute(state);
-    return true;
+  ): Detour | Pick<Detour, 'route' | 'distance'> | null {
+    const { alongM, offRouteM } = findNearestOnRoute(route, drawnMotion.point);
+    const isRolling = isRollingAhead(aircraft, drawnMotion, pose, { from, to });
+    const routeToJoin: RouteToJoin = {
+      route,
+      betweenReportsM,
+      routeStart,
+      newerReport: to,
+      latestReport: latestReportOf(aircraft),
+      radius: taxiTurnRadius(lengthOf(aircraft)),
+      isRolling,
+      drawnYaw: drawnMotion.yaw,
+    };
+    const detour = offRouteM > OFF_ROUTE_M ? findDetour(drawnMotion, routeToJoin) : null;
+    if (!detour && offRouteM > MAX_SIDEWAYS_MOVE_M) return null;
+    const way = detour ?? { route, distance: alongM };
+    return isRolling && wouldSwerve(drawnMotion, way) ? null : way;
   }
 
   /**
    * Whether the aircraft is drawn far from its true position, because an earlier report was wrong. It must not taxi
    * from there, because the way may lead across the whole airport.
    */
-  function isDrawnFarOff(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
+  function isDrawnFarOffAfterWrongReport(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
     const { isRevised: wasReportWrong } = filteredTrack(aircraft, sceneBearing);
     const [drawnX, , drawnZ] = aircraft.renderState?.position ?? [x, 0, z];
     return wasReportWrong && distance([drawnX, drawnZ], [x, z]) > MAX_BETWEEN_REPORTS_M;
@@ -245,35 +252,28 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
   /**
    * Finds a way from where the aircraft is drawn to the route between its reports. Returns null if no lines lead there.
    */
-  function findDetour(start: AircraftStart, routeToJoin: RouteToJoin): Detour | null {
-    const { point, yaw, time } = start;
+  function findDetour({ point, yaw, time }: DrawnMotion, routeToJoin: RouteToJoin): Detour | null {
     const { betweenReportsM, newerReport, latestReport, isRolling } = routeToJoin;
     const linesHere = lines.findLinesAt(point[0], point[1], yaw);
     const findRouteTo = (report: ObservationSample) =>
-      findRouteFrom(linesHere, findLinesOf(report), yawOf(report), yaw, routeToJoin);
+      findRouteFrom(linesHere, findLinesOf(report), yawOf(report), routeToJoin);
 
-    const toOlderReport = findRouteToOlderReport(linesHere, yaw, routeToJoin);
+    const routeToOlderReport = findRouteToOlderReport(linesHere, routeToJoin);
     // If no route leads to the older report, the newer one may still be reachable.
-    const toNewerReport = toOlderReport ? undefined : findRouteTo(newerReport);
-    const lengthThroughReports = ((toOlderReport ?? toNewerReport)?.length ?? Infinity) + betweenReportsM;
-    const toLatestReport = isRolling && latestReport !== newerReport ? findRouteTo(latestReport) : undefined;
-    // If the direct way to the latest report is shorter than the way through the earlier ones, the aircraft is already
-    // drawn beyond these, and skips them.
-    if (toLatestReport && toLatestReport.length < lengthThroughReports)
-      return detourStartingNow(toLatestReport, latestReport, time);
-    if (toOlderReport) return detourThroughOlderReport(toOlderReport, routeToJoin);
-    if (toNewerReport) return detourToNewerReport(toNewerReport, routeToJoin, time);
-    return isRolling ? findDetourFromMissedTurnOff(start, routeToJoin) : null;
+    const routeToNewerReport = routeToOlderReport ? undefined : findRouteTo(newerReport);
+    const lengthThroughReports = ((routeToOlderReport ?? routeToNewerReport)?.length ?? Infinity) + betweenReportsM;
+    const directRoute = isRolling && latestReport !== newerReport ? findRouteTo(latestReport) : undefined;
+    const isAlreadyPastReports = directRoute !== undefined && directRoute.length < lengthThroughReports;
+    if (isAlreadyPastReports) return detourStartingNow(directRoute, latestReport, time);
+    if (routeToOlderReport) return detourThroughOlderReport(routeToOlderReport, routeToJoin);
+    if (routeToNewerReport) return detourToNewerReport(routeToNewerReport, routeToJoin, time);
+    return isRolling ? findDetourFromMissedTurnOff(point, routeToJoin) : null;
   }
 
   /** Returns a route to the older report, which arrives in the direction of the route between the reports. */
-  const findRouteToOlderReport = (
-    from: readonly LineMatch[],
-    currentYaw: number,
-    routeToJoin: RouteToJoin,
-  ): GuideRoute | undefined => {
-    const arrivalYaw = yawAt(routeToJoin.route, 0, currentYaw);
-    return findRouteFrom(from, [routeToJoin.routeStart], arrivalYaw, currentYaw, routeToJoin);
+  const findRouteToOlderReport = (from: readonly LineMatch[], routeToJoin: RouteToJoin): GuideRoute | undefined => {
+    const { route, routeStart, drawnYaw } = routeToJoin;
+    return findRouteFrom(from, [routeStart], yawAt(route, 0, drawnYaw), routeToJoin);
   };
 
   /**
@@ -284,12 +284,11 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
     from: readonly LineMatch[],
     to: readonly LineMatch[],
     arrivalYaw: number | null,
-    currentYaw: number,
-    { radius, isRolling }: RouteToJoin,
+    { radius, isRolling, drawnYaw }: RouteToJoin,
   ): GuideRoute | undefined {
-    const route = lines.findRoute(from, to, radius, isRolling ? currentYaw : null)?.route;
+    const route = lines.findRoute(from, to, radius, isRolling ? drawnYaw : null)?.route;
     if (!route || !isRolling || arrivalYaw === null) return route;
-    const arrivesBackwards = Math.cos(yawAt(route, route.length, currentYaw) - arrivalYaw) < 0;
+    const arrivesBackwards = Math.cos(yawAt(route, route.length, drawnYaw) - arrivalYaw) < 0;
     return arrivesBackwards ? undefined : route;
   }
 
@@ -297,12 +296,16 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
    * The aircraft may be drawn slightly past the junction where it really turned off. So the route is searched again,
    * from a point behind the aircraft.
    */
-  function findDetourFromMissedTurnOff({ point, yaw }: AircraftStart, routeToJoin: RouteToJoin): Detour | null {
-    const [behindX, behindZ] = [point[0] - Math.cos(yaw) * MISSED_M, point[1] + Math.sin(yaw) * MISSED_M];
-    const toOlderReport = findRouteToOlderReport(lines.findLinesAt(behindX, behindZ, yaw), yaw, routeToJoin);
-    if (!toOlderReport) return null;
-    const { alongM, offRouteM } = findNearestOnRoute(toOlderReport, point);
-    return offRouteM < MAX_SIDESTEP_M ? detourThroughOlderReport(toOlderReport, routeToJoin, alongM) : null;
+  function findDetourFromMissedTurnOff(drawnPoint: PlanPoint, routeToJoin: RouteToJoin): Detour | null {
+    const { drawnYaw: yaw } = routeToJoin;
+    const xBeforeTurnOff = drawnPoint[0] - Math.cos(yaw) * MISSED_M;
+    const zBeforeTurnOff = drawnPoint[1] + Math.sin(yaw) * MISSED_M;
+    const linesBeforeTurnOff = lines.findLinesAt(xBeforeTurnOff, zBeforeTurnOff, yaw);
+    const routeFromBeforeTurnOff = findRouteToOlderReport(linesBeforeTurnOff, routeToJoin);
+    if (!routeFromBeforeTurnOff) return null;
+    const { alongM: coveredM, offRouteM } = findNearestOnRoute(routeFromBeforeTurnOff, drawnPoint);
+    if (offRouteM >= MAX_SIDEWAYS_MOVE_M) return null;
+    return detourThroughOlderReport(routeFromBeforeTurnOff, routeToJoin, coveredM);
   }
 
   /**
@@ -357,12 +360,12 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
 
 /** Returns a detour that leads to the older report, and from there along the route between the reports. */
 const detourThroughOlderReport = (
-  toOlderReport: GuideRoute,
+  routeToOlderReport: GuideRoute,
   { route, betweenReportsM }: RouteToJoin,
   coveredM = 0,
 ): Detour => ({
-  route: joinRoutes(toOlderReport, route),
-  leadIn: toOlderReport.length,
+  route: joinRoutes(routeToOlderReport, route),
+  leadIn: routeToOlderReport.length,
   betweenReportsM,
   distance: coveredM,
 });
@@ -371,21 +374,22 @@ const detourThroughOlderReport = (
  * Returns a detour that leads directly to the newer report. If the older one lies on the way, the aircraft passes it
  * when it was reported there.
  */
-function detourToNewerReport(toNewerReport: GuideRoute, routeToJoin: RouteToJoin, time: number): Detour {
-  const { route: usualRoute, betweenReportsM: usualBetweenReportsM, newerReport } = routeToJoin;
-  const areReportsApart = usualBetweenReportsM > 0;
-  const { alongM: metresToOlderReport } = findNearestOnRoute(toNewerReport, usualRoute.stations[0].point);
+function detourToNewerReport(routeToNewerReport: GuideRoute, routeToJoin: RouteToJoin, time: number): Detour {
+  const { route: originalRoute, betweenReportsM: originalBetweenReportsM, newerReport } = routeToJoin;
+  const [{ point: olderReportPoint }] = originalRoute.stations;
+  const { alongM: metresToOlderReport } = findNearestOnRoute(routeToNewerReport, olderReportPoint);
+  const areReportsApart = originalBetweenReportsM > 0;
   const passesOlderReport = metresToOlderReport > 0;
-  if (areReportsApart && !passesOlderReport) return detourStartingNow(toNewerReport, newerReport, time);
-  const betweenReportsM = areReportsApart ? toNewerReport.length - metresToOlderReport : 0;
-  return { route: toNewerReport, leadIn: metresToOlderReport, betweenReportsM, distance: 0 };
+  if (areReportsApart && !passesOlderReport) return detourStartingNow(routeToNewerReport, newerReport, time);
+  const betweenReportsM = areReportsApart ? routeToNewerReport.length - metresToOlderReport : 0;
+  return { route: routeToNewerReport, leadIn: metresToOlderReport, betweenReportsM, distance: 0 };
 }
 
 /** Returns a detour to a report. The aircraft sets out at `time`, and arrives at the time of the report. */
 const detourStartingNow = (route: GuideRoute, report: ObservationSample, time: number): Detour => ({
   route,
   leadIn: 0,
-  betweenReportsM: route.length,
+  betweenReportsM: route.length, // where the aircraft is drawn replaces the older report
   distance: 0,
   timeSpan: [time, report.observed_at],
   endSpeeds: null,
@@ -403,15 +407,16 @@ export function createUnmappedGuideState(
   { from, to, stamp, time, dt }: ReportPair & { stamp: string; time: number; dt: number },
 ): GroundGuideState {
   const { groundGuide, renderState } = aircraft;
-  const start =
-    groundGuide ?? createStart(renderState && wasMovedOffTrack(renderState) ? renderState : pose, time - dt);
-  const [x, z] = start.point;
+  const drawnMotion =
+    groundGuide ?? motionOf(renderState && wasMovedByGuideOrSimulation(renderState) ? renderState : pose, time - dt);
+  const { point, yaw, speed } = drawnMotion;
+  const [x, z] = point;
   const [toX, , toZ] = to.position;
-  const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
+  const [noseX, noseZ] = [Math.cos(yaw), -Math.sin(yaw)];
   const aheadM = (toX - x) * noseX + (toZ - z) * noseZ;
   // A rolling aircraft first moves ahead, even if the report lies behind it.
-  const isRolling = isRollingAhead({ renderState }, start, pose, { from, to });
-  const minAheadM = isRolling ? distance(start.point, [toX, toZ]) / 2 : -Infinity;
+  const isRolling = isRollingAhead({ renderState }, drawnMotion, pose, { from, to });
+  const minAheadM = isRolling ? distance(point, [toX, toZ]) / 2 : -Infinity;
   const controlPointAheadM = Math.max(minAheadM, aheadM) / 2;
   const curve = new QuadraticBezierCurve(
     new Vector2(x, z),
@@ -431,17 +436,17 @@ export function createUnmappedGuideState(
     timeSpan: [isNewest ? to.observed_at : time, to.observed_at],
     endSpeeds: null,
     maxPredictionM: 0,
-    time: start.time,
+    time: drawnMotion.time,
     distance: 0,
-    speed: start.speed,
+    speed,
     point: [x, z],
-    yaw: start.yaw,
-    steeringPointAheadM: steeringPointDistanceOf(aircraft),
-    offsetFromRoute: [0, 0],
+    yaw,
+    steeringPointAheadM: metresFromCentreToSteeringPoint(aircraft),
+    steeringPointOffset: [0, 0],
     isInUnmappedArea: true,
     isPushedBack: isDrawnAsPushed(aircraft),
   };
-  rememberOffsetFromRoute(state);
+  rememberSteeringPointOffset(state);
   return state;
 }
 
@@ -453,18 +458,21 @@ const distanceToForkOrEnd = ({ forkDistances, endsAtStand, length }: RouteAhead,
   forkDistances[0] ?? Math.max(0, length - (endsAtStand ? aircraftLength / 2 : 0));
 
 /** Whether a rolling aircraft would have to change its direction too suddenly to follow its route. */
-function wouldSwerve(start: AircraftStart, { route, distance }: Pick<GroundGuideState, 'route' | 'distance'>): boolean {
-  const isBeforeRoute = distance < AT_START_M && isAhead(start, route.stations[0].point);
+function wouldSwerve(
+  drawnMotion: DrawnMotion,
+  { route, distance }: Pick<GroundGuideState, 'route' | 'distance'>,
+): boolean {
+  const isBeforeRoute = distance < AT_START_M && isAhead(drawnMotion, route.stations[0].point);
   if (isBeforeRoute) return false;
-  const turn = yawAt(route, distance, start.yaw) - start.yaw;
-  const velocityChangeMps = 2 * start.speed * Math.abs(Math.sin(turn / 2));
+  const turn = yawAt(route, distance, drawnMotion.yaw) - drawnMotion.yaw;
+  const velocityChangeMps = 2 * drawnMotion.speed * Math.abs(Math.sin(turn / 2));
   return velocityChangeMps > SWERVE_MPS;
 }
 
 /** Whether the aircraft moves nose first, and so cannot turn on the spot. */
 const isRollingAhead = (
   { renderState }: Pick<ObservedAircraft, 'renderState'>,
-  { speed }: AircraftStart,
+  { speed }: DrawnMotion,
   pose: AircraftPose,
   { from, to }: ReportPair,
 ): boolean =>
@@ -476,7 +484,7 @@ const isRollingAhead = (
 const isDrawnAsPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
   groundGuide?.isPushedBack ?? renderState?.reverse === true;
 
-const isAhead = ({ point: [x, z], yaw }: AircraftStart, [toX, toZ]: PlanPoint): boolean =>
+const isAhead = ({ point: [x, z], yaw }: DrawnMotion, [toX, toZ]: PlanPoint): boolean =>
   (toX - x) * Math.cos(yaw) - (toZ - z) * Math.sin(yaw) > 0;
 
 /** Whether the aircraft moves tail first according to one of the reports. */
@@ -490,9 +498,9 @@ const isReportedAsPushed = (...reports: ObservationSample[]): boolean =>
  * the aircraft there. Otherwise, the aircraft must be drawn beside the route, or, if it was not reported for a while,
  * not too far from the route's start.
  */
-function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
-  const [x, , z] = drawn.position;
-  switch (groundPositionSource(drawn)) {
+function canJoinRoute(lastDrawn: AircraftPose, route: GuideRoute): boolean {
+  const [x, , z] = lastDrawn.position;
+  switch (groundPositionSource(lastDrawn)) {
     case 'ground-guide':
     case 'simulation':
       return true;
@@ -509,10 +517,6 @@ function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
  * Returns the point, direction and speed with which the aircraft sets out. `isStanding` matters before the first
  * report: the aircraft does not move yet, but its pose already has the speed of that report.
  */
-function createStart(
-  { position: [x, , z], speed, yaw }: AircraftPose,
-  time: number,
-  isStanding = false,
-): AircraftStart {
+function motionOf({ position: [x, , z], speed, yaw }: AircraftPose, time: number, isStanding = false): DrawnMotion {
   return { time, speed: isStanding ? 0 : speed / KMH_PER_MPS, point: [x, z], yaw: yaw ?? 0 };
 }

@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, createAircraftPose, planDistance } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { createRunwayRoll, isDrawnOnWayToRunway } from '../runway/roll';
+import { createRunwayRoll, isDrawnOffRunway } from '../runway/roll';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { indexOfNextReport, speedOf } from '../track/reports';
@@ -19,10 +19,10 @@ import {
   type ReportPair,
   reportedSpeedOf,
   STANDING_KMH,
-  wasMovedOffTrack,
+  wasMovedByGuideOrSimulation,
   writeGuidedPose,
 } from './guide-state';
-import { followSteeringPoint, movementYawOf, placeOnRoute, rememberOffsetFromRoute } from './guide-steering';
+import { followSteeringPoint, movementYawOf, placeOnRoute, rememberSteeringPointOffset } from './guide-steering';
 import { createGuideRouting, createUnmappedGuideState } from './guide-ways';
 import type { OtherAircraft } from './planner';
 import { roomAhead } from './taxi-queue';
@@ -81,7 +81,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
    * come from different sources, or if the time between them is too long. Returns the same object each time, with new
    * values.
    */
-  function findReportsAround(time: number, reports: readonly ObservationSample[]): ReportPair | null {
+  function findGroundReportsAround(time: number, reports: readonly ObservationSample[]): ReportPair | null {
     if (!reports.length) return null;
     const newerIndex = indexOfNewerReport(reports, time);
     const isBetweenReports = newerIndex > 0 && newerIndex < reports.length;
@@ -97,7 +97,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   }
 
   /** Keeps the aircraft where it is, because it has no route. A rolling aircraft brakes first. */
-  function waitForRoute(
+  function stopUntilRouteFound(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     { from: olderReport }: ReportPair,
@@ -106,28 +106,31 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   ): AircraftPose {
     // On a runway, the simulation itself follows the reports, and needs no centre lines.
     if (pose.simulationFollowsReports) return stopGuiding(aircraft, pose);
-    const { renderState: drawn, groundGuide } = aircraft;
-    const waitingPose = groundGuide
-      ? taxiOnRoute(groundGuide, pose, time, dt, MAX_SPEED_MPS.taxi, NO_ROOM_M)
-      : standingPoseOf(drawn, pose, olderReport);
+    const { renderState: lastDrawn, groundGuide: previousRoute } = aircraft;
+    const waitingPose = previousRoute
+      ? brakeOnRoute(previousRoute, pose, time, dt)
+      : standingPoseOf(lastDrawn, pose, olderReport);
     waitingPose.waiting = true;
     waitingPose.groundGuidanceWaiting = true;
     return waitingPose;
   }
+
+  const brakeOnRoute = (state: GroundGuideState, pose: AircraftPose, time: number, dt: number): AircraftPose =>
+    taxiOnRoute(state, pose, time, dt, MAX_SPEED_MPS.taxi, NO_ROOM_M);
 
   /**
    * Returns the pose of an aircraft that stands still: where it was drawn last if the ground guide has moved it there,
    * otherwise at its report.
    */
   function standingPoseOf(
-    drawn: AircraftPose | undefined,
-    pose: AircraftPose,
+    lastDrawn: AircraftPose | undefined,
+    reportedPose: AircraftPose,
     report: ObservationSample,
   ): AircraftPose {
-    const lastPose = drawn && groundPositionSource(drawn) === 'ground-guide' ? drawn : null;
-    const [x, , z] = (lastPose ?? report).position;
-    writeGuidedPose(guidedPose, pose, x, z);
-    guidedPose.yaw = lastPose?.yaw ?? pose.yaw;
+    const lastGuided = lastDrawn && groundPositionSource(lastDrawn) === 'ground-guide' ? lastDrawn : null;
+    const [x, , z] = (lastGuided ?? report).position;
+    writeGuidedPose(reportedPose, x, z, guidedPose);
+    guidedPose.yaw = lastGuided?.yaw ?? reportedPose.yaw;
     guidedPose.speed = 0;
     return guidedPose;
   }
@@ -189,7 +192,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
         isPredicting ? Math.min(route.length, maxDistance) : maxDistance,
       );
       state.speed = (nextDistance - state.distance) / sliceS;
-      shortenOffset(state.offsetFromRoute, SIDEWAYS_PER_M * (nextDistance - state.distance));
+      shortenOffset(state.steeringPointOffset, SIDEWAYS_PER_M * (nextDistance - state.distance));
       state.distance = nextDistance;
     }
     state.time = time;
@@ -209,15 +212,15 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const noseYaw = routeYaw + (isReversing ? Math.PI : 0);
       placeOnRoute(state, isStanding && isNumber(pose.yaw) ? pose.yaw : noseYaw);
     } else if (hasChangedDirection) {
-      rememberOffsetFromRoute(state);
+      rememberSteeringPointOffset(state);
     } else if (isDrawnYawWrong(state, pose)) {
       state.yaw = turnTowards(state.yaw, pose.yaw ?? state.yaw, YAW_CORRECTION.radPerS * seconds);
-      rememberOffsetFromRoute(state);
+      rememberSteeringPointOffset(state);
     } else {
       followSteeringPoint(state);
     }
 
-    writeGuidedPose(guidedPose, pose, position[0], position[1]);
+    writeGuidedPose(pose, position[0], position[1], guidedPose);
     guidedPose.yaw = state.yaw;
     guidedPose.speed = speed * KMH_PER_MPS;
     guidedPose.reverse = isReversing;
@@ -309,7 +312,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     dt: number,
   ): AircraftPose {
     aircraft.groundGuide = null;
-    if (pose.runwayControlled) return pose;
+    const { runwayControlled: isMovedBySimulation } = pose;
+    if (isMovedBySimulation) return pose;
     const step = { time, dt, previousReportAt: from.observed_at, nextReportAt: to.observed_at, isAfterPause };
     return roll(aircraft, pose, runway, step);
   }
@@ -325,7 +329,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const isOffTrack = pose.lastObserved || pose.reanchored || pose.inferredGround;
       if (!pose.ground || lost || isSimulated || isOffTrack) return stopGuiding(aircraft, pose);
       if (isParkedAtReportedPosition(aircraft, pose)) return pose;
-      const reports = findReportsAround(time, filteredTrack(aircraft, data.meta.bearing).samples);
+      const reports = findGroundReportsAround(time, filteredTrack(aircraft, data.meta.bearing).samples);
       if (!reports) return pose.runwayControlled ? stopGuiding(aircraft, pose) : pose;
       const { from, to } = reports;
       if (!aircraft.groundGuide && !lines.isAtAirport(to.position[0], to.position[2])) return pose;
@@ -335,7 +339,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       if (!fromLine || !toLine) {
         return isTaxiingInUnmappedArea(aircraft, reports)
           ? taxiInUnmappedArea(aircraft, pose, reports, time, dt)
-          : waitForRoute(aircraft, pose, reports, time, dt);
+          : stopUntilRouteFound(aircraft, pose, reports, time, dt);
       }
       const isToRunway = toLine.kind === 'runway';
       // The ground guide does not move aircraft during their take-off roll, because they accelerate faster than any
@@ -344,14 +348,13 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       if (isTakingOff) return stopGuiding(aircraft, pose);
       const staysOnRunway = isToRunway && fromLine === toLine;
       const runway = findRunwayForRoll(pose, reports) ?? (staysOnRunway ? toLine : undefined);
-      if (runway && !isDrawnOnWayToRunway(runway, aircraft))
-        return moveOnRunway(aircraft, pose, runway, reports, time, dt);
+      if (runway && !isDrawnOffRunway(runway, aircraft)) return moveOnRunway(aircraft, pose, runway, reports, time, dt);
 
       const state = updateGuideState(aircraft, pose, reports, time, dt);
-      if (!state) return waitForRoute(aircraft, pose, reports, time, dt);
+      if (!state) return stopUntilRouteFound(aircraft, pose, reports, time, dt);
       // After a landing, an aircraft may still be fast, even if its next report is already on the taxiway.
       const fasterLine = isToRunway ? toLine : fromLine;
-      const isFast = fasterLine.kind === 'runway' && !isDrawnOnWayToRunway(fasterLine, aircraft);
+      const isFast = fasterLine.kind === 'runway' && !isDrawnOffRunway(fasterLine, aircraft);
       const maxMps = isFast ? MAX_SPEED_MPS.runway : MAX_SPEED_MPS.taxi;
       return taxiOnRoute(state, pose, time, dt, maxMps, roomAhead(aircraft, state, others, time));
     },
@@ -359,15 +362,16 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
 }
 
 /** Whether there is no report after the drawn moment yet, so that the aircraft's movement is predicted. */
-const isMovementPredicted = ({ timeSpan }: GroundGuideState): boolean => timeSpan[0] === timeSpan[1];
+const isMovementPredicted = ({ timeSpan: [olderReportAt, newerReportAt] }: GroundGuideState): boolean =>
+  olderReportAt === newerReportAt;
 
 /** Returns how far along its route the aircraft is according to its reports, or according to the prediction. */
 function expectedDistanceAt(state: GroundGuideState, time: number): number {
-  const { route, to: newerReport, leadIn, maxPredictionM } = state;
-  if (!isMovementPredicted(state)) return Math.min(route.length, leadIn + coveredMetresAt(state, time));
+  const { route, to: newerReport, leadIn: metresToOlderReport, maxPredictionM } = state;
+  if (!isMovementPredicted(state)) return Math.min(route.length, metresToOlderReport + coveredMetresAt(state, time));
   const sinceReportS = MathUtils.clamp(time - newerReport.observed_at, 0, MAX_PREDICTION_S);
   const predictedM = Math.min(maxPredictionM, speedOf(newerReport) * sinceReportS);
-  return Math.min(route.length, leadIn + predictedM);
+  return Math.min(route.length, metresToOlderReport + predictedM);
 }
 
 /** Returns how many seconds of movement to add in this frame. After a pause, no more than in a usual frame. */
@@ -387,15 +391,15 @@ function indexOfNewerReport(reports: readonly ObservationSample[], time: number)
 }
 
 /**
- * Whether a standing aircraft must already accelerate, although its first report is still to come. It starts half of
- * its acceleration time early. So when it has reached the reported speed, it is as far as if it had driven at that
- * speed since the report.
+ * Whether a standing aircraft must already accelerate, so that it is not late at its second report. While it
+ * accelerates evenly, it covers only half of the distance that it would at its reported speed. So it starts early by
+ * half of its acceleration time.
  */
 function mustAccelerateNow(firstReport: ObservationSample, time: number): boolean {
-  const secondsLeft = firstReport.observed_at - time;
+  const secondsToReport = firstReport.observed_at - time;
   const accelerationS = speedOf(firstReport) / ACCELERATION_MPS2.up;
-  const headStartS = accelerationS / 2;
-  return secondsLeft > 0 && secondsLeft < headStartS;
+  const lostByAcceleratingS = accelerationS / 2;
+  return secondsToReport > 0 && secondsToReport < lostByAcceleratingS;
 }
 
 /**
@@ -425,10 +429,10 @@ function speedTowardsReports(reportedMps: number, behindM: number): number {
 }
 
 function isParkedAtReportedPosition(
-  { speed_kmh, renderState: drawn, groundGuide }: ObservedAircraft,
+  { speed_kmh, renderState: lastDrawn, groundGuide }: ObservedAircraft,
   pose: AircraftPose,
 ): boolean {
-  const mustStillTaxi = groundGuide || (drawn && isDrawnElsewhere(drawn, pose));
+  const mustStillTaxi = groundGuide || (lastDrawn && isDrawnAwayFromReport(lastDrawn, pose));
   if (mustStillTaxi) return false;
   const latestSpeedKmh = speed_kmh ?? pose.speed;
   return reportedSpeedOf(pose) < STANDING_KMH && latestSpeedKmh < STANDING_KMH;
@@ -441,11 +445,12 @@ function isParkedAtReportedPosition(
  */
 function isDrawnYawWrong(
   { speed, isPushedBack, yaw: drawnYaw, to: newerReport }: GroundGuideState,
-  pose: AircraftPose,
+  reportedPose: AircraftPose,
 ): boolean {
-  const isStanding = speed < STOPPED_MPS && reportedSpeedOf(pose) < STANDING_KMH;
-  if (!isStanding || isPushedBack || !isNumber(newerReport.heading)) return false;
-  const reportedYaw = pose.yaw ?? drawnYaw;
+  const isStanding = speed < STOPPED_MPS && reportedSpeedOf(reportedPose) < STANDING_KMH;
+  const hasReportedHeading = isNumber(newerReport.heading);
+  if (!isStanding || isPushedBack || !hasReportedHeading) return false;
+  const reportedYaw = reportedPose.yaw ?? drawnYaw;
   return Math.abs(wrapAngle(reportedYaw - drawnYaw)) > YAW_CORRECTION.maxErrorRad;
 }
 
@@ -461,9 +466,10 @@ const reportPairKeyOf = ({ from, to }: ReportPair): string => `${from.observed_a
  * it, or because there were no reports for a while. It must then still taxi to the reported position, even if it is
  * reported as standing.
  */
-function isDrawnElsewhere(drawn: AircraftPose, { position: reported }: AircraftPose): boolean {
-  if (groundPositionSource(drawn) === 'last-report') return planDistance(reported, drawn.position) > SAME_POSITION_M;
-  return wasMovedOffTrack(drawn);
+function isDrawnAwayFromReport(lastDrawn: AircraftPose, { position: reported }: AircraftPose): boolean {
+  if (groundPositionSource(lastDrawn) === 'last-report')
+    return planDistance(reported, lastDrawn.position) > SAME_POSITION_M;
+  return wasMovedByGuideOrSimulation(lastDrawn);
 }
 
 function shortenOffset(offset: [number, number], by: number): void {

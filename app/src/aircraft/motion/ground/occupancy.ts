@@ -174,7 +174,8 @@ const MIN_MOVEMENT_M = 1;
 // An aircraft that moves farther and faster than this between two positions has jumped instead of rolling.
 const JUMP = { m: 30, ms: 30 };
 
-type Corridor = { history: ObservedAircraft['history']; slot: number; model: string; layout: Footprint | null };
+/** The ground ahead of an aircraft. It is calculated again in each period of `RENEWED_EVERY_S` seconds. */
+type Corridor = { history: ObservedAircraft['history']; period: number; model: string; footprint: Footprint | null };
 const corridors = new WeakMap<ObservedAircraft, Corridor>();
 
 /**
@@ -190,18 +191,18 @@ export function groundCorridorFootprint(
   const { history } = aircraft;
   const end = Math.min(renderTime + AHEAD_S, history[history.length - 1]?.observed_at ?? renderTime);
   if (end <= renderTime + 0.1) return null;
-  const slot = Math.floor(renderTime / RENEWED_EVERY_S);
+  const period = Math.floor(renderTime / RENEWED_EVERY_S);
   const previous = corridors.get(aircraft);
-  const isCurrent = previous?.history === history && previous.slot === slot && previous.model === model;
-  if (isCurrent) return previous.layout;
-  const layout = findSweptGround(aircraft, renderTime, end, sceneBearing, model);
-  corridors.set(aircraft, { history, slot, model, layout });
-  return layout;
+  const isUpToDate = previous?.history === history && previous.period === period && previous.model === model;
+  if (isUpToDate) return previous.footprint;
+  const footprint = findSweptFootprint(aircraft, renderTime, end, sceneBearing, model);
+  corridors.set(aircraft, { history, period, model, footprint });
+  return footprint;
 }
 
 type SweptPose = { x: number; z: number; u: [number, number]; time: number };
 
-function findSweptGround(
+function findSweptFootprint(
   aircraft: ObservedAircraft,
   start: number,
   end: number,

@@ -17,7 +17,9 @@ export function nearPavedSurface(
     const reach = width / 2 + BESIDE_M;
     for (const [a, b] of segmentsOf(points)) strips.addBox(a, b, reach, { a, b, reach });
   }
-  return ([x, z]) => strips.entriesAt(x, z).some(({ a, b, reach }) => distanceToSegment(a, b, x, z) <= reach);
+  const isNearPavedSurface = ([x, z]: Readonly<PlanPoint>) =>
+    strips.entriesAt(x, z).some(({ a, b, reach }) => distanceToSegment(a, b, x, z) <= reach);
+  return isNearPavedSurface;
 }
 
 /** Whether a point lies on an apron. Aircraft may park there far from all centre lines. */

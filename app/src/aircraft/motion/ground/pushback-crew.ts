@@ -163,7 +163,7 @@ export function planGroundDispatch(
   const nose = length / 2;
   const wing = span / 2;
   const toScene = createLocalToScene(origin);
-  const planWalk = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
+  const planUncheckedPath = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
     const rounded = filletPolyline(corners, { radius: PACE[kind].turnRadius, spacing: POINT_SPACING_M });
     // If the corners cannot be rounded, the route keeps them. A tug whose route begins behind it then turns on the
     // spot.
@@ -172,17 +172,17 @@ export function planGroundDispatch(
   };
 
   const tugPath = tugStart
-    ? startOfTugPath(origin, tugStart, tugStart.yaw - origin.yaw - tugFacingOffset)
+    ? tugPathStartInAircraftFrame(origin, tugStart, tugStart.yaw - origin.yaw - tugFacingOffset)
     : [[NOSE_GEAR * length + tugDistance, 0] as PlanPoint];
   const actors: GroundDispatchPlan['actors'] = {
-    tug: planWalk('tug', [...tugPath, [nose + 13, 0], [nose + 19, exitSide * (wing + 20)]], tugFacingOffset),
-    marshal: planWalk('marshal', [
+    tug: planUncheckedPath('tug', [...tugPath, [nose + 13, 0], [nose + 19, exitSide * (wing + 20)]], tugFacingOffset),
+    marshal: planUncheckedPath('marshal', [
       [nose + marshalOffset[0], marshalOffset[1]],
       [nose + marshalOffset[0], exitSide * (wing + 12)],
     ]),
   };
   for (const side of crewSides) {
-    actors[side < 0 ? 'wing' : 'rightWing'] = planWalk('marshal', [
+    actors[side < 0 ? 'wing' : 'rightWing'] = planUncheckedPath('marshal', [
       [wingFraction * length, side * (wing + wingOffset)],
       [wingFraction * length, side * (wing + 12)],
       [nose + 3, side * (wing + 12)],
@@ -227,16 +227,15 @@ function createLocalToScene({ point: [x, z], yaw }: GroundPose) {
  * Returns where the tug stands and a point ahead of it, so that it first drives straight on. The points are [ahead, to
  * the right] of the aircraft. `relativeYaw` is the tug's direction, measured from the aircraft's.
  */
-function startOfTugPath(aircraft: GroundPose, tug: GroundPose, relativeYaw: number): PlanPoint[] {
+function tugPathStartInAircraftFrame(aircraft: GroundPose, tug: GroundPose, relativeYaw: number): PlanPoint[] {
   const [dx, dz] = [tug.point[0] - aircraft.point[0], tug.point[1] - aircraft.point[1]];
   const [cos, sin] = [Math.cos(aircraft.yaw), Math.sin(aircraft.yaw)];
-  const [ahead, right] = [dx * cos - dz * sin, dx * sin + dz * cos];
-  const straightAhead = TUG_STARTS_STRAIGHT_M * Math.cos(relativeYaw);
-  const straightRight = -TUG_STARTS_STRAIGHT_M * Math.sin(relativeYaw);
-  return [
-    [ahead, right],
-    [ahead + straightAhead, right + straightRight],
+  const start: PlanPoint = [dx * cos - dz * sin, dx * sin + dz * cos];
+  const endOfStraightPiece: PlanPoint = [
+    start[0] + TUG_STARTS_STRAIGHT_M * Math.cos(relativeYaw),
+    start[1] - TUG_STARTS_STRAIGHT_M * Math.sin(relativeYaw),
   ];
+  return [start, endOfStraightPiece];
 }
 
 function withDistances(points: readonly { point: PlanPoint; yaw?: number }[]): ActorStation[] {
@@ -404,20 +403,19 @@ export function createGroundDispatch(
   };
 }
 
-// Half the length, half the width, and the height, metres.
-const ACTOR_SIZE = {
-  tug: { along: 2.4, across: 1.3, height: 2.5 },
-  marshal: { along: 0.45, across: 0.45, height: 1.9 },
+const ACTOR_SIZE_M = {
+  tug: { halfLength: 2.4, halfWidth: 1.3, height: 2.5 },
+  marshal: { halfLength: 0.45, halfWidth: 0.45, height: 1.9 },
 } satisfies Record<DispatchActorKind, object>;
 
 /** Returns the ground that a tug or a member of the crew covers. */
 export function serviceActorFootprint({ kind, point, yaw }: GroundPose & { kind: string }): Footprint {
-  const { along, across, height } = ACTOR_SIZE[kind === 'tug' ? 'tug' : 'marshal'];
+  const { halfLength, halfWidth, height } = ACTOR_SIZE_M[kind === 'tug' ? 'tug' : 'marshal'];
   const corners: PlanPoint[] = [
-    [-along, -across],
-    [along, -across],
-    [along, across],
-    [-along, across],
+    [-halfLength, -halfWidth],
+    [halfLength, -halfWidth],
+    [halfLength, halfWidth],
+    [-halfLength, halfWidth],
   ];
   const part = footprintPart(corners, { minY: 0, maxY: height }, createLocalToScene({ point, yaw }));
   return {

@@ -7,7 +7,7 @@ import type { ClearanceTest, SearchPause } from './taxi-ground';
  * Connects the taxiway network with a point beside it, where a route starts or ends. `path` leads in the direction of
  * travel: from a start to its node, or from a node to its target.
  */
-export type RouteLink = {
+export type NetworkLink = {
   node: TaxiNode;
   cost: number;
   path: Polyline;
@@ -18,25 +18,26 @@ export type RouteLink = {
   isUsable?(): boolean;
 };
 
-type FoundRoute<Link extends RouteLink> = { start: Link; points: Polyline; target: RouteLink };
+type FoundRoute<Link extends NetworkLink> = { start: Link; points: Polyline; target: NetworkLink };
 
-type SearchOptions<Link extends RouteLink> = {
+type SearchOptions<Link extends NetworkLink> = {
   graph: TaxiGraph;
   starts: readonly Link[];
   isClear: ClearanceTest;
 };
 
-type Reached<Link> = {
+type ReachedNode<Link> = {
   node: TaxiNode;
   cost: number;
   /** The edge by which the search arrived here, and the position before it. Both are null where the search starts. */
   edge: TaxiEdge | null;
-  from: Reached<Link> | null;
-  ux: number;
-  uz: number;
+  from: ReachedNode<Link> | null;
+  /** Unit vector of the direction in which the search arrived here. */
+  directionX: number;
+  directionZ: number;
   start: Link;
   /** Set where the route ends: the target that was reached from the node. */
-  target?: RouteLink;
+  target?: NetworkLink;
 };
 
 const PAUSE = {
@@ -53,29 +54,29 @@ type SearchDecision = 'continue' | 'end-path' | 'end-search';
  * Explores the network from the starts, always continuing from the cheapest position. Calls `visit` for every position
  * that is reached.
  */
-function* exploreNetwork<Link extends RouteLink>(
+function* exploreNetwork<Link extends NetworkLink>(
   { graph, starts, isClear }: SearchOptions<Link>,
-  visit: (reached: Reached<Link>) => SearchDecision,
+  visit: (reached: ReachedNode<Link>) => SearchDecision,
   {
     reverse = false,
     estimateRemainingM = () => 0,
     targetsAt,
-  }: { reverse?: boolean; estimateRemainingM?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, RouteLink[]> } = {},
+  }: { reverse?: boolean; estimateRemainingM?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, NetworkLink[]> } = {},
 ): Generator<SearchPause, void> {
   // Marks edges as visited instead of nodes, because an aircraft's next turns depend on the direction from which it
   // arrives.
   const visitedEdges = new Uint8Array(graph.segments.length * 2);
   const edgeKeyOf = ({ segment, to }: TaxiEdge) => segment.index * 2 + (to === segment.b ? 1 : 0);
-  const queue = createCostQueue<Reached<Link>>();
-  const add = (reached: Reached<Link>) => queue.add(reached.cost + estimateRemainingM(reached.node), reached);
+  const queue = createCostQueue<ReachedNode<Link>>();
+  const enqueue = (reached: ReachedNode<Link>) => queue.add(reached.cost + estimateRemainingM(reached.node), reached);
   for (const start of starts) {
-    const [ux, uz] = arrivalDirection(start);
-    add({ node: start.node, cost: start.cost, edge: null, from: null, ux, uz, start });
+    const [directionX, directionZ] = initialDirection(start);
+    enqueue({ node: start.node, cost: start.cost, edge: null, from: null, directionX, directionZ, start });
   }
 
   for (let reached = queue.take(); reached; reached = queue.take()) {
     yield PAUSE.beforeNode;
-    const { node, cost, edge, ux, uz, start } = reached;
+    const { node, cost, edge, directionX, directionZ, start } = reached;
     if (edge) {
       if (visitedEdges[edgeKeyOf(edge)]) continue;
       visitedEdges[edgeKeyOf(edge)] = 1;
@@ -91,9 +92,17 @@ function* exploreNetwork<Link extends RouteLink>(
     for (const onward of node.edges) {
       yield PAUSE.beforeEdge;
       if (visitedEdges[edgeKeyOf(onward)] || onward.segment.crossesRunway) continue;
-      if (ux * onward.ux + uz * onward.uz < SHARPEST_TURN) continue;
-      const nextCost = cost + onward.segment.length;
-      add({ node: onward.to, cost: nextCost, edge: onward, from: reached, ux: onward.ux, uz: onward.uz, start });
+      const { ux: onwardX, uz: onwardZ } = onward;
+      if (directionX * onwardX + directionZ * onwardZ < SHARPEST_TURN) continue;
+      enqueue({
+        node: onward.to,
+        cost: cost + onward.segment.length,
+        edge: onward,
+        from: reached,
+        directionX: onwardX,
+        directionZ: onwardZ,
+        start,
+      });
     }
   }
 }
@@ -101,7 +110,7 @@ function* exploreNetwork<Link extends RouteLink>(
 const MIN_DISTANCE_M = 0.5;
 
 /** Returns the direction in which the path from the aircraft to its first node of the network reaches that node. */
-function arrivalDirection({ node, path }: RouteLink): PlanPoint {
+function initialDirection({ node, path }: NetworkLink): PlanPoint {
   const [nodeX, nodeZ] = node.point;
   for (const [x, z] of path.toReversed()) {
     const [dx, dz] = [nodeX - x, nodeZ - z];
@@ -115,16 +124,16 @@ function arrivalDirection({ node, path }: RouteLink): PlanPoint {
  * Finds the cheapest clear route from any start to any target. It crosses no runway. If all targets lead to one point,
  * `towards` speeds up the search, because nodes in that direction are explored first.
  */
-export function* searchRoute<Link extends RouteLink>({
+export function* searchRoute<Link extends NetworkLink>({
   targets,
   towards: destination,
   ...options
-}: SearchOptions<Link> & { targets: readonly RouteLink[]; towards?: PlanPoint }): Generator<
+}: SearchOptions<Link> & { targets: readonly NetworkLink[]; towards?: PlanPoint }): Generator<
   SearchPause,
   FoundRoute<Link> | null
 > {
   // The targets at each node, the cheapest first.
-  const targetsAt = new Map<TaxiNode, RouteLink[]>();
+  const targetsAt = new Map<TaxiNode, NetworkLink[]>();
   for (const target of targets.toSorted((left, right) => left.cost - right.cost)) {
     const known = targetsAt.get(target.node);
     if (known) known.push(target);
@@ -136,7 +145,7 @@ export function* searchRoute<Link extends RouteLink>({
   const estimateRemainingM = ({ point: [x, z] }: TaxiNode) =>
     destination ? Math.hypot(destination[0] - x, destination[1] - z) : 0;
   let found = null as FoundRoute<Link> | null;
-  const visit = (reached: Reached<Link>): SearchDecision => {
+  const visit = (reached: ReachedNode<Link>): SearchDecision => {
     const { start, target } = reached;
     if (!target) return 'continue';
     const isFirstVisit = remainingTargets.has(target);
@@ -151,10 +160,10 @@ export function* searchRoute<Link extends RouteLink>({
   return found;
 }
 
-type PushbackRoute<Link extends RouteLink> = { start: Link; points: Polyline; end: TaxiNode };
+type PushbackRoute<Link extends NetworkLink> = { start: Link; points: Polyline; end: TaxiNode };
 
 /** Finds where an aircraft can be pushed to: along the lead-in lines of stands, up to the first taxiway. */
-export function* searchPushbackRoutes<Link extends RouteLink>(
+export function* searchPushbackRoutes<Link extends NetworkLink>(
   options: SearchOptions<Link>,
 ): Generator<SearchPause, PushbackRoute<Link>[]> {
   const routes: PushbackRoute<Link>[] = [];
@@ -171,9 +180,10 @@ export function* searchPushbackRoutes<Link extends RouteLink>(
   return routes;
 }
 
-function pointsOf(last: Reached<unknown>): PlanPoint[] {
+function pointsOf(last: ReachedNode<unknown>): PlanPoint[] {
   const points: PlanPoint[] = [];
-  for (let reached: Reached<unknown> | null = last; reached; reached = reached.from) points.push(reached.node.point);
+  for (let reached: ReachedNode<unknown> | null = last; reached; reached = reached.from)
+    points.push(reached.node.point);
   return points.reverse();
 }
 

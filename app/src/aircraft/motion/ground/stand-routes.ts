@@ -10,7 +10,7 @@ import { findTurnOffs } from '../runway/turn-offs';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { filletPolyline, taxiTurnRadius } from './path-fillets';
 import type { RouteStation, StandRoute } from './planner';
-import { type RouteLink, runToEnd, searchRoute } from './route-search';
+import { type NetworkLink, runToEnd, searchRoute } from './route-search';
 import {
   curvatureAt,
   directionAt,
@@ -33,7 +33,7 @@ const FLYING = {
   minSlope: 0.035,
   minM: 80,
 };
-const LEFT_AFTER_TOUCHDOWN_M = 200;
+const MIN_RUNWAY_AFTER_TOUCHDOWN_M = 200;
 // Distances before the stand at which the aircraft may join the stand's axis.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
 /**
@@ -82,7 +82,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     const starts = findStartLinks(start, model);
     if (!starts.length) return null;
     yield;
-    const targets = findStandLinks(layout, model);
+    const targets = findLinksToStand(layout, model);
     if (!targets.length) return null;
     yield;
     const isClear = ground.clearanceTestFor(model);
@@ -137,16 +137,20 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
   }
 
   /** Returns the ways from taxiways to the stand. Each ends with a straight section along the stand's axis. */
-  function findStandLinks({ center, u }: StandFit, model: string): RouteLink[] {
+  function findLinksToStand({ center, u: standDirection }: StandFit, model: string): NetworkLink[] {
     const stand: PlanPoint = [...center];
-    const links: RouteLink[] = [];
+    const links: NetworkLink[] = [];
     for (const metresBeforeStand of LEAD_IN_M) {
-      const entry: PlanPoint = [stand[0] - u[0] * metresBeforeStand, stand[1] - u[1] * metresBeforeStand];
+      const entry: PlanPoint = [
+        stand[0] - standDirection[0] * metresBeforeStand,
+        stand[1] - standDirection[1] * metresBeforeStand,
+      ];
       if (!runToEnd(ground.checkLineClear(model, entry, stand))) continue;
-      for (const { segment, point: turnOff, distance: awayM } of runToEnd(ground.findReachableSegments(model, entry))) {
+      const reachableSegments = runToEnd(ground.findReachableSegments(model, entry));
+      for (const { segment, point: turnOff, distance: turnOffToEntryM } of reachableSegments) {
         for (const node of [segment.a, segment.b]) {
           const path = [turnOff, entry, stand];
-          const cost = distance(node.point, turnOff) + awayM + metresBeforeStand;
+          const cost = distance(node.point, turnOff) + turnOffToEntryM + metresBeforeStand;
           links.push({ node, cost, path, isUsable: () => areBendsUsable([node.point, ...path], model) });
         }
       }
@@ -164,20 +168,21 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     return points.every(([x, z], index) => ground.isClear(model, x, z, ...directionAt(points, index)));
   }
 
-  function findStartLinks(start: Start, model: string): RouteLink[] {
+  function findStartLinks(start: Start, model: string): NetworkLink[] {
     const { runway, flying, forward } = start;
-    if (!runway) return findTaxiwayLinks(start, model);
+    if (!runway) return findLinksToTaxiways(start, model);
     const [from, to] = runway.points;
     const length = distance(from, to);
     const axis: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
     const alignment = forward[0] * axis[0] + forward[1] * axis[1];
-    if (!flying && Math.abs(alignment) < TURNING_OFF.minRunwayCosine) return findTurnOffLinks(start, runway, model);
+    if (!flying && Math.abs(alignment) < TURNING_OFF.minRunwayCosine)
+      return findLinksWhileTurningOff(start, runway, model);
     return alignment < 0
-      ? findExitLinks(start, runway, [-axis[0], -axis[1]], from, model)
-      : findExitLinks(start, runway, axis, to, model);
+      ? findLinksOffRunway(start, runway, [-axis[0], -axis[1]], from, model)
+      : findLinksOffRunway(start, runway, axis, to, model);
   }
 
-  function findTurnOffLinks({ point, forward }: Start, { name }: Runway, model: string): RouteLink[] {
+  function findLinksWhileTurningOff({ point, forward }: Start, { name }: Runway, model: string): NetworkLink[] {
     return ground.nodes.flatMap((node) => {
       const awayM = distance(point, node.point);
       if (node.runway || awayM > TURNING_OFF.reachM) return [];
@@ -192,33 +197,36 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
    * Returns the turn-offs that an aircraft reaches at taxi speed. `direction` is the direction of travel, and `end` the
    * runway's end in that direction.
    */
-  function findExitLinks(
+  function findLinksOffRunway(
     start: Start,
     runway: Runway,
     direction: PlanPoint,
     end: PlanPoint,
     model: string,
-  ): RouteLink[] {
+  ): NetworkLink[] {
     const { touchdown, point, flying } = start;
-    const aheadOfTouchdown = ([x, z]: PlanPoint) =>
+    const metresPastTouchdown = ([x, z]: PlanPoint) =>
       (x - touchdown[0]) * direction[0] + (z - touchdown[1]) * direction[1];
     const minM = brakingDistance(start.speed, model);
-    const maxM = aheadOfTouchdown(end) - EXIT.beforeEndM;
-    const links: RouteLink[] = [];
-    for (const { node, edge, exit, isForOtherDirection } of findTurnOffs(ground, runway, direction, EXIT)) {
-      const aheadM = aheadOfTouchdown(exit);
-      if (aheadM < minM || aheadM > maxM) continue;
-      if (!runToEnd(ground.checkLineClear(model, node.point, edge.to.point, { overRunways: true }))) continue;
-      const cost =
-        aheadM + distance(exit, node.point) + edge.segment.length + (isForOtherDirection ? SWING_BACK_PENALTY_M : 0);
-      const path = [point, ...(flying ? [touchdown] : []), exit, node.point, edge.to.point];
-      links.push({ node: edge.to, cost, path, exit, runway: runway.name ?? '' });
+    const maxM = metresPastTouchdown(end) - EXIT.beforeEndM;
+    const links: NetworkLink[] = [];
+    const turnOffs = findTurnOffs(ground, runway, direction, EXIT);
+    for (const { node: turnOffNode, edge, exit, isForOppositeLanding } of turnOffs) {
+      const metresToExit = metresPastTouchdown(exit);
+      if (metresToExit < minM || metresToExit > maxM) continue;
+      const { point: turnOff } = turnOffNode;
+      const { to: taxiwayNode, segment } = edge;
+      if (!runToEnd(ground.checkLineClear(model, turnOff, taxiwayNode.point, { overRunways: true }))) continue;
+      const penaltyM = isForOppositeLanding ? SWING_BACK_PENALTY_M : 0;
+      const cost = metresToExit + distance(exit, turnOff) + segment.length + penaltyM;
+      const path = [point, ...(flying ? [touchdown] : []), exit, turnOff, taxiwayNode.point];
+      links.push({ node: taxiwayNode, cost, path, exit, runway: runway.name ?? '' });
     }
     return links;
   }
 
-  function findTaxiwayLinks({ point, forward }: Start, model: string): RouteLink[] {
-    const links: RouteLink[] = [];
+  function findLinksToTaxiways({ point, forward }: Start, model: string): NetworkLink[] {
+    const links: NetworkLink[] = [];
     for (const { segment, point: joinPoint, distance: awayM } of runToEnd(ground.findReachableSegments(model, point))) {
       if (awayM > TAXIWAY.reachM) continue;
       for (const node of [segment.a, segment.b]) {
@@ -294,7 +302,7 @@ function predictTouchdown(
   const [endX, endZ] = [x + forward[0] * flightM, z + forward[1] * flightM];
   const endDistance = (endX - threshold[0]) * runwayDirection[0] + (endZ - threshold[1]) * runwayDirection[1];
   const distanceAlongRunway = Math.max(touchdownDistance, endDistance);
-  if (distanceAlongRunway > length - LEFT_AFTER_TOUCHDOWN_M) return null;
+  if (distanceAlongRunway > length - MIN_RUNWAY_AFTER_TOUCHDOWN_M) return null;
   return [
     threshold[0] + runwayDirection[0] * distanceAlongRunway,
     threshold[1] + runwayDirection[1] * distanceAlongRunway,

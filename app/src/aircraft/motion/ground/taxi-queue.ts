@@ -18,14 +18,14 @@ export function roomAhead(
 ) {
   let roomM = Infinity;
   for (const other of others as readonly ObservedAircraft[]) {
-    const drawn = other.renderState;
-    if (other === aircraft || !drawn?.groundGuided || isDrawnPositionUnreliable(other, drawn, time)) continue;
-    const dx = drawn.position[0] - point[0];
-    const dz = drawn.position[2] - point[1];
+    const lastDrawn = other.renderState;
+    if (other === aircraft || !lastDrawn?.groundGuided || isDrawnPositionUnreliable(other, lastDrawn, time)) continue;
+    const dx = lastDrawn.position[0] - point[0];
+    const dz = lastDrawn.position[2] - point[1];
     const aheadM = dx * Math.cos(yaw) - dz * Math.sin(yaw);
     const asideM = Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw));
     const isInFront = aheadM > 0 && asideM < QUEUE.maxAsideM;
-    const hasSameDirection = drawn.yaw !== null && Math.cos(drawn.yaw - yaw) > QUEUE.minAlignment;
+    const hasSameDirection = lastDrawn.yaw !== null && Math.cos(lastDrawn.yaw - yaw) > QUEUE.minAlignment;
     if (!isInFront || !hasSameDirection) continue;
     roomM = Math.min(roomM, aheadM - (lengthOf(aircraft) + lengthOf(other)) / 2 - QUEUE.gapM);
   }
@@ -36,7 +36,7 @@ export function roomAhead(
  * Whether an aircraft may really be far from where it is drawn: because it has no recent reports, or because it is kept
  * there while no route to its reports is found.
  */
-const isDrawnPositionUnreliable = ({ observed_at }: ObservedAircraft, drawn: AircraftPose, time: number): boolean =>
-  time - observed_at > QUEUE.maxReportAgeS || drawn.groundGuidanceWaiting === true;
+const isDrawnPositionUnreliable = ({ observed_at }: ObservedAircraft, lastDrawn: AircraftPose, time: number): boolean =>
+  time - observed_at > QUEUE.maxReportAgeS || lastDrawn.groundGuidanceWaiting === true;
 
 const lengthOf = ({ object }: ObservedAircraft): number => object?.userData.profile.length ?? QUEUE.usualLengthM;

@@ -123,10 +123,11 @@ function classifyClimbOrApproach(
   if (isClimbing && (service === 'departure' || wasOnGround)) {
     return { kind: 'departure', state: '離場爬升中', order: along };
   }
+  const isDescending = (vertical_rate ?? 0) < -CLIMB_FPM;
   const isLevelBeforeRunway = along < 0 && isNumber(vertical_rate) && Math.abs(vertical_rate) <= CLIMB_FPM;
-  const isDescending = (vertical_rate ?? 0) < -CLIMB_FPM || isLevelBeforeRunway;
-  const isOnApproach = along > -APPROACH.beforeM && along < APPROACH.runwayShare * length;
-  if (service === 'departure' || !isDescending || !isOnApproach) return null;
+  const isWithinApproach = along > -APPROACH.beforeM && along < APPROACH.runwayShare * length;
+  const isApproaching = isWithinApproach && (isDescending || isLevelBeforeRunway);
+  if (service === 'departure' || !isApproaching) return null;
   return { kind: 'arrival', state: along < 0 ? '進場中' : '跑道接地區觀測', order: Math.abs(along) };
 }
 

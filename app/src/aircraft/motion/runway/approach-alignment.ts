@@ -5,7 +5,7 @@ import { type AircraftPose, copyAircraftPose, POSE_GROUND_Y } from '../aircraft-
 import { isNumber } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { isGoAroundActive } from './go-around';
-import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
+import { GLIDE_SLOPE, type Runway, runwaysOf, TOUCHDOWN_M, thresholdDisplacement } from './runways';
 
 /** Where an aircraft counts as approaching, in metres along the runway and beside its centre line. */
 const RANGE = {
@@ -19,7 +19,7 @@ const RANGE = {
 /** Cosines of the angle to the runway: the smallest for an approach, and the one from which it is certain. */
 const ALIGNMENT = { min: Math.cos(MathUtils.degToRad(12)), certain: Math.cos(MathUtils.degToRad(8)) };
 const CLIMBING_FPM = 100;
-const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), heightAtThresholdM: 15.24 };
+const HEIGHT_AT_THRESHOLD_M = 15.24;
 const MAX_CORRECTED_HEIGHT_M = 60; // higher aircraft are drawn at their reported height
 
 export type RunwayApproachMatch = {
@@ -78,7 +78,7 @@ export function matchApproachRunway(
     if (isOutOfRange || alignment < ALIGNMENT.min) continue;
     if (match && match.lateral <= lateral) continue;
 
-    const displaced = data.meta.icao === 'RCTP' ? displacedThreshold(runway, isOverFirst) : 0;
+    const displaced = data.meta.icao === 'RCTP' ? thresholdDisplacement(runway, isOverFirst) : 0;
     match = {
       runway,
       threshold,
@@ -116,8 +116,8 @@ function minApproachHeight({ along, displaced: thresholdAlong, weight: certainty
   const pastThresholdM = along - thresholdAlong;
   const glideHeight =
     pastThresholdM < 0
-      ? GLIDE.heightAtThresholdM - pastThresholdM * GLIDE.slope
-      : GLIDE.heightAtThresholdM * Math.max(0, 1 - pastThresholdM / TOUCHDOWN_M);
+      ? HEIGHT_AT_THRESHOLD_M - pastThresholdM * GLIDE_SLOPE
+      : HEIGHT_AT_THRESHOLD_M * Math.max(0, 1 - pastThresholdM / TOUCHDOWN_M);
   return Math.min(MAX_CORRECTED_HEIGHT_M, glideHeight) * certainty;
 }
 

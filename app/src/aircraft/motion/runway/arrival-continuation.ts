@@ -130,7 +130,8 @@ export function createArrivalContinuation({
     reservedFits.delete(aircraft);
     const owner = reservationOwner(aircraft);
     const currentReservation = occupancy?.claim(owner); // looks it up, and changes nothing
-    if (currentReservation?.layout === reservedFit) occupancy?.release(owner);
+    const isStillReserved = currentReservation?.layout === reservedFit;
+    if (isStillReserved) occupancy?.release(owner);
   }
 
   function releasePlan(aircraft: ObservedAircraft): void {
@@ -197,7 +198,7 @@ export function createArrivalContinuation({
   ): Generator<{ fit: StandFit; target: SceneFeature }> {
     let count = 0;
     for (const stand of gate ? [gate] : stands) {
-      for (const fit of fitsAt(stand, type, occupied)) {
+      for (const fit of findFitsAt(stand, type, occupied)) {
         yield { fit, target: stand };
         count += 1;
         if (count === MAX_FITS) return;
@@ -205,14 +206,18 @@ export function createArrivalContinuation({
     }
   }
 
-  /** Yields the free positions at one stand. `place` returns only one of them: the first that the callback accepts. */
-  function* fitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
+  /**
+   * Yields the free positions at one stand. `place` returns only the first one that its callback accepts. So the search
+   * is repeated for each position, and skips those that were yielded before.
+   */
+  function* findFitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
     for (let yieldedCount = 0; ; yieldedCount += 1) {
       let offeredCount = 0;
-      const fit = standLayout.place(type, stand, occupied, () => {
+      const isNewPosition = () => {
         offeredCount += 1;
-        return offeredCount > yieldedCount; // rejects the positions that were yielded before
-      });
+        return offeredCount > yieldedCount;
+      };
+      const fit = standLayout.place(type, stand, occupied, isNewPosition);
       if (!fit) return;
       yield fit;
     }
@@ -248,7 +253,9 @@ export function createArrivalContinuation({
   function obstaclesForNewPlan(aircraft: ObservedAircraft, allAircraft: OtherAircraft): Footprint[] {
     const obstacles = [...footprintsOfOthersOnGround(aircraft, allAircraft)];
     for (const other of allAircraft as readonly OtherReported[]) {
-      if (other !== aircraft && other.arrivalPlan && footprintOnGround(other)) obstacles.push(other.arrivalPlan.layout);
+      const footprintAtStand = other.arrivalPlan?.layout;
+      const isTaxiingToStand = footprintAtStand !== undefined && footprintOnGround(other) !== null;
+      if (other !== aircraft && isTaxiingToStand) obstacles.push(footprintAtStand);
     }
     return obstacles;
   }
@@ -275,9 +282,9 @@ export function createArrivalContinuation({
   }
 
   /** Returns the pose from which the aircraft continues. Ground guidance may have drawn it beside its track. */
-  function drawnPoseIfGuided({ renderState: drawn }: ObservedAircraft, observedPose: AircraftPose): AircraftPose {
-    const isGuided = drawn && groundPositionSource(drawn) === 'ground-guide';
-    return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: observedPose.speed }) : observedPose;
+  function drawnPoseIfGuided({ renderState: lastDrawn }: ObservedAircraft, observedPose: AircraftPose): AircraftPose {
+    const isGuided = lastDrawn && groundPositionSource(lastDrawn) === 'ground-guide';
+    return isGuided ? Object.assign(copyAircraftPose(lastDrawn), { speed: observedPose.speed }) : observedPose;
   }
 
   function groundPoseFromReport(
@@ -349,15 +356,15 @@ export function createArrivalContinuation({
     const footprintAt = createMovingFootprint(type);
     const { length, span } = aircraftProfileFor(type);
     const route = { ...plan, model: type };
-    const isClear: TaxiMotionOptions['clear'] = (_model, [x, z], yaw, occupants, distance) => {
+    const isPositionClear: TaxiMotionOptions['clear'] = (_model, [x, z], yaw, occupants, distance) => {
       const isFlying = distance < plan.airLength;
       return isFlying || standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupants);
     };
     const radius = Math.hypot(length, span) / 2 + BEYOND_WINGS_M;
     return createTaxiMotion(route, {
       locate,
-      clear: isClear,
-      blockedAt: createRouteBlockScanner(route, { locate, clear: isClear, radius }),
+      clear: isPositionClear,
+      blockedAt: createRouteBlockScanner(route, { locate, clear: isPositionClear, radius }),
     });
   }
 
@@ -369,13 +376,12 @@ export function createArrivalContinuation({
     time: number,
     blockers: readonly Footprint[],
   ): MotionSample {
-    let remainingS = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
+    const elapsedS = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
     // With an occupancy registry, a step of 0 s comes first. It stops the aircraft if it already touches another one.
-    let moved = occupancy ? motion.sample(0, blockers) : null;
-    while (!moved || remainingS > 1e-9) {
-      const stepS = Math.min(remainingS, STEP_S);
-      moved = motion.sample(stepS, blockers); // moves the aircraft, and returns where it is then
-      remainingS -= stepS;
+    const firstStepS = occupancy ? 0 : Math.min(elapsedS, STEP_S);
+    let moved = motion.sample(firstStepS, blockers); // moves the aircraft, and returns where it is then
+    for (let remainingS = elapsedS - firstStepS; remainingS > 1e-9; remainingS -= STEP_S) {
+      moved = motion.sample(Math.min(remainingS, STEP_S), blockers);
     }
     plan.motionTime = time;
     plan.distance = moved.distance;
@@ -384,11 +390,13 @@ export function createArrivalContinuation({
     return moved;
   }
 
-  /** Records since when the aircraft has been blocked and, at Kaohsiung, when it last made progress. */
-  function recordObstruction(plan: ArrivalPlan, isFlying: boolean, now: number): void {
-    const { distance, parkedAt, blocked } = plan;
-    plan.blockedSince = blocked ? (plan.blockedSince ?? now) : null;
-    if (icao !== 'RCKH') return;
+  function updateBlockedSince(plan: ArrivalPlan, now: number): void {
+    plan.blockedSince = plan.blocked ? (plan.blockedSince ?? now) : null;
+  }
+
+  /** Records when and where the aircraft last moved. While it flies or is parked, it counts as moving. */
+  function updateLastProgress(plan: ArrivalPlan, isFlying: boolean, now: number): void {
+    const { distance, parkedAt } = plan;
     const progress = (plan.lastGroundProgress ??= { distance, at: now });
     const hasMoved = distance - progress.distance >= MIN_PROGRESS_M;
     if (hasMoved || isFlying || parkedAt !== null) {
@@ -507,13 +515,14 @@ export function createArrivalContinuation({
     }
     writeArrivalPose(modelledPose, plan, step, isFlying, observedPose, time);
     // Turns the nose gradually, because the route may begin at an angle to it.
-    const { renderState: drawn } = aircraft;
-    if (drawn?.ground && drawn.yaw !== null)
-      modelledPose.yaw = turnTowards(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
+    const { renderState: lastDrawn } = aircraft;
+    if (lastDrawn?.ground && lastDrawn.yaw !== null)
+      modelledPose.yaw = turnTowards(lastDrawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - lastDrawn.time));
     if (!occupancy) return modelledPose;
 
     renewReservation(aircraft, plan, now);
-    recordObstruction(plan, isFlying, now);
+    updateBlockedSince(plan, now);
+    if (icao === 'RCKH') updateLastProgress(plan, isFlying, now);
     if (!isStuck(plan, now)) return modelledPose;
     modelledPose.position[1] = POSE_GROUND_Y;
     modelledPose.ground = true;

@@ -81,11 +81,11 @@ function pointOnCurve([start, startControl, endControl, end]: BezierCurve, t: nu
 /** Returns the direction of the curve at the parameter `t`, as a vector of any length. */
 function directionOnCurve([start, startControl, endControl, end]: BezierCurve, t: number): PlanPoint {
   const rest = 1 - t;
-  const derivative = (axis: 0 | 1) =>
+  const directionAlong = (axis: 0 | 1) =>
     rest ** 2 * (startControl[axis] - start[axis]) +
     2 * rest * t * (endControl[axis] - startControl[axis]) +
     t ** 2 * (end[axis] - endControl[axis]);
-  return [derivative(0), derivative(1)];
+  return [directionAlong(0), directionAlong(1)];
 }
 
 /** Returns the speed at which an aircraft can still follow the sharpest bend of a path, m/s. */

@@ -4,15 +4,15 @@ import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
-import { courseOf, mayBeOneMovement } from '../track/reports';
+import { areContinuous, courseOf } from '../track/reports';
 import type { RunwayApproachMatch } from './approach-alignment';
 import {
-  displacedThreshold,
   distanceAlongRunway,
   offsetFromCentreLine,
   type Runway,
   runwaysOf,
   TOUCHDOWN_M,
+  thresholdDisplacement,
 } from './runways';
 
 /** A position relative to a runway, as seen in the direction of travel. */
@@ -69,7 +69,7 @@ export function runwayCandidates(
 /** Returns the approach of an aircraft that is known to use this runway. */
 export function approachMatchOf(projection: RunwayProjection): RunwayApproachMatch {
   const { runway, start, u, length, along, cross } = projection;
-  const displaced = displacedThreshold(runway, start === runway.points[0]);
+  const displacementM = thresholdDisplacement(runway, start === runway.points[0]);
   return {
     runway,
     threshold: start,
@@ -77,8 +77,8 @@ export function approachMatchOf(projection: RunwayProjection): RunwayApproachMat
     length,
     along,
     lateral: Math.abs(cross),
-    displaced,
-    touchdownDistance: TOUCHDOWN_M + displaced,
+    displaced: displacementM,
+    touchdownDistance: TOUCHDOWN_M + displacementM,
     weight: 1, // certain
   };
 }
@@ -138,9 +138,9 @@ export function runwayEvidence(
   let countUntilNow = acceptedReports.length;
   while (countUntilNow > 0 && acceptedReports[countUntilNow - 1].sample.observed_at > time) countUntilNow -= 1;
   const evidence = cachedSummary(aircraft, acceptedReports, countUntilNow);
-  const { b: latestReport } = evidence;
+  const latestReportAt = evidence.b?.observed_at ?? -Infinity;
   // Only this depends on the time. It is updated in place, so that a frame allocates nothing.
-  evidence.fresh = latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
+  evidence.fresh = time - latestReportAt <= FRESH_S;
   return evidence;
 }
 
@@ -162,7 +162,7 @@ function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvid
   const connected =
     previousReport !== undefined &&
     latestReport !== undefined &&
-    mayBeOneMovement(previousReport, latestReport) &&
+    areContinuous(previousReport, latestReport) &&
     !acceptedReports.at(-1)!.reacquired;
   const noChange = { rise: undefined, rising: false, descending: false, decelerating: false };
   return {
@@ -174,12 +174,12 @@ function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvid
     connected,
     vr: latestReport && verticalMpsOf(latestReport),
     fresh: false, // `runwayEvidence` updates it in every frame
-    ...(connected ? measureChange(previousReport, latestReport) : noChange),
+    ...(connected ? describeMotionBetween(previousReport, latestReport) : noChange),
   };
 }
 
 /** Returns how height and speed change between two reports. */
-function measureChange(previousReport: ObservationSample, latestReport: ObservationSample) {
+function describeMotionBetween(previousReport: ObservationSample, latestReport: ObservationSample) {
   const measuredMps = measuredVerticalMps(previousReport, latestReport);
   const reportedMps = verticalMpsOf(latestReport);
   const isClimbing = measuredMps > MIN_CLIMB_MPS && (reportedMps === undefined || reportedMps >= 0);

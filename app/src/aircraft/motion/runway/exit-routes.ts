@@ -1,4 +1,3 @@
-import { MathUtils } from 'three';
 import { distance, distancesAlong, type PlanPoint, type Polyline } from '../../../core/plan';
 import { aircraftProfileFor } from '../../types/profiles';
 import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
@@ -15,12 +14,11 @@ import type { TaxiEdge, TaxiNode, TaxiSegment } from '../ground/taxi-graph';
 import type { TaxiGround } from '../ground/taxi-ground';
 import { KMH_PER_MPS } from '../motion-units';
 import type { RunwayApproachMatch } from './approach-alignment';
-import { distanceAlongRunway, offsetFromCentreLine } from './runways';
+import { distanceAlongRunway, GLIDE_SLOPE, offsetFromCentreLine } from './runways';
 import { findTurnOffs, type TurnOff } from './turn-offs';
 
 const ON_GROUND_M = 0.01;
-const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
-const LEFT_AFTER_TOUCHDOWN_M = 300;
+const MIN_RUNWAY_AFTER_TOUCHDOWN_M = 300;
 export const MIN_LANDING_MPS = 20;
 const EXIT = {
   maxFromEdgeM: 12,
@@ -83,8 +81,8 @@ export function createExitRoutes(ground: TaxiGround) {
     });
     reachable.sort((left, right) => distanceAlong(match, left.exit) - distanceAlong(match, right.exit));
     return [
-      ...reachable.filter(({ isForOtherDirection }) => !isForOtherDirection),
-      ...reachable.filter(({ isForOtherDirection }) => isForOtherDirection),
+      ...reachable.filter(({ isForOppositeLanding }) => !isForOppositeLanding),
+      ...reachable.filter(({ isForOppositeLanding }) => isForOppositeLanding),
     ];
   }
 
@@ -193,7 +191,7 @@ const distanceAlong = ({ threshold, u }: RunwayApproachMatch, point: PlanPoint):
 
 /** Returns where the aircraft touches down, or null if it cannot land from this pose. */
 function predictLanding(pose: AircraftPose, match: RunwayApproachMatch): Landing | null {
-  const { threshold, u, length, touchdownDistance } = match;
+  const { threshold, u: runwayDirection, length: runwayLength, touchdownDistance } = match;
   const [x, y, z] = pose.position;
   const point: PlanPoint = [x, z];
   const height = Math.max(0, y - POSE_GROUND_Y);
@@ -201,9 +199,12 @@ function predictLanding(pose: AircraftPose, match: RunwayApproachMatch): Landing
   const along = distanceAlong(match, point);
   const isFlying = !pose.ground && height >= ON_GROUND_M;
   const touchdownAlong = isFlying ? Math.max(touchdownDistance, along + height / GLIDE_SLOPE) : along;
-  if (touchdownAlong > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= MIN_LANDING_MPS)) return null;
+  if (touchdownAlong > runwayLength - MIN_RUNWAY_AFTER_TOUCHDOWN_M || !(speed >= MIN_LANDING_MPS)) return null;
   if (!isFlying) return { point, speed, height, along, touchdown: point, airLength: 0 };
 
-  const touchdown: PlanPoint = [threshold[0] + u[0] * touchdownAlong, threshold[1] + u[1] * touchdownAlong];
+  const touchdown: PlanPoint = [
+    threshold[0] + runwayDirection[0] * touchdownAlong,
+    threshold[1] + runwayDirection[1] * touchdownAlong,
+  ];
   return { point, speed, height, along, touchdown, airLength: distance(point, touchdown) };
 }

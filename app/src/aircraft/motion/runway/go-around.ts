@@ -1,7 +1,7 @@
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
-import { mayBeOneMovement } from '../track/reports';
+import { areContinuous } from '../track/reports';
 import {
   isDescent,
   MIN_CLIMB_MPS,
@@ -81,13 +81,13 @@ export function updateGoAround(
     const previous = reports[index - 1] as ObservationSample | undefined;
     const connected =
       previous !== undefined &&
-      mayBeOneMovement(previous, report) &&
+      areContinuous(previous, report) &&
       state.source === report.source &&
       !entries[index].reacquired;
     if (!connected) Object.assign(state, createState(), { climbStart: undefined });
     state.stamp = report.observed_at;
     state.source = report.source;
-    applyReport(aircraft, state, data, report, connected ? previous : undefined);
+    updateGoAroundFromReport(aircraft, state, data, report, connected ? previous : undefined);
   }
   return state;
 }
@@ -96,7 +96,7 @@ export function updateGoAround(
  * Updates the go-around state with one report. `previous` is the report before it, or undefined if there was a long gap
  * between them.
  */
-function applyReport(
+function updateGoAroundFromReport(
   aircraft: GoAroundAircraft,
   state: GoAroundState,
   data: AirportSceneData,
@@ -168,16 +168,17 @@ const LABELS = { idle: '', pending: '進場轉爬升待確認', climbing: '疑�
 export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>): string =>
   LABELS[goAround?.phase ?? 'idle'];
 
-/** Removes all plans to taxi to a stand, because the aircraft climbs again. */
+/** Ends the simulated taxiing to a stand, and removes the plans for it, because the aircraft climbs again. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
-  const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
+  const isRunwaySimulationRunning = aircraft.runwayLifecycle !== undefined;
+  const wasTaxiingSimulated = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
   aircraft.arrivalPlan = undefined;
   aircraft.arrivalRetry = 0; // it may plan again at once after the next landing
   aircraft.groundContinuation = undefined;
-  if (aircraft.runwayLifecycle) return; // the running simulation of the landing shows the go-around
+  if (isRunwaySimulationRunning) return; // it shows the go-around
 
   aircraft.landingSimulation = undefined;
   // `motionJoin` is a gradual transition to the reported track. An aircraft that was not taxiing keeps it, because it
   // would jump otherwise.
-  if (wasTaxiing) aircraft.motionJoin = undefined;
+  if (wasTaxiingSimulated) aircraft.motionJoin = undefined;
 }

@@ -34,43 +34,45 @@ const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
 
 /** Whether the aircraft is drawn at an observed position and is not going around. */
-function mayShowAirflow(aircraft: ObservedAircraft, isSignalLost: boolean): boolean {
-  const { object, renderState: drawn } = aircraft;
+function canHaveLandingEffects(aircraft: ObservedAircraft, isSignalLost: boolean): boolean {
+  const { object, renderState: lastDrawn } = aircraft;
   const isVisible = object?.visible === true && !object.userData.modelOccluded;
-  const isPositionCurrent = !isSignalLost && drawn !== undefined && !drawn.lastObserved;
-  return isVisible && isPositionCurrent && !isGoAroundActive(aircraft);
+  const isHeldAtLastReport = lastDrawn?.lastObserved === true;
+  const isReported = lastDrawn !== undefined && !isHeldAtLastReport && !isSignalLost;
+  return isVisible && isReported && !isGoAroundActive(aircraft);
 }
 
-/** Whether an aircraft leaves trails behind its wing tips. `distance` is measured from the camera, in metres. */
+/** Whether an aircraft leaves trails behind its wing tips. `distance` is that from the camera, in metres. */
 export function showsLandingAirflow(
   aircraft: ObservedAircraft,
   { lost = false, distance = 0 }: { lost?: boolean; distance?: number } = {},
 ): boolean {
-  return mayShowAirflow(aircraft, lost) && shouldShowWingTipTrails(aircraft, distance);
+  return canHaveLandingEffects(aircraft, lost) && hasWingTipTrails(aircraft, distance);
 }
 
-function shouldShowWingTipTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
-  if (!pose || distance >= MAX_VISIBLE_M.trails) return false;
-  // Trails are shown only for observed movements. A simulated landing counts as one, because it continues an observed
-  // approach.
-  const isOnlySimulated = pose.inferredGround || (pose.inferredArrival && !pose.modelLanding);
+function hasWingTipTrails({ renderState: pose }: ObservedAircraft, cameraDistanceM: number): boolean {
+  if (!pose || cameraDistanceM >= MAX_VISIBLE_M.trails) return false;
+  // A simulated landing has trails, because it continues an observed approach. Simulated taxiing has none.
+  const isTaxiingSimulated = pose.inferredGround || (pose.inferredArrival && !pose.modelLanding);
   const isLowAndFast = pose.speed > TRAIL_SPEED_KMH && pose.position[1] - POSE_GROUND_Y < TRAIL_HEIGHT_M;
-  return !isOnlySimulated && isLowAndFast && TRAIL_PHASES.includes(pose.attitudePhase);
+  return !isTaxiingSimulated && isLowAndFast && TRAIL_PHASES.includes(pose.attitudePhase);
 }
 
 /**
  * Whether the tyres smoke. They do not if the aircraft is only assumed to be on the ground, without a reported or
  * simulated touchdown.
  */
-function shouldShowTyreSmoke(
+function hasTyreSmoke(
   { renderState: pose }: ObservedAircraft,
-  distance: number,
+  cameraDistanceM: number,
   isAlreadySmoking: boolean,
 ): boolean {
-  if (!pose?.ground || pose.inferredGround || distance >= MAX_VISIBLE_M.smoke) return false;
+  if (!pose?.ground || pose.inferredGround || cameraDistanceM >= MAX_VISIBLE_M.smoke) return false;
   if (!pose.touchdown && !isAlreadySmoking) return false;
-  const isTouchdownCredible = pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated);
-  return !pose.inferredArrival || isTouchdownCredible === true;
+  const { inferredArrival: isArrivalSimulated } = pose;
+  if (!isArrivalSimulated) return true;
+  const isTouchdownSimulated = pose.modelLanding && pose.touchdownEstimated;
+  return Boolean(pose.touchdownVerified || isTouchdownSimulated);
 }
 
 type LandingEffects = {
@@ -213,11 +215,11 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
 
       chosenCount = 0;
       for (const candidate of aircraft) {
-        if (!mayShowAirflow(candidate, lost?.(candidate) ?? false)) continue;
+        if (!canHaveLandingEffects(candidate, lost?.(candidate) ?? false)) continue;
         const distance = candidate.object!.position.distanceTo(camera.position);
         const isShown =
-          shouldShowWingTipTrails(candidate, distance) ||
-          shouldShowTyreSmoke(candidate, distance, effectsById.get(candidate.id)?.hasSmoke ?? false);
+          hasWingTipTrails(candidate, distance) ||
+          hasTyreSmoke(candidate, distance, effectsById.get(candidate.id)?.hasSmoke ?? false);
         if (isShown) insertByDistance(candidate, distance, quality.aircraft);
       }
       for (let slot = 0; slot < chosenCount; slot += 1) draw(chosen[slot]!, quality, night);

@@ -45,7 +45,7 @@ export function createLandingRollout({
     if (!endPose) return false;
     const { center, yaw } = endPose;
     const [x, z] = center;
-    const simulationEndsAt = kind === 'stand' ? expiryWithStand(state) : state.expires;
+    const simulationEndsAt = kind === 'stand' ? latestEndOf(state) : state.expires;
     return occupancy.reserve(
       `flight:${aircraft.id}`,
       {
@@ -65,33 +65,35 @@ export function createLandingRollout({
   };
 
   /** Searches for a route to the stand of the flight, but only every few seconds. */
-  function findStandRoute(state: RunwayLifecycleState, time: number): TaxiRoute | null {
+  function findRouteToStand(state: RunwayLifecycleState, time: number): TaxiRoute | null {
     const aircraft = aircraftOf(state);
     if (!occupancy || !routing?.matchedArrivalRoute || !aircraft) return null;
     const { standRetry: lastSearchAt = -Infinity } = state;
     if (time - lastSearchAt < RETRY_S.stand) return null;
     state.standRetry = time;
-    const pageTime = time + OBSERVATION_DISPLAY_DELAY;
+    const now = time + OBSERVATION_DISPLAY_DELAY;
     const canReserve = createRouteCheck(state, time);
-    return routing.matchedArrivalRoute(aircraft, groundPoseOf(state), state.model, canReserve, pageTime);
+    return routing.matchedArrivalRoute(aircraft, groundPoseOf(state), state.model, canReserve, now);
   }
 
-  /** Searches for a route to a stand, or at least off the runway, but only every few seconds. */
-  function tryStartRoute(state: RunwayLifecycleState, time: number): void {
-    const { routeRetry: lastSearchAt = -Infinity } = state;
-    if (!routing || state.route || time - lastSearchAt < RETRY_S.exit) return;
-    state.routeRetry = time;
+  /** Searches for a route off the runway that ends on a taxiway. */
+  function findExitRoute(state: RunwayLifecycleState, time: number): TaxiRoute | null {
     const pose = groundPoseOf(state);
-    const projection = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
     // The reports may have ended when the aircraft was already slow. It is given a minimum speed, because it still has
     // to leave the runway.
     pose.speed = Math.max(state.speed, MIN_LANDING_MPS) * KMH_PER_MPS;
-    const route =
-      findStandRoute(state, time) ??
-      (projection &&
-        routing.landingExitRoute(pose, approachMatchOf(projection), state.model, {
-          accept: createRouteCheck(state, time),
-        }));
+    const projection = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
+    if (!routing || !projection) return null;
+    const accept = createRouteCheck(state, time);
+    return routing.landingExitRoute(pose, approachMatchOf(projection), state.model, { accept });
+  }
+
+  /** Searches for a route to a stand, or at least off the runway, but only every few seconds. */
+  function tryStartRouteOffRunway(state: RunwayLifecycleState, time: number): void {
+    const { routeRetry: lastSearchAt = -Infinity } = state;
+    if (!routing || state.route || time - lastSearchAt < RETRY_S.exit) return;
+    state.routeRetry = time;
+    const route = findRouteToStand(state, time) ?? findExitRoute(state, time);
     if (route) startRoute(state, route);
   }
 
@@ -108,7 +110,7 @@ export function createLandingRollout({
       clear: isPositionClear,
       blockedAt: createRouteBlockScanner(motionRoute, { locate, clear: isPositionClear, radius }),
     });
-    if (occupancy && route.destinationKind === 'stand') state.expires = expiryWithStand(state);
+    if (occupancy && route.destinationKind === 'stand') state.expires = latestEndOf(state);
   }
 
   /** Lets the aircraft stand. If it has no stand yet, it waits for one, but not for long. */
@@ -121,7 +123,7 @@ export function createLandingRollout({
   return {
     reserveRouteEnd,
     step(state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]): void {
-      tryStartRoute(state, time);
+      tryStartRouteOffRunway(state, time);
       state.height = 0;
       const isTouchingDown = time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S;
       const { motion, route } = state;
@@ -147,7 +149,7 @@ export function createLandingRollout({
     wait(state: RunwayLifecycleState, _dt: number, time: number): void {
       state.speed = 0;
       if (state.kind !== 'arrival' || state.route?.destinationKind === 'stand') return;
-      const route = findStandRoute(state, time);
+      const route = findRouteToStand(state, time);
       if (!route) return;
       startRoute(state, route);
       enterPhase(state, 'taxi');
@@ -155,8 +157,11 @@ export function createLandingRollout({
   };
 }
 
-/** Returns when the simulation ends if the aircraft has a route to a stand. While it waits for one, it ends earlier. */
-const expiryWithStand = ({ expires, operationExpires }: RunwayLifecycleState): number => operationExpires ?? expires;
+/**
+ * Returns when the simulation ends at the latest: the original value of `expires`. While an aircraft waits for a route
+ * to a stand, `expires` is earlier.
+ */
+const latestEndOf = ({ expires, operationExpires }: RunwayLifecycleState): number => operationExpires ?? expires;
 
 function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): AircraftPose {
   const position: AircraftPose['position'] = [x, POSE_GROUND_Y, z];

@@ -108,7 +108,7 @@ const PHASE_TEXTS = {
   recovered: '地面觀測已恢復',
   lastPosition: '最後模型位置・等待觀測',
 };
-const NOT_MODELLED = {
+const SIMULATION_FLAGS_OFF = {
   modelLanding: false,
   modelTakeoff: false,
   inferredArrival: false,
@@ -138,7 +138,7 @@ export function createRunwayLifecycle({
   surface: isPaved = nearPavedSurface(data),
   occupancy = null,
 }: RunwayLifecycleOptions): RunwayLifecycle {
-  const recentlyEnded = new Map<string, EndedSimulation>(); // by `movementKey`
+  const recentlyEnded = new Map<string, EndedSimulation>(); // by `flightKey`
   const attempts = new WeakMap<ObservedAircraft, { stamp: number; time: number }>();
   const owners = new WeakMap<RunwayLifecycleState, ObservedAircraft>();
   let oldestUsableReportAt = -Infinity; // set when the page becomes visible again
@@ -187,7 +187,7 @@ export function createRunwayLifecycle({
   function abandonLifecycle(aircraft: ObservedAircraft, state: RunwayLifecycleState, time: number): AircraftPose {
     keepLastPosition(aircraft, state, time);
     endLifecycle(aircraft, time);
-    return Object.assign(copyAircraftPose(state.pose), NOT_MODELLED, {
+    return Object.assign(copyAircraftPose(state.pose), SIMULATION_FLAGS_OFF, {
       time,
       speed: 0,
       waiting: true,
@@ -204,18 +204,18 @@ export function createRunwayLifecycle({
    */
   function advanceAndMeasureVelocity(
     state: RunwayLifecycleState,
-    frame: LifecycleStep,
+    step: LifecycleStep,
     reported: ReportedMotion | null,
   ): ScenePoint {
     const previousPosition: ScenePoint = [state.x, state.pose.position[1], state.z];
     if (reported) {
-      advanceSimulation(state, frame, reported);
+      advanceSimulation(state, step, reported);
     } else {
-      setTimeStep(state, frame);
+      setTimeStep(state, step);
       moveAhead(state, state.speed * state.step);
       state.height += (state.pose.visualVerticalRate ?? 0) * MPS_PER_FPM * state.step;
     }
-    phases.lifecyclePose(state, frame.time); // writes `state.pose`
+    phases.lifecyclePose(state, step.time); // writes `state.pose`
     return velocitySince(previousPosition, state);
   }
 
@@ -223,19 +223,20 @@ export function createRunwayLifecycle({
   function handBackToObservation(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
-    frame: LifecycleStep,
+    step: LifecycleStep,
     reported: ReportedMotion | null,
   ): AircraftPose {
-    const { time } = frame;
+    const { time } = step;
     const { pose, kind, lastStamp: lastReportAt } = state;
-    const velocity = advanceAndMeasureVelocity(state, frame, reported);
+    const velocity = advanceAndMeasureVelocity(state, step, reported);
     // The track blends from this pose only if the last argument differs from the time of its newest report. That may be
     // `lastReportAt` itself.
-    seedMotionOutput(aircraft, pose, time, lastReportAt - JUST_BEFORE_S);
+    const justBeforeLastReport = lastReportAt - JUST_BEFORE_S;
+    seedMotionOutput(aircraft, pose, time, justBeforeLastReport);
     aircraft.motionVelocity = velocity;
     const isStillOnRunway = pose.ground && !state.runwayClear; // it may take off later
     endLifecycle(aircraft, time, { mayRestart: isStillOnRunway });
-    return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
+    return Object.assign(copyAircraftPose(pose), SIMULATION_FLAGS_OFF, {
       time,
       waiting: false,
       phase: PHASE_TEXTS.joining,
@@ -256,7 +257,7 @@ export function createRunwayLifecycle({
     const distanceM = Math.hypot(reportedX - drawnX, reportedZ - drawnZ);
     // A nearby aircraft need not jump: it taxis to its reported position once it starts moving again.
     const mustJump = distanceM > MAX_RETURN_BY_TAXIING_M || !reportedPose.ground;
-    const pose = Object.assign(copyAircraftPose(reportedPose), NOT_MODELLED, {
+    const pose = Object.assign(copyAircraftPose(reportedPose), SIMULATION_FLAGS_OFF, {
       time,
       reanchored: mustJump,
       waiting: false,
@@ -283,8 +284,8 @@ export function createRunwayLifecycle({
   ): boolean {
     const { lastStamp: lastUsedAt, resumeEvidenceAfter: pageResumedAt } = state;
     if (!fresh || !connected || !previousReport || !latestReport || latestReport.observed_at < lastUsedAt) return false;
-    const areBothSincePageResumed = pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt;
-    if (areBothSincePageResumed) return true;
+    const isSimulationOutdated = pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt;
+    if (isSimulationOutdated) return true;
     const hasTrackJumped = observedPose?.reanchored === true && time - state.lastTime >= RETRY_S;
     return hasTrackJumped && !isLandedButReportedAirborne(state, latestReport);
   }
@@ -314,19 +315,20 @@ export function createRunwayLifecycle({
     time: number,
     evidence: RunwayEvidence,
   ): RunwayLifecycleState | null {
-    const { renderState: drawn } = aircraft;
-    const isDrawnAsObserved = drawn && !drawn.runwayControlled && isAtGroundLevel(drawn) === isAtGroundLevel(observed);
+    const { renderState: lastDrawn } = aircraft;
+    const isLastDrawnUsable =
+      lastDrawn && !lastDrawn.runwayControlled && isAtGroundLevel(lastDrawn) === isAtGroundLevel(observed);
     // After a gap in the reports, the aircraft first taxis to its reported position. No simulation starts before that.
-    const isTaxiingToReport = isDrawnAsObserved && drawn.lastObserved && drawn.groundGuided;
+    const isTaxiingToReport = isLastDrawnUsable && lastDrawn.lastObserved && lastDrawn.groundGuided;
     if (isTaxiingToReport) return null;
 
-    const canContinueMotion = isDrawnAsObserved && canContinueFrom(drawn, observed, time);
-    const pose = canContinueMotion ? startPoseFrom(drawn, observed) : observed;
+    const canContinueMotion = isLastDrawnUsable && canContinueFromLastFrame(lastDrawn, observed, time);
+    const pose = canContinueMotion ? startPoseFrom(lastDrawn, observed) : observed;
     const endedSimulation = recentlyEnded.get(flightKey(aircraft));
     const state = startLifecycle(aircraft, { pose, time, evidence, endedSimulation, oldestUsableReportAt }, rules);
     if (!state) return null;
-    if (canContinueMotion) takeOverDrawnSpeed(state, drawn, aircraft.motionVelocity);
-    return takeOverAircraft(aircraft, state);
+    if (canContinueMotion) continueAtDrawnSpeed(state, lastDrawn, aircraft.motionVelocity);
+    return assignSimulation(aircraft, state);
   }
 
   /**
@@ -337,10 +339,10 @@ export function createRunwayLifecycle({
     ground || heightOf(position, groundHeight) < GROUND_LEVEL_M;
 
   /** Lets a new simulation move the aircraft, in place of its plan to taxi to a stand. */
-  function takeOverAircraft(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
+  function assignSimulation(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
     if (occupancy) {
       owners.set(state, aircraft);
-      state.operationExpires = state.expires;
+      state.operationExpires = state.expires; // `expires` may become earlier
       if (aircraft.arrivalPlan) releaseReservation(aircraft);
     }
     aircraft.runwayLifecycle = state;
@@ -360,14 +362,14 @@ export function createRunwayLifecycle({
     state: RunwayLifecycleState,
     followsReports: boolean,
   ): boolean {
-    const { renderState: drawn } = aircraft;
+    const { renderState: lastDrawn } = aircraft;
     // Between runway and taxiway, the ground guide moves a reported aircraft along the centre lines.
-    const isGuided = drawn?.simulationFollowsReports === true && drawn.groundGuided === true;
+    const isGuided = lastDrawn?.simulationFollowsReports === true && lastDrawn.groundGuided === true;
     if (isGuided) {
-      state.x = drawn.position[0];
-      state.z = drawn.position[2];
-      state.yaw = drawn.yaw ?? state.yaw;
-      state.speed = drawn.speed / KMH_PER_MPS;
+      state.x = lastDrawn.position[0];
+      state.z = lastDrawn.position[2];
+      state.yaw = lastDrawn.yaw ?? state.yaw;
+      state.speed = lastDrawn.speed / KMH_PER_MPS;
       updateDistanceAlongRunway(state);
     }
     if (followsReports === state.followsReports) return true;
@@ -382,7 +384,7 @@ export function createRunwayLifecycle({
     const { phase, runwayFrame: frame } = state;
     if (phase === 'final' || phase === 'flare') {
       planTouchdown(state);
-      state.plannedTouchdown = undefined;
+      state.descentPlannedFor = undefined;
       return state.touchAlong > state.along;
     }
     if (phase === 'entry') {
@@ -579,25 +581,29 @@ function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: n
  * Whether a simulation can continue from where the last frame showed the aircraft: near its observed position, or on a
  * taxiway line on which the ground guide moved it.
  */
-function canContinueFrom(drawn: AircraftPose, observed: AircraftPose, time: number): boolean {
-  const age = time - drawn.time;
+function canContinueFromLastFrame(lastDrawn: AircraftPose, observed: AircraftPose, time: number): boolean {
+  const age = time - lastDrawn.time;
   const isFromLastFrame = age >= 0 && age < MAX_DRAWN_AGE_S;
-  if (drawn.lastObserved || !isFromLastFrame) return false;
+  if (lastDrawn.lastObserved || !isFromLastFrame) return false;
   const maxDistanceM = Math.max(MIN_CONTINUED_M, observed.speed / KMH_PER_MPS);
-  return drawn.groundGuided === true || planDistance(observed.position, drawn.position) <= maxDistanceM;
+  return lastDrawn.groundGuided === true || planDistance(observed.position, lastDrawn.position) <= maxDistanceM;
 }
 
 /** Returns the pose for a simulation that continues from where the aircraft was drawn last. */
-const startPoseFrom = (drawn: AircraftPose, observed: AircraftPose): AircraftPose =>
-  drawn.groundGuided
-    ? drawn
-    : Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
+const startPoseFrom = (lastDrawn: AircraftPose, observed: AircraftPose): AircraftPose =>
+  lastDrawn.groundGuided
+    ? lastDrawn
+    : Object.assign(copyAircraftPose(observed), { position: [...lastDrawn.position], yaw: lastDrawn.yaw });
 
 /** Lets a new simulation begin with the speed and climb rate at which the aircraft was drawn in the last frame. */
-function takeOverDrawnSpeed(state: RunwayLifecycleState, drawn: AircraftPose, velocity: ScenePoint | undefined): void {
-  state.lastTime = drawn.time;
-  state.speed = drawn.speed / KMH_PER_MPS;
-  if (!velocity || drawn.ground) return;
+function continueAtDrawnSpeed(
+  state: RunwayLifecycleState,
+  lastDrawn: AircraftPose,
+  velocity: ScenePoint | undefined,
+): void {
+  state.lastTime = lastDrawn.time;
+  state.speed = lastDrawn.speed / KMH_PER_MPS;
+  if (!velocity || lastDrawn.ground) return;
   state.speed = Math.hypot(velocity[0], velocity[2]);
   state.climbRate = velocity[1];
 }

@@ -3,7 +3,7 @@ import type { PlanPoint } from '../../../core/plan';
 import { type AircraftPose, planDistance } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
-import { mayBeOneMovement } from '../track/reports';
+import { areContinuous } from '../track/reports';
 import {
   isBrakingOnGround,
   measuredVerticalMps,
@@ -65,11 +65,11 @@ export function updateLifecycleEvidence(
     state.lastStamp = report.observed_at;
     const isContinuous =
       previous !== undefined &&
-      mayBeOneMovement(previous, report) &&
+      areContinuous(previous, report) &&
       report.source === state.source &&
       !entries[index].reacquired;
     if (isContinuous) {
-      applyReport(state, previous, report, rules.bearing);
+      updateSimulationFromReport(state, previous, report, rules.bearing);
     } else {
       state.brakes = state.airEvidence = state.groundEvidence = 0;
       state.source = report.source;
@@ -86,13 +86,13 @@ export function updateLifecycleEvidence(
 }
 
 /** Updates a simulation with what one report shows: waiting, braking, flight, or movement on the runway. */
-function applyReport(
+function updateSimulationFromReport(
   state: RunwayLifecycleState,
   previous: ObservationSample,
   report: ObservationSample,
   bearing: number,
 ): void {
-  const onCorridor = onRunwayCorridor(state.runwayFrame, report);
+  const isOverRunwayOrApproach = onRunwayCorridor(state.runwayFrame, report);
   const yaw = sampleYaw(report, bearing);
   const isInLineWithRunway = yaw !== null && Math.cos(yaw - state.runwayFrame.yaw) > MIN_RUNWAY_ALIGNMENT;
 
@@ -103,13 +103,16 @@ function applyReport(
   if (state.isHoldingPosition) {
     postponeTakeOff(state, report.observed_at - previous.observed_at);
   } else if (state.kind === 'departure' && state.pose.ground && ROLLING.has(state.phase)) {
-    updateRejectedTakeOff(state, previous, report, onCorridor);
+    updateRejectedTakeOff(state, previous, report, isOverRunwayOrApproach);
   }
 
   const isFlyingAlongRunway =
-    !report.on_ground && onCorridor && isInLineWithRunway && measuredVerticalMps(previous, report) >= MIN_VERTICAL_MPS;
+    !report.on_ground &&
+    isOverRunwayOrApproach &&
+    isInLineWithRunway &&
+    measuredVerticalMps(previous, report) >= MIN_VERTICAL_MPS;
   state.airEvidence = isFlyingAlongRunway ? state.airEvidence + 1 : 0;
-  state.groundEvidence = report.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
+  state.groundEvidence = report.on_ground && isOverRunwayOrApproach ? state.groundEvidence + 1 : 0;
 }
 
 /** Lets a departure wait on the runway. The simulation lasts longer by the time that it waits. */

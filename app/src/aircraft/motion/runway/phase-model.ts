@@ -38,7 +38,7 @@ const OVER_TARGET_MPS = 5;
 /** An aircraft rolls at least this far and long before it lifts its nose, even if it is fast enough earlier. */
 const MIN_ROLL = { metres: 25, secondsAtSpeed: 2, phaseS: 2 };
 export const ROTATION_S = 2;
-export const LIFTED_M = 0.05;
+export const MIN_AIRBORNE_HEIGHT_M = 0.05;
 const CLIMB = {
   overTakeOffSpeedMps: 35,
   accelerationShare: 0.3, // of that on the runway
@@ -183,7 +183,7 @@ function isRunwayTooShort(state: RunwayLifecycleState): boolean {
   switch (phase) {
     case 'roll':
       return usableM < accelerationDistance(state) + (RUNWAY_END.reserveS * takeOffSpeed + RUNWAY_END.reserveM);
-    case 'rtoCandidate':
+    case 'rtoCandidate': // a take-off that may have been rejected
       return usableM < speed ** 2 / (2 * BRAKE_MPS2);
     default:
       return false;
@@ -210,7 +210,7 @@ function updateRollPhase(state: RunwayLifecycleState, time: number): void {
     if (hasRolledEnough && speed >= takeOffSpeed) enterPhase(state, 'rotation');
   } else if (phase === 'rotation' && phaseTime >= ROTATION_S) {
     enterPhase(state, 'climb');
-    state.height = LIFTED_M;
+    state.height = MIN_AIRBORNE_HEIGHT_M;
   } else if ((phase === 'rto' || phase === 'safetyStop') && speed <= STOPPED_MPS) {
     enterWait(state, time);
   }

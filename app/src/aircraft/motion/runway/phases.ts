@@ -1,4 +1,3 @@
-import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { Footprint } from '../../placement/footprints';
 import type { AircraftPose, MovementKind } from '../aircraft-pose';
@@ -11,7 +10,7 @@ import type { RunwayApproachMatch } from './approach-alignment';
 import type { RunwayEntry } from './entry';
 import type { RunwayProjection } from './evidence';
 import type { ReportedTouchdown } from './reported-moments';
-import { distanceAlongRunway, offsetFromCentreLine } from './runways';
+import { distanceAlongRunway, GLIDE_SLOPE, offsetFromCentreLine } from './runways';
 
 export const runwayPhaseLabels = {
   entry: '進入跑道',
@@ -122,8 +121,8 @@ export type RunwayLifecycleState = {
   /** Whether the aircraft moves from one report to the next. Otherwise its movement is simulated. */
   followsReports: boolean;
   reportedTouchdown?: ReportedTouchdown;
-  /** The touchdown point for which the descent was last calculated. */
-  plannedTouchdown?: ReportedTouchdown;
+  /** The reported touchdown for which the descent was last calculated. */
+  descentPlannedFor?: ReportedTouchdown;
   /** When the aircraft lifts off according to its reports. */
   liftOffAt?: number;
 
@@ -236,7 +235,7 @@ export function startFinalApproachHere(state: RunwayLifecycleState): void {
   state.finalCross = offsetFromCentreLine(state.runwayFrame, state.x, state.z);
 }
 
-const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), minLengthM: 100 };
+const MIN_GLIDE_M = 100;
 const BRAKING = { minM: 350, mps2: 1.5 };
 const MIN_APPROACH_MPS = 30;
 
@@ -246,7 +245,7 @@ const MIN_APPROACH_MPS = 30;
  */
 export function planTouchdown(state: RunwayLifecycleState): void {
   const { runwayFrame, along, height, speed, usualTouchdown } = state;
-  const glideEnd = along + Math.max(height / GLIDE.slope, GLIDE.minLengthM);
+  const glideEnd = along + Math.max(height / GLIDE_SLOPE, MIN_GLIDE_M);
   const brakingM = Math.max(BRAKING.minM, speed ** 2 / (2 * BRAKING.mps2));
   const lastTouchdown = runwayFrame.length - brakingM;
   startFinalApproachHere(state);

@@ -5,9 +5,9 @@ import { attitudeProfileFor } from '../track/attitude-profiles';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { smoothedPose } from '../track/observed-track';
-import { mayBeOneMovement } from '../track/reports';
+import { areContinuous } from '../track/reports';
 import { isClearOfRunway, TOUCHDOWN_S } from './landing-rollout';
-import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
+import { finalHeightAt, isAligned, MIN_AIRBORNE_HEIGHT_M, ROTATION_S } from './phase-model';
 import {
   enterPhase,
   enterWait,
@@ -24,7 +24,7 @@ import {
   reportedLiftOff,
   reportedTouchdown,
 } from './reported-moments';
-import { offsetFromCentreLine } from './runways';
+import { GLIDE_SLOPE, offsetFromCentreLine } from './runways';
 
 // Aircraft are drawn 30 s late, so there is usually a report from before the drawn moment and one from after it. Then
 // the simulation need not guess. It moves the aircraft towards its reported positions, as fast as a real aircraft
@@ -68,11 +68,10 @@ const HEIGHT = { correctionS: 3, maxCorrectionMps: 5, maxChangeMps2: 3, maxClimb
 const DESCENT_SLOPE = { normal: Math.tan(MathUtils.degToRad(4)), steepest: 0.4 };
 const MIN_DESCENT_M = 10; // horizontal distance
 /**
- * Before the threshold, an aircraft is drawn above a line with this slope, even if its reported height is lower. The
- * line ends at the height `maxM`.
+ * The lowest path of an approach. Before the threshold, an aircraft is drawn above it, even if its reported height is
+ * lower. The path ends at the height `maxHeightM`.
  */
-const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), maxM: 30 };
-const GLIDE = Math.tan(MathUtils.degToRad(3));
+const LOWEST_PATH = { slope: Math.tan(MathUtils.degToRad(2)), maxHeightM: 30 };
 /** A take-off roll has begun if the aircraft moves at `minMps` and its next report has `minNextKmh`. */
 const ROLL = { minMps: 2, minNextKmh: 70 };
 const MIN_FAST_ENTRY_MPS = 15; // faster aircraft take off at once, even if they are not aligned yet
@@ -101,7 +100,7 @@ export function createReportFollower(bearing: number, groundHeight: GroundHeight
     if (index === 0 || index === accepted.length || accepted[index].reacquired) return null;
     const from = accepted[index - 1].sample;
     const to = accepted[index].sample;
-    if (!mayBeOneMovement(from, to)) return null;
+    if (!areContinuous(from, to)) return null;
 
     if (evaluatedReports.get(state) !== accepted) {
       evaluatedReports.set(state, accepted);
@@ -143,7 +142,7 @@ export function createReportFollower(bearing: number, groundHeight: GroundHeight
     const { phase } = state;
     if (phase === 'final' || phase === 'flare') descend(state, reported, dt, time);
     else if (phase === 'climb' || phase === 'goCandidate' || phase === 'goAround')
-      easeHeightTowardsReport(state, reported, dt, LIFTED_M);
+      easeHeightTowardsReport(state, reported, dt, MIN_AIRBORNE_HEIGHT_M);
     else if (state.kind === 'arrival') updateRollout(state, time);
     else updateTakeoff(state, reported, time);
   }
@@ -161,7 +160,7 @@ export function jumpToReport(state: RunwayLifecycleState, { x, z, height, speed,
   if (state.pose.ground) return;
   state.height = height;
   state.climbRate = climb;
-  state.plannedTouchdown = undefined;
+  state.descentPlannedFor = undefined;
 }
 
 /** Moves the aircraft nose first towards its reported position. If it is ahead of that, it slows down and waits. */
@@ -199,28 +198,30 @@ function courseTowardsTrack(state: RunwayLifecycleState, { x, z, yaw }: Reported
   return yaw + Math.atan2(asideM, Math.max(AIM_AHEAD.minM, AIM_AHEAD.seconds * state.speed));
 }
 
-/** Lets the height approach the reported one, but not below `minHeight`. The climb rate changes gradually. */
+/**
+ * Lets the height approach the reported one, or `minWantedHeight` if that is higher. The climb rate changes gradually.
+ */
 function easeHeightTowardsReport(
   state: RunwayLifecycleState,
   reported: ReportedMotion,
   dt: number,
-  minHeight: number,
+  minWantedHeight: number,
 ): void {
-  const wantedClimb = climbRateTowardsReport(state.height, reported, minHeight);
+  const wantedClimb = climbRateTowardsReport(state.height, reported, minWantedHeight);
   const currentClimb = state.climbRate ?? wantedClimb;
   const maxChange = HEIGHT.maxChangeMps2 * dt;
   state.climbRate = currentClimb + MathUtils.clamp(wantedClimb - currentClimb, -maxChange, maxChange);
-  state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);
+  state.height = Math.max(MIN_AIRBORNE_HEIGHT_M, state.height + state.climbRate * dt);
 }
 
 /** Returns the climb rate that leads to the reported height within some seconds, m/s. */
 function climbRateTowardsReport(
   height: number,
   { height: reportedHeight, climb: reportedClimb }: ReportedMotion,
-  minHeight: number,
+  minWantedHeight: number,
 ): number {
-  const isReportedTooLow = reportedHeight <= minHeight;
-  const goalHeight = isReportedTooLow ? minHeight : reportedHeight;
+  const isReportedTooLow = reportedHeight <= minWantedHeight;
+  const goalHeight = isReportedTooLow ? minWantedHeight : reportedHeight;
   const goalClimb = isReportedTooLow ? 0 : reportedClimb;
   const { correctionS, maxCorrectionMps, maxClimbMps } = HEIGHT;
   const correction = MathUtils.clamp((goalHeight - height) / correctionS, -maxCorrectionMps, maxCorrectionMps);
@@ -234,9 +235,9 @@ function climbRateTowardsReport(
 function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
   const { reportedTouchdown, height: previousHeight } = state;
   if (reportedTouchdown) {
-    const { plannedTouchdown } = state;
+    const { descentPlannedFor } = state;
     const isAlreadyPlanned =
-      plannedTouchdown?.along === reportedTouchdown.along && plannedTouchdown.maxAlong === reportedTouchdown.maxAlong;
+      descentPlannedFor?.along === reportedTouchdown.along && descentPlannedFor.maxAlong === reportedTouchdown.maxAlong;
     if (!isAlreadyPlanned) planDescentTo(state, reportedTouchdown);
     state.height = finalHeightAt(state);
     state.climbRate = (state.height - previousHeight) / dt;
@@ -262,9 +263,9 @@ function minApproachHeight(
   // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, and so is its height.
   // The aircraft then stays on the glide path.
   const minHeight = nextReport.on_ground
-    ? metresToTouchdown * GLIDE
-    : Math.min(metresToTouchdown * FLOOR.slope, FLOOR.maxM);
-  return Math.max(LIFTED_M, minHeight);
+    ? metresToTouchdown * GLIDE_SLOPE
+    : Math.min(metresToTouchdown * LOWEST_PATH.slope, LOWEST_PATH.maxHeightM);
+  return Math.max(MIN_AIRBORNE_HEIGHT_M, minHeight);
 }
 
 /**
@@ -276,7 +277,7 @@ function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown
   const normalDescentEnd = along + height / DESCENT_SLOPE.normal;
   const steepestDescentEnd = along + MIN_DESCENT_M + height / DESCENT_SLOPE.steepest;
   const wantedTouchdown = Math.min(Math.max(touchdown.along, normalDescentEnd), touchdown.maxAlong);
-  state.plannedTouchdown = touchdown;
+  state.descentPlannedFor = touchdown;
   startFinalApproachHere(state);
   state.touchAlong = Math.max(steepestDescentEnd, wantedTouchdown);
 }
@@ -305,7 +306,7 @@ function updateTakeoff(state: RunwayLifecycleState, reported: ReportedMotion, ti
   }
   enterPhase(state, nextPhase);
   if (nextPhase === 'climb') {
-    state.height = LIFTED_M;
+    state.height = MIN_AIRBORNE_HEIGHT_M;
     state.climbRate = 0;
   }
 }

@@ -1,11 +1,10 @@
-import { MathUtils } from 'three';
 import { POSE_GROUND_Y } from '../aircraft-pose';
 import { KMH_PER_MPS } from '../motion-units';
 import type { AcceptedEntry } from '../track/filter';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { approachMatchOf, verticalMpsOf } from './evidence';
 import type { RunwayLifecycleState } from './phases';
-import { distanceAlongRunway, offsetFromCentreLine } from './runways';
+import { distanceAlongRunway, GLIDE_SLOPE, offsetFromCentreLine } from './runways';
 
 // Finds out from the reports when the wheels touch the runway and leave it. No single value shows that: `on_ground`
 // depends on the speed, not the wheels, and reported heights change with the air pressure.
@@ -27,7 +26,6 @@ const BESIDE_M = 30;
  * runway.
  */
 const GROUND_ROLL = { minBrakingMps2: 0.8, maxBrakingMps2: 2.5, maxSinkMps: 2.5, maxHeightM: 120 };
-const GLIDE = Math.tan(MathUtils.degToRad(3));
 const FLIGHT = { minClimbMps: 1.5, minGainM: 10, minTakeOffSpeedShare: 0.85 };
 /** An aircraft that has gained this much height is flying, even if it is slower than its type usually takes off. */
 const CERTAIN_FLIGHT_GAIN_M = 30;
@@ -57,34 +55,35 @@ export function reportedTouchdown(
   const { displaced: thresholdAlong } = approachMatchOf(runwayFrame);
   const earliestTouchdown = thresholdAlong + PAST_THRESHOLD_M;
   const maxOffsetM = (runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
-  const alongOf = ({ position: [x, , z] }: ObservationSample) => distanceAlongRunway(runwayFrame, x, z);
-  const isReportedOnRunway = (report: ObservationSample) =>
-    report.on_ground === true && alongOf(report) > thresholdAlong;
+  const distanceAlongOf = ({ position: [x, , z] }: ObservationSample) => distanceAlongRunway(runwayFrame, x, z);
+  const isReportedLanded = (report: ObservationSample) =>
+    report.on_ground === true && distanceAlongOf(report) > thresholdAlong;
   const isOverRunway = (report: ObservationSample) => {
     const [x, , z] = report.position;
-    return Math.abs(offsetFromCentreLine(runwayFrame, x, z)) < maxOffsetM && alongOf(report) >= earliestTouchdown;
+    return (
+      Math.abs(offsetFromCentreLine(runwayFrame, x, z)) < maxOffsetM && distanceAlongOf(report) >= earliestTouchdown
+    );
   };
   const rollingIndex = reports.findIndex(
     (report, index) =>
-      isReportedOnRunway(report) ||
-      (isOverRunway(report) && isProbablyRolling(report, reports[index - 1], groundHeight)),
+      isReportedLanded(report) || (isOverRunway(report) && isProbablyRolling(report, reports[index - 1], groundHeight)),
   );
   if (rollingIndex < 0) return undefined;
 
   // The touchdown was between these two reports.
   const rolling = reports[rollingIndex];
   const flying = reports[rollingIndex - 1] ?? reports[0];
-  const rollingAlong = alongOf(rolling);
-  const flyingAlong = alongOf(flying);
+  const rollingAlong = distanceAlongOf(rolling);
+  const flyingAlong = distanceAlongOf(flying);
   // A rolling aircraft's true height is zero. So its reported height is the error of all reported heights.
   const heightError = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
-  const glideEnd = flyingAlong + (heightOf(flying.position, groundHeight) - heightError) / GLIDE;
+  const glideEnd = flyingAlong + (heightOf(flying.position, groundHeight) - heightError) / GLIDE_SLOPE;
   const brakedM = (speedMpsOf(flying) ** 2 - speedMpsOf(rolling) ** 2) / (2 * GROUND_ROLL.maxBrakingMps2) || 0;
   const brakingStart = rollingAlong - brakedM;
-  const firstReportOnRunway = reports.find(isReportedOnRunway);
+  const firstReportAfterLanding = reports.find(isReportedLanded);
   return {
     along: Math.min(rollingAlong, Math.max(flyingAlong, earliestTouchdown, Math.min(glideEnd, brakingStart))),
-    maxAlong: firstReportOnRunway ? alongOf(firstReportOnRunway) : Infinity,
+    maxAlong: firstReportAfterLanding ? distanceAlongOf(firstReportAfterLanding) : Infinity,
   };
 }
 

@@ -4,15 +4,15 @@ import { type AircraftPose, createAircraftPose, planDistance, type ScenePoint } 
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
   MAX_FRAME_GAP_S,
-  MAX_SIDESTEP_M,
+  MAX_SIDEWAYS_MOVE_M,
   MAX_STEP_S,
   OFF_ROUTE_M,
   type ReportPair,
-  wasMovedOffTrack,
+  wasMovedByGuideOrSimulation,
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { leadShareWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
+import { offsetShareFromSpeedDifference, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -22,9 +22,8 @@ const ROLL = {
   // An aircraft that was drawn taxiing may be this far behind its reported position, because it accelerated more slowly
   // than in its real take-off.
   maxBehindM: 400,
-  // Size of a jump that counts as a correction of the track. Smaller ones are invisible, and larger ones have other
-  // causes.
-  correctionM: { min: 0.2, max: 35 },
+  // Size of a shift of the track that is blended away. Smaller ones are invisible, and larger ones have other causes.
+  blendableShiftM: { min: 0.2, max: 35 },
   minBlendS: 4, // duration of the blend from the drawn position to the reported one
   // Longer blends take this × √distance seconds, with the distance in metres. So the aircraft brakes no harder than a
   // real one.
@@ -41,7 +40,7 @@ const ROLL = {
  * Moves an aircraft smoothly from where it is drawn to its reported position on the runway. The differences in position
  * and in velocity shrink to zero, each in its own time. In metres, seconds and m/s, unless noted.
  */
-type RollBlend = {
+type RunwayBlend = {
   /**
    * Speed to show in the first frame, km/h. Later, the speed is calculated from the drawn positions. In the first frame
    * this would be wrong, because the aircraft may jump to a distant position.
@@ -56,7 +55,7 @@ type RollBlend = {
 };
 
 /** A blend, and what the last frame has drawn with it. Times are on the render clock. */
-type RunningBlend = RollBlend & {
+type RunwayBlendState = RunwayBlend & {
   /** Time at which the blend began. */
   at: number;
   /** Time of the last frame. */
@@ -76,7 +75,7 @@ type RollStep = { time: number; dt: number; previousReportAt: number; nextReport
 export function createRunwayRoll(lines: GuideLines) {
   const runways = lines.segments.filter(({ kind }) => kind === 'runway');
   const guided = createAircraftPose();
-  const runningBlends = new WeakMap<ObservedAircraft, RunningBlend>();
+  const runningBlends = new WeakMap<ObservedAircraft, RunwayBlendState>();
 
   /** Returns the runway on which an aircraft rolls fast, or is about to. */
   function findRunwayForRoll(
@@ -109,26 +108,26 @@ export function createRunwayRoll(lines: GuideLines) {
     runway: GuideSegment,
     positionOnRunway: PlanPoint,
     step: RollStep,
-  ): RunningBlend {
-    const { renderState: drawn, history } = aircraft;
+  ): RunwayBlendState {
+    const { renderState: lastDrawn, history } = aircraft;
     const newestReportAt = history[history.length - 1].observed_at;
     const { time, previousReportAt, nextReportAt } = step;
     const running = runningBlends.get(aircraft);
     if (running && Math.abs(time - running.time) <= MAX_FRAME_GAP_S) {
       const hasSetOut = previousReportAt < time; // until then, the aircraft is drawn standing at its first report
       const hasNewReport = hasSetOut && newestReportAt !== running.newestReportAt;
-      const hasTrackShifted = hasNewReport && hasReportedTrackShifted(running, pose, runway, positionOnRunway, time);
-      const hasPredictionEnded = drawn?.predicted === true && running.nextReportAt !== nextReportAt;
-      if (!hasTrackShifted && !hasPredictionEnded) {
+      const mustBlendShift = hasNewReport && hasShiftToBlend(running, pose, runway, positionOnRunway, time);
+      const hasPredictionEnded = lastDrawn?.predicted === true && running.nextReportAt !== nextReportAt;
+      if (!mustBlendShift && !hasPredictionEnded) {
         running.nextReportAt = nextReportAt;
         running.newestReportAt = newestReportAt;
         return running;
       }
     }
-    const mayBlend = drawn && !step.isAfterPause && (!drawn.lastObserved || drawn.groundGuided);
-    const blend = mayBlend ? createBlend(drawn, pose, runway, positionOnRunway, step.dt) : null;
+    const mayBlend = lastDrawn && !step.isAfterPause && (!lastDrawn.lastObserved || lastDrawn.groundGuided);
+    const blend = mayBlend ? createBlend(lastDrawn, pose, runway, positionOnRunway, step.dt) : null;
     const lastFrame = { nextReportAt, newestReportAt, positionOnRunway, time };
-    const newBlend: RunningBlend = { ...lastFrame, at: time, ...(blend ?? createFinishedBlend(pose.speed)) };
+    const newBlend: RunwayBlendState = { ...lastFrame, at: time, ...(blend ?? createEmptyBlend(pose.speed)) };
     runningBlends.set(aircraft, newBlend);
     return newBlend;
   }
@@ -147,20 +146,21 @@ export function createRunwayRoll(lines: GuideLines) {
     blend.time = time;
     blend.positionOnRunway = positionOnRunway;
 
-    const offsetShare = remainingOffsetShare((time - blend.at) / blend.duration);
-    const fadingS = blend.speedFadeS * leadShareWhileSpeedFades((time - blend.at) / blend.speedFadeS);
+    const blendedS = time - blend.at;
+    const offsetShare = remainingOffsetShare(blendedS / blend.duration);
+    const fadingS = blend.speedFadeS * offsetShareFromSpeedDifference(blendedS / blend.speedFadeS);
     const x = positionOnRunway[0] + blend.offset[0] * offsetShare + blend.speedDifference[0] * fadingS;
     const z = positionOnRunway[1] + blend.offset[1] * offsetShare + blend.speedDifference[1] * fadingS;
-    writeGuidedPose(guided, pose, x, z);
-    const { renderState: drawn } = aircraft;
-    if (drawn && elapsed > 0) {
+    writeGuidedPose(pose, x, z, guided);
+    const { renderState: lastDrawn } = aircraft;
+    if (lastDrawn && elapsed > 0) {
       // Calculates the speed from the drawn positions. The simulation that continues this movement needs the drawn
       // speed, not that of the track.
-      guided.speed = (planDistance(drawn.position, guided.position) / elapsed) * KMH_PER_MPS;
+      guided.speed = (planDistance(lastDrawn.position, guided.position) / elapsed) * KMH_PER_MPS;
     } else if (time === blend.at) {
       guided.speed = blend.speed;
     }
-    guided.yaw = yawOnRunway(pose, runway, drawn, dt);
+    guided.yaw = yawOnRunway(pose, runway, lastDrawn, dt);
     return guided;
   }
 
@@ -174,11 +174,12 @@ const isOnRunway = ({ a, b, width }: GuideSegment, [x, , z]: ScenePoint): boolea
 const speedAfterStandingStart = (metres: number, seconds: number): number => (2 * metres * KMH_PER_MPS) / seconds;
 
 /**
- * Whether a new report has moved the track: since the last frame, the reported position has shifted by more than the
- * aircraft's own movement. This happens when a report replaces a prediction, or changes the curve that leads to it.
+ * Whether a new report has shifted the track by a distance that should be blended away. Since the last frame, the
+ * reported position has then moved further than the aircraft. This happens when a report replaces a prediction, or
+ * changes the curve that leads to it.
  */
-function hasReportedTrackShifted(
-  lastFrame: RunningBlend,
+function hasShiftToBlend(
+  lastFrame: RunwayBlendState,
   { speed, yaw }: AircraftPose,
   { direction }: GuideSegment,
   [x, z]: PlanPoint,
@@ -189,11 +190,11 @@ function hasReportedTrackShifted(
   const expectedX = lastFrame.positionOnRunway[0] + movedM * Math.cos(course);
   const expectedZ = lastFrame.positionOnRunway[1] - movedM * Math.sin(course);
   const shiftM = Math.hypot(x - expectedX, z - expectedZ);
-  return shiftM > ROLL.correctionM.min && shiftM < ROLL.correctionM.max;
+  return shiftM > ROLL.blendableShiftM.min && shiftM < ROLL.blendableShiftM.max;
 }
 
 /** Returns a blend without any effect: the aircraft is drawn exactly at its reported position. `speed` is in km/h. */
-const createFinishedBlend = (speed: number): RollBlend => ({
+const createEmptyBlend = (speed: number): RunwayBlend => ({
   speed,
   offset: [0, 0],
   speedDifference: [0, 0],
@@ -206,21 +207,25 @@ const createFinishedBlend = (speed: number): RollBlend => ({
  * because it is too far away or would have to roll backwards.
  */
 function createBlend(
-  drawn: AircraftPose,
+  lastDrawn: AircraftPose,
   { speed, yaw }: AircraftPose,
   { direction }: GuideSegment,
   [x, z]: PlanPoint,
   dt: number,
-): RollBlend | null {
-  const drawnMps = drawn.speed / KMH_PER_MPS;
-  const drawnYaw = drawn.yaw ?? direction;
+): RunwayBlend | null {
+  const drawnMps = lastDrawn.speed / KMH_PER_MPS;
+  const drawnYaw = lastDrawn.yaw ?? direction;
   const drawnVelocityX = drawnMps * Math.cos(drawnYaw);
   const drawnVelocityZ = -drawnMps * Math.sin(drawnYaw);
-  const offset: PlanPoint = [drawn.position[0] + drawnVelocityX * dt - x, drawn.position[2] + drawnVelocityZ * dt - z];
+  const offset: PlanPoint = [
+    lastDrawn.position[0] + drawnVelocityX * dt - x,
+    lastDrawn.position[2] + drawnVelocityZ * dt - z,
+  ];
   const offsetM = Math.hypot(...offset);
   const asideM = Math.abs(offset[0] * Math.sin(direction) + offset[1] * Math.cos(direction));
-  const maxOffsetM = drawn.groundGuided || wasMovedOffTrack(drawn) ? ROLL.maxBehindM : MAX_SIDESTEP_M;
-  if (asideM > MAX_SIDESTEP_M || offsetM > maxOffsetM) return null;
+  const maxOffsetM =
+    lastDrawn.groundGuided || wasMovedByGuideOrSimulation(lastDrawn) ? ROLL.maxBehindM : MAX_SIDEWAYS_MOVE_M;
+  if (asideM > MAX_SIDEWAYS_MOVE_M || offsetM > maxOffsetM) return null;
 
   const trackMps = speed / KMH_PER_MPS;
   const course = yaw ?? direction;
@@ -233,56 +238,66 @@ function createBlend(
     drawnVelocityZ + trackMps * Math.sin(course),
   ];
   const speedFadeS = speedFadingTime(Math.hypot(...speedDifference));
-  return { speed: drawn.speed, offset, speedDifference, duration, speedFadeS };
+  return { speed: lastDrawn.speed, offset, speedDifference, duration, speedFadeS };
 }
 
 /** Returns the yaw of an aircraft on a runway. Its nose turns gradually until it points along the centre line. */
 function yawOnRunway(
   { yaw, speed }: AircraftPose,
   { direction }: GuideSegment,
-  drawn: AircraftPose | undefined,
+  lastDrawn: AircraftPose | undefined,
   dt: number,
 ): number | null {
   if (!isNumber(yaw)) return yaw;
   const runwayYaw = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
   return speed < ROLL.fromKmh
-    ? yawWhileTaxiing(yaw, speed, runwayYaw, drawn, dt)
-    : turnNoseTowardsRunway(yaw, runwayYaw, drawn, dt);
+    ? yawWhileTaxiing(yaw, speed, runwayYaw, lastDrawn, dt)
+    : turnNoseTowardsRunway(yaw, runwayYaw, lastDrawn, dt);
 }
 
 function yawWhileTaxiing(
-  yaw: number,
+  reportedYaw: number,
   speedKmh: number,
   runwayYaw: number,
-  drawn: AircraftPose | undefined,
+  lastDrawn: AircraftPose | undefined,
   dt: number,
 ): number {
-  const isDrawnOnTrack = !drawn || !wasMovedOffTrack(drawn);
-  if (isDrawnOnTrack) return yaw;
+  const isDrawnAtReportedPosition = !lastDrawn || !wasMovedByGuideOrSimulation(lastDrawn);
+  if (isDrawnAtReportedPosition) return reportedYaw;
   // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
-  const staysInLine = speedKmh > ROLL.canTurnBelowKmh && angleBetween(yaw, runwayYaw) < ROLL.turnOffYaw;
-  const wantedYaw = staysInLine ? runwayYaw : yaw;
-  return turnTowards(drawn.yaw ?? wantedYaw, wantedYaw, ROLL.slowTurnPerS * dt);
+  const mustStayInLine = speedKmh > ROLL.canTurnBelowKmh && angleBetween(reportedYaw, runwayYaw) < ROLL.turnOffYaw;
+  const wantedYaw = mustStayInLine ? runwayYaw : reportedYaw;
+  return turnTowards(lastDrawn.yaw ?? wantedYaw, wantedYaw, ROLL.slowTurnPerS * dt);
 }
 
-function turnNoseTowardsRunway(yaw: number, runwayYaw: number, drawn: AircraftPose | undefined, dt: number): number {
-  if (angleBetween(yaw, runwayYaw) >= ROLL.maxNoseError) return yaw;
-  const drawnYaw = drawn?.ground ? drawn.yaw : null;
-  const isDrawnYawClose = isNumber(drawnYaw) && angleBetween(drawnYaw, yaw) < ROLL.maxNoseError;
-  const maxTurn = ROLL.fastTurnPerS * MathUtils.clamp(dt, 0, MAX_STEP_S);
-  return turnTowards(isDrawnYawClose ? drawnYaw : yaw, runwayYaw, maxTurn);
+function turnNoseTowardsRunway(
+  reportedYaw: number,
+  runwayYaw: number,
+  lastDrawn: AircraftPose | undefined,
+  dt: number,
+): number {
+  if (angleBetween(reportedYaw, runwayYaw) >= ROLL.maxNoseError) return reportedYaw;
+  const drawnYaw = lastDrawn?.ground ? lastDrawn.yaw : null;
+  const isDrawnYawClose = isNumber(drawnYaw) && angleBetween(drawnYaw, reportedYaw) < ROLL.maxNoseError;
+  const startYaw = isDrawnYawClose ? drawnYaw : reportedYaw;
+  return turnTowards(startYaw, runwayYaw, ROLL.fastTurnPerS * MathUtils.clamp(dt, 0, MAX_STEP_S));
 }
 
 const angleBetween = (yaw: number, otherYaw: number): number => Math.abs(wrapAngle(yaw - otherYaw));
 
-/** Whether the aircraft is drawn beside the runway or still turning onto it, although it is already reported there. */
-export function isDrawnOnWayToRunway(
+/**
+ * Whether a taxiing aircraft is drawn beside the runway or still turning onto it, although it is already reported on
+ * it.
+ */
+export function isDrawnOffRunway(
   { a: runwayStart, b: runwayEnd, direction: runwayYaw }: GuideSegment,
-  { groundGuide, renderState: drawn }: ObservedAircraft,
+  { groundGuide, renderState: lastDrawn }: ObservedAircraft,
 ): boolean {
-  if (!drawn?.ground || !(groundGuide || drawn.lastObserved)) return false;
-  const [x, , z] = drawn.position;
-  const turnFromRunway = (drawn.yaw ?? runwayYaw) - runwayYaw;
+  if (!lastDrawn?.ground) return false;
+  const isTaxiingToReport = Boolean(groundGuide || lastDrawn.lastObserved);
+  if (!isTaxiingToReport) return false;
+  const [x, , z] = lastDrawn.position;
+  const turnFromRunway = (lastDrawn.yaw ?? runwayYaw) - runwayYaw;
   const isInLine = Math.abs(Math.sin(turnFromRunway)) < Math.sin(ROLL.maxAngleToRunway);
   const isBesideRunway = distanceToSegment(runwayStart, runwayEnd, x, z) > OFF_ROUTE_M;
   return isBesideRunway || !isInLine;

@@ -1,3 +1,4 @@
+import { MathUtils } from 'three';
 import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
@@ -20,15 +21,15 @@ export function runwaysOf({ features }: { features: readonly SceneFeature[] }): 
 const NOT_DISPLACED: [number, number] = [0, 0];
 
 /**
- * Returns the distance in metres from the end of the runway to its displaced threshold. `landsOverFirstPoint` selects
- * the end: that at the runway's first point, or the other one. The data name the second point's distance first.
+ * Returns the distance in metres from the end of the runway to its displaced threshold. `isLandingFromFirstPoint`
+ * selects the end: that at the runway's first point, or the other one. The data name the second point's distance first.
  */
-export function displacedThreshold(
+export function thresholdDisplacement(
   { displaced = NOT_DISPLACED }: Pick<SceneFeature, 'displaced'>,
-  landsOverFirstPoint: boolean,
+  isLandingFromFirstPoint: boolean,
 ): number {
   const [metresAtSecondPoint, metresAtFirstPoint] = displaced;
-  return landsOverFirstPoint ? metresAtFirstPoint : metresAtSecondPoint;
+  return isLandingFromFirstPoint ? metresAtFirstPoint : metresAtSecondPoint;
 }
 
 /** A runway's centre line: its first point, and the unit vector `u` along it. */
@@ -41,6 +42,9 @@ export const distanceAlongRunway = ({ start, u }: CentreLine, x: number, z: numb
 /** Returns how many metres to the left of the centre line a point lies; negative to the right of it. */
 export const offsetFromCentreLine = ({ start, u }: CentreLine, x: number, z: number): number =>
   (x - start[0]) * u[1] - (z - start[1]) * u[0];
+
+/** Slope of the path on which aircraft approach a runway. */
+export const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
 
 /** Distance from the threshold to where aircraft usually touch down. */
 export const TOUCHDOWN_M = 300;

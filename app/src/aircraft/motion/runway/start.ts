@@ -299,7 +299,7 @@ function classifyMovement(
 
   const isProbablyArriving = hasJustDescended && !isLiftingOff && !isInitialClimb(situation) && !isDeparting;
   if (isProbablyArriving) return null;
-  const isTakingOff = (isTakeOffRoll(situation) || isLiftingOff) && (pose.ground || drawnHeight < JUST_OFF_M);
+  const isTakingOff = (isReportedOnTakeOffRoll(situation) || isLiftingOff) && (pose.ground || drawnHeight < JUST_OFF_M);
   const isClimbingOut = !isArriving && isClimbOut(situation);
   const areOnGround = pose.ground && previousReport.on_ground === true && latestReport.on_ground === true;
   const isEnteringRunway =
@@ -385,7 +385,7 @@ function isRollReportedAirborne(situation: Situation): boolean {
 }
 
 /** Whether the aircraft rolls along the runway without slowing down. */
-function isTakeOffRoll(situation: Situation): boolean {
+function isReportedOnTakeOffRoll(situation: Situation): boolean {
   const { previousReport, latestReport, latestProjection, halfWidth, pose } = situation;
   return (
     previousReport.on_ground === true &&
@@ -416,11 +416,12 @@ function isInitialClimb(situation: Situation): boolean {
 /** Whether the aircraft is drawn flying, and climbs away from the runway. */
 function isClimbOut(situation: Situation): boolean {
   const { pose, evidence, drawnHeight, frame } = situation;
-  const hasJustLiftedOff =
-    drawnHeight >= JUST_LIFTED_OFF_M.min && drawnHeight <= JUST_LIFTED_OFF_M.max && isTakeOffRoll(situation);
+  const isJustAboveRunway = drawnHeight >= JUST_LIFTED_OFF_M.min && drawnHeight <= JUST_LIFTED_OFF_M.max;
+  const hasJustLiftedOff = isJustAboveRunway && isReportedOnTakeOffRoll(situation);
+  const { rising: isReportedClimbing } = evidence;
   return (
     !pose.ground &&
-    (evidence.rising || isInitialClimb(situation) || hasJustLiftedOff) &&
+    (isReportedClimbing || isInitialClimb(situation) || hasJustLiftedOff) &&
     drawnHeight <= CLIMB_OUT.maxHeightM &&
     frame.along > 0 &&
     isInLine(situation, CLIMB_OUT.maxTurn)

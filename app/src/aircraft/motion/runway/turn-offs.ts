@@ -12,7 +12,7 @@ export type TurnOff = {
    * Whether the turn-off is made for landings in the other direction. An aircraft would have to turn sharply to take
    * it.
    */
-  isForOtherDirection: boolean;
+  isForOppositeLanding: boolean;
 };
 
 /** Turn-offs for the other direction have a smaller cosine of the angle to the direction of travel. */
@@ -34,7 +34,7 @@ export function findTurnOffs(
       const alignment = edge.ux * direction[0] + edge.uz * direction[1];
       if (edge.to.runway || alignment <= minAlignment) return [];
       const exit = backProjectOntoLine(from, direction, node.point, edge.to.point);
-      return exit ? [{ node, edge, exit, isForOtherDirection: alignment < MIN_FORWARD_ALIGNMENT }] : [];
+      return exit ? [{ node, edge, exit, isForOppositeLanding: alignment < MIN_FORWARD_ALIGNMENT }] : [];
     });
   });
 }

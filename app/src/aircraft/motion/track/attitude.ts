@@ -5,7 +5,7 @@ import { isGoAroundActive } from '../runway/go-around';
 import type { RunwayPhase } from '../runway/phases';
 import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
-import { indexOfNextReport, mayBeOneMovement } from './reports';
+import { areContinuous, indexOfNextReport } from './reports';
 
 const { clamp, degToRad, radToDeg } = MathUtils;
 
@@ -89,8 +89,8 @@ function pathAngle(verticalFpm: number | null | undefined, speedKmh: number | nu
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
-/** An attitude phase, and the name of the pitch in `AttitudeProfile` that belongs to it. Null means level. */
-type RunwayAttitude = readonly [phase: AttitudePhase, pitchName: 'rotate' | 'approach' | 'flare' | 'climb' | null];
+/** An attitude phase, and the name of the pitch in `AttitudeProfile` that belongs to it. */
+type RunwayAttitude = readonly [phase: AttitudePhase, pitchName: 'rotate' | 'approach' | 'flare' | 'climb' | 'level'];
 /** The attitude in each phase of a simulated landing or take-off. */
 const RUNWAY_ATTITUDES: Partial<Record<RunwayPhase, RunwayAttitude>> = {
   rotation: ['rotation', 'rotate'],
@@ -98,16 +98,16 @@ const RUNWAY_ATTITUDES: Partial<Record<RunwayPhase, RunwayAttitude>> = {
   flare: ['flare', 'flare'],
   goCandidate: ['go-around', 'approach'],
   goAround: ['go-around', 'climb'],
-  entry: ['ground', null],
-  align: ['ground', null],
-  roll: ['ground', null],
-  rtoCandidate: ['ground', null],
-  rto: ['ground', null],
-  safetyStop: ['ground', null],
-  wait: ['ground', null],
-  taxi: ['ground', null],
-  exit: ['ground', null],
-  rollout: ['ground', null],
+  entry: ['ground', 'level'],
+  align: ['ground', 'level'],
+  roll: ['ground', 'level'],
+  rtoCandidate: ['ground', 'level'],
+  rto: ['ground', 'level'],
+  safetyStop: ['ground', 'level'],
+  wait: ['ground', 'level'],
+  taxi: ['ground', 'level'],
+  exit: ['ground', 'level'],
+  rollout: ['ground', 'level'],
 };
 
 type AttitudeAircraft = Pick<
@@ -151,7 +151,8 @@ export function applyAttitude(
   const wantedPitch = simulatedAttitude
     ? pitchOfRunwayPhase(simulatedAttitude, profile)
     : pitchOf(phase, flight, profile);
-  const safePitch = limitPitchNearGround(wantedPitch, pose, profile, flight.height);
+  const limitedPitch = limitPitchToAvoidTailStrike(wantedPitch, profile, flight.height);
+  const safePitch = levelOutNearGround(limitedPitch, pose, flight.height);
   const pitch = previousAttitude ? easePitch(safePitch, previousAttitude, pose, profile, time, dt) : safePitch;
 
   const { touchdownAt, isSimulated } = landing;
@@ -213,11 +214,11 @@ function readLanding(
   const landing = reusedLanding;
   const simulatedTouchdownAt = simulatedTouchdownTime(pose, previousAttitude, reported.source, time);
   const lastTouchdownAt = simulatedTouchdownAt ?? reported.touchdownAt ?? previousAttitude?.touchdownAt ?? null;
-  const isLandingNow = pose.modelLanding === true;
+  const isLandingInProgress = pose.modelLanding === true; // in the simulation
   // During a simulated landing, only its own touchdown counts, and none before that, even if the aircraft has landed
   // earlier.
-  const touchdownAt = isLandingNow ? (pose.modelTouchdownAt ?? null) : lastTouchdownAt;
-  landing.isSimulated = isLandingNow || isArrivalSimulated(pose) || simulatedTouchdownAt !== null;
+  const touchdownAt = isLandingInProgress ? (pose.modelTouchdownAt ?? null) : lastTouchdownAt;
+  landing.isSimulated = isLandingInProgress || isArrivalSimulated(pose) || simulatedTouchdownAt !== null;
   landing.simulatedTouchdownAt = simulatedTouchdownAt;
   landing.touchdownAt = touchdownAt;
   landing.elapsedS = touchdownAt === null ? Number.NaN : time - touchdownAt;
@@ -237,9 +238,9 @@ function simulatedTouchdownTime(
   source: string | null,
   time: number,
 ): number | null {
-  const isRemembered =
-    previousAttitude?.transitionSource === source && isTouchdownRecent(previousAttitude.transitionTouchdownAt, time);
-  if (isRemembered) return previousAttitude.transitionTouchdownAt;
+  const isSameSource = previousAttitude?.transitionSource === source;
+  const rememberedTouchdownAt = isSameSource ? previousAttitude.transitionTouchdownAt : null;
+  if (isTouchdownRecent(rememberedTouchdownAt, time)) return rememberedTouchdownAt;
   return isArrivalSimulated(pose) && pose.ground ? (pose.modelTouchdownAt ?? time) : null;
 }
 
@@ -271,16 +272,16 @@ const reusedFlightState: FlightState = {
 function readFlightState(
   aircraft: AttitudeAircraft,
   pose: AircraftPose,
-  { noseLower }: AttitudeProfile,
+  { noseLower: noseLoweringS }: AttitudeProfile,
   reported: ReportedState,
   { isSimulated: isLandingSimulated, elapsedS: sinceTouchdown }: Landing,
 ): FlightState {
   const flight = reusedFlightState;
   const simulatedRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
-  const mayNoseBeUp = isLandingSimulated || sinceTouchdown <= noseLower;
-  // After a landing, the aircraft counts as taxiing only when its nose wheel is down.
-  const isTaxiing = pose.inferredGround || (pose.inferredArrival && !mayNoseBeUp);
-  const hasJustTouchedDown = sinceTouchdown >= 0 && sinceTouchdown < noseLower;
+  const { inferredGround: isGroundSimulated, inferredArrival: isArrivalSimulated } = pose;
+  const isStillLanding = isLandingSimulated || sinceTouchdown <= noseLoweringS;
+  const isTaxiing = isGroundSimulated || (isArrivalSimulated && !isStillLanding);
+  const hasJustTouchedDown = sinceTouchdown >= 0 && sinceTouchdown < noseLoweringS;
   flight.height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
   flight.speed = pose.speed ?? aircraft.speed_kmh ?? 0;
   flight.verticalFpm = isNumber(simulatedRate) ? simulatedRate : reported.verticalFpm;
@@ -329,18 +330,24 @@ function pitchOf(phase: AttitudePhase, flight: FlightState, profile: AttitudePro
 }
 
 const pitchOfRunwayPhase = ([, pitchName]: RunwayAttitude, profile: AttitudeProfile): number =>
-  pitchName === null ? 0 : profile[pitchName];
+  pitchName === 'level' ? 0 : profile[pitchName];
 
-/** Limits the pitch, so that the tail does not touch the ground, and lowers the nose just before the wheels touch. */
-function limitPitchNearGround(pitch: number, pose: AircraftPose, profile: AttitudeProfile, height: number): number {
-  const { climb: maxPitchInAir, nearGround: maxPitchOnGround } = profile;
+function limitPitchToAvoidTailStrike(
+  pitch: number,
+  { climb: maxPitchInAir, nearGround: maxPitchOnGround }: AttitudeProfile,
+  height: number,
+): number {
   const maxPitch = maxPitchOnGround + (maxPitchInAir - maxPitchOnGround) * smooth(height / TAIL_CLEAR_M);
-  const limitedPitch = clamp(pitch, MIN_PITCH_DEG, maxPitch);
-  // The nose is not lowered here after the touchdown, when `easePitch` does that gradually, nor in a simulated flare,
-  // which ends with a raised nose.
+  return clamp(pitch, MIN_PITCH_DEG, maxPitch);
+}
+
+/**
+ * Lowers the nose just before the wheels touch the ground. After the touchdown, `easePitch` does that gradually. A
+ * simulated flare ends with a raised nose.
+ */
+function levelOutNearGround(pitch: number, pose: AircraftPose, height: number): number {
   const isFlareSimulated = pose.runwayControlled && pose.runwayPhase === 'flare';
-  if (pose.ground || isFlareSimulated) return limitedPitch;
-  return limitedPitch * smooth(height / LEVELING_HEIGHT_M);
+  return pose.ground || isFlareSimulated ? pitch : pitch * smooth(height / LEVELING_HEIGHT_M);
 }
 
 /** Returns the pitch of this frame. It changes gradually, and on the ground the nose rises only for a take-off. */
@@ -398,7 +405,7 @@ function findTouchdown(history: readonly ObservationSample[], time: number): num
     const report = history[index];
     const previousReport = history[index - 1];
     if (report.observed_at > time || !report.on_ground || previousReport.on_ground) continue;
-    if (mayBeOneMovement(previousReport, report)) return report.observed_at;
+    if (areContinuous(previousReport, report)) return report.observed_at;
   }
   return null;
 }

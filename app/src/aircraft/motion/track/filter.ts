@@ -1,8 +1,8 @@
 import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfHeading } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
-import { repairReport } from './report-repairs';
-import { courseOf, hasVelocity, mayBeOneMovement, speedOf } from './reports';
+import { type Neighbours, repairReport } from './report-repairs';
+import { areContinuous, courseOf, hasVelocity, speedOf } from './reports';
 import { findStrayReports } from './stray-reports';
 
 type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
@@ -94,7 +94,7 @@ function filterHistory(history: readonly ObservationSample[], sceneBearing: numb
   let axes: AxisState[] = [];
   let previous: ObservationSample | undefined;
   let outlier: ObservationSample | undefined;
-  let reportWithVelocity = history[0]?.on_ground ? undefined : history.find(hasVelocity);
+  let lastReportWithVelocity = history[0]?.on_ground ? undefined : history.find(hasVelocity);
   const strays = findStrayReports(history, sceneBearing);
   const plausible = history.filter((sample) => !strays.has(sample));
 
@@ -114,15 +114,20 @@ function filterHistory(history: readonly ObservationSample[], sceneBearing: numb
   return history.map((reported) => {
     const isStray = strays.has(reported);
     const index = plausible.indexOf(reported);
-    const neighbours = { before: previous, reportWithVelocity, after: plausible[index + 1], sceneBearing };
+    const neighbours: Neighbours = {
+      before: previous,
+      lastReportWithVelocity,
+      after: plausible[index + 1],
+      sceneBearing,
+    };
     const sample = isStray ? reported : repairReport(reported, neighbours);
-    if (!isStray && hasVelocity(reported)) reportWithVelocity = reported;
+    if (!isStray && hasVelocity(reported)) lastReportWithVelocity = reported;
     const { position } = sample;
-    const velocity = measuredVelocity(sample, sceneBearing);
+    const velocity = reportedVelocityOf(sample, sceneBearing);
     const createAxisStates = () => position.map((value, axis) => createAxisState(value, velocity[axis]));
 
     const gap = previous ? sample.observed_at - previous.observed_at : 0;
-    if (!previous || !mayBeOneMovement(previous, sample)) {
+    if (!previous || !areContinuous(previous, sample)) {
       if (isStray) return { sample, rejected: true, reason: 'position-innovation' };
       axes = createAxisStates();
       return accept(sample, { reacquired: false });
@@ -168,7 +173,7 @@ function outlierScore(
 }
 
 /** Returns the reported velocity along the three axes, with undefined for what is missing. */
-function measuredVelocity(sample: ObservationSample, sceneBearing: number): (number | undefined)[] {
+function reportedVelocityOf(sample: ObservationSample, sceneBearing: number): (number | undefined)[] {
   const { on_ground, vertical_rate, speed_kmh } = sample;
   const course = courseOf(sample);
   const reportedClimb = isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;

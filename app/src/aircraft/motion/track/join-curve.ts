@@ -11,7 +11,7 @@ export const remainingOffsetShare = (timeShare: number): number => 1 - MathUtils
  * falls back. Returns this lead as a share of speed difference × duration. At first the lead grows at the full
  * difference in speed (slope 1). At the end it is gone and no longer changes (value, slope and curvature 0).
  */
-export function leadShareWhileSpeedFades(timeShare: number): number {
+export function offsetShareFromSpeedDifference(timeShare: number): number {
   if (timeShare < 0) return timeShare; // the same slope as at the beginning
   if (timeShare > 1) return 0;
   return timeShare - 6 * timeShare ** 3 + 8 * timeShare ** 4 - 3 * timeShare ** 5;

@@ -36,12 +36,13 @@ export function lastPositionPoseOf(aircraft: ObservedAircraft, sceneBearing: num
 /** Copies a pose for an aircraft that no longer moves. */
 function createStoppedPose(pose: AircraftPose, time: number): AircraftPose {
   const { predicted, modelLanding, modelTakeoff, inferredGround, inferredArrival } = pose;
+  const wasSimulated = modelLanding || modelTakeoff || inferredGround || inferredArrival;
   return Object.assign(copyAircraftPose(pose), {
     time,
     speed: 0,
     waiting: true,
     lastObserved: true,
-    positionEstimated: Boolean(predicted || modelLanding || modelTakeoff || inferredGround || inferredArrival),
+    positionEstimated: Boolean(predicted || wasSimulated),
     predicted: false,
     modelLanding: false,
     modelTakeoff: false,
@@ -81,25 +82,21 @@ const TRANSLUCENT = { transparent: true, depthWrite: false, forceSinglePass: tru
  * `opacity` fades the model out. The model must have its own materials, because otherwise other models would fade with
  * it.
  */
-export function setLastPositionGhost(object: Object3D, lost: boolean, opacity = 1): void {
-  object.userData.visualLastPosition = lost;
-  let originalLook = originalLooks.get(object);
-  if (!lost) {
-    if (!originalLook) return;
-    restore(originalLook);
-    originalLooks.delete(object);
+export function setLastPositionGhost(object: Object3D, isTranslucent: boolean, opacity = 1): void {
+  object.userData.visualLastPosition = isTranslucent;
+  if (!isTranslucent) {
+    restoreOriginalLook(object);
     return;
   }
-  if (!originalLook) {
-    originalLook = makeTranslucent(object);
-    originalLooks.set(object, originalLook);
-  }
+  const { materials } = originalLooks.get(object) ?? makeTranslucent(object);
   const share = GHOST_OPACITY * MathUtils.clamp(opacity, 0, 1);
-  for (const saved of originalLook.materials) saved.material.opacity = saved.opacity * share;
+  for (const original of materials) original.material.opacity = original.opacity * share;
 }
 
+/** Returns the original look, which is also stored for `restoreOriginalLook`. */
 function makeTranslucent(object: Object3D): OriginalLook {
   const originalLook: OriginalLook = { materials: [], meshes: [] };
+  originalLooks.set(object, originalLook);
   const seen = new Set<Material>();
   object.traverse((part) => {
     const mesh = part as Mesh;
@@ -117,7 +114,11 @@ function makeTranslucent(object: Object3D): OriginalLook {
   return originalLook;
 }
 
-function restore({ materials, meshes }: OriginalLook): void {
+function restoreOriginalLook(object: Object3D): void {
+  const originalLook = originalLooks.get(object);
+  if (!originalLook) return;
+  originalLooks.delete(object);
+  const { materials, meshes } = originalLook;
   for (const { material, ...look } of materials) Object.assign(material, look, { needsUpdate: true });
   for (const { mesh, castShadow } of meshes) mesh.castShadow = castShadow;
 }

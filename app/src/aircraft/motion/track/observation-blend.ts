@@ -62,12 +62,12 @@ export function blendGroundObservation(
   if (runningBlend && (reportAgeS >= maxReportAgeS || time < runningBlend.lastTime))
     aircraft.groundObservationJoin = null;
 
-  const drawn = aircraft.motionOutput;
-  const isReportedAfterSimulation = drawn?.inferredGround === true && aircraft.motionStamp !== lastReportAt;
-  if (on_ground === true && drawn && (aircraft.groundObservationJoin || isReportedAfterSimulation)) {
+  const lastDrawn = aircraft.motionOutput;
+  const isReportedAfterSimulation = lastDrawn?.inferredGround === true && aircraft.motionStamp !== lastReportAt;
+  if (on_ground === true && lastDrawn && (aircraft.groundObservationJoin || isReportedAfterSimulation)) {
     const pose = smoothedPose(aircraft, time, sceneBearing, into);
-    if (pose?.ground && drawn.ground) {
-      const blend = startOrContinueBlend(aircraft, pose, drawn, {
+    if (pose?.ground && lastDrawn.ground) {
+      const blend = startOrContinueBlend(aircraft, pose, lastDrawn, {
         time,
         dt,
         lastReportAt,

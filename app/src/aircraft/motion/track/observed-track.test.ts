@@ -11,7 +11,7 @@ import {
   seedMotionOutput,
   smoothedPose,
 } from './observed-track';
-import { adoptNewSource } from './receiver-change';
+import { relabelHistoryIfSameTrack } from './receiver-change';
 import { createDelayedRenderClock } from './render-clock';
 
 const times = (aircraft: ObservedAircraft) => aircraft.history.map(({ observed_at }) => observed_at);
@@ -576,7 +576,7 @@ test.each([
     report(30 + count, { source: 'MLAT', position: [(30 + count) * 90 + off, 500, 0] }),
   );
   const next = { ...samples.pop()!, samples };
-  appendObservation(aircraft, adoptNewSource(aircraft, next, BEARING), { resetOnDiscontinuity: true });
+  appendObservation(aircraft, relabelHistoryIfSameTrack(aircraft, next, BEARING), { resetOnDiscontinuity: true });
   expect(smoothedPose(aircraft, 25, BEARING)!.position[0]).toBeCloseTo(drawnX, 0);
 });
 

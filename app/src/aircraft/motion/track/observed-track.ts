@@ -10,10 +10,10 @@ import {
 import { cubicDistance, isNumber, KMH_PER_MPS, MAX_END_SPEED_RATIO, wrapAngle, yawOfHeading } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
-import { leadShareWhileSpeedFades, remainingOffsetShare, speedFadingTime } from './join-curve';
+import { offsetShareFromSpeedDifference, remainingOffsetShare, speedFadingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
-import { hasVelocity, indexOfNextReport, MAX_GAP_S, mayBeOneMovement } from './reports';
+import { areContinuous, hasVelocity, indexOfNextReport, MAX_GAP_S } from './reports';
 
 const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /**
@@ -179,7 +179,7 @@ export function interpolatedPose(
     return pose;
   }
   const to = history[index];
-  if (!to || !mayBeOneMovement(from, to)) {
+  if (!to || !areContinuous(from, to)) {
     pose.waiting = true;
     return pose;
   }
@@ -229,7 +229,7 @@ export function smoothedPose(
 
   if (index > 0 && index < accepted.length) {
     const [from, to] = [accepted[index - 1], accepted[index]];
-    const isContinuous = mayBeOneMovement(from.sample, to.sample) || isContinuouslyAirborneBetween(entries, from, to);
+    const isContinuous = areContinuous(from.sample, to.sample) || isContinuouslyAirborneBetween(entries, from, to);
     writePoseBetween(from, to, isContinuous, time, sceneBearing, track.model, pose);
   } else {
     const nearestEntry = accepted[Math.max(0, index - 1)];
@@ -237,7 +237,7 @@ export function smoothedPose(
     const { sample: latestReport } = entries[entries.length - 1];
     // The prediction lasts longer if there are later reports from the air with wrong positions, because they show that
     // the aircraft still flies.
-    const isStillFlying = !report.on_ground && !latestReport.on_ground && mayBeOneMovement(report, latestReport);
+    const isStillFlying = !report.on_ground && !latestReport.on_ground && areContinuous(report, latestReport);
     const unansweredS = report.on_ground ? 0 : (track.feedOutageS ?? 0);
     const steadySeconds =
       PREDICTION_S.steady + unansweredS + (isStillFlying ? latestReport.observed_at - report.observed_at : 0);
@@ -293,7 +293,7 @@ function isContinuouslyAirborneBetween(
 ): boolean {
   for (let index = entries.indexOf(from); entries[index] !== to; index += 1) {
     const [report, nextReport] = [entries[index].sample, entries[index + 1].sample];
-    if (nextReport.on_ground || !mayBeOneMovement(report, nextReport)) return false;
+    if (nextReport.on_ground || !areContinuous(report, nextReport)) return false;
   }
   return true;
 }
@@ -394,7 +394,7 @@ function writeCubic(
     position[axis] = earlier.position[axis];
   }
   if (meanSpeedSquared < 1e-12) return;
-  // How much of each end velocity points backwards, as a timeShare of the mean velocity (0 or negative). It is
+  // How much of each end velocity points backwards, as a share of the mean velocity (0 or negative). It is
   // subtracted below, so that the curve never runs back.
   const startBackwards = Math.min(0, startAlongMean / meanSpeedSquared);
   const endBackwards = Math.min(0, endAlongMean / meanSpeedSquared);
@@ -432,7 +432,9 @@ export function observedMotionPose(
   if (!pose) return null;
   const filtered = filteredTrack(track, sceneBearing);
   const { accepted, entries } = filtered;
-  if (!track.motionOutput && !isPositionKnownAt(time, accepted[0])) return null;
+  const [firstEntry] = accepted;
+  const isBeforeFirstReport = time < firstEntry.sample.observed_at;
+  if (!track.motionOutput && isBeforeFirstReport && !canExtrapolateBackTo(time, firstEntry)) return null;
   const newest = accepted[accepted.length - 1];
   const lastReportAt = entries[entries.length - 1].sample.observed_at; // even if its position was rejected
   const groundY = pose.position[1];
@@ -450,10 +452,10 @@ export function observedMotionPose(
     pose.reanchored = true;
   }
 
-  const reacquiredAt = findUnhandledReacquisition(accepted, time, track);
-  if (reacquiredAt !== null) {
+  const newTrackAt = findNewTrackStart(accepted, time, track);
+  if (newTrackAt !== null) {
     track.motionJoin = undefined;
-    track.motionReacquisition = reacquiredAt;
+    track.motionReacquisition = newTrackAt;
     if (previous) pose.reanchored = true;
   }
   // If two successive reports cannot belong to one movement, the aircraft waits at the earlier one.
@@ -470,10 +472,10 @@ export function observedMotionPose(
     newest.sample.observed_at !== track.motionStamp ||
     lastReportAt !== track.motionReportedAt ||
     hasPassedReport(accepted, track.motionTime, time);
-  const mayBlend = isContinuous && !pose.ground && reacquiredAt === null && !isHeld;
+  const mayBlend = isContinuous && !pose.ground && newTrackAt === null && !isHeld;
   if (previous && mayBlend && hasTrackChanged) {
-    const maxM = maxBlendDistance(track, previous, filtered);
-    updateBlend(track, pose, previous, { time, sceneBearing, elapsed, maxM });
+    const maxDistanceM = maxDistanceWithoutJump(track, previous, filtered);
+    updateBlendToTrack(track, pose, previous, { time, sceneBearing, elapsed, maxDistanceM });
   }
   if (track.motionJoin) applyBlend(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
@@ -504,11 +506,10 @@ export function measureMotionVelocity(
 }
 
 /**
- * Whether it is known where the aircraft was at a moment that may lie before its first report. It is not if the report
- * has no velocity, if the aircraft would have flown too low before, or if it rolls too fast to be taxiing.
+ * Whether the first report shows where the aircraft was at an earlier moment. It does not if it has no velocity, if the
+ * aircraft would have flown too low before, or if it rolls too fast to be taxiing.
  */
-function isPositionKnownAt(time: number, { sample: firstReport, velocity }: AcceptedEntry): boolean {
-  if (time >= firstReport.observed_at) return true;
+function canExtrapolateBackTo(time: number, { sample: firstReport, velocity }: AcceptedEntry): boolean {
   if (firstReport.on_ground) return (firstReport.speed_kmh ?? 0) <= FASTEST_TAXI_KMH;
   const earlierY = firstReport.position[1] + velocity[1] * (time - firstReport.observed_at);
   return hasVelocity(firstReport) && earlierY >= POSE_GROUND_Y + LOWEST_FLIGHT_M;
@@ -519,7 +520,7 @@ function isPositionKnownAt(time: number, { sample: firstReport, velocity }: Acce
  * did so, or null if the drawn motion has already reacted to that. When old reports drop out of the history, a new
  * track may also seem to begin at a report that was drawn long ago. This is ignored.
  */
-function findUnhandledReacquisition(
+function findNewTrackStart(
   accepted: readonly AcceptedEntry[],
   time: number,
   {
@@ -528,14 +529,14 @@ function findUnhandledReacquisition(
     motionStamp: newestReportAtLastFrame = -Infinity,
   }: ObservationTrack,
 ): number | null {
-  const reacquiredAt = lastReacquisitionTime(accepted, time);
-  if (reacquiredAt === null || reacquiredAt <= lastHandledAt) return null;
-  const wasInLastFrame = reacquiredAt <= newestReportAtLastFrame && reacquiredAt <= lastFrameAt;
-  return wasInLastFrame ? null : reacquiredAt;
+  const newTrackAt = lastNewTrackStart(accepted, time);
+  if (newTrackAt === null || newTrackAt <= lastHandledAt) return null;
+  const wasKnownInLastFrame = newTrackAt <= newestReportAtLastFrame && newTrackAt <= lastFrameAt;
+  return wasKnownInLastFrame ? null : newTrackAt;
 }
 
 /** Returns when the last new track began, at or before `time`, or null if there was none. */
-function lastReacquisitionTime(accepted: readonly AcceptedEntry[], time: number): number | null {
+function lastNewTrackStart(accepted: readonly AcceptedEntry[], time: number): number | null {
   for (let index = accepted.length - 1; index >= 0; index -= 1) {
     const { reacquired, sample } = accepted[index];
     if (reacquired && sample.observed_at <= time) return sample.observed_at;
@@ -550,14 +551,15 @@ function hasPassedReport(accepted: readonly AcceptedEntry[], since = Infinity, t
 }
 
 /** Returns the maximum distance over which the drawn aircraft glides to its new track. From farther away, it jumps. */
-function maxBlendDistance(
-  { renderState: drawn, motionStamp }: ObservationTrack,
+function maxDistanceWithoutJump(
+  { renderState: lastDrawn, motionStamp }: ObservationTrack,
   previousPose: AircraftPose,
   { accepted, isRevised }: FilteredTrack,
 ): number {
-  const wasSlowInAir = !previousPose.ground && previousPose.speed < FAST_KMH;
-  if (wasSlowInAir) return BLEND.maxAfterSlowingM;
-  const wasPositionWrong = isRevised || previousPose.waiting || drawn?.lastObserved;
+  const hadSlowedDownInAir = !previousPose.ground && previousPose.speed < FAST_KMH;
+  if (hadSlowedDownInAir) return BLEND.maxAfterSlowingM;
+  const wasHeldAtLastReport = previousPose.waiting || lastDrawn?.lastObserved;
+  const wasPositionWrong = isRevised || wasHeldAtLastReport;
   if (wasPositionWrong) return BLEND.maxFromWrongPositionM;
   // A single new report near the track is only a correction, so the aircraft glides there from any distance. Otherwise,
   // it may really have moved far.
@@ -583,13 +585,13 @@ function copyPositionAndAttitude(source: AircraftPose, target: AircraftPose): vo
 
 /**
  * Starts a blend from the position drawn last to the track. Keeps the running blend if it already starts there. If the
- * position is more than `maxM` from the track, the aircraft jumps instead.
+ * position is more than `maxDistanceM` from the track, the aircraft jumps instead.
  */
-function updateBlend(
+function updateBlendToTrack(
   track: ObservationTrack,
   pose: AircraftPose,
   previous: AircraftPose,
-  { time, sceneBearing, elapsed, maxM }: { time: number; sceneBearing: number; elapsed: number; maxM: number },
+  { time, sceneBearing, elapsed, maxDistanceM }: Record<'time' | 'sceneBearing' | 'elapsed' | 'maxDistanceM', number>,
 ): void {
   const offset = offsetFromTrack(track, pose, previous, elapsed);
   const velocityDifference = velocityDifferenceFromTrack(track, pose, time, sceneBearing);
@@ -597,7 +599,7 @@ function updateBlend(
   if (runningBlend && matchesDrawnMotion(runningBlend, offset, velocityDifference, time, elapsed)) return;
   track.motionJoin = undefined;
   const distance = Math.hypot(...offset);
-  if (distance > maxM) {
+  if (distance > maxDistanceM) {
     pose.reanchored = true;
     return;
   }
@@ -624,15 +626,14 @@ function velocityDifferenceFromTrack(
   time: number,
   sceneBearing: number,
 ): ScenePoint | null {
-  const { motionVelocity: velocity, motionTime } = track;
+  const { motionVelocity: drawnVelocity, motionTime: drawnAt } = track;
   const [firstReport] = filteredTrack(track, sceneBearing).samples;
   // Until the time of its first report, an aircraft on the ground is drawn standing at the reported position, so there
   // is no velocity to continue with.
-  const wasMeasuredAfterFirstReport = motionTime! - BLEND.velocitySpanS > firstReport.observed_at;
-  if (!velocity || !wasMeasuredAfterFirstReport) return null;
-  const difference = writeTrackVelocity(track, pose, time, sceneBearing);
-  for (let axis = 0; axis < 3; axis += 1) difference[axis] = velocity[axis] - difference[axis];
-  return difference;
+  const wasMeasuredAfterFirstReport = drawnAt! - BLEND.velocitySpanS > firstReport.observed_at;
+  if (!drawnVelocity || !wasMeasuredAfterFirstReport) return null;
+  const trackVelocity = writeTrackVelocity(track, pose, time, sceneBearing);
+  return drawnVelocity.map((mps, axis) => mps - trackVelocity[axis]) as ScenePoint;
 }
 
 function createBlend(
@@ -669,8 +670,8 @@ function createBlend(
  */
 function matchesDrawnMotion(
   blend: MotionJoin,
-  drawnOffset: ScenePoint,
-  drawnVelocityDifference: ScenePoint | null,
+  actualOffset: ScenePoint,
+  actualVelocityDifference: ScenePoint | null,
   time: number,
   elapsed: number,
 ): boolean {
@@ -678,12 +679,12 @@ function matchesDrawnMotion(
   for (let axis = 0; axis < 3; axis += 1) {
     const offsetInLastFrame = remainingOffsetOf(blend, axis, time - frameS);
     const offsetTwoFramesAgo = remainingOffsetOf(blend, axis, time - 2 * frameS);
-    const blendMps = (offsetInLastFrame - offsetTwoFramesAgo) / frameS;
-    const expectedOffset = offsetInLastFrame + blendMps * elapsed;
-    const isAtPosition = Math.abs(drawnOffset[axis] - expectedOffset) < BLEND.negligibleM;
-    const isAtSpeed =
-      !drawnVelocityDifference || Math.abs(drawnVelocityDifference[axis] - blendMps) < BLEND.maxSpeedErrorMps;
-    if (!isAtPosition || !isAtSpeed) return false;
+    const expectedMps = (offsetInLastFrame - offsetTwoFramesAgo) / frameS;
+    const expectedOffset = offsetInLastFrame + expectedMps * elapsed;
+    const isAtExpectedPosition = Math.abs(actualOffset[axis] - expectedOffset) < BLEND.negligibleM;
+    const hasExpectedSpeed =
+      !actualVelocityDifference || Math.abs(actualVelocityDifference[axis] - expectedMps) < BLEND.maxSpeedErrorMps;
+    if (!isAtExpectedPosition || !hasExpectedSpeed) return false;
   }
   return true;
 }
@@ -692,9 +693,10 @@ function matchesDrawnMotion(
 function remainingOffsetOf(blend: MotionJoin, axis: number, time: number): number {
   const { offset, duration, velocityDifference, velocityFadeS } = blend;
   const elapsed = time - blend.at;
-  const fromOffset = offset[axis] * remainingOffsetShare(elapsed / duration);
-  const fromSpeed = velocityDifference[axis] * velocityFadeS * leadShareWhileSpeedFades(elapsed / velocityFadeS);
-  return fromOffset + fromSpeed;
+  const positionPart = offset[axis] * remainingOffsetShare(elapsed / duration);
+  const velocityPart =
+    velocityDifference[axis] * velocityFadeS * offsetShareFromSpeedDifference(elapsed / velocityFadeS);
+  return positionPart + velocityPart;
 }
 
 function applyBlend(track: ObservationTrack, blend: MotionJoin, pose: AircraftPose, time: number): void {

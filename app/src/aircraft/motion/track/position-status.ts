@@ -96,16 +96,16 @@ function isPositionSimulated(pose: Partial<AircraftPose>): boolean {
  */
 function simulatedStatus(pose: Partial<AircraftPose>, isTaxiing = false): PositionStatus {
   const { phase, transitionKind } = pose;
-  const statusOf = (defaultPhase: string, tag: string): PositionStatus => ({
+  const createStatus = (defaultPhase: string, tag: string): PositionStatus => ({
     kind: 'model',
     phase: simulationPhaseText(phase, defaultPhase),
     tag,
     simulation: true,
   });
-  if (pose.modelTakeoff || transitionKind === 'departure') return statusOf('起飛', '起飛模擬');
+  if (pose.modelTakeoff || transitionKind === 'departure') return createStatus('起飛', '起飛模擬');
   if (pose.modelLanding || pose.inferredArrival || transitionKind === 'arrival')
-    return statusOf('降落／滑行', '降落／滑行模擬');
-  return statusOf('地面動作', pose.inferredGround || isTaxiing ? '地面模擬' : '起降模擬');
+    return createStatus('降落／滑行', '降落／滑行模擬');
+  return createStatus('地面動作', pose.inferredGround || isTaxiing ? '地面模擬' : '起降模擬');
 }
 
 type FeedSources = {

@@ -7,7 +7,7 @@ import type { ObservationSample, ObservationTrack, PositionReport } from './obse
  * Therefore the earlier reports are marked as if they came from the new source, unless its reports show a different
  * track. Returns the report to append.
  */
-export function adoptNewSource<Report extends PositionReport>(
+export function relabelHistoryIfSameTrack<Report extends PositionReport>(
   track: ObservationTrack,
   report: Report,
   sceneBearing: number,
@@ -18,29 +18,29 @@ export function adoptNewSource<Report extends PositionReport>(
   const isSameSource = [...track.history, ...newSamples].every((sample) => (sample.source ?? source) === source);
   if (isSameSource) return report;
 
-  const history = withSource(track.history, source);
-  const samples = withSource(newSamples, source);
-  if (!continuesTrack(history, [...samples, ...withSource([report], source)], sceneBearing)) return report;
+  const history = labelWithSource(track.history, source);
+  const samples = labelWithSource(newSamples, source);
+  if (!belongToSameTrack(history, [...samples, ...labelWithSource([report], source)], sceneBearing)) return report;
   track.history = history;
   return { ...report, samples };
 }
 
-const withSource = (samples: readonly ObservationSample[], source: string | undefined): ObservationSample[] =>
+const labelWithSource = (samples: readonly ObservationSample[], source: string | undefined): ObservationSample[] =>
   samples.map((sample) => ({ ...sample, source }));
 
 /**
  * Whether new reports lie on the track of the earlier ones. A single one beside it is ignored as a possible error. Only
  * several that form a track of their own count.
  */
-function continuesTrack(
+function belongToSameTrack(
   history: readonly ObservationSample[],
   newReports: readonly ObservationSample[],
   sceneBearing: number,
 ): boolean {
   const { entries } = filteredTrack({ history: [...history, ...newReports] }, sceneBearing);
-  const newEntries = entries.slice(history.length);
-  if (newEntries.some((entry) => !entry.rejected && entry.reacquired)) return false;
-  if (newEntries.some(({ rejected }) => !rejected)) return true;
-  const isSeparateTrack = filteredTrack({ history: newReports }, sceneBearing).accepted.length > 1;
-  return !isSeparateTrack;
+  const acceptedEntries = entries.slice(history.length).filter((entry) => !entry.rejected);
+  const isNewTrackAccepted = acceptedEntries.some(({ reacquired }) => reacquired);
+  if (acceptedEntries.length > 0) return !isNewTrackAccepted;
+  const formTrackOfTheirOwn = filteredTrack({ history: newReports }, sceneBearing).accepted.length > 1;
+  return !formTrackOfTheirOwn;
 }

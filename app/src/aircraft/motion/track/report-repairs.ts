@@ -1,19 +1,19 @@
 import { POSE_GROUND_Y, planDistance } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
-import { courseOf, mayBeOneMovement, speedOf } from './reports';
+import { areContinuous, courseOf, speedOf } from './reports';
 
 // Receivers omit values, repeat old ones, and get some wrong. These are corrected with the help of the reports before
 // and after.
 
-type Neighbours = {
+export type Neighbours = {
   /** The last good report before this one, repaired. */
   before?: ObservationSample;
   /**
    * The last report before this one that has speed and course, as received. If no earlier report has them, and the
    * aircraft was first reported in the air, the first later report that has them.
    */
-  reportWithVelocity?: ObservationSample;
+  lastReportWithVelocity?: ObservationSample;
   /** The next report, as received. */
   after?: ObservationSample;
   sceneBearing: number;
@@ -21,8 +21,8 @@ type Neighbours = {
 type Repair = (sample: ObservationSample, neighbours: Neighbours) => ObservationSample;
 
 const REPAIRS: readonly Repair[] = [
-  correctGroundFlag,
-  dropRepeatedVelocity,
+  correctFalseLanding,
+  dropStaleVelocity,
   fillInVelocity,
   correctStaleSpeed,
   addPushbackHeading,
@@ -36,25 +36,26 @@ export const repairReport = (report: ObservationSample, neighbours: Neighbours):
  * Corrects a report from the ground if the aircraft would have had to dive there, unless the next report is from the
  * ground, too.
  */
-function correctGroundFlag(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
-  const isReportedAsLanded = sample.on_ground && before && !before.on_ground && mayBeOneMovement(before, sample);
+function correctFalseLanding(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
+  const isReportedAsLanded = sample.on_ground && before && !before.on_ground && areContinuous(before, sample);
   if (!isReportedAsLanded || after?.on_ground) return sample;
-  const next = after && mayBeOneMovement(sample, after) ? after : undefined;
-  if (!wouldHaveDived(before, sample, next !== undefined)) return sample;
+  const next = after && areContinuous(sample, after) ? after : undefined;
+  const isFlightConfirmed = next !== undefined;
+  if (!wouldHaveDived(before, sample, isFlightConfirmed)) return sample;
   const [x, , z] = sample.position;
   return { ...sample, on_ground: false, position: [x, expectedHeight(before, next, sample), z] };
 }
 
 /**
  * `minMps` is the descent rate of a dive, twice that of any approach. Reported heights may be too high by `errorM`.
- * This is allowed for until another report confirms the landing.
+ * This is allowed for until another report confirms that the aircraft still flies.
  */
 const DIVE = { minMps: 8, errorM: 60 };
 
 /** Whether the aircraft would have had to dive to be on the ground at the time of the later report. */
-function wouldHaveDived(flying: ObservationSample, landed: ObservationSample, isConfirmed: boolean): boolean {
+function wouldHaveDived(flying: ObservationSample, landed: ObservationSample, isFlightConfirmed: boolean): boolean {
   const steepestDescentM = (landed.observed_at - flying.observed_at) * DIVE.minMps;
-  return flying.position[1] - POSE_GROUND_Y >= steepestDescentM + (isConfirmed ? 0 : DIVE.errorM);
+  return flying.position[1] - POSE_GROUND_Y >= steepestDescentM + (isFlightConfirmed ? 0 : DIVE.errorM);
 }
 
 /** Returns the height of a flying aircraft between two reports, or after the first one if there is no second. */
@@ -83,15 +84,15 @@ const SPEED_TOLERANCE_MPS = 3; // maximum difference between a right speed and t
  * Removes speed and course from a report on the ground if they are out of date. After a landing, some receivers keep
  * sending the last values from the air.
  */
-function dropRepeatedVelocity(
+function dropStaleVelocity(
   sample: ObservationSample,
-  { before, reportWithVelocity }: Neighbours,
+  { before, lastReportWithVelocity }: Neighbours,
 ): ObservationSample {
-  if (!isOnGround(sample) || !before || !reportWithVelocity || !mayBeOneMovement(before, sample)) return sample;
-  const fitsMovement = Math.abs(meanSpeedBetween(before, sample) - speedOf(sample)) < SPEED_TOLERANCE_MPS;
-  if (fitsMovement || !hasSameVelocity(sample, reportWithVelocity)) return sample;
+  if (!isOnGround(sample) || !before || !lastReportWithVelocity || !areContinuous(before, sample)) return sample;
+  const matchesDistanceCovered = Math.abs(meanSpeedBetween(before, sample) - speedOf(sample)) < SPEED_TOLERANCE_MPS;
+  if (matchesDistanceCovered || !hasSameVelocity(sample, lastReportWithVelocity)) return sample;
   // If `track` is missing, the repeated course is in `heading`, so that is removed as well.
-  const isHeadingRepeated = !isNumber(sample.track) && sample.heading === reportWithVelocity.heading;
+  const isHeadingRepeated = !isNumber(sample.track) && sample.heading === lastReportWithVelocity.heading;
   return {
     ...sample,
     speed_kmh: undefined,
@@ -113,7 +114,7 @@ const MIN_MOVEMENT_M = 4; // a shorter distance between two reports may be an er
 /** Calculates a missing speed or course from the reports before and after. */
 function fillInVelocity(
   sample: ObservationSample,
-  { before, reportWithVelocity, after, sceneBearing }: Neighbours,
+  { before, lastReportWithVelocity, after, sceneBearing }: Neighbours,
 ): ObservationSample {
   const course = courseOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
@@ -121,11 +122,11 @@ function fillInVelocity(
   const from = before && isMovementPlausible(before, sample) ? before : sample;
   const to = after && isMovementPlausible(sample, after) ? after : sample;
   if (from === to) {
-    if (!reportWithVelocity || sample.on_ground) return sample;
+    if (!lastReportWithVelocity || sample.on_ground) return sample;
     return {
       ...sample,
-      speed_kmh: sample.speed_kmh ?? reportWithVelocity.speed_kmh,
-      track: course ?? courseOf(reportWithVelocity),
+      speed_kmh: sample.speed_kmh ?? lastReportWithVelocity.speed_kmh,
+      track: course ?? courseOf(lastReportWithVelocity),
     };
   }
 
@@ -143,7 +144,7 @@ function fillInVelocity(
 function isMovementPlausible(earlier: ObservationSample, later: ObservationSample): boolean {
   const maxMps = earlier.on_ground || later.on_ground ? MAX_SPEED_MPS.ground : MAX_SPEED_MPS.air;
   const maxDistanceM = maxMps * (later.observed_at - earlier.observed_at);
-  return mayBeOneMovement(earlier, later) && planDistance(earlier.position, later.position) < maxDistanceM;
+  return areContinuous(earlier, later) && planDistance(earlier.position, later.position) < maxDistanceM;
 }
 
 /**
@@ -168,13 +169,13 @@ function estimateVelocity(
   next: ObservationSample,
   sceneBearing: number,
 ): [x: number, z: number] {
-  if (previous === sample) return velocityFromNeighbour(sample, next, sceneBearing);
-  if (next === sample) return velocityFromNeighbour(sample, previous, sceneBearing);
+  if (previous === sample) return estimateVelocityFromNeighbour(sample, next, sceneBearing);
+  if (next === sample) return estimateVelocityFromNeighbour(sample, previous, sceneBearing);
   const secondsSincePrevious = sample.observed_at - previous.observed_at;
   const secondsUntilNext = next.observed_at - sample.observed_at;
   const totalSeconds = secondsSincePrevious + secondsUntilNext;
-  const [beforeX, beforeZ] = velocityFromNeighbour(sample, previous, sceneBearing);
-  const [afterX, afterZ] = velocityFromNeighbour(sample, next, sceneBearing);
+  const [beforeX, beforeZ] = estimateVelocityFromNeighbour(sample, previous, sceneBearing);
+  const [afterX, afterZ] = estimateVelocityFromNeighbour(sample, next, sceneBearing);
   return [
     (beforeX * secondsUntilNext + afterX * secondsSincePrevious) / totalSeconds,
     (beforeZ * secondsUntilNext + afterZ * secondsSincePrevious) / totalSeconds,
@@ -182,13 +183,13 @@ function estimateVelocity(
 }
 
 /**
- * Derives the speed at a report from the speed at a neighbouring one. If an aircraft accelerates evenly, its mean speed
+ * Derives the speed at one of two reports from that at the other. If an aircraft accelerates evenly, its mean speed
  * between them is the mean of the two. This is also true of each component of its velocity.
  */
-const speedFromNeighbour = (meanMps: number, neighbourMps: number): number => 2 * meanMps - neighbourMps;
+const speedAtOtherEnd = (meanMps: number, mpsAtOneEnd: number): number => 2 * meanMps - mpsAtOneEnd;
 
 /** Estimates the velocity at a report from one of its neighbours. */
-function velocityFromNeighbour(
+function estimateVelocityFromNeighbour(
   sample: ObservationSample,
   neighbour: ObservationSample,
   sceneBearing: number,
@@ -204,7 +205,7 @@ function velocityFromNeighbour(
   if (!areBothInAir || course === null || !isNumber(neighbour.speed_kmh)) return [meanX, meanZ];
   const yaw = yawOfHeading(course, sceneBearing);
   const speed = speedOf(neighbour);
-  return [speedFromNeighbour(meanX, speed * Math.cos(yaw)), speedFromNeighbour(meanZ, -speed * Math.sin(yaw))];
+  return [speedAtOtherEnd(meanX, speed * Math.cos(yaw)), speedAtOtherEnd(meanZ, -speed * Math.sin(yaw))];
 }
 
 // Speeds are corrected if the positions show a mean speed of at least `minMeanMps`. If the reported speed differs by
@@ -216,13 +217,15 @@ const STALE_SPEED = { minMeanMps: 22, minErrorMps: 8, maxErrorMps: 30 };
  * distances to the report before and to the one after both require another speed.
  */
 function correctStaleSpeed(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
-  if (!before || !after || !mayBeOneMovement(before, sample) || !mayBeOneMovement(sample, after)) return sample;
+  if (!before || !after || !areContinuous(before, sample) || !areContinuous(sample, after)) return sample;
   const meanBefore = meanSpeedBetween(before, sample);
   const meanAfter = meanSpeedBetween(sample, after);
   if (Math.min(meanBefore, meanAfter) < STALE_SPEED.minMeanMps) return sample;
   const reportedSpeed = speedOf(sample);
-  const errorBefore = speedFromNeighbour(meanBefore, speedOf(before)) - reportedSpeed;
-  const errorAfter = speedFromNeighbour(meanAfter, speedOf(after)) - reportedSpeed;
+  const expectedFromBefore = speedAtOtherEnd(meanBefore, speedOf(before));
+  const expectedFromAfter = speedAtOtherEnd(meanAfter, speedOf(after));
+  const errorBefore = expectedFromBefore - reportedSpeed;
+  const errorAfter = expectedFromAfter - reportedSpeed;
   const haveSameSign = errorBefore * errorAfter > 0;
   const errorMps = Math.min(Math.abs(errorBefore), Math.abs(errorAfter));
   const isStale = haveSameSign && errorMps >= STALE_SPEED.minErrorMps && errorMps <= STALE_SPEED.maxErrorMps;

@@ -5,13 +5,16 @@ import type { ObservationSample } from './observed-aircraft';
 export const MAX_GAP_S = 60;
 
 /** Whether two reports come from one receiver, and are close enough in time to belong to one movement. */
-export function mayBeOneMovement(earlier: ObservationSample, later: ObservationSample): boolean {
+export function areContinuous(earlier: ObservationSample, later: ObservationSample): boolean {
   const gap = later.observed_at - earlier.observed_at;
   return earlier.source === later.source && gap > 0 && gap < MAX_GAP_S;
 }
 
-export const courseOf = ({ track, heading }: ObservationSample): number | null =>
-  isNumber(track) ? track : isNumber(heading) ? heading : null;
+/** Returns the direction of movement, degrees from north. Without it, returns the heading, or null. */
+export function courseOf({ track, heading }: ObservationSample): number | null {
+  if (isNumber(track)) return track;
+  return isNumber(heading) ? heading : null;
+}
 
 /** Returns the reported speed in m/s, or 0 if it is missing. */
 export const speedOf = ({ speed_kmh }: ObservationSample): number =>

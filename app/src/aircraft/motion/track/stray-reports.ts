@@ -9,10 +9,11 @@ import { courseOf, MAX_GAP_S, speedOf } from './reports';
 // reports is searched. Reports that are not on it are called strays.
 
 /**
- * How much a jump lowers the score of a path: by half of the path's score before it, within limits. If jumps were
- * cheaper, a path that jumps to the newest report would always beat one that leaves this report out as an error.
+ * How much a report that does not fit lowers the score of a path at most: by half of the path's score before it, within
+ * limits. If such jumps were cheaper, a path that jumps to the newest report would always beat one that leaves this
+ * report out as an error.
  */
-const JUMP = { min: 2, share: 1 / 2, max: 5 };
+const MAX_MISFIT_COST = { min: 2, scoreShare: 1 / 2, max: 5 };
 
 /**
  * A plausible path through the reports up to `last`. `score` is the number of its reports less the cost of its jumps,
@@ -31,7 +32,10 @@ export function findStrayReports(
   const paths: Path[] = [];
   for (const report of history) paths.push(findBestPathTo(report, paths, sceneBearing));
   let best = paths[0];
-  for (const path of paths) if (path.score > 1 && path.score >= best.score) best = path;
+  for (const path of paths) {
+    const joinsSeveralReports = path.previousPath !== undefined;
+    if (joinsSeveralReports && path.score >= best.score) best = path;
+  }
 
   const strays = new Set(history);
   for (let path: Path | undefined = best; path; path = path.previousPath) strays.delete(path.last);
@@ -42,9 +46,10 @@ export function findStrayReports(
 function findBestPathTo(report: ObservationSample, earlierPaths: readonly Path[], sceneBearing: number): Path {
   const course = courseOf(report);
   const newPath: Path = { score: 1, last: report, course };
+  const { scoreShare, min, max } = MAX_MISFIT_COST;
   let best = newPath;
   for (const previousPath of earlierPaths) {
-    const maxMisfitCost = MathUtils.clamp(previousPath.score * JUMP.share, JUMP.min, JUMP.max);
+    const maxMisfitCost = MathUtils.clamp(previousPath.score * scoreShare, min, max);
     const misfitCost = Math.min(misfitOf(previousPath, report, sceneBearing) ** 2, maxMisfitCost);
     const score = previousPath.score + 1 - misfitCost;
     const isBetter = score > newPath.score && score >= best.score;
@@ -70,7 +75,7 @@ function misfitOf({ last: from, course: previousCourse }: Path, to: ObservationS
   const gap = to.observed_at - from.observed_at;
   if (gap >= MAX_GAP_S) return UNKNOWN;
   const isAirborne = !from.on_ground && !to.on_ground;
-  const reports = repeatsVelocity(from, to) ? [withoutVelocity(from), withoutVelocity(to)] : [from, to];
+  const reports = isGroundVelocityStale(from, to) ? [withoutVelocity(from), withoutVelocity(to)] : [from, to];
   const reportedCourses = reports.map(courseOf).filter((course) => course !== null);
   const courses = reportedCourses.length === 0 && previousCourse !== null ? [previousCourse] : reportedCourses;
   const yaws = courses.map((course) => yawOfHeading(course, sceneBearing));
@@ -91,10 +96,10 @@ function misfitOf({ last: from, course: previousCourse }: Path, to: ObservationS
   const isOnRunway = !isAirborne && yaws.length === 2 && isStraight;
   if (!isOnRunway) return misfit;
   // Runways are straight, so any distance from the straight line is an error.
-  const [expectedX, expectedZ] = expected;
-  const lengthM = Math.hypot(expectedX, expectedZ) || 1;
+  const [expectedDx, expectedDz] = expected;
+  const lengthM = Math.hypot(expectedDx, expectedDz) || 1;
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
-  const asideM = Math.abs(dx * expectedZ - dz * expectedX) / lengthM;
+  const asideM = Math.abs(dx * expectedDz - dz * expectedDx) / lengthM;
   return Math.max(misfit, asideM / (MAX_ERROR.minM + lengthM * Math.abs(Math.sin(turn))));
 }
 
@@ -120,15 +125,15 @@ function expectedMovement(speeds: readonly number[], yaws: readonly number[], se
 function distanceFromExpected(
   from: ObservationSample,
   to: ObservationSample,
-  [expectedX, expectedZ]: readonly [number, number],
+  [expectedDx, expectedDz]: readonly [number, number],
 ): number {
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
-  if (!to.on_ground) return Math.hypot(dx - expectedX, dz - expectedZ);
+  if (!to.on_ground) return Math.hypot(dx - expectedDx, dz - expectedDz);
   const minShare = from.on_ground ? 0 : MIN_SHARE_AFTER_LANDING;
   // How much of the expected movement the aircraft has covered where it passes closest to the report
-  const nearestShare = (dx * expectedX + dz * expectedZ) / (expectedX ** 2 + expectedZ ** 2 || 1);
+  const nearestShare = (dx * expectedDx + dz * expectedDz) / (expectedDx ** 2 + expectedDz ** 2 || 1);
   const coveredShare = MathUtils.clamp(nearestShare, minShare, 1);
-  return Math.hypot(dx - coveredShare * expectedX, dz - coveredShare * expectedZ);
+  return Math.hypot(dx - coveredShare * expectedDx, dz - coveredShare * expectedDz);
 }
 
 const withoutVelocity = (report: ObservationSample): ObservationSample => ({
@@ -141,9 +146,9 @@ const withoutVelocity = (report: ObservationSample): ObservationSample => ({
  * Whether a report only repeats the speed and course of the previous one. After a landing, some receivers keep sending
  * the last values from the air. Of speed, course and heading, only the heading is right then.
  */
-const repeatsVelocity = (from: ObservationSample, to: ObservationSample): boolean =>
-  from.on_ground === true &&
-  to.on_ground === true &&
-  speedOf(to) > GROUND_MPS.maxInTurn &&
-  from.speed_kmh === to.speed_kmh &&
-  from.track === to.track;
+function isGroundVelocityStale(from: ObservationSample, to: ObservationSample): boolean {
+  const areOnGround = from.on_ground === true && to.on_ground === true;
+  const isTooFastToTaxi = speedOf(to) > GROUND_MPS.maxInTurn;
+  const hasSameVelocity = from.speed_kmh === to.speed_kmh && from.track === to.track;
+  return areOnGround && isTooFastToTaxi && hasSameVelocity;
+}
