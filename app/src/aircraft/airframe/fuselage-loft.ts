@@ -316,7 +316,7 @@ const WINDSCREEN = {
   halfWidthM: 0.72,
   halfArc: Math.PI / 3, // angle from the top of the fuselage to a side edge
   sideDropM: 0.14, // distance by which the side edges lie lower than the middle
-  sideSweepM: 0.4, // distance by which the side edges lie further aft than the middle
+  sideSetbackM: 0.4, // distance by which the side edges lie further aft than the middle
 };
 
 /** Returns the point setter of the Twin Otter, which has an upright windscreen above a low nose. */
@@ -330,8 +330,8 @@ function createTwinOtterPointSetter(noseX: number): SectionPointSetter {
     if (windscreenWeight === 0) return;
     setWindscreenPoint(noseX, distanceFromNose, angleFromTop, windscreenPoint);
     target.lerp(windscreenPoint, windscreenWeight);
-    // Behind the windscreen, its backward sweep fades out sooner than the rest of its shape. Otherwise neighbouring
-    // sections would cross, and the skin would fold.
+    // Behind the windscreen, its setback fades out sooner than the rest of its shape. Otherwise neighbouring sections
+    // would cross, and the skin would fold.
     const isBehindWindscreen = distanceFromNose > WINDSCREEN.upperEdgeM;
     if (isBehindWindscreen) target.x = sectionX - skinSetbackBehindWindscreen(distanceFromNose, angleFromTop);
   };
@@ -351,11 +351,11 @@ function windscreenWeightAround(angleFromTop: number): number {
 }
 
 function setWindscreenPoint(noseX: number, distanceFromNose: number, angleFromTop: number, target: Vector3): void {
-  const { lowerEdgeM, lengthM, lowerEdgeY, riseM, halfWidthM, halfArc, sideDropM, sideSweepM } = WINDSCREEN;
+  const { lowerEdgeM, lengthM, lowerEdgeY, riseM, halfWidthM, halfArc, sideDropM, sideSetbackM } = WINDSCREEN;
   const sideShare = Math.min(1, angleFromTop / halfArc); // 0 in the middle of the windscreen, 1 at its side edge
   const heightShare = MathUtils.clamp((distanceFromNose - lowerEdgeM) / lengthM, 0, 1);
   target.set(
-    noseX - (lowerEdgeM + lengthM * heightShare + sideSweepM * sideShare),
+    noseX - (lowerEdgeM + lengthM * heightShare + sideSetbackM * sideShare),
     lowerEdgeY + riseM * heightShare - sideDropM * sideShare,
     halfWidthM * sideShare,
   );
@@ -366,10 +366,10 @@ function setWindscreenPoint(noseX: number, distanceFromNose: number, angleFromTo
  * back, and the skin behind it gradually less.
  */
 function skinSetbackBehindWindscreen(distanceFromNose: number, angleFromTop: number): number {
-  const { upperEdgeM, blendEndM, halfArc, sideSweepM } = WINDSCREEN;
+  const { upperEdgeM, blendEndM, halfArc, sideSetbackM } = WINDSCREEN;
   const sideShare = Math.min(1, angleFromTop / halfArc);
-  const shareBeforeBlendEnd = (blendEndM - distanceFromNose) / (blendEndM - upperEdgeM);
-  return sideSweepM * sideShare * windscreenWeightAround(angleFromTop) * shareBeforeBlendEnd ** 2;
+  const fadeOutShare = ((blendEndM - distanceFromNose) / (blendEndM - upperEdgeM)) ** 2;
+  return sideSetbackM * sideShare * windscreenWeightAround(angleFromTop) * fadeOutShare;
 }
 
 /**

@@ -63,7 +63,10 @@ const lowestHeights = new WeakMap<Object3D, LowestHeight>();
 function cachedLowestHeight(model: Object3D, points: readonly number[], up: Vector3): number {
   let lowest = lowestHeights.get(model);
   if (lowest?.points === points && lowest.up.equals(up)) return lowest.height;
-  if (!lowest) lowestHeights.set(model, (lowest = { up: new Vector3(), points, height: 0 }));
+  if (!lowest) {
+    lowest = { up: new Vector3(), points, height: 0 };
+    lowestHeights.set(model, lowest);
+  }
   lowest.up.copy(up);
   lowest.points = points;
   lowest.height = lowestHeight(points, up);

@@ -158,12 +158,12 @@ export function standGuideSegments(data: AirportSceneData): readonly Polyline[] 
 /** Whether a line is so far from a gate that none of it lies in the area where markings are removed. */
 function isLineFarFromGate({ stop }: RctpGatePlan, from: PlanPoint, to: PlanPoint): boolean {
   const { behindStop, toRight } = REMOVED_MARKINGS_M;
-  const maxDistance = behindStop.max + toRight.max; // more than that of the farthest corner of the area
+  const farthestCornerM = Math.hypot(behindStop.max, toRight.max);
   return (
-    Math.min(from[0], to[0]) > stop[0] + maxDistance ||
-    Math.max(from[0], to[0]) < stop[0] - maxDistance ||
-    Math.min(from[1], to[1]) > stop[1] + maxDistance ||
-    Math.max(from[1], to[1]) < stop[1] - maxDistance
+    Math.min(from[0], to[0]) > stop[0] + farthestCornerM ||
+    Math.max(from[0], to[0]) < stop[0] - farthestCornerM ||
+    Math.min(from[1], to[1]) > stop[1] + farthestCornerM ||
+    Math.max(from[1], to[1]) < stop[1] - farthestCornerM
   );
 }
 

@@ -64,7 +64,7 @@ const DEFAULT_TIP_BEHIND_CENTRE_SHARE = 0.2;
 export const estimatedWingTipX = ({ length }: AircraftProfile, family: AircraftFamily): number =>
   -(TIP_BEHIND_CENTRE_SHARES[family] ?? DEFAULT_TIP_BEHIND_CENTRE_SHARE) * length;
 
-/** The kinds of wingtip with a winglet or similar device. Its sizes are for planforms without `tipSweep` and `tipChord`. */
+/** The kinds of wingtip with a winglet or similar device, and its size if the planform does not give it. */
 export const wingtipDevices: Readonly<
   Partial<Record<WingtipKind, { readonly sweepM: number; readonly tipChordM: number }>>
 > = {
