@@ -74,5 +74,5 @@ function showFormForSize(root: Object3D, model: AircraftModel, sizePx: number): 
   const profile = renderProfileFor('auto');
   const detailLevels = createVisualLodManager({ root, camera, profile: () => profile, height: () => viewHeightPx });
   let isSettled = false;
-  while (!isSettled) isSettled = detailLevels.settle(1000);
+  while (!isSettled) isSettled = detailLevels.createAllProxies(1000);
 }

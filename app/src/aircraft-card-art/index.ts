@@ -12,7 +12,7 @@ export type AircraftIllustration = {
   /** Distance from the left edge of the picture to the nose. */
   nose: number;
   airframeWidth: number;
-  /** The front of the aircraft, to which flight cards crop the picture: width from the nose, top edge and height. */
+  /** The front of the aircraft, to which flight cards frame the picture: width from the nose, top edge and height. */
   frontWidth: number;
   frontTop: number;
   frontHeight: number;
@@ -78,10 +78,8 @@ function createModelsByText(): ReadonlyMap<string, AircraftModel> {
     const isBoeing = /^7\d\d/.test(text);
     if (isBoeing) modelsByText.set(`B${text}`, model); // Some sources write a B before the number.
   };
-  for (const { code, key, texts, showsSimilarVariant } of modelTexts) {
-    const model: AircraftModel = showsSimilarVariant
-      ? { code, key, generic: true, representative: true }
-      : { code, key, generic: false };
+  for (const { code, key, texts, isVariantOpen = false } of modelTexts) {
+    const model: AircraftModel = { code, key, generic: isVariantOpen, ...(isVariantOpen && { representative: true }) };
     for (const text of texts) addModel(normalizeModelText(text), model);
   }
   for (const { family, numbers, endings, code, key } of airbusCustomerCodes)
@@ -158,14 +156,14 @@ function preferExactVariants(models: readonly AircraftModel[]): AircraftModel[] 
   return models.filter((model) => !model.generic || !exactSeries.has(modelSeriesOf(model.code)));
 }
 
-type PictureChoice = { picture: IllustrationKey; showsSimilarVariant: boolean };
+type PictureChoice = { picture: IllustrationKey; representative: boolean };
 
 /** Returns the picture that all models have. Undefined if there is none, or if they are different aircraft types. */
 function commonPictureOf(models: readonly AircraftModel[]): PictureChoice | undefined {
   const commonType = commonValue(models.map((model) => model.code));
   const commonPicture = commonValue(models.flatMap((model) => model.key ?? []));
   if (!commonType || !commonPicture) return undefined;
-  return { picture: commonPicture, showsSimilarVariant: models.some((model) => model.representative) };
+  return { picture: commonPicture, representative: models.some((model) => model.representative) };
 }
 
 function choosePicture(record: AircraftRecord): PictureChoice | undefined {
@@ -173,7 +171,7 @@ function choosePicture(record: AircraftRecord): PictureChoice | undefined {
   const namedModels = texts.map(resolveAircraftModel).filter((model) => model !== null);
   const isTypeUnknown = !namedModels.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown');
   if (isTypeUnknown) {
-    return { picture: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', showsSimilarVariant: true };
+    return { picture: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', representative: true };
   }
 
   const variants = preferExactVariants(namedModels);
@@ -190,9 +188,9 @@ export function aircraftIllustrationFor(
 ): (AircraftIllustration & { key: IllustrationKey; representative?: boolean }) | null {
   const choice = choosePicture(record ?? {});
   if (!choice) return null;
-  const { picture, showsSimilarVariant } = choice;
+  const { picture, representative } = choice;
   const image = images[picture];
-  return image ? { ...image, key: picture, ...(showsSimilarVariant && { representative: true }) } : null;
+  return image ? { ...image, key: picture, ...(representative && { representative }) } : null;
 }
 
 /** Space that flight cards show around the front of the aircraft, in pixels of the picture. */
@@ -200,15 +198,15 @@ const MARGIN_PX = { minLeft: 16, above: 12, below: 8 };
 const LEFT_MARGIN_SHARE = 0.06; // Of the width of the front.
 
 /**
- * Returns the area of a picture that flight cards show: the front of the aircraft, with some space around it.
- * `leftMargin` is the width of the empty space to add on the left of the picture.
+ * Returns the frame in which flight cards show a picture: the front of the aircraft, with some space around it. The
+ * frame begins to the left of the picture, at the distance `addedLeftMargin`.
  */
-function cropToAircraftFront({ height, nose: noseX, frontWidth, frontTop, frontHeight }: AircraftIllustration) {
-  const leftMargin = Math.max(MARGIN_PX.minLeft, Math.round(LEFT_MARGIN_SHARE * frontWidth));
-  const frontEndX = noseX + frontWidth; // the nose points to the left
+function frameAircraftFront({ height, nose: noseX, frontWidth, frontTop, frontHeight }: AircraftIllustration) {
+  const addedLeftMargin = Math.max(MARGIN_PX.minLeft, Math.round(LEFT_MARGIN_SHARE * frontWidth));
+  const shownPictureWidth = noseX + frontWidth; // the nose points to the left
   const top = Math.max(0, frontTop - MARGIN_PX.above);
   const bottom = Math.min(height, frontTop + frontHeight + MARGIN_PX.below);
-  return { leftMargin, top, width: leftMargin + frontEndX, height: bottom - top };
+  return { addedLeftMargin, top, width: addedLeftMargin + shownPictureWidth, height: bottom - top };
 }
 
 const percent = (part: number, whole: number): string => `${((part / whole) * 100).toFixed(4)}%`;
@@ -221,12 +219,12 @@ export function aircraftArtMarkup(record: AircraftRecord | null | undefined, cat
   const image = aircraftIllustrationFor(record, catalog);
   if (!image) return '';
   const { file, width, height } = image;
-  const crop = cropToAircraftFront(image);
+  const frame = frameAircraftFront(image);
   const style = [
-    `--aircraft-image-width:${percent(width, crop.width)}`,
-    `--aircraft-image-left:${percent(crop.leftMargin, crop.width)}`,
-    `--aircraft-image-y:${percent(-crop.top, height)}`,
-    `--aircraft-front-ratio:${crop.width}/${crop.height}`,
+    `--aircraft-image-width:${percent(width, frame.width)}`,
+    `--aircraft-image-left:${percent(frame.addedLeftMargin, frame.width)}`,
+    `--aircraft-image-y:${percent(-frame.top, height)}`,
+    `--aircraft-front-ratio:${frame.width}/${frame.height}`,
   ].join(';');
   return `<span class="app-aircraft-card-art" aria-hidden="true" style="${style}"><img src="/static/app-aircraft-backgrounds/${file}" alt="" width="${width}" height="${height}" decoding="async" loading="eager" draggable="false"></span>`;
 }

@@ -62,7 +62,7 @@ export type ModelTexts = {
   key: IllustrationKey | null;
   texts: readonly string[];
   /** Whether the names leave the variant open, so that the picture shows a similar one. */
-  showsSimilarVariant?: boolean;
+  isVariantOpen?: boolean;
 };
 
 export const modelTexts: readonly ModelTexts[] = [
@@ -104,18 +104,18 @@ export const modelTexts: readonly ModelTexts[] = [
   { code: 'A3ST', key: 'A300-600ST-Beluga', texts: ['A3ST', 'A300-600ST', 'A300-600ST Beluga', 'BelugaST'] },
   { code: 'A337', key: 'A330-743L-BelugaXL', texts: ['A337', 'A330-743L', 'A330-743L BelugaXL', 'BelugaXL'] },
   { code: 'B744', key: '747-400', texts: ['B744', '747-400', 'B747-400', '747-400 Passenger', '747-400 PAX'] },
-  { code: 'B736', key: '737-700', texts: ['B736', '737-600'], showsSimilarVariant: true },
-  { code: 'B739', key: '737-800', texts: ['B739', '737-900', '737-900ER'], showsSimilarVariant: true },
-  { code: 'B748', key: '747-8I', texts: ['B748', '747-8'], showsSimilarVariant: true },
-  { code: 'B772', key: '777-300ER', texts: ['B772', '777-200', '777-200ER'], showsSimilarVariant: true },
-  { code: 'B773', key: '777-300ER', texts: ['B773', '777-300'], showsSimilarVariant: true },
-  { code: 'B77L', key: '777-300ER', texts: ['B77L', '777-200LR'], showsSimilarVariant: true },
-  { code: 'B78X', key: '787-9', texts: ['B78X', '787-10', '787-10 Dreamliner'], showsSimilarVariant: true },
-  { code: 'B752', key: '757-200', texts: ['B752', '757-200', 'B757-200'], showsSimilarVariant: true },
-  { code: 'B753', key: '757-300', texts: ['B753', '757-300', 'B757-300'], showsSimilarVariant: true },
-  { code: 'B762', key: '767-200', texts: ['B762', '767-200', 'B767-200'], showsSimilarVariant: true },
-  { code: 'B763', key: '767-300', texts: ['B763', '767-300', 'B767-300'], showsSimilarVariant: true },
-  { code: 'B764', key: '767-400ER', texts: ['B764', '767-400'], showsSimilarVariant: true },
+  { code: 'B736', key: '737-700', texts: ['B736', '737-600'], isVariantOpen: true },
+  { code: 'B739', key: '737-800', texts: ['B739', '737-900', '737-900ER'], isVariantOpen: true },
+  { code: 'B748', key: '747-8I', texts: ['B748', '747-8'], isVariantOpen: true },
+  { code: 'B772', key: '777-300ER', texts: ['B772', '777-200', '777-200ER'], isVariantOpen: true },
+  { code: 'B773', key: '777-300ER', texts: ['B773', '777-300'], isVariantOpen: true },
+  { code: 'B77L', key: '777-300ER', texts: ['B77L', '777-200LR'], isVariantOpen: true },
+  { code: 'B78X', key: '787-9', texts: ['B78X', '787-10', '787-10 Dreamliner'], isVariantOpen: true },
+  { code: 'B752', key: '757-200', texts: ['B752', '757-200', 'B757-200'], isVariantOpen: true },
+  { code: 'B753', key: '757-300', texts: ['B753', '757-300', 'B757-300'], isVariantOpen: true },
+  { code: 'B762', key: '767-200', texts: ['B762', '767-200', 'B767-200'], isVariantOpen: true },
+  { code: 'B763', key: '767-300', texts: ['B763', '767-300', 'B767-300'], isVariantOpen: true },
+  { code: 'B764', key: '767-400ER', texts: ['B764', '767-400'], isVariantOpen: true },
   { code: 'MD11', key: null, texts: ['MD11', 'MD-11'] },
   { code: 'C130', key: null, texts: ['C130', 'C-130', 'Hercules'] },
 

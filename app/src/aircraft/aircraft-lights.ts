@@ -139,8 +139,8 @@ function aircraftLightLayout(
 }
 
 function finBeaconPosition({ length }: AircraftProfile, family: AircraftFamily): Triple {
-  const [, [leadingD, y], [trailingD]] = aircraftTails[family].fin;
-  return [length / 2 - (leadingD + trailingD) / 2, y + SKIN_OFFSET_M.beacon, 0];
+  const [, [leadingFromNose, y], [trailingFromNose]] = aircraftTails[family].fin;
+  return [length / 2 - (leadingFromNose + trailingFromNose) / 2, y + SKIN_OFFSET_M.beacon, 0];
 }
 
 /** Adds the lights to a model. Reads `gearLayout` and `wingPlan` from its userData, and finds its fin by name. */
@@ -166,28 +166,28 @@ export function buildAircraftLights(
     return lights;
   };
 
-  const wingTip = wingPlan?.tip ?? estimateWingTip(profile, family);
+  const rightWingTip = wingPlan?.tip ?? estimateWingTip(profile, family);
   const [tailX, , , tailY] = rings[0];
   const tail: Triple = [tailX - 0.03, tailY, 0];
   const { taxi, beacons } = layout;
   const areHiddenInWing = wingPlan !== undefined && !layout.isAtr;
   const landing = areHiddenInWing ? layout.landing.map((lamp) => moveOutOfWing(lamp, wingPlan)) : layout.landing;
-  const beaconSources = beacons.map((position) => ({ position, color: COLORS.beacon }));
+  const beaconLights = beacons.map((position) => ({ position, color: COLORS.beacon }));
   rigs.attach(model, {
     root,
-    nav: addSoftLights('Navigation lights', navigationSources(wingTip, tail), {
+    nav: addSoftLights('Navigation lights', navigationLights(rightWingTip, tail), {
       size: 2.3,
       minPixels: 4,
       maxPixels: 12,
     }),
-    beacon: addSoftLights('Anti-collision beacons', beaconSources, { size: 3, minPixels: 3, maxPixels: 15 }),
-    strobe: addSoftLights('Strobes', strobeSources(wingTip, tail), { size: 3.6, minPixels: 3, maxPixels: 16 }),
-    landing: addSoftLights('Landing lamps', forwardSources(landing, COLORS.landing), {
+    beacon: addSoftLights('Anti-collision beacons', beaconLights, { size: 3, minPixels: 3, maxPixels: 15 }),
+    strobe: addSoftLights('Strobes', strobeLights(rightWingTip, tail), { size: 3.6, minPixels: 3, maxPixels: 16 }),
+    landing: addSoftLights('Landing lamps', forwardLights(landing, COLORS.landing), {
       size: 4,
       minPixels: 6,
       maxPixels: 18,
     }),
-    taxi: addSoftLights('Taxi and takeoff lamps', forwardSources(taxi, COLORS.taxi), {
+    taxi: addSoftLights('Taxi and takeoff lamps', forwardLights(taxi, COLORS.taxi), {
       size: 2,
       minPixels: 2,
       maxPixels: 12,
@@ -208,7 +208,8 @@ export function buildAircraftLights(
 }
 
 /** Returns the red light at the left wing tip, the green one at the right wing tip, and the white one at the tail. */
-function navigationSources([x, y, z]: Triple, tail: Triple): SoftLightSource[] {
+function navigationLights(rightWingTip: Triple, tail: Triple): SoftLightSource[] {
+  const [x, y, z] = rightWingTip;
   return [
     { position: [x, y + 0.13, -z], color: COLORS.left, direction: [0.4, 0, -1] },
     { position: [x, y + 0.13, z], color: COLORS.right, direction: [0.4, 0, 1] },
@@ -217,7 +218,8 @@ function navigationSources([x, y, z]: Triple, tail: Triple): SoftLightSource[] {
 }
 
 /** Returns the strobes at the front of the wing tips and at the tail. Further back, a winglet would hide them. */
-function strobeSources([x, y, z]: Triple, [tailX, tailY, tailZ]: Triple): SoftLightSource[] {
+function strobeLights(rightWingTip: Triple, [tailX, tailY, tailZ]: Triple): SoftLightSource[] {
+  const [x, y, z] = rightWingTip;
   return [
     { position: [x, y + 0.13, -z], color: COLORS.strobe },
     { position: [x, y + 0.13, z], color: COLORS.strobe },
@@ -225,7 +227,7 @@ function strobeSources([x, y, z]: Triple, [tailX, tailY, tailZ]: Triple): SoftLi
   ];
 }
 
-const forwardSources = (positions: readonly Triple[], color: number): SoftLightSource[] =>
+const forwardLights = (positions: readonly Triple[], color: number): SoftLightSource[] =>
   positions.map((position) => ({ position, color, direction: [1, 0, 0] }));
 
 type BeamLook = { color: number; intensity: number; distance: number; angle: number; penumbra: number };

@@ -141,7 +141,7 @@ export function* buildAircraftModelInSlices(
   Object.assign(model.userData, { wingPlan: build.wingPlan, gearLayout, fuselageTail: fuselageSections[0] });
   addLights(build);
   yield;
-  const supportPoints = cachedShape?.supportPoints ?? (yield* findGroundContactPoints(build, engines));
+  const supportPoints = cachedShape?.supportPoints ?? (yield* findPointsThatMayTouchGround(build, engines));
   setModelData(build, gearLayout, supportPoints);
 
   if (hasStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
@@ -298,7 +298,7 @@ function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoi
  * Returns the points that may touch the ground when the aircraft is tilted, as x, y, z, x, y, z … These are its lowest
  * points and the rims of its propeller discs.
  */
-function* findGroundContactPoints(
+function* findPointsThatMayTouchGround(
   { model, profile }: AirframeBuild,
   engines: readonly EnginePosition[],
 ): SlicedBuild<number[]> {

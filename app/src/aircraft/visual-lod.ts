@@ -32,14 +32,14 @@ import type { GearState } from './gear/motion';
 /** Objects with the same kind and key share their simplified shape. `extent` is their largest dimension in metres. */
 type VisualLodSpec = { kind?: string; key?: string; extent?: number };
 
-const MAX_SMALL_M = 12;
+const MAX_SMALL_OBJECT_M = 12;
 const registry = new Set<WeakRef<Object3D>>();
 const specs = new WeakMap<Object3D, Required<VisualLodSpec>>();
 
 /** Registers an object to be drawn as one coarse mesh while it is small on the screen. */
 export function registerVisualLod<T extends Object3D>(
   object: T,
-  { kind = 'vehicle', key = object.name, extent = MAX_SMALL_M }: VisualLodSpec = {},
+  { kind = 'vehicle', key = object.name, extent = MAX_SMALL_OBJECT_M }: VisualLodSpec = {},
 ): T {
   if (!specs.has(object)) {
     specs.set(object, { kind, key, extent });
@@ -59,9 +59,9 @@ type VisualLodContext = {
 
 const ALWAYS_DETAILED_M = { large: 220, small: 40 };
 /** Smallest size on the screen at which an object is drawn in full detail. It is larger at 30 frames per second. */
-const MIN_PX = { usual: 76, at30: 110 };
+const MIN_DETAILED_PX = { usual: 76, at30Fps: 110 };
 // Full detail returns at a larger size than it is dropped at, so that an object at the limit does not flicker.
-const RESTORE_FACTOR = 1.3;
+const RETURN_TO_DETAIL_FACTOR = 1.3;
 /** Below this size, an object has a much coarser body and no fans, which take as many draw calls as all other parts. */
 const MAX_TINY_PX = 30;
 /** Below this size, an object is drawn without its landing gear. */
@@ -80,23 +80,25 @@ export function visualLodContextOf(object: Object3D): VisualLodContext | undefin
   return undefined;
 }
 
-/** Returns whether an object is so small on the screen that its simplified model is enough. Allocates nothing. */
+/**
+ * Returns whether an object is so small on the screen that its proxy, a simplified model, is enough. Allocates nothing.
+ */
 export function prefersDistanceProxy(
   context: VisualLodContext | undefined,
   position: Vector3,
   extent: number,
-  wasFar = false,
-  forceNear = false,
+  showsProxy = false,
+  forceDetail = false,
 ): boolean {
-  if (!context || forceNear) return false;
+  if (!context || forceDetail) return false;
   const renderProfile = context.profile();
   if (renderProfile.detailCulling === false) return false;
   const distance = viewDistance(context, position);
-  const alwaysDetailedM = extent > MAX_SMALL_M ? ALWAYS_DETAILED_M.large : ALWAYS_DETAILED_M.small;
+  const alwaysDetailedM = extent > MAX_SMALL_OBJECT_M ? ALWAYS_DETAILED_M.large : ALWAYS_DETAILED_M.small;
   if (distance < alwaysDetailedM) return false;
-  const minPixels = renderProfile.fps === 30 ? MIN_PX.at30 : MIN_PX.usual;
-  const minPixelsNow = wasFar ? RESTORE_FACTOR * minPixels : minPixels;
-  return sizeInPixels(context, distance, extent) < minPixelsNow;
+  const minPixels = renderProfile.fps === 30 ? MIN_DETAILED_PX.at30Fps : MIN_DETAILED_PX.usual;
+  const minPixelsForDetail = showsProxy ? RETURN_TO_DETAIL_FACTOR * minPixels : minPixels;
+  return sizeInPixels(context, distance, extent) < minPixelsForDetail;
 }
 
 const viewDistance = ({ camera }: VisualLodContext, position: Vector3): number =>
@@ -133,10 +135,10 @@ export type VisualLodManager = {
   /** Updates the scene for one frame. `now` in milliseconds. */
   update(now: number): void;
   /**
-   * Updates repeatedly for up to `budgetMs`, before the scene is shown. Returns whether all distant objects are
-   * simplified.
+   * Creates the proxies of distant objects for up to `budgetMs`, before the scene is shown. Returns whether all of them
+   * exist.
    */
-  settle(budgetMs: number): boolean;
+  createAllProxies(budgetMs: number): boolean;
   dispose(): void;
 };
 
@@ -164,13 +166,15 @@ const PERMANENT_PART_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeAr
 /** Keys in userData by which a tap identifies the object that a mesh belongs to. */
 const SELECTION_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
 
-type Simplified = {
+/** The simplified model of an object, which is drawn in its place at large distances. */
+type DistanceProxy = {
+  group: Group;
+  /** The parts of the object that it replaces. */
   detail: Group;
-  proxy: Group;
   material: MeshStandardMaterial;
   body: Mesh;
   /** The usual geometry of `body`, which gets a coarser one when it is only a few pixels large. */
-  shape: BufferGeometry;
+  bodyShape: BufferGeometry;
   detailedFin: Mesh | undefined;
   proxyFin: Mesh | undefined;
   fans: Object3D | undefined;
@@ -179,7 +183,7 @@ type Simplified = {
   fullDraws: number;
   fullTriangles: number;
 };
-type Tracked = { object: Object3D; spec: Required<VisualLodSpec>; far: boolean; simplified?: Simplified };
+type Tracked = { object: Object3D; spec: Required<VisualLodSpec>; shouldShowProxy: boolean; proxy?: DistanceProxy };
 
 /** Draws distant objects as a few coarse meshes each. The scene creates one manager for everything under its root. */
 export function createVisualLodManager({
@@ -212,23 +216,23 @@ export function createVisualLodManager({
   const entriesToCheck: Tracked[] = [];
   const pendingStats = { ...stats };
   let nextIndex = 0;
-  let hasSimplifiedOne = false;
+  let hasCreatedProxy = false;
   let lastProfile: RenderProfile | undefined;
   let updatedAt = -Infinity;
   let scannedAt = -Infinity;
-  let isSettled = false;
+  let areAllProxiesCreated = false;
 
   function updateTrackedObjects(): void {
-    for (const [object, { simplified }] of tracked) {
+    for (const [object, { proxy }] of tracked) {
       if (isWithin(root, object)) continue;
-      if (simplified) restore(object, simplified);
+      if (proxy) removeProxy(object, proxy);
       tracked.delete(object);
     }
     for (const reference of registry) {
       const object = reference.deref();
       if (!object) registry.delete(reference);
       else if (!tracked.has(object) && !invisibleObjects.has(object) && isWithin(root, object)) {
-        tracked.set(object, { object, spec: specs.get(object)!, far: false });
+        tracked.set(object, { object, spec: specs.get(object)!, shouldShowProxy: false });
       }
     }
     entriesToCheck.length = 0;
@@ -241,22 +245,22 @@ export function createVisualLodManager({
       updateTrackedObjects();
     }
     for (const key in pendingStats) pendingStats[key as keyof VisualLodStats] = 0;
-    hasSimplifiedOne = false;
+    hasCreatedProxy = false;
     nextIndex = 0;
   }
 
   const isRoundFinished = () => nextIndex >= entriesToCheck.length;
 
   /**
-   * Checks the next objects and simplifies those that need it: any number until `deadlineMs`, and after that at most
-   * one in each round.
+   * Checks the next objects, or all, and creates the proxies that are needed: any number until `deadlineMs`, and after
+   * that at most one in each round.
    */
-  function updateNextObjects(now: number, deadlineMs: number): void {
+  function updateNextObjects(now: number, deadlineMs: number, scope: 'next' | 'all' = 'next'): void {
     shapes.mergeUntil(deadlineMs);
     const elapsedMs = now - updatedAt;
     const wasPaused = elapsedMs < 0 || elapsedMs >= ROUND_MS; // also after the clock was set back
     const hasNewProfile = getRenderProfile() !== lastProfile;
-    const mustCheckAll = wasPaused || hasNewProfile;
+    const mustCheckAll = scope === 'all' || wasPaused || hasNewProfile;
     const usualCount = Math.ceil((entriesToCheck.length * elapsedMs) / ROUND_MS); // so that a round takes `ROUND_MS`
     lastProfile = getRenderProfile();
     updatedAt = now;
@@ -267,106 +271,115 @@ export function createVisualLodManager({
 
   function checkObjects(maxCount: number, deadlineMs: number): void {
     const endIndex = Math.min(nextIndex + maxCount, entriesToCheck.length);
-    while (nextIndex < endIndex) updateObject(entriesToCheck[nextIndex++]!, deadlineMs);
+    while (nextIndex < endIndex) updateLevelOfDetail(entriesToCheck[nextIndex++]!, deadlineMs);
   }
 
   function finishRound(): void {
     Object.assign(stats, pendingStats);
-    isSettled = !hasSimplifiedOne && !shapes.isBusy();
+    areAllProxiesCreated = !hasCreatedProxy && !shapes.isBusy();
   }
 
-  function updateObject(entry: Tracked, deadlineMs: number): void {
+  function updateLevelOfDetail(entry: Tracked, deadlineMs: number): void {
     const { object, spec } = entry;
-    const forceNear = needsDetail(object) || isFocused(object);
+    const forceDetail = hasStateMissingInProxy(object) || isFocused(object);
     object.updateWorldMatrix(true, false);
     position.setFromMatrixPosition(object.matrixWorld);
-    entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
-    const needsSimplifying = entry.far && !entry.simplified;
-    if (needsSimplifying && (!hasSimplifiedOne || clock() < deadlineMs)) {
-      trySimplify(entry);
-      if (invisibleObjects.has(object)) return;
+    entry.shouldShowProxy = prefersDistanceProxy(context, position, spec.extent, entry.shouldShowProxy, forceDetail);
+    const needsNewProxy = entry.shouldShowProxy && !entry.proxy;
+    if (needsNewProxy && (!hasCreatedProxy || clock() < deadlineMs)) {
+      tryCreateProxy(entry);
+      const hasNothingToDraw = invisibleObjects.has(object);
+      if (hasNothingToDraw) return;
     }
     pendingStats.registered++;
-    if (entry.simplified) {
+    if (entry.proxy) {
       // While the full model is shown, the object counts as infinitely large. So its fans are visible, and its hidden
-      // simplified model is ready in its finest form.
-      const objectSizePx = entry.far ? sizeInPixels(context, viewDistance(context, position), spec.extent) : Infinity;
-      updateModelsOf(entry, entry.simplified, objectSizePx);
+      // proxy is ready in its finest form.
+      const objectSizePx = entry.shouldShowProxy
+        ? sizeInPixels(context, viewDistance(context, position), spec.extent)
+        : Infinity;
+      updateModels(entry, entry.proxy, objectSizePx);
     }
-    if (entry.far && entry.simplified) addToStats(entry.simplified);
+    if (entry.shouldShowProxy && entry.proxy) addToStats(entry.proxy);
     else pendingStats.near++;
   }
 
-  /** Shows the full or the simplified model of an object, and adapts the simplified one to its size on the screen. */
-  function updateModelsOf(entry: Tracked, simplified: Simplified, objectSizePx: number): void {
-    showDetailOrProxy(entry, simplified);
-    updateProxyFin(simplified, objectSizePx);
-    updateProxyGear(entry, simplified, objectSizePx);
-    updateProxyBody(simplified, entry.spec, objectSizePx);
-    showFans(entry.object, simplified, objectSizePx);
+  /** Shows the full model of an object or its proxy, and adapts the proxy to its size on the screen. */
+  function updateModels(entry: Tracked, proxy: DistanceProxy, objectSizePx: number): void {
+    showDetailOrProxy(entry, proxy);
+    updateProxyFin(proxy, objectSizePx);
+    updateProxyGear(entry, proxy, objectSizePx);
+    updateProxyBody(proxy, entry.spec, objectSizePx);
+    showFans(entry.object, proxy, objectSizePx);
   }
 
-  function trySimplify(entry: Tracked): void {
+  function tryCreateProxy(entry: Tracked): void {
     const { object, spec } = entry;
-    const shape = shapes.shapeOf(object, spec, 'body');
-    const isNotMergedYet = shape === undefined;
+    const bodyShape = shapes.shapeOf(object, spec, 'body');
+    const isNotMergedYet = bodyShape === undefined;
     if (isNotMergedYet) return;
-    const isInvisible = shape === null;
+    const isInvisible = bodyShape === null;
     if (isInvisible) {
       invisibleObjects.add(object);
       tracked.delete(object);
       return;
     }
-    entry.simplified = simplify(object, shape, shapes.windowPanesOf(object, spec));
-    hasSimplifiedOne = true;
+    entry.proxy = createProxy(object, bodyShape, shapes.windowPanesOf(object, spec));
+    hasCreatedProxy = true;
   }
 
-  function settle(budgetMs: number): boolean {
+  function createAllProxies(budgetMs: number): boolean {
     const deadlineMs = clock() + budgetMs;
-    do {
-      updatedAt = -Infinity;
-      updateNextObjects(clock(), deadlineMs);
-    } while (!isSettled && clock() < deadlineMs);
-    return isSettled;
+    do updateNextObjects(clock(), deadlineMs, 'all');
+    while (!areAllProxiesCreated && clock() < deadlineMs);
+    return areAllProxiesCreated;
   }
 
-  function showDetailOrProxy({ object, far }: Tracked, { detail, proxy }: Simplified): void {
+  function showDetailOrProxy({ object, shouldShowProxy }: Tracked, { detail, group }: DistanceProxy): void {
     const isHidden = object.userData['modelOccluded'] === true;
-    detail.visible = !far && !isHidden;
-    proxy.visible = far && !isHidden;
+    detail.visible = !shouldShowProxy && !isHidden;
+    group.visible = shouldShowProxy && !isHidden;
   }
 
-  function updateProxyFin({ detailedFin, proxyFin }: Simplified, objectSizePx: number): void {
+  function updateProxyFin({ detailedFin, proxyFin }: DistanceProxy, objectSizePx: number): void {
     if (!detailedFin || !proxyFin) return;
     proxyFin.geometry = detailedFin.geometry; // has changed if the aircraft has a new livery
     proxyFin.material = distantFinMaterial(detailedFin, objectSizePx);
   }
 
-  function updateProxyGear({ object, spec, far }: Tracked, simplified: Simplified, objectSizePx: number): void {
+  function updateProxyGear(
+    { object, spec, shouldShowProxy }: Tracked,
+    proxy: DistanceProxy,
+    objectSizePx: number,
+  ): void {
     const isGearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
     const isGearVisible = isGearDown && objectSizePx >= MIN_GEAR_PX;
-    if (far && isGearVisible && simplified.gear === undefined) {
+    if (shouldShowProxy && isGearVisible && proxy.gear === undefined) {
       const gearShape = shapes.shapeOf(object, spec, 'gear');
-      simplified.gear = gearShape && addProxyMesh(object, simplified.proxy, gearShape, simplified.material);
+      proxy.gear = gearShape && addProxyMesh(object, proxy.group, gearShape, proxy.material);
     }
-    if (simplified.gear) simplified.gear.visible = isGearVisible;
+    if (proxy.gear) proxy.gear.visible = isGearVisible;
   }
 
-  function updateProxyBody({ body, shape }: Simplified, spec: Required<VisualLodSpec>, objectSizePx: number): void {
+  function updateProxyBody(
+    { body, bodyShape }: DistanceProxy,
+    spec: Required<VisualLodSpec>,
+    objectSizePx: number,
+  ): void {
     const isTiny = objectSizePx < MAX_TINY_PX;
-    const coarseShape = isTiny ? shapes.coarseBodyOf(shape, spec) : undefined;
-    body.geometry = coarseShape ?? shape;
+    const coarseShape = isTiny ? shapes.coarseBodyOf(bodyShape, spec) : undefined;
+    body.geometry = coarseShape ?? bodyShape;
   }
 
-  function showFans({ userData }: Object3D, { fans }: Simplified, objectSizePx: number): void {
+  function showFans({ userData }: Object3D, { fans }: DistanceProxy, objectSizePx: number): void {
     if (fans) fans.visible = objectSizePx >= MAX_TINY_PX && !userData['modelOccluded'];
   }
 
-  function addToStats({ proxy, fullDraws, fullTriangles }: Simplified): void {
+  function addToStats({ group, fullDraws, fullTriangles }: DistanceProxy): void {
     pendingStats.far++;
     pendingStats.sourceDraws += fullDraws;
     pendingStats.sourceTriangles += fullTriangles;
-    for (const part of proxy.children) {
+    for (const part of group.children) {
       if (!part.visible) continue;
       pendingStats.proxyDraws += drawCallCount(part as Mesh);
       pendingStats.proxyTriangles += triangleCount((part as Mesh).geometry);
@@ -389,9 +402,9 @@ export function createVisualLodManager({
     stats,
     context,
     update: updateFrame,
-    settle,
+    createAllProxies,
     dispose() {
-      for (const { object, simplified } of tracked.values()) if (simplified) restore(object, simplified);
+      for (const { object, proxy } of tracked.values()) if (proxy) removeProxy(object, proxy);
       tracked.clear();
       shapes.dispose();
       contexts.delete(root);
@@ -404,21 +417,21 @@ function isWithin(root: Object3D, object: Object3D): boolean {
   return false;
 }
 
-/** Returns whether an object has moving or fading parts that its simplified model does not show. */
-function needsDetail({ userData }: Object3D): boolean {
+/** Returns whether an object is in a state that its proxy does not show: with moving parts, hidden or translucent. */
+function hasStateMissingInProxy({ userData }: Object3D): boolean {
   const gear = userData['gearState'] as GearState | undefined;
   const reverser = userData['reverserState'] as ReverserState | undefined;
   const isGearMoving = gear?.moving || Math.abs(gear?.steering ?? 0) > MIN_STEERING_RAD;
-  const isReplacedByMarker = userData['modelOccluded'];
-  const isLastPositionGhost = userData['visualLastPosition']; // translucent, where the aircraft was last reported
+  const isHiddenByMarker = userData['modelOccluded'];
+  const isTranslucentGhost = userData['visualLastPosition']; // where the aircraft was last reported
   const isFading = (userData['serviceOpacity'] ?? 1) < 1;
-  return Boolean(isGearMoving || reverser?.active || isReplacedByMarker || isLastPositionGhost || isFading);
+  return Boolean(isGearMoving || reverser?.active || isHiddenByMarker || isTranslucentGhost || isFading);
 }
 
-// ── Simplified objects ──
+// ── Proxies ──
 
-/** Whether a part stays visible when the simplified model replaces the rest. Lamps, fans and position markers do. */
-const staysWhenSimplified = (object: Object3D, part: Object3D): boolean =>
+/** Whether a part stays visible when the proxy replaces the rest. Lamps, fans and position markers do. */
+const staysVisibleWithProxy = (object: Object3D, part: Object3D): boolean =>
   part === object.userData['positionMarker'] || PERMANENT_PART_MARKS.some((mark) => part.userData[mark]);
 
 const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
@@ -437,40 +450,44 @@ function distantFinMaterial({ material }: Mesh, objectSizePx: number): Mesh['mat
 const surfaceOf = (object: Object3D, role: MaterialRole) =>
   object.children.find(({ userData }) => userData['surface'] === role) as Mesh<BufferGeometry, Material> | undefined;
 
-function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry | undefined): Simplified {
+function createProxy(
+  object: Object3D,
+  bodyShape: BufferGeometry,
+  windowPanes: BufferGeometry | undefined,
+): DistanceProxy {
   const detail = new Group();
   detail.name = 'Full detail';
   updateMatricesOnlyWhileVisible(detail);
-  const proxy = new Group();
-  proxy.name = 'Distance simplified model';
-  proxy.userData['visualLODProxy'] = true;
-  proxy.visible = false;
-  proxy.updateMatrixWorld = (force) => {
-    if (force || proxy.matrixWorldNeedsUpdate) Object3D.prototype.updateMatrixWorld.call(proxy, force);
+  const group = new Group();
+  group.name = 'Distance simplified model';
+  group.userData['visualLODProxy'] = true;
+  group.visible = false;
+  group.updateMatrixWorld = (force) => {
+    if (force || group.matrixWorldNeedsUpdate) Object3D.prototype.updateMatrixWorld.call(group, force);
   };
   const detailedFin = finOf(object);
   const material = new MeshStandardMaterial(PROXY_MATERIAL);
-  const body = addProxyMesh(object, proxy, shape, material);
+  const body = addProxyMesh(object, group, bodyShape, material);
   let proxyFin: Mesh | undefined;
   if (detailedFin) {
-    proxyFin = addProxyMesh(object, proxy, detailedFin.geometry, detailedFin.material);
+    proxyFin = addProxyMesh(object, group, detailedFin.geometry, detailedFin.material);
     object.updateWorldMatrix(true, true);
     proxyFin.matrix.copy(new Matrix4().copy(object.matrixWorld).invert()).multiply(detailedFin.matrixWorld);
   }
   // a mesh of their own, because they glow at night
-  if (panes) addProxyMesh(object, proxy, panes, surfaceOf(object, 'cabinWindows')!.material);
+  if (windowPanes) addProxyMesh(object, group, windowPanes, surfaceOf(object, 'cabinWindows')!.material);
 
-  detail.add(...object.children.filter((part) => !staysWhenSimplified(object, part)));
-  object.add(detail, proxy);
+  detail.add(...object.children.filter((part) => !staysVisibleWithProxy(object, part)));
+  object.add(detail, group);
   const meshes = meshesOf(detail);
   const castShadow = meshes.some((mesh) => mesh.castShadow);
-  for (const part of proxy.children) part.castShadow = castShadow;
+  for (const part of group.children) part.castShadow = castShadow;
   return {
+    group,
     detail,
-    proxy,
     material,
     body,
-    shape,
+    bodyShape,
     detailedFin,
     proxyFin,
     fans: object.children.find((part) => part.userData['runtimeEngineFans']),
@@ -479,24 +496,24 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
   };
 }
 
-function addProxyMesh(object: Object3D, proxy: Group, shape: BufferGeometry, material: Mesh['material']): Mesh {
+function addProxyMesh(object: Object3D, proxyGroup: Group, shape: BufferGeometry, material: Mesh['material']): Mesh {
   const mesh = new Mesh(shape, material);
   mesh.userData['visualLODProxy'] = true;
   mesh.userData['visualLODShared'] = true; // not to be disposed of with the model
   for (const key of SELECTION_KEYS) {
     if (object.userData[key] !== undefined) mesh.userData[key] = object.userData[key];
   }
-  proxy.add(mesh);
+  proxyGroup.add(mesh);
   // Neither of them moves within the object, so three.js need not compute their matrices again.
   disableMatrixUpdates(mesh);
-  disableMatrixUpdates(proxy);
+  disableMatrixUpdates(proxyGroup);
   return mesh;
 }
 
-function restore(object: Object3D, { detail, proxy, material, fans }: Simplified): void {
+function removeProxy(object: Object3D, { group, detail, material, fans }: DistanceProxy): void {
   if (fans) fans.visible = true;
   material.dispose();
-  proxy.removeFromParent();
+  group.removeFromParent();
   detail.removeFromParent();
   if (detail.children.length > 0) object.add(...detail.children);
 }
@@ -529,14 +546,11 @@ function createShapeCache(clock: () => number) {
     }
   }
 
-  function startMerge(
-    key: string | BufferGeometry,
-    root: Object3D,
-    options: MergeOptions,
-  ): BufferGeometry | null | undefined {
+  const canStartMerge = (key: string | BufferGeometry): boolean => !shapes.has(key) && currentMerge === null;
+
+  function startMerge(key: string | BufferGeometry, root: Object3D, options: MergeOptions): void {
     currentMerge = { key, steps: mergeMeshesInSlices(root, options) };
     continueMerge(); // the first step records which meshes are visible now
-    return shapes.get(key);
   }
 
   const keyOf = ({ kind, key }: Required<VisualLodSpec>, part: 'body' | 'gear' | 'panes') => `${kind}|${key}|${part}`;
@@ -553,9 +567,11 @@ function createShapeCache(clock: () => number) {
      * and null if it is empty.
      */
     coarseBodyOf(body: BufferGeometry, { extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {
-      if (shapes.has(body) || currentMerge) return shapes.get(body);
-      const root = new Group().add(new Mesh(body, new MeshStandardMaterial({ vertexColors: true })));
-      return startMerge(body, root, { cell: extent * TINY_CELL_SHARE, mergedCell: mergeCellSize(extent) });
+      if (canStartMerge(body)) {
+        const root = new Group().add(new Mesh(body, new MeshStandardMaterial({ vertexColors: true })));
+        startMerge(body, root, { cell: extent * TINY_CELL_SHARE, mergedCell: mergeCellSize(extent) });
+      }
+      return shapes.get(body);
     },
     /** Returns the cabin windows as flat rectangles. The simplified body has none, see `paintWindowsAsSkin`. */
     windowPanesOf(object: Object3D, spec: Required<VisualLodSpec>): BufferGeometry | undefined {
@@ -566,12 +582,17 @@ function createShapeCache(clock: () => number) {
     },
     shapeOf(object: Object3D, spec: Required<VisualLodSpec>, part: 'body' | 'gear'): BufferGeometry | null | undefined {
       const shapeKey = keyOf(spec, part);
-      if (shapes.has(shapeKey) || currentMerge) return shapes.get(shapeKey);
-      const cell = mergeCellSize(spec.extent);
-      // The gear's group is not moved within the aircraft, so both have the same coordinates.
-      if (part === 'gear') return startMerge(shapeKey, gearOf(object)!, { cell });
-      const options = { cell, exclude: partsOutsideBody(object), painted: paintWindowsAsSkin(object) };
-      return startMerge(shapeKey, object, options);
+      if (canStartMerge(shapeKey)) {
+        const cell = mergeCellSize(spec.extent);
+        if (part === 'gear') {
+          // The gear's group is not moved within the aircraft, so both have the same coordinates.
+          startMerge(shapeKey, gearOf(object)!, { cell });
+        } else {
+          const exclude = partsNotMergedIntoBody(object);
+          startMerge(shapeKey, object, { cell, exclude, painted: paintWindowsAsSkin(object) });
+        }
+      }
+      return shapes.get(shapeKey);
     },
     dispose() {
       for (const shape of shapes.values()) shape?.dispose();
@@ -583,8 +604,12 @@ function createShapeCache(clock: () => number) {
 
 const gearOf = (object: Object3D): Object3D | undefined => object.userData['gear'];
 
-function partsOutsideBody(object: Object3D): Set<Object3D> {
-  const parts = [...object.children.filter((part) => staysWhenSimplified(object, part)), finOf(object), gearOf(object)];
+function partsNotMergedIntoBody(object: Object3D): Set<Object3D> {
+  const parts = [
+    ...object.children.filter((part) => staysVisibleWithProxy(object, part)),
+    finOf(object),
+    gearOf(object),
+  ];
   return new Set(parts.filter((part) => part !== undefined));
 }
 

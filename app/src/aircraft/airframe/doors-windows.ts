@@ -49,9 +49,9 @@ type CabinWindow = { x: number; y: number; width: number; height: number; side: 
 // difference in length, and all others by the whole difference.
 const A330_LENGTH_M = 63.66;
 const DOOR_SHIFT_SHARES = [0, 0.52];
-// `belowWindows` is the distance of a door's centre below the centres of the cabin windows.
-const PASSENGER_DOOR = { width: 0.82, height: 1.88, belowWindows: 0.58 };
-const OVERWING_EXIT = { width: 0.58, height: 1.05, belowWindows: 0.27 };
+// The window in a door is level with the cabin windows. `windowAboveCentre` is its height above the door's centre.
+const PASSENGER_DOOR = { width: 0.82, height: 1.88, windowAboveCentre: 0.58 };
+const OVERWING_EXIT = { width: 0.58, height: 1.05, windowAboveCentre: 0.27 };
 const HOLD_DOOR_HEIGHT = -0.3; // height of the cargo hold doors' centres, as a share of the fuselage width
 const DOOR_CORNER_STEPS = 6;
 const DOOR_SEAM_M = 0.018;
@@ -76,7 +76,7 @@ export function aircraftDoorsFor(profile: AircraftProfile, family: AircraftFamil
 /** Returns the height of the main deck's floor in the model frame. The door sills are level with it. */
 export function cabinFloorFor(profile: AircraftProfile, family: AircraftFamily): number {
   if (family === 'A380') return a380Doors[0].y - a380Doors[0].height / 2;
-  return windowHeightFor(baseFamilyOf(profile, family)) - PASSENGER_DOOR.belowWindows - PASSENGER_DOOR.height / 2;
+  return windowHeightFor(baseFamilyOf(profile, family)) - PASSENGER_DOOR.windowAboveCentre - PASSENGER_DOOR.height / 2;
 }
 
 const windowHeightFor = (baseFamily: AircraftFamily) => cabinWindowHeights[baseFamily] ?? DEFAULT_CABIN_WINDOW_HEIGHT;
@@ -113,7 +113,7 @@ function doorsOfBaseFamily(profile: AircraftProfile, family: AircraftFamily): Do
     const shift = extraLengthFor(profile, family) * (DOOR_SHIFT_SHARES[i] ?? 1);
     const isOverwingExit = overwingExits[baseFamily]?.includes(i);
     return {
-      ...doorLevelWithWindows(isOverwingExit ? OVERWING_EXIT : passengerDoorFor(baseFamily), baseFamily),
+      ...placeDoorBelowWindows(isOverwingExit ? OVERWING_EXIT : passengerDoorFor(baseFamily), baseFamily),
       id: `D${i + 1}`,
       fromNose: distanceFromNose + shift,
     };
@@ -124,8 +124,9 @@ const passengerDoorFor = (baseFamily: AircraftFamily) =>
   baseFamily === 'Global' ? { ...PASSENGER_DOOR, height: 1.75 } : PASSENGER_DOOR;
 
 /** Places a door so that the window in it is level with the cabin windows. */
-function doorLevelWithWindows({ width, height, belowWindows }: typeof PASSENGER_DOOR, baseFamily: AircraftFamily) {
-  return { y: windowHeightFor(baseFamily) - belowWindows, width, height, windowY: belowWindows };
+function placeDoorBelowWindows(door: typeof PASSENGER_DOOR, baseFamily: AircraftFamily) {
+  const { width, height, windowAboveCentre } = door;
+  return { y: windowHeightFor(baseFamily) - windowAboveCentre, width, height, windowY: windowAboveCentre };
 }
 
 /** Returns by how much an A340-600 is longer than the A330 whose doors and windows it has. 0 for other families. */

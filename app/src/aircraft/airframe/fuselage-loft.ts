@@ -26,6 +26,7 @@ const LOBES = {
   shrinkM: 43,
   endM: 55,
   joinAngleFromTop: (2 * Math.PI) / 3, // where the upper lobe meets the lower one
+  joinY: 0, // height at which they meet
   lowerWidth: 0.84, // as a share of the whole width; but the lower lobe is never wider than the body of an A330
 };
 
@@ -38,23 +39,24 @@ const COARSE_TIP_M = 0.05;
 /** Returns the measured cross-sections from the tail tip to the nose tip. */
 export function fuselageStations(profile: AircraftProfile, family: AircraftFamily): FuselageStation[] {
   const noseX = profile.length / 2;
-  const noseFamily = profile.oversize ? family : baseFamilyOf(profile, family);
+  const isEnlarged = profile.oversize !== undefined;
+  const noseFamily = isEnlarged ? family : baseFamilyOf(profile, family);
   const { stations: noseRows, bodyAspect = 1, bodyCenterY = 0 } = noseSections[noseFamily]!;
   const { aft: tailRows } = aircraftTails[family];
-  const toSectionsFromTail = (rowsFromNose: readonly SectionRow[]) =>
-    refineSections(rowsFromNose.map(toMeasuredSection))
-      .map((section) => toFuselageSection(section, noseX))
-      .reverse();
-  if (profile.oversize) {
+  const createSectionsFromTail = (rowsFromNose: readonly SectionRow[]): FuselageStation[] => {
+    const sectionsFromNose = refineSections(rowsFromNose).map((section) => toFuselageSection(section, noseX));
+    return sectionsFromNose.reverse();
+  };
+  if (isEnlarged) {
     const [noseEnd] = noseRows.at(-1)!;
     const rowsBehindNose = tailRows.filter(([distanceFromNose]) => distanceFromNose > noseEnd);
-    return toSectionsFromTail([...noseRows, ...rowsBehindNose]);
+    return createSectionsFromTail([...noseRows, ...rowsBehindNose]);
   }
   // the first tail row of the C-130 repeats the end of its nose
-  if (family === 'C130') return toSectionsFromTail([...noseRows, ...tailRows.slice(1)]);
+  if (family === 'C130') return createSectionsFromTail([...noseRows, ...tailRows.slice(1)]);
 
-  const tailPart = toSectionsFromTail(tailRows);
-  const nosePart = toSectionsFromTail(noseRows);
+  const tailPart = createSectionsFromTail(tailRows);
+  const nosePart = createSectionsFromTail(noseRows);
   const [tailPartEndX] = tailPart.at(-1)!;
   const [nosePartStartX] = nosePart[0];
   const halfWidth = profile.width / 2;
@@ -117,8 +119,8 @@ function toFuselageSection({ distance, top, bottom, halfWidth }: MeasuredSection
  * Inserts a section halfway between each two, on a smooth curve that never overshoots them, and rounds a coarse nose
  * tip.
  */
-function refineSections(measuredSections: readonly MeasuredSection[]): MeasuredSection[] {
-  const sections = roundCoarseNoseTip(measuredSections);
+function refineSections(rows: readonly SectionRow[]): MeasuredSection[] {
+  const sections = roundCoarseNoseTip(rows.map(toMeasuredSection));
   const topTangents = monotoneTangents(sections, 'top');
   const bottomTangents = monotoneTangents(sections, 'bottom');
   const widthTangents = monotoneTangents(sections, 'halfWidth');
@@ -247,20 +249,20 @@ function createDoubleLobePointSetter(noseX: number, bodyRadius: number): Section
   const lobePoint = new Vector3();
   return (section, angleFromTop, target) => {
     setEllipsePoint(section, angleFromTop, target);
-    const doubleLobeShare = doubleLobeShareAt(noseX - section[0]);
-    if (doubleLobeShare === 0) return;
+    const doubleLobeWeight = doubleLobeWeightAt(noseX - section[0]);
+    if (doubleLobeWeight === 0) return;
     const [, , halfWidth] = section;
     const lowerHalfWidth = Math.min(bodyRadius, LOBES.lowerWidth * halfWidth);
     const joinAngle = LOBES.joinAngleFromTop;
     if (angleFromTop <= joinAngle) setUpperLobePoint(section, angleFromTop / joinAngle, lowerHalfWidth, lobePoint);
     else setLowerLobePoint(section, (angleFromTop - joinAngle) / (Math.PI - joinAngle), lowerHalfWidth, lobePoint);
-    target.y = MathUtils.lerp(target.y, lobePoint.y, doubleLobeShare);
-    target.z = MathUtils.lerp(target.z, lobePoint.z, doubleLobeShare);
+    target.y = MathUtils.lerp(target.y, lobePoint.y, doubleLobeWeight);
+    target.z = MathUtils.lerp(target.z, lobePoint.z, doubleLobeWeight);
   };
 }
 
 /** Returns how far the cross-section at a distance from the nose has changed from one ellipse (0) to two lobes (1). */
-function doubleLobeShareAt(distanceFromNose: number): number {
+function doubleLobeWeightAt(distanceFromNose: number): number {
   const frontShare = MathUtils.smoothstep(distanceFromNose, LOBES.beginM, LOBES.completeM);
   const rearShare = 1 - MathUtils.smoothstep(distanceFromNose, LOBES.shrinkM, LOBES.endM);
   return frontShare * rearShare;
@@ -268,7 +270,7 @@ function doubleLobeShareAt(distanceFromNose: number): number {
 
 /**
  * Writes a point of the cargo hold, which is the upper part of an ellipse. `shareFromTop` runs from 0 at its top to 1
- * where it meets the lower lobe, at y = 0.
+ * where it meets the lower lobe.
  */
 function setUpperLobePoint(
   section: FuselageStation,
@@ -278,12 +280,13 @@ function setUpperLobePoint(
 ): void {
   const [x, halfHeight, halfWidth, centreY] = section;
   const topY = centreY + halfHeight;
-  // At this angle from its top, the ellipse is as wide as the lower lobe.
-  const joinAngle = Math.PI - Math.asin(Math.min(0.99, lowerHalfWidth / halfWidth));
-  const ellipseHalfHeight = topY / (1 - Math.cos(joinAngle)); // so that the lobes meet at y = 0
+  // The ellipse is cut off where it is as wide as the lower lobe, and so high that this is at `joinY`.
+  const widthShareAtJoin = Math.min(0.99, lowerHalfWidth / halfWidth);
+  const ellipseAngleAtJoin = Math.PI - Math.asin(widthShareAtJoin);
+  const ellipseHalfHeight = (topY - LOBES.joinY) / (1 - Math.cos(ellipseAngleAtJoin));
   const ellipseCentreY = topY - ellipseHalfHeight;
-  const angle = shareFromTop * joinAngle;
-  target.set(x, ellipseCentreY + ellipseHalfHeight * Math.cos(angle), halfWidth * Math.sin(angle));
+  const ellipseAngle = shareFromTop * ellipseAngleAtJoin;
+  target.set(x, ellipseCentreY + ellipseHalfHeight * Math.cos(ellipseAngle), halfWidth * Math.sin(ellipseAngle));
 }
 
 /** Writes a point of the lower lobe. `shareToBottom` runs from 0 where it meets the cargo hold to 1 at the bottom. */
@@ -296,7 +299,7 @@ function setLowerLobePoint(
   const [x, halfHeight, , centreY] = section;
   const bottomY = centreY - halfHeight;
   const angle = shareToBottom * (Math.PI / 2);
-  target.set(x, bottomY * Math.sin(angle), lowerHalfWidth * Math.cos(angle));
+  target.set(x, MathUtils.lerp(LOBES.joinY, bottomY, Math.sin(angle)), lowerHalfWidth * Math.cos(angle));
 }
 
 /** The windscreen of the Twin Otter. */
@@ -313,7 +316,7 @@ const WINDSCREEN = {
   halfWidthM: 0.72,
   halfArc: Math.PI / 3, // angle from the top of the fuselage to a side edge
   sideDropM: 0.14, // distance by which the side edges lie lower than the middle
-  sideSweepM: 0.4, // distance by which the side edges lie further aft than the middle
+  sideSetbackM: 0.4, // distance by which the side edges lie further aft than the middle
 };
 
 /** Returns the point setter of the Twin Otter, which has an upright windscreen above a low nose. */
@@ -321,37 +324,38 @@ function createTwinOtterPointSetter(noseX: number): SectionPointSetter {
   const windscreenPoint = new Vector3();
   return (section, angleFromTop, target) => {
     setEllipsePoint(section, angleFromTop, target);
-    const distanceFromNose = noseX - section[0];
-    const windscreenShare = windscreenShareAlong(distanceFromNose) * windscreenShareAround(angleFromTop);
-    if (windscreenShare === 0) return;
+    const [sectionX] = section;
+    const distanceFromNose = noseX - sectionX;
+    const windscreenWeight = windscreenWeightAlong(distanceFromNose) * windscreenWeightAround(angleFromTop);
+    if (windscreenWeight === 0) return;
     setWindscreenPoint(noseX, distanceFromNose, angleFromTop, windscreenPoint);
-    target.lerp(windscreenPoint, windscreenShare);
-    // Behind the windscreen, its backward sweep fades out sooner than the rest of its shape. Otherwise neighbouring
-    // sections would cross, and the skin would fold.
+    target.lerp(windscreenPoint, windscreenWeight);
+    // Behind the windscreen, its setback fades out sooner than the rest of its shape. Otherwise neighbouring sections
+    // would cross, and the skin would fold.
     const isBehindWindscreen = distanceFromNose > WINDSCREEN.upperEdgeM;
-    if (isBehindWindscreen) target.x = section[0] - skinSweepBehindWindscreen(distanceFromNose, angleFromTop);
+    if (isBehindWindscreen) target.x = sectionX - skinSetbackBehindWindscreen(distanceFromNose, angleFromTop);
   };
 }
 
 /** Returns how far the skin at a distance from the nose has changed from its usual shape (0) to the windscreen's (1). */
-function windscreenShareAlong(distanceFromNose: number): number {
+function windscreenWeightAlong(distanceFromNose: number): number {
   const { blendStartM, lowerEdgeM, upperEdgeM, blendEndM } = WINDSCREEN;
   const frontShare = MathUtils.smoothstep(distanceFromNose, blendStartM, lowerEdgeM);
   const rearShare = 1 - MathUtils.smoothstep(distanceFromNose, upperEdgeM, blendEndM);
   return frontShare * rearShare;
 }
 
-/** Like `windscreenShareAlong`, for an angle from the top of the fuselage. */
-function windscreenShareAround(angleFromTop: number): number {
+/** Like `windscreenWeightAlong`, for an angle from the top of the fuselage. */
+function windscreenWeightAround(angleFromTop: number): number {
   return 1 - MathUtils.smoothstep(angleFromTop, WINDSCREEN.halfArc, Math.PI / 2);
 }
 
 function setWindscreenPoint(noseX: number, distanceFromNose: number, angleFromTop: number, target: Vector3): void {
-  const { lowerEdgeM, lengthM, lowerEdgeY, riseM, halfWidthM, halfArc, sideDropM, sideSweepM } = WINDSCREEN;
+  const { lowerEdgeM, lengthM, lowerEdgeY, riseM, halfWidthM, halfArc, sideDropM, sideSetbackM } = WINDSCREEN;
   const sideShare = Math.min(1, angleFromTop / halfArc); // 0 in the middle of the windscreen, 1 at its side edge
   const heightShare = MathUtils.clamp((distanceFromNose - lowerEdgeM) / lengthM, 0, 1);
   target.set(
-    noseX - (lowerEdgeM + lengthM * heightShare + sideSweepM * sideShare),
+    noseX - (lowerEdgeM + lengthM * heightShare + sideSetbackM * sideShare),
     lowerEdgeY + riseM * heightShare - sideDropM * sideShare,
     halfWidthM * sideShare,
   );
@@ -361,11 +365,11 @@ function setWindscreenPoint(noseX: number, distanceFromNose: number, angleFromTo
  * Returns how far a point of the skin is moved aft of its cross-section, metres. The sides of the windscreen are swept
  * back, and the skin behind it gradually less.
  */
-function skinSweepBehindWindscreen(distanceFromNose: number, angleFromTop: number): number {
-  const { upperEdgeM, blendEndM, halfArc, sideSweepM } = WINDSCREEN;
+function skinSetbackBehindWindscreen(distanceFromNose: number, angleFromTop: number): number {
+  const { upperEdgeM, blendEndM, halfArc, sideSetbackM } = WINDSCREEN;
   const sideShare = Math.min(1, angleFromTop / halfArc);
-  const shareBeforeBlendEnd = (blendEndM - distanceFromNose) / (blendEndM - upperEdgeM);
-  return sideSweepM * sideShare * windscreenShareAround(angleFromTop) * shareBeforeBlendEnd ** 2;
+  const fadeOutShare = ((blendEndM - distanceFromNose) / (blendEndM - upperEdgeM)) ** 2;
+  return sideSetbackM * sideShare * windscreenWeightAround(angleFromTop) * fadeOutShare;
 }
 
 /**

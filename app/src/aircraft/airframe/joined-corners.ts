@@ -21,9 +21,10 @@ export function mergeEqualVertices(geometry: BufferGeometry): BufferGeometry {
   const indices = new Uint32Array(position.count);
   let vertexCount = 0;
 
-  function isSame(one: number, other: number): boolean {
+  function haveSameAttributes(vertexA: number, vertexB: number): boolean {
     for (const { array, itemSize } of attributes)
-      for (let k = 0; k < itemSize; k++) if (array[one * itemSize + k] !== array[other * itemSize + k]) return false;
+      for (let k = 0; k < itemSize; k++)
+        if (array[vertexA * itemSize + k] !== array[vertexB * itemSize + k]) return false;
     return true;
   }
 
@@ -35,7 +36,7 @@ export function mergeEqualVertices(geometry: BufferGeometry): BufferGeometry {
         positions[offset + 2],
         normals[offset] + 2 * normals[offset + 2],
       ) & slotMask;
-    while (slots[slot] >= 0 && !isSame(firstCorners[slots[slot]], corner)) slot = (slot + 1) & slotMask;
+    while (slots[slot] >= 0 && !haveSameAttributes(firstCorners[slots[slot]], corner)) slot = (slot + 1) & slotMask;
     if (slots[slot] < 0) {
       slots[slot] = vertexCount;
       firstCorners[vertexCount++] = corner;

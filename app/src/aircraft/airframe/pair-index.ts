@@ -7,38 +7,39 @@ const FREE = -1;
  */
 export function createPairIndex() {
   let slots = new Int32Array(INITIAL_CAPACITY).fill(FREE); // hash table with the number of the pair in each slot
-  let firsts = new Int32Array(slots.length / 2); // first integer of each pair
-  let seconds = new Int32Array(slots.length / 2);
+  let firstMembers = new Int32Array(slots.length / 2); // first integer of each pair
+  let secondMembers = new Int32Array(slots.length / 2);
   let size = 0;
 
   /** Returns the slot that holds a pair, or the free one where it belongs. */
   function findSlot(first: number, second: number): number {
     const lastSlot = slots.length - 1;
     let slot = hashPair(first, second) & lastSlot;
-    while (slots[slot] !== FREE && !hasPair(slots[slot], first, second)) slot = (slot + 1) & lastSlot;
+    while (slots[slot] !== FREE && !isPairAt(slots[slot], first, second)) slot = (slot + 1) & lastSlot;
     return slot;
   }
 
-  const hasPair = (pair: number, first: number, second: number) => firsts[pair] === first && seconds[pair] === second;
+  const isPairAt = (index: number, first: number, second: number) =>
+    firstMembers[index] === first && secondMembers[index] === second;
 
   function grow(): void {
-    const [oldFirsts, oldSeconds] = [firsts, seconds];
+    const [oldFirstMembers, oldSecondMembers] = [firstMembers, secondMembers];
     slots = new Int32Array(slots.length * 2).fill(FREE);
-    firsts = new Int32Array(slots.length / 2);
-    seconds = new Int32Array(slots.length / 2);
-    firsts.set(oldFirsts);
-    seconds.set(oldSeconds);
-    for (let pair = 0; pair < size; pair++) slots[findSlot(firsts[pair], seconds[pair])] = pair;
+    firstMembers = new Int32Array(slots.length / 2);
+    secondMembers = new Int32Array(slots.length / 2);
+    firstMembers.set(oldFirstMembers);
+    secondMembers.set(oldSecondMembers);
+    for (let pair = 0; pair < size; pair++) slots[findSlot(firstMembers[pair], secondMembers[pair])] = pair;
   }
 
   return {
     /** Returns the pair's number. For a new pair, this is the `size` before the call. */
     add(first: number, second: number): number {
-      if (size === firsts.length) grow();
+      if (size === firstMembers.length) grow();
       const slot = findSlot(first, second);
       if (slots[slot] !== FREE) return slots[slot];
-      firsts[size] = first;
-      seconds[size] = second;
+      firstMembers[size] = first;
+      secondMembers[size] = second;
       slots[slot] = size;
       return size++;
     },

@@ -111,9 +111,9 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
     for (const side of sides) surfaces.addPolygon(kind, piece, side);
   }
 
-  function addCutPiece({ kindInside }: PreparedCut, piece: Piece, sides: readonly Side[]): void {
-    if (kindInside === 'dividedWindscreen') addWindscreenPiece(piece, sides);
-    else addToSurface(kindInside, piece, sides);
+  function addCutPiece({ surfaceKindInside }: PreparedCut, piece: Piece, sides: readonly Side[]): void {
+    if (surfaceKindInside === 'dividedWindscreen') addWindscreenPiece(piece, sides);
+    else addToSurface(surfaceKindInside, piece, sides);
   }
 
   function addWindscreenPiece(piece: Piece, sides: readonly Side[]): void {
@@ -170,7 +170,7 @@ type Piece = readonly SkinPoint[];
 /** A cut polygon in the form in which it is applied to the triangles. */
 type PreparedCut = {
   /** The surface inside the polygon. A divided windscreen is glass with the centre post in its middle. */
-  kindInside: SkinKind | 'dividedWindscreen';
+  surfaceKindInside: SkinKind | 'dividedWindscreen';
   /** Missing if both sides are cut. */
   onlySide?: Side;
   halfSpaces: HalfSpace[];
@@ -184,7 +184,7 @@ function prepareCut(cut: CutPolygon): PreparedCut {
   const xs = cut.polygon.map(([x]) => x);
   const ys = cut.polygon.map(([, y]) => y);
   return {
-    kindInside: kindInside(cut),
+    surfaceKindInside: surfaceKindInsideOf(cut),
     onlySide: cut.side,
     halfSpaces: halfSpacesOf(cut),
     minX: Math.min(...xs),
@@ -194,11 +194,11 @@ function prepareCut(cut: CutPolygon): PreparedCut {
   };
 }
 
-function kindInside(cut: CutPolygon): PreparedCut['kindInside'] {
-  const { tag: kind, mask: isCockpitSurround, noCentrePost: isUndivided } = cut;
+function surfaceKindInsideOf(cut: CutPolygon): PreparedCut['surfaceKindInside'] {
+  const { tag: surfaceKind, mask: isCockpitSurround, noCentrePost: isUndivided } = cut;
   if (isCockpitSurround) return 'mask';
-  if (kind) return kind;
-  // Only cockpit windows have no kind.
+  const isCockpitWindow = surfaceKind === undefined;
+  if (!isCockpitWindow) return surfaceKind;
   return isUndivided ? 'glass' : 'dividedWindscreen';
 }
 

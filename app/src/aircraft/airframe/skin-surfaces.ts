@@ -39,7 +39,10 @@ export function createSkinSurfaces() {
    */
   function addPolygon(kind: SkinKind, corners: readonly SkinPoint[], side: Side): void {
     let list = lists.get(kind);
-    if (!list) lists.set(kind, (list = createTriangleList()));
+    if (!list) {
+      list = createTriangleList();
+      lists.set(kind, list);
+    }
     const isMirrored = side === -1;
     for (let i = 2; i < corners.length; i++) {
       if (isSliver(corners[0], corners[i - 1], corners[i])) continue;

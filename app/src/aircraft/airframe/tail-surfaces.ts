@@ -65,7 +65,7 @@ export function addVerticalTail({ model, profile, family, materials, castsShadow
 function createDorsalFin(corners: readonly SidePoint[], fin: AircraftTail['fin'], noseX: number): BufferGeometry {
   const isCurved = corners.length > MAX_STRAIGHT_CORNERS;
   // The curved outlines already end inside the fin.
-  const outline = isCurved ? corners : corners.map((corner) => closeGapToFin(corner, fin));
+  const outline = isCurved ? corners : corners.map((corner) => extendIntoFin(corner, fin));
   return createExtrudedPlate(
     outline.map(([fromNose, y]): Point => [noseX - fromNose, y, 0]),
     0.19,
@@ -77,10 +77,11 @@ function createDorsalFin(corners: readonly SidePoint[], fin: AircraftTail['fin']
  * Returns a corner of the dorsal fin. If it lies just ahead of the main fin, it is moved into the main fin, so that no
  * gap is visible between them.
  */
-function closeGapToFin([fromNose, y]: SidePoint, [finRoot, finTip]: AircraftTail['fin']): SidePoint {
+function extendIntoFin(dorsalFinCorner: SidePoint, [finRoot, finTip]: AircraftTail['fin']): SidePoint {
+  const [fromNose, y] = dorsalFinCorner;
   const leadingEdgeFromNose = MathUtils.mapLinear(y, finRoot[1], finTip[1], finRoot[0], finTip[0]);
   const gap = leadingEdgeFromNose - fromNose;
-  return gap > 0 && gap < MAX_GAP_M ? [leadingEdgeFromNose + FIN_OVERLAP_M, y] : [fromNose, y];
+  return gap > 0 && gap < MAX_GAP_M ? [leadingEdgeFromNose + FIN_OVERLAP_M, y] : dorsalFinCorner;
 }
 
 /** Adds the Belugas' fins at the tips of the horizontal tail. */

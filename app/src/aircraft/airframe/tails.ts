@@ -263,16 +263,15 @@ function moveTailAft(tail: AircraftTail, distance: number): AircraftTail {
  * edge without a kink.
  */
 function atr72DorsalFin(): SidePoint[] {
-  const [[rootD, rootY], [tipD, tipY]] = ATR72_FIN;
-  const finSlope = (tipY - rootY) / (tipD - rootD);
-  const joinD = 25.2;
-  const joinY = rootY + finSlope * (joinD - rootD);
+  const [[rootFromNose, rootY], [tipFromNose, tipY]] = ATR72_FIN;
+  const finSlope = (tipY - rootY) / (tipFromNose - rootFromNose);
+  const endFromNose = 25.2;
+  const end: SidePoint = [endFromNose, rootY + finSlope * (endFromNose - rootFromNose)];
   const start: SidePoint = [18.2, 1.4];
   const startControl: SidePoint = [20.5, 1.48];
-  const endControl: SidePoint = [24, joinY - 1.2 * finSlope];
-  const curve = Array.from({ length: 25 }, (_, i) => {
-    return bezierPoint(start, startControl, endControl, [joinD, joinY], i / 24);
-  });
+  const endControlDistance = 1.2; // in front of the end, on the line of the fin's leading edge
+  const endControl: SidePoint = [end[0] - endControlDistance, end[1] - endControlDistance * finSlope];
+  const curve = Array.from({ length: 25 }, (_, i) => bezierPoint(start, startControl, endControl, end, i / 24));
   const cornersInsideFin: SidePoint[] = [
     [25.4, 2.15],
     [23.4, 1.1],

@@ -3,12 +3,14 @@ import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
 import { type FuselageStation, fuselageSectionAt } from './fuselage-loft';
 import { ATR_POD_WIDENING, type Ellipsoid, gearPodFor } from './gear-pods';
-import { type WingStation, wingBottomAt } from './wings';
+import { type WingStation, wingBottomAt, wingRootZ } from './wings';
 
 /** Returns the edges and the height of the wing at a distance from the centre line. */
 export type WingLookup = (z: number) => Omit<WingStation, 'z'>;
 /** Returns the height of the underside at the position (x, z). */
 export type UndersideLookup = (x: number, z: number) => number;
+/** The height of a part's underside at positions that the part does not cover. */
+const NO_UNDERSIDE = Infinity;
 
 /** Returns the height of the underside of fuselage, belly fairing and wing. */
 function airframeUndersideAt(
@@ -51,11 +53,11 @@ export function createUndersideLookup(
   return (x, z) => {
     let bottom = airframeUndersideAt(profile, fuselageSections, wingAt, x, z);
     for (const pod of pods) bottom = Math.min(bottom, podBottomAt(pod, family, x, z));
-    return bottom === Infinity ? -bodyRadius : bottom;
+    return bottom === NO_UNDERSIDE ? -bodyRadius : bottom;
   };
 }
 
-/** Returns the height of the underside of a gear pod at (x, z), or Infinity beside the pod. */
+/** Returns the height of the underside of a gear pod at (x, z), or `NO_UNDERSIDE` beside the pod. */
 function podBottomAt(pod: Ellipsoid, family: AircraftFamily, x: number, z: number): number {
   const isTowardsFuselage = Math.abs(z) < Math.abs(pod.middle[2]);
   const widening = family === 'ATR72' && isTowardsFuselage ? ATR_POD_WIDENING : 1;
@@ -63,20 +65,20 @@ function podBottomAt(pod: Ellipsoid, family: AircraftFamily, x: number, z: numbe
 }
 
 /**
- * Returns the height of an ellipsoid's underside at (x, z), or Infinity beside it. `widening` is a factor for its
+ * Returns the height of an ellipsoid's underside at (x, z), or `NO_UNDERSIDE` beside it. `widening` is a factor for its
  * radius along z.
  */
 function ellipsoidBottomAt({ middle, radii }: Ellipsoid, x: number, z: number, widening = 1): number {
   const alongShare = (x - middle[0]) / radii[0];
   const acrossShare = (z - middle[2]) / (radii[2] * widening);
   const heightShareSquared = 1 - alongShare ** 2 - acrossShare ** 2;
-  return heightShareSquared > 0 ? middle[1] - radii[1] * Math.sqrt(heightShareSquared) : Infinity;
+  return heightShareSquared > 0 ? middle[1] - radii[1] * Math.sqrt(heightShareSquared) : NO_UNDERSIDE;
 }
 
 function fuselageBottomAt(fuselageSections: readonly FuselageStation[], x: number, z: number): number {
-  if (x < fuselageSections[0][0] || x > fuselageSections.at(-1)![0]) return Infinity;
+  if (x < fuselageSections[0][0] || x > fuselageSections.at(-1)![0]) return NO_UNDERSIDE;
   const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(fuselageSections, x);
-  return Math.abs(z) < halfWidth ? centreY - halfHeight * Math.sqrt(1 - (z / halfWidth) ** 2) : Infinity;
+  return Math.abs(z) < halfWidth ? centreY - halfHeight * Math.sqrt(1 - (z / halfWidth) ** 2) : NO_UNDERSIDE;
 }
 
 /**
@@ -91,7 +93,9 @@ export function wingBodyFairing({ length, width, bodyAspect = 1 }: AircraftProfi
 }
 
 function outerWingBottomAt(profile: AircraftProfile, wingAt: WingLookup, x: number, z: number): number {
-  if (z <= 0.35 * profile.width) return Infinity;
+  const isInsideFuselage = z <= wingRootZ(profile);
+  if (isInsideFuselage) return NO_UNDERSIDE;
   const section = wingAt(z);
-  return x < section.trailing || x > section.leading ? Infinity : wingBottomAt(profile, z, section, x);
+  const isBelowWing = x >= section.trailing && x <= section.leading;
+  return isBelowWing ? wingBottomAt(profile, z, section, x) : NO_UNDERSIDE;
 }

@@ -61,7 +61,7 @@ function wingStationsFor(profile: AircraftProfile, family: AircraftFamily): Wing
   if (profile.turboprop) rows.unshift({ ...rows[0], z: 0 }); // a high wing runs across the fuselage
 
   const tip = rows.at(-1)!;
-  const rootZ = 0.35 * profile.width;
+  const rootZ = wingRootZ(profile);
   const heightAt = (z: number) => {
     const spanShare = Math.max(0, z - rootZ) / (tip.z - rootZ);
     return wingRootHeight(profile) + wingFlexFor(profile, family) * spanShare ** 2;
@@ -80,6 +80,9 @@ function wingStationsFor(profile: AircraftProfile, family: AircraftFamily): Wing
   }
   return [...stations, { ...tip, y: heightAt(tip.z) }];
 }
+
+/** Returns the distance of the wing root from the centre line. It lies inside the fuselage. */
+export const wingRootZ = ({ width: fuselageWidth }: AircraftProfile): number => 0.35 * fuselageWidth;
 
 /** Returns the height of the wing root above the fuselage axis. */
 export function wingRootHeight(profile: AircraftProfile): number {
@@ -105,8 +108,8 @@ function wingtipDeviceStations(wingEnd: WingStation, profile: AircraftProfile, f
   const device = wingtipDevices[profile.tip];
   const { tipRise: height, tipSweep, tipChord } = aircraftPlanforms[family];
   if (!device || !height) return [];
-  const sweep = tipSweep ?? device.sweep;
-  const chordAtTip = tipChord ?? device.chord;
+  const sweep = tipSweep ?? device.sweepM;
+  const chordAtTip = tipChord ?? device.tipChordM;
   const chordAtWing = wingEnd.leading - wingEnd.trailing;
 
   const width = Math.max(0, profile.span / 2 - wingEnd.z);
@@ -197,16 +200,16 @@ export function wingAt({ stations }: Pick<WingPlan, 'stations'>, z: number): Omi
   };
 }
 
-const CHORD_SHARES = [0, 0.004, 0.015, 0.04, 0.08, 0.15, 0.25, 0.4, 0.55, 0.7, 0.82, 0.91, 0.97, 1];
+const CHORD_POSITIONS = [0, 0.004, 0.015, 0.04, 0.08, 0.15, 0.25, 0.4, 0.55, 0.7, 0.82, 0.91, 0.97, 1];
 /**
  * Points around an airfoil: along its upper side (`upOrDown` 1) to the trailing edge, and back along its lower side
- * (-1). `chordShare` is the distance from the leading edge as a share of the chord.
+ * (-1). `chordPosition` runs from 0 at the leading edge to 1 at the trailing edge.
  */
 const AIRFOIL_POINTS = [
-  ...CHORD_SHARES.map((chordShare) => ({ chordShare, upOrDown: 1 })),
-  ...CHORD_SHARES.slice(1, -1)
+  ...CHORD_POSITIONS.map((chordPosition) => ({ chordPosition, upOrDown: 1 as const })),
+  ...CHORD_POSITIONS.slice(1, -1)
     .reverse()
-    .map((chordShare) => ({ chordShare, upOrDown: -1 })),
+    .map((chordPosition) => ({ chordPosition, upOrDown: -1 as const })),
 ];
 const CAMBER = 0.009;
 
@@ -224,9 +227,9 @@ export function buildLiftingSurface(
   plan: SurfacePlan,
   profile: SurfaceProfile,
   side: Side,
-  { fence = false, splitLower = false }: { fence?: boolean; splitLower?: boolean } = {},
+  { fence: isLowerFence = false, splitLower: isLowerWinglet = false }: { fence?: boolean; splitLower?: boolean } = {},
 ): BufferGeometry {
-  const stations = surfaceStationsOf(plan, fence, splitLower);
+  const stations = isLowerFence || isLowerWinglet ? lowerTipStationsOf(plan as WingPlan) : plan.surfaceStations;
   const positions: number[] = [];
   stations.forEach((station, i) => {
     const inboard = stations[Math.max(0, i - 1)];
@@ -235,12 +238,12 @@ export function buildLiftingSurface(
     const run = outboard.z - inboard.z;
     const slopeLength = Math.hypot(rise, run) || 1;
     const chord = station.leading - station.trailing;
-    for (const { chordShare, upOrDown } of AIRFOIL_POINTS) {
-      const offset = chord * skinOffsetAsChordShare(profile, station.z, chordShare, upOrDown);
+    for (const { chordPosition, upOrDown } of AIRFOIL_POINTS) {
+      const skinHeight = chord * skinHeightInChords(profile, station.z, chordPosition, upOrDown);
       positions.push(
-        station.leading - chord * chordShare,
-        station.y + (offset * Math.abs(run)) / slopeLength,
-        side * (station.z - (offset * rise) / slopeLength),
+        station.leading - chord * chordPosition,
+        station.y + (skinHeight * Math.abs(run)) / slopeLength,
+        side * (station.z - (skinHeight * rise) / slopeLength),
       );
     }
   });
@@ -268,25 +271,22 @@ export function buildLiftingSurface(
   return geometry;
 }
 
-function surfaceStationsOf(plan: SurfacePlan, isLowerFence: boolean, isLowerWinglet: boolean): WingStation[] {
-  if (isLowerFence) return lowerFenceStations(plan as WingPlan);
-  if (isLowerWinglet) return (plan as WingPlan).lowerStations!;
-  return plan.surfaceStations;
-}
+/** Returns the sections of the lower part of a wing's split wingtip or fence. */
+const lowerTipStationsOf = (plan: WingPlan): WingStation[] => plan.lowerStations ?? lowerFenceStations(plan);
 
 /** Returns the height of the wing's lower skin at x, given the wing's section there. */
 export function wingBottomAt(profile: SurfaceProfile, z: number, section: Omit<WingStation, 'z'>, x: number): number {
   const chord = section.leading - section.trailing;
-  const chordShare = (section.leading - x) / chord;
-  return section.y + chord * skinOffsetAsChordShare(profile, z, chordShare, -1);
+  const chordPosition = (section.leading - x) / chord;
+  return section.y + chord * skinHeightInChords(profile, z, chordPosition, -1);
 }
 
-/** Returns the distance from the chord line to the upper (`upOrDown` 1) or lower (-1) skin, as a share of the chord. */
-function skinOffsetAsChordShare(profile: SurfaceProfile, z: number, chordShare: number, upOrDown: number): number {
+/** Returns the height of the upper (`upOrDown` 1) or lower (-1) skin above the chord line, in lengths of the chord. */
+function skinHeightInChords(profile: SurfaceProfile, z: number, chordPosition: number, upOrDown: 1 | -1): number {
   const jetThickness = 0.12 - (0.035 * z) / (profile.span / 2);
   const thickness = profile.airfoilThickness ?? (profile.turboprop ? 0.13 : jetThickness);
-  const camber = (profile.airfoilCamber ?? CAMBER) * Math.sin(Math.PI * chordShare);
-  return camber + upOrDown * Math.max(0, halfThickness(chordShare, thickness));
+  const camber = (profile.airfoilCamber ?? CAMBER) * Math.sin(Math.PI * chordPosition);
+  return camber + upOrDown * Math.max(0, halfThickness(chordPosition, thickness));
 }
 
 /**

@@ -19,7 +19,8 @@ import { buildThrustReverser } from './reversers';
 /** The centre of a nacelle, and the section of the wing above it. */
 export type EnginePosition = { x: number; y: number; z: number; wing: Omit<WingStation, 'z'> };
 
-const FRONT_SHARE = 0.54; // distance from the nacelle's centre to its intake lip or propeller, as a share of its length
+/** Distance from a nacelle's centre to its intake lip or propeller, as a share of its length. */
+const NACELLE_FRONT_SHARE = 0.54;
 /**
  * Tail of the cowling behind a turboprop's nacelle, as rings [distance from the nacelle, radius]. Distances are shares
  * of the tail's length, and radii are shares of the nacelle's radius.
@@ -30,8 +31,10 @@ const COWLING_TAIL_RINGS = [
   [0.35, 0.47],
 ] as const;
 const COWLING_TAIL_LENGTH = 1.2; // as a multiple of the nacelle's radius
-const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22 };
-const FRONT_NARROWING = 0.3; // of a turboprop's nacelle: 0 = not at all, 1 = down to the radius of the spinner
+// The nacelle of a turboprop ends in a ring that the spinner covers: `overlapM` ahead of the spinner's base, and with
+// `coveredRadiusShare` of its radius.
+const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22, overlapM: 0.02, coveredRadiusShare: 0.9 };
+const NARROWING_TO_SPINNER = 0.3; // of a turboprop's nacelle: 0 = not at all, 1 = down to the radius of the spinner
 const FLAT_BOTTOM_SHARE = 0.72; // distance of a flattened nacelle's bottom from its axis, as a share of its radius
 /**
  * Dark disc around the exhaust cone that hides the empty inside of the nacelle. Shares of the nacelle's length and
@@ -48,7 +51,12 @@ export function enginePositionsFor({ profile, planform, wingPlan }: AirframeBuil
   const noseX = profile.length / 2;
   return planform.engines.map(([station, z]) => {
     const wing = wingAt(wingPlan, z);
-    return { x: noseX - station - FRONT_SHARE * length, y: engineHeightFor(profile, wing.y), z: side * z, wing };
+    return {
+      x: noseX - station - NACELLE_FRONT_SHARE * length,
+      y: engineHeightFor(profile, wing.y),
+      z: side * z,
+      wing,
+    };
   });
 }
 
@@ -112,7 +120,7 @@ function addChinIntake({ profile, parts }: AirframeBuild, { x, y, z }: EnginePos
     position: [x + 0.1, y - 0.95 * radius, z],
   });
   parts.add('rubber', () => new BoxGeometry(0.12, 0.27, 0.59), {
-    position: [x + FRONT_SHARE * length - 0.04, y - 0.9 * radius, z],
+    position: [x + NACELLE_FRONT_SHARE * length - 0.04, y - 0.9 * radius, z],
   });
 }
 
@@ -145,13 +153,13 @@ function cowlingTailRings(profile: AircraftProfile): NacelleRing[] {
 
 /** Returns the rings that narrow from the front of a turboprop's nacelle to the spinner, which covers the last one. */
 function ringsTowardsSpinner(profile: AircraftProfile): NacelleRing[] {
-  const { engine: engineRadius } = profile;
-  const foremostRing = NACELLE.front.at(-1)!;
-  const [, radiusShare] = foremostRing;
-  const frontX = FRONT_SHARE * nacelleLengthFor(profile);
-  const frontRadius = MathUtils.lerp(radiusShare * engineRadius, SPINNER.radiusM, FRONT_NARROWING);
+  const [, jetIntakeRadiusShare] = NACELLE.front.at(-1)!;
+  const jetIntakeRadius = jetIntakeRadiusShare * profile.engine;
+  const frontX = NACELLE_FRONT_SHARE * nacelleLengthFor(profile);
+  const frontRadius = MathUtils.lerp(jetIntakeRadius, SPINNER.radiusM, NARROWING_TO_SPINNER);
   const spinnerBaseX = frontX + PROPELLER.aheadM + SPINNER.aheadM - SPINNER.lengthM / 2;
-  return [roundRing(frontX, frontRadius), roundRing(spinnerBaseX + 0.02, 0.9 * SPINNER.radiusM)];
+  const coveredRing = roundRing(spinnerBaseX + SPINNER.overlapM, SPINNER.coveredRadiusShare * SPINNER.radiusM);
+  return [roundRing(frontX, frontRadius), coveredRing];
 }
 
 function addPropeller(build: AirframeBuild, engine: EnginePosition): void {
@@ -172,7 +180,7 @@ function addPropeller(build: AirframeBuild, engine: EnginePosition): void {
 }
 
 function propellerXFor(profile: AircraftProfile, engine: EnginePosition): number {
-  return engine.x + FRONT_SHARE * nacelleLengthFor(profile) + PROPELLER.aheadM;
+  return engine.x + NACELLE_FRONT_SHARE * nacelleLengthFor(profile) + PROPELLER.aheadM;
 }
 
 /** Returns points around the circle that the propeller's blade tips describe. */
@@ -196,21 +204,21 @@ function addJetParts(build: AirframeBuild, engine: EnginePosition): void {
 /** Adds the metal lip of the intake, and a dark disc behind the fan. */
 function addIntake({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
   const radius = profile.engine;
-  const frontX = x + FRONT_SHARE * nacelleLengthFor(profile);
+  const frontX = x + NACELLE_FRONT_SHARE * nacelleLengthFor(profile);
   const floorY = profile.flatEngine ? -FLAT_BOTTOM_SHARE * radius : -Infinity;
   const rotation = [0, TURN_FORWARD, 0] as const;
   const lipRadius = 0.86 * radius;
-  const createLip = () => flattenBottom(new TorusGeometry(lipRadius, 0.075 * radius, 6, 24), lipRadius, floorY);
+  const createLip = () => liftBottomToFloor(new TorusGeometry(lipRadius, 0.075 * radius, 6, 24), lipRadius, floorY);
   parts.add('metal', createLip, { position: [frontX - 0.03, y, z], rotation });
   const discRadius = 0.81 * radius;
-  const createDisc = () => flattenBottom(new CircleGeometry(discRadius, 24), discRadius, floorY);
+  const createDisc = () => liftBottomToFloor(new CircleGeometry(discRadius, 24), discRadius, floorY);
   parts.add('fanFace', createDisc, { position: [frontX - 0.2, y, z], rotation });
 }
 
 /** Adds the blades behind the fan, which do not rotate. */
 function addFixedVanes({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
   const radius = profile.engine;
-  const frontX = x + FRONT_SHARE * nacelleLengthFor(profile);
+  const frontX = x + NACELLE_FRONT_SHARE * nacelleLengthFor(profile);
   for (let k = 0; k < BLADES; k++) {
     const angle = (k / BLADES) * 2 * Math.PI;
     const distance = 0.42 * radius;
@@ -224,7 +232,7 @@ function addFixedVanes({ profile, parts }: AirframeBuild, { x, y, z }: EnginePos
 /** Adds the rotating blades and the spinner. */
 function addFan({ model, profile, materials, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
   const { engine: engineRadius, flatEngine: hasFlatBottom } = profile;
-  const frontX = x + FRONT_SHARE * nacelleLengthFor(profile);
+  const frontX = x + NACELLE_FRONT_SHARE * nacelleLengthFor(profile);
   const bladeRadiusShare = hasFlatBottom ? FLAT_BOTTOM_SHARE : undefined; // otherwise the usual one
   addJetFanRotor(model, [frontX - 0.15, y, z], engineRadius, materials.metal, bladeRadiusShare);
   parts.add('metal', () => new SphereGeometry(1, 10, 6), {
@@ -278,18 +286,17 @@ function addWingFairing(parts: AirframeBuild['parts'], [x, y, z]: Triple): void 
 }
 
 /**
- * Flattens the bottom of a torus or a disc. `outlineRadius` is that of the torus's centre line or of the disc's edge.
- * Lifts this circle to `floorY` wherever it lies below, and the surface around it by the same distance, so that the
- * torus does not get thinner.
+ * Flattens the bottom of a torus or a disc. Lifts its rim to `floorY` wherever it lies below, and the surface around
+ * the rim by the same distance, so that a torus does not get thinner. The rim of a torus is its centre line.
  */
-function flattenBottom(shape: BufferGeometry, outlineRadius: number, floorY: number): BufferGeometry {
+function liftBottomToFloor(shape: BufferGeometry, rimRadius: number, floorY: number): BufferGeometry {
   const { position } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
     const [x, y] = [position.getX(i), position.getY(i)];
     const distance = Math.hypot(x, y) || 1;
-    const outlineY = (outlineRadius * y) / distance; // of the point on the circle that is nearest to this one
-    const lift = floorY - outlineY;
-    if (y < 0 && lift > 0) position.setY(i, y + lift);
+    const rimY = (rimRadius * y) / distance; // of the rim's nearest point
+    const rimLift = floorY - rimY;
+    if (y < 0 && rimLift > 0) position.setY(i, y + rimLift);
   }
   return shape;
 }

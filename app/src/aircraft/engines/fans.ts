@@ -73,8 +73,8 @@ const BLUR_COLOR = 0x7d8b93;
 const bladeShapes = new Map<string, BufferGeometry>();
 
 function cachedShape(key: string, create: () => BufferGeometry): BufferGeometry {
-  let shape = bladeShapes.get(key);
-  if (!shape) bladeShapes.set(key, (shape = create()));
+  const shape = bladeShapes.get(key) ?? create();
+  bladeShapes.set(key, shape);
   return shape;
 }
 

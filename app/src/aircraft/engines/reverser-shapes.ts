@@ -22,32 +22,35 @@ export const SHELL_HINGE = { x: -0.3, radius: 0.87 };
 const VANES = { rings: 6, bars: 20, radius: 0.94 };
 /**
  * One of the four doors of a reverser that swing outwards. `length` is a share of the nacelle's length. `thickness`,
- * and the height `raised` above the nacelle, are shares of its radius. `arc` is the angle that the door covers,
- * radians.
+ * and the height `raised` above the nacelle, are shares of its radius. `arcAngle` is the angle around the
+ * engine's axis that the door covers, radians.
  */
-const PIVOT_DOOR = { length: 0.38, arc: 1.12, thickness: 0.08, raised: 0.006, segments: 16 };
+const PIVOT_DOOR = { length: 0.38, arcAngle: 1.12, thickness: 0.08, raised: 0.006, segments: 16 };
 
 /** Geometries by profile and name. All aircraft of a family have the same profile and share them. */
 const shapes = new WeakMap<AircraftProfile, Map<string, BufferGeometry>>();
 
 function cachedShape(profile: AircraftProfile, key: string, create: () => BufferGeometry): BufferGeometry {
   let profileShapes = shapes.get(profile);
-  if (!profileShapes) shapes.set(profile, (profileShapes = new Map()));
-  let shape = profileShapes.get(key);
-  if (!shape) profileShapes.set(key, (shape = create()));
+  if (!profileShapes) {
+    profileShapes = new Map();
+    shapes.set(profile, profileShapes);
+  }
+  const shape = profileShapes.get(key) ?? create();
+  profileShapes.set(key, shape);
   return shape;
 }
 
-const sleeveRings = ({ profile, length }: Nacelle): NacelleRing[] =>
+const reverserSleeveRings = ({ profile, length }: Nacelle): NacelleRing[] =>
   SLEEVE.map(([x, vertical, lateral]) => [x * length, vertical * profile.engine, lateral * profile.engine]);
 
-export function createCascadeSleeve(nacelle: Nacelle): BufferGeometry {
+export function createReverserSleeve(nacelle: Nacelle): BufferGeometry {
   const { profile, shell: buildShell } = nacelle;
-  return cachedShape(profile, 'sleeve', () => buildShell(sleeveRings(nacelle)));
+  return cachedShape(profile, 'sleeve', () => buildShell(reverserSleeveRings(nacelle)));
 }
 
 /** Returns the cascade vanes of a thrust reverser: the grille that appears when the rear of the cowling slides back. */
-export function createCascadeVanes(nacelle: Nacelle): BufferGeometry {
+export function createReverserVanes(nacelle: Nacelle): BufferGeometry {
   const { profile, length } = nacelle;
   const radius = profile.engine;
   return cachedShape(profile, 'vanes', () => {
@@ -62,7 +65,8 @@ export function createCascadeVanes(nacelle: Nacelle): BufferGeometry {
         .rotateX((k / VANES.bars) * 2 * Math.PI),
     );
     const vanes = mergeGeometries([...rings, ...bars]);
-    raiseToFloor(vanes, lowestY(createCascadeSleeve(nacelle)) + 0.04 * radius);
+    const minVaneY = lowestY(createReverserSleeve(nacelle)) + 0.04 * radius;
+    raiseLowVertices(vanes, minVaneY);
     return vanes;
   });
 }
@@ -76,10 +80,10 @@ function lowestY(shape: BufferGeometry): number {
 }
 
 /**
- * Raises all points below `floor` to that height, because the vanes must fit into a nacelle with a flattened bottom.
+ * Raises all vertices below `minY` to that height, because the vanes must fit into a nacelle with a flattened bottom.
  */
-function raiseToFloor({ attributes: { position } }: BufferGeometry, floor: number): void {
-  for (let i = 0; i < position.count; i++) position.setY(i, Math.max(floor, position.getY(i)));
+function raiseLowVertices({ attributes: { position } }: BufferGeometry, minY: number): void {
+  for (let i = 0; i < position.count; i++) position.setY(i, Math.max(minY, position.getY(i)));
 }
 
 /**
@@ -87,36 +91,36 @@ function raiseToFloor({ attributes: { position } }: BufferGeometry, floor: numbe
  * place. The hinge is the origin of its coordinates, and the door reaches forward from there. The nacelle is wider than
  * high, so the doors at its sides have another shape than those at its top and bottom.
  */
-export function createPivotDoor(nacelle: Nacelle, isAtSide: boolean): BufferGeometry {
+export function createReverserPivotDoor(nacelle: Nacelle, isAtSide: boolean): BufferGeometry {
   const { profile, length } = nacelle;
   return cachedShape(profile, isAtSide ? 'side door' : 'upper or lower door', () => {
-    const door = bendAroundNacelle(createFlatDoor(nacelle), nacelle, isAtSide ? Math.PI / 2 : 0);
+    const door = bendToNacelleCurvature(createFlatPivotDoor(nacelle), nacelle, isAtSide ? Math.PI / 2 : 0);
     const [hingeX, hingeY] = [SHELL_HINGE.x * length, SHELL_HINGE.radius * profile.engine];
     return door.translate(-hingeX, -hingeY, 0);
   });
 }
 
-/** Returns a pivot door that is still flat. `bendAroundNacelle` bends it. */
-function createFlatDoor({ profile, length }: Nacelle): BufferGeometry {
+/** Returns a pivot door that is still flat. `bendToNacelleCurvature` bends it. */
+function createFlatPivotDoor({ profile, length }: Nacelle): BufferGeometry {
   const lengthM = PIVOT_DOOR.length * length;
   const thicknessM = PIVOT_DOOR.thickness * profile.engine;
   const middleX = (SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length;
   const middleHeight = PIVOT_DOOR.raised * profile.engine - thicknessM / 2;
-  // z is the angle around the engine's axis until the door is bent
-  const door = new BoxGeometry(lengthM, thicknessM, PIVOT_DOOR.arc, 1, 1, PIVOT_DOOR.segments);
+  const widthAsAngle = PIVOT_DOOR.arcAngle; // z is an angle around the engine's axis until the door is bent
+  const door = new BoxGeometry(lengthM, thicknessM, widthAsAngle, 1, 1, PIVOT_DOOR.segments);
   return door.translate(middleX, middleHeight, 0);
 }
 
 /** Returns the openings behind all four doors, as dark patches on the nacelle. */
-export function createPivotDoorOpenings(nacelle: Nacelle): BufferGeometry {
+export function createReverserDoorOpenings(nacelle: Nacelle): BufferGeometry {
   const { profile, length } = nacelle;
   return cachedShape(profile, 'openings', () => {
     const patches = [0, 1, 2, 3].map((quarterTurns) => {
       const angleFromTop = (quarterTurns * Math.PI) / 2;
-      const flatPatch = new PlaneGeometry(PIVOT_DOOR.length * length, PIVOT_DOOR.arc, 1, PIVOT_DOOR.segments)
+      const flatPatch = new PlaneGeometry(PIVOT_DOOR.length * length, PIVOT_DOOR.arcAngle, 1, PIVOT_DOOR.segments)
         .rotateX(-Math.PI / 2)
         .translate((SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length, 0.006 * profile.engine, 0);
-      const patchAtTop = bendAroundNacelle(flatPatch, nacelle, angleFromTop);
+      const patchAtTop = bendToNacelleCurvature(flatPatch, nacelle, angleFromTop);
       return patchAtTop.rotateX(angleFromTop);
     });
     return mergeGeometries(patches);
@@ -128,11 +132,11 @@ export function createPivotDoorOpenings(nacelle: Nacelle): BufferGeometry {
  * skin, and its z the angle around the axis in radians. The result has the curvature of the skin at `angleFromTop`, but
  * lies at the top of the nacelle. The caller must turn it by that angle.
  */
-function bendAroundNacelle(flatShape: BufferGeometry, nacelle: Nacelle, angleFromTop: number): BufferGeometry {
+function bendToNacelleCurvature(flatShape: BufferGeometry, nacelle: Nacelle, angleFromTop: number): BufferGeometry {
   const { position, normal } = flatShape.attributes;
   for (let i = 0; i < position.count; i++) {
-    const [x, height, angle] = [position.getX(i), position.getY(i), position.getZ(i)];
-    const radius = skinRadiusAt(nacelle, x, angle + angleFromTop) + height;
+    const [x, heightAboveSkin, angle] = [position.getX(i), position.getY(i), position.getZ(i)];
+    const radius = sleeveRadiusAt(nacelle, x, angle + angleFromTop) + heightAboveSkin;
     const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
     position.setY(i, radius * cos);
     position.setZ(i, radius * sin);
@@ -145,34 +149,34 @@ function bendAroundNacelle(flatShape: BufferGeometry, nacelle: Nacelle, angleFro
 }
 
 /** Returns the distance of a nacelle's skin from the engine's axis, at an angle from the top. */
-function skinRadiusAt({ profile, length }: Nacelle, x: number, angle: number): number {
+function sleeveRadiusAt({ profile, length }: Nacelle, x: number, angle: number): number {
   const [, aftRing, frontRing] = SLEEVE;
   const [aftX, aftVertical, aftLateral] = aftRing;
   const [frontX, frontVertical, frontLateral] = frontRing;
   const verticalShare = MathUtils.mapLinear(x / length, aftX, frontX, aftVertical, frontVertical);
   const lateralShare = MathUtils.mapLinear(x / length, aftX, frontX, aftLateral, frontLateral);
   const radiusShare = Math.hypot(verticalShare * Math.cos(angle), lateralShare * Math.sin(angle));
-  return profile.engine * facetedRadiusShareAt(angle) * radiusShare;
+  return profile.engine * polygonRadiusShareAt(angle) * radiusShare;
 }
 
 /**
  * A nacelle is drawn with flat faces. Returns their distance from the engine's axis as a share of the radius of a round
  * nacelle: 1 where two faces meet, and less between.
  */
-function facetedRadiusShareAt(angle: number): number {
+function polygonRadiusShareAt(angle: number): number {
   const facetAngle = (2 * Math.PI) / NACELLE_SEGMENTS;
   const angleFromFacetMiddle = MathUtils.euclideanModulo(angle, facetAngle) - facetAngle / 2;
   return Math.cos(facetAngle / 2) / Math.cos(angleFromFacetMiddle);
 }
 
 /**
- * Returns one of the two bucket doors of a thrust reverser: the upper (1) or lower (-1) half of the nacelle's rear end.
+ * Returns one of the two target doors of a thrust reverser: the upper (1) or lower (-1) half of the nacelle's rear end.
  * The hinge is the origin of its coordinates.
  */
-export function createBucketDoor(nacelle: Nacelle, upOrDown: 1 | -1): BufferGeometry {
+export function createReverserTargetDoor(nacelle: Nacelle, upOrDown: 1 | -1): BufferGeometry {
   const { profile, length, shell: buildShell } = nacelle;
-  return cachedShape(profile, `target ${upOrDown}`, () => {
-    const sleeve = buildShell(sleeveRings(nacelle), 32).toNonIndexed();
+  return cachedShape(profile, `target door ${upOrDown}`, () => {
+    const sleeve = buildShell(reverserSleeveRings(nacelle), 32).toNonIndexed();
     const { position } = sleeve.attributes;
     const doorIndices: number[] = [];
     for (let i = 0; i < position.count; i += 3) {

@@ -6,18 +6,18 @@ import type { AircraftProfile } from '../types/profiles';
 import type { EnginePosition } from './engines';
 import type { NacelleShell } from './nacelle-shell';
 import {
-  createBucketDoor,
-  createCascadeSleeve,
-  createCascadeVanes,
-  createPivotDoor,
-  createPivotDoorOpenings,
+  createReverserDoorOpenings,
+  createReverserPivotDoor,
+  createReverserSleeve,
+  createReverserTargetDoor,
+  createReverserVanes,
   createVaneMaterial,
   SHELL_HINGE,
 } from './reverser-shapes';
 
 /**
  * How an engine reverses its thrust: by the pitch of its propeller blades, by four doors that swing outwards (pivot),
- * by two bucket doors behind its nozzle (target), or through a grille under its sliding cowling (cascade).
+ * by two doors that close behind its nozzle (target), or through a grille under its sliding cowling (cascade).
  */
 type ReverserKind = 'propeller' | 'pivot' | 'target' | 'cascade';
 
@@ -73,13 +73,19 @@ type ReverserEngine = {
   castShadow?: boolean;
 };
 
-/** Adds the thrust reverser of an engine. Returns whether it replaces the aft part of the nacelle. */
+/** Adds the thrust reverser of an engine, if it has one. Returns whether this replaces the aft part of the nacelle. */
 export function buildThrustReverser(model: Group, reverser: ReverserEngine): boolean {
   const { model: designator, family, profile, engine } = reverser;
   const kind = reverserKindFor(designator, family);
   const isOuterEngine = Math.abs(engine.z) >= INBOARD_SHARE * profile.span;
-  if (kind === 'propeller' || (family === 'A380' && isOuterEngine)) return false;
+  const hasReverserParts = kind !== 'propeller' && !(family === 'A380' && isOuterEngine);
+  if (hasReverserParts) addReverserParts(model, kind, reverser);
+  const replacesAftPartOfNacelle = hasReverserParts && kind !== 'pivot'; // pivot doors lie on top of a complete nacelle
+  return replacesAftPartOfNacelle;
+}
 
+function addReverserParts(model: Group, kind: keyof typeof PART_BUILDERS, reverser: ReverserEngine): void {
+  const { engine } = reverser;
   const root = new Group();
   root.name = `Thrust reverser · ${kind}`;
   root.userData.aircraftReverser = kind;
@@ -88,16 +94,14 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
   const parts = PART_BUILDERS[kind](root, reverser);
   getOrCreateRig(model, kind).parts.push(...parts);
   root.traverse(disableMatrixUpdates);
-  const replacesAftPart = kind !== 'pivot'; // pivot doors are laid on top of a complete nacelle
-  return replacesAftPart;
 }
 
 /** Functions that add the parts of a reverser to its group, and return those that move. */
-const PART_BUILDERS = { cascade: addCascade, pivot: addPivotDoors, target: addBucketDoors };
+const PART_BUILDERS = { cascade: addCascade, pivot: addPivotDoors, target: addTargetDoors };
 
 function addCascade(root: Group, reverser: ReverserEngine): ReverserPart[] {
-  const sleeve = createPart(createCascadeSleeve(reverser), reverser);
-  const grille = createPart(createCascadeVanes(reverser), reverser, createVaneMaterial());
+  const sleeve = createPart(createReverserSleeve(reverser), reverser);
+  const grille = createPart(createReverserVanes(reverser), reverser, createVaneMaterial());
   grille.name = 'Exposed cascade vanes';
   grille.visible = false;
   root.add(sleeve, grille);
@@ -105,7 +109,7 @@ function addCascade(root: Group, reverser: ReverserEngine): ReverserPart[] {
 }
 
 function addPivotDoors(root: Group, reverser: ReverserEngine): ReverserPart[] {
-  const openings = createPart(createPivotDoorOpenings(reverser), reverser, createVaneMaterial());
+  const openings = createPart(createReverserDoorOpenings(reverser), reverser, createVaneMaterial());
   openings.castShadow = false;
   openings.visible = false;
   root.add(openings);
@@ -115,20 +119,20 @@ function addPivotDoors(root: Group, reverser: ReverserEngine): ReverserPart[] {
     const hinge = new Group();
     hinge.position.set(SHELL_HINGE.x * reverser.length, SHELL_HINGE.radius * reverser.profile.engine, 0);
     const isAtSide = quarterTurns % 2 === 1;
-    hinge.add(createPart(createPivotDoor(reverser, isAtSide), reverser));
+    hinge.add(createPart(createReverserPivotDoor(reverser, isAtSide), reverser));
     holder.add(hinge);
     root.add(holder);
     return { kind: 'pivot', hinge, openings };
   });
 }
 
-function addBucketDoors(root: Group, reverser: ReverserEngine): ReverserPart[] {
+function addTargetDoors(root: Group, reverser: ReverserEngine): ReverserPart[] {
   const stowedX = SHELL_HINGE.x * reverser.length;
   const slideDistance = 0.2 * reverser.length;
   return ([1, -1] as const).map((side) => {
     const hinge = new Group();
     hinge.position.x = stowedX;
-    const door = createPart(createBucketDoor(reverser, side), reverser);
+    const door = createPart(createReverserTargetDoor(reverser, side), reverser);
     door.name = 'Passport target door · stowed contour'; // Passport is the engine of the Global 7500
     hinge.add(door);
     root.add(hinge);
@@ -171,20 +175,22 @@ export function updateThrustReversers(
 
 function isReverseThrustExpected(pose: AircraftPose): boolean {
   const isFast = pose.speed > MIN_SPEED_KMH;
-  if (!pose.ground || !isFast || !isTouchdownTimeReliable(pose)) return false;
+  if (!pose.ground || !isFast || !isTouchdownTimeKnown(pose)) return false;
   const currentTime = pose.attitudeTime ?? pose.time;
   const sinceTouchdownS = currentTime - (pose.touchdownAt ?? Number.NaN);
   return sinceTouchdownS >= DEPLOYED_S.from && sinceTouchdownS < DEPLOYED_S.until;
 }
 
-/** Returns whether the touchdown was reported or is part of a simulated landing. Otherwise its time is only a guess. */
-function isTouchdownTimeReliable(pose: AircraftPose): boolean {
+/**
+ * Returns whether the touchdown was reported, or drawn as part of a simulated landing. Otherwise its time is only a
+ * guess.
+ */
+function isTouchdownTimeKnown(pose: AircraftPose): boolean {
   const isNoLongerReported = pose.lastObserved || pose.inferredGround;
   if (isNoLongerReported) return false;
-  const isArrivalSimulated = pose.inferredArrival;
-  if (!isArrivalSimulated || pose.touchdownVerified) return true;
-  const hasTouchedDownInSimulation = pose.modelLanding === true && pose.touchdownEstimated === true;
-  return hasTouchedDownInSimulation;
+  const isTouchdownReported = !pose.inferredArrival || pose.touchdownVerified === true;
+  const isTouchdownSimulated = pose.modelLanding === true && pose.touchdownEstimated === true;
+  return isTouchdownReported || isTouchdownSimulated;
 }
 
 /** Moves the reversers to a position between stowed (0) and deployed (1). */

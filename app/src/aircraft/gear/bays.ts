@@ -23,6 +23,7 @@ export type BayArea = Pick<GearBay, 'x0' | 'x1' | 'z0' | 'z1'>;
 const DOOR_GRID = { x: 8, z: 6 };
 const DOOR_DROP_M = 0.012; // doors lie below the skin, because surfaces at the same height would flicker
 const WALL_SEGMENTS = 8;
+const NUMBERS_PER_TRIANGLE = 9; // x, y and z of three corners
 const CEILING_GAP_M = 0.008;
 
 /**
@@ -33,11 +34,11 @@ export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[])
   const { position, normal } = (geometry.index ? geometry.toNonIndexed() : geometry).attributes;
   const positions = position.array as Float32Array;
   const normals = normal.array as Float32Array;
-  const volumes = bays.map(bayHalfSpaces);
+  const bayVolumes = bays.map(bayHalfSpaces);
   const trianglesToClip = findTrianglesNearBays(positions, bays);
   const newVertices = trianglesToClip.flatMap((offset) => {
     const triangle = [0, 3, 6].map((corner) => readSkinPoint(positions, normals, offset + corner));
-    return clipTriangle(triangle, volumes);
+    return removePartsInBays(triangle, bayVolumes);
   });
   const newPositions = newVertices.flatMap((point) => point.slice(0, 3));
   const newNormals = newVertices.flatMap(([, , , nx, ny, nz]) => {
@@ -54,17 +55,17 @@ export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[])
 function findTrianglesNearBays(positions: Float32Array, bays: readonly GearBay[]): number[] {
   const allBays = boxAround(bays);
   const offsets: number[] = [];
-  for (let offset = 0; offset < positions.length; offset += 9) {
+  for (let offset = 0; offset < positions.length; offset += NUMBERS_PER_TRIANGLE) {
     if (!mayIntersect(positions, offset, allBays)) continue;
     if (bays.some((bay) => mayIntersect(positions, offset, bay))) offsets.push(offset);
   }
   return offsets;
 }
 
-/** Cuts the volumes out of a triangle. Returns the corners of what is left, three for each new triangle. */
-function clipTriangle(triangle: readonly SkinPoint[], volumes: readonly HalfSpace[][]): SkinPoint[] {
+/** Cuts the bays out of a triangle. Returns the corners of what is left, three for each new triangle. */
+function removePartsInBays(triangle: readonly SkinPoint[], bayVolumes: readonly HalfSpace[][]): SkinPoint[] {
   let pieces = [triangle];
-  for (const volume of volumes) pieces = pieces.flatMap((piece) => cutPiece(piece, volume).outside);
+  for (const volume of bayVolumes) pieces = pieces.flatMap((piece) => cutPiece(piece, volume).outside);
   const corners: SkinPoint[] = [];
   for (const piece of pieces) {
     for (let k = 2; k < piece.length; k++) corners.push(piece[0], piece[k - 1], piece[k]);
@@ -72,20 +73,20 @@ function clipTriangle(triangle: readonly SkinPoint[], volumes: readonly HalfSpac
   return corners;
 }
 
-/** Removes the triangles that begin at `offsets` from a list of coordinates, and appends others. */
+/** Removes the triangles at `removedOffsets`, which ascend, from a list of coordinates, and appends others. */
 function replaceTriangles(
   coordinates: Float32Array,
-  offsets: readonly number[],
+  removedOffsets: readonly number[],
   newCoordinates: readonly number[],
 ): Float32Array {
-  const keptLength = coordinates.length - offsets.length * 9;
+  const keptLength = coordinates.length - removedOffsets.length * NUMBERS_PER_TRIANGLE;
   const result = new Float32Array(keptLength + newCoordinates.length);
   let target = 0;
   let keptStart = 0;
-  for (const keptEnd of [...offsets, coordinates.length]) {
+  for (const keptEnd of [...removedOffsets, coordinates.length]) {
     result.set(coordinates.subarray(keptStart, keptEnd), target); // all triangles up to the next one to remove
     target += keptEnd - keptStart;
-    keptStart = keptEnd + 9;
+    keptStart = keptEnd + NUMBERS_PER_TRIANGLE;
   }
   result.set(newCoordinates, keptLength);
   return result;

@@ -66,7 +66,7 @@ test('closes the main doors of an A320 with the gear up and down, and its nose d
     poseLandingGear(A320, amount);
     return doors.filter((door) => door.kind === kind).map(({ hinge }) => Math.abs(hinge.rotation.x) > 0.01);
   };
-  expect([0, 0.5, 1].map((amount) => openAt(amount, 'hydraulic')[0])).toEqual([false, true, false]);
+  expect([0, 0.5, 1].map((amount) => openAt(amount, 'self-closing')[0])).toEqual([false, true, false]);
   expect([0, 0.5, 1].map((amount) => openAt(amount, 'nose')[0])).toEqual([false, true, true]);
 });
 

@@ -64,7 +64,8 @@ export function* buildLandingGearInSlices(
   let shape = shapes.get(rings);
   if (!shape) {
     const undersideAt = createUndersideLookup(profile, family, legs, rings, wingAt);
-    shapes.set(rings, (shape = yield* createGearShape(legs, { profile, family, undersideAt, wingAt })));
+    shape = yield* createGearShape(legs, { profile, family, undersideAt, wingAt });
+    shapes.set(rings, shape);
   }
   const root = new Group();
   root.name = 'Landing gear';

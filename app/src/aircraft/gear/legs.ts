@@ -5,7 +5,7 @@ import { cabinFloorFor } from '../airframe/doors-windows';
 import type { UndersideLookup, WingLookup } from '../airframe/underside';
 import { wingBottomAt } from '../airframe/wings';
 import type { AircraftFamily } from '../types/families';
-import { type AircraftProfile, baseFamilyOf, groundYFor, isMilitary } from '../types/profiles';
+import { type AircraftProfile, baseFamilyOf, groundYFor } from '../types/profiles';
 import type { BayArea, GearBay } from './bays';
 import { type GearLeg, isNoseLeg } from './layout';
 
@@ -27,8 +27,8 @@ export type LegPlan = {
   bay: GearBay | null;
   strutBay: GearBay | null;
 };
-/** A hydraulic door closes again when the gear is down. A strut door is fixed to the leg. All others stay open. */
-export type DoorKind = 'nose' | 'body' | 'hydraulic' | 'strut' | 'atr-fold';
+/** A self-closing door is closed while the gear is down. A strut door is fixed to the leg. All others stay open. */
+export type DoorKind = 'nose' | 'body' | 'self-closing' | 'strut' | 'atr-fold';
 /** A gear door, and the area that it covers, as seen from above. */
 export type DoorPlan = {
   kind: DoorKind;
@@ -114,7 +114,7 @@ function wheelSetSizeOf(leg: GearLeg, isStowedOnSide: boolean): WheelSetSize {
 }
 
 function stowedPositionOf(leg: GearLeg, size: WheelSetSize, airframe: GearAirframe): Triple {
-  const { profile, undersideAt } = airframe;
+  const { profile, family, undersideAt } = airframe;
   const { halfLength, stowedHalfHeight, stowedHalfWidth } = size;
   const x = stowedXOf(leg, halfLength, profile);
   const z = isFoldingInwards(leg, airframe) ? stowedZInBody(leg, airframe) : leg.z;
@@ -124,7 +124,7 @@ function stowedPositionOf(leg: GearLeg, size: WheelSetSize, airframe: GearAirfra
       highestSkin = Math.max(highestSkin, undersideAt(x + dx, z + dz));
   }
   const y = highestSkin + stowedHalfHeight + CLEARANCE_M.below;
-  return [x, isC130MainLeg(leg, profile) ? Math.min(y, POD.middle * profile.width) : y, z];
+  return [x, isC130MainLeg(leg, family) ? Math.min(y, POD.middle * profile.width) : y, z];
 }
 
 /** Nose legs fold forward, centre and body legs aft, and all others only sideways. */
@@ -141,8 +141,7 @@ function stowedZInBody(leg: GearLeg, { profile, family }: GearAirframe): number 
   return Math.sign(leg.z) * bodyRadius * (family === 'ATR72' ? 0.7 : 0.4);
 }
 
-/** Returns whether a leg is one of the C-130's main legs. */
-const isC130MainLeg = (leg: GearLeg, profile: AircraftProfile): boolean => isMilitary(profile) && leg.z !== 0;
+const isC130MainLeg = (leg: GearLeg, family: AircraftFamily): boolean => family === 'C130' && !isNoseLeg(leg);
 
 function strutTopOf(leg: GearLeg, stowedPosition: Triple, airframe: GearAirframe): Triple {
   const { profile, family, undersideAt, wingAt } = airframe;
@@ -208,7 +207,7 @@ function bayCeilingFor(
 ): number {
   const aboveWheels = stowedPosition[1] + stowedHalfHeight + CLEARANCE_M.above;
   if (nose) return aboveWheels;
-  if (isC130MainLeg(leg, profile)) return stowedPosition[1] + POD.roomM;
+  if (isC130MainLeg(leg, family)) return stowedPosition[1] + POD.roomM;
   if (family === 'ATR72') return Math.min(aboveWheels, ATR_CEILING_M);
   // a higher bay would cut through the side of the fuselage above the wing
   return Math.min(aboveWheels, cabinFloorFor(profile, family));
@@ -236,22 +235,21 @@ function planStrutBay(leg: GearLeg, wheelBay: GearBay, legIndex: number, airfram
 }
 
 /**
- * Returns the distance of a strut bay's inner edge from the centre line. The bay runs inwards from the leg until the
- * belly fairing covers the wing, or until the bay of the wheels begins.
+ * Returns the distance of a strut bay's inner edge from the centre line, like `legZ` and `wheelBayEdgeZ`. The bay runs
+ * inwards from the leg until the belly fairing covers the wing, or until the bay of the wheels begins.
  */
 function findStrutBayInnerEdge(
   { x0, x1 }: { x0: number; x1: number },
-  legDistance: number,
-  wheelBayEdge: number,
+  legZ: number,
+  wheelBayEdgeZ: number,
   { profile, undersideAt, wingAt }: GearAirframe,
 ): number {
-  // The underside is the lowest skin: that of the wing, unless the fairing covers it.
-  const isOutsideFairing = (x: number, z: number) =>
+  const isWingLowestSkinAt = (x: number, z: number) =>
     undersideAt(x, z) > wingBottomAt(profile, z, wingAt(z), x) - STRUT_BAY.heightToleranceM;
-  const canExtendTo = (z: number) => isOutsideFairing(x0, z) && isOutsideFairing(x1, z);
-  let strutBayEdge = legDistance;
-  while (strutBayEdge > wheelBayEdge && canExtendTo(strutBayEdge - STRUT_BAY.stepM)) strutBayEdge -= STRUT_BAY.stepM;
-  return Math.max(strutBayEdge, wheelBayEdge);
+  const canExtendInwardsTo = (z: number) => isWingLowestSkinAt(x0, z) && isWingLowestSkinAt(x1, z);
+  let innerEdgeZ = legZ;
+  while (innerEdgeZ > wheelBayEdgeZ && canExtendInwardsTo(innerEdgeZ - STRUT_BAY.stepM)) innerEdgeZ -= STRUT_BAY.stepM;
+  return Math.max(innerEdgeZ, wheelBayEdgeZ);
 }
 
 /** Returns the doors of a leg in building order: each section of a folding door is attached to the one before it. */
@@ -267,15 +265,15 @@ export function planDoors(plan: LegPlan, airframe: GearAirframe): DoorPlan[] {
 }
 
 /** Returns the doors that close the bay of a leg's wheels. */
-function planWheelDoors(plan: LegPlan, bay: GearBay, { profile, family }: GearAirframe): DoorPlan[] {
+function planWheelDoors(plan: LegPlan, bay: GearBay, { family }: GearAirframe): DoorPlan[] {
   const { leg, side: outboardSide } = plan;
   if (plan.nose) return planDoorPair('nose', bay);
   const isUnderFuselage = plan.center || leg.body;
   if (isUnderFuselage) return planDoorPair('body', bay);
   if (family === 'ATR72') return planFoldingDoors(bay, outboardSide);
-  if (isC130MainLeg(leg, profile)) return [{ kind: 'body', side: outboardSide, bay, coveredArea: bay }];
+  if (isC130MainLeg(leg, family)) return [{ kind: 'body', side: outboardSide, bay, coveredArea: bay }];
   const inboardSide = -outboardSide;
-  return [{ kind: 'hydraulic', side: inboardSide, bay, coveredArea: bay }];
+  return [{ kind: 'self-closing', side: inboardSide, bay, coveredArea: bay }];
 }
 
 /** Returns two doors that meet in the middle of a bay. */

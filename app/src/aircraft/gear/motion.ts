@@ -61,14 +61,14 @@ export const gearRigs = createRigStore<GearRig>('airport.aircraftGear');
 
 const EXTENSION_S = 6.5;
 const RETRACTION_S = 5.5;
-const CENTRE_LEG_SHARE = 0.43; // share of the retraction in which the centre leg folds, before the other main legs
+const CENTRE_LEG_RETRACTED_AT = 0.43; // share of the gear's retraction at which the other main legs begin to fold
 const DOOR_TRAVEL_SHARE = 0.16; // share of a leg's travel in which its doors open, and again in which they close
 const SWING = { start: 0.18, length: 0.64 }; // share of a leg's travel in which the leg itself swings
 const LATE_RISE_EXPONENT = 1.7; // above 1, so that the wheels swing sideways before they rise
 const OPEN_ANGLE = {
   nose: Math.PI / 2,
   body: 0.62 * Math.PI,
-  hydraulic: 0.62 * Math.PI,
+  'self-closing': 0.62 * Math.PI,
   strut: 0.6 * Math.PI,
   'atr-fold': Math.PI / 2,
 } satisfies Record<DoorKind, number>;
@@ -98,8 +98,8 @@ export function poseLandingGear(model: Object3D, extension: number): void {
   const rig = gearRigs.of(model);
   if (!rig || rig.poseAmount === extension) return;
   rig.poseAmount = extension;
-  for (const leg of rig.legs) poseLeg(leg, legExtension(rig, leg, extension));
-  for (const door of rig.doors) poseDoor(door, legExtension(rig, door.leg, extension));
+  for (const leg of rig.legs) poseLeg(leg, legExtensionAt(extension, rig, leg));
+  for (const door of rig.doors) poseDoor(door, legExtensionAt(extension, rig, door.leg));
   writeGearState(model, rig, extension);
 }
 
@@ -118,12 +118,14 @@ function writeGearState(model: Object3D, rig: GearRig, extension: number): void 
 const isMoving = ({ target }: GearRig, extension: number): boolean => Math.abs(extension - target) > 0.001;
 
 /** Returns the extension of one leg. A centre leg retracts before the other main legs and extends after them. */
-function legExtension({ hasCenter }: GearRig, { nose, center }: RigLeg, extension: number): number {
-  if (!hasCenter || nose) return extension;
-  const retraction = 1 - extension;
-  const start = center ? 0 : CENTRE_LEG_SHARE;
-  const end = center ? CENTRE_LEG_SHARE : 1;
-  return 1 - MathUtils.clamp(MathUtils.inverseLerp(start, end, retraction), 0, 1);
+function legExtensionAt(gearExtension: number, { hasCenter }: GearRig, leg: RigLeg): number {
+  const movesWithWholeGear = !hasCenter || leg.nose;
+  if (movesWithWholeGear) return gearExtension;
+  const gearRetraction = 1 - gearExtension;
+  const legRetraction = leg.center
+    ? gearRetraction / CENTRE_LEG_RETRACTED_AT
+    : (gearRetraction - CENTRE_LEG_RETRACTED_AT) / (1 - CENTRE_LEG_RETRACTED_AT);
+  return 1 - MathUtils.clamp(legRetraction, 0, 1);
 }
 
 /** Rises smoothly from 0 to 1 while `t` does, and is constant outside this range. */
@@ -177,23 +179,18 @@ function stretchBetween(part: Object3D, start: Vector3, end: Vector3): void {
   part.updateMatrix();
 }
 
-function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, extension: number): void {
-  hinge.rotation.x = -side * doorOpenShare(kind, extension) * angle * FOLD_FACTORS[section];
+function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, legExtension: number): void {
+  hinge.rotation.x = -side * doorOpenShare(kind, legExtension) * angle * FOLD_FACTORS[section];
   hinge.updateMatrix();
 }
 
 /** Returns how far a door is open, from 0 to 1, at an extension of its leg. */
-function doorOpenShare(kind: DoorKind, extension: number): number {
-  switch (kind) {
-    case 'hydraulic':
-      return doorOpenShareWhileMoving(extension);
-    case 'strut': // fixed to the leg
-      return swungOutShare(extension);
-    case 'nose': // these stay open while the gear is down
-    case 'body':
-    case 'atr-fold':
-      return Math.max(doorOpenShareWhileMoving(extension), swungOutShare(extension));
-  }
+function doorOpenShare(kind: DoorKind, legExtension: number): number {
+  const isFixedToLeg = kind === 'strut';
+  if (isFixedToLeg) return swungOutShare(legExtension);
+  const openShareWhileMoving = doorOpenShareWhileMoving(legExtension);
+  const staysOpenWithGearDown = kind !== 'self-closing';
+  return staysOpenWithGearDown ? Math.max(openShareWhileMoving, swungOutShare(legExtension)) : openShareWhileMoving;
 }
 
 /**

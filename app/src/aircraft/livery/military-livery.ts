@@ -37,8 +37,8 @@ export function applyMilitaryLivery(
 ): void {
   const replacements = new Map<Material, Material>();
   const paintFor = (material: Material) => {
-    let replacement = replacements.get(material);
-    if (!replacement) replacements.set(material, (replacement = createPaintMaterial()));
+    const replacement = replacements.get(material) ?? createPaintMaterial();
+    replacements.set(material, replacement);
     return replacement;
   };
 
@@ -52,8 +52,8 @@ export function applyMilitaryLivery(
     const meshMaterials: Material[] = [mesh.material].flat();
     if (!meshMaterials.every((material) => materials.has(material))) continue;
     const source: BufferGeometry = mesh.geometry;
-    let shape = paintedShapes.get(source);
-    if (!shape) paintedShapes.set(source, (shape = paintCamouflage(mesh, profile)));
+    const shape = paintedShapes.get(source) ?? paintCamouflage(mesh, profile);
+    paintedShapes.set(source, shape);
     mesh.geometry = shape;
     source.dispose();
     const replacement = paintFor(meshMaterials[0]);

@@ -41,7 +41,8 @@ export function addRoundels(
   let sides = shapes.get(fuselageSections);
   if (!sides) {
     const spot = { centreX: -0.2 * profile.length, fuselageSections };
-    shapes.set(fuselageSections, (sides = [createRoundel(spot, -1), createRoundel(spot, 1)]));
+    sides = [createRoundel(spot, -1), createRoundel(spot, 1)];
+    shapes.set(fuselageSections, sides);
   }
   for (const side of sides) roundels.add(new Mesh(side, material));
   model.add(roundels);

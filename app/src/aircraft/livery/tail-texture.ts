@@ -126,8 +126,8 @@ const filledArtworks = new WeakMap<HTMLImageElement, Map<string, FilledArtwork>>
 
 /** Returns the image with a colour in place of its transparent background and of the soft edge along it. */
 function* fillTailBackground(image: HTMLImageElement, backgroundColour: string): SlicedBuild<FilledArtwork> {
-  let artworkByColour = filledArtworks.get(image);
-  if (!artworkByColour) filledArtworks.set(image, (artworkByColour = new Map()));
+  const artworkByColour = filledArtworks.get(image) ?? new Map<string, FilledArtwork>();
+  filledArtworks.set(image, artworkByColour);
   let result = artworkByColour.get(backgroundColour);
   if (!result) {
     const { naturalWidth: width, naturalHeight: height } = image;

@@ -1,7 +1,7 @@
 import type { PlanPoint, Polyline } from '../../core/plan';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import { type FuselageStation, fuselageStations } from '../airframe/fuselage-loft';
-import { jetTipHeightAboveRoot } from '../airframe/wings';
+import { jetTipHeightAboveRoot, wingRootZ } from '../airframe/wings';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
 import { estimatedWingTipX, wingtipDevices } from '../types/planforms';
 import { type AircraftProfile, aircraftProfiles, type WingtipKind } from '../types/profiles';
@@ -68,7 +68,10 @@ const outerCorners = new WeakMap<FootprintTemplate, Polyline>();
 
 function outerCornersOf(template: FootprintTemplate): Polyline {
   let corners = outerCorners.get(template);
-  if (!corners) outerCorners.set(template, (corners = convexHull(template.parts.flatMap(({ polygon }) => polygon))));
+  if (!corners) {
+    corners = convexHull(template.parts.flatMap(({ polygon }) => polygon));
+    outerCorners.set(template, corners);
+  }
   return corners;
 }
 
@@ -240,7 +243,7 @@ function updateBounds(polygon: Polyline, bounds: PlanBox): PlanBox {
 
 // ── Shapes of aircraft types ──
 
-type TemplatePart = FootprintTemplate['parts'][number];
+type FootprintTemplatePart = FootprintTemplate['parts'][number];
 
 function createTemplate(profile: AircraftProfile, family: AircraftFamily): FootprintTemplate {
   const { length, width, tip } = profile;
@@ -263,7 +266,7 @@ function createTemplate(profile: AircraftProfile, family: AircraftFamily): Footp
 const axisHeightOf = ({ cg: axisAboveGround }: AircraftProfile): number => GROUND_HEIGHT_M + axisAboveGround;
 const wingRootHeightOf = (profile: AircraftProfile): number => axisHeightOf(profile) - 0.24 * profile.width;
 
-function fuselagePart(profile: AircraftProfile, family: AircraftFamily): TemplatePart {
+function fuselagePart(profile: AircraftProfile, family: AircraftFamily): FootprintTemplatePart {
   const bodyRadius = profile.width / 2;
   const axisHeight = axisHeightOf(profile);
   const sections = removeRedundantSections(fuselageStations(profile, family));
@@ -276,27 +279,31 @@ function fuselagePart(profile: AircraftProfile, family: AircraftFamily): Templat
   };
 }
 
-function wingPart(profile: AircraftProfile, family: AircraftFamily, side: number): TemplatePart {
+function wingPart(profile: AircraftProfile, family: AircraftFamily, side: number): FootprintTemplatePart {
   const { length, span, width, tip } = profile;
   const halfSpan = span / 2;
-  const tipX = estimatedWingTipX(profile, family);
-  const rootZ = 0.35 * width * side;
+  const rootZ = wingRootZ(profile) * side;
   const middleZ = 0.55 * halfSpan * side;
+  const tipZ = halfSpan * side;
+  const tipX = estimatedWingTipX(profile, family);
+  const leadingEdge: Polyline = [
+    [0.075 * length, rootZ],
+    [-0.035 * length, middleZ],
+    [tipX, tipZ],
+  ];
+  const trailingEdge: Polyline = [
+    [tipX - TIP_CHORD_SHARE * span, tipZ],
+    [-0.145 * length, middleZ],
+    [-0.13 * length, rootZ],
+  ];
   return {
-    polygon: [
-      [0.075 * length, rootZ],
-      [-0.035 * length, middleZ],
-      [tipX, halfSpan * side],
-      [tipX - TIP_CHORD_SHARE * span, halfSpan * side],
-      [-0.145 * length, middleZ],
-      [-0.13 * length, rootZ],
-    ],
+    polygon: [...leadingEdge, ...trailingEdge],
     minY: axisHeightOf(profile) - 0.3 * width - 0.3,
     maxY: wingRootHeightOf(profile) + (tip === 'raked-flex' ? 2.5 : 2) + 0.3,
   };
 }
 
-function wingtipDevicePart(profile: AircraftProfile, family: AircraftFamily, side: number): TemplatePart {
+function wingtipDevicePart(profile: AircraftProfile, family: AircraftFamily, side: number): FootprintTemplatePart {
   const { span, tip } = profile;
   const tipX = estimatedWingTipX(profile, family);
   const tipChord = TIP_CHORD_SHARE * span;
@@ -315,7 +322,7 @@ function wingtipDevicePart(profile: AircraftProfile, family: AircraftFamily, sid
   };
 }
 
-function tailplanePart(profile: AircraftProfile, side: number): TemplatePart {
+function tailplanePart(profile: AircraftProfile, side: number): FootprintTemplatePart {
   const { length, span, width, height, rearEngines: isOnTopOfFin } = profile;
   const axisHeight = axisHeightOf(profile);
   const rootZ = 0.325 * width * side;
@@ -332,7 +339,7 @@ function tailplanePart(profile: AircraftProfile, side: number): TemplatePart {
   };
 }
 
-function finPart(profile: AircraftProfile): TemplatePart {
+function finPart(profile: AircraftProfile): FootprintTemplatePart {
   const { length, width, height } = profile;
   return {
     polygon: [

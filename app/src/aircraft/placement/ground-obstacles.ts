@@ -140,8 +140,9 @@ function bridgeObstacles(data: Site, bridge: BridgeLine): FootprintPart[] {
   const gate = data.features.find(({ id }) => id === bridge.gate_id);
   const floorY = bridgeFloorY(bridge, gate);
   const orderedPoints = bridgePointsOrdered(data, bridge);
-  const isEndMovable = gate !== undefined && rctpGatePlanFor(data, gate) !== null;
-  const points = isEndMovable ? orderedPoints.slice(0, -1) : orderedPoints;
+  const taoyuanGatePlan = gate ? rctpGatePlanFor(data, gate) : null;
+  const canEndSwingToAircraft = taoyuanGatePlan !== null;
+  const points = canEndSwingToAircraft ? orderedPoints.slice(0, -1) : orderedPoints;
 
   const tunnel = { minY: floorY - TUNNEL_SIZE_M.below, maxY: floorY + TUNNEL_SIZE_M.above };
   const cabin = { minY: floorY - CABIN_SIZE_M.below, maxY: floorY + CABIN_SIZE_M.above };

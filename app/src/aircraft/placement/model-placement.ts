@@ -16,7 +16,10 @@ export function aircraftFootprintOf(object: Object3D, type: string = object.user
   const { x, z } = object.position;
   const yaw = object.rotation.y;
   let footprintsByType = footprintsByModel.get(object);
-  if (!footprintsByType) footprintsByModel.set(object, (footprintsByType = new Map()));
+  if (!footprintsByType) {
+    footprintsByType = new Map();
+    footprintsByModel.set(object, footprintsByType);
+  }
   const previous = footprintsByType.get(type);
   if (previous && previous.x === x && previous.z === z && previous.yaw === yaw) return previous.footprint;
   const footprint = aircraftFootprint(type, [x, z], [Math.cos(yaw), -Math.sin(yaw)]);
@@ -35,7 +38,8 @@ export function settleAircraftOnGround(model: Object3D, floor = RUNWAY_FLOOR_M):
   if (!points?.length) return;
   const up = upInModelFrame(model);
   const tiltMargin = TILT_MARGIN_M * (Math.abs(up.x) + Math.abs(up.z));
-  model.position.y = Math.max(model.position.y, floor + tiltMargin - cachedLowestHeight(model, points, up));
+  const minY = floor + tiltMargin - cachedLowestHeight(model, points, up);
+  model.position.y = Math.max(model.position.y, minY);
 }
 
 // Both are reused in every frame.
@@ -59,7 +63,10 @@ const lowestHeights = new WeakMap<Object3D, LowestHeight>();
 function cachedLowestHeight(model: Object3D, points: readonly number[], up: Vector3): number {
   let lowest = lowestHeights.get(model);
   if (lowest?.points === points && lowest.up.equals(up)) return lowest.height;
-  if (!lowest) lowestHeights.set(model, (lowest = { up: new Vector3(), points, height: 0 }));
+  if (!lowest) {
+    lowest = { up: new Vector3(), points, height: 0 };
+    lowestHeights.set(model, lowest);
+  }
   lowest.up.copy(up);
   lowest.points = points;
   lowest.height = lowestHeight(points, up);

@@ -34,8 +34,8 @@ export type StandSite = Pick<AirportSceneData, 'meta' | 'features' | 'aprons' | 
 
 const PAVED_HALF_WIDTH_M = 11.5; // half the width of the paving along a lead-in line
 const NOSE_WHEEL_SHARE = 0.34; // distance of the nose wheel ahead of the middle, as a share of the length
-const REMOTE_SETBACKS_M = [0, 2, 4, 6, 9, 12];
-const GATE_SETBACKS_M = [...REMOTE_SETBACKS_M, 16, 20];
+const SHORT_SETBACKS_M = [0, 2, 4, 6, 9, 12];
+const GATE_SETBACKS_M = [...SHORT_SETBACKS_M, 16, 20];
 const SIDE_SHIFTS_M = [0, 2, -2, 4, -4];
 /**
  * Position of an aircraft's centre relative to the end of the boarding bridge, so that the front door is beside it:
@@ -61,10 +61,11 @@ export function createStandPlacer(data: StandSite): StandPlacer {
   }
 
   function canWheelStandAt(wheel: PlanPoint, stand: SceneFeature): boolean {
-    if (isRemoteStand(stand)) return isOnApron(wheel);
+    if (isPlacedByHeading(stand)) return isOnApron(wheel);
     const isApronUnmapped = stand.terminal?.startsWith('T3'); // the aprons of Terminal 3 are not mapped yet
     if (isApronUnmapped) return true;
-    return rctpGatePlanFor(data, stand) ? isPaved(wheel) : isOnApron(wheel);
+    const isLeadInLinePaved = rctpGatePlanFor(data, stand) !== null;
+    return isLeadInLinePaved ? isPaved(wheel) : isOnApron(wheel);
   }
 
   // Buildings do not move. So the positions are stored, and the next one is searched for only when all before it are
@@ -74,10 +75,15 @@ export function createStandPlacer(data: StandSite): StandPlacer {
 
   function cachedParkingPositions(model: string, stand: SceneFeature): ParkingPositions {
     let positionsByModel = positionsByStand.get(stand);
-    if (!positionsByModel) positionsByStand.set(stand, (positionsByModel = new Map()));
+    if (!positionsByModel) {
+      positionsByModel = new Map();
+      positionsByStand.set(stand, positionsByModel);
+    }
     let positions = positionsByModel.get(model);
-    if (!positions)
-      positionsByModel.set(model, (positions = { found: [], search: findParkingPositions(model, stand) }));
+    if (!positions) {
+      positions = { found: [], search: findParkingPositions(model, stand) };
+      positionsByModel.set(model, positions);
+    }
     return positions;
   }
 
@@ -119,24 +125,24 @@ type ParkingPosition = {
   isMoved: boolean;
 };
 
-const isRemoteStand = ({ placement, stand_heading }: SceneFeature): boolean =>
+const isPlacedByHeading = ({ placement, stand_heading }: SceneFeature): boolean =>
   placement === PLACED_BY_HEADING && Boolean(stand_heading);
 
 /** Returns the positions in which an aircraft may park at a stand, the usual one first. None if it is too large. */
 function* positionsToTry(data: StandSite, model: string, stand: SceneFeature): Generator<ParkingPosition> {
   const profile = aircraftProfileFor(model);
-  if (isRemoteStand(stand)) {
-    if (!fitsRemoteStand(model, profile, stand)) return;
-    yield* positionsBehindStop(stand.center, stand.stand_heading!, profile, REMOTE_SETBACKS_M);
+  if (isPlacedByHeading(stand)) {
+    if (!fitsStandLimits(model, profile, stand)) return;
+    yield* positionsBehindStop(stand.center, stand.stand_heading!, profile, SHORT_SETBACKS_M);
     return;
   }
   const { stand: standPoint, boarding_type } = stand;
   if (!standPoint || boarding_type === 'bus') return;
-  const gatePlan = rctpGatePlanFor(data, stand);
-  if (!gatePlan) {
+  const taoyuanGatePlan = rctpGatePlanFor(data, stand);
+  if (!taoyuanGatePlan) {
     yield* positionsBesideBridge(bridgeEndOf(data, stand), standPoint, profile);
-  } else if (fitsCornerGate(model, profile, stand)) {
-    const { stop, u: forward } = gatePlan;
+  } else if (fitsTaoyuanGate(model, profile, stand)) {
+    const { stop, u: forward } = taoyuanGatePlan;
     yield* positionsBehindStop(stop, forward, profile, GATE_SETBACKS_M);
   }
 }
@@ -203,7 +209,7 @@ function createPavingTest({ meta, aprons, stands = [] }: StandSite): (point: Pla
 
 // ── Size limits ──
 
-function fitsRemoteStand(
+function fitsStandLimits(
   model: string,
   { span, length }: AircraftProfile,
   { max_span = Infinity, max_length = Infinity }: SceneFeature,
@@ -222,9 +228,10 @@ const CORNER_LIMITS: Record<string, { length: number; span: number } | undefined
 };
 const NOT_AT_CORNERS: readonly AircraftFamily[] = ['Unknown', 'EJet', '787'];
 
-function fitsCornerGate(model: string, profile: AircraftProfile, { ref = '' }: SceneFeature): boolean {
+function fitsTaoyuanGate(model: string, profile: AircraftProfile, { ref = '' }: SceneFeature): boolean {
   const limit = CORNER_LIMITS[ref];
-  if (!limit) return true;
+  const isCornerGate = limit !== undefined;
+  if (!isCornerGate) return true;
   const isPassengerJet = !profile.turboprop && !isMilitary(profile) && !profile.freighter;
   if (!isPassengerJet || NOT_AT_CORNERS.includes(aircraftFamilyOf(model))) return false;
   return profile.length <= limit.length && profile.span <= limit.span;

@@ -38,23 +38,29 @@ const CORNER_TURNS = new Map([
 ]);
 const CONCOURSE_ANGLE = { T3: -Math.atan(0.063), others: -0.068 };
 
-const plans = new WeakMap<GateSite, WeakMap<SceneFeature, RctpGatePlan | null>>();
+const plansByAirport = new WeakMap<GateSite, WeakMap<SceneFeature, RctpGatePlan | null>>();
 
 /**
  * Returns how aircraft park at a gate of Taoyuan Airport. Null for other airports, and for gates where aircraft do not
  * stop nose-in at a boarding bridge.
  */
 export function rctpGatePlanFor(data: GateSite, gate: SceneFeature): RctpGatePlan | null {
-  let sitePlans = plans.get(data);
-  if (!sitePlans) plans.set(data, (sitePlans = new WeakMap()));
-  let plan = sitePlans.get(gate);
-  if (plan === undefined) sitePlans.set(gate, (plan = createRctpGatePlan(data, gate)));
+  let airportPlans = plansByAirport.get(data);
+  if (!airportPlans) {
+    airportPlans = new WeakMap();
+    plansByAirport.set(data, airportPlans);
+  }
+  let plan = airportPlans.get(gate);
+  if (plan === undefined) {
+    plan = createTaoyuanGatePlan(data, gate);
+    airportPlans.set(gate, plan);
+  }
   return plan;
 }
 
-function createRctpGatePlan(data: GateSite, gate: SceneFeature): RctpGatePlan | null {
+function createTaoyuanGatePlan(data: GateSite, gate: SceneFeature): RctpGatePlan | null {
   if (data.meta.icao !== 'RCTP' || !isAtBridge(gate)) return null;
-  const angle = rctpParkingAngle(gate);
+  const angle = taoyuanParkingAngle(gate);
   const [ux, uz] = [Math.cos(angle), Math.sin(angle)];
   const bridgeEnd = bridgeEndOf(data, gate);
   const stop: PlanPoint = [
@@ -71,12 +77,13 @@ function isAtBridge({ kind, stand, boarding_type, placement }: SceneFeature): bo
 }
 
 /** Returns the direction in which aircraft park at a gate: at right angles to the concourse, except at its corners. */
-function rctpParkingAngle({ ref = '', side, terminal }: SceneFeature): number {
+function taoyuanParkingAngle({ ref = '', side, terminal }: SceneFeature): number {
   const isAtConcourseAOrD = /^[AD]/.test(ref);
-  const concourseSide = side ?? (isAtConcourseAOrD ? -1 : 1); // aircraft on both sides face the concourse
+  const sideOfConcourse = side ?? (isAtConcourseAOrD ? -1 : 1); // 1 at larger z than the concourse, -1 at smaller z
   const concourseAngle = terminal?.startsWith('T3') ? CONCOURSE_ANGLE.T3 : CONCOURSE_ANGLE.others;
   const cornerTurn = CORNER_TURNS.get(ref) ?? 0;
-  return concourseAngle - concourseSide * (Math.PI / 2 + cornerTurn);
+  const angleTowardsConcourse = -sideOfConcourse * (Math.PI / 2 + cornerTurn);
+  return concourseAngle + angleTowardsConcourse;
 }
 
 /**
@@ -108,7 +115,7 @@ export function bridgePointsOrdered(data: GateSite & Pick<AirportSceneData, 'fea
  * The area at a gate in which the mapped guide lines are not painted. Metres behind the point where the nose wheel
  * stops, and to its right.
  */
-const REMOVED_MARKINGS_M = { behindStop: [-16, 82], toRight: [-30, 30] } as const;
+const REMOVED_MARKINGS_M = { behindStop: { min: -16, max: 82 }, toRight: { min: -30, max: 30 } };
 const LEAD_IN_M = { behind: 80, ahead: 12 };
 const STOP_BAR_M = 3; // half the length of the bar
 
@@ -150,12 +157,13 @@ export function standGuideSegments(data: AirportSceneData): readonly Polyline[] 
 
 /** Whether a line is so far from a gate that none of it lies in the area where markings are removed. */
 function isLineFarFromGate({ stop }: RctpGatePlan, from: PlanPoint, to: PlanPoint): boolean {
-  const reach = REMOVED_MARKINGS_M.behindStop[1] + REMOVED_MARKINGS_M.toRight[1];
+  const { behindStop, toRight } = REMOVED_MARKINGS_M;
+  const farthestCornerM = Math.hypot(behindStop.max, toRight.max);
   return (
-    Math.min(from[0], to[0]) > stop[0] + reach ||
-    Math.max(from[0], to[0]) < stop[0] - reach ||
-    Math.min(from[1], to[1]) > stop[1] + reach ||
-    Math.max(from[1], to[1]) < stop[1] - reach
+    Math.min(from[0], to[0]) > stop[0] + farthestCornerM ||
+    Math.max(from[0], to[0]) < stop[0] - farthestCornerM ||
+    Math.min(from[1], to[1]) > stop[1] + farthestCornerM ||
+    Math.max(from[1], to[1]) < stop[1] - farthestCornerM
   );
 }
 
@@ -164,10 +172,10 @@ function removePartAtGate(plan: RctpGatePlan, line: Line): readonly Line[] {
   const [from, to] = line;
   const start = toGateFrame(plan, from);
   const end = toGateFrame(plan, to);
-  const lengthwise = rangeBetweenLimits(start.behindStop, end.behindStop, REMOVED_MARKINGS_M.behindStop);
-  const sideways = rangeBetweenLimits(start.toRight, end.toRight, REMOVED_MARKINGS_M.toRight);
-  const entersAt = Math.max(0, lengthwise.from, sideways.from);
-  const leavesAt = Math.min(1, lengthwise.to, sideways.to);
+  const lengthwise = sharesWithinLimits(start.behindStop, end.behindStop, REMOVED_MARKINGS_M.behindStop);
+  const sideways = sharesWithinLimits(start.toRight, end.toRight, REMOVED_MARKINGS_M.toRight);
+  const entersAt = Math.max(0, lengthwise.fromShare, sideways.fromShare);
+  const leavesAt = Math.min(1, lengthwise.toShare, sideways.toShare);
   if (entersAt >= leavesAt) return [line];
 
   const remaining: Line[] = [];
@@ -185,25 +193,26 @@ function toGateFrame({ stop, u: forward }: RctpGatePlan, [x, z]: PlanPoint): { b
   };
 }
 
-const ALWAYS = { from: -Infinity, to: Infinity };
-const NEVER = { from: Infinity, to: -Infinity };
+const ALWAYS = { fromShare: -Infinity, toShare: Infinity };
+const NEVER = { fromShare: Infinity, toShare: -Infinity };
 
 /**
- * A value runs evenly from `start` (share 0) to `end` (share 1). Returns the shares at which it would enter the limits
- * and leave them. They may be below 0 or above 1. If the value never reaches the limits, `from` is larger than `to`.
+ * A value changes evenly from `startValue` to `endValue`. Returns the shares of this change at which it enters the
+ * limits and leaves them. They may be below 0 or above 1. If the value never reaches the limits, `fromShare` is larger
+ * than `toShare`.
  */
-function rangeBetweenLimits(
-  start: number,
-  end: number,
-  [min, max]: readonly [number, number],
-): { from: number; to: number } {
-  const run = end - start;
-  const isConstant = Math.abs(run) < 1e-9;
+function sharesWithinLimits(
+  startValue: number,
+  endValue: number,
+  { min, max }: { min: number; max: number },
+): { fromShare: number; toShare: number } {
+  const change = endValue - startValue;
+  const isConstant = Math.abs(change) < 1e-9;
   if (isConstant) {
-    const isWithin = start >= min && start <= max;
+    const isWithin = startValue >= min && startValue <= max;
     return isWithin ? ALWAYS : NEVER;
   }
-  const minAt = (min - start) / run;
-  const maxAt = (max - start) / run;
-  return { from: Math.min(minAt, maxAt), to: Math.max(minAt, maxAt) };
+  const shareAtMin = (min - startValue) / change;
+  const shareAtMax = (max - startValue) / change;
+  return { fromShare: Math.min(shareAtMin, shareAtMax), toShare: Math.max(shareAtMin, shareAtMax) };
 }

@@ -52,26 +52,28 @@ export type AircraftPlanform = {
 };
 
 /** Distances of the wing tips behind the middle of the fuselage, as shares of its length. Estimates. */
-const TIP_AFT_SHARES: Partial<Record<AircraftFamily, number>> = { 737: 0.16, 747: 0.19, 767: 0.14, A380: 0.19 };
-const DEFAULT_TIP_AFT_SHARE = 0.2;
+const TIP_BEHIND_CENTRE_SHARES: Partial<Record<AircraftFamily, number>> = {
+  737: 0.16,
+  747: 0.19,
+  767: 0.14,
+  A380: 0.19,
+};
+const DEFAULT_TIP_BEHIND_CENTRE_SHARE = 0.2;
 
 /** Returns the estimated x of the wing tips in the model frame. */
 export const estimatedWingTipX = ({ length }: AircraftProfile, family: AircraftFamily): number =>
-  -(TIP_AFT_SHARES[family] ?? DEFAULT_TIP_AFT_SHARE) * length;
+  -(TIP_BEHIND_CENTRE_SHARES[family] ?? DEFAULT_TIP_BEHIND_CENTRE_SHARE) * length;
 
-/**
- * The kinds of wingtip with a winglet or similar device. `sweep` and `chord` are in metres, and apply to planforms
- * without `tipSweep` and `tipChord`.
- */
+/** The kinds of wingtip with a winglet or similar device, and its size if the planform does not give it. */
 export const wingtipDevices: Readonly<
-  Partial<Record<WingtipKind, { readonly sweep: number; readonly chord: number }>>
+  Partial<Record<WingtipKind, { readonly sweepM: number; readonly tipChordM: number }>>
 > = {
-  split: { sweep: 1.74, chord: 0.55 },
-  sharklet: { sweep: 1.7, chord: 0.22 },
-  blended: { sweep: 1.45, chord: 0.2 },
-  winglet: { sweep: 1.55, chord: 0.22 },
-  curved: { sweep: 2.45, chord: 0.07 },
-  fence: { sweep: 0.4, chord: 0.35 },
+  split: { sweepM: 1.74, tipChordM: 0.55 },
+  sharklet: { sweepM: 1.7, tipChordM: 0.22 },
+  blended: { sweepM: 1.45, tipChordM: 0.2 },
+  winglet: { sweepM: 1.55, tipChordM: 0.22 },
+  curved: { sweepM: 2.45, tipChordM: 0.07 },
+  fence: { sweepM: 0.4, tipChordM: 0.35 },
 };
 
 const a320: AircraftPlanform = {

@@ -63,20 +63,6 @@ export type AircraftProfile = {
   readonly propellerBlades?: number;
 };
 
-/**
- * Returns the family from which the given one has its fuselage, cockpit, doors and windows. Usually, this is the family
- * itself.
- */
-export const baseFamilyOf = ({ baseFamily }: AircraftProfile, family: AircraftFamily): AircraftFamily =>
-  baseFamily ?? family;
-
-/** Returns whether an aircraft is a military transport, which has camouflage, roundels and no cabin windows. */
-export const isMilitary = ({ cargo: isMilitaryTransport = false }: Pick<AircraftProfile, 'cargo'>): boolean =>
-  isMilitaryTransport;
-
-/** Returns the height of the ground in the model frame when the aircraft stands on its gear. */
-export const groundYFor = ({ cg: axisHeight }: Pick<AircraftProfile, 'cg'>): number => -axisHeight;
-
 type B737MaxVariant = {
   readonly variant: string;
   readonly length: number;
@@ -199,3 +185,17 @@ export const aircraftProfiles: Readonly<Record<AircraftFamily, AircraftProfile>>
 export function aircraftProfileFor(designator: unknown): AircraftProfile {
   return aircraftProfiles[aircraftFamilyOf(designator)];
 }
+
+/**
+ * Returns the family from which the given one has its fuselage, cockpit, doors and windows. Usually, this is the family
+ * itself.
+ */
+export const baseFamilyOf = ({ baseFamily }: AircraftProfile, family: AircraftFamily): AircraftFamily =>
+  baseFamily ?? family;
+
+/** Returns whether an aircraft is a military transport, which has camouflage, roundels and no cabin windows. */
+export const isMilitary = ({ cargo: isMilitaryTransport = false }: Pick<AircraftProfile, 'cargo'>): boolean =>
+  isMilitaryTransport;
+
+/** Returns the height of the ground in the model frame when the aircraft stands on its gear. */
+export const groundYFor = ({ cg: axisHeight }: Pick<AircraftProfile, 'cg'>): number => -axisHeight;

@@ -15,7 +15,7 @@ test("Taichung's simulated aircraft keeps its detail while it is selected or fol
   scene.add(model);
   addDetailLevels(context);
   const isFar = () => {
-    layers.visualLod!.settle(Infinity);
+    layers.visualLod!.createAllProxies(Infinity);
     return layers.visualLod!.stats.far === 1;
   };
   expect(isFar()).toBe(true);

@@ -108,7 +108,7 @@ async function simplifyAndMergeMeshes({ scene, camera, layers }: SceneContext): 
   layers.culling?.refresh();
   layers.culling?.update(performance.now());
   await repeatUntilDone(() => layers.distantObjectSimplifier?.buildForFirstFrame() ?? true);
-  await repeatUntilDone(() => layers.visualLod?.settle(PREPARATION.sliceMs) ?? true);
+  await repeatUntilDone(() => layers.visualLod?.createAllProxies(PREPARATION.sliceMs) ?? true);
   // Each update of the environment gives some new walls and roofs the material that corrects their shadows (see
   // `createArchitectureReceiverBias`). Advancing it by a second does this for many of them before they are merged.
   layers.environment?.update(1);
