@@ -24,7 +24,9 @@ type ReviewedBuilding = {
 
 let currentMapAdditions: BuildingReview | null = null;
 
-/** Sets the facts that the current airport's map data lack. Must be called before any building is built. */
+/**
+ * Sets what is added to the current airport's map data about buildings. Must be called before any building is built.
+ */
 export function setBuildingReview(additions?: BuildingReview | null): void {
   currentMapAdditions = additions ?? null;
 }
@@ -47,7 +49,7 @@ export function applyBuildingReview<Building extends ReviewedBuilding>(
   return buildings;
 }
 
-/** Returns copies of the buildings with the facts that `setBuildingReview` has set for the current airport. */
+/** Returns copies of the buildings with the additions that `setBuildingReview` has set. */
 export const reviewedBuildings = (buildings: readonly ContextBuilding[]): ContextBuilding[] =>
   applyBuildingReview(
     buildings.map((building) => ({ ...building })),
