@@ -454,7 +454,8 @@ export function createFrameLoop({
 
     const { width, height } = canvas;
     governor.observe(clock() - startedAt, now);
-    // A new pixel ratio has cleared the canvas. Without another drawing, the screen would flash.
+    // If the governor has changed the pixel ratio, the canvas is empty now. The frame is drawn again, so that the
+    // screen does not flash.
     const hasGovernorResizedCanvas = canvas.width !== width || canvas.height !== height;
     if (hasGovernorResizedCanvas) renderScene();
   }

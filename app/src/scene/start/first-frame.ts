@@ -62,7 +62,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   await drawInParts(context);
   const drawWholeScene = () => {
     renderScene();
-    // If several frames were queued, the next new shader program would have to wait for all of them.
+    // Otherwise several frames could queue up, and the next new shader program would have to wait for all of them.
     return waitUntilDrawn(context.renderer);
   };
   await drawWholeScene();

@@ -41,7 +41,7 @@ export function bindPageLifecycle(
     if (width === viewport.width && height === viewport.height) return;
     Object.assign(viewport, { width, height });
     intro.finish(); // its movement was computed for the previous window size
-    // Otherwise, an intro that was interrupted earlier would later restore the limits from before the resize.
+    // Otherwise, an intro that was interrupted earlier would later restore the camera limits from before the resize.
     const releaseCameraLimits = true;
     intro.cancel(releaseCameraLimits);
     governor.resize();

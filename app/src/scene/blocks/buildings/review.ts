@@ -25,7 +25,8 @@ type ReviewedBuilding = {
 let currentMapAdditions: BuildingReview | null = null;
 
 /**
- * Sets what is added to the current airport's map data about buildings. Must be called before any building is built.
+ * Sets facts about the current airport's buildings that its map data lack, such as tags. Must be called before any
+ * building is built.
  */
 export function setBuildingReview(additions?: BuildingReview | null): void {
   currentMapAdditions = additions ?? null;
@@ -49,7 +50,7 @@ export function applyBuildingReview<Building extends ReviewedBuilding>(
   return buildings;
 }
 
-/** Returns copies of the buildings with the additions that `setBuildingReview` has set. */
+/** Returns copies of the buildings with the facts that were passed to `setBuildingReview`. */
 export const reviewedBuildings = (buildings: readonly ContextBuilding[]): ContextBuilding[] =>
   applyBuildingReview(
     buildings.map((building) => ({ ...building })),

@@ -26,7 +26,7 @@ export type SoftLightSource = {
 export type SoftLightOptions = {
   /** Diameter of the lights, in units of 1.4 m. */
   size?: number;
-  /** Raises `size` to a third of this number if it is smaller. Despite its name, this is not a number of pixels. */
+  /** Three times the minimum for `size`. Despite its name, this is not a number of pixels. */
   minPixels?: number;
   /** Maximum diameter on the screen, CSS pixels. */
   maxPixels?: number;

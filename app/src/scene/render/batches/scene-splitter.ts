@@ -22,7 +22,7 @@ type PartRecord = StaticPart & {
   lods: LOD[];
   /** Objects that move although the part is static. Each frame checks again whether batches can draw them. */
   movingObjects: Object3D[];
-  /** The objects of this part in the splitter's list `unbatched`. The next two fields belong to its other lists. */
+  /** The objects of this part in the splitter's lists of the same names, `unbatched`, `batched` and `toHide`. */
   unbatched: Object3D[];
   batched: Object3D[];
   toHide: Object3D[];
