@@ -49,7 +49,8 @@ void bootAirportPage({
     bindPageControls(airport, config) {
       placeSettingsButton();
       bindSettingsStorageStatus();
-      bindAirportMusicPanel({ airport, config }); // adds its button before the one that `placeSettingsButton` has moved
+      // Must run after `placeSettingsButton`, because it inserts its button before the settings button.
+      bindAirportMusicPanel({ airport, config });
       preloadPageAmbience();
       layoutToolPanels();
       bindJourneyButtons();

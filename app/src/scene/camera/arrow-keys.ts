@@ -2,7 +2,8 @@ import { type PerspectiveCamera, Vector3 } from 'three';
 import { queryMouse } from './gestures';
 import type { SceneControls } from './orbit-controls';
 
-// `share` is a part of the distance between camera and target, the limits are in metres
+// How far an arrow key moves the view at a time: `share` of the distance between camera and target, but at least `min`
+// and at most `max` metres.
 const STEP = { share: 0.018, min: 0.5, max: 120 };
 /** Directions in which the keys move the view: forwards and to the right. */
 const ARROW_DIRECTIONS: Record<string, readonly [forward: number, right: number]> = {

@@ -3,8 +3,8 @@ import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { SceneControls } from './orbit-controls';
 
 /**
- * Limits in pixels. A pointer that moves farther than `drag` moves the view. A click selects something only if it is at
- * most `tap` away from where the pointer was last released. Otherwise it belongs to another gesture.
+ * A pointer that moves farther than `drag` moves the view. A click event belongs to a tap, and selects something, only
+ * if it is at most `tap` away from where the pointer was released.
  */
 const MAX_MOVE_PX = {
   touch: { drag: 8, tap: 12 },

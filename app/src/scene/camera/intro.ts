@@ -9,8 +9,9 @@ export type IntroCamera = {
   start(nowMs: number): boolean;
   update(nowMs: number): void;
   /**
-   * Stops the animation and leaves the camera where it is. The animation has widened the limits of the zoom distance
-   * and the far plane. They are restored once the camera is near enough, but never if `releaseLimits` is true.
+   * Stops the animation and leaves the camera where it is. The animation has widened the limits for the zoom distance
+   * and the far plane. They return to normal once the camera is close enough to its target. If `releaseLimits` is true,
+   * they stay wide enough for the present distance.
    */
   cancel(releaseLimits?: boolean): void;
   finish(): void;

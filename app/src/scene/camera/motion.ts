@@ -45,7 +45,10 @@ export type CameraMotion = {
   /** Ends all automatic camera movements, including following. */
   stopAllMovements(): void;
   restoreFollowView(): void;
-  /** Called after the followed entity has left the scene. If the camera is high up, shows the whole airport. */
+  /**
+   * Called after the followed entity has left the scene. Shows the whole airport if the camera looks at a point high in
+   * the sky. Otherwise the camera stays where it is.
+   */
   returnToAirport(): void;
   updateFollowStatus(): void;
   /** Writes the name of the view into the top bar. Defaults to the airport's name. */
@@ -59,7 +62,7 @@ export type CameraMotion = {
   asRuntimeChange<Result>(action: () => Result): Result;
 };
 
-const AT_TARGET_M = 5; // a point this close to the followed entity counts as the entity itself
+const AT_TARGET_M = 5; // the camera keeps following an entity if it is moved to a point at most this far from it
 const AIRCRAFT_FILL = 0.5; // share of the view's shorter side
 const AIRCRAFT_DISTANCE_M = 350; // for aircraft of unknown size
 const AIRCRAFT_TURN_MS = 1200;
@@ -262,7 +265,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     controls.maxDistance = Math.max(ALWAYS_ALLOWED_DISTANCE_M, currentDistanceM, distanceM * LIMIT_FACTORS.maxDistance);
   }
 
-  /** Moves the camera to the view of the followed aircraft that the user has chosen. */
+  /** Moves the camera so that it shows the followed aircraft from the direction that the user has chosen. */
   function moveCameraToAircraftView(): void {
     const aircraftPosition = followTargetPosition();
     if (!aircraftPosition) return;

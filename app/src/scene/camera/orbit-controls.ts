@@ -14,7 +14,7 @@ const TOUCH_ACTIONS: Partial<Record<TOUCH, DragAction>> = {
   [TOUCH.DOLLY_PAN]: 'dollyPan',
 };
 
-/** During a frame of this length, the camera makes the share `dampingFactor` of its remaining movement. */
+/** `dampingFactor` is the share of its remaining movement that the camera makes in a frame of this length. */
 const FRAME_MS = 1000 / 60;
 const ZOOM_PER_PIXEL = -Math.log(0.95) / 100; // one notch of the wheel, about 100 px, zooms by 5 %
 const WHEEL_UNIT_PX = [1, 16, 100]; // by the event's unit: pixels, lines or pages

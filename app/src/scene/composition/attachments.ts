@@ -49,7 +49,10 @@ export async function addLampsAndBusStops(scene: UnfinishedScene): Promise<void>
   data.features.push(...busStops);
 }
 
-/** Returns the points near which coaches drive and motorways have lamps: the bus stops, or else the scene's origin. */
+/**
+ * Returns the points that mark where the airport is: its bus stops, or else the scene's origin. Coaches drive, and
+ * motorways have lamps, only near these points.
+ */
 export function getAirportPoints(busStops: readonly SceneFeature[]): PlanPoint[] {
   const sceneOrigin: PlanPoint = [0, 0];
   return busStops.length > 0 ? busStops.map(({ center }) => center) : [sceneOrigin];

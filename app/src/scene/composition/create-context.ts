@@ -16,7 +16,10 @@ import type { RetainedInputs } from '../start/scene-inputs';
 
 type Foundation = RetainedInputs & SceneStage & Pick<SceneContext, 'model' | 'featureIndex' | 'towerSoundPreparation'>;
 
-/** Creates the object that all features of a scene share: its state, and the operations on camera and selection. */
+/**
+ * Creates the context that all modules of the page share: the scene's state, and functions that move the camera and
+ * change the selection.
+ */
 export function createSceneContext(foundation: Foundation): SceneContext {
   const { capabilities, camera, controls, renderer, framingPoints, scene, model } = foundation;
   const layers: SceneLayers = {};
@@ -73,8 +76,8 @@ export function createSceneContext(foundation: Foundation): SceneContext {
     requestLabelUpdate: cameraChange.invalidate,
   };
 
-  // From here on, properties are added to `baseContext` itself instead of to a copy, so that operations that were
-  // created earlier also see those that are added later.
+  // From here on, members are added to `baseContext` itself instead of to a copy. Functions that were created above
+  // have a reference to it and need the later members, too.
   const follow = createFollowController({
     camera,
     controls,

@@ -28,7 +28,8 @@ export function parkingPreviewFootprints({ parkingPreview }: SceneLayers): Footp
 
 /**
  * Returns all aircraft to which boarding bridges could connect: those that the schedule puts at a gate, those that
- * report their position, and estimated ones. Bridges connect to those that stand still near them.
+ * report their position, and those whose position on the apron is estimated. The bridges themselves find out which of
+ * them stand still nearby.
  */
 export function listAircraftForBridges({ traffic, apronEstimates }: SceneLayers): DockableAircraft[] {
   const atGates = [...(traffic?.parked.values() ?? [])].map(({ object, model, gate, groundPlan }): DockableAircraft => {

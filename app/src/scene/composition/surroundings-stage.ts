@@ -152,7 +152,10 @@ function addPlace(
   }
 }
 
-/** Updates the layers that keep lists of the model's meshes, and the texts about the model. */
+/**
+ * Must be called after meshes were added to the model. Updates the layers that keep lists of its meshes, and the dialog
+ * about the model and its sources.
+ */
 function registerNewMeshes({ layers }: SceneContext): void {
   layers.sourcesDialog?.refresh();
   layers.culling?.refresh();

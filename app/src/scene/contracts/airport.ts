@@ -60,7 +60,7 @@ export type ModelTexts<Inputs> = {
   statistics?(inputs: Inputs): string;
   /** Noun that follows the number of boarding bridges in the usual statistics. */
   bridgeNoun?: string;
-  /** Follows the usual statistics, in place of the note in the airport's data. */
+  /** Text after the usual statistics. Defaults to the note in the airport's data. */
   note?: string;
   introduction?(inputs: Inputs): string;
   /** Called once the surroundings are built. Corrects the numbers in the paragraphs and adds notes. */

@@ -27,7 +27,7 @@ export type EntityCard = {
    * themselves. All others need an entry in `actions`.
    */
   markup: string;
-  /** Handlers of the other buttons, by element id. */
+  /** Click handlers of the buttons in `markup`, by element id. */
   actions?: Readonly<Record<string, () => void>>;
   className?: string;
   /** Updates the content. Called when the markup is on the page, and then every second. */

@@ -17,7 +17,7 @@ function invalidateStaticPartLists(root: Object3D): void {
   staticPartsVersions.set(root, (staticPartsVersions.get(root) ?? 0) + 1);
 }
 
-/** Whether an object moves although it is a part of a frozen root. */
+/** Whether an object moves although `freezeMatrices` has made the other parts of its model static. */
 export const isMovingPart = (object: Object3D): boolean => movingParts.has(object);
 
 /**
@@ -65,7 +65,7 @@ export function updatePartMatrices(part: Object3D): void {
   part.updateMatrixWorld(true);
 }
 
-/** Marks a part as moving. Lists of static parts, which other code has made of the objects above it, become invalid. */
+/** Marks a part as moving, and invalidates the lists of static parts that may still contain it. */
 function markAsMoving(part: Object3D): void {
   movingParts.add(part);
   for (let object: Object3D | null = part; object; object = object.parent) {

@@ -34,7 +34,7 @@ export type RenderProfile = {
   detailCulling?: boolean;
   /** Maximum distance at which the mapped buildings around the airport are drawn, metres. */
   contextDistance?: number;
-  /** Minimum time between two updates of what is hidden by distance, ms. */
+  /** Minimum time between two checks of which objects are too far away to be drawn, ms. */
   detailInterval?: number;
   /** Maximum distance from the camera's target at which anything around the airport is drawn, metres. */
   surroundingsDistance?: number;

@@ -255,7 +255,7 @@ export async function loadAirportSceneData(
   return { data, metroData };
 }
 
-/** For airports whose response lacks some of the lists. */
+/** Empty lists for airports whose data do not contain them. */
 const emptyLists = () =>
   ({
     features: [],

@@ -33,7 +33,7 @@ export type SceneSurroundings = {
 };
 
 export type StaticBatches = {
-  /** Number of boxes that were replaced. */
+  /** Number of box-shaped meshes that were replaced. */
   meshes: number;
   /** Number of instanced meshes that replaced them. */
   draws: number;
@@ -91,7 +91,8 @@ export function featureDisplayName(model: Pick<SceneModel, 'features'>, feature:
 }
 
 /**
- * What the code that builds a feature's 3D model says about it. The page shows this instead of the feature's own data.
+ * Name, height and architecture of a feature, as given by the code that builds its 3D model. The page shows them
+ * instead of those in the airport's data.
  */
 export type VisualDescription = Pick<SceneFeature, 'name' | 'height' | 'height_status' | 'architecture' | 'accuracy'>;
 

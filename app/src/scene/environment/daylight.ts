@@ -42,8 +42,8 @@ const FOG = { usualVisibilityM: 16_000, near: { share: 0.5, min: 200 }, far: { s
 const MIN_SKY_VISIBILITY_M = 5000;
 
 /**
- * Sine of an angle above the horizon. Below it, the sky's dome has only the colour of the fog, like the scene's
- * background. So the dome is hidden while the whole view lies below this angle.
+ * Sine of the angle below which the sky dome has only the colour of the fog, like the scene's background: 9 degrees
+ * below the horizon. The dome is hidden while the camera sees only that part of it.
  */
 const MIN_SKY_ELEVATION_SINE = -0.15;
 

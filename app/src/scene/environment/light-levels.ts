@@ -27,8 +27,8 @@ const DEFAULT_CLOUD = 0.45;
 /** Light from the sky by day, and what a high sun and a cloudy sky add. */
 const SKY_LIGHT = { day: 1.05, highSun: 0.5, clouds: 0.3 };
 /**
- * While the sun is low, the light from the sky is reduced by up to `share`. Under a cloudy sky, the reduction is
- * smaller by up to `lessUnderClouds`.
+ * A low sun reduces the light from the sky by up to `share`. Under full cloud, this reduction is smaller by the share
+ * `lessUnderClouds`.
  */
 const LOW_SUN_DIMMING = { share: 0.55, lessUnderClouds: 0.35 };
 /** Sunlight at the horizon, and what a high sun adds, as shares of `max`. Clouds absorb up to `absorbedByClouds`. */

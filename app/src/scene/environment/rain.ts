@@ -20,7 +20,7 @@ const SCATTER = [
 export type Rain = ReturnType<typeof createRain>;
 
 export function createRain() {
-  const startPositions = new Float32Array(STREAKS * 6); // start positions of the streaks, for both ends of each
+  const startPositions = new Float32Array(STREAKS * 6); // of each streak, stored twice: for both ends of its line
   const size = [COLUMN_M.width, COLUMN_M.height, COLUMN_M.width];
   for (let index = 0; index < STREAKS * 3; index += 1) {
     const axis = index % 3;

@@ -122,7 +122,7 @@ export function createFrameLoop({
   const coachOptions = { night: false, lightingEnabled: false };
   const floodlightOptions = { night: false, enabled: false };
   const aircraftViewOptions = { busy: false };
-  /** What the frame loop does for the traffic layer. */
+  /** Tells the traffic layer which of its work the frame loop does (see `CallersWork`). */
   const workDoneByLoop = {
     services: false,
     betweenFrames: (step: () => void) => void yieldControl().then(createSceneTask('traffic-refreshers', step)),
@@ -191,7 +191,10 @@ export function createFrameLoop({
     layers.environment?.update(dt, shadowOptions);
   }
 
-  /** Switches the headlights of coaches in the same frame as all other lamps, even if it is another group's turn. */
+  /**
+   * Switches the headlights of coaches together with all other lamps. Otherwise they would switch some frames later,
+   * when it is their group's turn.
+   */
   function updateCoachesAtDusk(): void {
     if (coachOptions.night !== isNight()) coachTask();
   }
@@ -295,7 +298,7 @@ export function createFrameLoop({
 
   /**
    * Creates a task for a step that moves objects. It runs only in frames in which it is the group's turn. `step` gets
-   * the seconds since it last ran, and must move its objects by this time.
+   * the seconds since it last ran, and advances its objects by that many seconds.
    */
   function createGroupTask(
     groupName: keyof typeof UPDATE_GROUPS,
@@ -409,10 +412,10 @@ export function createFrameLoop({
   function placeLabelsAsInDrawnFrame(): void {
     camera.matrixWorldInverse.copy(drawnCamera.view);
     camera.projectionMatrix.copy(drawnCamera.projection);
-    // otherwise the label pass could skip them, because the camera has not changed since it last ran
+    // Otherwise the labels could stay where they are, because the camera has not moved since they were last placed.
     invalidateLabels();
     runStepsAfterDrawing();
-    // Back to the present projection. three.js itself updates `matrixWorldInverse` before it draws the next frame.
+    // Restores the camera's own projection. three.js restores `matrixWorldInverse` before it draws the next frame.
     camera.updateProjectionMatrix();
   }
 
@@ -451,7 +454,8 @@ export function createFrameLoop({
 
     const { width, height } = canvas;
     governor.observe(clock() - startedAt, now);
-    // A new pixel ratio has cleared the canvas. Without another drawing, the screen would flash.
+    // If the governor has changed the pixel ratio, the canvas is empty now. The frame is drawn again, so that the
+    // screen does not flash.
     const hasGovernorResizedCanvas = canvas.width !== width || canvas.height !== height;
     if (hasGovernorResizedCanvas) renderScene();
   }
@@ -459,8 +463,8 @@ export function createFrameLoop({
   return {
     renderFrame,
     /**
-     * Needed only with `areFramesShownWithDelay`, for frames that appear on the screen some time after they were drawn.
-     * Call it when the latest drawn frame appears.
+     * Places the labels where their objects are in the latest drawn frame. Must be called when that frame appears on
+     * the screen if `areFramesShownWithDelay` is true. Otherwise `renderFrame` places them.
      */
     placeLabels: placeLabelsAsInDrawnFrame,
     /**

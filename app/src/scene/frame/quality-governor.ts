@@ -58,7 +58,7 @@ const SEVERE = { interval: 2, cpu: 1.5 };
 const SLOW = { interval: 1.15, cpu: 0.65, longShare: 0.15 };
 const GOOD = { interval: 1.08, cpuMs: 7, longShare: 0.03 };
 const LONG_FRAME = 1.45;
-/** How long a judgement must hold before the level of detail changes. */
+/** How long frame times must stay severe, slow or good before the level of detail changes. */
 const SEVERE_FOR_MS = 1000;
 const SLOW_FOR_MS = 2000;
 const GOOD_FOR_MS = 60_000;

@@ -66,7 +66,8 @@ export function createFrameScheduler({
     } else if (isFrameDue(now)) {
       drawFrame(now);
     }
-    // Requested even if no frame was due: `captureScene` copies the canvas directly after this callback.
+    // Requested for every display frame, even if none is due. So this callback always runs directly before that of
+    // `captureScene`, which can copy the canvas only in the frame in which it was drawn.
     requestNextFrame();
   }
 
@@ -85,10 +86,10 @@ export function createFrameScheduler({
     if (offscreenFrame) showWhenDrawn(offscreenFrame);
   }
 
-  /** Lets `onFrame` show the frame on the canvas as soon as it is drawn. Returns before that. */
+  /** Waits in the background until the frame is drawn. After that, `onFrame` shows it on the canvas. */
   function showWhenDrawn({ show, waitUntilDrawn }: OffscreenFrame): void {
     if (isCanvasEmpty) {
-      show(); // at once, although this blocks until the frame is drawn: the empty canvas would be visible meanwhile
+      show(); // blocks the page until the frame is drawn, but otherwise the canvas would be empty until then
       isCanvasEmpty = false;
     }
     const frame = { isDrawn: false };

@@ -14,8 +14,8 @@ const POSITION_STEPS = 100; // steps per metre: movements below a centimetre are
 const ROTATION_STEPS = 10_000;
 
 /**
- * Returns a function that describes everything on which frame times depend: the view and the number of objects. Frames
- * are comparable while its text stays the same. It runs in every frame, so it creates a new text only after a change.
+ * Returns a function that returns a key for the present view and the number of objects. Frame times can be compared
+ * only while the key stays the same. The function runs in every frame, so it creates a new key only after a change.
  */
 export function createMeasurementKey({
   camera,

@@ -3,11 +3,14 @@ export type ScreenRect = { left: number; top: number; right: number; bottom: num
 
 const EDGE_PX = 12;
 /**
- * A panel that is at least `minWidth` wide or covers the middle, and begins below `minTop`, covers the lower part of
- * the canvas. All are shares of the canvas.
+ * A panel counts as a bottom sheet if it begins below `minTop`, and is at least `minWidth` wide or covers the middle of
+ * the canvas. Both limits are shares of the canvas's size.
  */
 const BOTTOM_SHEET = { minWidth: 0.55, minTop: 0.2 };
-/** A narrower panel that is at least `minHeight` high covers the right or the left side of the canvas. */
+/**
+ * A panel narrower than `BOTTOM_SHEET.minWidth` counts as a side panel if it is at least `minHeight` high. It is at the
+ * right if its left edge is right of `startsRightOf`, and at the left if its right edge is left of `endsLeftOf`.
+ */
 const SIDE_PANEL = { minHeight: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
 const MIN_PX = { width: 80, height: 100 };
 const LABEL_MARGIN_PX = 5;

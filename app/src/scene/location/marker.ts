@@ -18,7 +18,10 @@ const MARKUP =
   '<i class="user-location-arrow" hidden></i><i class="user-location-dot"></i><span class="user-location-caption">您在這裡</span>';
 const COLOR = 0x2789fa;
 const SEGMENTS = 48;
-/** The marker jumps over distances above the larger of `distanceM` and `accuracyFactor` times the accuracy. */
+/**
+ * The marker glides to a new position. It jumps if that is farther away than `distanceM` and than `accuracyFactor`
+ * times the accuracy.
+ */
 const MIN_JUMP = { distanceM: 150, accuracyFactor: 2 };
 const JUMP_AFTER_PAUSE_S = 2;
 const SMOOTHING = { perS: 10, maxStepS: 0.1 };

@@ -57,7 +57,7 @@ function qualityText(status: LocationStatus, accuracy: number): string {
   return '精確度依裝置與收訊環境而定；無法判斷所在樓層。';
 }
 
-/** Updates the map's locate button and the settings for showing the user's own position. */
+/** Finds the map's locate button and the settings for showing the user's own position. `render` updates them. */
 export function createLocationPanel(document: Document) {
   const find = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
   const element = find('location-panel');

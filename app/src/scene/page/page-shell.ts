@@ -58,7 +58,7 @@ export function wrapDetailShell({
     }
   }
 
-  /** Called whenever the card changes. */
+  /** Shows or hides the frame around the detail card together with the card, and copies the card's heading into it. */
   function updateShellFromCard(): void {
     const isOpening = shell.hidden && !detail!.hidden;
     if (shell.hidden !== detail!.hidden) shell.hidden = detail!.hidden;

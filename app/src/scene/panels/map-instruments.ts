@@ -5,8 +5,8 @@ import type { SceneContext } from '../start/scene-context';
 const PREFERRED_BAR_PX = 70; // preferred length of the scale bar
 const ROUND_NUMBERS = [1, 2, 5, 10];
 /**
- * The view counts as one from straight above if the camera's height above its target is at least this share of their
- * distance.
+ * The view counts as a top view if it is at most 2 degrees off the vertical. The camera's height above its target is
+ * then at least this share of the distance between them.
  */
 const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2));
 

@@ -13,8 +13,8 @@ const findModelTexts = (dialog: HTMLElement): ModelParagraphs => ({
 });
 
 /**
- * Fills the dialog about the model and its sources as soon as the data are loaded. It then shows the sources, what is
- * already known about the model's size, and the airport's own introduction.
+ * Fills the dialog about the model and its sources for the first time, before the model is built: with the sources,
+ * what is already known about the model's size, and the airport's own introduction.
  */
 export function fillSourcesDialog(inputs: SceneInputs): void {
   const { airportDefinition, pendingDownloads } = inputs;

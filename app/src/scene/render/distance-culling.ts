@@ -21,8 +21,8 @@ export type DistanceCullingOptions = {
   focus: Vector3;
   profile(): RenderProfile;
   /**
-   * Measures horizontal distances from `focus`, instead of distances from the camera, if the profile has a
-   * `surroundingsDistance`.
+   * Whether objects are hidden by their horizontal distance from `focus` instead of their distance from the camera.
+   * Applies only if the profile has a `surroundingsDistance`.
    */
   surroundings?: boolean;
   /**
@@ -50,13 +50,13 @@ const HYSTERESIS = 1.1;
  */
 const MIN_CONTEXT_FACTOR = 1.35;
 /**
- * Distance of the camera from the ground or from `focus`, whichever is larger, metres. Up to `low`, the limits below
- * for a low camera apply, and from `high` on those for a high camera. In between they change gradually.
+ * The surroundings are drawn less far while the camera is low, which means at most `low` metres from the ground and
+ * from `focus`. From `high` metres on, the limits for a high camera apply. In between they change gradually.
  */
 const CAMERA_DISTANCE_M = { low: 650, high: 1550 };
-/** Maximum distance of the city's mapped buildings while the camera is low, metres. */
+/** While the camera is low, the city's mapped buildings are drawn up to this distance, metres. */
 const LOW_CAMERA_CONTEXT_M = 1500;
-/** Maximum distance of roadside objects while the camera is low and while it is high, metres. */
+/** Roadside objects are drawn up to these distances while the camera is low and while it is high, metres. */
 const ROADSIDE_M = { low: 1900, high: 26_000 };
 
 /**
@@ -165,7 +165,8 @@ export function createDistanceCulling({
     };
 
     for (const cullable of cullables) {
-      // At distance 0, detailed meshes are drawn instead of their simple replacements.
+      // Without culling, the distance counts as 0, so that detailed meshes are drawn instead of their simple
+      // replacements.
       const cameraDistance =
         isCulling && hasVisibleRange(cullable.flags) ? cullable.box.distanceToPoint(camera.position) : 0;
       setHidden(cullable, isOutsideVisibleRange(cullable, cameraDistance) || (isCulling && isTooFarAway(cullable)));

@@ -37,8 +37,8 @@ const OFFICE_NAMES = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
 const WINDOW_WIDTH_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
 const MIN_EDGE_M = 0.001;
 /**
- * In the search for the wall on which a point lies, walls that do not face along the point's normal count as up to this
- * much farther away.
+ * A point is assigned to the nearest wall. Up to this much is added to the distance of walls that do not face in the
+ * direction of the point's normal.
  */
 const OTHER_DIRECTION_PENALTY_M = 100;
 const WALL_FOOT_M = 0.2;

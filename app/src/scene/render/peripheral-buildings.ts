@@ -161,7 +161,9 @@ function extentAlong(points: readonly (readonly number[])[], axis: 0 | 1): numbe
   return Math.max(...values) - Math.min(...values);
 }
 
-/** Whether a building has a generated facade. `applyFacilityFacades` has given it a simplified form already. */
+/**
+ * Whether a building has a generated facade. `applyFacilityFacades` has already given such buildings a simplified form.
+ */
 function hasGeneratedFacade(object: Object3D): boolean {
   let isFound = false;
   object.traverse((part) => {

@@ -28,7 +28,7 @@ type LightingChange = { areLampsOn?: boolean; sunCastsShadows?: boolean; areShad
 
 const NIGHT: LightingChange = { areLampsOn: true, sunCastsShadows: false };
 const DAY: LightingChange = { areLampsOn: false, sunCastsShadows: true };
-/** The lighting at dusk, at night and by day, in the order in which they follow. At dawn the order is reversed. */
+/** The lighting at dusk, at night and by day. Dawn needs the same shader programs as dusk. */
 const DAY_AND_NIGHT: readonly LightingChange[] = [{ areLampsOn: true, sunCastsShadows: true }, NIGHT, DAY];
 /** While the phone is too hot, there are no shadows. Later they are switched on again. */
 const OVERHEATING_LIGHTING: readonly LightingChange[] = [{ areShadowsOn: false }, { areShadowsOn: true }];
@@ -38,7 +38,9 @@ const PAUSE_MS = { normal: 60, urgent: 8 };
 const BATCH_SIZE = { loading: 12, running: 2 };
 const CHECK_INTERVAL_MS = 5_000;
 const LOW_SUN_DEG = 12; // reached about 50 minutes before sunset
-/** Level of `airportDeviceLoad` from which on the phone may soon overheat. At level 3, shadows are switched off. */
+/**
+ * If `airportDeviceLoad` has at least this level, the phone may soon overheat. At level 3, shadows are switched off.
+ */
 const WARM_LEVEL = 2;
 
 type ProgramOptions = {
@@ -209,7 +211,7 @@ const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.program
 function createCompileOnlyRoot(objects: readonly Object3D[]): Object3D {
   const root = new Object3D();
   root.traverse = (compileMaterials) => objects.forEach(compileMaterials);
-  // compile() calls this to look for lights. It finds them in the real scene, which is another of its arguments.
+  // compile() also looks for lights here, but all lights are in the scene that it gets as another argument.
   root.traverseVisible = () => {};
   return root;
 }
@@ -246,8 +248,8 @@ export async function compileForUpcomingLighting(context: SceneContext): Promise
 }
 
 /**
- * Waits for `minMs`, or for longer until all requested programs are compiled. If requests queued up, a program that the
- * next frame needs would have to wait for all of them.
+ * Waits until all requested shader programs are compiled, but at least for `minMs`. Otherwise requests would queue up,
+ * and a program that the next frame needs would have to wait for all of them.
  */
 async function pauseUntilProgramsReady(
   renderer: Pick<WebGLRenderer, 'info' | 'getContext'>,
@@ -264,8 +266,8 @@ async function pauseUntilPageVisible(minMs: number): Promise<void> {
 }
 
 /**
- * Creates a scene without objects, but with the lights that the real scene will have after the change. three.js
- * compiles shader programs for a certain number of lights of each kind.
+ * Creates an empty scene with the lights that `scene` will have after a lighting change. Shader programs depend on the
+ * number of lights of each kind, so this scene is used to compile them in advance.
  */
 function createSceneWithLightsOnly(scene: Scene, { areLampsOn, sunCastsShadows }: LightingChange = {}): Scene {
   const lightScene = new Scene();

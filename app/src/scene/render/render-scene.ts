@@ -10,8 +10,8 @@ import type { FollowCamera, FrameLayers } from '../frame/layers';
  */
 const FOG_SHIFT_FROM_M = 6000;
 /**
- * Minimum distance between the start and the end of fog that is moved back. Thick fog ends soon after it starts, and
- * would look like a wall in the middle of the airport.
+ * Minimum distance between `near` and `far` of fog that is moved back. In thick fog the two are so close together that
+ * it would look like a wall in the middle of the airport.
  */
 const MIN_FOG_DEPTH_M = 8000; // twice the longest runway, chosen by eye
 /**

@@ -126,8 +126,8 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
   updateMaterialProxies(Infinity);
   return {
     /**
-     * Gives new meshes proxies of their materials, and disposes of proxies that no mesh uses any more. Searches up to
-     * `maxObjects` objects, and continues with the next ones in the next call.
+     * Replaces the materials of new meshes by their proxies, and disposes of proxies that are no longer used. Checks up
+     * to `maxObjects` objects, and continues with the next ones in the next call.
      */
     refresh: updateMaterialProxies,
     /** Sets the size of one texel of the shadow map on the ground, metres. */

@@ -44,7 +44,8 @@ export function applyShadowProfile(
 
   scene.traverse((object) => {
     if (typeChanged) for (const material of materialsOf(object)) material.needsUpdate = true;
-    // Includes the sun while it is below the horizon: it needs a map of the right size when it rises.
+    // Lights that cast no shadows at the moment are included: when the sun rises, its shadow map must have the right
+    // size.
     const light = object as DirectionalLight;
     if (!(object as Light).isLight || !light.shadow) return;
     if (!profile.shadows || sizeChanged) {

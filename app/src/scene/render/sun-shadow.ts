@@ -216,7 +216,7 @@ export function fitSunShadow({
   };
 }
 
-/** What determines the ground that the shadow map covers, and how it is drawn. */
+/** Creates settings of the shadow map: the ground that it covers, how often it is redrawn, and its size in texels. */
 const createMapSettings = () => ({
   /** Up to this distance from `focus`, and up to this height, objects cast shadows, metres. */
   radius: 0,

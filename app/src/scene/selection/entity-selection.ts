@@ -138,8 +138,8 @@ export function createEntitySelection({
 
   /**
    * Returns the entity that has replaced one that is gone. For example, a reported aircraft replaces the one that the
-   * schedule had put at its gate. An entity with the same kind and id does not count: at Taichung, the next simulated
-   * flight reuses the id.
+   * schedule had put at its gate. An entity with the same kind and id is not a replacement: at Taichung, the next
+   * simulated flight gets the id of the previous one.
    */
   function findReplacement(gone: SceneEntity): SceneEntity | undefined {
     const replacement = findEntity(sources, gone);
@@ -163,8 +163,8 @@ export function createEntitySelection({
   }
 
   /**
-   * Called when the selected entity no longer has a card. Opens the card of the next entity in its place, or closes the
-   * card.
+   * Called when the selected entity has no content for its card any more. Opens the card of the entity that takes its
+   * place, or closes the card if there is none.
    */
   function onUnavailable(gone: SceneEntity): void {
     // A train that ends at its terminus names that station as its `successor`.

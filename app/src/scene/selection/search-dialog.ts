@@ -22,8 +22,8 @@ const MAX_SUGGESTIONS = 16;
 const TEXT_FIELDS = 'input, textarea, select, [contenteditable="true"]';
 
 /**
- * Makes the controls of the search dialog work. The dialog opens only when the user asks for it. `items` returns
- * everything that can be found, and is called for each search.
+ * Prepares the search dialog, which the user or `open` can then open. `items` returns everything that can be found, and
+ * is called for each search.
  */
 export function openSearchDialog(items: () => SearchItem[], select: (item: SearchItem) => void): SearchDialog {
   const dialog = document.getElementById('search-dialog') as HTMLDialogElement;
@@ -84,7 +84,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   input.addEventListener('keydown', (event) => {
     if (event.isComposing) return; // the input method handles Enter and Escape
     if (event.key === 'Escape') {
-      event.preventDefault(); // keeps the browser from using the key itself, which clears the search field
+      event.preventDefault(); // otherwise the browser would clear the search field
       event.stopPropagation();
       close();
     }

@@ -58,7 +58,7 @@ export function createSelection(
     const board = session.railBoard;
     session.railBoard = null;
     board?.controller.close();
-    board?.container.remove(); // a card that stays open gets a new board when the hidden page becomes visible again
+    board?.container.remove(); // while the page is hidden, the card stays open, and later gets a new board
   }
 
   function closeDetail(): void {

@@ -16,7 +16,7 @@ const PREPARATION = { sliceMs: 30, maxMs: 10_000 };
 const COMPILE_TIMEOUT_MS = 15_000;
 /**
  * Limits for what is drawn in one step. Vertices are limited as well, because a single object can have very many: a
- * draw pool is one mesh with the shapes of many others.
+ * batch is one mesh with the shapes of many others.
  */
 const MAX_PER_STEP = { objects: 24, vertices: 300_000 };
 
@@ -43,7 +43,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
     (overlay) => overlay !== undefined,
   );
   for (const overlay of overlays) overlay.fog = scene.fog;
-  // New objects in these groups are drawn individually until they are in a pool. Their shader programs are compiled
+  // New objects in these groups are drawn individually until a batch contains them. Their shader programs are compiled
   // now, because compiling them later would block the frame that shows the first such object.
   const groupsShownSoon = [buildings, gates, context.aircraftGroup, ...(bus ? [bus] : [])];
   const drawnObjects = batcher.listObjectsToDraw(context.renderer, camera);
@@ -62,7 +62,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   await drawInParts(context);
   const drawWholeScene = () => {
     renderScene();
-    // If several frames were queued, the next new shader program would have to wait for all of them.
+    // Otherwise several frames could queue up, and the next new shader program would have to wait for all of them.
     return waitUntilDrawn(context.renderer);
   };
   await drawWholeScene();
@@ -94,7 +94,7 @@ async function updateUntilAllAircraftAreParked(
 }
 
 /**
- * Simplifies distant buildings and aircraft, and merges meshes into draw pools, so that many are drawn at once. This is
+ * Simplifies distant buildings and aircraft, and merges meshes into batches, so that many are drawn at once. This is
  * done before the scene is visible, because it would make the first seconds of animation jerky.
  */
 async function simplifyAndMergeMeshes({ scene, camera, layers }: SceneContext): Promise<SceneBatcher> {
@@ -121,8 +121,8 @@ async function simplifyAndMergeMeshes({ scene, camera, layers }: SceneContext): 
  * uploading all at once would block the main thread.
  */
 async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Promise<void> {
-  // Removes the objects from `scene.children` that draw pools already contain, so that three.js draws only the others.
-  const hookOfDrawPools = scene.onBeforeRender;
+  // This hook replaces `scene.children` by the batches and the objects that no batch draws.
+  const hookOfBatcher = scene.onBeforeRender;
   const drawnObjects = new Set<Object3D>();
   let isComplete = false;
 
@@ -140,7 +140,7 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Prom
   }
 
   scene.onBeforeRender = (...hookArguments) => {
-    hookOfDrawPools.apply(scene, hookArguments);
+    hookOfBatcher.apply(scene, hookArguments);
     const objects = scene.children.flatMap(ungroup);
     const nextObjects = takeNextObjects(objects);
     isComplete = nextObjects.length === 0;
@@ -155,7 +155,7 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Prom
       await waitUntilDrawn(renderer);
     }
   } finally {
-    scene.onBeforeRender = hookOfDrawPools;
+    scene.onBeforeRender = hookOfBatcher;
   }
   sun.shadow.needsUpdate = true; // until now, only some of the objects have cast shadows
 }

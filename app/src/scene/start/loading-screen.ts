@@ -24,7 +24,7 @@ export function bindLoadingBackground(
   const failedIndexes = new Set<number>();
   let currentIndex = Number(screen.dataset['loadingIndex']) || 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let latestChangeId = 0; // a change of pictures that has begun ends without effect when this id has become another one
+  let latestChangeId = 0; // a picture change that is still loading gives up if this is no longer its id
   let isDisposed = false;
 
   const isScreenGone = () =>
@@ -108,6 +108,6 @@ function readSceneNames(screen: HTMLElement | null): string[] {
     const names: unknown = JSON.parse(screen?.querySelector('[data-loading-scenes]')?.textContent ?? '[]');
     return Array.isArray(names) ? names.filter((name) => typeof name === 'string') : [];
   } catch {
-    return []; // without names, the screen keeps the picture that its HTML contains
+    return []; // without a list of pictures, the loading screen keeps the one in its HTML
   }
 }

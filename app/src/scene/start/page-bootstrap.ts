@@ -57,7 +57,7 @@ export async function bootAirportPage({
   void steps.waitForLoadingArt();
 
   let isSceneRequested = false;
-  /** `recordOutcome` tells the app's store of map packages whether the installed version works. */
+  /** Closes the loading screen. `recordOutcome` tells the app whether the installed map package works. */
   const finishLoading = (recordOutcome: (request: { airport: string }) => Promise<unknown>) => {
     overlay.dispose();
     void steps.signalLaunchFinished();

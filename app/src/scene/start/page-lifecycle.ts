@@ -41,7 +41,8 @@ export function bindPageLifecycle(
     if (width === viewport.width && height === viewport.height) return;
     Object.assign(viewport, { width, height });
     intro.finish(); // its movement was computed for the previous window size
-    const releaseCameraLimits = true; // an interrupted intro would still restore the limits from before the resize
+    // Otherwise, an intro that was interrupted earlier would later restore the camera limits from before the resize.
+    const releaseCameraLimits = true;
     intro.cancel(releaseCameraLimits);
     governor.resize();
     renderer.setSize(width, height, false);

@@ -9,7 +9,9 @@ export type SceneDiagnostics = {
   programs: number;
   geometries: number;
   textures: number;
-  /** Draw calls saved by merging distant buildings and roads. */
+  /**
+   * Draw calls saved by merging distant meshes (`batches`) and by drawing distant objects as simple blocks (`blocks`).
+   */
   savedCalls: { batches: number; blocks: number };
 };
 
@@ -19,8 +21,8 @@ export type PlacedEntity = FollowTarget & { name: string; place: [x: number, y: 
 declare global {
   var airportSceneDiagnostics: (() => SceneDiagnostics) | undefined;
   /**
-   * Returns the entities of these kinds that a tap could hit. Those in `knownEntities` are returned whenever they have
-   * a position, because distant ones may be drawn in ways that a tap cannot hit.
+   * Returns the entities of these kinds that a tap could hit. Also returns all of `knownEntities` that have a position,
+   * because distant ones may be drawn in ways that a tap cannot hit.
    */
   var airportSceneThings:
     | ((kinds: readonly EntityKind[], knownEntities?: readonly FollowTarget[]) => PlacedEntity[])
@@ -51,7 +53,8 @@ export function publishSceneDiagnostics(
 }
 
 /**
- * Returns the number of an object's instances or points, each of which can belong to a different entity. Otherwise 1.
+ * Returns how many instances or points an object has, or 1 for an ordinary mesh. Each of them can belong to a different
+ * entity.
  */
 function countParts(object: Object3D): number {
   const { count: instanceCount = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;

@@ -13,7 +13,10 @@ declare global {
 const MIN_DISTANCE_M = 160;
 const DIRECTION = [0.55, 0.6, 0.8] as const;
 
-/** Moves the camera to the view in `__hostView`. Returns false if there is none. */
+/**
+ * Moves the camera to the initial view in `__hostView`. Returns false if none is set, or if it names an unknown
+ * feature.
+ */
 export function applyStartView({
   camera,
   controls,

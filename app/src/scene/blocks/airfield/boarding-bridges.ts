@@ -489,7 +489,7 @@ function createInstancedMeshes(
   return { root, updateBridgeMatrices, uploadMatrices, dispose };
 }
 
-/** Returns the space that a bridge takes up when its end is at a pose: column, tunnel and cabin. */
+/** Returns the space that a bridge's column, tunnel and cabin take up while its outer end is at `pose`. */
 function createBridgeFootprint(
   pivot: BoardingBridgeRecord['pivot'],
   pose: BridgePose,

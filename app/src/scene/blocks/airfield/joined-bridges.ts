@@ -8,8 +8,8 @@ type BridgePart = { mesh: Mesh; bridge: Object3D; isPlanned: boolean };
 
 /**
  * Merges the fixed parts of all bridges into one mesh for each material, to save draw calls. A tap still selects the
- * bridge that it hits. Call this after `createBoardingBridges`, which replaces the outer ends by moving ones and hides
- * them: merged parts can no longer be hidden.
+ * bridge that it hits. Call this after `createBoardingBridges`, which hides the fixed outer ends and adds movable ones:
+ * parts can no longer be hidden once they are merged.
  */
 export function mergeFixedBridges({
   groups: { gates },
@@ -20,8 +20,8 @@ export function mergeFixedBridges({
   for (const bridge of gates.children) {
     bridge.traverseVisible((mesh) => {
       if (!(mesh instanceof Mesh) || mesh === bridge) return;
-      // `gates` also contains objects that are not bridges. At Songshan, bridges have a `bridgeId`, and their parts no
-      // keys.
+      // `gates` also contains objects that are not bridges. Parts of bridges have a key, except at Songshan, where the
+      // bridge itself has a `bridgeId`.
       const isPartOfBridge = hasBridgePartKey(mesh) || bridge.userData.bridgeId;
       if (isPartOfBridge) parts.push({ mesh, bridge, isPlanned: plannedObjects.includes(bridge) });
     });

@@ -27,7 +27,7 @@ export type RunwayPaintStroke = {
 };
 
 export type RunwayPaintOptions = {
-  /** Whether the runway's first point belongs to the second designator in its name. */
+  /** Whether the runway's points begin at the end that its name mentions second: at 23 for the runway 05/23. */
   reverse?: boolean;
   /** Distance from the threshold to the aiming point, metres. */
   aiming?: number;

@@ -280,7 +280,10 @@ function createLook(
   return { plainMaterial, farMaterial: distantLook.material, facadeMaterial, facade, lighting };
 }
 
-/** Returns the height of the lowest ground along the walls. Between two corners, a slope can be lower than at both. */
+/**
+ * Returns the height of the lowest ground along the walls. Also checks points between the corners, where the ground can
+ * be lower than at both.
+ */
 const findLowestGroundAlongWalls = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
   resample([...points, points[0]], SLOPE_SAMPLE_SPACING_M).reduce(
     (low, [x, z]) => Math.min(low, heightAt(x, z)),

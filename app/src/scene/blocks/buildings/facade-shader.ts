@@ -31,7 +31,8 @@ varying vec2 vFacadePlace; // position: on walls counted in windows and rows, on
 varying vec3 vFacadeSurface;
 varying vec3 vFacadeTrim;
 varying vec4 vFacadeGlass; // colour of the glass, and the share of lit windows
-varying vec3 vFacadeReview; // for roofs in roofReviewProfiles: xy: position on the roof (0 to 1), z: profile
+// Only for roofs with a pattern of their own: x and y are the position on the roof (0 to 1), z is the pattern's number.
+varying vec3 vFacadeReview;
 ${LOOKS}`;
 
 /** Code for the vertex shader, by the line of the three.js shader that it replaces. */

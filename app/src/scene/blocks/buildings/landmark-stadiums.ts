@@ -12,7 +12,10 @@ const TRACK = { radius: 42, halfStraight: 40, outerRadius: 53, laneWidth: 1.25, 
  */
 const ROOF_HUMP_M = { height: 8, center: -30, width: 118 };
 
-/** Builds an open stadium with a running track, under a roof of solar panels that rises along the field. */
+/**
+ * Builds a stadium with a running track. A roof of solar panels covers the stands (`points`), but not the field
+ * (`pitch`).
+ */
 export function buildAthleticsStadium(
   shapes: MergedShapes,
   materials: LandmarkMaterials,
@@ -168,7 +171,7 @@ function buildStands(
       toPoint(lerpPlanPoint(startInner, startOuter, depth), y),
       toPoint(lerpPlanPoint(endInner, endOuter, depth), y),
     ];
-    /** Adds a surface between two such lines. */
+    /** Adds a surface between two edges of this sector. */
     function addSurface(material: LandmarkMaterial, firstEdge: SectorEdge, secondEdge: SectorEdge): void {
       const [firstStart, firstEnd] = getEnds(firstEdge);
       const [secondStart, secondEnd] = getEnds(secondEdge);

@@ -46,7 +46,7 @@ export const roofPalettes = {
  */
 export type RoofReviewProfile = 1 | 2 | 3 | 4;
 
-/** Roofs beside Taoyuan's aprons that are drawn like the real ones, by the building's id. */
+/** Patterns of roofs beside Taoyuan's aprons, by the building's id. */
 export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-429086433': 4, // postal processing beside Terminal 1
   'OSM-429093279': 4, // customs beside Terminal 1
@@ -62,7 +62,7 @@ export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-285658185': 2,
 };
 
-/** Colours of the roofs in `roofReviewProfiles` when they are seen from a distance, by profile. */
+/** The colour of each kind of roof in `roofReviewProfiles` when it is too far away to show its pattern. */
 const DISTANT_ROOF_COLOURS = {
   1: 0xa6a79c,
   2: 0x68756d,

@@ -24,7 +24,10 @@ type ReviewedBuilding = {
 
 let currentMapAdditions: BuildingReview | null = null;
 
-/** Sets the facts that the current airport's map data lack. Must be called before any building is built. */
+/**
+ * Sets facts about the current airport's buildings that its map data lack, such as tags. Must be called before any
+ * building is built.
+ */
 export function setBuildingReview(additions?: BuildingReview | null): void {
   currentMapAdditions = additions ?? null;
 }
@@ -47,7 +50,7 @@ export function applyBuildingReview<Building extends ReviewedBuilding>(
   return buildings;
 }
 
-/** Returns copies of the buildings with the facts that `setBuildingReview` has set for the current airport. */
+/** Returns copies of the buildings with the facts that were passed to `setBuildingReview`. */
 export const reviewedBuildings = (buildings: readonly ContextBuilding[]): ContextBuilding[] =>
   applyBuildingReview(
     buildings.map((building) => ({ ...building })),

@@ -3,7 +3,7 @@ import type { Polyline } from '../../../core/plan';
 import { toShapePoints } from './surface-geometry';
 
 /**
- * Builds a solid over an outline in the plan, from height `y` up by `depth`, with its holes open. Triangles share no
+ * Extrudes an outline on the ground upwards, from height `y` to `y + depth`. `holes` are cut out. Triangles share no
  * vertices.
  */
 export function extrudeOutline(

@@ -12,12 +12,17 @@ import {
 } from './plan-map';
 import type { SlicedBuild } from './sliced-build';
 
-// Sizes and strengths of the tyre marks and of the lamp light that are painted on the ground, chosen by eye.
+// All values below are chosen by eye.
+
+/** Texture of the tyre marks: size of a texel, margin around the pavement, strength and blur. */
 const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };
+/** Landing aircraft leave rubber between these distances from each end of a runway. */
 const RUBBER = { fromEndM: 220, toEndM: 980, amount: 3.4 };
+/** Map of the surroundings: size of a texel, and how far each layer is blurred. */
 const SURROUNDINGS = { cellM: 20, airfieldM: 40, shoreM: 240, streetM: 40, apronM: 170 };
 const LAMP_GLOW = 2.6;
 const YARD_GLOW = 0.35;
+/** The airport's own roads shine as if a lamp stood every `everyM` metres. */
 const AIRPORT_ROAD = { everyM: 34, glow: 1.6 };
 
 /** Draws the tyre marks: along taxi lines, and where aircraft touch down. Undefined without runways and taxiways. */
@@ -65,7 +70,10 @@ export type SurroundingsOptions = {
   cellM?: number;
 };
 
-/** Draws the texture for `GroundLook.setSurroundingsTexture`. Pauses after each layer. */
+/**
+ * Draws the map of the surroundings for `GroundLook.setSurroundingsTexture`: the light of street lamps, floodlit
+ * aprons, the mown airfield and open water. Pauses after each of them.
+ */
 export function* drawSurroundingsTextureInSlices(
   { meta, roads, surfaceLayout, aprons }: AirportSceneData,
   { bounds, water, lamps, yards = [], cellM = SURROUNDINGS.cellM }: SurroundingsOptions,

@@ -18,7 +18,10 @@ float groundHash(vec2 cell) {
   return fract((p.x + p.y) * p.z);
 }
 
-/** Returns the factor that draws small fields with low banks between them. Their direction varies by region. */
+/**
+ * Returns a factor for the ground's colour that makes it look like small fields with low banks of earth between them.
+ * The fields' direction varies by region.
+ */
 vec3 groundFields(vec2 plan, float pixel, vec2 bend) {
   if (pixel > 40.0) return vec3(1.0);
   vec2 region = floor((plan + 900.0 * (bend - 0.5)) / 1150.0);
@@ -50,7 +53,7 @@ const COUNTRYSIDE_TONE = 'groundCountryside(groundPlan, vScenePlace.y, groundPix
 
 const VARIABLES = /* glsl */ `
 vec2 groundPlan = vScenePlace.xz;
-float groundPixel = max(length(dFdx(groundPlan)), length(dFdy(groundPlan))); // metres
+float groundPixel = max(length(dFdx(groundPlan)), length(dFdy(groundPlan))); // metres on the ground per pixel
 vec4 groundHere = texture2D(groundMap, (groundPlan - groundFrame.xy) * groundFrame.zw);
 vec3 groundBroad = texture2D(groundNoise, groundPlan / 1730.0).rgb;
 vec3 groundFine = texture2D(groundNoise, mat2(0.8, 0.6, -0.6, 0.8) * groundPlan / 190.0).rgb;
@@ -209,10 +212,11 @@ export const GROUND_KINDS = {
   concrete: { ...SLABS, depth: 3 },
   /** Concrete on top of other concrete. */
   overlay: { ...SLABS, depth: 2 },
-  /** Concrete for which an earlier patch of the material's shader draws the joints between the slabs. */
+  /** Concrete whose material already has a shader patch that draws the joints between the slabs. */
   panels: { depth: 3, surface: PAVEMENT, light: WET_SHINE },
   /**
-   * Lines on pavement. Their `street` factor is lower than that of `paving`, because pale paint would look too bright.
+   * Lines on pavement. Street lamps light them less than `paving` (see `street`), because pale paint would look too
+   * bright.
    */
   paint: { depth: 0, surface: '', street: 2 },
   /** Earth below the grass, visible where the ground is cut open. */

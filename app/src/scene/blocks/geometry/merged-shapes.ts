@@ -285,7 +285,7 @@ function createVertexStore() {
     addTriangle(first, first + 1, first + 2);
   }
 
-  /** Adds a quad as two triangles. They share vertices, unless the four corners do not lie in one plane. */
+  /** Adds a flat-shaded quad as two triangles. They share vertices only if all four corners lie in one plane. */
   function addFlatQuad(
     a: Point,
     b: Point,

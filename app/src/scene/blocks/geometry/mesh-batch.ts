@@ -62,7 +62,8 @@ export function createMeshBatch(parent: Object3D, name: string) {
     const { material, castShadow, receiveShadow } = members[0]!;
     const mesh = new Mesh(geometry, material);
     mesh.name = name;
-    mesh.userData.drawnTogether = true; // tells code that measures the scene to skip this mesh, and measure its members
+    // Code that looks for obstacles in the scene skips this mesh, and uses the separate meshes that it replaces.
+    mesh.userData.drawnTogether = true;
     mesh.castShadow = castShadow;
     mesh.receiveShadow = receiveShadow;
     parent.add(mesh);

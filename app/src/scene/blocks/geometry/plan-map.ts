@@ -49,7 +49,7 @@ export function markInsidePolygons(marks: Uint8Array | Float32Array, grid: PlanG
     let previous = ring[ring.length - 1];
     for (let i = 0; i < ring.length; i++) {
       const point = ring[i];
-      const pointZ = point[1]; // destructuring would take most of the time
+      const pointZ = point[1]; // not destructured, because that would take longer than all the rest
       const previousZ = previous[1];
       const crossesRow = pointZ > z !== previousZ > z;
       if (crossesRow) {

@@ -35,7 +35,7 @@ export function addShaderPatchWithScenePosition(
     addScenePositionVaryings(shader);
     patch(shader);
   });
-  if (couldMeshesBeMerged) allowMergingMeshesWith(material); // again, because `addShaderPatch` removes the mark
+  if (couldMeshesBeMerged) allowMergingMeshesWith(material); // `addShaderPatch` has withdrawn the permission
 }
 
 const materialsSafeToMerge = new WeakSet<Material>();

@@ -142,7 +142,8 @@ export function addFlashersAndSteadyLights(
   flashers.geometry.setAttribute('flashPhase', new BufferAttribute(new Float32Array(phases), 1));
   flashers.material.uniforms.sequenceTime = sequenceTime;
   const flash = `max(0.0, 1.0 - fract(${FLASH.perSecond} * sequenceTime - flashPhase) / ${FLASH.durationShare})`;
-  // In the shader of soft lights, `sector` is the share of the light that reaches the camera, by the light's direction.
+  // The shader of soft lights computes a light's opacity from `sector`, which depends on the direction in which the
+  // light shines. Here `sector` is also multiplied by the brightness of the flash.
   addShaderPatch(flashers.material, 'sequenced-flash', (shader) => {
     shader.vertexShader = shader.vertexShader
       .replace('void main() {', 'attribute float flashPhase;\nuniform float sequenceTime;\nvoid main() {')

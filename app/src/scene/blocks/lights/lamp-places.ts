@@ -22,7 +22,7 @@ export type LampToPlace = {
   roadId?: RoadSegment['id'];
   /** Approximate height of the ground or the road. */
   y: number;
-  /** Height of the lamp itself. */
+  /** Height of the lamp above its foot. */
   height: number;
   /** Whether the first candidate is on a median, from where the lamp lights both carriageways. */
   onMedian?: boolean;
@@ -204,7 +204,10 @@ function chooseRoadLitByLamp(nearbyRoads: readonly NearbyRoad[], lampY: number):
 /** Returns how far from a road's centre line a spot can be and still count as near the road. */
 const getSearchDistance = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;
 
-/** Adds the segments of a road to the cells that they pass. Skips cells without a spot, which are not in the map. */
+/**
+ * Adds a road's segments to the cells that they pass. `segmentsByCell` has only the cells near lamps, so all others are
+ * skipped.
+ */
 function indexSegments(road: RoadProfile, roadIndex: number, segmentsByCell: SegmentsByCell): void {
   const { points } = road;
   const searchDistance = getSearchDistance(road);

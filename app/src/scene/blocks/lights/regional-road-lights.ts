@@ -41,7 +41,10 @@ type Airport = { meta: Partial<Pick<AirportSceneData['meta'], 'airport_boundary'
 
 const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
 const LIGHT_POOL_ABOVE_GROUND_M = 0.1;
-/** Light is drawn `lightAboveCenterM` above the lamp's `center`. So `center` must lie this far below the pavement. */
+/**
+ * For lamps from older map data. The light on the pavement is drawn `lightAboveCenterM` above a lamp's `center`, so
+ * `center` is placed that far below the pavement.
+ */
 const LEGACY = { pavementY: 0.095, lightAboveCenterM: 0.04, roadWidthM: 12, road: 'legacy-mapped-road' };
 const ROADS_PER_STEP = 25;
 

@@ -26,7 +26,7 @@ export type SoftLightSource = {
 export type SoftLightOptions = {
   /** Diameter of the lights, in units of 1.4 m. */
   size?: number;
-  /** A light's `size` is at least a third of this number. */
+  /** Three times the minimum for `size`. Despite its name, this is not a number of pixels. */
   minPixels?: number;
   /** Maximum diameter on the screen, CSS pixels. */
   maxPixels?: number;
@@ -115,7 +115,7 @@ void main() {
 
 /**
  * Draws many small lights with one draw call, as discs that face the camera. Their diameter on the screen is at least
- * two pixels, whatever `minPixels` is, and at most `maxPixels`.
+ * two pixels and at most `maxPixels`.
  */
 export function createSoftLights(
   sources: readonly SoftLightSource[],

@@ -13,7 +13,10 @@ export type WindowLightingOptions = {
   /** Lit windows fade out between these distances from the city's centre, metres. */
   range?: readonly [near: number, far: number];
   strength?: number;
-  /** Use of all buildings, a value of `LIGHTING_USE`. Null reads it from the vertex attribute `cityUse`. */
+  /**
+   * What all buildings are used for, such as homes or offices: a value of `LIGHTING_USE`. If null, the use of each
+   * building is read from the vertex attribute `cityUse`.
+   */
   windowUse?: number | null;
 };
 export type CityLighting = (state: Pick<CityLightingState, 'windows' | 'darkness'>) => void;

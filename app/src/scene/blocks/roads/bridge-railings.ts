@@ -27,7 +27,7 @@ export type LaneTest = (x: number, z: number, y: number) => boolean;
 
 /**
  * Returns a function that tests whether a point lies in the lanes of any road. Bridges get no barrier there, because it
- * would block the road. This includes the bridge's own road, which can loop back beside itself.
+ * would block the road. The bridge's own road is tested as well, because it can loop back beside itself.
  */
 export const createLaneTest =
   <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>

@@ -169,7 +169,8 @@ function addWindows({ glass }: Pieces, type: CarType): void {
 function getWindowCorners(type: CarType, slopeBottomZ: number, slopeTopZ: number, frameAbove: number) {
   const { beltY, roofY, halfWidthAtBelt, halfWidthAtRoof } = getCabinSize(type);
   const getZ = (y: number) => {
-    const share = (y - beltY - SLOPE_ABOVE_BELT_M) / (roofY - beltY - SLOPE_ABOVE_BELT_M); // of the slope
+    // How far up the slope `y` is: 0 at its bottom, 1 at the roof.
+    const share = (y - beltY - SLOPE_ABOVE_BELT_M) / (roofY - beltY - SLOPE_ABOVE_BELT_M);
     return slopeBottomZ + (slopeTopZ - slopeBottomZ) * share + Math.sign(slopeBottomZ) * GLASS_OFFSET_M;
   };
   const [bottomY, topY] = [beltY + FRAME_M.below, roofY - frameAbove];

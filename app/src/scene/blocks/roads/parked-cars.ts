@@ -74,7 +74,10 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
   return group;
 }
 
-/** Builds the geometries of a car's parts. If the vehicle package is installed, its stored geometries replace them. */
+/**
+ * Builds the geometries of a car's parts. If the app has installed the vehicle package, the ready-made geometries from
+ * it replace them.
+ */
 const createCarGeometries = (type: CarType): BufferGeometry[] => useBundledGeometry(buildCarParts(type), `car:${type}`);
 
 function chooseCar({ x, y = 0, z, angle }: ParkedCarSpot, index: number): Car {

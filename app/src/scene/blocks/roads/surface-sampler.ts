@@ -17,7 +17,7 @@ const CELL_M = 80;
 const CELL_KEY_FACTOR = 2 ** 20; // more than the number of cells in a row of any map
 const MAX_AIRPORT_DISTANCE_M = 1500; // `near` finds only roads this close to one of the points in `centers`
 const MAX_ROADSIDE_M = 12; // a point this close to a road's edge still has the height of the road
-const INDEX_MARGIN_M = 15; // must exceed `MAX_ROADSIDE_M`, so that the index finds the road from there
+const INDEX_MARGIN_M = 15; // the index finds a road up to this far from its edges; must exceed `MAX_ROADSIDE_M`
 
 /** One segment of a road, from `a` to `b`. `endIndex` is the index of `b` in `road.points`. */
 type IndexedSegment = { road: RoadSegment; endIndex: number; a: PlanPoint; b: PlanPoint; halfWidth: number };
@@ -56,7 +56,7 @@ export function createRoadSurfaceSampler(
   const levelRoads = new Set(roadFacts.ownRoads === 'beside' ? data.roads : []);
   const getTerrainHeight = (x: number, z: number) => terrainHeightAt(model, x, z);
 
-  /** Returns a road's height on one of its segments: `endIndex` is the index of its end, `t` the position, 0 to 1. */
+  /** Returns the road's height between `points[endIndex - 1]` (`t` = 0) and `points[endIndex]` (`t` = 1). */
   function heightOnRoad(road: RoadSegment, endIndex: number, t: number): number {
     const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
     const hasMappedHeight = elevations || Number.isFinite(height);

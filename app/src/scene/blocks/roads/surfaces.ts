@@ -68,12 +68,12 @@ export type DrivingSurfaceRoad = Pick<RoadSegment, 'width' | 'oneway' | 'id'> & 
   profileElevations?: readonly number[];
 };
 
-/** Corrections of the map around an airport. Roads are identified by `source_way`. */
+/** Corrections of the map around an airport. */
 export type RoadPatch = {
   add: RoadSegment[];
-  /** Roads that are bridges, but not marked as such in the map. */
+  /** The `source_way` of each road that is a bridge, but not marked as one in the map. */
   promote: number[];
-  /** Bridges that have railings. */
+  /** The `source_way` of each bridge with railings. */
   railings: number[];
 };
 

@@ -40,8 +40,9 @@ const UNSUPPORTED_MAPS = [
 ] as const;
 
 /**
- * Whether transparent objects with this material must be drawn in the order of their distances. Window panes and fading
- * objects need no order: they do not write depth, so none of them hides another.
+ * Whether transparent objects with this material must be drawn in the order of their distances. Window panes
+ * (`canMergeMeshesWith`) and fading objects (`forceSinglePass`) can be drawn in any order if they write no depth: then
+ * none of them hides another.
  */
 export const needsSorting = (material: Material): boolean =>
   material.depthWrite || !(material.forceSinglePass || canMergeMeshesWith(material));
@@ -74,7 +75,7 @@ export function mixableMaterialKey(material: MeshStandardMaterial): string {
   return [isProxy, map?.id, emissiveMap?.id, patchKey, transparent, ...sharedValues].join();
 }
 
-/** Returns the names of the mesh's vertex attributes that a mixable material reads. */
+/** Returns the names of the vertex attributes that the material reads and the mesh has. Only for mixable materials. */
 export function listUsedAttributes(
   { vertexColors, map, emissiveMap }: MeshStandardMaterial,
   { geometry }: Mesh,

@@ -51,7 +51,10 @@ export type Submesh = {
   item?: BatchItem;
 };
 
-/** A mesh as it was when this record was created. It is drawn individually if it has no submeshes. */
+/**
+ * A mesh as it was when this record was created. Batches draw its `submeshes`. If there are none, three.js draws the
+ * mesh individually.
+ */
 export type MeshRecord = BatchedMeshState & {
   mesh: Mesh;
   assignedMaterial: Mesh['material'];

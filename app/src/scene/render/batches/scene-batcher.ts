@@ -54,8 +54,8 @@ export function createSceneBatcher(scene: Scene, { clock = () => performance.now
   /** Batches by `batchKey`. A key gets another batch when its first one is full. */
   const batches = new Map<string, Batch[]>();
   /**
-   * Ids of meshes that are drawn individually until a second mesh can share a batch with them, by `batchKey`. Only
-   * materials that cannot be mixed with others need this (see `isMixableMaterial`).
+   * Id of the first mesh with each `batchKey`. It is drawn individually until a second mesh can share a batch with it.
+   * Only for materials that are not mixable (see `isMixableMaterial`).
    */
   const firstMeshIds = new Map<string, number>();
   /** Sizes with which new batches are created, by `batchKey`. Growing later would copy all that a batch contains. */
@@ -102,7 +102,7 @@ export function createSceneBatcher(scene: Scene, { clock = () => performance.now
   function addBatch(mesh: Mesh, { batchKey, assignedMaterial, hasMixableMaterial }: Submesh): Batch {
     const batch = createBatch(assignedMaterial, hasMixableMaterial, expectedSizes?.get(batchKey));
     Object.assign(batch.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
-    // Then all meshes of the batch have the same matrix, because `batchKey` contains it.
+    // If the material is not mixable, `batchKey` contains the matrix. So all meshes of the batch have the same one.
     if (!hasMixableMaterial) batch.mesh.matrixWorld.copy(mesh.matrixWorld);
     batches.set(batchKey, [...(batches.get(batchKey) ?? []), batch]);
     batchGroup.add(batch.mesh);
@@ -214,12 +214,16 @@ export function createSceneBatcher(scene: Scene, { clock = () => performance.now
     record.bounds.copy(boundsOwner.boundingSphere!).applyMatrix4(record.matrix);
     if (!mesh.frustumCulled) record.bounds.radius = Number.POSITIVE_INFINITY;
     record.cameraVisibility.viewId = record.sunVisibility.viewId = NOT_TESTED;
-    // In other batches, the matrix of the batch applies to all items (see `addBatch`).
+    // Only batches of mixable materials store a matrix for each item. In others, all items have the matrix of the batch
+    // (see `addBatch`).
     for (const { item, hasMixableMaterial } of submeshes)
       if (hasMixableMaterial) item!.batch.mesh.setMatrixAt(item!.id, record.matrix);
   }
 
-  /** Whether the mesh can move without being copied again. */
+  /**
+   * Whether the mesh can stay in its batches when it moves. Only batches of mixable materials store a matrix for each
+   * item.
+   */
   function canMoveInBatches({ submeshes }: MeshRecord): boolean {
     for (const { hasMixableMaterial } of submeshes) if (!hasMixableMaterial) return false;
     return true;
@@ -461,7 +465,7 @@ export function createSceneBatcher(scene: Scene, { clock = () => performance.now
       updateBatches(camera, budgetMs);
       canBatchesGrow = false;
       const isDone = waitingCount === 0 && batchedRecords.size === countBefore;
-      if (isDone) expectedSizes.clear(); // they do not apply to batches that are created while the page is in use
+      if (isDone) expectedSizes.clear(); // they apply only to batches that are created while the page loads
       return isDone;
     },
   };

@@ -20,9 +20,9 @@ type PartRecord = StaticPart & {
   meshRecords: MeshRecord[];
   lamps: Object3D[];
   lods: LOD[];
-  /** Objects that move although the part is static. In every frame it is decided again what draws them. */
+  /** Objects that move although the part is static. Each frame checks again whether batches can draw them. */
   movingObjects: Object3D[];
-  /** The objects of this part in the splitter's list `unbatched`. The next two fields belong to its other lists. */
+  /** The objects of this part in the splitter's lists of the same names, `unbatched`, `batched` and `toHide`. */
   unbatched: Object3D[];
   batched: Object3D[];
   toHide: Object3D[];
@@ -49,7 +49,10 @@ export function createSceneSplitter({ tryBatchMesh, tryBatchLamps, getWaitingCou
   /** The record that is being updated. */
   let currentPart: PartRecord | undefined;
   let frame = 0;
-  /** Whether this frame may still update a part without a noticed change. One per frame is enough. */
+  /**
+   * Whether this frame may still update a static part that seems unchanged. Each frame updates at most one of them, in
+   * case a change was not noticed.
+   */
   let canUpdateUnchangedPart = false;
   /** Records of static parts that were last updated before this frame are outdated. */
   let minUpdateFrame = 0;
@@ -85,7 +88,8 @@ export function createSceneSplitter({ tryBatchMesh, tryBatchLamps, getWaitingCou
     const mustBeDrawn = !isGroup && isDrawable(root) && root.layers.test(viewCamera.layers);
     const isSubtreeBatched = areChildrenBatched && (!mustBeDrawn || tryBatchObject(root));
     if (isSubtreeBatched) {
-      batched.replaceAddedSince(batchedCountBefore, root); // instead of its children, because hiding it hides them too
+      // The root replaces its children in `batched`, because hiding the root hides them, too.
+      batched.replaceAddedSince(batchedCountBefore, root);
     } else if (mustBeDrawn) {
       // three.js draws an object with everything below it. So the root replaces its children in `unbatched`, and its
       // batched children must be hidden.
@@ -145,7 +149,10 @@ export function createSceneSplitter({ tryBatchMesh, tryBatchLamps, getWaitingCou
     return areAllBatched;
   }
 
-  /** Decides for each object of a static part what draws it, and stores the results for later frames. */
+  /**
+   * Finds out which objects of a static part batches can draw, and which three.js must draw. Stores the results for
+   * later frames.
+   */
   function updatePartRecord(root: Object3D, record: PartRecord, partsVersion: number): void {
     clearPartRecord(record);
     const unbatchedCountBefore = unbatched.count;
@@ -185,7 +192,10 @@ export function createSceneSplitter({ tryBatchMesh, tryBatchLamps, getWaitingCou
     return true;
   }
 
-  /** Updates a few batched meshes of a static part, others in each frame. Returns false if one has left its batch. */
+  /**
+   * Updates some of the batched meshes of a static part. Each frame updates different ones. Returns false if one of
+   * them has left its batch.
+   */
   function tryUpdateSomeMeshes(record: PartRecord): boolean {
     const { meshRecords } = record;
     for (let at = frame % MESH_CHECK_FRAMES; at < meshRecords.length; at += MESH_CHECK_FRAMES)
@@ -204,7 +214,9 @@ export function createSceneSplitter({ tryBatchMesh, tryBatchLamps, getWaitingCou
       canUpdateUnchangedPart = true;
       unbatched.count = toHide.count = 0;
     },
-    /** Makes the next frame decide again, for all static parts, which of their meshes batches draw. */
+    /**
+     * Lets the next frame check all static parts again: which meshes batches can draw, and which three.js must draw.
+     */
     updateAllPartsInNextFrame(): void {
       minUpdateFrame = frame + 1;
     },

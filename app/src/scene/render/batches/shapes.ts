@@ -111,7 +111,7 @@ function copyAttributeValues(
  */
 function convertToFractions(values: Float32Array, attributeArray: Float32Array): void {
   const fractionPerUnit = MathUtils.denormalize(1, attributeArray);
-  const minFraction = -1; // the smallest integer would be slightly below
+  const minFraction = -1; // the smallest integer would give slightly less, such as −128 / 127
   for (let at = 0; at < values.length; at++) values[at] = Math.max(values[at] * fractionPerUnit, minFraction);
 }
 
