@@ -204,7 +204,7 @@ function createDrivingTests(
   const isDrivable = (areaAt: FootprintFunction, point: PlanPoint, yaw: number, occupied = aircraftAndObstacles) =>
     isShuttlePoseClear(data, standLayout, point, yaw, occupied, areaAt);
 
-  /** Whether both lanes of the loop fit between the obstacles. Without obstacles, buildings are not tested either. */
+  /** Whether both lanes of the loop fit between the buildings and the obstacles. Only tested if there are obstacles. */
   const haveLanesRoom = (areaWithLanesAt: FootprintFunction, point: PlanPoint, yaw: number) =>
     !hasObstacles || standLayout.clear(areaWithLanesAt(point, yaw), obstacles);
 
