@@ -701,7 +701,7 @@ export function createFleetJourneys({
 
 const allowAllPoses: MoveTest = () => true;
 
-/** Hides the job model of a vehicle (see `FleetUnit.source`), and unlinks it from the vehicle. */
+/** Hides a vehicle's job model, which is drawn at the aircraft during the work, and unlinks it from the vehicle. */
 export function releaseJobModel(unit: FleetUnit): void {
   const jobModel = unit.source;
   if (!jobModel) return;

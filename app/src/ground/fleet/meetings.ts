@@ -36,8 +36,8 @@ export type Retreat = {
 };
 
 /**
- * Two vehicles that have stopped this close to each other probably block each other. A vehicle is also this close to
- * the place where it got stuck while it drives around the obstacle there.
+ * Two vehicles that have stopped this close to each other probably block each other. Also used for detours: a vehicle
+ * counts as driving around an obstacle while it is this close to the place where it got stuck.
  */
 const NEAR_M = 30;
 /** Maximum length of a retreat. */

@@ -605,9 +605,9 @@ function mustFirstStraightenTrain(vehicle: WithdrawalRecord): boolean {
 }
 
 /**
- * Returns the point to which a person walks now, and counts the points of the route that the person has passed. Without
- * a route, this is `target`. Returns the person's own position if the person must stand still: while fading, while
- * waiting for a route, and at the end of one.
+ * Returns the point to which a person walks now: the next point of the route, or `target` if there is no route. Returns
+ * the person's own position if the person must stand still: while fading, while waiting for a route, and at the end of
+ * one. Also moves `routeIndex` past the points that the person has reached.
  */
 function advanceWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoint {
   const { motion, route, search, target } = person;

@@ -8,7 +8,7 @@ export function needsSimulatedTraffic({
   meta,
   capabilities,
 }: Pick<AirportSceneData, 'meta' | 'capabilities'>): boolean {
-  const isKaohsiung = meta.icao === 'RCKH'; // this folder has no traffic for other airports
+  const isKaohsiung = meta.icao === 'RCKH'; // the code of this folder only simulates the traffic of Kaohsiung
   const hasUsualGroundTraffic = capabilities.ready.includes('ground');
   const showsOnlyReportedAircraft = capabilities.observed_only;
   return isKaohsiung && !hasUsualGroundTraffic && !showsOnlyReportedAircraft;

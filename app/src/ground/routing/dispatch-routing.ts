@@ -114,7 +114,9 @@ export function createDispatchRouting({
     };
   }
 
-  /** Returns the lane on which the aircraft will taxi, or null if the attempt allows the crew to stay in it. */
+  /**
+   * Returns the lane on which the aircraft will taxi, if this attempt requires the crew to leave it. Otherwise null.
+   */
   function taxiLaneThatCrewMustLeave({ taxiLaneExit }: Attempt): TaxiLane | null {
     if (taxiLaneExit === 'not required' || !pointBesideLane) return null;
     const pose = aircraftPoseOf(aircraft);

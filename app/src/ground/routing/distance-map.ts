@@ -18,7 +18,7 @@ const CELL_M = 4;
 const WORK_PER_CALL = { cells: 40, ms: 0.5 };
 /** The map reaches this far around the start and the goals. */
 const AROUND_M = 120;
-/** The map begins at the goals. It ends at points that are this much farther from the goals than the start is. */
+/** The map is computed from the goals outwards, until it reaches this much farther than the start. */
 const BEYOND_START_M = 60;
 /**
  * By how much each metre in a cell counts. Metres in a blocked cell, or beside one, count as longer. Blocked cells can

@@ -64,7 +64,8 @@ export function createWayOutSearch({
   function canDriveTo(point: PlanPoint, yaw: number, acceptedPaths: AcceptedPaths): boolean {
     const resultForBentTrain = testPoseOfBentTrain?.(point, yaw);
     const isTrainBent = resultForBentTrain !== undefined;
-    if (isTrainBent) return resultForBentTrain; // on these first metres, it does not matter when the aircraft comes
+    // A train is only bent on the first metres of its path. There, it does not matter yet when the aircraft comes.
+    if (isTrainBent) return resultForBentTrain;
     if (!canMove(point, yaw)) return false;
     return acceptedPaths === 'any path' || isReachedBeforeAircraft({ point, yaw });
   }

@@ -95,7 +95,7 @@ export function tagWithAircraft(root: Object3D, tags: AircraftTags): void {
 }
 
 /**
- * Whether a vehicle or person serves an aircraft. `aircraftKey` is "parked:" and the key of the aircraft's flight, or
- * "flight:" and the id of its position reports.
+ * Whether a vehicle or person serves an aircraft. `aircraftKey` is `parked:<flight key>` for a parked aircraft from the
+ * schedule, and `flight:<report id>` for one with position reports.
  */
 export const isTaggedWith = ({ userData }: Object3D, aircraftKey: string): boolean => userData.ownerKey === aircraftKey;

@@ -31,8 +31,8 @@ export type PlacementOptions = {
    */
   nearbyWithdrawal?: boolean | 'crew';
   /**
-   * The actual kind of a vehicle that is tested as if it were a person. Only set for this quick first test of path
-   * searches. It is needed because the height of the vehicle decides whether it fits under a wing.
+   * The kind of the vehicle, if the test uses the outline of a person instead of the vehicle's. Path searches do that
+   * as a quick first test. The kind still matters, because the vehicle's height decides whether it fits under a wing.
    */
   aircraftKind?: ServiceVehicleKind;
   exclude?: readonly (Object3D | null)[];
@@ -67,8 +67,8 @@ export type PlacementTestOptions = {
   /** The columns of the boarding bridges. */
   bridgeSupports: readonly OrientedBox[];
   /**
-   * Whether vehicles may be under the wings of standing aircraft, like those of a fleet. Otherwise they stay out of the
-   * whole rectangle around each aircraft, except the one that they serve. Defaults to true.
+   * Whether vehicles may drive under the wings of standing aircraft. If false, they stay out of the whole rectangle
+   * around each aircraft, except the one that they serve. Defaults to true.
    */
   mayDriveUnderWings?: boolean;
   /** All aircraft that are on or near the ground in this frame. */

@@ -120,8 +120,8 @@ const isInAircraftPath = (apron: Apron, entry: AircraftServiceEntry, role: CrewR
  * Brings those that are missing.
  */
 export function keepPushbackTeamAtAircraft(apron: Apron, entry: AircraftServiceEntry, time: number): void {
-  // The search for the paths starts from where all three stand. Once it has begun, a replacement could not follow these
-  // paths, because it would stand elsewhere.
+  // The search for the exit paths starts from where the tug, the marshaller and the wing walker stand. A replacement
+  // that came later would stand elsewhere, and could not follow its path.
   const hasExitSearchBegun = entry.dispatchRouting !== null;
   const mayBringReplacements = !hasExitSearchBegun;
   for (const role of CREW_ROLES) {

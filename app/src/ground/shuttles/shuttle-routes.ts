@@ -117,8 +117,8 @@ const SMOOTHING_ROUNDS_TO_TRY = [12, 6, 3];
  */
 const HALF_CIRCLE_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 /**
- * Distances between the points at which a straight line is tested for obstacles, and between the points of the line
- * between the lanes.
+ * Distances between neighbouring points: on a straight line that is tested for obstacles, and on the line that runs in
+ * the middle between the two lanes of the loop.
  */
 const POINT_EVERY_M = { onTestedLine: 3, onLineBetweenLanes: 4 };
 /** Distance of each lane from the line between the lanes: at the two ends of that line, and far away from them. */
@@ -204,7 +204,7 @@ function createDrivingTests(
   const isDrivable = (areaAt: FootprintFunction, point: PlanPoint, yaw: number, occupied = aircraftAndObstacles) =>
     isShuttlePoseClear(data, standLayout, point, yaw, occupied, areaAt);
 
-  /** Whether both lanes of the loop fit between the obstacles. Without obstacles, buildings are not tested either. */
+  /** Whether both lanes of the loop fit between the buildings and the obstacles. Only tested if there are obstacles. */
   const haveLanesRoom = (areaWithLanesAt: FootprintFunction, point: PlanPoint, yaw: number) =>
     !hasObstacles || standLayout.clear(areaWithLanesAt(point, yaw), obstacles);
 
@@ -527,8 +527,8 @@ export function sampleShuttleRoute(
 }
 
 /**
- * Returns the index of the point at which the edge ends that is reached after `metres` (binary search). `distances` are
- * those of a line's points from its start, so the result is at least 1.
+ * Finds the edge of a line that lies `metres` from the line's start (binary search). Returns the index of the point at
+ * which this edge ends, which is at least 1. `distances` has the distance of each point from the line's start.
  */
 function edgeEndIndexAt(metres: number, distances: readonly number[]): number {
   let low = 1;

@@ -115,7 +115,7 @@ export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GES
   const { isWalking, distance } = updateWalk(figure, motion, time);
   const swing = isWalking ? Math.sin((distance * Math.PI) / PACE_M) : 0; // −1 to 1
   const { signal } = motion;
-  const usesBareHands = signal !== undefined; // wands are only waved
+  const usesBareHands = signal !== undefined; // signals are given with bare hands, not with wands
   for (const part of figure.children) {
     const { legSign: legSide, sign: armSide } = part.userData; // −1 left, 1 right
     if (legSide) part.rotation.z = swing * legSide * SWING_RAD.leg;

@@ -20,8 +20,8 @@ const STEP_S = 0.25;
  */
 const MAX_SIMULATED_GAP_S = REQUEST_INTERVAL_S;
 /**
- * A response that arrives within this time is applied as of its request: the time since then is simulated again. A
- * later one only changes how the coaches continue.
+ * If a response arrives within this time after its request, the simulation goes back to the request, and repeats the
+ * time since then with the new reports. A later response only changes how the coaches continue.
  */
 const MAX_RESPONSE_DELAY_S = 5;
 /** This long after its last report, a coach has certainly stopped. */
@@ -32,19 +32,23 @@ type CoachUpdate = () => PreparedCoach[];
 type SavedMotion = Pick<PreparedCoach, 'motion' | 'queuedBehind' | 'speedLimit'> & { coach: PreparedCoach };
 
 /**
- * Simulates the coaches frame by frame. When a response arrives, goes back to the moment for which its request was
- * scheduled, and simulates the time since then again with the new reports.
+ * Simulates the coaches frame by frame. When a response arrives, goes back to the time at which its request was due,
+ * and simulates the time since then again with the new reports.
  */
 export function createCoachSimulation() {
   const drawnCoaches: PreparedCoach[] = [];
   let simulatedUntil = -Infinity;
   /** The latest response, if it has not been applied yet. */
   let pendingUpdate: CoachUpdate | undefined;
-  /**
-   * The last request for reports: when it was scheduled, and up to when the coaches had been simulated and how they
-   * were moving when it was sent.
-   */
-  const lastRequest = { scheduledAt: Infinity, simulatedUntil: -Infinity, savedMotions: [] as SavedMotion[] };
+  /** The last request for reports. */
+  const lastRequest = {
+    /** When the request was due. It may have been sent later. */
+    scheduledAt: Infinity,
+    /** Time up to which the coaches had been simulated when the request was sent. */
+    simulatedUntil: -Infinity,
+    /** How the coaches were moving when the request was sent. */
+    savedMotions: [] as SavedMotion[],
+  };
   /**
    * Whether the coaches' positions are too old to continue from. True until the first response after the page was
    * opened, or became visible again after a long time.
@@ -101,17 +105,17 @@ export function createCoachSimulation() {
   }
 
   /**
-   * Decides how a response is applied. Usually, the simulation goes back to the moment for which the request was
-   * scheduled, and repeats the time since then with the new reports. So the positions do not depend on how long the
-   * request took, and coaches queue in the same order on every device.
+   * Decides how a response is applied. Usually, the simulation goes back to the time at which the request was due, and
+   * repeats the time since then with the new reports. So the positions do not depend on how long the request took, and
+   * coaches queue in the same order on every device.
    */
   function chooseUpdateMethod(): 'restart' | 'replace as of request' | 'replace now' | 'wait' {
     if (needsNewReports) return 'restart';
-    // NaN if no frame was simulated since the page was opened. The coaches are then replaced now, too.
+    // NaN if no frame has been simulated yet. `hasArrivedInTime` is then false, as for a late response.
     const responseDelayS = simulatedUntil - lastRequest.simulatedUntil;
     const hasArrivedInTime = responseDelayS < MAX_RESPONSE_DELAY_S;
     if (!hasArrivedInTime) return 'replace now';
-    // On a slow page, the simulation may not yet have reached the moment for which the request was scheduled.
+    // On a slow page, the simulation may not yet have reached the time at which the request was due.
     return simulatedUntil >= lastRequest.scheduledAt ? 'replace as of request' : 'wait';
   }
 
@@ -146,7 +150,8 @@ export function createCoachSimulation() {
 
   function goBackToLastRequest(): void {
     simulatedUntil = lastRequest.simulatedUntil;
-    lastRequest.simulatedUntil = -Infinity; // The saved motions can be used only once.
+    // The saved motions can be used only once. Until the next request, all responses count as late.
+    lastRequest.simulatedUntil = -Infinity;
     for (const { coach, motion, queuedBehind, speedLimit } of lastRequest.savedMotions) {
       // Writes into the existing record. Copies would make frames 20 % slower.
       if (motion && coach.motion) Object.assign(coach.motion, motion);

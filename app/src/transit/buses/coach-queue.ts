@@ -13,13 +13,13 @@ const MAX_HEIGHT_DIFFERENCE_M = 3;
  */
 const OVERTAKEN = {
   /**
-   * Minimum lead of a coach that has overtaken another one. If it were smaller, coaches for a farther bay would drive
-   * through those that stand at a nearer one.
+   * A coach counts as having overtaken another one if it is at least this far ahead. If the value were smaller, coaches
+   * for a farther bay would drive through those that stand at a nearer one.
    */
   minLeadM: 230,
   /**
-   * To tell which of two coaches is ahead, their positions are estimated for this long after the later report. At an
-   * earlier moment, a coach that has just departed would still seem to be behind the others, and would wait for them.
+   * Two coaches are compared by their estimated positions this long after the newer one of their reports. At an earlier
+   * moment, a coach that has just departed would still seem to be behind the others, and would wait for them.
    */
   afterReportS: 20,
 };
@@ -30,8 +30,8 @@ const nearbyCoaches: PreparedCoach[] = [];
 /**
  * Limits a coach's speed so that it queues behind the coaches ahead, including those that enter its path from another
  * road. Otherwise many would overlap at a stop, because each follows its own reports alone. Two coaches never wait for
- * each other. Returns true if a coach that has just appeared was moved back to make room. It may then overlap a coach
- * farther back, so call the function again until it returns false.
+ * each other. Returns true if `coach` has just appeared and was moved back to make room. It may then overlap a coach
+ * farther back, so call the function for it again until it returns false.
  */
 export function queueBehindOthers(coach: PreparedCoach, drawn: readonly PreparedCoach[]): boolean {
   const { path, motion } = coach;
@@ -109,16 +109,15 @@ function distanceAheadIfOnPath(pathPose: RoadPose, x: number, z: number, dx: num
 }
 
 /**
- * Whether a coach has overtaken another one that is drawn `aheadM` ahead of it. Compares their estimated positions
- * shortly after the later of their two reports, because estimated positions are the same on every device. Drawn
- * positions depend on when a device received the reports. With them, two devices could show different coaches waiting,
- * for minutes.
+ * Whether a coach has overtaken another one according to the reports, although the other one is still drawn `aheadM`
+ * ahead of it. Compares estimated positions, because these are the same on every device. Drawn positions depend on when
+ * a device received the reports, so two devices could disagree for minutes about which coach waits.
  */
 function hasOvertaken(coach: PreparedCoach, other: PreparedCoach, aheadM: number): boolean {
   const time = Math.max(coach.observed_at, other.observed_at) + OVERTAKEN.afterReportS;
   return estimatedLead(coach, time) - estimatedLead(other, time) - aheadM > OVERTAKEN.minLeadM;
 }
 
-/** Returns how far a coach's estimated position is ahead of its drawn one. */
+/** Returns how far a coach's estimated position is ahead of its simulated one. */
 const estimatedLead = (coach: PreparedCoach, time: number): number =>
   coach.motion ? estimateDistance(coach, time) - coach.motion.distance : 0;

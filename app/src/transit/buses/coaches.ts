@@ -228,8 +228,8 @@ function findLastHalt(
 }
 
 /**
- * Matches a vehicle's report to the roads. Returns undefined if the vehicle is outside the scene. If the coach
- * as of its `previous` report is given, it keeps driving and corrects its position gradually.
+ * Matches a vehicle's report to the roads. Returns undefined if the vehicle is outside the scene. `previous` is the
+ * same coach as created from its last report. If possible, it drives on to the new position instead of jumping there.
  */
 export function prepareCoachVehicle(
   vehicle: BusVehicle,
@@ -264,8 +264,9 @@ export function prepareCoachVehicle(
 }
 
 /**
- * Whether a coach can drive from its last reported position to the new one, `distanceM` farther along its path. After
- * more than `MAX_EXTRAPOLATION_S` without a report it cannot, because it has stopped and would never catch up.
+ * Whether the drawn coach can drive on to the newly reported position, `distanceM` after the previous one, instead of
+ * jumping there. After `MAX_EXTRAPOLATION_S` without a report it cannot, because it has stopped meanwhile and would
+ * never catch up.
  */
 const canReachReportedPosition = (distanceM: number, sinceLastReportS: number): boolean =>
   sinceLastReportS < MAX_EXTRAPOLATION_S &&

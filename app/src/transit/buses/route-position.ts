@@ -50,8 +50,9 @@ export const estimateDistanceAfter = (reportedDistance: number, elapsedS: number
   reportedDistance + AVERAGE_SPEED_MPS * elapsedS;
 
 /**
- * Returns the distances along its route at which a newly reported coach may be. It has not departed yet, or it is on its
- * way to a stop where a bus is due: as far before that stop as a bus drives in the remaining time.
+ * Returns the possible positions of a newly reported coach, as distances along its route. One is the start, in case the
+ * coach has not departed yet. The others are on the way to each stop where a bus is due: as far before the stop as a
+ * bus drives in the remaining time.
  */
 export function estimatePossibleDistances(route: Polyline, dueBuses: readonly DueBus[], time: number): number[] {
   const distanceIfNotDeparted = 0;
@@ -64,10 +65,10 @@ export function estimatePossibleDistances(route: Polyline, dueBuses: readonly Du
 }
 
 /**
- * Returns the next stop of a coach that was reported at `coachDistance` along its route. Coaches often halt a little
- * before or beyond a stop's mapped position, so a coach that passes this position has not served the stop yet. It has
- * only if it was last reported standing near it, at `distanceOfLastHalt`. If that is undefined, because the coach has
- * just appeared, all stops behind it count as served.
+ * Returns the next stop of a coach that was reported at `coachDistance` along its route. This can be a stop that the
+ * coach has just passed, because coaches often halt a little beyond a stop's mapped position. A stop counts as served
+ * if it is far behind, or if the coach was last reported standing near it, at `distanceOfLastHalt`. If that is
+ * undefined, because the coach has just appeared, all stops behind it count as served.
  */
 export function findNextStop(
   route: Polyline,

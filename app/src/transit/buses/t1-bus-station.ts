@@ -18,7 +18,7 @@ import type { GroundHeight, SceneModel } from '../../scene/contracts/scene-model
 import { T1_BUS_ANCHOR, T1_BUS_FLOOR_Y, T1_BUS_PIT, T1_PLATFORM_RISE_M } from './t1-bus-place';
 
 type T1BusStation = {
-  /** The lane of the coaches. */
+  /** The lane of the coaches. Does not contain `station`. */
   root: Group;
   /** The platform with its canopy. */
   station: Group;

@@ -10,7 +10,7 @@ import { kaohsiungTransitCorrections } from './corrections';
 import { KAOHSIUNG_LINES, type KaohsiungLine, type KaohsiungMetroData } from './rail-data';
 import type { KaohsiungTimetable, TimetablePath } from './timetable';
 
-/** `length` and the argument of `sample` are distances along the line's path in the timetable file, not in `points`. */
+/** `length` and `sample` measure distances along the line's path in the timetable file. Those along `points` differ. */
 export type KaohsiungAlignment = SampledPath & {
   line: KaohsiungLine;
   loop: boolean;

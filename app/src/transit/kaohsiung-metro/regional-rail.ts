@@ -105,7 +105,8 @@ export function* buildKaohsiungRegionalRail(
     const [{ path, at: distanceAlong, point }] = paths
       .map((candidate) => ({ path: candidate, ...nearestTrackPoint(candidate, mappedPosition) }))
       .sort((a, b) => a.distance - b.distance);
-    // The map's own tracks lead through the mapped positions. Those of the timetable file run a little beside them.
+    // Tracks from the map lead through the mapped position, so only the station's height changes. Tracks from the
+    // timetable file run a little beside it, so the station is moved onto them.
     const areTracksFromMap = network.alignments === null;
     if (areTracksFromMap) group.position.setY(point[1]);
     else group.position.fromArray(point);
@@ -179,7 +180,10 @@ function createXrayCopy(station: Object3D): Object3D {
 const pathFrom = ({ points, distances, sample }: TrackPath, start: number): TrackPath =>
   createTrackPath({ points: [sample(start), ...points.filter((_, i) => distances[i] > start)] });
 
-/** Returns a line as the timetable file describes it, without the red line's detailed section near the airport. */
+/**
+ * Returns the track of a line from the timetable file. That of the red line begins beyond R4A, because the part near
+ * the airport is drawn separately, in more detail.
+ */
 function createSectionBeyondAirport({ line, physical: trackPath, anchors }: KaohsiungAlignment): LineSection {
   const isLightRail = line === 'C';
   const offset = TRACK_OFFSET_M[line];
@@ -194,7 +198,8 @@ function createSectionBeyondAirport({ line, physical: trackPath, anchors }: Kaoh
 }
 
 /**
- * Returns the parts of a line that the map data contain, with ramps up to the viaducts. Used without a timetable file.
+ * Returns the parts of a line that the map data contain, with ramps up to the viaducts. Only used if there is no
+ * timetable file, which otherwise provides the track of the whole line.
  */
 function createSectionsFromMap(
   { tracks }: KaohsiungRegionalRecord,

@@ -43,7 +43,10 @@ export type KaohsiungTrain = TimetableTrain | DemonstrationTrain;
 
 export type TrainOptions = {
   network: KaohsiungMetroNetwork;
-  /** All trains of the layer: those of the timetable and those of the demonstration. */
+  /**
+   * All trains of the layer: those that run by the timetable, and those of the demonstration that the user can switch
+   * on.
+   */
   trains: Map<string, KaohsiungTrain>;
   labels: KaohsiungLabels;
   isNight(): boolean;
@@ -60,7 +63,8 @@ export const ABOVE_TRAIN_M = 8;
 const MODEL_WITHIN_M = 3500;
 const MIN_DEPTH_M = 0.6;
 /**
- * Direction of all trains on their tracks: each direction has its own track, whose distances increase as trains run.
+ * Passed as the direction of all trains. "S" means towards increasing distances. That is true for both directions of a
+ * line, because each has its own track, whose distances increase as its trains run.
  */
 const ALONG_TRACK: RunningDirection = 'S';
 

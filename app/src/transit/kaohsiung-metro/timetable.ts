@@ -246,8 +246,8 @@ export function nextKaohsiungArrivals(
 }
 
 /**
- * Returns the metro trains that approach a station, stand there or have just departed. Light rail stops have no
- * announcements.
+ * Returns the trains whose announcements may be heard at a station: those that approach, stand there or have just
+ * departed. Light rail trains are left out, because their stops have no announcements.
  */
 export function listStationSoundRows(
   timetable: KaohsiungTimetable | null,

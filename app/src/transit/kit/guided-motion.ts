@@ -169,7 +169,10 @@ export function stepTimedRun(
   return stepGuidedMotion(state, adjustTarget(target, state, isTight, profile), dt, profile)!;
 }
 
-/** Returns the target for `stepTimedRun`. All calls return the same object. */
+/**
+ * Returns a copy of `target` with a speed limit at which the train can still brake for the platform. If the train is
+ * late, or if its timetable is too tight (`isTight`), the train runs at this limit. All calls return the same object.
+ */
 function adjustTarget(
   target: GuidedMotionTarget & { speed: number; end: number },
   state: GuidedMotionState,
@@ -187,11 +190,15 @@ function adjustTarget(
   if (!shouldRunAtFullSpeed) return adjustedTarget;
   adjustedTarget.speed = adjustedTarget.speedLimit;
   const isAhead = lagM < 0;
-  if (isAhead) adjustedTarget.distance = state.distance; // so that the train does not slow down
+  // Otherwise, the train would slow down until its estimated position has caught up with it.
+  if (isAhead) adjustedTarget.distance = state.distance;
   return adjustedTarget;
 }
 
-/** Places a train that appears between two stations where it would be if it had run as fast as possible. */
+/**
+ * Gives a train that appears between two stations the position and the speed that it would have if it had run as fast
+ * as possible since the last station.
+ */
 function placeOnFastestRun(
   train: GuidedMotionState,
   { distance, end }: GuidedMotionTarget & { end: number },

@@ -78,8 +78,8 @@ function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly stri
   if (!isCurrent) return undefined;
   const departure = observedAt + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };
-  // The estimate has no departure time for this station, so the arrival time stands for both. After that time, the
-  // train is listed as standing here until the estimate expires, as in the scene.
+  // The estimate has no departure time for this station, so the arrival time stands for both. From then until the
+  // estimate expires, the list shows the train as standing at the platform, where the scene also shows it.
   const isComing = codes.includes(estimate.next_station) && Number.isFinite(dueAt);
   return isComing ? { arrival: dueAt, departure: dueAt } : undefined;
 }
@@ -97,7 +97,10 @@ export function formatNextTrains(
   return `<h3 class="metro-direction">下一班車</h3>${list}`;
 }
 
-/** Lists the trains that trigger sounds at a Taipei station. The Wenhu line has no arrival music. */
+/**
+ * Lists the trains that trigger sounds at a Taipei station. Those of the Wenhu line only trigger the sound of their
+ * doors, because this line has no arrival music.
+ */
 export function buildStationSoundRows(
   estimates: readonly TaipeiArrivalEstimate[],
   station: string | null | undefined,

@@ -81,7 +81,7 @@ export function bindNationalTrainLabels(
       : undefined;
   const isActive = () => !lifetime.signal.aborted && isPageVisible() && layer.root.visible;
 
-  /** Requests a station's departures, and moves the trains by them from then on. */
+  /** Requests a station's departures. From then on, the positions of the trains are estimated from them. */
   async function requestDepartures(stationId: string): Promise<NationalRailDepartures> {
     const { signal } = requestsController;
     const payload = await fetchNationalRailDepartures(airport, stationId, signal, fetcher);
@@ -120,8 +120,8 @@ export function bindNationalTrainLabels(
 
   /** Requests each station's departures, a few at a time. Returns whether all requests succeeded. */
   async function requestAllStations(signal: AbortSignal): Promise<boolean> {
-    // Forgets the requests of the last round. Those that were sent late in it are younger than the polling interval, so
-    // their responses would be returned again.
+    // Forgets the requests that are older than half the polling interval. Those from late in the last round are younger
+    // than the whole interval, so their responses would be reused instead of requested again.
     for (const [stationId, { at }] of requests) if (deviceClock.now() - at > POLL_MS / 2) requests.delete(stationId);
     const remainingIds = [...layer.stations.keys()];
     let haveAllSucceeded = true;

@@ -10,7 +10,7 @@ import {
 type ApmAnnouncerUpdate = {
   now: number;
   routeId: string;
-  /** Seconds by which the route's cycle is ahead. */
+  /** How many seconds earlier this route's cycle starts than that of the first route. */
   offset?: number;
   /** Whether trains run outside the service hours, too. */
   preview?: boolean;

@@ -14,7 +14,7 @@ const SIDES = [-1, 1];
 const WINDOWS_X = [-3.6, -1.8, 0, 1.8, 3.6];
 const DOORS_X = [-1.8, 1.8];
 
-/** Builds a train of two identical cars, each with a front at both ends. Its frame has +x along the train. */
+/** Builds a train of two identical cars, each with a front at both ends. The x axis runs along the train. */
 export function buildApmTrain(): TrainModel {
   const root = new Group();
   root.name = 'APM white-blue two-car illustrative train';

@@ -47,7 +47,10 @@ export function createCityTrains(network: TaipeiNetwork, trainEntries: TrainEntr
     train.label.textContent = serviceHeadline(destination);
   }
 
-  /** Returns the track of a line in one direction. The ids of the Wenhu line's tracks may lack the line: S and N. */
+  /**
+   * Returns the track of a line in one direction. Its id contains both, but on the Wenhu line it may be the direction
+   * alone.
+   */
   function findPath(line: string, direction: string): EstimatedTrain['path'] {
     const path = network.paths.get(`${line}-${direction}`);
     if (!path && line === WENHU) return network.paths.get(direction);

@@ -128,8 +128,8 @@ export function createTaipeiEntities({
   }
 
   /**
-   * Returns the entity for an id of the kind `metroStation`. Besides stations, these can be exits (from search results)
-   * and trains that are not drawn (from the card of the terminus A1).
+   * Returns the entity for an id that was selected as a `metroStation`. Search results also use this kind for exits,
+   * and the card of the terminus A1 uses it for trains that are not drawn.
    */
   const findPlaceEntity = (id: string): SceneEntity | undefined =>
     findStationEntity(id) ?? findExitEntity(id) ?? findUndrawnTrainEntity(id);

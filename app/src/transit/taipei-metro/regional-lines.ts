@@ -25,8 +25,8 @@ type RegionalSite = {
   materials: NetworkMaterials;
 };
 
-// More than `beyondTerminusM` metres after A1, the commuter trains' tracks coincide with the main tracks. They are not
-// drawn twice there.
+// The commuter trains of the airport line have tracks of their own near its terminus A1. Farther than `beyondTerminusM`
+// metres from A1, they share the main tracks, which are drawn already.
 const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 };
 const PLATFORM_M: Record<string, number> = { [WENHU]: 65, [AIRPORT_LINE]: 160 };
 const DEFAULT_PLATFORM_M = 145;

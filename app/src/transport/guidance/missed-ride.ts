@@ -8,7 +8,7 @@ import { isNearBoardingStop, NEAR_STOP_RADIUS_M, type StopVisits } from './stop-
  * be sure.
  */
 
-// Longest time after the departure for which positions may not yet show that the traveller is in a vehicle.
+// For this long after the departure, the traveller may be in a vehicle although their positions do not show it yet.
 const MAX_UNDETECTED_RIDE_MS = 240_000;
 // Maximum delay of a vehicle at the stop where the traveller gets off. After that, they can't be on board any more.
 const MAX_DELAY_MS = 600_000;
@@ -25,16 +25,19 @@ function mayHaveBoardedWithoutSignal(
   const distanceToStopM = distanceBetweenM(ride.boardingStop, last.point);
   const wasSeenAtStop = mayBeAtBoardingStopUntil !== undefined;
   if (wasSeenAtStop) {
-    // If the last position is too far away to have walked there, the traveller was already in a vehicle. That ride is
-    // detected from the positions.
+    // False if the last position is too far away to have walked there. The traveller was then already in a vehicle, and
+    // the guidance detects such a ride from the positions.
     return distanceToStopM < NEAR_STOP_RADIUS_M + maxWalkM(now - mayBeAtBoardingStopUntil);
   }
-  const isGpsAvailableAtStop = ride.isBus; // bus stops are outdoors, so the traveller would have been seen there
+  const isGpsAvailableAtStop = ride.isBus; // bus stops are outdoors, so the phone would have sent a position there
   const canHaveWalkedToStop = distanceToStopM < NEAR_STOP_RADIUS_M + maxWalkM(now - last.at);
   return !isGpsAvailableAtStop && canHaveWalkedToStop;
 }
 
-/** Whether the traveller has just left the boarding stop. They may be in a slow vehicle, which is detected late. */
+/**
+ * Whether the traveller left the boarding stop so recently that they may be in a slow vehicle that the guidance has not
+ * detected yet.
+ */
 function hasJustLeftBoardingStop(
   ride: MappedRide,
   last: Position,

@@ -30,8 +30,8 @@ type Segment = {
 
 export const AT_STOP_RADIUS_M = 100; // a traveller within this distance counts as being at the stop
 const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors in the map data
-// If only the two ends of a route are known, the straight line between them stands for the route. If the real route may
-// be longer than that line by more than this, its course counts as unknown.
+// If only the two ends of a route are known, the straight line between them is used instead. But if the real route may
+// be longer than that line by more than this, it may run anywhere, and counts as unknown.
 const MAX_KNOWN_DETOUR_M = 400;
 
 export const distanceBetweenM = ([east, north]: FlatPoint, [otherEast, otherNorth]: FlatPoint): number =>
@@ -95,7 +95,7 @@ export function createMappedRide(
   }
 
   /**
-   * Whether it is unknown in which direction the vehicle drives at a point. This is so near the boarding stop if the
+   * Whether the route may lead in any direction at a point. This is the case near the boarding stop of a ride whose
    * route is unknown, because the vehicle may first drive away from the exit stop.
    */
   function isRouteDirectionUnknownAt(point: FlatPoint): boolean {

@@ -48,9 +48,9 @@ const SLOWEST_VEHICLE_MPS = 1;
  */
 const MAX_LAG_M = 35;
 /**
- * Positions must show for this long that the traveller is in a vehicle, or away from its route, before the guidance
- * reacts. When no more positions arrive, for example in a tunnel, the guidance can't wait for more evidence. Then a
- * shorter time is enough.
+ * Positions must show for this long that the traveller has boarded a vehicle, or has left the route of their ride,
+ * before the guidance reacts. If the positions stop, for example in a tunnel, a shorter time is enough, because the
+ * guidance can't wait for more evidence.
  */
 export const MIN_EVIDENCE_MS = { usual: 16_000, whenPositionsStop: 5000 };
 /**
@@ -150,7 +150,10 @@ function findLastPositionBeforeFastMovement(
   return undefined;
 }
 
-/** Splits the earlier positions at the last gap. If there was none, `lastBeforeGap` is undefined. */
+/**
+ * Splits the earlier positions at the last gap, which is a time in which the phone sent no positions. `lastBeforeGap`
+ * is undefined if there was no gap.
+ */
 function splitAtLastGap({ latest, earlier }: Movement) {
   const lastBeforeGapIndex = earlier.findLastIndex((from, index) => isGapBetween(from, earlier[index + 1] ?? latest));
   return { lastBeforeGap: earlier[lastBeforeGapIndex], positionsSinceGap: earlier.slice(lastBeforeGapIndex + 1) };
@@ -183,8 +186,8 @@ export function findLastPositionBeforeVehicle(
 }
 
 /**
- * Returns the most recent positions that are all near enough for the traveller to have walked from there to the latest
- * one. Empty if they are too fast for that now.
+ * Returns the latest positions from which the traveller can have walked to the current one. Empty if the traveller is
+ * now moving too fast for a walk.
  */
 function findPositionsInWalkingDistance({ latest, earlier }: Movement): readonly Position[] {
   const isTooFastNow = latest.speedMps !== undefined && latest.speedMps > MAX_WALK_MPS;
@@ -201,7 +204,7 @@ function distanceBehindSlowestVehicleM(from: Position, latest: Position, progres
   const startedAt = from.estimatedArrivalAt ?? from.at;
   const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - startedAt);
   // GPS errors can make it look as if the traveller had gone far back. So backward movement is limited to the distance
-  // that the vehicle has covered in the same time.
+  // that the imaginary vehicle has covered in the same time.
   const limitedProgressM = Math.max(progressM, -vehicleProgressM);
   return vehicleProgressM - limitedProgressM;
 }

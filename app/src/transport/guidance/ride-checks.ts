@@ -73,8 +73,8 @@ function mayHaveChangedToRide(ride: MappedRide, boardingPosition: Position, late
 }
 
 /**
- * Like `hasMovedAlongRide`, for a ride after the displayed one. If the traveller may have come to its boarding stop by
- * another vehicle, only their movement from that stop counts.
+ * Like `hasMovedAlongRide`, for a ride that comes after the one that the guidance displays. If the traveller may have
+ * taken another vehicle to the boarding stop of the later ride, only their movement from that stop counts.
  */
 export function hasMovedAlongLaterRide(laterRide: MappedRide, boardingPosition: Position, latest: Position): boolean {
   const mayHaveChangedVehicle = mayHaveChangedToRide(laterRide, boardingPosition, latest);
@@ -124,7 +124,7 @@ function hasLeftRoute(ride: MappedRide, movement: Movement): boolean {
   if (!ride.isRouteKnown || !hasBeenAwayFromRoute(ride, movement)) return false;
   const isBeforeBoardingStop = ride.distanceAlongRouteM(movement.latest.point) < 0;
   if (isBeforeBoardingStop) return true;
-  const noProgress = () => 0; // away from the route, no movement brings the traveller forward
+  const noProgress = () => 0; // a traveller away from the route makes no progress along it
   return isTooSlowForVehicle(movement, noProgress);
 }
 

@@ -19,8 +19,8 @@ export type StopVisits = {
 export const NEAR_STOP_RADIUS_M = 250; // distance between the platforms of a big station and its entrances
 const MIN_DURATION_RATIO = 0.8; // shortest assumed duration of a ride, as a share of the planned one
 /**
- * Longest time that the traveller is assumed to have been at the exit stop before the phone sent its latest position.
- * After a gap between the positions, the real time is unknown.
+ * After a gap between the positions, it is unknown how long the traveller has already been at the exit stop. At most
+ * this long is assumed.
  */
 const MAX_UNOBSERVED_STAY_MS = 25_000;
 
@@ -48,10 +48,7 @@ function mayHaveGotOffBetween(ride: MappedRide, previous: Position, latest: Posi
   return distanceBetweenM(latest.point, ride.exitStop) <= AT_STOP_RADIUS_M + maxWalkFromStopM;
 }
 
-/**
- * Updates until when the traveller may have been at the boarding stop, and since when they may have got off at the exit
- * stop, after they have moved from the previous to the latest position.
- */
+/** Returns the updated stop visits after the traveller has moved from the previous to the latest position. */
 export function updateStopVisits(
   visits: StopVisits,
   ride: MappedRide,
@@ -69,8 +66,8 @@ export function updateStopVisits(
 }
 
 /**
- * Assumes that the traveller has got off near the latest position, and estimates when they arrived there. Undefined if
- * they can't have got off there.
+ * Estimates when the traveller arrived at the latest position, if they may have got off at the exit stop since the
+ * previous one. Otherwise returns undefined.
  */
 export function estimateArrivalAtPoint(ride: MappedRide, previous: Position, latest: Position): number | undefined {
   if (!mayHaveGotOffBetween(ride, previous, latest)) return undefined;

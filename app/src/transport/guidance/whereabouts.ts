@@ -49,8 +49,8 @@ export type DisplayedJourney = {
 
 /**
  * Where the traveller is in relation to the ride `legIndex`: before it, on board, or at its end. With
- * "inUnplannedVehicle", they are in a vehicle that is not part of the plan, and the guidance wrongly displays this
- * ride.
+ * "inUnplannedVehicle", they are in a vehicle that is not part of the plan, although the guidance displays them on
+ * board this ride.
  */
 export type Whereabouts = {
   legIndex: number;
@@ -77,8 +77,8 @@ type State = {
   rides: readonly MappedRide[];
   displayedStep: JourneyStep;
   /**
-   * The step to which the guidance should change, because of the whereabouts that were returned last. If it then
-   * displays a different one, the user must have chosen that step by hand.
+   * The step that the guidance should display according to the whereabouts that were returned last. If it displays a
+   * different one at the next position, the user has chosen that step by hand.
    */
   suggestedStep?: JourneyStep;
   /**
@@ -287,9 +287,9 @@ export function createWhereaboutsEstimator() {
     state.movement !== undefined && now - state.movement.latest.at <= FIX_AGE_MS.max;
 
   /**
-   * Prepares new whereabouts for the guidance: remembers the step to which it should now change. Returns null if the
-   * traveller is on a ride without known coordinates. `displayedStep` is then the way to the next ride, so the
-   * whereabouts are wrong.
+   * Returns the new whereabouts for the guidance, and stores the step that it should then display. Returns null during
+   * a ride without known coordinates. For the estimator, such a ride is a part of the way to the next one, so the
+   * whereabouts would be wrong.
    */
   function suggestWhereabouts(journey: DisplayedJourney, newWhereabouts: Whereabouts | null): Whereabouts | null {
     const isOnUnmappedRide = journey.isRiding && state.displayedStep.ride?.legIndex !== journey.legIndex;

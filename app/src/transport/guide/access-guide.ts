@@ -142,11 +142,14 @@ export function transportEntryTitle(flightItem: FlightItem): string {
   return transportModeLabels[transportModeForFlight(flightItem, flightItem.flight.airport)];
 }
 
-/** Returns where the user boards at the terminal, or how to find the place. */
+/**
+ * Returns where the user boards at the terminal. If that is unknown, returns a text that asks them to confirm the
+ * terminal.
+ */
 export const transportLocation = (method: TransportGuideItem, terminal: string): string =>
   method.locations?.[terminal] || method.location || '請先確認航廈，再查看乘車位置';
 
-/** Returns the car parks of the terminal. If the terminal is empty, returns those of the whole airport. */
+/** Returns the car parks of a terminal, or those of the whole airport if `terminal` is an empty string. */
 export const transportPlaces = (method: TransportGuideItem | undefined, terminal: string): TransportPlace[] =>
   method?.places?.filter(({ terminals }) => !terminal || terminals.includes(terminal)) ?? [];
 

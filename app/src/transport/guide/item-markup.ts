@@ -35,7 +35,7 @@ const methodButtonMarkup = (id: string, icon: string, title: string, summary = '
     `data-item="${id}"`,
   );
 
-/** Returns the title for lists. There, metro and bus are one entry. */
+/** Returns the title of a means of transport in lists. Metro and bus have the same title there. */
 export function shortMethodTitle({ id, title }: TransportGuideItem): string {
   if (isPublicTransportId(id)) return '大眾運輸';
   return id === 'taxi' ? '計程車' : title;

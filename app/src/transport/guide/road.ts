@@ -45,7 +45,10 @@ export const isRoadTransport = (method: TransportGuideItem | undefined): boolean
 /** The user either stops at the terminal hall for a moment, or parks the car. */
 export type DrivePurpose = 'hall' | 'parking';
 
-/** Returns what the user has chosen. Without a choice, the user parks if a car park is selected. */
+/**
+ * Returns whether the user parks the car or only stops at the terminal hall. If they have not chosen either, a selected
+ * car park means that they park.
+ */
 export function drivePurpose({
   drivePurpose: chosenPurpose,
   place: carParkId,
@@ -128,8 +131,8 @@ export type RoadRouteTarget = GeoPoint & {
 };
 
 /**
- * Returns the data with which a car route could be requested from a route service. Not used yet. The position is always
- * the airport's. For trips from the airport, the service must search for the destination by its name, near the airport.
+ * Returns the data for requesting a car route from a route service. Not used yet. The coordinates are always those of
+ * the airport. For trips from the airport, the service must search for the destination's name near them.
  */
 export function roadRouteTarget(state: RoadState, method: TransportGuideItem): RoadRouteTarget | null {
   const searchCentre = airportCentres[state.airport];

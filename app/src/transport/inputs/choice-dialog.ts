@@ -232,7 +232,7 @@ export function createTransportChoiceDialog() {
       case 'pick-method':
         pick(dialogState, choice, button.dataset.value ?? '');
         break;
-      default: // all other buttons open the view of that name
+      default: // all other choices are names of views
         showView(dialogState, choice);
     }
   }

@@ -115,7 +115,7 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
   );
 }
 
-/** Returns the passenger flights in the responses that have arrived, and a text about the state of the search. */
+/** Returns the passenger flights from the responses received so far, and a text about the progress of the search. */
 export function mergeFlightLookups(
   responses: readonly FlightLookupResult[],
   { requestedAirportCount, isFinished }: { requestedAirportCount: number; isFinished: boolean },

@@ -20,8 +20,8 @@ const DEFAULT_CONTROLS_PX = 100;
  */
 const SHEET_SPACE = { minShare: 0.48, minPx: 330, maxShare: 0.62 };
 /**
- * How far above the map's centre a followed user is shown, because the sheet covers the lower half. A share of the
- * map's height.
+ * When the map follows the user, it shows them this far above its centre, because the sheet covers the lower half. A
+ * share of the map's height.
  */
 const USER_OFFSET_SHARE = 0.18;
 const MIN_RECENTRE_M = 5;

@@ -52,8 +52,8 @@ export function createLocationFollower({
   const reportStatus = (status: string) => onState?.({ following, status, isLocationOff: false });
   const clearStatus = () => reportStatus('');
   /**
-   * Whether the guidance may be asking the user to switch location on, because it has no position yet. Meanwhile,
-   * `following` stays true, so that the map follows them as soon as there is a position.
+   * Whether the guidance is still waiting for the first position. It may be asking the user to switch location on.
+   * Meanwhile, `following` stays true, so that the map follows the user as soon as there is a position.
    */
   const isGuidanceAwaitingFirstFix = () => isGuidanceActive && awaitsFirstFix;
 

@@ -16,7 +16,10 @@ const AGE_NOTES: Record<Availability, string> = { available: '', offline: ' · �
 export type RoutePicture = {
   /** What the street map shows. */
   mapContent: TransportMapUpdate;
-  /** An SVG that is shown without the street map. Empty if there is nothing to draw. */
+  /**
+   * A simple drawing of the map's content as SVG, which is shown while there is no street map. Empty if there is
+   * nothing to draw.
+   */
   fallbackDrawing: string;
   /** Tells the user what the map shows, such as a rail route or the stations of an airport. */
   caption: string;
@@ -66,7 +69,10 @@ function describeEmptyMap(
   return '目前沒有可用的官方路線座標，請查看下方交通指南。';
 }
 
-/** What the map shows: a route, or the stations of the airport. The drawing has labels for `labelledStopIds` only. */
+/**
+ * What the map shows: a route, or the stations of the airport. In the SVG that replaces the street map, only the stops
+ * in `labelledStopIds` have labels.
+ */
 type ShownContent = Omit<TransportMapUpdate, 'airport'> &
   Pick<RoutePicture, 'caption' | 'source'> & { labelledStopIds: readonly (string | undefined)[] };
 

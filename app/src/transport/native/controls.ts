@@ -33,7 +33,7 @@ export function createControlRegistry(page: Element) {
   const idsByKey = new Map<string, string>();
   const elements = new Map<string, Element>();
 
-  /** Returns a key for the control that no other control has. */
+  /** Returns a unique key for the control. */
   function findFreeKey(control: Element): string {
     const isTaken = (key: string): boolean => {
       const id = idsByKey.get(key);
@@ -54,7 +54,10 @@ export function createControlRegistry(page: Element) {
       return id;
     },
     elementOf: (id: string) => elements.get(id),
-    /** Call this before `idOf` is called again for all controls of the page. Their ids stay the same. */
+    /**
+     * Forgets the elements, but not their ids. Call this before `idOf` is called for all controls of a redrawn page.
+     * Then removed controls can't be found any more, and the remaining ones keep their ids.
+     */
     forgetElements: () => elements.clear(),
   };
 }
@@ -96,7 +99,7 @@ function canApplyNativeActionTo(control: Element): boolean {
   return isHiddenPickerInput || !isInHiddenPart;
 }
 
-/** Carries out on a control of the web page what the user has done with it in the native page. */
+/** Repeats on a control of the web page what the user has done with its copy in the native page. */
 export function applyNativeAction(control: Element | undefined, action: TransportAction): void {
   if (!control || !canApplyNativeActionTo(control)) return;
   switch (action.kind) {

@@ -39,8 +39,8 @@ function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
 
 /**
  * Returns the position to which the sheet moves after a drag. Usually this is `nearest`, which takes the speed of the
- * finger into account. But a drag down never ends at "expanded", and a drag up never at "peek": the sheet then returns
- * to its previous position, or moves to "half" if it would otherwise stay in place.
+ * finger into account. But a drag down never ends at "expanded", and a drag up never at "peek". If the drag began at
+ * that position, the sheet moves to "half". Otherwise it returns to where the drag began.
  */
 function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;

@@ -53,8 +53,8 @@ export function attachTransportFooter(
 }
 
 /**
- * Returns the footer if it belongs to `area`: if `area` contains the footer, or the content from which the footer's
- * button was taken. Both are checked, because that content may have been removed from the page.
+ * Returns the footer if its button was taken from content in `area`, or if the footer itself is in `area`. The second
+ * check is needed after that content was removed from the page.
  */
 function findFooter(area: Element): Footer | undefined {
   const isInArea = footer !== undefined && (area.contains(footer.content) || area.contains(footer.element));
@@ -72,6 +72,6 @@ export function detachTransportFooter(area: Element): void {
   footer = undefined;
 }
 
-/** Finds a control of `area`, also while it is in the footer. */
+/** Finds a control of `area`. Also searches the footer, because the main button of `area` may have been moved there. */
 export const findTransportControl = (area: Element, selector: string): HTMLElement | null =>
   area.querySelector<HTMLElement>(selector) ?? findFooter(area)?.element.querySelector<HTMLElement>(selector) ?? null;

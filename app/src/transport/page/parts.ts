@@ -98,8 +98,9 @@ export type TransportPartFactories = {
 export type PageGuidance = ReturnType<typeof createPageGuidance>;
 
 /**
- * Combines the rail guidance and the mixed guidance in one object, for code that works with both. Calls go to the mixed
- * guidance while it is active, otherwise to the rail guidance.
+ * Combines the guidance for metro trips ("rail") and the one for trips by several means of transport ("mixed") in one
+ * object, for code that works with both. Calls go to the mixed guidance while it is active, otherwise to the rail
+ * guidance.
  */
 export function createPageGuidance(
   railGuidance: RailGuidance | undefined,

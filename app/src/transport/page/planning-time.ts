@@ -29,7 +29,10 @@ export type PlanningTime = {
   at: number;
   timeMode: 'depart' | 'arrive';
   bufferMinutes: number;
-  /** Whether the trip is too far from now for the current departures. Its routes are then shown without times. */
+  /**
+   * Whether the planned time is so far from now that the current departures don't apply to it. Routes are then shown
+   * without times.
+   */
   referenceOnly: boolean;
   note: string;
 };

@@ -32,7 +32,7 @@ export type TripChoices = TimeInputs & {
   /** The flight to or from which the user travels. */
   item: JourneyFlightItem | null;
   airport: string;
-  /** Id of the terminal. Empty if there is none. */
+  /** Id of the terminal to or from which the user travels. Empty if it is not known yet. */
   terminal: string;
   /** The direction of the trip: to the airport or from it. */
   mode: TravelDirection;
@@ -91,7 +91,7 @@ export type OpeningOptions = Partial<TransportCapture>;
 const DEFAULT_AIRPORT = 'RCTP';
 export const NO_AIRPORT = '';
 
-/** Why the user travels, as `mode` in saved choices. "pickup" and "dropoff" count as trips to the airport. */
+/** The values that `mode` can have in saved choices. "pickup" and "dropoff" count as trips to the airport. */
 const TRAVEL_PURPOSES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
 
 /** Whether the page was opened from a flight's detail page. */

@@ -156,7 +156,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     if (mustChooseFlight(state)) return false;
     if (methodHasInputFields(state))
       return wereRoutesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
-    // Cars and taxis have no input fields. Unless the guidance is shown, their details are, and these count as routes.
+    // Cars and taxis have no input fields. Their details are shown instead and count as routes, except while the
+    // guidance is shown.
     return wereRoutesShown || !guidanceShown;
   }
 
@@ -201,8 +202,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   }
 
   /**
-   * Draws the route of the guided metro trip on the map. After a page reload, the planner has no route that it could
-   * draw.
+   * Draws the route of the guided metro trip on the map. This is needed after a page reload, because the planner then
+   * has no route to draw.
    */
   function drawGuidedRoute({ airport, terminal }: TransportState): void {
     const context = session.guidanceShown ? parts.guidance.railContext : null;

@@ -178,8 +178,8 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
     }
     state.isPlanning = false;
     render();
-    // While there were no routes, the page may have gone back to the input fields. `onPlan` makes it show the routes
-    // again, also the expired ones.
+    // While there were no routes, the page may have gone back to the input fields. `onPlan` makes it show the new
+    // routes, or the expired ones if the planning has failed.
     const isAutomatic = true;
     if (journey?.alternatives.length) options.onPlan?.(journey, isAutomatic);
   }

@@ -136,8 +136,7 @@ export type MixedTripPlanner = {
   chooseRail(isRailChosen: boolean): void;
   /**
    * Forgets the planned trip. Call this when the airport, the flight or another part of `RailPlannerContext` changes.
-   * `isRailChosen`: whether the user had chosen rail trips when they last used the planner for the new airport and
-   * flight.
+   * `isRailChosen` is the saved choice, if the user has already planned a trip for the new airport and flight.
    */
   reset(isRailChosen?: boolean): void;
   /**

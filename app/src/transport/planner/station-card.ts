@@ -197,7 +197,7 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
       state.validation = null;
       markInvalidField();
     },
-    /** Updates the plan button in the card or in the footer. */
+    /** Updates the plan button, also if it has been moved from the card to the page's footer. */
     drawPlanButton({ label, disabled, isCoolingDown }: PlanButton): void {
       setText(planButton, label);
       if (planButton.disabled !== disabled) planButton.disabled = disabled;

@@ -119,7 +119,7 @@ export function guidanceContextOf(
   const stationName = (id: string) => findStation(state, id)?.name ?? stripStationSystem(id);
   return {
     ...context,
-    // "current_leg" is the server's word for a trip away from the airport that begins at a later station
+    // "current_leg" is the server's word for a trip away from the airport that does not begin at the airport's station
     currentLeg: context_kind === 'current_leg',
     origin,
     destination,

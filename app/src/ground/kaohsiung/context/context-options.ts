@@ -41,7 +41,7 @@ export type KaohsiungApronContextOptions = {
   clock?: Clock;
 };
 
-/** The same options with all defaults filled in, on a page that has a layout and a container. */
+/** `KaohsiungApronContextOptions` with all defaults filled in. `layout` and `container` are never null. */
 export type ApronScene = Required<KaohsiungApronContextOptions> & {
   layout: KaohsiungStandLayout;
   container: HTMLElement;

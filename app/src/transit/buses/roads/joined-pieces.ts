@@ -1,7 +1,10 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { MatchedRoutePath } from './router';
 
-/** Maximum gap that is closed. Across a longer one, the coach's route is unknown. */
+/**
+ * A gap between two pieces of a route is closed with a curve if it is at most this long. Across longer gaps, the route
+ * is unknown.
+ */
 const MAX_GAP_M = 35;
 /**
  * `controlShare` is the distance from each end of a curve to its control point, as a share of the gap. With 2/3, a

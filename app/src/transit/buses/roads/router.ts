@@ -163,9 +163,9 @@ function collectRoadPoints(path: PossiblePath): RoadPoint[] {
 }
 
 /**
- * Keeps the road's own points, and drops those of the route that were projected onto the road. These would shorten the
- * segments at corners, and corners next to short segments stay sharp. The end stays, and so do points at which the
- * route turns back.
+ * Keeps the road's own points, and drops those of the route that were projected onto the road. Corners are rounded
+ * later, which needs long segments on both sides, and the projected points would split these segments. The end stays,
+ * and so do points at which the route turns back.
  */
 function withoutProjectedPoints(line: readonly RoadPoint[]): RoadPoint[] {
   const keptPoints = [line[0]];

@@ -37,7 +37,7 @@ const STRIPE_Y = 1.32;
 const SIDE_PATTERN = [...'WDWWDWWD'];
 const WINDOW_M = 1.44;
 const DOOR_M = 1.55;
-/** Distance from the middle of the front to the middle of each windscreen, with the lamps below it. */
+/** Distance from the middle of the front to the middle of each windscreen. The lamps are directly below. */
 const WINDSCREEN_Z = 0.88;
 const LAMP = { radius: 0.105, depth: 0.055, y: 1.4 };
 /** Outline of a windscreen: distance outwards from `WINDSCREEN_Z`, and height above the rail. */

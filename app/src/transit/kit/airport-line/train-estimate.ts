@@ -139,7 +139,7 @@ export function stepAirportMrtTrain(
   const nextStopDistance = stationDistance(path, toStation);
   target.speedLimit = state && maxApproachSpeed((nextStopDistance - state.distance) * target.sign, profile);
   const moved = stepWithRunningStart(state, target, dt, profile);
-  const hasJustAppeared = moved !== state; // otherwise the same object is returned
+  const hasJustAppeared = moved !== state; // a train that was there before keeps its object
   const isStanding = fromStation === toStation;
   if (!hasJustAppeared || isStanding) return moved;
   const runLengthM = Math.abs(nextStopDistance - stationDistance(path, fromStation));

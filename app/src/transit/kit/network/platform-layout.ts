@@ -63,7 +63,7 @@ export function layoutStationPlatforms(
   const length = station.structure?.length ?? (station.underground ? UNDERGROUND_STATION_M : ELEVATED_PLATFORM_M);
   const stationXs = evenlySpaced(-length / 2, length / 2, Math.ceil(length / OUTLINE_STEP_M));
 
-  /** Returns the line of a track that the network data contain, in the station's frame. */
+  /** Returns the centre line of a track from the network data, in the station's coordinates. */
   function findLocalLine({ id, auxiliary, direction }: StationTrack): LocalPoint[] {
     const siding = auxiliary ? sidings.find((candidate) => candidate.id === id) : undefined;
     const { points } = siding ?? findMainTrack(direction);
@@ -80,7 +80,10 @@ export function layoutStationPlatforms(
     return stationXs.map((x) => [x, findCrossingZ(knownLine, x, knownTrack.z) + offsetM]);
   }
 
-  /** Returns the platform's edge along a track, and its border there. The warning strip is set in from the border. */
+  /**
+   * Returns the side of a platform that faces a track. `border` is the outline of the platform there, and `edge.points`
+   * is the warning strip, a little inside the outline.
+   */
   function createEdge(track: StationTrack, side: number): { edge: PlatformEdge; border: LocalPoint[] } {
     const border = offsetLine(traceTrackThroughStation(track), side * trackHalfWidth);
     const warningStrip = offsetLine(border, side * STRIP_INSET_M);

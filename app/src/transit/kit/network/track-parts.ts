@@ -239,7 +239,10 @@ export function namedBox(name: string, size: TrackPoint, middle: TrackPoint, mat
   return box;
 }
 
-/** Shows the overview lines from the user's request until the camera descends below `minCameraY`. */
+/**
+ * Decides when the lines are shown that replace the tracks in the overview: from the moment at which the user asks for
+ * the overview until the camera descends below `minCameraY`.
+ */
 export function createOverviewSwitch(minCameraY: number) {
   let isRequested = false;
   let wasHigh = false;

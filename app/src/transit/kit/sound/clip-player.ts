@@ -39,8 +39,8 @@ export const createAudioLoader = (errorMessage: string) => async (url: string) =
 
 /**
  * Plays short clips of a station or a train, one at a time. Obeys the switch for station sounds, the page's visibility
- * and the system's media controls. Is silent while the live stream plays, which has the sounds of one listening place.
- * The caller decides when a clip is due.
+ * and the system's media controls. Is silent while the page plays the live stream, because the server mixes the sounds
+ * of the station or train into that stream. The caller decides when a clip is due.
  */
 export function createClipPlayer<Clip extends { url: string }>({
   gain,
@@ -107,7 +107,7 @@ export function createClipPlayer<Clip extends { url: string }>({
     if (state === 'playing') state = 'ready';
   }
 
-  /** Chooses the listening place of the live stream. Undefined resets it to the whole airport. */
+  /** Chooses the place whose sounds the live stream plays. Without a `place`, it plays those of the whole airport. */
   function setListeningPlace(place: string | null | undefined): void {
     if (place) setPovScope(place, playerToken);
     else releasePovScope(playerToken);
@@ -167,8 +167,8 @@ export function createClipPlayer<Clip extends { url: string }>({
   }
 
   /**
-   * Loads the clips of a station or a train, instead of the previous ones. Also chooses the listening place of the live
-   * stream. Null stands for the whole airport.
+   * Loads the clips of a station or a train, instead of the previous ones. `listeningPlace` is the place whose sounds
+   * the live stream plays from now on. Null stands for the whole airport.
    */
   function loadClips(listeningPlace: string | null, clips: readonly Clip[]): void {
     clearSelection();
@@ -197,8 +197,8 @@ export function createClipPlayer<Clip extends { url: string }>({
   }
 
   /**
-   * Call it regularly with whether the station or train of the clips is in view. Out of view, the current clip stops,
-   * and the live stream returns to the whole airport.
+   * Call it regularly. `isInView` tells whether the station or train whose clips are loaded is in view. If it is not,
+   * the current clip stops, and the live stream plays the sounds of the whole airport again.
    */
   function updateForView(isInView: boolean): void {
     if (isPovLivePlaying()) {

@@ -10,7 +10,7 @@ export type ArrivalRow = {
   direction: string | number;
   trip_id?: string;
   vehicle_no?: string;
-  /** If set, the row counts only at this station. */
+  /** If set, the row triggers sounds only at this station. */
   station?: string;
   line?: string;
   /** The sounds that the row can trigger. By default all. */

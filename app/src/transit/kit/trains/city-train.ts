@@ -40,7 +40,10 @@ function meshesOf(root: Object3D): Mesh[] {
   return meshes;
 }
 
-/** Creates an unlit train along x. Except for its glass, it shares geometries and materials with trains of its kind. */
+/**
+ * Creates a train with its lights off. The x axis runs along it. Except for its glass, it shares geometries and
+ * materials with the other trains of its kind.
+ */
 export function createCityTrain(kind: CityTrainKind): CityTrainModel {
   const { key, spec, look, windows, nightLamps = [] } = kind;
   if (!templates.has(kind)) templates.set(kind, kind.buildTemplate());

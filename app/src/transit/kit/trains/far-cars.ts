@@ -78,7 +78,7 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
     add(matrix: Matrix4, { spec, look }: Pick<TrainModel, 'spec' | 'look'>, car: number, lit: boolean): void {
       if (count === capacity) return;
       const { elements } = matrix.scale(size.set(spec.cars[car], look.height, look.width));
-      // Copied in a loop, because `Matrix4.toArray` would allocate memory for each number.
+      // Copied in a loop, because V8 allocates memory for each number that `Matrix4.toArray` copies.
       for (let i = 0; i < 16; i++) matrices[count * 16 + i] = elements[i];
       if (lastPainted[count].look !== look || lastPainted[count].lit !== lit) uploadColors(count, look, lit);
       count++;

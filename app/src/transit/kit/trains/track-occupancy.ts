@@ -3,8 +3,9 @@ import type { TrackPoint } from '../network-data';
 import type { SampledPath } from '../track-path';
 
 /**
- * A section of single track that several routes share, as one of them uses it: from `start` to `end` along that route.
- * `index` identifies the section. Routes with and without `reverse` run through it in opposite directions.
+ * Where a route runs on a single track that it shares with other routes. `index` identifies this section of track.
+ * `start` and `end` are distances along the route. Routes with `reverse` run through the section in the opposite
+ * direction to those without.
  */
 type SharedSection = { index: number; start: number; end: number; reverse?: boolean };
 
@@ -17,7 +18,8 @@ type Reservation = {
   /** Bounding box of the train with its safety margin. */
   box: Box3;
   /**
-   * Shared sections under the train, as pairs of index and direction. Only the first `pairsLength` numbers are valid.
+   * The shared sections on which the train stands, as a flat list: index, direction, index, direction and so on. Only
+   * the first `pairsLength` numbers are valid.
    */
   sectionDirectionPairs: number[];
   pairsLength: number;

@@ -15,7 +15,7 @@ export type RailPath = TrackPath<{
 
 const LEVEL_M: Record<TrackLevel, number> = { surface: 0.35, bridge: 9, tunnel: -13 };
 const STEP_M = { usual: 30, ramp: 10 };
-const MAX_IGNORED_RIDGE_M = 0.3; // ridges of the terrain that rise less above the track do not cover the rails
+const MAX_IGNORED_RIDGE_M = 0.3; // lower ridges of the terrain do not cover the rails
 const PORTAL = { nearStationM: 3000, rampM: 570 };
 /**
  * At Nangang, the high-speed tunnel lies above that of the conventional railway. `fromM` and `toM` are distances from

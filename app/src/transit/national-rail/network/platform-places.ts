@@ -86,7 +86,9 @@ function shareWithinLimit(from: number, to: number, limit: number): { start: num
   return start <= end ? { start, end } : undefined;
 }
 
-/** Returns the room for a platform in a gap between tracks, as near to the station's own track as possible. */
+/**
+ * Returns the z range of a platform in a gap between tracks, as near as possible to the station's own track at z = 0.
+ */
 function placeSlotInGap(gapFrom: number, gapTo: number): ZRange {
   const width = Math.min(SLOT.widthM, gapTo - gapFrom);
   const centredFrom = -width / 2;

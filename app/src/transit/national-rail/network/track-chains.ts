@@ -2,10 +2,14 @@ import type { PlanPoint } from '../../../core/plan';
 import type { TrackPoint } from '../../kit/network-data';
 import { headingOf, type RailPath } from './paths';
 
-/** One track of a chain. `reverse` means that trains run from its last point to its first. */
+/**
+ * One track of a chain, which is a line of joined tracks. `reverse` means that trains run from its last point to its
+ * first.
+ */
 export type TrackLink = { index: number; reverse: boolean };
 /**
- * Indices of the station tracks on which trains run in the direction of a chain, and of those for the other direction.
+ * Indices of the tracks in stations: those on which trains run in the direction of a chain, and those on which they run
+ * in the opposite direction.
  */
 export type DirectionTracks = { sameDirection: ReadonlySet<number>; oppositeDirection: ReadonlySet<number> };
 

@@ -145,8 +145,8 @@ export function createCarPainter(sections: readonly CarSection[]) {
       const z = side * (sectionAt(x).width + offsetM);
       const cornerAngles = radius > 0 ? evenlySpaced(0, Math.PI / 2, CORNER_STEPS) : [0];
       /**
-       * The panel's outline at one end, as vertical lines from the outer edge inwards. With rounded corners, the
-       * outermost line is the shortest.
+       * One end of the panel, divided into vertical lines from the outer edge inwards: the distance of each line from
+       * the panel's middle, and half its height. Rounded corners make the outer lines shorter.
        */
       const linesAtEnd = cornerAngles.map((angle) => ({
         fromMiddle: width / 2 - radius + radius * Math.cos(angle),

@@ -6,13 +6,16 @@ import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_CO
 /** The straight part of a car's side behind its nose, in metres from the front end. */
 type StraightSide = { from: number; to: number; hasCab: boolean };
 
-/** Heights of the stripe, the skirt and the dark line above the stripe on the high-speed train. */
+/** Heights of the stripe, the skirt and the dark band above the stripe on the high-speed train. */
 const HIGH_SPEED = { stripeTop: 1.79, stripeBottom: 1.32, skirtTop: 0.87, darkBandHeight: 0.105 };
-/** The stripe on the nose of the high-speed train. Its top rises along this share of the nose, from the tip on. */
+/**
+ * The stripe on the nose of the high-speed train. Its top rises from the tip on, over `risingShare` of the nose's
+ * length.
+ */
 const HIGH_SPEED_NOSE = { stripeBottom: 0.78, stripeTopAtTip: 1.12, risingShare: 0.64 };
 /**
- * Behind the nose of the high-speed train, the bottom of the stripe rises, and the dark line becomes higher. Distances
- * from the end of the nose.
+ * Behind the nose of the high-speed train, the bottom of the stripe rises, and the dark band above the stripe gets
+ * taller. Distances from the end of the nose.
  */
 const BEHIND_NOSE_M = { stripeRisesFrom: 1.48, stripeRisesTo: 3.47, darkBandGrowsTo: 1.4 };
 const SIDE_LAYOUTS = {
@@ -28,7 +31,10 @@ const WINDOW_Y = 2.58;
  */
 const LAYER_OFFSET_M = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;
-/** Heights of the EMU900's stripe at the tip of its nose, and where the straight side begins. */
+/**
+ * The stripe on the EMU900's nose. It begins `fromX` metres from the tip, with the heights `atNose`. Where the straight
+ * side of the car begins, it has the heights `atSide`.
+ */
 const EMU900_NOSE_STRIPE = { fromX: 0.28, atNose: { bottom: 1.32, top: 1.69 }, atSide: { bottom: 1.51, top: 1.7 } };
 
 export function paintEmuLivery(
@@ -63,7 +69,7 @@ export function paintHighSpeedLivery(
   paintNoseSides(car, stripeColour, from);
 }
 
-/** Paints the sides of a 700T's nose. The top of the stripe rises from the tip. */
+/** Paints the sides of the high-speed train's nose. The top of the stripe rises from the tip. */
 function paintNoseSides(car: CarPainter, stripeColour: number, noseEnd: number): void {
   const { stripeBottom, stripeTopAtTip, risingShare } = HIGH_SPEED_NOSE;
   const stripeTopAt = (x: number) =>
@@ -74,7 +80,10 @@ function paintNoseSides(car: CarPainter, stripeColour: number, noseEnd: number):
   paintNoseBand((x) => [stripeBottom, stripeTopAt(x)], stripeColour);
 }
 
-/** Paints the sides between a 700T's nose and its level stripes. The bottom of the stripe rises there. */
+/**
+ * Paints the sides of the high-speed train just behind its nose, where the bottom of the stripe still rises. From
+ * `levelFrom` on, the stripe is level.
+ */
 function paintBehindNose(car: CarPainter, stripeColour: number, noseEnd: number, levelFrom: number): void {
   const { stripeTop, stripeBottom, darkBandHeight } = HIGH_SPEED;
   const { stripeRisesFrom, darkBandGrowsTo } = BEHIND_NOSE_M;

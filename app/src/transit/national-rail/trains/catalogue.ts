@@ -1,6 +1,9 @@
 export type NationalTrainType = '700T' | 'EMU900' | 'EMU3000';
 
-/** A part of the nose: where it starts and ends, in metres from the tip, and a share of the body's half width there. */
+/**
+ * Where a part of the nose starts and ends, in metres from the tip. `shareOfHalfWidth` is a distance from the car's
+ * middle, as a share of the body's half width there.
+ */
 export type Span = readonly [start: number, end: number, shareOfHalfWidth: number];
 export type NationalTrainSpec = {
   cars: number;
@@ -15,11 +18,11 @@ export type NationalTrainSpec = {
   roof: number;
   body: number;
   stripe: number;
-  /** The windscreen. The share is half its width. */
+  /** The windscreen. `shareOfHalfWidth` is the position of its sides. */
   glass?: Span;
   /** Where the dark frame around the windscreen begins, in metres from the tip. */
   frameFrom?: number;
-  /** The headlights. The share is their distance from the car's middle. */
+  /** The headlights. `shareOfHalfWidth` is the position of their centres. */
   lamps?: Span;
   /** A second pair of headlights. */
   upperLamps?: Span;

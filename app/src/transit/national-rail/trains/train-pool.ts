@@ -20,7 +20,10 @@ export type NationalTrain = NationalTrainModel & {
   lastDrawnAt?: number;
   /** The station at which the train stands when it runs no service. */
   stationId?: string;
-  /** The departure that this train represents in the departure demonstration. Otherwise null or undefined. */
+  /**
+   * The departure that this train acts out during a demonstration (see `createDepartureDemonstration`). Otherwise null
+   * or undefined.
+   */
   departureService?: NationalDepartureRow | null;
 };
 export type OnTrain = (train: NationalTrain, row: NationalDepartureRow | null) => void;
@@ -41,8 +44,8 @@ function findLastCenterOnRoute(train: NationalTrain, { route, sign }: ActiveNati
 }
 
 /**
- * Returns the position along its route that a train's middle can have reached since the last frame. So a train that had
- * to wait for another one catches up at limited speed, and no train reverses.
+ * Returns the position of a train's middle along its route. Usually, this is `center`, where its service places it. But
+ * a train that had to wait for another one catches up at limited speed, and no train reverses.
  */
 function limitToReachableCenter(train: NationalTrain, service: ActiveNationalService, now: number): number {
   const { route, center, sign } = service;

@@ -433,7 +433,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (activeTrip && userId !== activeTrip.userId) endTripAndRedraw();
   }
 
-  /** If the user is not known yet, the trip is restored when "airport-member-scope-changed" reports them. */
+  /** Restores the saved trip if the current user is known. Otherwise, `onUserChange` restores it later. */
   function restoreIfUserKnown(): void {
     const isUserKnown = Boolean(currentRuntime()?.guidanceOwner);
     if (isUserKnown && !activeTrip && !signal.aborted) restore();

@@ -57,9 +57,9 @@ function replanOriginOf(trip: MixedTrip): JourneyRequestOptions['origin'] {
 }
 
 /**
- * Whether the traveller has caught the ride that the guidance had replaced because they seemed to have missed it. Their
- * positions match `newRide`, but they match the replaced ride, too, if both connect the same stops. If the traveller
- * boarded long before `newRide` departs, they are on the replaced ride, which was only late.
+ * Whether the traveller is on the ride that they seemed to have missed, and not on `newRide`, which has replaced it. If
+ * both rides connect the same stops, positions can't tell them apart. But if the traveller boarded long before
+ * `newRide` departs, they are on the old ride, which was only late.
  */
 export function isOnRideOfPreviousRoute(
   { previousRoute }: MixedTrip,

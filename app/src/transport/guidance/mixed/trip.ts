@@ -145,8 +145,9 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
   serviceNameOf(ride) !== serviceNameOf(other) && isSameStop(ride.from, other.from) && isSameStop(ride.to, other.to);
 
 /**
- * Whether the traveller is at a stop or walking to it. `legsBeforeRide` are the current leg and all others before the
- * ride that departs there. Only the current one may lead from another place to the stop.
+ * Whether the traveller is at a stop or walking to it. `legsBeforeRide` are the legs from the current one to the ride
+ * that departs from the stop. All of them must begin and end at the stop, but the current one may be a walk from
+ * elsewhere.
  */
 const leadOnlyToStop = (legsBeforeRide: readonly JourneyLeg[], stop: GeoPoint): boolean =>
   legsBeforeRide.every(({ mode, from, to }, index) => {

@@ -63,8 +63,8 @@ function wayToStationCardMarkup(trip: RailTrip, now: number): string {
 function walkCardMarkup(trip: RailTrip, now: number): string {
   const { phase } = trip.state;
   const leg = currentLegOf(trip);
-  // This card is only shown while the traveller is not on a train. If the current leg is still the ride that they got
-  // off, the plan has no leg for the last walk, so the arrival at its end is unknown.
+  // If the plan has no leg for the walk after the last train, the current leg is still that train's. The time at which
+  // the walk ends is then unknown.
   const isWalkInPlan = leg.mode !== 'rail';
   const showsArrival = isWalkInPlan && phase !== 'complete';
   return joinMarkup(

@@ -31,7 +31,7 @@ export function createGuidanceDepartures({ getTrip, isShown, saveAndRedraw }: Op
   }
 
   /**
-   * Returns null if the request fails. The client may then return the response to an earlier one, marked as `offline`.
+   * Returns null if the request fails, even if the client then returns an older response, which is marked as `offline`.
    */
   async function requestDepartures(airport: string, leg: GuidedLeg, signal: AbortSignal) {
     const { pattern_id = '', boarding_station: station, alighting_station: alighting } = leg;

@@ -52,7 +52,8 @@ function findLegIndexAfterAction(trip: RailTrip, action: string): number | undef
   const finalWalkIndex = legsOf(trip).length - 1;
   switch (action) {
     case 'wait': {
-      // Only a walk between two trains has a leg of its own, which ends now. Otherwise, the current leg is the ride.
+      // The walk between two trains is a leg of its own, so the next ride is another leg. The walk to the first train
+      // is not: the current leg is already the ride.
       const isWalkBetweenTrains = currentLegOf(trip).mode === 'transfer';
       return isWalkBetweenTrains ? findNextRideIndex(trip) : undefined;
     }
@@ -67,7 +68,10 @@ function findLegIndexAfterAction(trip: RailTrip, action: string): number | undef
   }
 }
 
-/** Moves the trip to its next phase and leg. Returns false if the action is not possible in the current phase. */
+/**
+ * Moves the trip to the phase and the leg that follow from an action. These can also be earlier ones. Returns false if
+ * the action is not possible in the current phase.
+ */
 function changePhaseAndLeg(trip: RailTrip, action: string): boolean {
   const wasApplied = applyGuidanceAction(trip.state, action);
   if (!wasApplied) return false;

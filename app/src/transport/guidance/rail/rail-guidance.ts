@@ -406,7 +406,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     dispose(): void {
       listeners.abort();
       clearInterval(ticker);
-      if (activeTrip) updateSavedTrip(activeTrip); // so that the next page can continue the trip
+      if (activeTrip) updateSavedTrip(activeTrip); // so that the trip can continue after a page reload
       discardTrip();
       announceGuidanceChange();
       tracking.dispose();

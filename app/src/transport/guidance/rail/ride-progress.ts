@@ -89,7 +89,8 @@ function findCurrentAndNextStop(
   const indexAtOrBeforeTrain = distancesM.findLastIndex((stopM) => stopM <= progressM + STOP_TOLERANCE_M);
   const currentIndex = indexAtOrBeforeTrain < 0 ? savedStopIndex : indexAtOrBeforeTrain;
   if (!isReverse) return { currentIndex, nextIndex: currentIndex + 1 };
-  // A train in the opposite direction drives towards the first stop. If it stands at a stop, that is not its next one.
+  // This train runs against the order of the stops, so its next stop is the last one before `progressM`. A stop at
+  // which it stands does not count.
   const nextIndexInReverse = distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M);
   return { currentIndex, nextIndex: nextIndexInReverse };
 }
@@ -101,8 +102,8 @@ function findSavedStops({ manualStopIndex, lastKnownNextIndex }: GuidanceState, 
 }
 
 /**
- * Returns the current and the next stop, according to the traveller's position. Without a recent one, they are those
- * that were saved last.
+ * Returns the current and the next stop according to the traveller's position. If there is no recent position, returns
+ * the stops that were saved last.
  */
 function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgress {
   const now = pageNow();

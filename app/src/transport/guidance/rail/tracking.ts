@@ -272,7 +272,8 @@ export function createTracking({
   /** Redraws the card if the latest position changes what it shows. */
   function redrawCardIfChanged(trip: RailTrip, statusBeforeFix: LocationEvidenceStatus): void {
     const content = cardContentOf(trip);
-    // `lastContent` is not enough, because the status may also have changed between two positions.
+    // The card may have been redrawn with another status since `lastContent` was stored, so the status before this
+    // position is compared, too.
     const hasFixChangedStatus = content.locationStatus !== statusBeforeFix;
     const mustRedraw = !lastContent || hasFixChangedStatus || hasVisibleChange(lastContent, content);
     if (!mustRedraw) return;
