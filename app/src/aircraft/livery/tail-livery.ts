@@ -17,7 +17,7 @@ const NEUTRAL_COLOUR = '#d4dbe0';
 const HEX_COLOUR = /^#[\da-f]{6}$/i;
 /** Indices of the fin's materials for its left and its right face. A third material covers the edges. */
 const [LEFT, RIGHT] = [0, 1];
-const shaderProgramKey = () => 'aircraft-fin';
+const shaderProgramKey = () => 'tail-right-v5';
 
 // Parts of the keys that tell whether a fin is already painted. Change them when its painting changes.
 const PROJECTION_VERSION = 'left-source-right-v5';

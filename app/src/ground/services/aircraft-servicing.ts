@@ -213,7 +213,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   /**
    * Whether the vehicles beside an aircraft have left enough room for it to move. The tug has a test of its own,
-   * `isTugClearOfAircraft`.
+   * `isTugWithdrawn`.
    */
   function isServiceAreaClear({ aircraft, fuel, baggage }: AircraftServiceEntry): boolean {
     const isVehicleBesideAircraft = fuel.motion !== null || baggage.motion !== null;
@@ -233,7 +233,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   /** Whether the tug has driven far enough away for the aircraft to taxi. */
-  function isTugClearOfAircraft(entry: AircraftServiceEntry): boolean {
+  function isTugWithdrawn(entry: AircraftServiceEntry): boolean {
     return apron.fleet ? isFleetTugClearOfAircraft(apron.fleet, entry) : isLeavingTugClearOfAircraft(entry);
   }
 
@@ -330,7 +330,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     const isWingWalkerInPlace = tryToFollowPushbackPlan(apron, entry, 'wing', pushback, time);
     const isCrewReady = isMarshallerInPlace && isWingWalkerInPlace;
     const isTugLeaving = pushback.actors.tug?.retiring === true;
-    const isTugReady = isTugLeaving ? isTugClearOfAircraft(entry) : isTugInPlace;
+    const isTugReady = isTugLeaving ? isTugWithdrawn(entry) : isTugInPlace;
     setCrewReady(entry, isCrewReady);
     setClearToMove(entry, isCrewReady && isTugReady && isServiceAreaClear(entry));
     if (pushback.coupled) showTowBar(entry);

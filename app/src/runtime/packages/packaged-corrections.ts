@@ -54,12 +54,12 @@ const hasKaohsiungCapabilities = (capabilities: Fields): boolean =>
   (capabilities['schedule_time_basis'] ?? 'dated') === 'dated'; // "dated" is the default
 
 export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
-  correctConcourseA(removeNonexistentSongshanBuilding(data, context), context);
+  correctConcourseA(dropSongshanFillBuilding(data, context), context);
 
 const SONGSHAN_PACKAGE: PackageContext = { airport: 'RCSS', rendererContract: 'airport-scene-v2' };
 
 /** Removes the building in older packages of Songshan that does not exist in reality. */
-function removeNonexistentSongshanBuilding<Data>(data: Data, context: PackageContext): Data {
+function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
   const { meta, context: buildings, context_meta: buildingCounts } = asRecord(data);
   if (!isDataOfPackage(SONGSHAN_PACKAGE, meta, context) || !Array.isArray(buildings)) return data;
   const nonexistentBuilding = buildings.find((building) => matchesFields(asRecord(building), NONEXISTENT_BUILDING));

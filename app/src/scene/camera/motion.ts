@@ -325,7 +325,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   /**
    * Shows the whole airport or follows an entity, as the automatic tour asks for. Returns false if the entity is gone.
    */
-  function showTourCandidate({ kind, id, view }: FollowCandidate): boolean {
+  function selectFollowCandidate({ kind, id, view }: FollowCandidate): boolean {
     if (kind === 'airport-overview') {
       getSelectionParts().entitySelection.clearSelection();
       showAirportOverview(view === 'top' ? 'top' : 'perspective');
@@ -377,7 +377,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     returnToAirport,
     updateFollowStatus,
     listFollowCandidates,
-    selectCarouselCandidate: (candidate) => runAsAutomaticAction(() => showTourCandidate(candidate)),
+    selectCarouselCandidate: (candidate) => runAsAutomaticAction(() => selectFollowCandidate(candidate)),
     asRuntimeChange: runAsAutomaticAction,
   };
 }

@@ -40,12 +40,12 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
     requestLabelUpdate,
     { audibleStation: () => nearbyHighSpeedStation(rail, controls.target, camera.position) },
   );
-  const refreshIfTrainsChanged = createTrainChangeHandler(context, rail);
+  const syncNationalRailSelection = createTrainChangeHandler(context, rail);
   layers.trainLabels = {
     ...labels,
     tick(now) {
       labels.tick(now);
-      refreshIfTrainsChanged();
+      syncNationalRailSelection();
     },
   };
 }

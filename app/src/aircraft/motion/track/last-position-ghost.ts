@@ -13,7 +13,7 @@ const GHOST_OPACITY = 0.35;
  * clock.
  */
 export function rememberLastPosition(aircraft: ObservedAircraft, time: number): void {
-  if (aircraft.renderState) aircraft.lastPositionPose = createStoppedPose(aircraft.renderState, aircraft.observed_at);
+  if (aircraft.renderState) aircraft.lastPositionPose = ghostPose(aircraft.renderState, aircraft.observed_at);
   aircraft.continuationEndedAt = time;
 }
 
@@ -28,13 +28,13 @@ export function clearLastPosition(aircraft: Pick<ObservedAircraft, 'lastPosition
  */
 export function lastPositionPoseOf(aircraft: ObservedAircraft, sceneBearing: number): AircraftPose {
   aircraft.lastPositionPose ??= aircraft.renderState
-    ? createStoppedPose(aircraft.renderState, aircraft.observed_at)
+    ? ghostPose(aircraft.renderState, aircraft.observed_at)
     : reportedPose(aircraft, sceneBearing);
   return aircraft.lastPositionPose;
 }
 
 /** Copies a pose for an aircraft that no longer moves. */
-function createStoppedPose(pose: AircraftPose, time: number): AircraftPose {
+function ghostPose(pose: AircraftPose, time: number): AircraftPose {
   const { predicted, modelLanding, modelTakeoff, inferredGround, inferredArrival } = pose;
   const wasSimulated = modelLanding || modelTakeoff || inferredGround || inferredArrival;
   return Object.assign(copyAircraftPose(pose), {

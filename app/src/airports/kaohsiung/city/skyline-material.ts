@@ -40,7 +40,7 @@ if (skyPattern == ${facadePatternIndex.balcony}) {
 
 const GLOW = /* glsl */ `
 float skyLot = fract(sin(dot(floor(vSkyCell) + vSkyPatternAndSeed.y, vec2(13.31, 64.71))) * 43758.5453);
-totalEmissiveRadiance += vec3(0.55, 0.58, 0.53) * skyWindowLight * skyPane * smoothstep(0.82, 0.96, skyLot);`;
+totalEmissiveRadiance += vec3(0.55, 0.58, 0.53) * skyWindows * skyPane * smoothstep(0.82, 0.96, skyLot);`;
 
 /**
  * Creates a material whose shader draws windows, balconies and bracing. The vertex attribute `facade` holds the column,
@@ -49,7 +49,7 @@ totalEmissiveRadiance += vec3(0.55, 0.58, 0.53) * skyWindowLight * skyPane * smo
 export function createSkylineFacadeMaterial(windowLight: { value: number }): MeshStandardMaterial {
   const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.76, side: DoubleSide });
   addShaderPatch(material, 'khh-observed-towers-1', (shader) => {
-    shader.uniforms.skyWindowLight = windowLight;
+    shader.uniforms.skyWindows = windowLight;
     shader.vertexShader = shader.vertexShader
       .replace('#include <common>', `#include <common>\nattribute vec4 facade;\n${VARYINGS}`)
       .replace(
@@ -57,7 +57,7 @@ export function createSkylineFacadeMaterial(windowLight: { value: number }): Mes
         '#include <begin_vertex>\nvSkyCell = facade.xy;\nvSkyPatternAndSeed = facade.zw;',
       );
     shader.fragmentShader = shader.fragmentShader
-      .replace('#include <common>', `#include <common>\nuniform float skyWindowLight;\n${VARYINGS}`)
+      .replace('#include <common>', `#include <common>\nuniform float skyWindows;\n${VARYINGS}`)
       .replace('#include <color_fragment>', `#include <color_fragment>\n${FACADE}`)
       .replace('#include <emissivemap_fragment>', `#include <emissivemap_fragment>\n${GLOW}`);
   });

@@ -98,7 +98,7 @@ function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }:
   const scaledRing = (ring: Ring, scale: number) => scaleAbout(ring, meanPoint(ring), scale);
 
   /** Adds a band of light around the tower. Appends its edges to `haloSegments`, so that they get a halo. */
-  function addLitBand(ring: Ring, height: number, scale: number, { material, haloSegments }: LitEdges): void {
+  function addEdgeRing(ring: Ring, height: number, scale: number, { material, haloSegments }: LitEdges): void {
     const y = ground + height;
     for (const edge of wallsOf(scaledRing(ring, scale))) {
       haloSegments.push(...edge.atShare(0, y), ...edge.atShare(1, y));
@@ -110,15 +110,15 @@ function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }:
   const pointsPerStrut = Math.max(1, Math.floor(outline.length / 4)); // for a strut at each corner
   for (const base of TIER_BASES) {
     const band = base + TIER.heightM - TIER.bandM / 2;
-    addLitBand(outline, band, 1.025, tierEdges);
+    addEdgeRing(outline, band, 1.025, tierEdges);
     const feet = ringAtHeight(scaledRing(outline, 0.875), ground + base);
     const heads = ringAtHeight(scaledRing(outline, 1.025), ground + band);
     for (const i of range(0, outline.length, pointsPerStrut)) addTierCornerStrut(feet[i], heads[i]);
   }
   for (const { points, base, top } of parts) {
-    if (base >= CROWN.fromM && top < CROWN.toM) addLitBand(points, top - 0.7, 1.008, crownEdges);
+    if (base >= CROWN.fromM && top < CROWN.toM) addEdgeRing(points, top - 0.7, 1.008, crownEdges);
     if (base !== CROWN.shaftBaseM) continue;
-    for (const height of CROWN.shaftRingsM) addLitBand(points, height, 1.008, crownEdges);
+    for (const height of CROWN.shaftRingsM) addEdgeRing(points, height, 1.008, crownEdges);
   }
   if (pinnacle) {
     // The lit tip is slightly larger than the pinnacle inside it. Otherwise their faces would coincide and flicker.

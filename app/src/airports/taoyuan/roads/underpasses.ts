@@ -15,7 +15,7 @@ const WHOLE: Interval = [0, 1];
 type LinearValue = { atStart: number; change: number };
 
 /** Returns the part of `interval` in which a value that changes evenly along the line lies between `min` and `max`. */
-function clipToValueRange(
+function clipInterval(
   interval: Interval | null,
   { atStart, change }: LinearValue,
   min: number,
@@ -33,7 +33,7 @@ function clipToValueRange(
  * Returns the part of an interval of a line that lies within `radius` of `centre`. The line begins at `start`, and the
  * vector `startToEnd` leads from there to its end.
  */
-function clipToDisc(
+function clipIntervalToDisc(
   interval: Interval | null,
   start: PlanPoint,
   startToEnd: PlanPoint,
@@ -66,7 +66,7 @@ export function freeSunkenIntervals(
   endY: number,
   others: Iterable<RoadSpan>,
 ): Interval[] {
-  const sunken = clipToValueRange(WHOLE, { atStart: startY, change: endY - startY }, -Infinity, SUNKEN_BELOW_M);
+  const sunken = clipInterval(WHOLE, { atStart: startY, change: endY - startY }, -Infinity, SUNKEN_BELOW_M);
   if (!sunken) return [];
   const blocked: Interval[] = [];
   for (const other of others) blocked.push(...findOverlaps(sunken, start, end, startY, endY, other));
@@ -117,22 +117,22 @@ function findOverlaps(
     change: endY - startY - otherRise * shareOfOther.change,
   };
   const clipToSimilarHeight = (interval: Interval | null, heightDifference: LinearValue) =>
-    clipToValueRange(interval, heightDifference, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
+    clipInterval(interval, heightDifference, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
 
   const clipToRoundedRoadEnd = (interval: Interval | null, endPoint: PlanPoint, endHeight: number) => {
     const heightAboveEnd = { atStart: startY - endHeight, change: endY - startY };
-    return clipToSimilarHeight(clipToDisc(interval, start, startToEnd, endPoint, radius), heightAboveEnd);
+    return clipToSimilarHeight(clipIntervalToDisc(interval, start, startToEnd, endPoint, radius), heightAboveEnd);
   };
 
-  const betweenEnds = clipToValueRange(sunken, shareOfOther, 0, 1);
-  const onStraightPart = clipToValueRange(betweenEnds, distanceFromMiddle, -radius, radius);
+  const betweenEnds = clipInterval(sunken, shareOfOther, 0, 1);
+  const onStraightPart = clipInterval(betweenEnds, distanceFromMiddle, -radius, radius);
   const overlaps = [clipToSimilarHeight(onStraightPart, heightAboveOther)];
   if (!other.continuesAtA) {
-    const beforeA = clipToValueRange(sunken, shareOfOther, -Infinity, 0);
+    const beforeA = clipInterval(sunken, shareOfOther, -Infinity, 0);
     overlaps.push(clipToRoundedRoadEnd(beforeA, other.a, other.ya));
   }
   if (!other.continuesAtB) {
-    const beyondB = clipToValueRange(sunken, shareOfOther, 1, Infinity);
+    const beyondB = clipInterval(sunken, shareOfOther, 1, Infinity);
     overlaps.push(clipToRoundedRoadEnd(beyondB, other.b, other.yb));
   }
   return overlaps.filter((overlap) => overlap !== null);

@@ -20,7 +20,7 @@ const MAX_STATION_OFFSET_M = 55;
 const RUN = { maxDurationS: 3600, minLengthM: 80, rampShare: 0.15, rampS: 25 };
 
 /** Returns the distance that a train covers from a standstill until it has run for `seconds`. */
-function distanceFromStandstill(seconds: number, cruiseMps: number): number {
+function rampDistance(seconds: number, cruiseMps: number): number {
   const acceleratingS = Math.min(seconds, cruiseMps / ACCELERATION);
   return (ACCELERATION / 2) * acceleratingS ** 2 + cruiseMps * (seconds - acceleratingS);
 }
@@ -37,9 +37,7 @@ export function placeNearStation(
   if (now < arrivesAt - (isOrigin ? 0 : SHOWN_BEFORE_S) || now > departsAt + SHOWN_AFTER_S) return false;
   const { cruiseMps } = RAIL_SYSTEMS[route.stop.system];
   const offset =
-    now > departsAt
-      ? distanceFromStandstill(now - departsAt, cruiseMps)
-      : -distanceFromStandstill(Math.max(0, arrivesAt - now), cruiseMps);
+    now > departsAt ? rampDistance(now - departsAt, cruiseMps) : -rampDistance(Math.max(0, arrivesAt - now), cruiseMps);
   const center = route.center + sign * offset;
   if (center < 0 || center > route.path.length) return false;
   into.route = route;
