@@ -56,7 +56,8 @@ const drawOnDemandScript = (
     if (isDrawnOffscreen) await waitUntil(() => copyCount > copiesBefore, 600);
   };
 
-  // The app's own screenshots copy the canvas with drawImage(), so they need a drawn frame, too.
+  // The app's own screenshots copy the canvas with drawImage(), and try again while the copy is empty. So the frame is
+  // drawn after the first try.
   const { drawImage } = CanvasRenderingContext2D.prototype;
   CanvasRenderingContext2D.prototype.drawImage = function (source, ...area) {
     drawImage.call(this, source, ...area);
@@ -65,9 +66,9 @@ const drawOnDemandScript = (
 }`;
 
 /**
- * Makes an airport's page draw only for screenshots, and ignores its other draw calls. Without a graphics card, one
- * frame takes seconds and all cores, and the page's clock stands still meanwhile. Apart from that the page runs as
- * usual, and compiles its shaders.
+ * Makes an airport's page draw only for screenshots, and ignore its other draw calls. Otherwise the page runs as usual,
+ * and compiles its shaders. Without a graphics card, each frame would take seconds on all cores, and stop the page's
+ * clock meanwhile.
  * Pages draw in another way when they notice that there is no graphics card. So the card's name is hidden from them, as
  * some phones do, unless `revealsMissingGraphicsCard` is true.
  */

@@ -28,7 +28,8 @@ type GroundTimes = {
   /** Slowest search for a route from a stand to the runway, milliseconds. */
   slowestDepartureRouteMs: number;
   /**
-   * Script time per frame for all taxiing aircraft together, milliseconds: finding what blocks each one, and moving it.
+   * `median` and `p95` are milliseconds of script per frame, to find what blocks each taxiing aircraft and to move it.
+   * `aircraft` is the number of aircraft that were taxiing.
    */
   frameMs: { aircraft: number; median: number; p95: number };
 };

@@ -20,8 +20,8 @@ const SCENE_DATA_URL = /\/map-package-files\/.*\?path=airport\.json$/;
  * data must agree, so both are changed.
  */
 export async function turnIntoPreviewPage(page: Page): Promise<void> {
-  // Changes the HTML in the page, after it has been parsed. A route handler cannot do it: the browser does not let a
-  // page that a handler has sent connect to a local server.
+  // Changes the HTML in the page, after it has been parsed. Playwright's `page.route` cannot do it: if it supplies a
+  // page, the browser blocks the page's requests to a local server.
   await page.addInitScript(`document.addEventListener('readystatechange', () => {
     const script = document.getElementById('scene-capabilities');
     if (script) script.textContent = JSON.stringify((${toPreviewCapabilities})(JSON.parse(script.textContent)));

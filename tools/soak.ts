@@ -18,11 +18,11 @@ ${SESSION_HELP}
 const WARM_UP_MIN = 30;
 const COUNTS_PER_HALF = 11;
 /**
- * Maximum share by which the number of objects of a kind may grow from the first half of the time to the second. So
- * much can come from traffic, which differs from hour to hour.
+ * Maximum share by which the number of objects of a kind may grow from the first half of the time to the second.
+ * Traffic differs from hour to hour, and can cause growth up to this share.
  */
 const MAX_GROWTH_SHARE = 0.15;
-/** Growth by so many objects is always allowed, because a few more kinds of trains and vehicles may still appear. */
+/** Growth up to this number of objects is always allowed: a few more kinds of trains and vehicles may still appear. */
 const ALLOWED_GROWTH = 30;
 
 const { name, values } = readSessionArguments(HELP, {

@@ -19,8 +19,8 @@ const PHASES_BY_SIMULATION = {
 const MIN_LANDINGS = 4;
 const OPENED_BEFORE_LANDING_S = 60;
 /**
- * When the last report of the first, second and third landed aircraft was sent, in seconds after touchdown: on final
- * approach, on the way to the gate, and at touchdown. With the fourth aircraft, the list begins again.
+ * The check drops an aircraft's reports from this time on, in seconds after touchdown. The first aircraft is lost on
+ * final approach, the second on the way to its gate, the third at touchdown, the fourth on final approach again.
  */
 const LAST_REPORT_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 

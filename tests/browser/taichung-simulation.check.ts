@@ -58,7 +58,7 @@ async function expectArrivalToMove(page: Page): Promise<void> {
     .catch(() => expectThat(false, `the aircraft moves from ${labelPosition}`));
 }
 
-/** Opens a flight from the board. Its card has no position, because the simulation does not report one. */
+/** Opens an arrival from the board, and expects its card to say that the position of the aircraft is unknown. */
 async function expectArrivalOnBoard(page: Page, code: string): Promise<void> {
   await page.locator('#flights-button').dispatchEvent('click');
   await page.click('[data-traffic-tab="schedule"]');

@@ -7,7 +7,7 @@ export const name =
 
 const HOUR_MS = 3_600_000;
 const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
-const REMINDER_LEAD_MS = HOUR_MS; // chosen in the check
+const REMINDER_LEAD_MS = HOUR_MS; // the check chooses this option in the list of reminder times
 const SHORTLY_BEFORE_MS = 15_000;
 const GUEST_ID = ''; // the app saves the trips of a user without an account under this key
 
@@ -55,7 +55,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await page.click('#app-header-back');
   const reminderCount = await page.locator('[data-j-action="event"] >> text=行程提醒').count();
   expectThat(reminderCount === 1, `the reminder is listed once, not ${reminderCount} times`);
-  // The tap on the notice has marked the reminder as read.
+  // The tap on the notice has marked the reminder as read, so this label no longer has a number of new reminders.
   await page.waitForSelector('#app-header-reminders[aria-label="提醒"]', { state: 'attached' });
   await optionalScreenshot(page, 'trip-reminder');
 

@@ -18,8 +18,8 @@ export function collectScenes(): void {
 }
 
 /**
- * Checks that the models of aircraft, cars and apron vehicles use the geometries of the vehicle package. The page loads
- * it with two requests into a single buffer, which all geometries share.
+ * Checks that the models of aircraft, cars and apron vehicles use the geometries of the vehicle package. These can be
+ * recognised, because they all share one buffer.
  */
 export async function checkModelsUseVehiclePackage(page: Page): Promise<void> {
   await page.waitForFunction(inspectVehicles, undefined, { polling: 1000 });
@@ -64,7 +64,7 @@ function inspectVehicles(): { aircraftCount: number; roadVehicleCount: number; u
         runtimeEngineFans ||
         visualLODProxy || // the simplified model for large distances
         child === vehicle.userData['positionMarker'] ||
-        child.name === 'Airline vertical tail'; // its geometry is divided along the colours of the livery
+        child.name === 'Airline vertical tail'; // each livery divides the fin's geometry by colour
       if (!hasOwnGeometry) parts.push({ part: child, vehicle });
     }
   }

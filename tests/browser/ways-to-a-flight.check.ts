@@ -68,7 +68,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await expectCard('a search result');
   await closeCard();
 
-  // Zooms out first. Close to the aircraft, the clock in the window would cover the label.
+  // Zooms out first, because close to the aircraft, the page's clock would cover the label.
   for (let step = 0; step < 3; step += 1) await page.click('#zoom-out');
   await waitUntilStill(label);
   await label.click({ force: true }); // `force` clicks although the label never stands still

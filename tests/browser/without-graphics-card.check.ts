@@ -115,8 +115,9 @@ async function waitForShownFrames(count: number): Promise<void> {
 }
 
 /**
- * Clicks a button while the page draws. After it has shown a frame, the page begins to draw another one in the next
- * animation frame, and `delayFrameCompletion` makes that take many of them.
+ * Clicks a button while the page is drawing. The page begins to draw in the first animation frame after it has shown a
+ * picture, and `delayFrameCompletion` spreads the drawing over many animation frames. So it is still
+ * drawing two frames later.
  */
 async function clickDuringNextDrawing(id: string): Promise<void> {
   const countingWindow = window as unknown as CountingWindow;

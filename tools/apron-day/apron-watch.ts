@@ -297,7 +297,7 @@ export function createApronWatch({
     }
   }
 
-  /** Checks the pools from which aircraft get ground crew, and at airports without a shared fleet also vehicles. */
+  /** Reports pools of ground crew or vehicles that stay empty. Airports with a shared fleet have only the crew. */
   function checkForEmptyPools(time: number): void {
     for (const [name, { stats }] of Object.entries({ ...services.vehiclePools, crew: services.crew })) {
       const isEmpty = stats.returning >= stats.capacity; // all members are still on their way back

@@ -52,7 +52,7 @@ const SILENT_STATUS = {
   },
 } as unknown as SceneLoadStatus;
 
-/** Responds to the page's requests with the files that `npm run data` has made. */
+/** Replaces the server: returns the content of the built file that a page would get from this URL. */
 async function readBuiltFile(url: string): Promise<unknown> {
   const { pathname, searchParams } = new URL(url, 'http://localhost');
   const packageFile = MAP_PACKAGE_FILES[pathname];

@@ -41,7 +41,7 @@ const BRACKET_LENGTH_M = 1.2; // brackets of this length hold lamps at the side 
 const SAMPLE_SPACING_M = 5;
 const MIN_TUNNEL_DEPTH_M = 1;
 const MERGE_DISTANCE_M = 6;
-// A building has at most one fault in each square of this size.
+// Of the faults of a building, only one is reported in each square with sides of this length, metres.
 const BURIED_WALLS_CELL_M = 10;
 const FLOATING_WALLS_CELL_M = 2;
 
@@ -283,8 +283,8 @@ function measureDepthInLane(post: Post, pieces: RoadPieceIndex, surfaces: Surfac
 }
 
 /**
- * Returns how far the post is from the middle of the strip in which this lane overlaps one from the other side of the
- * post, metres. Returns Infinity if there is no such lane.
+ * A post may stand where two carriageways overlap, if their centre lines are on opposite sides of it. Returns its
+ * distance from the middle of that overlap in metres, or Infinity if no lane overlaps this one there.
  */
 function distanceToMiddleOfOverlap(lane: LaneNearPost, nearbyLanes: readonly LaneNearPost[]): number {
   const [dx, dz] = lane.centreToPost;
@@ -292,7 +292,8 @@ function distanceToMiddleOfOverlap(lane: LaneNearPost, nearbyLanes: readonly Lan
     const isOnOtherSide = centreToPost[0] * dx + centreToPost[1] * dz < 0;
     return isOnOtherSide && Math.abs(roadHeight - lane.roadHeight) < 1;
   });
-  // The strip reaches from the post to the edge of this lane, and in the other direction to the edge of the other lane.
+  // The edges of the overlap are `lane.toEdgeM` and `other.toEdgeM` away from the post, in opposite directions. So half
+  // of the difference is the distance from the middle.
   const distances = lanesFromOtherSide.map((other) => Math.abs(lane.toEdgeM - other.toEdgeM) / 2);
   return Math.min(...distances);
 }

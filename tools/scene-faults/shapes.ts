@@ -4,11 +4,12 @@ import { listWorldMatrices } from '../../app/src/scene/blocks/geometry/scene-obj
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 
 /**
- * Kinds of meshes. The first pattern decides that matches the mesh's name and those of its parent groups, such as
- * "lamp posts < roads". When you add a kind of object to the scene, give it a name that matches, or add a pattern.
+ * Kinds of meshes. A mesh is of the first kind whose pattern matches its name, followed by those of its parent groups,
+ * such as "lamp posts < roads". When you add a kind of object to the scene, give it a name that matches, or add a
+ * pattern.
  */
 const KINDS = [
-  // Objects that are flat or fixed to others, and simplified copies for large distances.
+  // Not checked: flat objects, parts that are fixed to others, parked vehicles, trains, and simplified distant models.
   [
     'ignored',
     /^([^<]*(marking|stripe|dash|paint|lens|light p|LED |railing posts|Parked|列車|toll-gate|T3 cloud)|Distant)/,
@@ -30,7 +31,7 @@ const KINDS = [
 export type Kind = Exclude<(typeof KINDS)[number][0], 'ignored'>;
 
 const POST_KINDS: readonly Kind[] = ['mast', 'lamp', 'tree', 'pier'];
-/** Name of the meshes that contain all buildings of a map tile. Other buildings have a group of their own. */
+/** Name of the meshes that each contain the ordinary buildings of a map tile. Landmarks have groups of their own. */
 const BUILDINGS_TILE = /^White/;
 const MAX_ARM_M = 2.6; // arms of lamps and crowns of trees extend this far from the post or trunk
 const MIN_POST_HEIGHT_M = 1;

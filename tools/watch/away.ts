@@ -91,7 +91,7 @@ type PageState = { entities: Map<string, PlacedEntity>; openCard: string | null;
 
 type NewlyParkedOptions = {
   page: Page;
-  /** What `page` shows. The aircraft that it shows later are added. */
+  /** What `page` shows. The function adds the aircraft that appear while it waits. */
   state: PageState;
   /** What the other of the two compared pages shows. */
   otherState: PageState;
@@ -174,7 +174,7 @@ export async function compareAfterInterruptions({
     await time.suspendPagesFor(hiddenS * 1000);
   }
 
-  /** Disturbs one response from each URL path: the next one, unless `stopDisturbing` is called before its request. */
+  /** Disturbs the next response from each URL path, until `stopDisturbing` is called. */
   async function disturbNextResponses(disturbance: Disturbance) {
     const disturbedPaths = new Set<string>();
     let hasStopped = false;
@@ -373,7 +373,7 @@ export async function compareAfterInterruptions({
 
     const mustContinueWithoutJump = hiddenS < MAX_SEAMLESS_HIDDEN_S;
     const letTimePass = mustContinueWithoutJump ? watchPageFor : time.advanceBy;
-    // If the page was hidden for longer or has lost responses, it knows as little about the time before as a new page.
+    // A page that was hidden for long or has lost responses lacks the latest reports, and needs as long as a new page.
     const hasMissedReports = disturbance || !mustContinueWithoutJump;
     if (!hasEarlierPositions && hasMissedReports) await letTimePass(SLOW_PAGE_SETTLING_MS);
     await letTimePass(SETTLED_MS);
@@ -476,7 +476,7 @@ async function openFlightListAndCard(page: Page, time: SharedTime, random: numbe
   await showList();
 }
 
-/** Also returns those of `knownEntities` that a tap could not hit. */
+/** Returns what a page shows: all entities that a tap can hit, and those of `knownEntities` even if it cannot. */
 async function readPage(page: Page, knownEntities: readonly FollowTarget[] = []): Promise<PageState> {
   const pageState = await page.evaluate(
     ({ kinds, listSelector, knownEntities }) => {
@@ -528,9 +528,9 @@ function checkForLostContent(
 }
 
 /**
- * Returns where an entity is in the host's simulation while the clock of a page shows `now`. Reported aircraft are
- * shown with a delay that may differ a little, so this is a stretch of their path. Returns undefined if the simulation
- * does not know the position.
+ * Returns where the host's simulation has an entity when a page's clock shows `now`. Pages show reported aircraft with
+ * a delay that is not exactly known, so the result is the part of the path on which the aircraft may be. Returns
+ * undefined if the simulation does not know the position.
  */
 function findTrueStretch(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueStretch | undefined {
   if (kind === 'bus') {

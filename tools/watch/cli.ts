@@ -102,7 +102,7 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
     if (notReadyReason) throw new Error([notReadyReason, ...faults].join('\n'));
   const mapWatch = watchMap(map.page);
   const flightsTabWatch = watchFlightsTab(flights.page);
-  const hasRunwayCards = icao === 'RCTP'; // when the flights tab opens, its runway cards are those of Taoyuan
+  const hasRunwayCards = icao === 'RCTP'; // the flights tab opens with the runway cards of Taoyuan
 
   const startedAt = time.now();
   const elapsedS = () => (time.now() - startedAt) / 1000;

@@ -35,7 +35,7 @@ export const distanceBetween = ({ place }: PlacedEntity, other: PlacedEntity): n
   Math.hypot(...place.map((value, axis) => value - other.place[axis]));
 
 type ComparisonOptions = {
-  /** Returns undefined if the true position is unknown. */
+  /** Returns the part of its route on which an entity really is, or undefined if that is unknown. */
   findTrueStretch(entity: FollowTarget): TrueStretch | undefined;
   /** Whether it can be right that only one of the two pages shows this entity. */
   mayBeMissingOnOnePage(entity: FollowTarget): boolean;
@@ -84,7 +84,7 @@ function describeMisplacement(
 
 const shortNameOf = ({ name }: PlacedEntity) => name.split(' · ', 1)[0]; // the rest says how the position is known
 
-/** Finds an entity in a page's state. It may have another key, as an aircraft has when it leaves its stand. */
+/** Finds an entity in the state of another page or moment. An aircraft gets a new key when it leaves its stand. */
 const findSameEntity = (entity: PlacedEntity, entities: EntityMap): PlacedEntity | undefined =>
   entities.get(`${entity.kind}:${entity.id}`) ??
   [...entities.values()].find(

@@ -24,7 +24,7 @@ function listMovements(icao: AirportCode, flights: ReturnType<typeof flightsOfTr
   return movements;
 }
 
-/** Counts the movements that are recognised if the page is watched between these times. */
+/** Returns how many movements the scene watch should recognise if it watches the page between these times. */
 function countRecognizedMovements(
   movements: readonly Movement[],
   watchStartedAt: number,

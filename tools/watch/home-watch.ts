@@ -17,8 +17,8 @@ const MAX_LAG_S = 20;
 /** Watches all aircraft on the island map, and reports those that jump or are there twice. */
 export function watchMap(page: Page) {
   /**
-   * Last position of each aircraft on the map. `movedAfter` is the time of the last check before it moved there. Its
-   * next step is a jump if an aircraft cannot fly so far in the time since then.
+   * Last position of each aircraft on the map. `movedAfter` is the time of the last check that found the aircraft
+   * elsewhere. If it cannot have flown to its next position in the time since then, it has jumped.
    */
   const lastPositions = new Map<string, { x: number; y: number; movedAfter: number }>();
   const faults = new Set<string>();
@@ -72,8 +72,8 @@ export function watchFlightsTab(page: Page) {
   let changes = 0;
   return {
     /**
-     * `codesInScene` are the flights that the page of an airport shows. The runway cards must be those of the same
-     * airport. If it is undefined, they are not compared.
+     * Checks the lists of flights. `codesInScene` are the flights that an airport's page shows. If given, they are
+     * compared with the runway cards, which must be those of the same airport.
      */
     async check(elapsedS: number, codesInScene: readonly string[] | undefined): Promise<void> {
       const listedRows = await page.$$eval('#home-flights .home-flight', (found) =>

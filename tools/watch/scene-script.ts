@@ -30,7 +30,7 @@ function flightCodeOf(aircraft: Object3D): string | undefined {
   return reportedFlightId ? watchedWindow.flightCodes[reportedFlightId] : readFlightCodeFromLabel(aircraft);
 }
 
-/** Returns the flight code of a parked aircraft that only the schedule knows. */
+/** Returns the flight code of a parked aircraft. Only its label has the code. */
 function readFlightCodeFromLabel(parkedAircraft: Object3D): string | undefined {
   const allParkedAircraft = parkedAircraft.parent!.children;
   const allLabels = document.querySelectorAll('.map-label.parked:not(.apron-shuttle)');

@@ -22,7 +22,7 @@ const LONG_FRAME_S = 0.15;
 /** In a frame that takes longer than this, everything moves so far that no jump can be recognised. */
 const FROZEN_FRAME_S = 0.5;
 
-/** Position of a model. `time` is the moment that the scene showed, in seconds. */
+/** Position of a model. `time` is the scene's time when the model was there, in seconds. */
 type TimedPosition = { x: number; y: number; z: number; time: number };
 /** `checkedAt` and `previouslyCheckedAt` are the times of the last two checks, in seconds. */
 type TrackedModel = {
@@ -91,8 +91,8 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     const isSameFrame = step === 0 && time === last.time; // drawn again in another resolution
     if (isSameFrame) return;
     trackedModel.hadLongFrame ||= time - last.time > LONG_FRAME_S;
-    // If the page reads its clock late in a frame, the scene's time advances by more than the real time since the last
-    // frame. It cannot advance by more than the real time since the frame before that.
+    // The page may read its clock early in one frame and late in the next. Then the scene's time advances by more than
+    // the real time since the last frame, but never by more than the real time since the last frame but one.
     const seconds = Math.min(time - last.time, MAX_CATCH_UP * (now - previouslyCheckedAt));
     const hasJumped =
       speedMps !== null && step > MAX_STEP.allowanceM + MAX_STEP.factor * (speedMps + MAX_STEP.allowanceMps) * seconds;

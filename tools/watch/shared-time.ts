@@ -6,15 +6,13 @@ export type SharedTime = ReturnType<typeof createSharedTime>;
 /** Time advances in steps of this length. After each step, all pending requests are awaited. */
 const STEP_MS = 250;
 const POLL_MS = 20;
-/**
- * Time between two frames. Everything that moves can be followed, but the page draws only a third of the usual frames.
- */
+/** Time between two frames. Three times as long as usual, but short enough to follow everything that moves. */
 const FRAME_MS = 50;
 /** Maximum duration of `advanceUntilDone`. The actions that it waits for have shorter limits of their own. */
 const MAX_DURATION_MS = 900_000;
 /**
- * Playwright's fake clock runs from its installation until it is paused, and can be paused only at a later time. So it
- * starts this long before the time at which it is then paused.
+ * Playwright's fake clock runs as soon as it is installed, and can be paused only at a time that it has not reached
+ * yet. So it is installed with a time that is this much earlier.
  */
 const CLOCK_START_MARGIN_MS = 120_000;
 
@@ -90,7 +88,8 @@ export function createSharedTime() {
         }
         return work;
       }
-      // The time limit is for a page that hangs, because it never finishes a step.
+      // Time advances only after each page has finished the previous step. So without a limit, a page that hangs would
+      // stop the check forever.
       return withTimeout(MAX_DURATION_MS, advanceAndAwaitWork()).finally(stopAdvancing);
     },
     /** Delays the response to a request by `ms`. */
