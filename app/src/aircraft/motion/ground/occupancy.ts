@@ -35,7 +35,7 @@ export type GroundOccupancy = {
    * Returns a function that removes it.
    */
   track(name: string, list: () => readonly TrackedGround[]): () => void;
-  /** Returns all footprints that the owner must not touch. */
+  /** Returns the ground that others occupy or have reserved, and that `owner` must keep clear of. */
   blockers(owner: string, now?: number): Footprint[];
   reserve(owner: string, reservation: GroundReservation, now?: number): boolean;
   release(owner: string): void;
@@ -171,7 +171,7 @@ const RENEWED_EVERY_S = 0.5;
 const CORRIDOR_MARGIN_M = 4;
 const CORRIDOR_HEIGHT_M = 100; // blocks aircraft and vehicles of every height
 const MIN_MOVEMENT_M = 1;
-// An aircraft that moves farther and faster than this between two positions has jumped instead of rolling.
+// An aircraft that moves more than `m` metres at more than `mps` between two positions has jumped instead of rolling.
 const JUMP = { m: 30, ms: 30 };
 
 /** The ground ahead of an aircraft. It is calculated again in each period of `RENEWED_EVERY_S` seconds. */
