@@ -27,7 +27,7 @@ export type GroundGuideState = {
    */
   timeSpan: readonly [from: number, to: number];
   /** Speeds at the older and the newer report, m/s. Null if either is missing. */
-  endSpeeds: readonly [leaves: number, comes: number] | null;
+  endSpeeds: readonly [older: number, newer: number] | null;
   /** How far past the newer report the aircraft may continue without another one. */
   maxPredictionM: number;
   time: number;

@@ -50,8 +50,8 @@ type RunwayBlend = {
   offset: PlanPoint;
   duration: number;
   /** Drawn velocity minus reported velocity when the blend began, and the time in which this difference fades. */
-  speedDifference: PlanPoint;
-  speedFadeS: number;
+  velocityDifference: PlanPoint;
+  velocityFadeS: number;
 };
 
 /** A running blend, and what was drawn with it in the last frame. Times are on the render clock. */
@@ -148,9 +148,9 @@ export function createRunwayRoll(lines: GuideLines) {
 
     const blendedS = time - blend.at;
     const offsetShare = remainingOffsetShare(blendedS / blend.duration);
-    const fadingS = blend.speedFadeS * offsetShareFromSpeedDifference(blendedS / blend.speedFadeS);
-    const x = positionOnRunway[0] + blend.offset[0] * offsetShare + blend.speedDifference[0] * fadingS;
-    const z = positionOnRunway[1] + blend.offset[1] * offsetShare + blend.speedDifference[1] * fadingS;
+    const fadingS = blend.velocityFadeS * offsetShareFromSpeedDifference(blendedS / blend.velocityFadeS);
+    const x = positionOnRunway[0] + blend.offset[0] * offsetShare + blend.velocityDifference[0] * fadingS;
+    const z = positionOnRunway[1] + blend.offset[1] * offsetShare + blend.velocityDifference[1] * fadingS;
     writeGuidedPose(pose, x, z, guided);
     const { renderState: lastDrawn } = aircraft;
     if (lastDrawn && elapsed > 0) {
@@ -197,9 +197,9 @@ function hasShiftToBlend(
 const createEmptyBlend = (speed: number): RunwayBlend => ({
   speed,
   offset: [0, 0],
-  speedDifference: [0, 0],
+  velocityDifference: [0, 0],
   duration: 1,
-  speedFadeS: 1,
+  velocityFadeS: 1,
 });
 
 /**
@@ -233,12 +233,12 @@ function createBlend(
   const aheadM = offset[0] * Math.cos(course) - offset[1] * Math.sin(course);
   const mustRollBackwards = (ROLL.maxBlendSlope * aheadM) / duration > trackMps + 1;
   if (mustRollBackwards) return null;
-  const speedDifference: PlanPoint = [
+  const velocityDifference: PlanPoint = [
     drawnVelocityX - trackMps * Math.cos(course),
     drawnVelocityZ + trackMps * Math.sin(course),
   ];
-  const speedFadeS = speedFadingTime(Math.hypot(...speedDifference));
-  return { speed: lastDrawn.speed, offset, speedDifference, duration, speedFadeS };
+  const velocityFadeS = speedFadingTime(Math.hypot(...velocityDifference));
+  return { speed: lastDrawn.speed, offset, velocityDifference, duration, velocityFadeS };
 }
 
 /** Returns the yaw of an aircraft on a runway. Its nose turns gradually until it points along the centre line. */
