@@ -58,7 +58,7 @@ const MAX_BEYOND_M = 1200; // past the end of the runway
 // Limits for deciding what the aircraft does on the runway. Vertical rates are in ft/min, as reported. Between two
 // reports, the aircraft must have moved along the runway by `minM`, and at a mean speed of `minMps`.
 const RECENT_DESCENT_S = 120;
-// An aircraft that enters from the side is within `besideM` of the runway's edge, and has come closer by `minCloserM`.
+// An aircraft enters from the side if it is within `besideM` of the runway's edge, and has come closer by `minCloserM`.
 const CROSSING = { besideM: 5, minCloserM: 2 };
 const IN_LINE = degToRad(12);
 const JUST_OFF_M = 1; // an aircraft below this height may still be rolling
