@@ -173,8 +173,8 @@ function hasStoredGeometry(designator: string, family: AircraftFamily): boolean 
 
 /**
  * Returns the fuselage skin from the vehicle package, a file of precomputed geometries, so that a phone need not
- * compute it. The skin of military transports is always computed: camouflage is painted on it next, and the package has
- * only the painted skin.
+ * compute it. Returns undefined for military transports: their camouflage is painted on later, but the skins in the
+ * package are already painted.
  */
 function* loadStoredShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];

@@ -66,7 +66,7 @@ const RETURN_TO_DETAIL_FACTOR = 1.3;
 const MAX_TINY_PX = 30;
 /** Below this size, an object is drawn without its landing gear. */
 const MIN_GEAR_PX = 12;
-/** Below this size, the fin is smaller than a pixel and drawn in one colour, without artwork. */
+/** Below this size of the whole aircraft, its fin is smaller than a pixel, and drawn in one colour, without artwork. */
 const MIN_FIN_ARTWORK_PX = 6;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
@@ -169,7 +169,7 @@ const SELECTION_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'fea
 /** The simplified model of an object, which is drawn in its place at large distances. */
 type DistanceProxy = {
   group: Group;
-  /** The parts of the object that it replaces. */
+  /** The detailed parts, which the proxy replaces at large distances. */
   detail: Group;
   material: MeshStandardMaterial;
   body: Mesh;
@@ -252,8 +252,8 @@ export function createVisualLodManager({
   const isRoundFinished = () => nextIndex >= entriesToCheck.length;
 
   /**
-   * Checks the next objects, or all, and creates the proxies that are needed: any number until `deadlineMs`, and after
-   * that at most one in each round.
+   * Checks the next objects, or all, and creates missing proxies. After `deadlineMs`, it creates at most one in each
+   * round, that is, until all objects have been checked once.
    */
   function updateNextObjects(now: number, deadlineMs: number, scope: 'next' | 'all' = 'next'): void {
     shapes.mergeUntil(deadlineMs);
@@ -293,8 +293,8 @@ export function createVisualLodManager({
     }
     pendingStats.registered++;
     if (entry.proxy) {
-      // While the full model is shown, the object counts as infinitely large. So its fans are visible, and its hidden
-      // proxy is ready in its finest form.
+      // While the full model is shown, the object counts as infinitely large, so that its engine fans are not hidden
+      // for being too small. Its hidden proxy is then also ready in its finest form.
       const objectSizePx = entry.shouldShowProxy
         ? sizeInPixels(context, viewDistance(context, position), spec.extent)
         : Infinity;

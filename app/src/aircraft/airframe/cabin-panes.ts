@@ -3,7 +3,7 @@ import { BufferAttribute, BufferGeometry, Vector3 } from 'three';
 // Each pane becomes a rectangle through four vertices on its rounded corners. Such a rectangle has only three quarters
 // of the pane's area, so its sides are lengthened by this factor.
 const ENLARGEMENT = 1.15;
-const SKIN_OFFSET_M = 0.06; // above the original skin: the simplified skin may lie higher than the windows did
+const SKIN_OFFSET_M = 0.06; // outwards from the original skin, so that the simplified skin does not hide the panes
 type VertexAttribute = BufferGeometry['attributes'][string];
 
 /** Signs of x (towards the nose) and y (up) at the four corners of a pane. */
@@ -66,7 +66,7 @@ function findPaneCorners(position: VertexAttribute, index: BufferAttribute): Uin
     parents[Math.max(root, otherRoot)] = Math.min(root, otherRoot);
   }
 
-  const corners = new Uint32Array(4 * parents.length); // the corners of a pane begin at 4 × the number of its root
+  const corners = new Uint32Array(4 * parents.length); // four per pane, beginning at 4 × the index of its root vertex
   const panes: Uint32Array[] = [];
   for (let vertex = 0; vertex < parents.length; vertex++) {
     const root = findRoot(vertex);

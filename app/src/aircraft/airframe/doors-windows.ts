@@ -24,7 +24,7 @@ export type AircraftDoor = {
   y: number;
   width: number;
   height: number;
-  /** Absent when there is one on both sides. */
+  /** Absent if both sides of the fuselage have such a door. */
   side?: Side;
   /** False for a door without a window. */
   window?: false;

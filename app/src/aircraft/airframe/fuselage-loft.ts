@@ -20,7 +20,7 @@ const TIP_SECTIONS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67];
 const DEFAULT_DECK_RISE_M = 2.05; // height of the 747's upper deck above its round body
 /** The two lobes of the BelugaXL's fuselage, one above the other. */
 const LOBES = {
-  // Distances behind the nose tip: where the lobes begin, where they have their full shape, and where they end.
+  // Distances behind the nose tip: where the lobes begin, reach their full shape, begin to shrink, and end.
   beginM: 5.8,
   completeM: 10.5,
   shrinkM: 43,
@@ -218,8 +218,8 @@ const setEllipsePoint: SectionPointSetter = ([x, halfHeight, halfWidth, centreY]
 };
 
 /**
- * Returns the point setter of a 747, whose cross-section is an ellipse with the upper deck on top. In the nose, the
- * measured sections already include the upper deck, so it is added only behind the nose.
+ * Returns the function that calculates a 747's skin. The cross-section is an ellipse with the upper deck on top. In the
+ * nose, the measured sections already include the upper deck, so it is added only behind the nose.
  */
 function createUpperDeckPointSetter(profile: AircraftProfile): SectionPointSetter {
   const noseX = profile.length / 2;
@@ -244,7 +244,7 @@ function upperDeckTopAt(distanceFromNose: number, profile: AircraftProfile): num
   return bodyRadius + (deckTop - bodyRadius) * deckShare;
 }
 
-/** Returns the point setter of the BelugaXL, which has a wide cargo hold above the body of an A330. */
+/** Returns the function that calculates the BelugaXL's skin. A wide cargo hold lies above the body of an A330. */
 function createDoubleLobePointSetter(noseX: number, bodyRadius: number): SectionPointSetter {
   const lobePoint = new Vector3();
   return (section, angleFromTop, target) => {
@@ -280,7 +280,7 @@ function setUpperLobePoint(
 ): void {
   const [x, halfHeight, halfWidth, centreY] = section;
   const topY = centreY + halfHeight;
-  // The ellipse is cut off where it is as wide as the lower lobe, and so high that this is at `joinY`.
+  // The upper lobe is an ellipse, cut off at `joinY`. Its height is such that it is as wide as the lower lobe there.
   const widthShareAtJoin = Math.min(0.99, lowerHalfWidth / halfWidth);
   const ellipseAngleAtJoin = Math.PI - Math.asin(widthShareAtJoin);
   const ellipseHalfHeight = (topY - LOBES.joinY) / (1 - Math.cos(ellipseAngleAtJoin));
@@ -310,16 +310,16 @@ const WINDSCREEN = {
   lowerEdgeM: 2,
   upperEdgeM: 2.3,
   blendEndM: 3.55,
-  lengthM: 0.3, // from the lower to the upper edge
+  lengthM: 0.3, // horizontal distance from the lower to the upper edge
   lowerEdgeY: 0.67, // height above the fuselage axis, in the middle
-  riseM: 0.37, // from the lower to the upper edge
+  riseM: 0.37, // height of the upper edge above the lower one
   halfWidthM: 0.72,
   halfArc: Math.PI / 3, // angle from the top of the fuselage to a side edge
   sideDropM: 0.14, // distance by which the side edges lie lower than the middle
   sideSetbackM: 0.4, // distance by which the side edges lie further aft than the middle
 };
 
-/** Returns the point setter of the Twin Otter, which has an upright windscreen above a low nose. */
+/** Returns the function that calculates the Twin Otter's skin, with an upright windscreen above a low nose. */
 function createTwinOtterPointSetter(noseX: number): SectionPointSetter {
   const windscreenPoint = new Vector3();
   return (section, angleFromTop, target) => {
@@ -330,14 +330,14 @@ function createTwinOtterPointSetter(noseX: number): SectionPointSetter {
     if (windscreenWeight === 0) return;
     setWindscreenPoint(noseX, distanceFromNose, angleFromTop, windscreenPoint);
     target.lerp(windscreenPoint, windscreenWeight);
-    // Behind the windscreen, its setback fades out sooner than the rest of its shape. Otherwise neighbouring sections
-    // would cross, and the skin would fold.
+    // Behind the windscreen, the skin returns to its usual x sooner than to its usual height and width. Otherwise
+    // neighbouring sections would cross, and the skin would fold.
     const isBehindWindscreen = distanceFromNose > WINDSCREEN.upperEdgeM;
     if (isBehindWindscreen) target.x = sectionX - skinSetbackBehindWindscreen(distanceFromNose, angleFromTop);
   };
 }
 
-/** Returns how far the skin at a distance from the nose has changed from its usual shape (0) to the windscreen's (1). */
+/** Returns how far the skin at a distance from the nose has changed from its usual shape (0) to the windscreen (1). */
 function windscreenWeightAlong(distanceFromNose: number): number {
   const { blendStartM, lowerEdgeM, upperEdgeM, blendEndM } = WINDSCREEN;
   const frontShare = MathUtils.smoothstep(distanceFromNose, blendStartM, lowerEdgeM);
@@ -345,7 +345,7 @@ function windscreenWeightAlong(distanceFromNose: number): number {
   return frontShare * rearShare;
 }
 
-/** Like `windscreenWeightAlong`, for an angle from the top of the fuselage. */
+/** Returns how far the skin at an angle from the top has changed from its usual shape (0) to the windscreen (1). */
 function windscreenWeightAround(angleFromTop: number): number {
   return 1 - MathUtils.smoothstep(angleFromTop, WINDSCREEN.halfArc, Math.PI / 2);
 }
@@ -380,7 +380,7 @@ type NormalStep = { along: number; around: number };
 const SMOOTH_STEP: NormalStep = { along: 0.015, around: 0.002 };
 const FINE_STEP: NormalStep = { along: 0.0001, around: 0.0001 };
 
-/** Returns the right half of every ring, from top to bottom. */
+/** Returns the skin points of each cross-section: its right half, from top to bottom. */
 function loftRings(
   sections: readonly FuselageStation[],
   setPoint: SectionPointSetter,

@@ -10,7 +10,7 @@ type AirframeMaterialOptions = {
 };
 
 /**
- * Creates the materials of one model. Models do not share them: each has its own livery, and its cabin glows at night.
+ * Creates the materials of one model. Models do not share them, because each has its own livery, and fades on its own.
  */
 export function createAirframeMaterials({ profile, finColor, isKnownFromScheduleOnly }: AirframeMaterialOptions) {
   const hasCamouflage = isMilitary(profile);

@@ -40,10 +40,7 @@ const C130_RAMP: readonly Outline[] = [
 // biome-ignore format: a table
 const C130_RADOME: Outline = [[0, 0.4], [1.38, 0.4], [2, -1.74], [1.1, -2.5], [0, -2.5]];
 
-/**
- * Returns whether the cockpit windows have a dark surround. This is the only difference between the skins of a family's
- * types.
- */
+/** Whether the cockpit windows have a dark surround. Apart from this, the skins of a family's types are the same. */
 export function hasCockpitSurround(family: AircraftFamily, designator: string): boolean {
   const text = designator.toUpperCase().replace(/[\s_-]/g, '');
   return family === 'A350' || family.endsWith('neo') || SURROUND_DESIGNATORS.test(text);

@@ -10,7 +10,7 @@ import { buildLiftingSurface, type WingStation } from './wings';
 
 const TAIL_STEPS = 20;
 const FIN_STRIPS = 16;
-const MAX_STRAIGHT_CORNERS = 4; // an outline with more corners describes a curved edge
+const MAX_STRAIGHT_CORNERS = 4; // a dorsal fin with more corners has a curved edge
 const MAX_GAP_M = 0.3;
 const FIN_OVERLAP_M = 0.05;
 const FIN_HALF_THICKNESS_M = { root: 0.16, tip: 0.07 };

@@ -3,7 +3,7 @@ import { max737Variants } from '../types/profiles';
 
 /**
  * A point in side view, metres. In the tables of measurements, x is the distance behind the nose tip; elsewhere, it is
- * that of the model frame.
+ * x in the model frame.
  */
 export type SidePoint = readonly [x: number, y: number];
 /** A fuselage section: metres behind the nose tip, height of its top and bottom above the axis, and half its width. */

@@ -31,8 +31,8 @@ const COWLING_TAIL_RINGS = [
   [0.35, 0.47],
 ] as const;
 const COWLING_TAIL_LENGTH = 1.2; // as a multiple of the nacelle's radius
-// The nacelle of a turboprop ends in a ring that the spinner covers: `overlapM` ahead of the spinner's base, and with
-// `coveredRadiusShare` of its radius.
+// The front of a turboprop's nacelle ends in a ring that is hidden in the spinner: `overlapM` ahead of the spinner's
+// base, and with `coveredRadiusShare` of the spinner's radius.
 const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22, overlapM: 0.02, coveredRadiusShare: 0.9 };
 const NARROWING_TO_SPINNER = 0.3; // of a turboprop's nacelle: 0 = not at all, 1 = down to the radius of the spinner
 const FLAT_BOTTOM_SHARE = 0.72; // distance of a flattened nacelle's bottom from its axis, as a share of its radius
@@ -286,15 +286,15 @@ function addWingFairing(parts: AirframeBuild['parts'], [x, y, z]: Triple): void 
 }
 
 /**
- * Flattens the bottom of a torus or a disc. Lifts its rim to `floorY` wherever it lies below, and the surface around
- * the rim by the same distance, so that a torus does not get thinner. The rim of a torus is its centre line.
+ * Flattens the bottom of a disc or a torus. Where its rim (of a torus, the centre line) lies below `floorY`, it is
+ * lifted to that height, and the surface around it by the same distance. So a torus does not get thinner.
  */
 function liftBottomToFloor(shape: BufferGeometry, rimRadius: number, floorY: number): BufferGeometry {
   const { position } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
     const [x, y] = [position.getX(i), position.getY(i)];
     const distance = Math.hypot(x, y) || 1;
-    const rimY = (rimRadius * y) / distance; // of the rim's nearest point
+    const rimY = (rimRadius * y) / distance; // height of the rim at the point nearest to this vertex
     const rimLift = floorY - rimY;
     if (y < 0 && rimLift > 0) position.setY(i, y + rimLift);
   }

@@ -106,7 +106,7 @@ function createFlatPivotDoor({ profile, length }: Nacelle): BufferGeometry {
   const thicknessM = PIVOT_DOOR.thickness * profile.engine;
   const middleX = (SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length;
   const middleHeight = PIVOT_DOOR.raised * profile.engine - thicknessM / 2;
-  const widthAsAngle = PIVOT_DOOR.arcAngle; // z is an angle around the engine's axis until the door is bent
+  const widthAsAngle = PIVOT_DOOR.arcAngle; // the door is still flat, and its z is an angle around the engine's axis
   const door = new BoxGeometry(lengthM, thicknessM, widthAsAngle, 1, 1, PIVOT_DOOR.segments);
   return door.translate(middleX, middleHeight, 0);
 }

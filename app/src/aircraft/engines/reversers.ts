@@ -47,11 +47,9 @@ const MIN_SPEED_KMH = 65;
 const MIN_VISIBLE_AMOUNT = 0.015;
 const PIVOT_OPEN_ANGLE = 0.3 * Math.PI;
 const TARGET_OPEN_ANGLE = 0.36 * Math.PI;
-const INBOARD_SHARE = 0.2; // share of the span: on an A380, only the engines nearer to the fuselage have reversers
+const INBOARD_SHARE = 0.2; // of the span; on an A380, only engines closer to the centre line than this have reversers
 
-/**
- * Returns the kind of thrust reverser of a type. This is the only difference between the engines of a family's types.
- */
+/** Returns the kind of thrust reverser of a type. Apart from this, the engines of a family's types are the same. */
 export function reverserKindFor(designator: string, family: AircraftFamily): ReverserKind {
   const text = designator.toUpperCase();
   if (family === 'ATR72' || family === 'C130' || family === 'DHC6') return 'propeller';

@@ -43,14 +43,14 @@ export type DoorPlan = {
 const TYRE_HALF_WIDTH = 0.325; // as a share of the wheel's radius
 const CLEARANCE_M = { x: 0.1, z: 0.1, above: 0.12, below: 0.08 };
 const LEG_ROOM_M = 0.2; // room in a bay for a main leg itself, ahead of and behind its extended position
-const STRUT_ROOM_M = 0.3; // additional width of a wing leg's bay, for the strut
+const STRUT_ROOM_M = 0.3; // additional width of the bay of a leg under the wing, for its strut
 const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1, stepM: 0.05, heightToleranceM: 0.005 };
 // Maximum height of the ATR's bays for the main gear, in the model frame. Higher bays would cut into the cabin floor,
 // and into fuselage skin that the gear pods do not hide.
 const ATR_CEILING_M = -0.36;
 const FOLD_COUNT = 3;
-// Where the upper ends of struts lie, metres. `atrY` is a height above the fuselage axis, and `atrZShare` a share of half
-// the fuselage's width.
+// Where the upper ends of struts lie, metres. `atrY` is a height above the fuselage axis, and `atrZShare` a share of
+// half the fuselage's width.
 const STRUT_TOP = { aboveNoseWheelsM: 0.3, aboveUndersideM: 0.15, inboardOfLegM: 0.2, atrY: -0.02, atrZShare: 0.84 };
 // Minimum distance from the trailing edge to the upper end of a strut, as a share of the chord. If the wheels stand
 // behind the wing, the strut slants backwards to them.
@@ -193,8 +193,8 @@ function planBay(legPlan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, a
 }
 
 /**
- * Returns how much wider a bay is than the usual room for its wheels, on the side of the fuselage and on the other.
- * Negative values make it narrower.
+ * Returns by how much a bay extends beyond the usual room for its wheels: towards the fuselage (`inboard`) and away
+ * from it. Metres; negative values make the bay narrower.
  */
 function extraBayWidth(foldsInwards: boolean, family: AircraftFamily): { inboard: number; outboard: number } {
   if (!foldsInwards) return { inboard: 0, outboard: 0 };
@@ -235,8 +235,8 @@ function planStrutBay(leg: GearLeg, wheelBay: GearBay, legIndex: number, airfram
 }
 
 /**
- * Returns the distance of a strut bay's inner edge from the centre line, like `legZ` and `wheelBayEdgeZ`. The bay runs
- * inwards from the leg until the belly fairing covers the wing, or until the bay of the wheels begins.
+ * Returns the distance of a strut bay's inner edge from the centre line. `legZ` and `wheelBayEdgeZ` are such distances,
+ * too. The bay runs inwards from the leg until it reaches the belly fairing or the bay of the wheels.
  */
 function findStrutBayInnerEdge(
   { x0, x1 }: { x0: number; x1: number },

@@ -27,7 +27,7 @@ export type GearRig = {
   lastTime: number | null;
   lastHeight: number | null;
   airborneFor: number; // seconds
-  poseAmount: number | null; // extension to which the parts were last moved
+  poseAmount: number | null; // the `amount` to which the parts were last moved
   lastPose: ModelPose | null;
 };
 /**
@@ -61,7 +61,7 @@ export const gearRigs = createRigStore<GearRig>('airport.aircraftGear');
 
 const EXTENSION_S = 6.5;
 const RETRACTION_S = 5.5;
-const CENTRE_LEG_RETRACTED_AT = 0.43; // share of the gear's retraction at which the other main legs begin to fold
+const CENTRE_LEG_RETRACTED_AT = 0.43; // share of the whole retraction; the other main legs begin to fold then
 const DOOR_TRAVEL_SHARE = 0.16; // share of a leg's travel in which its doors open, and again in which they close
 const SWING = { start: 0.18, length: 0.64 }; // share of a leg's travel in which the leg itself swings
 const LATE_RISE_EXPONENT = 1.7; // above 1, so that the wheels swing sideways before they rise

@@ -177,7 +177,7 @@ export function* fillTransparentBackground(
     const isInside = column >= 0 && column < width && row >= 0 && row < height;
     return isInside ? distances[row * width + column] : UNREACHED;
   };
-  /** Uses the distances of three neighbours: above and to the left (-1), or below and to the right (1). */
+  /** Uses three neighbours: left, above and above left (-1), or right, below and below right (1). */
   const updateDistanceToTransparent = (pixel: number, neighbourOffset: -1 | 1) => {
     if (distances[pixel] === 0) return;
     const column = pixel % width;

@@ -62,11 +62,11 @@ export type AircraftPose = {
   modelObservedAt?: number;
   /** Set in the frame in which a simulated take-off ends. The aircraft then follows its reports. */
   departureHandoff?: boolean;
-  /** The same for a simulated landing. */
+  /** Set in the frame in which a simulated landing ends. */
   landingHandoff?: boolean;
 
   // Simulated taxiing
-  /** Whether a simulation lets the aircraft land, or taxi from the runway to its stand. */
+  /** Whether the aircraft's landing, or its taxiing from the runway to its stand, is simulated. */
   inferredArrival?: boolean;
   gate?: string | null;
   /** Whether a simulation moves the aircraft on the ground, because it is no longer reported. */

@@ -39,7 +39,7 @@ export function createApronTest({
 const isWithin = ([minX, maxX, minZ, maxZ]: PlanBounds, x: number, z: number) =>
   x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
-/** Returns whether a point is nearer to the line than `clearance`. Ignores points beyond the ends of a segment. */
+/** Returns whether (x, z) lies beside a segment of the line, and is closer to it than `clearance`. */
 function isNearLine(points: Polyline, clearance: number, x: number, z: number): boolean {
   for (let i = 1; i < points.length; i++) {
     const [ax, az] = points[i - 1];

@@ -218,7 +218,7 @@ export function createMovingFootprint(
   };
 }
 
-/** Returns a part of a footprint. Its corners are scene points, unless `toScene` converts them. */
+/** Returns a part of a footprint. `polygon` must have scene points, unless `toScene` converts them. */
 export function footprintPart(
   polygon: Polyline,
   { minY, maxY }: HeightBand,

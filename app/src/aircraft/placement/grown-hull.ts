@@ -68,8 +68,8 @@ function convexHullOfSimplePolygon(polygon: readonly Point[]): Point[] {
   const areAllOnOneLine = thirdIndex >= polygon.length;
   if (areAllOnOneLine) return convexHull(polygon);
 
-  // The last corner before the outline first bends. The corners between `first` and `second` lie on a line with them,
-  // so they are skipped.
+  // The corner at which the outline first bends. All corners between `first` and this one lie on a straight line, so
+  // they are skipped.
   const second = polygon[thirdIndex - 1];
   const third = polygon[thirdIndex];
   // From `front` to `back`, this list holds the hull of the corners visited so far. It begins and ends with the corner

@@ -38,8 +38,8 @@ const SHORT_SETBACKS_M = [0, 2, 4, 6, 9, 12];
 const GATE_SETBACKS_M = [...SHORT_SETBACKS_M, 16, 20];
 const SIDE_SHIFTS_M = [0, 2, -2, 4, -4];
 /**
- * Position of an aircraft's centre relative to the end of the boarding bridge, so that the front door is beside it:
- * `length` aircraft lengths behind the end, and `width` fuselage widths plus `gapM` metres to its right.
+ * Where the centre of an aircraft is when its front door is beside the end of the boarding bridge: `length` aircraft
+ * lengths behind that end, and `width` fuselage widths plus `gapM` metres to its right, as seen from the cockpit.
  */
 const BESIDE_BRIDGE = { length: 0.3, width: 0.5, gapM: 3.3 };
 const NO_FOOTPRINTS: readonly Footprint[] = [];
@@ -147,7 +147,7 @@ function* positionsToTry(data: StandSite, model: string, stand: SceneFeature): G
   }
 }
 
-/** Returns positions in which the aircraft's nose wheel stands on the stop mark, or one of `setbacksM` before it. */
+/** Returns positions in which the nose wheel stands short of the stop mark, by each of the distances in `setbacksM`. */
 function* positionsBehindStop(
   stop: PlanPoint,
   forward: PlanPoint,

@@ -167,7 +167,7 @@ function isLineFarFromGate({ stop }: RctpGatePlan, from: PlanPoint, to: PlanPoin
   );
 }
 
-/** Returns what is left of a line without its part in the area at a gate where markings are removed. */
+/** Removes the part of a line that lies in the area of `REMOVED_MARKINGS_M` at a gate. Returns the remaining pieces. */
 function removePartAtGate(plan: RctpGatePlan, line: Line): readonly Line[] {
   const [from, to] = line;
   const start = toGateFrame(plan, from);

@@ -9,7 +9,7 @@ import type { AircraftProfile } from './profiles';
 export type DoorRow = Omit<AircraftDoor, 'x' | 'y'> & { fromNose: number; y?: number };
 type Changes = Partial<DoorRow>;
 
-/** Distances of the passenger doors behind the nose tip, metres, for the families that share a door layout. */
+/** Distances of the passenger doors behind the nose tip, metres. For families with equal doors on both sides. */
 export const doorStations: Readonly<Partial<Record<AircraftFamily, readonly number[]>>> = {
   A320: [5.07, 14.55, 15.4, 29.6],
   A330: [5.9, 17.57, 36.12, 51.16],
@@ -68,7 +68,7 @@ const b748Door = { y: -0.12, width: 1.19, height: 1.93, windowY: 0.58 };
 const paratroopDoor = { id: 'PARA', fromNose: 18.2, y: -0.59, width: 0.94, height: 1.91, windowY: 0.52 };
 const paratroopWindow = { windowWidth: 0.3, windowHeight: 0.35 };
 
-/** Complete door lists of the families that do not have the common layout of `doorStations`. */
+/** Complete door lists of the families whose doors cannot be described by `doorStations`. */
 // biome-ignore format: a table
 export const specialDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[]>>> = {
   BelugaST: [{ id: 'CREW', fromNose: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],

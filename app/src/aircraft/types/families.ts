@@ -1,6 +1,6 @@
 export type B737MaxFamily = 'B37M' | 'B38M' | 'B38M200' | 'B39M' | 'B3XM';
 
-/** The families of aircraft models. Six keys consist of digits only; JavaScript lists those first in every object. */
+/** The families of aircraft models. In objects, the six keys that consist of digits always come before all others. */
 export type AircraftFamily =
   | B737MaxFamily
   | 'B738BCF'

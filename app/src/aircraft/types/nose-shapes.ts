@@ -30,8 +30,7 @@ type NoseSection = {
 };
 
 // Fuselage sizes and cockpit windows follow the makers' dimensions. The curves between them are estimated by eye.
-// Tables that begin with small steps trace the radome from its very tip. With the other tables, the fuselage loft
-// rounds the tip.
+// Tables that begin with small steps include the rounded tip of the nose. For the others, `fuselage-loft.ts` rounds it.
 
 // biome-ignore format: a table
 const b747Head: readonly SectionRow[] = [

@@ -53,7 +53,7 @@ type DepartureSearch = {
   takeOffYaw?: number | null;
   /** Designator of the preferred runway. If no route leads there, another runway is used. */
   takeOffRunway?: string | undefined;
-  /** Returns the test for the taxiways that a search may use. Called before each search. */
+  /** Returns a function that tells whether a search may use a taxiway. Called before each search. */
   getClearanceTest(): ClearanceTest;
 };
 

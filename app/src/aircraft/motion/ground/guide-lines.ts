@@ -118,7 +118,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   const pointsByReport = new WeakMap<ObservationSample, { x: number; z: number; points: LinePoint[] }>();
 
-  /** Returns the nearest point of each line to which a position may belong. */
+  /** Returns the nearest point of each line that is so close to (x, z) that an aircraft there may be on it. */
   function findSnapPoints(x: number, z: number): LinePoint[] {
     const points: LinePoint[] = [];
     for (const segment of grid.entriesAt(x, z)) {

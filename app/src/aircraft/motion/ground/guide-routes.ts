@@ -15,7 +15,7 @@ export function joinRoutes(first: GuideRoute, second: GuideRoute): GuideRoute {
   return { stations: [...first.stations, ...added], length: first.length + second.length };
 }
 
-/** Returns how far along a route the point is that is nearest to a position, and how far the position is from it. */
+/** Finds the point of a route nearest to a position. Returns its distances from the route's start and the position. */
 export function findNearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { alongM: number; offRouteM: number } {
   const nearest = { alongM: 0, offRouteM: Infinity };
   for (let index = 1; index < stations.length; index++) {

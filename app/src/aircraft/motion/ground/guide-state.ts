@@ -26,8 +26,8 @@ export type GroundGuideState = {
    * of these reports, but others if it is already drawn farther along the route.
    */
   timeSpan: readonly [from: number, to: number];
-  /** Speeds at the two reports, m/s. Null where they are not reported. */
-  endSpeeds: readonly [leaves: number, comes: number] | null;
+  /** Speeds at the older and the newer report, m/s. Null if either is missing. */
+  endSpeeds: readonly [older: number, newer: number] | null;
   /** How far past the newer report the aircraft may continue without another one. */
   maxPredictionM: number;
   time: number;
@@ -36,7 +36,7 @@ export type GroundGuideState = {
   /** Centre of the aircraft. */
   point: [number, number];
   yaw: number;
-  /** Metres from the aircraft's centre to its steering point, see `guide-steering.ts`. */
+  /** Metres from the aircraft's centre to its steering point, which pulls the aircraft along the route. */
   steeringPointAheadM: number;
   /**
    * Offset [x, z] from the route to the steering point, metres. Lets an aircraft that is beside its route join it
@@ -61,7 +61,7 @@ export const MAX_SIDEWAYS_MOVE_M = 35;
 export const MAX_PREDICTION_S = 16;
 /** After a longer gap between two frames, aircraft are placed anew instead of moved on from where they were drawn. */
 export const MAX_FRAME_GAP_S = 2;
-export const MAX_STEP_S = 0.1; // after such a gap, aircraft move no further than in this time
+export const MAX_STEP_S = 0.1; // maximum time step in the frame after such a gap
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
 /** Copies a reported pose to `into`, but with the position to which the ground guide has moved the aircraft. */

@@ -53,8 +53,8 @@ export function placeOnRoute(state: GroundGuideState, noseYaw: number): void {
 }
 
 /**
- * Stores how far the steering point is from the route. So the aircraft can continue from its present position and
- * direction, even beside the route.
+ * Stores how far the steering point, which lies ahead of the aircraft's centre, is from the route. So the aircraft can
+ * continue from its present position and direction, even beside the route.
  */
 export function rememberSteeringPointOffset(state: GroundGuideState): void {
   const { route, distance, steeringPointAheadM, point: position, steeringPointOffset } = state;

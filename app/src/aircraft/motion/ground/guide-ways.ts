@@ -38,14 +38,14 @@ const MAX_BETWEEN_REPORTS_M = 250; // longest way between two reports: what an a
 
 type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'betweenReportsM' | 'distance'> &
   Partial<Pick<GroundGuideState, 'timeSpan' | 'endSpeeds'>>;
-/** The route between two reports, while the aircraft is drawn beside it and must first get there. */
+/** A route between two reports that the aircraft must first reach, because it is drawn beside it. */
 type RouteToJoin = Pick<Detour, 'route' | 'betweenReportsM'> & {
   /** Where the route begins: at the older report. */
   routeStart: LineMatch;
   newerReport: ObservationSample;
   /** The aircraft's last report. It may be later than `newerReport`, because aircraft are drawn 30 s late. */
   latestReport: ObservationSample;
-  /** Radius of the bends, metres. */
+  /** Radius of the curves with which routes round their corners, metres. */
   radius: number;
   /** Whether the aircraft is rolling, so that it cannot turn on the spot. */
   isRolling: boolean;
@@ -58,7 +58,7 @@ type PlannedRoute = Pick<GroundGuideState, 'route' | 'betweenReportsM' | 'maxPre
   routeStart: LineMatch;
   isDirectionUnknown: boolean;
 };
-/** Where and how fast an aircraft is drawn when it sets out onto its route. */
+/** Position, direction and speed with which an aircraft is drawn when it sets out onto its route. */
 type DrawnMotion = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
 
 /**
@@ -270,7 +270,7 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
     return isRolling ? findDetourFromMissedTurnOff(point, routeToJoin) : null;
   }
 
-  /** Returns a route to the older report, which arrives in the direction of the route between the reports. */
+  /** Returns a route that ends at the older report, in the direction in which the route between the reports begins. */
   const findRouteToOlderReport = (from: readonly LineMatch[], routeToJoin: RouteToJoin): GuideRoute | undefined => {
     const { route, routeStart, drawnYaw } = routeToJoin;
     return findRouteFrom(from, [routeStart], yawAt(route, 0, drawnYaw), routeToJoin);
@@ -309,8 +309,8 @@ export function createGuideRouting(lines: GuideLines, sceneBearing: number) {
   }
 
   /**
-   * Whether the aircraft is drawn on the line ahead of its newest report. Its next reports will then reach it if they
-   * continue straight on.
+   * Whether the aircraft is drawn further along its line than its newest report. If it taxis straight on, its reported
+   * positions will catch up with it.
    */
   function isAheadOfReports(aircraft: ObservedAircraft): boolean {
     const { renderState } = aircraft;
@@ -371,8 +371,8 @@ const detourThroughOlderReport = (
 });
 
 /**
- * Returns a detour that leads directly to the newer report. If the older one lies on the way, the aircraft passes it
- * when it was reported there.
+ * Returns a detour that leads to the newer report. If it passes the position of the older one, the aircraft is there at
+ * the time of that report.
  */
 function detourToNewerReport(routeToNewerReport: GuideRoute, routeToJoin: RouteToJoin, time: number): Detour {
   const { route: originalRoute, betweenReportsM: originalBetweenReportsM, newerReport } = routeToJoin;
@@ -385,11 +385,11 @@ function detourToNewerReport(routeToNewerReport: GuideRoute, routeToJoin: RouteT
   return { route: routeToNewerReport, leadIn: metresToOlderReport, betweenReportsM, distance: 0 };
 }
 
-/** Returns a detour to a report. The aircraft sets out at `time`, and arrives at the time of the report. */
+/** Returns a detour to a reported position. The aircraft sets out at `time`, and arrives at the time of the report. */
 const detourStartingNow = (route: GuideRoute, report: ObservationSample, time: number): Detour => ({
   route,
   leadIn: 0,
-  betweenReportsM: route.length, // where the aircraft is drawn replaces the older report
+  betweenReportsM: route.length, // the route begins at the drawn position, not at an older report
   distance: 0,
   timeSpan: [time, report.observed_at],
   endSpeeds: null,
@@ -480,7 +480,7 @@ const isRollingAhead = (
   !isReportedAsPushed(from, to) &&
   (speed > MIN_ROLLING_MPS || reportedSpeedOf(pose) >= STANDING_KMH);
 
-/** Whether the aircraft was drawn moving tail first, or did so until it stopped. */
+/** Whether the aircraft moved tail first when it was last drawn in motion. */
 const isDrawnAsPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
   groundGuide?.isPushedBack ?? renderState?.reverse === true;
 

@@ -39,11 +39,12 @@ export type GroundGuide = {
 const MAX_GAP_S = 60;
 const SAME_POSITION_M = 2; // reported positions are inexact, so those closer together count as the same
 const NO_AIRCRAFT: OtherAircraft = [];
-// Free distance ahead of an aircraft: one that must brake to a stop, and one that may drive on.
+// Free distance ahead of an aircraft that must brake to a stop, and of one that may drive on.
 const NO_ROOM_M = 0;
 const UNLIMITED_ROOM_M = Infinity;
 const SLICE_S = 0.05;
-const BEND = { aheadM: 10, minRad: 0.02, speedTimesTurn: 2.2 }; // m/s × rad
+// In a bend, speed (m/s) × turn (rad) is at most `speedTimesTurn`. The turn is that of the next `aheadM` metres.
+const BEND = { aheadM: 10, minRad: 0.02, speedTimesTurn: 2.2 };
 const CATCH_UP_PER_S = 0.35;
 const MIN_CATCH_UP_MPS = 0.1; // without it, an aircraft that is behind its reports would never quite reach them
 const MAX_SLOWDOWN_SHARE = 0.5; // an aircraft ahead of its reports slows down by up to this share of its reported speed
@@ -181,8 +182,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const maxBrakingMps = ACCELERATION_MPS2.down * sliceS;
       const nextMps = state.speed + MathUtils.clamp(wantedChange, -maxBrakingMps, ACCELERATION_MPS2.up * sliceS);
 
-      // The aircraft must not pass its reported position. If it is ahead of it nevertheless, it slows down until its
-      // reports catch up, but does not stop at once. Until the time of the first report on its route, it stands.
+      // The aircraft may go no further than its reported position. If it is already further, it brakes gently until its
+      // reports catch up. Until the time of the first report on its route, it stands.
       const isAheadOfReports = state.distance > expectedDistance && time >= state.timeSpan[0];
       const slowedMps = Math.max(isAheadOfReports ? Math.min(wantedMps, maxMps) : 0, state.speed - maxBrakingMps);
       const maxDistance = Math.max(expectedDistance, state.distance + slowedMps * sliceS);
@@ -198,7 +199,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     state.time = time;
   }
 
-  /** Moves the aircraft to its place on the route, and turns it in the route's direction. Returns the reused pose. */
+  /** Moves and turns the aircraft along its route. Returns the pose to draw, which the next call overwrites. */
   function turnAlongRoute(state: GroundGuideState, pose: AircraftPose, seconds: number): AircraftPose {
     const { route, distance, speed, point: position } = state;
     const routeYaw = yawAt(route, distance, pose.yaw ?? 0);
@@ -280,7 +281,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return newStart;
   }
 
-  /** Returns the route between the two reports. It stays the same from frame to frame. Null if there is none. */
+  /** Returns the state for the route between the two reports. It is kept until they change. Null without a route. */
   function updateGuideState(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -391,9 +392,9 @@ function indexOfNewerReport(reports: readonly ObservationSample[], time: number)
 }
 
 /**
- * Whether a standing aircraft must already accelerate, so that it is not late at its second report. While it
- * accelerates evenly, it covers only half of the distance that it would at its reported speed. So it starts early by
- * half of its acceleration time.
+ * Whether an aircraft that stands at its first report must start now, because that report shows it already moving.
+ * While it accelerates evenly, it covers only half of the distance that it would at its reported speed. So it starts
+ * early by half of its acceleration time.
  */
 function mustAccelerateNow(firstReport: ObservationSample, time: number): boolean {
   const secondsToReport = firstReport.observed_at - time;

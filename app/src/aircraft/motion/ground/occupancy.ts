@@ -35,7 +35,7 @@ export type GroundOccupancy = {
    * Returns a function that removes it.
    */
   track(name: string, list: () => readonly TrackedGround[]): () => void;
-  /** Returns all footprints that the owner must not touch. */
+  /** Returns the ground that others occupy or have reserved, and that `owner` must keep clear of. */
   blockers(owner: string, now?: number): Footprint[];
   reserve(owner: string, reservation: GroundReservation, now?: number): boolean;
   release(owner: string): void;
@@ -171,8 +171,8 @@ const RENEWED_EVERY_S = 0.5;
 const CORRIDOR_MARGIN_M = 4;
 const CORRIDOR_HEIGHT_M = 100; // blocks aircraft and vehicles of every height
 const MIN_MOVEMENT_M = 1;
-// An aircraft that moves farther and faster than this between two positions has jumped instead of rolling.
-const JUMP = { m: 30, ms: 30 };
+// An aircraft that moves more than `m` metres at more than `mps` between two positions has jumped instead of rolling.
+const JUMP = { m: 30, mps: 30 };
 
 /** The ground ahead of an aircraft. It is calculated again in each period of `RENEWED_EVERY_S` seconds. */
 type Corridor = { history: ObservedAircraft['history']; period: number; model: string; footprint: Footprint | null };
@@ -224,7 +224,7 @@ function findSweptFootprint(
   if (poses.length < 2 || Math.hypot(last.x - first.x, last.z - first.z) < MIN_MOVEMENT_M) return null;
   const jumps = poses.some(({ x, z, time }, index) => {
     const before = poses[Math.max(0, index - 1)];
-    return Math.hypot(x - before.x, z - before.z) > Math.max(JUMP.m, JUMP.ms * (time - before.time));
+    return Math.hypot(x - before.x, z - before.z) > Math.max(JUMP.m, JUMP.mps * (time - before.time));
   });
   if (jumps) return null;
 

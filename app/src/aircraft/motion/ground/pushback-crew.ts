@@ -392,7 +392,7 @@ export function createGroundDispatch(
       const nextTime = time + clampTimeStep(dt);
       const isFree = isAircraftFree && (mayTaxi || !isPositionFree || areActorPositionsFree(nextTime, isPositionFree));
       if (mayTaxi || isFree) time = nextTime;
-      else if (time >= withdrawnAtS) time = withdrawnAtS; // starts the crew's final check again, after it has withdrawn
+      else if (time >= withdrawnAtS) time = withdrawnAtS; // back to the withdrawal's end, to repeat the final check
 
       sampleGroundDispatch(plan, time, state);
       if (state.cleared && isFree) mayTaxi = true;

@@ -36,7 +36,7 @@ type ReachedNode<Link> = {
   directionX: number;
   directionZ: number;
   start: Link;
-  /** Set where the route ends: the target that was reached from the node. */
+  /** Only in the last node of a route: the target that is reached from there. */
   target?: NetworkLink;
 };
 

@@ -28,7 +28,7 @@ export type RunwayApproachMatch = {
   threshold: PlanPoint;
   u: PlanPoint;
   length: number;
-  /** Metres from that runway end; negative before it. */
+  /** Metres along the runway from `threshold`. Negative while the aircraft has not reached it. */
   along: number;
   /** Distance from the centre line, metres. */
   lateral: number;

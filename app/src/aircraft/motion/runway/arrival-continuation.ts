@@ -34,7 +34,7 @@ export type ArrivalCandidate = {
   gate: SceneFeature | null;
   /** Stands that suit the aircraft if the schedule names no gate, the best first. */
   stands: SceneFeature[];
-  /** When the schedule last named this arrival, in seconds of the page clock. */
+  /** When the schedule last named this arrival, in seconds of the server's clock. */
   at: number;
 };
 
@@ -49,7 +49,7 @@ export type ArrivalPlan = StandRoute & {
   speed: number;
   /** Render time at which the aircraft began to follow this plan, seconds. */
   started: number;
-  /** When the plan ends, in seconds of the page clock. */
+  /** When the plan ends, in seconds of the server's clock. */
   expires: number;
   gate: string | null;
   standRef: string | null;
@@ -58,9 +58,9 @@ export type ArrivalPlan = StandRoute & {
   parkedAt: number | null;
   blocked: boolean;
   motion?: TaxiMotion;
-  /** Render time of the last step. */
+  /** Render time of the frame in which the aircraft was last moved. */
   motionTime: number;
-  /** Page clock when the stand was last reserved. */
+  /** When the stand was last reserved, in seconds of the server's clock. */
   reservedAt?: number;
   /** When and where the aircraft last made progress. */
   lastGroundProgress?: { distance: number; at: number };
@@ -123,7 +123,7 @@ export function createArrivalContinuation({
   const searches = new WeakMap<ObservedAircraft, { lastReportAt: number; steps: ReturnType<typeof planInSlices> }>();
   const modelledPose = createAircraftPose();
 
-  /** Releases the stand that is reserved for an aircraft. Its plan may already have been removed by other code. */
+  /** Releases an aircraft's reserved stand, unless other code has released or replaced the reservation already. */
   function releaseStand(aircraft: ObservedAircraft): void {
     const reservedFit = reservedFits.get(aircraft);
     if (!reservedFit) return;
@@ -281,7 +281,7 @@ export function createArrivalContinuation({
     return hasFlownRecently || (latestReport.speed_kmh ?? 0) >= MIN_ROLLING_KMH;
   }
 
-  /** Returns the pose from which the aircraft continues. Ground guidance may have drawn it beside its track. */
+  /** Returns the pose to continue from: the drawn one if the ground guide has changed it, or else the observed one. */
   function drawnPoseIfGuided({ renderState: lastDrawn }: ObservedAircraft, observedPose: AircraftPose): AircraftPose {
     const isGuided = lastDrawn && groundPositionSource(lastDrawn) === 'ground-guide';
     return isGuided ? Object.assign(copyAircraftPose(lastDrawn), { speed: observedPose.speed }) : observedPose;

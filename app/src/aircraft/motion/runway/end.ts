@@ -1,6 +1,6 @@
 /**
  * Returns the designator of the runway end in use. In a name such as "05L/23R", each number is a heading in tens of
- * degrees. The one closer to the aircraft's course wins, because the runway's points may be in either order.
+ * degrees. The end whose heading is closer to the aircraft's course is in use.
  */
 export function runwayEndInUse(name: string, courseDeg: number): string {
   const [first, second = first] = name.split('/');

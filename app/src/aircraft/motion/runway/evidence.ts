@@ -66,7 +66,7 @@ export function runwayCandidates(
     .sort((left, right) => Math.abs(left.cross) - Math.abs(right.cross));
 }
 
-/** Returns the approach of an aircraft that is known to use this runway. */
+/** Describes an approach to the runway of `projection`. Does not check whether the aircraft really approaches it. */
 export function approachMatchOf(projection: RunwayProjection): RunwayApproachMatch {
   const { runway, start, u, length, along, cross } = projection;
   const displacementM = thresholdDisplacement(runway, start === runway.points[0]);
@@ -110,7 +110,7 @@ export type RunwayEvidence = {
   rise?: number;
   /** Vertical speed in m/s, as reported in `b`. */
   vr?: number;
-  /** Whether `b` is at most 35 s old. */
+  /** Whether the newest sample, `b`, is at most 35 s old. */
   fresh: boolean;
   rising: boolean;
   descending: boolean;

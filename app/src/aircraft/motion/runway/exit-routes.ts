@@ -34,7 +34,7 @@ const REJOIN = {
   minOffsetM: 0.1, // a smaller offset remains
   minLengthM: 150,
   lengthPerOffset: 12, // metres along the runway for each metre of offset
-  minBeforeExitM: 60, // an aircraft that would reach the centre line later rolls straight to its exit
+  minBeforeExitM: 60, // an aircraft that cannot reach the centre line this far before its exit rolls straight there
 };
 const ALONG_TAXIWAYS = { enoughM: 220, minM: 35, sharpest: -0.25 };
 const BEFORE_EXIT_M = 30;

@@ -178,7 +178,7 @@ export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
   if (isRunwaySimulationRunning) return; // it shows the go-around
 
   aircraft.landingSimulation = undefined;
-  // `motionJoin` is a gradual transition to the reported track. An aircraft that was not taxiing keeps it, because it
-  // would jump otherwise.
+  // An aircraft that was still in the air keeps `motionJoin`, the gradual transition to its reported track. Otherwise,
+  // it would jump.
   if (wasTaxiingSimulated) aircraft.motionJoin = undefined;
 }

@@ -30,7 +30,10 @@ const MAX_VISIBLE_M = { trails: 2400, smoke: 4000 };
 const TRAIL_SPEED_KMH = 90;
 const TRAIL_HEIGHT_M = 180;
 const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
-/** After a longer gap between reports or a jump, the trails begin again. */
+/**
+ * Trails begin again after `silenceS` without reports, or after a jump: a movement in one frame of more than `jumpM`,
+ * and of more than the aircraft covers in `jumpS`.
+ */
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
 
 /** Whether the aircraft is drawn at an observed position and is not going around. */

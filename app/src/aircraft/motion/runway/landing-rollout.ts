@@ -113,7 +113,7 @@ export function createLandingRollout({
     if (occupancy && route.destinationKind === 'stand') state.expires = latestEndOf(state);
   }
 
-  /** Lets the aircraft stand. If it has no stand yet, it waits for one, but not for long. */
+  /** Stops the aircraft. If it has no stand yet, it waits for one, but no longer than `MAX_WAIT_FOR_STAND_S`. */
   function stopAtRouteEnd(state: RunwayLifecycleState, time: number): void {
     enterWait(state, time);
     const isWaitingForStand = occupancy !== null && state.route?.destinationKind !== 'stand';

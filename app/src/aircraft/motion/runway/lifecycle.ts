@@ -46,7 +46,7 @@ export type RunwayLifecycleOptions = {
   kinds?: readonly MovementKind[];
   /** Returns the scene height (y) of an aircraft that stands at (x, z), or NaN if it is unknown. */
   groundHeight?(x: number, z: number): number;
-  /** Whether aircraft may move at a point. */
+  /** Whether a point lies on pavement that aircraft may use. */
   surface?(point: PlanPoint): boolean;
   occupancy?: GroundOccupancy | null;
 };
@@ -71,13 +71,13 @@ export type RunwayLifecycle = {
   forget(aircraft: ObservedAircraft): void;
   /**
    * Lets simulations continue after the page was hidden. Call it when the page is visible again, and once more when the
-   * first new reports have arrived. `now` is the time of the page clock, seconds.
+   * first new reports have arrived. `now` is in seconds of the server's clock.
    */
   resume(aircraft: Iterable<ObservedAircraft>, now: number): void;
 };
 
 const USUAL_PROFILE = { length: 75, span: 80 };
-const REMEMBERED_S = 120; // how long the end of a simulation is remembered
+const REMEMBERED_S = 120; // for this long after a simulation has ended, the same reports do not start another one
 const RETRY_S = 2;
 const GROUND_LEVEL_M = 1;
 const MAX_DRAWN_AGE_S = 1;
@@ -199,8 +199,8 @@ export function createRunwayLifecycle({
   }
 
   /**
-   * Moves the aircraft once more when its simulation ends, and returns its velocity. Otherwise it would stand still for
-   * a frame. If `reported` is null, it only moves straight on, because the next phase of the simulation might turn it.
+   * Moves the aircraft for one more frame when its simulation ends, so that it does not stand still in that frame, and
+   * returns its velocity. If `reported` is null, it moves straight ahead, because the simulation might turn it.
    */
   function advanceAndMeasureVelocity(
     state: RunwayLifecycleState,
@@ -229,8 +229,8 @@ export function createRunwayLifecycle({
     const { time } = step;
     const { pose, kind, lastStamp: lastReportAt } = state;
     const velocity = advanceAndMeasureVelocity(state, step, reported);
-    // The track blends from this pose only if the last argument differs from the time of its newest report. That may be
-    // `lastReportAt` itself.
+    // The aircraft glides from this pose to its track only if the time passed here differs from that of the track's
+    // newest report. That may be `lastReportAt` itself.
     const justBeforeLastReport = lastReportAt - JUST_BEFORE_S;
     seedMotionOutput(aircraft, pose, time, justBeforeLastReport);
     aircraft.motionVelocity = velocity;
@@ -561,7 +561,7 @@ export function createRunwayLifecycle({
   };
 }
 
-/** Whether there is no report since a simulated landing. A new simulation would then let the aircraft fly again. */
+/** Whether the landing was only simulated, not yet reported. A new simulation would let the aircraft fly again. */
 const isLandedButReportedAirborne = (
   { kind, pose, lastStamp }: RunwayLifecycleState,
   latestReport: ObservationSample,
@@ -578,8 +578,8 @@ function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: n
 }
 
 /**
- * Whether a simulation can continue from where the last frame showed the aircraft: near its observed position, or on a
- * taxiway line on which the ground guide moved it.
+ * Whether a simulation can continue from where the aircraft was drawn in the last frame. It can if that is near the
+ * observed position, or if the ground guide had moved the aircraft there.
  */
 function canContinueFromLastFrame(lastDrawn: AircraftPose, observed: AircraftPose, time: number): boolean {
   const age = time - lastDrawn.time;

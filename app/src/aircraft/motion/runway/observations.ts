@@ -48,7 +48,7 @@ const MAX_TAXI_KMH = 70;
 /** An aircraft on the runway is stopping if it would stand within this time at its present deceleration. */
 const MAX_STOPPING_S = 12;
 
-/** Evaluates the reports since the last call, and returns what they mean for the simulation. */
+/** Updates the simulation with the reports since the last call. Returns whether the simulation must end, and how. */
 export function updateLifecycleEvidence(
   state: RunwayLifecycleState,
   evidence: RunwayEvidence,
@@ -117,9 +117,9 @@ function updateSimulationFromReport(
 
 /** Lets a departure wait on the runway. The simulation lasts longer by the time that it waits. */
 function postponeTakeOff(state: RunwayLifecycleState, waitedS: number): void {
-  const isStillEntering = state.phase === 'entry'; // it first moves to the centre line
+  const isStillEntering = state.phase === 'entry'; // an aircraft in this phase first moves to the centre line
   if (!isStillEntering) enterPhase(state, 'align');
-  state.brakes = 0; // braking reports do not show a rejected take-off here
+  state.brakes = 0; // the aircraft brakes in order to wait, not to reject its take-off
   state.expires += waitedS;
 }
 

@@ -176,7 +176,7 @@ function rollForTakeOff(state: RunwayLifecycleState, dt: number, time: number): 
   updateRollPhase(state, time);
 }
 
-/** Whether too little runway remains for the take-off, or, if that may have been rejected, for stopping gently. */
+/** Whether too little runway remains to take off. If the take-off may have been rejected: too little to stop gently. */
 function isRunwayTooShort(state: RunwayLifecycleState): boolean {
   const { phase, speed, target: takeOffSpeed, runwayFrame, along } = state;
   const usableM = runwayFrame.length - along - RUNWAY_END.stopBeforeM;

@@ -87,7 +87,7 @@ export type RunwayLifecycleState = {
   /** When the simulation began, and when it ends at the latest. */
   started: number;
   expires: number;
-  /** The original value of `expires`, which is earlier while a landed aircraft waits for a stand. */
+  /** While a landed aircraft waits for a stand, `expires` is earlier. This is its original value. */
   operationExpires?: number;
 
   phase: RunwayPhase;
@@ -140,7 +140,7 @@ export type RunwayLifecycleState = {
 
   /** The curve onto the runway. */
   entry: RunwayEntry | null;
-  /** The pose that was drawn last. The same record in every frame. */
+  /** The pose that was drawn last. Each frame overwrites this object. */
   pose: AircraftPose;
 
   /** Speed and climb rate that bring a climbing aircraft closer to its reported positions. */
@@ -156,8 +156,9 @@ export type RunwayLifecycleState = {
   route?: TaxiRoute;
   motion?: TaxiMotion;
   motionBlocked?: boolean;
-  /** When a route off the runway, and one to a stand, was last searched for. */
+  /** When a route off the runway was last searched for. */
   routeRetry?: number;
+  /** When a route to a stand was last searched for. */
   standRetry?: number;
   /** Since when something has blocked the aircraft. */
   blockedSince?: number;

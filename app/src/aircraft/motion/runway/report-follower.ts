@@ -74,7 +74,7 @@ const MIN_DESCENT_M = 10; // horizontal distance
 const LOWEST_PATH = { slope: Math.tan(MathUtils.degToRad(2)), maxHeightM: 30 };
 /** A take-off roll has begun if the aircraft moves at `minMps` and its next report has `minNextKmh`. */
 const ROLL = { minMps: 2, minNextKmh: 70 };
-const MIN_FAST_ENTRY_MPS = 15; // faster aircraft take off at once, even if they are not aligned yet
+const MIN_FAST_ENTRY_MPS = 15; // faster aircraft begin their take-off roll at once, even if they are not aligned yet
 const TURN_OFF = { minOffsetM: 8, minYaw: MathUtils.degToRad(8), maxMps: 30 };
 const STOPPED_MPS = 0.05;
 
@@ -107,8 +107,8 @@ export function createReportFollower(bearing: number, groundHeight: GroundHeight
       if (state.kind === 'arrival') state.reportedTouchdown = reportedTouchdown(state, accepted, groundHeight);
       else state.liftOffAt = reportedLiftOff(state, accepted, groundHeight);
     }
-    // The velocity is measured between two positions, which must both lie between the two reports. The second is
-    // therefore a little earlier than this moment, or, just after the older report, a little later.
+    // The velocity is measured between the position at `time` and the one `MEASURED_S` earlier. If that is before the
+    // older report, the one `MEASURED_S` later is used instead.
     const measuredS = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
     const position = smoothedPose(aircraft, time, bearing, poseHere)!.position;
     const otherPosition = smoothedPose(aircraft, time - measuredS, bearing, otherPose)!.position;
@@ -270,7 +270,7 @@ function minApproachHeight(
 
 /**
  * Plans the descent to the reported touchdown, or to a point further along the runway if the descent would be unusually
- * steep. That point lies beyond `touchdown.maxAlong` only if even the steepest descent ends there.
+ * steep. It ends at `touchdown.maxAlong` at the latest, unless even the steepest descent leads further.
  */
 function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown): void {
   const { along, height } = state;

@@ -18,18 +18,18 @@ import type { ObservedAircraft } from '../track/observed-aircraft';
 const ROLL = {
   fromKmh: 80,
   maxAngleToRunway: MathUtils.degToRad(12),
-  minMovedM: 10, // between the two reports
-  // An aircraft that was drawn taxiing may be this far behind its reported position, because it accelerated more slowly
-  // than in its real take-off.
+  minMovedM: 10, // between the reports before and after the drawn moment
+  // If an aircraft was still drawn taxiing when it really took off, it may be this far behind its reported position.
   maxBehindM: 400,
-  // Size of a shift of the track that is blended away. Smaller ones are invisible, and larger ones have other causes.
+  // If a new report shifts the track by a distance in this range, it only corrects the track, and the shift is blended
+  // away. Smaller shifts are invisible, and larger ones are no corrections.
   blendableShiftM: { min: 0.2, max: 35 },
   minBlendS: 4, // duration of the blend from the drawn position to the reported one
   // Longer blends take this × √distance seconds, with the distance in metres. So the aircraft brakes no harder than a
   // real one.
   blendSPerRootM: 2,
-  maxBlendSlope: 1.875, // the steepest slope of the blend curve
-  maxNoseError: MathUtils.degToRad(15), // a fast aircraft is not corrected if its nose is further off the runway
+  maxBlendSlope: 1.875, // steepest slope of the blend curve, `smootherstep`
+  maxNoseError: MathUtils.degToRad(15), // a fast aircraft whose heading differs more from the runway's keeps it
   canTurnBelowKmh: 10, // slower aircraft may turn on the spot, or nearly
   turnOffYaw: MathUtils.degToRad(60), // an aircraft that has turned this far is leaving the runway
   fastTurnPerS: MathUtils.degToRad(3),
@@ -46,15 +46,15 @@ type RunwayBlend = {
    * this would be wrong, because the aircraft may jump to a distant position.
    */
   speed: number;
-  /** Difference in position, and the time in which it fades. */
+  /** Drawn position minus reported position when the blend began, and the time in which this offset fades. */
   offset: PlanPoint;
   duration: number;
-  /** Difference in velocity, and the time in which it fades. */
-  speedDifference: PlanPoint;
-  speedFadeS: number;
+  /** Drawn velocity minus reported velocity when the blend began, and the time in which this difference fades. */
+  velocityDifference: PlanPoint;
+  velocityFadeS: number;
 };
 
-/** A blend, and what the last frame has drawn with it. Times are on the render clock. */
+/** A running blend, and what was drawn with it in the last frame. Times are on the render clock. */
 type RunwayBlendState = RunwayBlend & {
   /** Time at which the blend began. */
   at: number;
@@ -68,7 +68,7 @@ type RunwayBlendState = RunwayBlend & {
   positionOnRunway: PlanPoint;
 };
 
-/** One frame. `previousReportAt` and `nextReportAt` are the times of the reports before and after its moment. */
+/** The current frame. `previousReportAt` and `nextReportAt` are the times of the reports before and after `time`. */
 type RollStep = { time: number; dt: number; previousReportAt: number; nextReportAt: number; isAfterPause: boolean };
 
 /** Keeps aircraft that are reported on a runway on its centre line. */
@@ -114,7 +114,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const { time, previousReportAt, nextReportAt } = step;
     const running = runningBlends.get(aircraft);
     if (running && Math.abs(time - running.time) <= MAX_FRAME_GAP_S) {
-      const hasSetOut = previousReportAt < time; // until then, the aircraft is drawn standing at its first report
+      const hasSetOut = previousReportAt < time; // before the time of its first report, the aircraft is drawn standing
       const hasNewReport = hasSetOut && newestReportAt !== running.newestReportAt;
       const mustBlendShift = hasNewReport && hasShiftToBlend(running, pose, runway, positionOnRunway, time);
       const hasPredictionEnded = lastDrawn?.predicted === true && running.nextReportAt !== nextReportAt;
@@ -148,9 +148,9 @@ export function createRunwayRoll(lines: GuideLines) {
 
     const blendedS = time - blend.at;
     const offsetShare = remainingOffsetShare(blendedS / blend.duration);
-    const fadingS = blend.speedFadeS * offsetShareFromSpeedDifference(blendedS / blend.speedFadeS);
-    const x = positionOnRunway[0] + blend.offset[0] * offsetShare + blend.speedDifference[0] * fadingS;
-    const z = positionOnRunway[1] + blend.offset[1] * offsetShare + blend.speedDifference[1] * fadingS;
+    const fadingS = blend.velocityFadeS * offsetShareFromSpeedDifference(blendedS / blend.velocityFadeS);
+    const x = positionOnRunway[0] + blend.offset[0] * offsetShare + blend.velocityDifference[0] * fadingS;
+    const z = positionOnRunway[1] + blend.offset[1] * offsetShare + blend.velocityDifference[1] * fadingS;
     writeGuidedPose(pose, x, z, guided);
     const { renderState: lastDrawn } = aircraft;
     if (lastDrawn && elapsed > 0) {
@@ -174,9 +174,9 @@ const isOnRunway = ({ a, b, width }: GuideSegment, [x, , z]: ScenePoint): boolea
 const speedAfterStandingStart = (metres: number, seconds: number): number => (2 * metres * KMH_PER_MPS) / seconds;
 
 /**
- * Whether a new report has shifted the track by a distance that should be blended away. Since the last frame, the
- * reported position has then moved further than the aircraft. This happens when a report replaces a prediction, or
- * changes the curve that leads to it.
+ * Whether a new report has shifted the track by a distance that should be blended away. The reported position is then
+ * not where the aircraft's speed would have taken it since the last frame. This happens when a report replaces a
+ * prediction, or changes the curve that leads to it.
  */
 function hasShiftToBlend(
   lastFrame: RunwayBlendState,
@@ -197,9 +197,9 @@ function hasShiftToBlend(
 const createEmptyBlend = (speed: number): RunwayBlend => ({
   speed,
   offset: [0, 0],
-  speedDifference: [0, 0],
+  velocityDifference: [0, 0],
   duration: 1,
-  speedFadeS: 1,
+  velocityFadeS: 1,
 });
 
 /**
@@ -233,12 +233,12 @@ function createBlend(
   const aheadM = offset[0] * Math.cos(course) - offset[1] * Math.sin(course);
   const mustRollBackwards = (ROLL.maxBlendSlope * aheadM) / duration > trackMps + 1;
   if (mustRollBackwards) return null;
-  const speedDifference: PlanPoint = [
+  const velocityDifference: PlanPoint = [
     drawnVelocityX - trackMps * Math.cos(course),
     drawnVelocityZ + trackMps * Math.sin(course),
   ];
-  const speedFadeS = speedFadingTime(Math.hypot(...speedDifference));
-  return { speed: lastDrawn.speed, offset, speedDifference, duration, speedFadeS };
+  const velocityFadeS = speedFadingTime(Math.hypot(...velocityDifference));
+  return { speed: lastDrawn.speed, offset, velocityDifference, duration, velocityFadeS };
 }
 
 /** Returns the yaw of an aircraft on a runway. Its nose turns gradually until it points along the centre line. */

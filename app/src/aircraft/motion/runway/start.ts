@@ -58,7 +58,8 @@ const MAX_BEYOND_M = 1200; // past the end of the runway
 // Limits for deciding what the aircraft does on the runway. Vertical rates are in ft/min, as reported. Between two
 // reports, the aircraft must have moved along the runway by `minM`, and at a mean speed of `minMps`.
 const RECENT_DESCENT_S = 120;
-const CROSSING = { besideM: 5, minCloserM: 2 }; // the aircraft moves closer to the centre line
+// An aircraft enters from the side if it is within `besideM` of the runway's edge, and has come closer by `minCloserM`.
+const CROSSING = { besideM: 5, minCloserM: 2 };
 const IN_LINE = degToRad(12);
 const JUST_OFF_M = 1; // an aircraft below this height may still be rolling
 const LIFT_OFF = { minHeightM: -0.1, minKmh: 120, minGainKmh: 20, minVerticalFpm: -100, minM: 20, minMps: 2 };
@@ -78,7 +79,7 @@ const TAKE_OFF_ROLL = { minKmh: 70, maxLostKmh: 3, minM: 10, minMps: 2 };
 const MAX_ENTRY_KMH = 80;
 const INITIAL_CLIMB = { minVerticalFpm: 250, minKmh: 150, minM: 20, minMps: 10 };
 const CLIMB_OUT = { maxHeightM: 300, maxTurn: degToRad(10) };
-const JUST_LIFTED_OFF_M = { min: 1, max: 60 }; // height of an aircraft whose reports still show its take-off roll
+const JUST_LIFTED_OFF_M = { min: 1, max: 60 }; // drawn height while the reports still show the take-off roll
 const MAX_TAXI_KMH = 70;
 
 const GLIDE = { maxSlope: Math.tan(degToRad(6)), minLengthM: 30 };
@@ -218,8 +219,8 @@ type Situation = UsedRunway & {
   groundY: number;
   drawnHeight: number;
   /**
-   * Whether a flight that the schedule lists as an arrival has touched down. All its reports count, even those from
-   * after the moment that is drawn.
+   * Whether a scheduled arrival is still drawn flying, although its reports show that it has touched down. Reports from
+   * after the drawn moment count, too.
    */
   hasTouchedDown: boolean;
 };

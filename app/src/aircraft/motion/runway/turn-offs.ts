@@ -15,7 +15,7 @@ export type TurnOff = {
   isForOppositeLanding: boolean;
 };
 
-/** Turn-offs for the other direction have a smaller cosine of the angle to the direction of travel. */
+/** Cosine of the angle to the direction of travel. Below it, a turn-off is made for landings in the other direction. */
 const MIN_FORWARD_ALIGNMENT = -0.2;
 
 /**

@@ -21,12 +21,12 @@ const CLIMBING_FPM = 100;
 const MIN_NOSE_LOWERING_KMH = 50;
 /** From this height on, the tail can no longer touch the ground. */
 const TAIL_CLEAR_M = 15;
-/** Below this height, the nose is lowered, so that the aircraft is level when its wheels touch the ground. */
+/** Below this height, the nose is lowered, so that the aircraft is already level at its touchdown. */
 const LEVELING_HEIGHT_M = 0.35;
 /** Below this height, a climbing aircraft still lifts its nose. */
 const ROTATION_M = 30;
 const APPROACH = { maxM: 650, minKmh: 100 };
-/** The path for which the profiles give the pitch on approach, below the horizon. */
+/** Angle of descent at which an aircraft has the approach pitch of its profile. */
 const APPROACH_PATH_DEG = 3;
 const DESCENDING_MPS = -0.5;
 const MAX_APPROACH_CORRECTION_DEG = 1.5;
@@ -76,7 +76,7 @@ function airbornePitch(
   speedKmh: number | null | undefined,
 ): number {
   const isDescending = isNumber(verticalFpm) && verticalFpm * MPS_PER_FPM < DESCENDING_MPS;
-  // In a descent, the pitch is `approach` on the usual path, which leads down by 3°.
+  // In a descent, `approach` is the pitch for a path of -3°, so only the difference from that path is added.
   const pitch = pathAngle(verticalFpm, speedKmh) + profile.approach + (isDescending ? APPROACH_PATH_DEG : 0);
   return clamp(pitch, MIN_PITCH_DEG, profile.climb);
 }
@@ -215,8 +215,8 @@ function readLanding(
   const simulatedTouchdownAt = simulatedTouchdownTime(pose, previousAttitude, reported.source, time);
   const lastTouchdownAt = simulatedTouchdownAt ?? reported.touchdownAt ?? previousAttitude?.touchdownAt ?? null;
   const isLandingInProgress = pose.modelLanding === true; // in the simulation
-  // During a simulated landing, only its own touchdown counts, and none before that, even if the aircraft has landed
-  // earlier.
+  // During a simulated landing, only its own touchdown counts. Before that, `touchdownAt` is null, even if the aircraft
+  // has landed earlier.
   const touchdownAt = isLandingInProgress ? (pose.modelTouchdownAt ?? null) : lastTouchdownAt;
   landing.isSimulated = isLandingInProgress || isArrivalSimulated(pose) || simulatedTouchdownAt !== null;
   landing.simulatedTouchdownAt = simulatedTouchdownAt;
@@ -342,8 +342,8 @@ function limitPitchToAvoidTailStrike(
 }
 
 /**
- * Lowers the nose just before the wheels touch the ground. After the touchdown, `easePitch` does that gradually. A
- * simulated flare ends with a raised nose.
+ * Lowers the nose just before the touchdown, except in a simulated flare, which ends with a raised nose. On the ground,
+ * `easePitch` lowers it gradually.
  */
 function levelOutNearGround(pitch: number, pose: AircraftPose, height: number): number {
   const isFlareSimulated = pose.runwayControlled && pose.runwayPhase === 'flare';

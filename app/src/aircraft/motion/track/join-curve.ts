@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 
-// Two curves that blend a drawn motion into another one. One removes the difference in position, and the other the
-// difference in speed, which would otherwise change from one frame to the next.
+// Two curves for a gradual transition from the drawn motion to a new one. One removes the difference in position, and
+// the other the difference in speed. Without them, the aircraft would jump.
 
 /** Returns the remaining part of an offset, from 1 to 0, after a share of the blend's duration. */
 export const remainingOffsetShare = (timeShare: number): number => 1 - MathUtils.smootherstep(timeShare, 0, 1);
@@ -12,7 +12,7 @@ export const remainingOffsetShare = (timeShare: number): number => 1 - MathUtils
  * difference in speed (slope 1). At the end it is gone and no longer changes (value, slope and curvature 0).
  */
 export function offsetShareFromSpeedDifference(timeShare: number): number {
-  if (timeShare < 0) return timeShare; // the same slope as at the beginning
+  if (timeShare < 0) return timeShare; // extends the curve as a straight line
   if (timeShare > 1) return 0;
   return timeShare - 6 * timeShare ** 3 + 8 * timeShare ** 4 - 3 * timeShare ** 5;
 }

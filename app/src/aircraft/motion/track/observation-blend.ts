@@ -23,8 +23,8 @@ export type GroundObservationJoin = {
   /** Render time of the last frame. */
   lastTime: number;
   /**
-   * Whether the report will be outdated before the blend could end. If so, the aircraft is drawn at its reported
-   * position at once.
+   * Whether the aircraft is drawn at its reported position at once, because the report will be outdated before a blend
+   * could end.
    */
   unaligned: boolean;
 };
@@ -34,7 +34,7 @@ const BLEND = {
   maxResidualSpeed: 8.3, // m/s
   maxResidualYawRate: 0.35, // rad/s
   maxStepSeconds: 0.1,
-  peakSlope: 1.875, // steepest slope of the blend curve
+  peakSlope: 1.875, // steepest slope of the blend curve, `smootherstep`
 };
 const CURRENT_S = { standing: 60, moving: OBSERVATION_DISPLAY_DELAY + 16 };
 const STANDING_KMH = 4;

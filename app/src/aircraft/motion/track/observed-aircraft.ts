@@ -55,7 +55,7 @@ export type ObservationTrack = {
   feedOutageS?: number;
   /** The pose that was drawn last. */
   renderState?: AircraftPose;
-  /** A copy of the track's last pose, from which blends start. The record is reused. */
+  /** The last pose from the reports or a simulation, from which blends start. Each frame overwrites this object. */
   motionOutput?: AircraftPose;
   /** Render time of `motionOutput`. */
   motionTime?: number;

@@ -41,20 +41,19 @@ const BLEND = {
   // Maximum distance of a blend for an aircraft that was drawn at a wrong position, that waited, or that was not
   // reported for a while. From farther away, it jumps.
   maxFromWrongPositionM: 300,
-  // Maximum distance of a blend for a flying aircraft that the prediction had slowed down, because reports were
-  // missing.
+  // Maximum distance of a blend for an aircraft that was slowed down in the air, because reports were missing.
   maxAfterSlowingM: 40,
   negligibleM: 0.3, // a report that moves the track by less does not restart a running blend
   // no blend begins if the position differs by less than `negligibleM`, and the velocity by less than this
   negligibleMps: 1,
-  // A running blend is kept while the velocity that it expects differs by less than this from the velocity at which the
-  // aircraft was last drawn. In turns, they always differ a little.
+  // If the aircraft was drawn at another velocity than the running blend had planned, a new blend begins. Smaller
+  // differences than this are normal in turns.
   maxSpeedErrorMps: 3,
   minSeconds: 4,
   minCorrectionMps: 8.3,
-  correctionShare: 0.35, // of the aircraft's own speed
+  correctionShare: 0.35, // maximum speed of a correction, as a share of the aircraft's own speed
   maxClimbMps: 5, // up or down, in addition to the aircraft's own climb
-  peakSlope: 1.875, // steepest slope of the blend curve
+  peakSlope: 1.875, // steepest slope of the blend curve, `smootherstep`
   velocitySpanS: 0.05, // interval in which the track's own velocity is measured
 };
 const reusedLaterPose = createAircraftPose();
@@ -160,8 +159,8 @@ function mustPointAlongTrack({ heading, track, on_ground, speed_kmh }: Observati
 }
 
 /**
- * Returns the pose between two reports on a straight line, without filtering, or null without reports. Fills and
- * returns `into`, so that frames can reuse a record.
+ * Returns the pose at `time`, interpolated linearly between the reports before and after it, even if these are
+ * implausible. Returns null without reports. Fills and returns `into`, so that frames can reuse a record.
  */
 export function interpolatedPose(
   track: Pick<ObservationTrack, 'history'>,
@@ -535,7 +534,7 @@ function findNewTrackStart(
   return wasKnownInLastFrame ? null : newTrackAt;
 }
 
-/** Returns when the last new track began, at or before `time`, or null if there was none. */
+/** Returns the time of the last report up to `time` at which a new track began, or null if there was none. */
 function lastNewTrackStart(accepted: readonly AcceptedEntry[], time: number): number | null {
   for (let index = accepted.length - 1; index >= 0; index -= 1) {
     const { reacquired, sample } = accepted[index];
@@ -561,8 +560,8 @@ function maxDistanceWithoutJump(
   const wasHeldAtLastReport = previousPose.waiting || lastDrawn?.lastObserved;
   const wasPositionWrong = isRevised || wasHeldAtLastReport;
   if (wasPositionWrong) return BLEND.maxFromWrongPositionM;
-  // A single new report near the track is only a correction, so the aircraft glides there from any distance. Otherwise,
-  // it may really have moved far.
+  // A single new report that continues the track only corrects the position, so the aircraft glides there from any
+  // distance. After several new reports, or on a new track, it may really have moved far.
   const { reacquired: hasNewTrack } = accepted[accepted.length - 1];
   const isOnlyCorrection = !hasNewTrack && !hasSeveralNewReports(accepted, motionStamp);
   return isOnlyCorrection ? Infinity : BLEND.maxOffsetM;
@@ -580,7 +579,7 @@ function copyPositionAndAttitude(source: AircraftPose, target: AircraftPose): vo
   target.yaw = source.yaw;
   target.pitch = source.pitch;
   target.roll = source.roll;
-  target.ground = source.ground; // otherwise the aircraft would drop to the ground
+  target.ground = source.ground; // must fit the copied height, or the aircraft would be put on the ground
 }
 
 /**
@@ -665,8 +664,8 @@ function createBlend(
 }
 
 /**
- * Whether a running blend still matches the drawn position and speed, so that no new one is needed. Both speeds are
- * averages over the last two frames, because the blend's speed at this instant could differ a lot from such an average.
+ * Whether a running blend still matches the drawn position and speed, so that no new one is needed. The drawn speed is
+ * known only as an average between two frames, so the blend's speed is averaged, too.
  */
 function matchesDrawnMotion(
   blend: MotionJoin,

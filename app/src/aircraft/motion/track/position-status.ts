@@ -9,7 +9,7 @@ export type PositionStatus = {
   kind: 'last' | 'prediction' | 'observed' | 'model' | 'waiting';
   /** What the aircraft does, for labels and lists. */
   phase: string;
-  /** How the position is known, for badges. */
+  /** Short text for badges: whether the position was observed, predicted or simulated. */
   tag: string;
   simulation: boolean;
 };
@@ -41,7 +41,7 @@ const WAITING = '等待新觀測';
 const MOVING_KMH = 4;
 const CLIMB_FPM = 250;
 
-/** Returns the status. The first matching rule applies, and the first one is whether the position is outdated. */
+/** Returns the status. The first rule that matches applies, and a last known position precedes all else. */
 export function positionStatusOf(aircraft: StatusAircraft = {}, options: PositionStatusOptions = {}): PositionStatus {
   const pose = aircraft.renderState ?? {};
   const isPredicted = Boolean(pose.predicted || aircraft.predicted);
@@ -90,10 +90,7 @@ function isPositionSimulated(pose: Partial<AircraftPose>): boolean {
   return Boolean(isTakingOffOrLanding || isTaxiing);
 }
 
-/**
- * Returns the status of a simulated aircraft. `isTaxiing` tells that it is simulated on the ground. Otherwise, the pose
- * shows what is simulated.
- */
+/** Returns the status of a simulated aircraft. `isTaxiing` matters only if `pose` shows no take-off or landing. */
 function simulatedStatus(pose: Partial<AircraftPose>, isTaxiing = false): PositionStatus {
   const { phase, transitionKind } = pose;
   const createStatus = (defaultPhase: string, tag: string): PositionStatus => ({

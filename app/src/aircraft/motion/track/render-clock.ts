@@ -12,11 +12,11 @@ function advanceRenderClock(current: number | null | undefined, target: number, 
 
 type DelayedRenderClock = {
   /**
-   * Moves the clock on and returns the moment to draw. `target` is the present time, in seconds of the server's clock.
-   * `nowSeconds` comes from a steady clock, and only measures the time between calls.
+   * Moves the clock on, and returns the moment to draw, which follows `serverTime` (seconds) at the delay. `nowSeconds`
+   * comes from a steady clock, and only measures the time between calls.
    */
-  advance(target: number, nowSeconds: number): number;
-  /** Lets the next call start at its target, without catching up. */
+  advance(serverTime: number, nowSeconds: number): number;
+  /** Lets the next call return the delayed server time at once, without catching up. */
   reset(): void;
 };
 
@@ -24,10 +24,10 @@ export function createDelayedRenderClock(delay = OBSERVATION_DISPLAY_DELAY): Del
   let time: number | null = null;
   let previousSeconds: number | null = null;
   return {
-    advance(target, nowSeconds) {
+    advance(serverTime, nowSeconds) {
       const dt = previousSeconds === null ? 0 : Math.max(0, nowSeconds - previousSeconds);
       previousSeconds = nowSeconds;
-      time = advanceRenderClock(time, target - delay, dt);
+      time = advanceRenderClock(time, serverTime - delay, dt);
       return time;
     },
     reset() {

@@ -7,11 +7,11 @@ import { areContinuous, courseOf, speedOf } from './reports';
 // and after.
 
 export type Neighbours = {
-  /** The last good report before this one, repaired. */
+  /** The last accepted report before the one to repair, itself repaired. */
   before?: ObservationSample;
   /**
-   * The last report before this one that has speed and course, as received. If no earlier report has them, and the
-   * aircraft was first reported in the air, the first later report that has them.
+   * The last report before the one to repair that has speed and course, as received. If no earlier report has them, and
+   * the aircraft was first reported in the air, the first later report that has them.
    */
   lastReportWithVelocity?: ObservationSample;
   /** The next report, as received. */
@@ -47,8 +47,8 @@ function correctFalseLanding(sample: ObservationSample, { before, after }: Neigh
 }
 
 /**
- * `minMps` is the descent rate of a dive, twice that of any approach. Reported heights may be too high by `errorM`.
- * This is allowed for until another report confirms that the aircraft still flies.
+ * `minMps` is the lowest descent rate that counts as a dive: twice that of any approach. The reported height may be too
+ * high by `errorM`, unless the next report confirms that the aircraft still flies.
  */
 const DIVE = { minMps: 8, errorM: 60 };
 
@@ -78,7 +78,7 @@ const isOnGround = ({ on_ground, position }: ObservationSample): boolean =>
 const meanSpeedBetween = (earlier: ObservationSample, later: ObservationSample): number =>
   planDistance(earlier.position, later.position) / (later.observed_at - earlier.observed_at);
 
-const SPEED_TOLERANCE_MPS = 3; // maximum difference between a right speed and the one that the positions show
+const SPEED_TOLERANCE_MPS = 3; // a correct speed differs by less than this from the mean speed between the positions
 
 /**
  * Removes speed and course from a report on the ground if they are out of date. After a landing, some receivers keep

@@ -9,9 +9,9 @@ import { courseOf, MAX_GAP_S, speedOf } from './reports';
 // reports is searched. Reports that are not on it are called strays.
 
 /**
- * How much a report that does not fit lowers the score of a path at most: by half of the path's score before it, within
- * limits. If such jumps were cheaper, a path that jumps to the newest report would always beat one that leaves this
- * report out as an error.
+ * The most by which a report that does not fit can lower the score of a path: `scoreShare` of that score, but at least
+ * `min` and at most `max`. If it were less, a path that jumps to a wrong newest report would always beat one that
+ * leaves this report out.
  */
 const MAX_MISFIT_COST = { min: 2, scoreShare: 1 / 2, max: 5 };
 
@@ -130,7 +130,7 @@ function distanceFromExpected(
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
   if (!to.on_ground) return Math.hypot(dx - expectedDx, dz - expectedDz);
   const minShare = from.on_ground ? 0 : MIN_SHARE_AFTER_LANDING;
-  // How much of the expected movement the aircraft has covered where it passes closest to the report
+  // Share of the expected movement after which the aircraft would be nearest to the reported position.
   const nearestShare = (dx * expectedDx + dz * expectedDz) / (expectedDx ** 2 + expectedDz ** 2 || 1);
   const coveredShare = MathUtils.clamp(nearestShare, minShare, 1);
   return Math.hypot(dx - coveredShare * expectedDx, dz - coveredShare * expectedDz);
