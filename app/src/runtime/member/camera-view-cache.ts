@@ -124,7 +124,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       writeAllOrNone([createSettingsRecord(settings)]);
       return;
     }
-    const viewRecords = areSettingsStored(settings) ? [] : createViewRecords(settings.views);
+    const haveSettingsChanged = !areSettingsStored(settings);
+    const viewRecords = haveSettingsChanged ? createViewRecords(settings.views) : [];
     writeAllOrNone([createCurrentOwnerRecord(settings), ...viewRecords, createSettingsRecord(settings)]);
   }
 

@@ -77,7 +77,8 @@ function listNamedGeometryIds(modelKey: string, index: VehicleGeometryIndex): [n
 function chooseBundleFor(modelKey: string): RegisteredBundle | undefined {
   const isApp = currentRuntime()?.native === true;
   const downloadedBundle = globalThis.airportVehicleGeometry;
-  if (!isApp || !downloadedBundle) return undefined;
+  const canUseStoredGeometries = isApp && downloadedBundle !== undefined;
+  if (!canUseStoredGeometries) return undefined;
   const builtInForThisModel = globalThis.airportAdditionalBundledVehicleGeometry?.[modelKey];
   const builtInForAllModels = globalThis.airportBundledVehicleGeometry;
   const hasModel = (bundle: RegisteredBundle | undefined) => Boolean(bundle?.index.models[modelKey]?.length);
