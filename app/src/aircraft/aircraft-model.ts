@@ -1,5 +1,5 @@
 import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
-import { loadNamedGeometries, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
+import { loadNamedGeometriesInSlices, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
 import { type SlicedBuild, withoutPauses } from '../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../scene/blocks/geometry/surface-geometry';
 import { updateMatricesOnlyWhenMoved } from '../scene/contracts/frozen-matrices';
@@ -179,7 +179,7 @@ function hasStoredGeometry(designator: string, family: AircraftFamily): boolean 
 function* loadStoredShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];
   if (isMilitary(profile) || !hasStoredGeometry(designator, family)) return undefined;
-  const surfaces = (yield* loadNamedGeometries(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
+  const surfaces = (yield* loadNamedGeometriesInSlices(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
   return surfaces.length ? { fuselageSections: fuselageSectionsFor(profile, family), surfaces } : undefined;
 }
 

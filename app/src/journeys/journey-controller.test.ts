@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ScheduleRow } from '../flights/schedule-payload';
 import { setPageVisible } from '../runtime/page/page-visibility.fixture';
-import { dispatchSchedule } from '../runtime/requests/live-responses';
+import { dispatchIfSchedule } from '../runtime/requests/live-responses';
 import type { AirportAppRuntime } from '../runtime/runtime-object';
 import { type JourneyView, noJourneys } from './journey-state';
 import { FLIGHT, openHomePage, trackOf } from './journeys.fixture';
@@ -222,10 +222,10 @@ test('keeps the code, direction and gate of a display row when a newer board arr
   };
   const ref = globalThis.airportAppRuntime!.rememberJourneyFlight!(listed, 'RCMQ', board('12:00', '4') as never);
   await page.click(`<div data-j-action="flight" data-ref="${ref}"></div>`);
-  dispatchSchedule(new URL('https://app.invalid/api/schedule?airport=RCMQ'), {
+  dispatchIfSchedule(new URL('https://app.invalid/api/schedule?airport=RCMQ'), {
     status: 200,
     data: board('12:01', '5'),
-  } as Parameters<typeof dispatchSchedule>[1]);
+  } as Parameters<typeof dispatchIfSchedule>[1]);
   await page.settle();
   expect(view().detail?.flight).toMatchObject({ airport: 'RCMQ', code: 'UO192', kind: 'arrival', gate: '5' });
 });

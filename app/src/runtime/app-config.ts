@@ -34,7 +34,7 @@ export type AppConfig = {
   rendererContracts: Record<string, string>;
   centralTransitContract?: number;
   centralTransitWebVersion?: string;
-  /** Address of other tiles for the street map, with the placeholders {z}, {x} and {y}. */
+  /** URL template of the tiles that the street map loads instead of its default ones, with {z}, {x} and {y}. */
   streetMapTiles?: string;
   vehicleAssets?: VehicleAssetsConfig;
   // Read by the native side only.

@@ -7,7 +7,7 @@ import { reverserKindFor, updateThrustReversers } from './reversers';
 /** Replaces the app's geometry store: the first model of each key is stored, and all others get its geometries. */
 const stored = vi.hoisted(() => new Map<string, BufferGeometry[]>());
 vi.mock('../../runtime/packages/vehicle-geometry', () => ({
-  *loadNamedGeometries() {
+  *loadNamedGeometriesInSlices() {
     yield;
     return [];
   },

@@ -101,9 +101,9 @@ export function createLocationSettings({
 }: LocationSettingsOptions = {}): LocationSettings {
   const listeners = new Set<(state: LocationSwitchState) => void>();
   let state: LocationSwitchState = { enabled: readStored(ENABLED_KEY) === 'true', busy: false, error: '' };
-  let requestNumber = 0; // Increases with each request. Results of older requests are ignored.
-  let pendingSwitchOn: Promise<boolean> | undefined;
-  let pendingRequest: Promise<{ confirmed: boolean; enabled: boolean }> | undefined;
+  let latestRequestNumber = 0; // Increases with each request. Results of older requests are ignored.
+  let pendingEnabling: Promise<boolean> | undefined;
+  let pendingConfirmation: Promise<{ confirmed: boolean; enabled: boolean }> | undefined;
 
   function updateState(next: Partial<LocationSwitchState>): void {
     const { enabled } = state;
@@ -114,18 +114,18 @@ export function createLocationSettings({
 
   /** Returns a function that tells whether another request has begun since this call. */
   function watchForNewerRequest(): () => boolean {
-    const numberBefore = requestNumber;
-    return () => requestNumber !== numberBefore;
+    const numberBefore = latestRequestNumber;
+    return () => latestRequestNumber !== numberBefore;
   }
 
-  function cancelPendingRequests(): void {
-    requestNumber += 1;
-    pendingSwitchOn = undefined;
-    pendingRequest = undefined;
+  function ignorePendingRequests(): void {
+    latestRequestNumber += 1;
+    pendingEnabling = undefined;
+    pendingConfirmation = undefined;
   }
 
   function switchOff(error = ''): void {
-    cancelPendingRequests();
+    ignorePendingRequests();
     updateState({ enabled: false, busy: false, error });
   }
 
@@ -151,8 +151,8 @@ export function createLocationSettings({
     );
   }
 
-  async function switchOnWithPermission(): Promise<boolean> {
-    requestNumber += 1;
+  async function enableTracking(): Promise<boolean> {
+    latestRequestNumber += 1;
     const isSuperseded = watchForNewerRequest();
     updateState({ busy: true, error: '' });
     try {
@@ -169,23 +169,23 @@ export function createLocationSettings({
       if (!isSuperseded()) switchOff(errorMessage(cause));
     }
     if (!isSuperseded()) {
-      pendingSwitchOn = undefined;
+      pendingEnabling = undefined;
       updateState({ busy: false });
     }
     return state.enabled;
   }
 
   async function ensureTracking(): Promise<boolean> {
-    if (pendingSwitchOn) return pendingSwitchOn;
+    if (pendingEnabling) return pendingEnabling;
     if (!state.enabled) {
-      pendingSwitchOn = switchOnWithPermission();
-      return pendingSwitchOn;
+      pendingEnabling = enableTracking();
+      return pendingEnabling;
     }
     await sendEnabledToPlugin(); // restarts the native session if it has ended
     return state.enabled;
   }
 
-  async function confirmAndEnable(): Promise<{ confirmed: boolean; enabled: boolean }> {
+  async function askUserAndEnable(): Promise<{ confirmed: boolean; enabled: boolean }> {
     const isSuperseded = watchForNewerRequest();
     try {
       const { confirmed } = await maps.confirmLocationTracking();
@@ -200,11 +200,11 @@ export function createLocationSettings({
 
   async function requestTracking(): Promise<{ confirmed: boolean; enabled: boolean }> {
     if (state.enabled) return { confirmed: true, enabled: await ensureTracking() };
-    if (pendingRequest) return pendingRequest;
-    const request = confirmAndEnable();
-    pendingRequest = request;
+    if (pendingConfirmation) return pendingConfirmation;
+    const request = askUserAndEnable();
+    pendingConfirmation = request;
     const result = await request;
-    if (pendingRequest === request) pendingRequest = undefined;
+    if (pendingConfirmation === request) pendingConfirmation = undefined;
     return result;
   }
 
@@ -235,9 +235,9 @@ export function createLocationSettings({
   }
 
   /**
-   * Compares the switch with the native tracking session. If the session has ended, for example while no page was open,
-   * switches tracking off. If it still runs, but no longer in the background, or if the page has just started, sends
-   * the switch's state to the plugin again. That restarts the session if tracking is on.
+   * Brings the switch and the native tracking session into line. Switches tracking off if the session has ended, for
+   * example while no page was open. Otherwise sends the switch's state to the plugin again if the page has just started
+   * or the session has lost its background mode. That restarts the session if tracking is on.
    */
   async function syncWithNativeSession({ isPageStart = false } = {}): Promise<void> {
     const isSuperseded = watchForNewerRequest();

@@ -81,8 +81,8 @@ export function createLocationTracker({
 }: LocationTrackerOptions) {
   let state: LocationState = { status: 'idle', active: false };
   let watchNumber = 0; // Increases with each watch. Callbacks of older watches are ignored.
-  let watch: number | undefined;
-  let staleTimer: unknown;
+  let watchId: number | undefined;
+  let expiryTimer: unknown;
 
   function setState(next: LocationState): void {
     state = next;
@@ -90,13 +90,13 @@ export function createLocationTracker({
   }
 
   /** Cancels the timer that marks the shown fix as stale. */
-  const cancelStaleTimer = () => cancel(staleTimer as never);
+  const cancelExpiryTimer = () => cancel(expiryTimer as never);
 
   function endWatch(): void {
     watchNumber += 1;
-    if (watch !== undefined) geolocation?.clearWatch(watch);
-    watch = undefined;
-    cancelStaleTimer();
+    if (watchId !== undefined) geolocation?.clearWatch(watchId);
+    watchId = undefined;
+    cancelExpiryTimer();
   }
 
   function start(): void {
@@ -119,7 +119,7 @@ export function createLocationTracker({
       },
       WATCH_OPTIONS,
     );
-    if (isCurrentWatch()) watch = id;
+    if (isCurrentWatch()) watchId = id;
     else geolocation.clearWatch(id); // a callback has already ended this watch
   }
 
@@ -137,13 +137,13 @@ export function createLocationTracker({
   }
 
   function showFix(fix: TrackerFix, point: [number, number]): void {
-    cancelStaleTimer();
+    cancelExpiryTimer();
     const msUntilStale = fix.timestamp + MAX_FIX_AGE_MS - now();
     if (msUntilStale <= 0) {
       setState({ status: 'stale', active: true, fix, point });
       return;
     }
-    staleTimer = schedule(() => setState({ ...state, status: 'stale', waiting: false }), msUntilStale);
+    expiryTimer = schedule(() => setState({ ...state, status: 'stale', waiting: false }), msUntilStale);
     const [x, z] = point;
     const isInside = x >= minX && x <= maxX && z >= minZ && z <= maxZ;
     setState({ status: isInside ? 'inside' : 'outside', active: true, fix, point });
@@ -157,7 +157,7 @@ export function createLocationTracker({
       return;
     }
     if (isDenied) endWatch();
-    cancelStaleTimer();
+    cancelExpiryTimer();
     setState({ status: STATUS_OF_FAILURE[code] ?? 'unavailable', active: !isDenied });
   }
 

@@ -27,7 +27,7 @@ export function startAccountProfileSync({
   let hasUnsentEdits = false;
   let editCount = 0;
   let pendingUpload: Promise<void> | undefined;
-  let isApplyingProfile = false;
+  let isStoringAccountProfile = false;
   let uploadTimer: ReturnType<typeof setTimeout> | undefined;
 
   const publishStatus = (text: string) =>
@@ -38,12 +38,12 @@ export function startAccountProfileSync({
     uploadTimer = setTimeout(() => void flush(), delayMs);
   }
 
-  function applyProfile(): void {
-    isApplyingProfile = true;
+  function storeAccountProfile(): void {
+    isStoringAccountProfile = true;
     try {
       writeMemberProfile(asRecord(accountSettings.settings['profile']), storage, events);
     } finally {
-      isApplyingProfile = false;
+      isStoringAccountProfile = false;
     }
   }
 
@@ -59,7 +59,7 @@ export function startAccountProfileSync({
     }
     if (hasAccountChanged || hasNewSettings) {
       accountSettings = received;
-      if (!hasUnsentEdits) applyProfile();
+      if (!hasUnsentEdits) storeAccountProfile();
     }
     if (hasUnsentEdits) scheduleUpload(UPLOAD_DELAY_MS);
   }
@@ -78,7 +78,7 @@ export function startAccountProfileSync({
       const wasEditedMeanwhile = editCount !== uploadedEditCount;
       hasUnsentEdits = wasEditedMeanwhile && !isConflict;
       if (isConflict) {
-        applyProfile();
+        storeAccountProfile();
         publishStatus('已套用帳號最新個人資料，請確認後再儲存。');
       } else {
         publishStatus('個人資料已同步至會員。');
@@ -106,7 +106,7 @@ export function startAccountProfileSync({
   events.addEventListener(
     'airport-member-profile-changed',
     () => {
-      if (isApplyingProfile || !account) return;
+      if (isStoringAccountProfile || !account) return;
       hasUnsentEdits = true;
       editCount++;
       scheduleUpload(UPLOAD_DELAY_MS);

@@ -12,7 +12,7 @@ import {
 } from './synced-settings';
 import { createUploadHistory } from './upload-history';
 
-const SYNC_STATE_KEY = 'airport-app-camera-owner-v1';
+const CURRENT_OWNER_KEY = 'airport-app-camera-owner-v1';
 const SETTINGS_KEY_PREFIX = 'airport-app-camera-cache-v1:';
 
 /** The user whose settings are stored: the email of a member, or `GUEST` for users without an account. */
@@ -29,8 +29,8 @@ type DeviceSettings = SyncState & SyncedSettings;
 type StorageRecord = readonly [key: string, text: string];
 
 /**
- * Stores the synced settings of each owner on this device: camera views, display mode and sounds. The views of the
- * current owner are also stored for each airport, where the pages read and write them. Nothing is cached in memory,
+ * Stores the synced settings of each owner on this device: camera views, display mode and sounds. The current owner's
+ * views are also copied to one record per airport, which the airport pages read and write. Nothing is cached in memory,
  * because any window of the app may switch the owner. Functions that write throw the errors of the storage.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
@@ -41,9 +41,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   /**
    * Returns the current owner, the settings version of that owner's last sync, and whether there are unsent changes.
    */
-  const readSyncState = (): SyncState => parseSyncState(readStoredJson(SYNC_STATE_KEY, storage));
+  const readCurrentOwnerState = (): SyncState => parseSyncState(readStoredJson(CURRENT_OWNER_KEY, storage));
 
-  /** Returns the current owner's views of all airports, from the records that the pages use. */
+  /** Returns the current owner's saved views for all airports, from the records that the airport pages use. */
   function readCurrentOwnerViews(): CameraViews {
     const stored = AIRPORT_CODES.map((airport) => [airport, readStoredJson(cameraPresetsKey(airport), storage) ?? []]);
     return sanitizeCameraViews(Object.fromEntries(stored));
@@ -59,12 +59,12 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    * views, which are also stored separately.
    */
   function readCurrentOwnerSettings(): DeviceSettings {
-    const syncState = readSyncState();
+    const syncState = readCurrentOwnerState();
     return readSettingsRecord(syncState.owner) ?? { ...syncState, views: readCurrentOwnerViews() };
   }
 
   const readDeviceSettings = (owner: Owner): DeviceSettings | undefined =>
-    owner === readSyncState().owner ? readCurrentOwnerSettings() : readSettingsRecord(owner);
+    owner === readCurrentOwnerState().owner ? readCurrentOwnerSettings() : readSettingsRecord(owner);
 
   const versionOf = (owner: Owner): number => readDeviceSettings(owner)?.version ?? 0;
 
@@ -98,7 +98,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   }
 
   /** Whether this device already has the same views, display mode and sounds for the owner. */
-  function areAlreadyStored(settings: DeviceSettings): boolean {
+  function areSettingsStored(settings: DeviceSettings): boolean {
     const stored = readDeviceSettings(settings.owner);
     return stored !== undefined && serializeSyncedSettings(stored) === serializeSyncedSettings(settings);
   }
@@ -107,32 +107,33 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    * Makes another owner the current one, and stores that owner's settings. Writes the owner first, so that no other
    * window attributes the new views to the previous owner.
    */
-  const switchOwner = (settings: DeviceSettings): void =>
+  const storeAsCurrentOwner = (settings: DeviceSettings): void =>
     writeAllOrNone([
-      createSyncStateRecord(settings),
+      createCurrentOwnerRecord(settings),
       ...createViewRecords(settings.views),
       createSettingsRecord(settings),
     ]);
 
   /**
-   * Stores an owner's settings. For the current owner, also updates the records that the pages read, but not with
-   * unchanged views, because the user may be changing them in another window.
+   * Stores an owner's settings. For the current owner, also updates the records that the pages read. Leaves out the
+   * views if nothing has changed, because the user may be changing them in another window.
    */
   function storeSettings(settings: DeviceSettings): void {
-    const isCurrentOwner = settings.owner === readSyncState().owner;
+    const isCurrentOwner = settings.owner === readCurrentOwnerState().owner;
     if (!isCurrentOwner) {
       writeAllOrNone([createSettingsRecord(settings)]);
       return;
     }
-    const viewRecords = areAlreadyStored(settings) ? [] : createViewRecords(settings.views);
-    writeAllOrNone([createSyncStateRecord(settings), ...viewRecords, createSettingsRecord(settings)]);
+    const haveSettingsChanged = !areSettingsStored(settings);
+    const viewRecords = haveSettingsChanged ? createViewRecords(settings.views) : [];
+    writeAllOrNone([createCurrentOwnerRecord(settings), ...viewRecords, createSettingsRecord(settings)]);
   }
 
   // ── Settings of the account ──
 
   /**
-   * Returns the synced settings of an account. If the account has no views yet, adds the member's views on this device
-   * or, without any, those of the guest.
+   * Returns the synced settings of an account. If the account has no views yet, adds the member's views from this
+   * device. If this device has no settings of the member, adds the guest's views.
    */
   function withLocalViewsIfNone(settings: MemberSettings, deviceSettings: DeviceSettings | undefined): SyncedSettings {
     const accountSettings = normalizeSyncedSettings(settings);
@@ -146,9 +147,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    * - if the device has already seen a newer version of the account, or
    * - if the device has changes to upload and no other device has changed the account since the last sync.
    *
-   * A response with a lower version than the device knows is normally outdated, and the device keeps the higher
-   * version. There is one exception: `versionAtUpload` is the version that the device knew when it sent an upload. If
-   * the response to that upload has a lower one, the account was reset, and the device adopts the lower version.
+   * A response with a lower version than the device knows is normally outdated, so the device keeps its version. But
+   * the response to an upload was written after the upload was sent. If its version is lower than `versionAtUpload`,
+   * which the device knew when it sent the upload, the account was reset, and the device adopts the lower version.
    */
   function mergeWithAccount(
     owner: string,
@@ -182,7 +183,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   return {
     /** Email of the member whose views the pages show, or undefined for the guest. */
     get owner() {
-      return readSyncState().owner;
+      return readCurrentOwnerState().owner;
     },
     /** Whether the current owner has changes that are not uploaded yet. */
     get dirty() {
@@ -199,7 +200,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       const previous = readCurrentOwnerSettings();
       const settings = { ...previous, ...changes, hasUnsentChanges: previous.owner !== GUEST };
       // This record fits even if the storage is full, because it is not longer than before.
-      storage().setItem(...createSyncStateRecord(settings));
+      storage().setItem(...createCurrentOwnerRecord(settings));
       try {
         storage().setItem(...createSettingsRecord(settings));
       } catch (error) {
@@ -222,12 +223,12 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       // The previous owner's record may be missing, because the storage was full when it was last written.
       writeAllOrNone([createSettingsRecord(previous)]);
       if (next.owner === previous.owner) storeSettings(next);
-      else switchOwner(next);
+      else storeAsCurrentOwner(next);
       return next.hasUnsentChanges;
     },
     /**
-     * Call before an upload, with its settings and the account's version that the device knows. Later responses are
-     * compared with it, to find out whether another device has changed the account.
+     * Call before an upload, with the uploaded settings and the latest version of the account's settings that this
+     * device knows. Later responses are compared with this record, to find out whether another device has changed them.
      */
     recordUpload: uploadHistory.add,
     /**
@@ -236,15 +237,15 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
      */
     accepted(owner: string, settings: MemberSettings, version: number, versionAtUpload: number): boolean {
       const merged = mergeWithAccount(owner, settings, version, versionAtUpload);
-      const areNew = !areAlreadyStored(merged);
+      const areNew = !areSettingsStored(merged);
       storeSettings(merged);
       return areNew;
     },
   };
 }
 
-const createSyncStateRecord = ({ owner, version, hasUnsentChanges }: SyncState): StorageRecord => [
-  SYNC_STATE_KEY,
+const createCurrentOwnerRecord = ({ owner, version, hasUnsentChanges }: SyncState): StorageRecord => [
+  CURRENT_OWNER_KEY,
   JSON.stringify({ owner, version, dirty: hasUnsentChanges }),
 ];
 
@@ -266,7 +267,7 @@ function parseSyncState(stored: unknown): SyncState {
 
 const hasViews = (settings: MemberSettings): boolean => isRecord(settings['views']);
 
-/** Returns the device's settings, with those that it lacks from the account. */
+/** Returns the device's settings. Those that are missing there are taken from the account. */
 const preferDeviceSettings = (deviceSettings: SyncedSettings, accountSettings: SyncedSettings): SyncedSettings => ({
   views: deviceSettings.views,
   mode: deviceSettings.mode ?? accountSettings.mode,

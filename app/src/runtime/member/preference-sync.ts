@@ -171,8 +171,8 @@ export function startMemberPreferenceSync({
       const settings = collectSettingsToUpload();
       const versionAtUpload = cache.versionOf(owner);
       cache.recordUpload(owner, settings, versionAtUpload);
-      // `settings` were merged from this page's last response and from this device's storage, which may have different
-      // versions. With the lower one, the service notices every change by another device that one of them lacks.
+      // `settings` combines this page's last response with this device's storage, and one of the two may be older. With
+      // the older version, the service reports a conflict if another device has changed the account since then.
       const baseVersion = Math.min(accountSettings.version, versionAtUpload);
       const response = await client.request('/preferences', { settings, version: baseVersion }, 'PUT');
       const { received, isConflict } = parseUploadResponse(response);
@@ -193,8 +193,8 @@ export function startMemberPreferenceSync({
   }
 
   /**
-   * Takes each setting from this device's storage. If it is missing there, takes the one that the page uses now, and
-   * otherwise the last one received from the account.
+   * For each setting, takes the first value that exists: the one stored on this device, the one that the page uses now,
+   * or the last one received from the account.
    */
   function collectSettingsToUpload(): MemberSettings {
     const { settings } = accountSettings;
@@ -236,7 +236,7 @@ export function startMemberPreferenceSync({
   const storeNameAndPicture = ({ profile }: MemberSettings) => writeMemberProfile(asRecord(profile), storage, events);
 
   function switchAccount(email: string | undefined): void {
-    publishDataOwner(email ?? GUEST_ID, { isFirst: !isAccountKnown });
+    publishOwner(email ?? GUEST_ID, { isFirst: !isAccountKnown });
     isAccountKnown = true;
     account = email;
     accountSettings = NO_SETTINGS;
@@ -308,8 +308,8 @@ export function startMemberPreferenceSync({
   const offlineNote = () =>
     cache.owner ? '目前離線，使用此裝置已保存的帳號視角。' : '會員服務暫時不可用，訪客視角保存在此裝置。';
 
-  /** Publishes for which user trips, reminders and guidance store their data: a member's email address, or "guest". */
-  function publishDataOwner(ownerId: string, { isFirst }: { isFirst: boolean }): void {
+  /** Announces whose trips, reminders and guidance the app now stores: a member's (by email address) or "guest". */
+  function publishOwner(ownerId: string, { isFirst }: { isFirst: boolean }): void {
     writeStored(OWNER_ID_KEY, ownerId, session);
     setRuntimeOwner(ownerId);
     const detail = { owner: ownerId, scope: ownerId, initial: isFirst }; // listeners read `owner` or `scope`

@@ -3,10 +3,10 @@ import { readStoredJson, writeStored } from '../settings/storage';
 import type { MemberSettings } from './settings';
 import { serializeSyncedSettings } from './synced-settings';
 
-/** One is not enough: if responses were lost, the account may have accepted any of the last uploads. */
+/** More than the last upload is stored: if responses were lost, the account may have accepted any of these. */
 const MAX_UPLOADS = 8;
 
-/** `text` has the uploaded settings. `version` is the version of the account's settings that the device knew. */
+/** `text` is the uploaded settings. `version` is the account's latest version that the device knew at the upload. */
 type Upload = { version: number; text: string };
 
 const storageKey = (owner: string) => `airport-app-sent-choices-v1:${encodeURIComponent(owner)}`;

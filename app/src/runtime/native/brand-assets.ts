@@ -69,7 +69,7 @@ const DOWNLOADED_PICTURE_PATH = /^\/media\/airlines\/([\da-f]{64})$/;
 const pendingPictures = new Map<string, Promise<string | undefined>>();
 
 /** Returns the local URL of a picture, or undefined if it is not on the device and is not downloaded either. */
-function findLocalPictureUrl(pictureHash: string, mayDownload: boolean): Promise<string | undefined> {
+function findOrDownloadPicture(pictureHash: string, mayDownload: boolean): Promise<string | undefined> {
   const pendingRequest = pendingPictures.get(pictureHash);
   if (pendingRequest) return pendingRequest;
   const request = BrandAssets.resolve({ hash: pictureHash, allowNetwork: mayDownload })
@@ -88,7 +88,7 @@ export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): 
   if (!ALLOWED_ORIGINS.includes(origin) || username || password || fragment) return undefined;
   if (APP_PICTURE_PATH.test(pathname)) return pathname;
   const pictureHash = DOWNLOADED_PICTURE_PATH.exec(pathname)?.[1];
-  return pictureHash && !search ? findLocalPictureUrl(pictureHash, allowNetwork && isLiveAllowed()) : undefined;
+  return pictureHash && !search ? findOrDownloadPicture(pictureHash, allowNetwork && isLiveAllowed()) : undefined;
 }
 
 // ── Brands with local pictures ──
@@ -102,7 +102,7 @@ const WITHOUT_PICTURES = { tail: null, paint: null, actual_tail: false, tail_pre
  * Replaces a brand whose `tail` picture cannot be loaded. Returns the cached brand if its `tail` can be loaded,
  * otherwise the one that comes with the app. Without either, returns the brand without pictures.
  */
-async function replaceBrandWithoutTail(
+async function replaceBrandMissingTailPicture(
   brand: AirlineBrand,
   cachedBrand: AirlineBrand | undefined,
 ): Promise<BrandWithPictures> {
@@ -125,19 +125,19 @@ async function prepareBrand(receivedBrand: AirlineBrand, cachedBrand: AirlineBra
   ]);
   const isTailMissing = receivedBrand.tail && !receivedTailUrl;
   const { brand, tailUrl, paintUrl }: BrandWithPictures = isTailMissing
-    ? await replaceBrandWithoutTail(receivedBrand, cachedBrand)
+    ? await replaceBrandMissingTailPicture(receivedBrand, cachedBrand)
     : { brand: receivedBrand, tailUrl: receivedTailUrl, paintUrl: receivedPaintUrl };
   const brandToShow: AirlineBrand = {
     ...brand,
     tail: tailUrl ?? null,
     paint: paintUrl ?? tailUrl ?? null,
-    ...(await findPictureOfRightSide(brand, cachedBrand, mayDownload)),
+    ...(await findRightTailPicture(brand, cachedBrand, mayDownload)),
   };
   return { brandToStore: brand, brandToShow };
 }
 
 /** Returns the local picture for the right side of the fin. If it is not available, uses that of the cached brand. */
-async function findPictureOfRightSide(
+async function findRightTailPicture(
   brand: AirlineBrand,
   cachedBrand: AirlineBrand | undefined,
   mayDownload: boolean,
@@ -152,8 +152,8 @@ async function findPictureOfRightSide(
 const WORKER_COUNT = 4;
 
 /**
- * Returns the brands with local URLs of their pictures. With `cache`, as for lists from the server, downloads missing
- * pictures and stores the list on the device.
+ * Returns the brands with local URLs of their pictures. Set `cache` for lists that come from the server: missing
+ * pictures are then downloaded, and the list is stored on the device.
  */
 async function resolveAirlineBrands(
   list: readonly unknown[],

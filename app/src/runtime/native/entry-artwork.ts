@@ -10,7 +10,7 @@ const AIRPORT_LOADING_SCREENS: ReadonlyMap<string, string> = new Map(
 export type EntryArtworkOptions = {
   document?: Document;
   /** Called when the user presses Back, with the token that was passed to `show`. */
-  onBack?: (attemptToken: string) => void;
+  onBack?: (entryToken: string) => void;
   isPortrait?: () => boolean;
 };
 
@@ -25,7 +25,7 @@ export function createAirportEntryArtwork({
   const pictureUrls = new Map<string, string>();
   const preloadedImages = new Map<string, HTMLImageElement>();
   let isDisposed = false;
-  let shownArtwork: { dialog: HTMLDialogElement; attemptToken: string } | null = null;
+  let shownArtwork: { dialog: HTMLDialogElement; entryToken: string } | null = null;
 
   function preloadImage(url: string): void {
     if (isDisposed || preloadedImages.has(url)) return;
@@ -65,8 +65,8 @@ export function createAirportEntryArtwork({
   }
 
   /** Closes the picture. With a token, only if it was shown with the same token. */
-  function hide(attemptToken?: string): void {
-    if (!shownArtwork || (attemptToken !== undefined && attemptToken !== shownArtwork.attemptToken)) return;
+  function hide(entryToken?: string): void {
+    if (!shownArtwork || (entryToken !== undefined && entryToken !== shownArtwork.entryToken)) return;
     const { dialog } = shownArtwork;
     shownArtwork = null;
     dialog.close();
@@ -74,7 +74,7 @@ export function createAirportEntryArtwork({
   }
 
   /** Shows an airport's loading picture. The token identifies this attempt to open the airport. */
-  function show(airport: string, attemptToken: string): void {
+  function show(airport: string, entryToken: string): void {
     const template = templates.get(airport);
     if (!template) throw new Error('不支援的機場。');
     hide();
@@ -87,13 +87,13 @@ export function createAirportEntryArtwork({
     dialog.querySelector('#loading-message')!.textContent = '正在準備機場地圖與資源…';
     dialog.addEventListener('cancel', (event) => {
       event.preventDefault();
-      onBack(attemptToken);
+      onBack(entryToken);
     });
-    if (!preloadedImages.get(pictureUrls.get(airport)!)?.naturalWidth)
-      fadeInLayer(dialog.querySelector(FIRST_LAYER_SELECTOR)!);
+    const isPictureLoaded = Boolean(preloadedImages.get(pictureUrls.get(airport)!)?.naturalWidth);
+    if (!isPictureLoaded) fadeInLayer(dialog.querySelector(FIRST_LAYER_SELECTOR)!);
     document.body.append(dialog);
     dialog.showModal();
-    shownArtwork = { dialog, attemptToken };
+    shownArtwork = { dialog, entryToken };
   }
 
   function dispose(): void {

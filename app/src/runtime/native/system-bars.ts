@@ -20,16 +20,16 @@ export function findBarBackgrounds(page: Document): BarBackgrounds {
   const loading = page.getElementById('loading');
   if (loading && !loading.hidden && !loading.classList.contains('done')) return { status: 'dark', navigation: 'dark' };
   const pageBackground = root.classList.contains('night') ? 'dark' : 'light';
-  const timeOfDay = timeOfDayBehindStatusBar(page);
-  if (!timeOfDay) return { status: pageBackground, navigation: pageBackground };
-  return { status: timeOfDay === 'day' ? 'light' : 'dark', navigation: pageBackground };
+  const lightingPhase = lightingPhaseBehindStatusBar(page);
+  if (!lightingPhase) return { status: pageBackground, navigation: pageBackground };
+  return { status: lightingPhase === 'day' ? 'light' : 'dark', navigation: pageBackground };
 }
 
 /**
- * Returns the time of day, such as "day" or "night", that the map or scene behind the status bar shows. Undefined if
- * neither is visible.
+ * Returns the lighting phase, such as "day" or "night", of the map or scene behind the status bar. Undefined if neither
+ * is visible.
  */
-function timeOfDayBehindStatusBar({ documentElement: { dataset }, body }: Document): string | undefined {
+function lightingPhaseBehindStatusBar({ documentElement: { dataset }, body }: Document): string | undefined {
   const isMapCovered = dataset['contextPage'] !== undefined || dataset['flightDetail'] !== undefined;
   const isMapVisible = dataset['homePage'] === 'map' && !isMapCovered;
   if (isMapVisible) return dataset['mapPhase'];

@@ -48,7 +48,7 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
     return response.json() as Promise<Body>;
   }
 
-  async function readAirport(): Promise<PackagedAirport> {
+  async function readCorrectedAirport(): Promise<PackagedAirport> {
     const context = { airport, rendererContract };
     const data = await readJson<PackagedAirport>('/api/airport');
     return patchPackagedAirport(patchKaohsiungGroundCapability(data, context), context);
@@ -60,14 +60,14 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
    * until the full response.
    */
   async function respondWithAirport(view: string | null, signal?: AbortSignal | null): Promise<Response> {
-    const request = (airportRequest ??= readAirport());
+    const request = (airportRequest ??= readCorrectedAirport());
     const forgetData = () => {
       if (airportRequest === request) airportRequest = undefined;
     };
     request.catch(forgetData);
     const data = await withNativeTimeout(() => request, signal);
-    const isFirstOfTwoRequests = view === 'core';
-    if (isFirstOfTwoRequests) return responseWithParsedBody({ ...data, context: [] });
+    const isFullDataRequestedNext = view === 'core';
+    if (isFullDataRequestedNext) return responseWithParsedBody({ ...data, context: [] });
     forgetData();
     return responseWithParsedBody(data);
   }

@@ -1,6 +1,6 @@
 import type { PlanPoint, Polyline } from '../../core/plan';
 
-/** SHA-256 digests of outdated metro networks, which the app replaces by its own. None is known yet. */
+/** SHA-256 digests of packaged metro networks that are outdated. The app uses its own instead. None is known yet. */
 export const OUTDATED_METRO_NETWORKS: ReadonlySet<string> = new Set();
 
 /** A building in older Songshan packages that does not exist in reality. */

@@ -29,16 +29,16 @@ const KAOHSIUNG_CAPABILITIES = { airport: 'RCKH', scene_builder: 'kaohsiung', sc
 const GROUND_TRAFFIC_CAPABILITIES = { observed_only: false, retain_last_seen: true };
 
 /** Switches the simulated ground traffic on in older packages of Kaohsiung, which show only reported aircraft. */
-export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
+export function patchKaohsiungGroundCapability<Data>(data: Data, installed: PackageContext): Data {
   const { meta, capabilities } = asRecord(data);
   const packagedCapabilities = asRecord(capabilities);
   const { ready } = packagedCapabilities;
   const readyParts = Array.isArray(ready) ? ready : [];
-  const isExpectedPackage =
-    isDataOfPackage(KAOHSIUNG_PACKAGE, meta, context) &&
+  const canBeCorrected =
+    isExpectedPackage(installed, meta, KAOHSIUNG_PACKAGE) &&
     hasKaohsiungCapabilities(packagedCapabilities) &&
     READY_IN_KAOHSIUNG.every((part) => readyParts.includes(part));
-  if (!isExpectedPackage) return data;
+  if (!canBeCorrected) return data;
 
   const hasGroundTraffic =
     readyParts.includes('ground') && matchesFields(packagedCapabilities, GROUND_TRAFFIC_CAPABILITIES);
@@ -53,29 +53,29 @@ const hasKaohsiungCapabilities = (capabilities: Fields): boolean =>
   capabilities['preview'] !== true &&
   (capabilities['schedule_time_basis'] ?? 'dated') === 'dated'; // "dated" is the default
 
-export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
-  correctConcourseA(dropSongshanFillBuilding(data, context), context);
+export const patchPackagedAirport = <Data>(data: Data, installed: PackageContext): Data =>
+  correctConcourseA(removeNonexistentSongshanBuilding(data, installed), installed);
 
 const SONGSHAN_PACKAGE: PackageContext = { airport: 'RCSS', rendererContract: 'airport-scene-v2' };
 
 /** Removes the building in older packages of Songshan that does not exist in reality. */
-function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
+function removeNonexistentSongshanBuilding<Data>(data: Data, installed: PackageContext): Data {
   const { meta, context: buildings, context_meta: buildingCounts } = asRecord(data);
-  if (!isDataOfPackage(SONGSHAN_PACKAGE, meta, context) || !Array.isArray(buildings)) return data;
+  if (!isExpectedPackage(installed, meta, SONGSHAN_PACKAGE) || !Array.isArray(buildings)) return data;
   const nonexistentBuilding = buildings.find((building) => matchesFields(asRecord(building), NONEXISTENT_BUILDING));
   if (!nonexistentBuilding) return data;
   const remainingBuildings = buildings.filter((building) => building !== nonexistentBuilding);
   const corrected = { ...data, context: remainingBuildings };
   if (!buildingCounts) return corrected;
-  const remainingCounts = countWithoutNonexistentBuilding(asRecord(buildingCounts), remainingBuildings.length);
+  const remainingCounts = subtractNonexistentBuilding(asRecord(buildingCounts), remainingBuildings.length);
   return { ...corrected, context_meta: remainingCounts };
 }
 
 /**
- * Returns the package's building counts after the nonexistent building was removed. It was one of the buildings that
- * fill a gap in the map around Beimen and Ximen. `beimen_ximen_fill` counts these separately, so it decreases, too.
+ * Returns the package's building counts without `NONEXISTENT_BUILDING`. `beimen_ximen_fill` counts the buildings that
+ * fill a gap in the map around Beimen and Ximen. The removed building was one of them, so this count decreases, too.
  */
-function countWithoutNonexistentBuilding(buildingCounts: Fields, remainingBuildingCount: number): Fields {
+function subtractNonexistentBuilding(buildingCounts: Fields, remainingBuildingCount: number): Fields {
   const remainingCounts = { ...buildingCounts, count: remainingBuildingCount };
   const gapFilling = asRecord(buildingCounts['beimen_ximen_fill']);
   const { count: countBefore } = gapFilling;
@@ -85,34 +85,35 @@ function countWithoutNonexistentBuilding(buildingCounts: Fields, remainingBuildi
 
 const TAOYUAN_PACKAGE: PackageContext = { airport: 'RCTP', rendererContract: 'airport-scene-v3' };
 
-function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
+function correctConcourseA<Data>(data: Data, installed: PackageContext): Data {
   const { meta, features } = asRecord(data);
-  if (!isDataOfPackage(TAOYUAN_PACKAGE, meta, context) || !Array.isArray(features)) return data;
+  if (!isExpectedPackage(installed, meta, TAOYUAN_PACKAGE) || !Array.isArray(features)) return data;
   const concourse = features.find((feature) => feature?.id === 'A' && feature.kind === 'concourse');
   const { points, center } = asRecord(concourse);
-  const isOutdated = isDeepEqual(points, OLD_CONCOURSE_A.points) && isDeepEqual(center, OLD_CONCOURSE_A.center);
+  const isOutdated =
+    isSameValueOrList(points, OLD_CONCOURSE_A.points) && isSameValueOrList(center, OLD_CONCOURSE_A.center);
   if (!isOutdated) return data;
   const corrected = { ...concourse, ...structuredClone(CONCOURSE_A) };
   return { ...data, features: features.map((feature) => (feature === concourse ? corrected : feature)) };
 }
 
 /** Whether the installed package is the expected one, and the data in it is for the same airport. */
-const isDataOfPackage = (expected: PackageContext, meta: unknown, installed: PackageContext): boolean =>
+const isExpectedPackage = (installed: PackageContext, meta: unknown, expected: PackageContext): boolean =>
   installed.airport === expected.airport &&
   installed.rendererContract === expected.rendererContract &&
   asRecord(meta)['icao'] === expected.airport;
 
 const matchesFields = (record: Fields, expected: Fields): boolean =>
-  Object.entries(expected).every(([key, value]) => isDeepEqual(record[key], value));
+  Object.entries(expected).every(([key, value]) => isSameValueOrList(record[key], value));
 
 /** Compares numbers, strings and nested lists of them. */
-function isDeepEqual(value: unknown, expected: unknown): boolean {
+function isSameValueOrList(value: unknown, expected: unknown): boolean {
   if (!Array.isArray(expected)) return value === expected;
   if (!Array.isArray(value) || value.length !== expected.length) return false;
-  return expected.every((item, i) => isDeepEqual(value[i], item));
+  return expected.every((item, i) => isSameValueOrList(value[i], item));
 }
 
-/** Returns compact JSON with sorted keys, so that equal networks have equal digests. */
+/** Returns compact JSON with sorted keys, so that the digest of a metro network does not depend on their order. */
 function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join()}]`;
   if (typeof value !== 'object' || value === null) return JSON.stringify(value);

@@ -5,8 +5,8 @@
  */
 export type Packing = {
   /**
-   * Bytes per difference: 2 for differences of up to 32767 steps, 3 for up to 8388607. For 16-bit integers, 2 are
-   * always enough, because packing and unpacking both calculate modulo 65536.
+   * Bytes per stored difference. 2 bytes hold up to 32767 steps of 1 / `stepsPerUnit`, 3 hold up to 8388607. For 16-bit
+   * integers, 2 are always enough: larger differences wrap around when packed, and back when unpacked.
    */
   width: 2 | 3;
   stepsPerUnit: number;
@@ -69,7 +69,7 @@ export function unpackNumbers(
   const stepSize = 1 / stepsPerUnit;
   let readIndex = 0;
   for (let component = 0; component < itemSize; component++) {
-    let value = 0; // in steps
+    let value = 0; // in steps of 1 / `stepsPerUnit`
     for (let index = component; index < count; index += itemSize, readIndex++) {
       const encoded =
         lowBytes[readIndex]! |

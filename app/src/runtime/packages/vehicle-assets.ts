@@ -19,7 +19,7 @@ declare global {
 
 const TUG_KEY = 'ground:牽引車';
 const BAGGAGE_TRAIN_KEY = 'ground:行李拖車';
-const VEHICLE_PACKAGE = 'VEHICLES'; // takes the place of an airport's code
+const VEHICLE_PACKAGE = 'VEHICLES'; // passed to the native plugin instead of an airport's code
 const INDEX_PATH = '/assets/vehicles/index';
 const GEOMETRY_PATH = '/assets/vehicles/geometry';
 
@@ -28,17 +28,16 @@ export function installVehicleGeometry(index: unknown, blob: ArrayBuffer, expect
 }
 
 /**
- * Registers geometries that come with the app. By default, they become the common bundle for all models. With
- * `additional`, the common bundle stays, but the models that this one contains use this one.
+ * Registers geometries that come with the app. By default, they replace the common bundle, which serves all models.
+ * With `additional`, only the models that this bundle contains use it, and the common bundle serves the others.
  */
 export function registerBundledVehicleGeometry(
   index: VehicleGeometryIndex,
   blob: ArrayBuffer,
-  { additional = false }: { additional?: boolean } = {},
+  { additional: isForItsModelsOnly = false }: { additional?: boolean } = {},
 ): void {
-  const appRevision = index.engineRevision; // a bundle that comes with the app always matches it
-  const bundle = readBundle(index, blob, appRevision);
-  if (!additional) {
+  const bundle = readBundle(index, blob, index.engineRevision); // any revision: the bundle comes with the app
+  if (!isForItsModelsOnly) {
     globalThis.airportBundledVehicleGeometry = bundle;
     return;
   }
@@ -55,7 +54,7 @@ export async function installVehicleAssets(
 ): Promise<void> {
   const expected = config.vehicleAssets;
   const isUnpublished = expected?.bytes === 0;
-  if (isUnpublished) return; // the models keep their own geometries
+  if (isUnpublished) return; // without the package, the models keep the geometries that the code builds
   const { compatible, packageVersion, resources } = await maps.vehicleAssets();
   if (!expected || !compatible || packageVersion !== expected.packageVersion)
     throw new Error('交通工具資源尚未下載完成，請返回下載。');
@@ -75,8 +74,8 @@ export async function installVehicleAssets(
 }
 
 /**
- * Registers the geometries that come with the app. Leaves out the tug, which always uses those of the vehicle package.
- * The baggage train has a bundle of its own, which replaces the one in `vehicles`.
+ * Registers the geometries that come with the app. Those of the baggage train are taken from `baggageTrain`, not from
+ * `vehicles`. The tug is left out, because it always uses the geometries of the downloaded vehicle package.
  */
 export function registerBuiltInVehicles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
   const { [TUG_KEY]: _tugOfVehiclePackage, ...modelsWithoutTug } = vehicles.index.models;

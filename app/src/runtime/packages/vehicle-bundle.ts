@@ -7,7 +7,7 @@ import { type Packing, unpackNumbers } from './packed-numbers';
 export type VehicleGeometryIndex = {
   contract: 'airport-vehicles-v1';
   engineRevision: string;
-  /** Size of the buffer with all numbers. */
+  /** Size in bytes of the buffer with the vertex data of all geometries. */
   binaryBytes: number;
   /** Size of the file if its numbers are packed, see `Packing`. They are then unpacked into the buffer. */
   packedBytes?: number;
@@ -61,7 +61,7 @@ export function readBundle(source: unknown, file: ArrayBuffer, expectedRevision:
     (index.packedBytes ?? index.binaryBytes) === file.byteLength &&
     index.binaryBytes <= MAX_BYTES;
   if (!isCompatible) throw new Error('交通工具資源版本不相容，請更新下載資料。');
-  if (!isObjectWithAtMost(MAX_MODELS, index.models) || !isObjectWithAtMost(MAX_GEOMETRIES, index.geometries))
+  if (!isObjectWithMaxKeys(index.models, MAX_MODELS) || !isObjectWithMaxKeys(index.geometries, MAX_GEOMETRIES))
     throw new Error('交通工具資源格式不正確。');
   assertGeometriesComplete(index, file.byteLength);
   return index.packedBytes === undefined ? createPlainBundle(index, file) : createPackedBundle(index, file);
@@ -70,7 +70,8 @@ export function readBundle(source: unknown, file: ArrayBuffer, expectedRevision:
 function assertGeometriesComplete(index: VehicleGeometryIndex, fileSize: number) {
   const { geometries, binaryBytes: bufferSize, packedBytes } = index;
   const isPacked = packedBytes !== undefined;
-  const isValid = (view: StoredView) => isInBuffer(view, bufferSize) && (!isPacked || isInPackedFile(view, fileSize));
+  const isValid = (view: StoredView) =>
+    isValidView(view, bufferSize) && (!isPacked || isValidPackedView(view, fileSize));
   for (const { attributes, index: vertexOrder } of Object.values(geometries)) {
     if (!attributes?.['position']) throw new Error('交通工具缺少外型資料。');
     const views = Object.values(attributes);
@@ -87,8 +88,8 @@ const createPlainBundle = (index: VehicleGeometryIndex, blob: ArrayBuffer): Regi
 
 /** Unpacks each geometry when it is first read, because an airport shows only some of the vehicles. */
 function createPackedBundle(index: VehicleGeometryIndex, packedFile: ArrayBuffer): RegisteredBundle {
-  const emptyBuffer = new ArrayBuffer(index.binaryBytes);
-  const unpackedBundle = createPlainBundle(index, emptyBuffer);
+  const unpackedBuffer = new ArrayBuffer(index.binaryBytes);
+  const unpackedBundle = createPlainBundle(index, unpackedBuffer);
   const unpackedOffsets = new Set<number>();
   return {
     ...unpackedBundle,
@@ -105,10 +106,10 @@ function createPackedBundle(index: VehicleGeometryIndex, packedFile: ArrayBuffer
   };
 }
 
-const isObjectWithAtMost = (maxKeys: number, value: unknown): boolean =>
+const isObjectWithMaxKeys = (value: unknown, maxKeys: number): boolean =>
   typeof value === 'object' && value !== null && Object.keys(value).length <= maxKeys;
 
-function isInBuffer({ type, offset, length, itemSize }: StoredView, bufferSize: number): boolean {
+function isValidView({ type, offset, length, itemSize }: StoredView, bufferSize: number): boolean {
   if (!Object.hasOwn(VIEW_TYPES, type)) return false;
   const { BYTES_PER_ELEMENT: bytesPerNumber } = VIEW_TYPES[type];
   const isAligned = Number.isSafeInteger(offset) && offset >= 0 && offset % bytesPerNumber === 0;
@@ -116,7 +117,7 @@ function isInBuffer({ type, offset, length, itemSize }: StoredView, bufferSize: 
   return isAligned && isWithinBuffer && Number.isInteger(itemSize) && itemSize >= 1 && itemSize <= 4;
 }
 
-function isInPackedFile({ length, packed }: StoredView, fileSize: number): boolean {
+function isValidPackedView({ length, packed }: StoredView, fileSize: number): boolean {
   if (!packed) return false;
   const { offset, width: bytesPerNumber, stepsPerUnit } = packed;
   const isWithinFile = Number.isSafeInteger(offset) && offset >= 0 && offset + length * bytesPerNumber <= fileSize;

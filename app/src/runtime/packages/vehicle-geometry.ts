@@ -22,7 +22,7 @@ export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(mo
     ? model.map((_, i) => holderOfListEntry(model, i))
     : collectReplaceableMeshes(model);
   globalThis.airportVehicleAssetCapture?.(modelKey, meshes);
-  const bundle = findBundleFor(modelKey);
+  const bundle = chooseBundleFor(modelKey);
   if (bundle) replaceGeometries(meshes, modelKey, bundle);
   return model;
 }
@@ -47,23 +47,23 @@ function replaceGeometries(meshes: readonly GeometryHolder[], modelKey: string, 
  * empty list if any of them is missing, or if the page does not run in the app. Can be paused after each geometry,
  * because creating all of them may take longer than a frame.
  */
-export function* loadNamedGeometries(
+export function* loadNamedGeometriesInSlices(
   modelKey: string,
 ): Generator<void, [name: string, geometry: BufferGeometry][], void> {
-  const bundle = findBundleFor(modelKey);
+  const bundle = chooseBundleFor(modelKey);
   if (!bundle) return [];
-  const surfaces = listNamedSurfaces(modelKey, bundle.index);
-  const areAllStored = surfaces.every(([, id]) => Object.hasOwn(bundle.index.geometries, id));
+  const geometryIds = listNamedGeometryIds(modelKey, bundle.index);
+  const areAllStored = geometryIds.every(([, id]) => Object.hasOwn(bundle.index.geometries, id));
   if (!areAllStored) return [];
   const loaded: [name: string, geometry: BufferGeometry][] = [];
-  for (const [name, id] of surfaces) {
+  for (const [name, id] of geometryIds) {
     loaded.push([name, getStoredGeometry(id, bundle)]);
     yield;
   }
   return loaded;
 }
 
-function listNamedSurfaces(modelKey: string, index: VehicleGeometryIndex): [name: string, geometryId: string][] {
+function listNamedGeometryIds(modelKey: string, index: VehicleGeometryIndex): [name: string, geometryId: string][] {
   const { surfaces = {}, models } = index;
   const meshIndexesByName = Object.hasOwn(surfaces, modelKey) ? surfaces[modelKey]! : {};
   const geometryIds = models[modelKey] ?? [];
@@ -74,10 +74,11 @@ function listNamedSurfaces(modelKey: string, index: VehicleGeometryIndex): [name
  * Returns the bundle from which a model's geometries are read. Bundles that come with the app win over the downloaded
  * vehicle package. Undefined outside the app, and until that package is installed.
  */
-function findBundleFor(modelKey: string): RegisteredBundle | undefined {
+function chooseBundleFor(modelKey: string): RegisteredBundle | undefined {
   const isApp = currentRuntime()?.native === true;
   const downloadedBundle = globalThis.airportVehicleGeometry;
-  if (!isApp || !downloadedBundle) return undefined;
+  const canUseStoredGeometries = isApp && downloadedBundle !== undefined;
+  if (!canUseStoredGeometries) return undefined;
   const builtInForThisModel = globalThis.airportAdditionalBundledVehicleGeometry?.[modelKey];
   const builtInForAllModels = globalThis.airportBundledVehicleGeometry;
   const hasModel = (bundle: RegisteredBundle | undefined) => Boolean(bundle?.index.models[modelKey]?.length);

@@ -14,7 +14,8 @@ const createEmptyBundle = (engineRevision: string, keys: readonly string[]): Enc
   data: '',
 });
 
-// `VEHICLE_BUNDLE` and `BAGGAGE_TRAIN_BUNDLE` have no geometries, so their models use those of the vehicle package.
+// Geometries in these two bundles would replace those of the downloaded vehicle package. Both bundles are empty, so all
+// models use that package.
 export const VEHICLE_BUNDLE = createEmptyBundle('android-signed-wheel-177', [
   'coach:road',
   'coach:apron',

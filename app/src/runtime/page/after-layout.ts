@@ -1,6 +1,6 @@
 /**
- * Reads positions without forcing an additional layout. Calls `readLayout` after each resize of the page, and in the
- * next frame after each `scheduleRead()`: once the browser has laid out that frame, and before it paints.
+ * Calls `readLayout` between the browser's layout and paint, when reading the positions of elements does not force
+ * another layout. Does so after each resize of the page, and in the next frame after `scheduleRead()`.
  */
 export function createLayoutReader(readLayout: () => void, { documentElement } = document, Observer = ResizeObserver) {
   const observer = new Observer(readLayout);

@@ -43,5 +43,5 @@ export function createDeviceClock(calendarNow = () => Date.now(), steadyNow = ()
   };
 }
 
-/** The page's own device clock, for measuring durations. For comparisons with server times use `pageNow`. */
+/** The clock for durations on this device. It is not set to the server's time: compare server times with `pageNow`. */
 export const deviceClock = createDeviceClock();

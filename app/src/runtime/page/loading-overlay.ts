@@ -17,7 +17,7 @@ async function decodeOrHide(image: HTMLImageElement | null): Promise<void> {
 const isScreenLeaving = (screen: HTMLElement) =>
   !screen.isConnected || screen.hidden || screen.classList.contains('is-leaving') || screen.classList.contains('done');
 
-/** Fades the loading picture in at once. Resolves when it has been painted, or after the timeout. */
+/** Starts to fade in the loading picture. Resolves when it has been painted, or after `timeout` milliseconds. */
 export async function waitForLoadingArt({
   document = globalThis.document,
   timeout = 1200,

@@ -65,18 +65,18 @@ function isLoadingMessage(element: Element): boolean {
 /** Class that makes an element look busy. */
 const LOADING_CLASS = 'app-skeleton-wait';
 /** Class of the elements whose `aria-busy` this module has set. It does not remove an `aria-busy` of other code. */
-const BUSY_SET_HERE_CLASS = 'app-skeleton-was-busy';
+const MARKED_BY_THIS_MODULE_CLASS = 'app-skeleton-was-busy';
 
 /** Sets `aria-busy` on an element if its text says that something is loading, and removes it afterwards. */
 function updateBusyState(status: Element): void {
   const { classList } = status;
   const isLoading = isLoadingMessage(status);
-  const isBusySetHere = classList.contains(BUSY_SET_HERE_CLASS);
-  if (isBusySetHere === isLoading) return;
+  const isMarkedByThisModule = classList.contains(MARKED_BY_THIS_MODULE_CLASS);
+  if (isMarkedByThisModule === isLoading) return;
   if (isLoading) status.setAttribute('aria-busy', 'true');
   else status.removeAttribute('aria-busy');
   classList.toggle(LOADING_CLASS, isLoading);
-  classList.toggle(BUSY_SET_HERE_CLASS, isLoading);
+  classList.toggle(MARKED_BY_THIS_MODULE_CLASS, isLoading);
 }
 
 /**

@@ -67,7 +67,7 @@ function watchContent(element: Element) {
 }
 
 /** If the node is a `<slot>`, returns the preserved element that belongs in its place. Otherwise returns undefined. */
-function findElementForSlot(node: Node, preserved: PreservedElements): Element | undefined {
+function findPreservedElementFor(node: Node, preserved: PreservedElements): Element | undefined {
   if (node.nodeName !== 'SLOT') return undefined;
   const slot = node as Element;
   return Object.entries(preserved).find(([attribute]) => slot.hasAttribute(attribute))?.[1];
@@ -84,7 +84,7 @@ function patchChildren(existing: Node, template: Node, preserved: PreservedEleme
   let cursor = existing.firstChild;
   for (const [index, templateChild] of template.childNodes.entries()) {
     const key = templateKeys[index]!;
-    const preservedElement = findElementForSlot(templateChild, preserved);
+    const preservedElement = findPreservedElementFor(templateChild, preserved);
     const reusedChild = preservedElement ?? findReusableChild(templateChild, key);
     if (!reusedChild) {
       existing.insertBefore(cloneWithFilledSlots(templateChild, preserved), cursor);
@@ -113,7 +113,7 @@ function cloneWithFilledSlots(template: Node, preserved: PreservedElements): Nod
   const node = template.cloneNode(true);
   if (preserved === NOTHING_PRESERVED || node.nodeType !== 1) return node;
   for (const slot of (node as Element).querySelectorAll('slot')) {
-    const preservedElement = findElementForSlot(slot, preserved);
+    const preservedElement = findPreservedElementFor(slot, preserved);
     if (preservedElement) slot.replaceWith(preservedElement);
   }
   return node;
@@ -129,14 +129,14 @@ function removeObsoleteChildren(
   templateKeys: ReadonlySet<string>,
   preserved: PreservedElements,
 ): void {
-  function isStillUsed(child: Node): boolean {
+  function isNeededByTemplate(child: Node): boolean {
     if (isPreserved(child, preserved))
-      return Array.from(template.childNodes).some((node) => findElementForSlot(node, preserved) === child);
+      return Array.from(template.childNodes).some((node) => findPreservedElementFor(node, preserved) === child);
     const key = keyOf(child);
-    const canBecomeAnyNode = key === '';
-    return canBecomeAnyNode || templateKeys.has(key);
+    const canBeChangedIntoAnyNode = key === '';
+    return canBeChangedIntoAnyNode || templateKeys.has(key);
   }
-  for (const child of [...existing.childNodes]) if (!isStillUsed(child)) existing.removeChild(child);
+  for (const child of [...existing.childNodes]) if (!isNeededByTemplate(child)) existing.removeChild(child);
 }
 
 /** Returns the first child for each key. */
@@ -176,7 +176,7 @@ function patchNode(existing: Node, template: Node, preserved: PreservedElements)
 }
 
 function patchAttributes(existing: Element, template: Element): void {
-  const keptAttributes = tailPictureAttributesToKeep(existing, template);
+  const keptAttributes = tailImageAttributesToKeep(existing, template);
   for (const name of existing.getAttributeNames())
     if (!template.hasAttribute(name) && !keptAttributes.includes(name)) existing.removeAttribute(name);
   for (const name of template.getAttributeNames()) {
@@ -188,13 +188,13 @@ function patchAttributes(existing: Element, template: Element): void {
 const NO_ATTRIBUTES: readonly string[] = [];
 
 /**
- * Returns the attributes of an airline's tail picture that an update must not overwrite. `observeTailArtwork` replaces
- * its `src` by a drawn fin, and stores the original URL in `data-tail-source`. The fin stays while the markup has the
- * same URL.
+ * Returns the attributes of an airline's tail image that an update must not change. `observeTailArtwork` replaces its
+ * `src` by that of a fin image, and keeps the original URL in `data-tail-source`. The fin image stays while the markup
+ * has the same URL. For a new URL, `observeTailArtwork` updates `data-tail-source` itself.
  */
-function tailPictureAttributesToKeep(image: Element, template: Element): readonly string[] {
-  const srcBeforeFin = image.classList.contains('tail-artwork') ? image.getAttribute('data-tail-source') : null;
-  if (srcBeforeFin === null) return NO_ATTRIBUTES;
-  const hasSamePicture = template.getAttribute('src') === srcBeforeFin;
-  return hasSamePicture ? ['src', 'data-tail-source'] : ['data-tail-source'];
+function tailImageAttributesToKeep(image: Element, template: Element): readonly string[] {
+  const tailUrl = image.classList.contains('tail-artwork') ? image.getAttribute('data-tail-source') : null;
+  if (tailUrl === null) return NO_ATTRIBUTES;
+  const hasSameTail = template.getAttribute('src') === tailUrl;
+  return hasSameTail ? ['src', 'data-tail-source'] : ['data-tail-source'];
 }

@@ -28,7 +28,7 @@ const CHILD_PAGES = {
 
 export type HomePageName = keyof typeof CHILD_PAGES;
 export type NavigationEntry = { page: HomePageName; child: string; scroll: number };
-/** The home page's state while an airport page is open. Only `page` and `child` are used here. */
+/** The state in which the user left the home page for an airport page. This module uses only `page` and `child`. */
 export type NavigationState = { page: string; child?: string; [field: string]: unknown };
 export type SceneReturnRecord = { airport: string; state: NavigationState; at: number; resume: boolean };
 
@@ -117,22 +117,23 @@ export function createNavigationMemory({
    * page's own button.
    */
   function takeSceneReturnState(): NavigationState | null {
-    const record = readSceneReturnRecord();
-    if (record?.resume !== true) return null;
+    const savedHomePage = readSceneReturnRecord();
+    const mustBeRestored = savedHomePage?.resume === true;
+    if (!mustBeRestored) return null;
     removeStored(SCENE_RETURN_KEY, storage);
-    return record.state;
+    return savedHomePage.state;
   }
 
-  const restoreStateOnNextVisit = (record: SceneReturnRecord) => storeHomePageState({ ...record, resume: true });
+  const markForRestore = (savedHomePage: SceneReturnRecord) => storeHomePageState({ ...savedHomePage, resume: true });
 
   /** Leaves an airport page. The home page opens as it was when the user left it. */
   function returnToHome(): void {
     const airport = pageAirport();
-    const record = readSceneReturnRecord();
-    const recordOfThisAirport = record?.airport === airport ? record : null;
-    if (recordOfThisAirport) restoreStateOnNextVisit(recordOfThisAirport);
+    const lastSaved = readSceneReturnRecord();
+    const savedHomePage = lastSaved?.airport === airport ? lastSaved : null;
+    if (savedHomePage) markForRestore(savedHomePage);
     if (airport) rememberAirportReturn(storage, airport, 'link', now()); // the map zooms out from this airport
-    location.replace(homeUrlFor(recordOfThisAirport?.state));
+    location.replace(homeUrlFor(savedHomePage?.state));
   }
 
   return { readSceneReturnRecord, openAirportScene, takeSceneReturnState, returnToHome };

@@ -85,7 +85,7 @@ export function createBusHandler({
       return await withNativeTimeout(getLivePayload, signal, { timeoutMs: MAX_LIVE_WAIT_MS });
     } catch (error) {
       if (isAbortError(error)) throw error;
-      return undefined; // timed out
+      return undefined; // after a timeout, because getLivePayload() itself never rejects
     }
   }
 

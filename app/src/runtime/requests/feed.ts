@@ -32,7 +32,7 @@ export type FeedOptions<Data> = {
    * Called after `onChange`.
    */
   nextRequestDelayMs?(): number | undefined;
-  /** Whether the data is needed now, by default while the page is visible. Otherwise no request is sent. */
+  /** While this returns false, no request is sent. By default, it returns whether the page is visible. */
   isNeeded?(): boolean;
   /** A request that takes longer is aborted. */
   timeoutMs?: number;
@@ -55,8 +55,8 @@ export type Feed<Data> = {
   readonly isRequesting: boolean;
   /**
    * True from when the page becomes visible again until `onChange` has handled the next response. Meanwhile the data is
-   * old, so do not remove aircraft and trains that it no longer covers. When the response arrives, move them to their
-   * new positions without an animation.
+   * out of date: keep aircraft and trains in the scene even if their data has expired. When the response arrives, move
+   * them to their new positions without an animation.
    */
   readonly isResuming: boolean;
   /**
@@ -98,7 +98,7 @@ export function startFeed<Data>({
 }: FeedOptions<Data>): Feed<Data> {
   const lifetime = new AbortController();
   const { signal } = lifetime;
-  let address = '';
+  let requestedUrl = '';
   let latestData: Data | undefined;
   let receivedAt = Number.NaN;
   let failures = 0;
@@ -109,14 +109,14 @@ export function startFeed<Data>({
   let isResuming = false;
   /** Requests under way, the oldest first. */
   const requests: PendingRequest[] = [];
-  let earlyRequestTimer: ReturnType<typeof setTimeout> | undefined;
+  let extraRequestTimer: ReturnType<typeof setTimeout> | undefined;
   let resendTimer: ReturnType<typeof setTimeout> | undefined;
 
   function refresh(): Promise<void> {
     const currentUrl = typeof url === 'string' ? url : url();
-    if (currentUrl !== address) {
+    if (currentUrl !== requestedUrl) {
       stopRequests();
-      address = currentUrl;
+      requestedUrl = currentUrl;
       latestData = undefined;
       receivedAt = Number.NaN;
       failures = 0;
@@ -126,7 +126,7 @@ export function startFeed<Data>({
   }
 
   function startRequest(): Promise<void> {
-    clearTimeout(earlyRequestTimer);
+    clearTimeout(extraRequestTimer);
     const request: PendingRequest = {
       abortController: new AbortController(),
       sentAtS: serverClock.nowS(),
@@ -136,7 +136,7 @@ export function startFeed<Data>({
       whenEnded: Promise.resolve(),
     };
     requests.push(request);
-    request.whenEnded = sendAndHandle(request);
+    request.whenEnded = sendAndHandleResult(request);
     onRequest?.();
     if (resendAfterMs !== undefined) watchForLateResponse(resendAfterMs);
     return request.whenEnded;
@@ -165,14 +165,14 @@ export function startFeed<Data>({
   }
 
   /** Sends a request and handles its result. Schedules the next one if it is needed before the regular time. */
-  async function sendAndHandle(request: PendingRequest): Promise<void> {
+  async function sendAndHandleResult(request: PendingRequest): Promise<void> {
     try {
       const body = await fetchBody(request.abortController);
       if (request.isDropped) return;
       acceptResponse(body, request);
     } catch (cause) {
       if (request.isDropped) return;
-      console.warn(`Nothing new from ${address}`, cause);
+      console.warn(`Nothing new from ${requestedUrl}`, cause);
       recordFailure(request);
     }
     clearTimeout(resendTimer);
@@ -180,13 +180,13 @@ export function startFeed<Data>({
     isResuming = false;
     const isOtherRequestPending = requests.length > 0;
     const isDisposed = signal.aborted; // `onChange` may dispose the feed
-    if (!isOtherRequestPending && !isDisposed) scheduleEarlyRequest(request);
+    if (!isOtherRequestPending && !isDisposed) scheduleExtraRequest(request);
   }
 
   async function fetchBody(abortController: AbortController): Promise<unknown> {
     const timeout = setTimeout(() => abortController.abort(), timeoutMs);
     try {
-      const response = await fetcher(address, { cache: 'no-store', signal: abortController.signal });
+      const response = await fetcher(requestedUrl, { cache: 'no-store', signal: abortController.signal });
       if (!response.ok) throw new Error(errorMessage, { cause: response.status });
       return await response.json();
     } finally {
@@ -212,21 +212,20 @@ export function startFeed<Data>({
   function recordFailure(request: PendingRequest): void {
     removeRequest(request);
     failures++;
-    // If this request could be sent twice, the next one cannot, because the two may have slowed each other down. If it
-    // could not, the next one can.
-    isResendAllowed = !request.wasResendAllowed;
+    const mayResendHaveCausedFailure = request.wasResendAllowed; // two requests at once slow each other down
+    isResendAllowed = !mayResendHaveCausedFailure;
   }
 
   const removeRequest = (request: PendingRequest) => requests.splice(requests.indexOf(request), 1);
 
   /** Schedules an additional request if the data is needed before the next one of `regularTimer`. */
-  function scheduleEarlyRequest(previous: PendingRequest): void {
-    const delayMs = delayBeforeEarlyRequest(previous);
-    if (delayMs !== undefined && delayMs < intervalMs) earlyRequestTimer = setTimeout(refresh, delayMs);
+  function scheduleExtraRequest(previous: PendingRequest): void {
+    const delayMs = delayBeforeExtraRequest(previous);
+    if (delayMs !== undefined && delayMs < intervalMs) extraRequestTimer = setTimeout(refresh, delayMs);
   }
 
   /** Returns a delay in milliseconds, or undefined if the next regular request is sufficient. */
-  function delayBeforeEarlyRequest(previous: PendingRequest): number | undefined {
+  function delayBeforeExtraRequest(previous: PendingRequest): number | undefined {
     // The regular request was due while the previous one was still under way, and was left out.
     const wasRegularRequestMissed = deviceClock.now() - previous.sentAtDeviceMs >= intervalMs;
     if (wasRegularRequestMissed) return 0;
@@ -243,7 +242,7 @@ export function startFeed<Data>({
   }
 
   function stopRequests(): void {
-    clearTimeout(earlyRequestTimer);
+    clearTimeout(extraRequestTimer);
     clearTimeout(resendTimer);
     stopWatchingForLateResponse();
     dropRequests(requests.splice(0));

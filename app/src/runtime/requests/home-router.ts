@@ -11,7 +11,7 @@ import {
 } from './app-fetch';
 import {
   BRIDGE_DEFAULTS,
-  dispatchSchedule,
+  dispatchIfSchedule,
   type ServerPathSettings,
   SLOW_BOARD,
   SLOW_POSITIONS,
@@ -119,7 +119,7 @@ export function createHomeRouter({
  */
 function publishToPage(url: URL, result: NativeHttpResult): void {
   if (url.pathname === '/api/island-flights' && result.status === 200) updateAdsbSourceCredit(result.data);
-  dispatchSchedule(url, result);
+  dispatchIfSchedule(url, result);
 }
 
 /** Parses a request's body. Returns undefined if the body is invalid JSON or the JSON value null. */

@@ -20,11 +20,11 @@ export const SLOW_BOARD: ServerPathSettings = { readTimeoutMs: 45_000 };
 export const SLOW_POSITIONS: ServerPathSettings = { readTimeoutMs: 45_000, timeoutMs: 60_000 };
 
 /**
- * Dispatches a page event for every flight board that the server sends, before the code that requested the board gets
- * it. Ignores flight searches. Also ignores boards without an airport, because the trips page would show an error for
- * them.
+ * If a response is an airport's flight board, dispatches it as the page event `airport-app-schedule`. Ignores flight
+ * searches, and boards without an airport, for which the trips page would show an error. Call it before the response is
+ * passed to the code that requested it.
  */
-export function dispatchSchedule({ pathname, searchParams }: URL, { status, data }: NativeHttpResult): void {
+export function dispatchIfSchedule({ pathname, searchParams }: URL, { status, data }: NativeHttpResult): void {
   if (pathname !== '/api/schedule' || status !== 200) return;
   if (searchParams.get('view') === 'lookup' || isLookupOnlySchedule(data)) return;
   const detail = readSchedulePayload(data);

@@ -13,20 +13,20 @@ const CENTURY_END_S = Date.UTC(2100) / 1000;
 export type PageClock = {
   /** The server's time, Unix seconds. */
   nowS(): number;
-  /** Adopts the server's time from a response that has just arrived, `responseTimeS` after its request was sent. */
-  syncTo(serverTimeS: number, responseTimeS?: number): void;
+  /** Adopts the server's time from a response that has just arrived, `roundTripS` after its request was sent. */
+  syncTo(serverTimeS: number, roundTripS?: number): void;
 };
 
 export function createPageClock(deviceNow = frameNowS): PageClock {
   let offsetS = 0; // by which the server's clock is ahead of the device's
   return {
     nowS: () => deviceNow() + offsetS,
-    syncTo(serverTimeS, responseTimeS = 0) {
-      const isValid = serverTimeS > deviceNow() - DECADE_S && serverTimeS < CENTURY_END_S;
-      if (!isValid) return;
+    syncTo(serverTimeS, roundTripS = 0) {
+      const isServerTimeValid = serverTimeS > deviceNow() - DECADE_S && serverTimeS < CENTURY_END_S;
+      if (!isServerTimeValid) return;
       // The server read its clock at an unknown moment between the request and now.
       const minOffsetS = serverTimeS - deviceNow();
-      const maxOffsetS = minOffsetS + responseTimeS;
+      const maxOffsetS = minOffsetS + roundTripS;
       const isCurrentOffsetPlausible = offsetS >= minOffsetS - TOLERANCE_S && offsetS <= maxOffsetS + TOLERANCE_S;
       if (!isCurrentOffsetPlausible) offsetS = minOffsetS;
     },

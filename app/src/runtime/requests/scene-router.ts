@@ -16,13 +16,13 @@ import {
 import type { ConnectionNote } from './connection-note';
 import {
   BRIDGE_DEFAULTS,
-  dispatchSchedule,
+  dispatchIfSchedule,
   type ServerPathSettings,
   SLOW_BOARD,
   SLOW_POSITIONS,
 } from './live-responses';
 
-const ANNOUNCEMENT = '/api/announcement';
+const ANNOUNCEMENT_PATH = '/api/announcement';
 const READ_TIMEOUT_MS = 10_000;
 
 /** Paths of the API server that an airport page may request. All others below /api/ get the offline response. */
@@ -36,7 +36,7 @@ const sceneApiPaths: Readonly<Record<string, ServerPathSettings>> = {
   '/api/airline-brands': {},
   '/api/health': {},
   '/api/voice': {},
-  [ANNOUNCEMENT]: { method: 'POST', readTimeoutMs: 90_000 },
+  [ANNOUNCEMENT_PATH]: { method: 'POST', readTimeoutMs: 90_000 },
   '/api/pov/status': {},
   '/api/airport-music': {},
 };
@@ -45,13 +45,13 @@ const sceneApiPaths: Readonly<Record<string, ServerPathSettings>> = {
  * Returns the server's URL for a request, or undefined if the page may not send it. Adds the page's airport unless the
  * request names one.
  */
-function sceneApiUrl(url: RequestInfo | URL, airport: string, apiBaseUrl: string): string | undefined {
+function sceneApiUrl(url: RequestInfo | URL, airport: string, apiBaseUrl: string): URL | undefined {
   const { pathname, search } = requestUrl(url);
   if (!Object.hasOwn(sceneApiPaths, pathname)) return undefined;
   const target = new URL(pathname + search, apiBaseUrl);
   const isSameForAllAirports = pathname === '/api/airline-brands';
   if (!isSameForAllAirports && !target.searchParams.has('airport')) target.searchParams.set('airport', airport);
-  return target.href;
+  return target;
 }
 
 export type PackageAudio = {
@@ -91,58 +91,58 @@ export function createSceneRouter({
 }: SceneRouterOptions): typeof fetch {
   const appFiles = new Set(['/static/audio/hsr-departure.mp3', `/static/data/national-rail-${airport}.json`]);
 
-  async function requestFromServer(address: URL, init: RequestInit): Promise<Response> {
-    const { method: allowedMethod = 'GET' } = sceneApiPaths[address.pathname];
+  async function requestFromServer(serverUrl: URL, init: RequestInit): Promise<Response> {
+    const { method: allowedMethod = 'GET' } = sceneApiPaths[serverUrl.pathname];
     const method = (init.method ?? 'GET').toUpperCase();
     if (method !== allowedMethod) return new Response(null, { status: 405 });
-    if (address.pathname === ANNOUNCEMENT) return requestAnnouncement(address, init);
+    if (serverUrl.pathname === ANNOUNCEMENT_PATH) return requestAnnouncement(serverUrl, init);
 
-    const result = await callServer(address, init);
-    if (address.pathname === '/api/flights' && result.status === 200) updateAdsbSourceCredit(result.data);
-    dispatchSchedule(address, result);
+    const result = await callServer(serverUrl, init);
+    if (serverUrl.pathname === '/api/flights' && result.status === 200) updateAdsbSourceCredit(result.data);
+    dispatchIfSchedule(serverUrl, result);
     connectionNote.set(isSuccess(result) ? 'live' : 'refused');
     return responseWithParsedBody(result.data, result.status);
   }
 
   /** Creates the announcement on the device or, if that is not possible, requests it from the server. */
-  async function requestAnnouncement(address: URL, init: RequestInit): Promise<Response> {
+  async function requestAnnouncement(serverUrl: URL, init: RequestInit): Promise<Response> {
     const createdOnDevice = await audio.announcement(String(init.body ?? ''), init.signal);
     if (createdOnDevice) return createdOnDevice;
     const data: unknown = JSON.parse(String(init.body ?? '{}'));
-    return announcementResponse(await callServer(address, init, { data, responseType: 'arraybuffer' }));
+    return announcementResponse(await callServer(serverUrl, init, { data, responseType: 'arraybuffer' }));
   }
 
   async function callServer(
-    address: URL,
+    serverUrl: URL,
     init: RequestInit,
     options: Partial<NativeHttpRequest> = {},
   ): Promise<NativeHttpResult> {
-    const { method = 'GET', readTimeoutMs = READ_TIMEOUT_MS, timeoutMs } = sceneApiPaths[address.pathname];
-    const callBridge = () =>
+    const { method = 'GET', readTimeoutMs = READ_TIMEOUT_MS, timeoutMs } = sceneApiPaths[serverUrl.pathname];
+    const requestNatively = () =>
       http.request({
         ...BRIDGE_DEFAULTS,
-        url: address.href,
+        url: serverUrl.href,
         method,
         headers: Object.fromEntries(new Headers(init.headers)),
         readTimeout: readTimeoutMs,
         ...options,
       });
-    const result = await withNativeTimeout(callBridge, init.signal, { timeoutMs });
+    const result = await withNativeTimeout(requestNatively, init.signal, { timeoutMs });
     await yieldToMain(); // The bridge has just parsed the body in this task, so the work on it starts in a new one.
     if (init.signal?.aborted) throw abortError();
     return result;
   }
 
   async function fetchLiveData(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
-    const address = sceneApiUrl(input, airport, apiBaseUrl);
-    if (!address) return offlineResponse();
+    const serverUrl = sceneApiUrl(input, airport, apiBaseUrl);
+    if (!serverUrl) return offlineResponse();
     if (!isLiveAllowed()) {
       connectionNote.set('offline');
       return offlineResponse();
     }
     if (init.signal?.aborted) throw abortError();
     try {
-      return await requestFromServer(new URL(address), init);
+      return await requestFromServer(serverUrl, init);
     } catch (error) {
       if (isAbortError(error)) throw error;
       connectionNote.set('failed');

@@ -100,7 +100,7 @@ export function createSoundSettings({
       listener({ ...current });
       return () => listeners.delete(listener);
     },
-    /** Handlers must run within the user's click, because browsers start blocked sounds only during a gesture. */
+    /** The handler runs during the user's click. It must start the sound at once, otherwise browsers block it. */
     onAmbienceResume: createSubscribeFunction(ambienceResumes),
     resumeAmbience: createNotifier(ambienceResumes),
     reportAmbienceBlocked: createFlagSetter('ambienceBlocked'),

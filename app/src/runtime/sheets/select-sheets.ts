@@ -281,7 +281,7 @@ export function bindSelectSheets({
     if (!sheet) return;
     openedSheet = undefined;
     keyboard.resetTypeAhead();
-    backButton?.remove().catch(() => undefined); // a failure is harmless: the bridge is gone
+    backButton?.remove().catch(() => undefined); // fails only without the native app, which then sends no events
     backButton = undefined;
     const { dialog, panel, trigger } = sheet;
     trigger.setAttribute('aria-expanded', 'false');
@@ -400,10 +400,10 @@ export function bindSelectSheets({
 /** Puts a select back in place of its wrapper, unless other code has moved the select or removed both. */
 function unwrapSelect({ select, wrapper }: SelectSheetEntry): void {
   const wasSelectMoved = select.parentElement !== wrapper;
-  const wereBothRemoved = wrapper.parentNode === null;
+  const isWrapperDetached = wrapper.parentNode === null;
   if (wasSelectMoved) wrapper.remove();
-  else if (wereBothRemoved)
-    select.remove(); // does not put it back into the page
+  else if (isWrapperDetached)
+    select.remove(); // takes it out of the wrapper, so that other code can insert it again without one
   else wrapper.replaceWith(select);
 }
 

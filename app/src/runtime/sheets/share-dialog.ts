@@ -222,7 +222,7 @@ export function installShareButton({
     try {
       const closed = new Promise((done) => dialog.addEventListener('close', done, { once: true }));
       dialog.close();
-      await closed; // open the system's share sheet after the closing animation
+      await closed; // sent after the closing animation; only then may the system's share sheet open
       if (!isDisposed) await share(request);
     } catch (cause) {
       if (isDisposed || CANCELLED_BY_USER.test((cause as Error).message)) return;
