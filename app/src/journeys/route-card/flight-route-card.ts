@@ -77,8 +77,8 @@ export function createFlightRouteCard(
     const isWaitingForFirstPositions = trackable && online && !response && !failed;
     // Once the map is shown it stays, even if the search for the aircraft begins later.
     const loading = !world || (isWaitingForFirstPositions && !hasShownMap);
-    const newState = routeCardState(routeFlight, observed !== null, now);
-    return { state: newState, observed, loading, failed, online, trackable };
+    const isObserved = observed !== null;
+    return { state: routeCardState(routeFlight, isObserved, now), observed, loading, failed, online, trackable };
   }
 
   function render(): void {
@@ -123,7 +123,7 @@ export function createFlightRouteCard(
     render();
   }
 
-  /** Redraws the card, because positions become outdated, and loads the map again if it could not be loaded before. */
+  /** Redraws the card, so that an outdated position disappears, and loads the map again if that has failed before. */
   function redrawAndRetryMap(): void {
     if (world === 'failed' && isActive()) void loadWorldAndRender();
     render();
