@@ -131,5 +131,5 @@ export function createRememberedFlights(isSupported: (icao: string) => boolean) 
   return { remember, find: (key: string): JourneyFlightItem | undefined => flights.get(key) };
 }
 
-/** Returns the attributes with which a list item opens a flight when it is tapped. `remember` has returned its key. */
+/** Returns the attributes with which a list item opens a flight when tapped. `remember` returns the flight's key. */
 export const openFlightAttributes = (key: string): string => `data-j-action="flight" data-ref="${escapeHtml(key)}"`;

@@ -31,7 +31,7 @@ export function createJourneySync({ plugin, members, notify, redraw, onOwnerChan
   let hasLoadedTrips = false;
   let disposed = false;
   let owner = GUEST;
-  /** Calls for an earlier owner are neither sent nor applied. */
+  /** Calls that began at a lower count are for an earlier owner. They are neither sent nor applied. */
   let ownerChangeCount = 0;
   /** The owner whose trips were last requested from the native app. Undefined before the first request. */
   let requestedOwner: string | undefined;
@@ -57,8 +57,8 @@ export function createJourneySync({ plugin, members, notify, redraw, onOwnerChan
     if (!isOwnerUnchangedSince(changeCountAtRequest)) return;
     state = { ...emptyJourneyState(), ...response };
     // The native app can return a member's trips although the member service has not named a member.
-    const isOwnerUnnamedMember = state.accountScoped && owner === GUEST;
-    if (isOwnerUnnamedMember) owner = UNKNOWN_MEMBER;
+    const isUnknownMember = state.accountScoped && owner === GUEST;
+    if (isUnknownMember) owner = UNKNOWN_MEMBER;
     hasLoadedTrips = true;
     redraw();
     onState(state);

@@ -23,11 +23,11 @@ const PADDING_TOLERANCE_PX = 16;
 export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLElement): void {
   const hero = scroller.querySelector<HTMLElement>('.app-trips-hero');
   const isPageShown = !scroller.inert && !scroller.hidden;
-  root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isHeaderOverPicture(hero, scroller));
+  root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isHeaderOverHero(hero, scroller));
 }
 
 /** Whether the picture is behind the header, and its text still below. The picture's top padding includes the header. */
-function isHeaderOverPicture(hero: HTMLElement, scroller: HTMLElement): boolean {
+function isHeaderOverHero(hero: HTMLElement, scroller: HTMLElement): boolean {
   const pageTop = scroller.getBoundingClientRect().top;
   const { top, bottom } = hero.getBoundingClientRect();
   const touchesPageTop = top <= pageTop + 0.5;

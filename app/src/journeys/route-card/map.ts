@@ -127,14 +127,11 @@ export function drawFlightRouteMap(
   }
   function aircraftMarkup(): string {
     if (observed && observedPoint) {
+      const dotTitle = '<title>最新實際觀測座標</title>';
       const transform = planeTransform(observedPoint, observed.heading ?? 0, scale);
       return (
-        circleMarkup(
-          'app-route-observed-target',
-          observedPoint,
-          DOT_RADIUS.observed,
-          '<title>最新實際觀測座標</title>',
-        ) + planeMarkup('observed', transform, '實際位置圖示 · 動畫僅為視覺銜接')
+        circleMarkup('app-route-observed-target', observedPoint, DOT_RADIUS.observed, dotTitle) +
+        planeMarkup('observed', transform, '實際位置圖示 · 動畫僅為視覺銜接')
       );
     }
     if (state !== 'planned-route') return '';

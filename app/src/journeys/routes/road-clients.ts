@@ -15,7 +15,7 @@ import {
 const PATH = '/api/transit/route-preview';
 const NOT_READY = '測試路線服務尚未就緒，請使用外部地圖。';
 const TIMEOUT_MS = 20_000;
-const MAX_WALKS = 12;
+const MAX_CACHED_ROUTES = 12;
 const RETRY_MS = 60_000;
 const MIN_WALK_M = 10;
 
@@ -88,6 +88,7 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
   let serverSendsManeuvers = false; // Unknown until the first request.
   let disposed = false;
 
+  /** Returns null if the server refuses the request. Rejects if another attempt may succeed. */
   async function requestWalkJson(path: string, body?: RoutePreviewRequest): Promise<unknown> {
     const controller = new AbortController();
     runningRequests.add(controller);
@@ -132,13 +133,13 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
     ]);
     const cached = cachedRoutes.get(key);
     if (cached) return cached;
-    const walk = requestWalk(toGeoPoint(from), toGeoPoint(to)).catch(() => {
+    const route = requestWalk(toGeoPoint(from), toGeoPoint(to)).catch(() => {
       setTimeout(() => cachedRoutes.delete(key), RETRY_MS); // A later attempt may succeed, for example after a tunnel.
       return null;
     });
-    cachedRoutes.set(key, walk);
-    if (cachedRoutes.size > MAX_WALKS) cachedRoutes.delete(cachedRoutes.keys().next().value!);
-    return walk;
+    cachedRoutes.set(key, route);
+    if (cachedRoutes.size > MAX_CACHED_ROUTES) cachedRoutes.delete(cachedRoutes.keys().next().value!);
+    return route;
   }
 
   function dispose(): void {
