@@ -119,7 +119,7 @@ export function createDetailFlight({
       openDetailPage();
     },
 
-    openFlightFromAirportPage(): void {
+    openFlightRequestedByAirportPage(): void {
       if (!handoff) return;
       const { flight, fetched_at, verified, sceneAirport } = handoff;
       handoff = null;

@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import type { ScheduleRow } from '../flights/schedule-payload';
 import {
-  codeWithoutLeadingZeros,
   createRememberedFlights,
+  flightCodeWithoutZeroPadding,
   journeyFlightKey,
   matchFlightIndex,
   openFlightAttributes,
@@ -26,7 +26,7 @@ test.each([
   ['B70012', 'B70012'],
   [undefined, ''],
 ])('normalizes the code %j to %j', (code, normal) => {
-  expect(codeWithoutLeadingZeros(code)).toBe(normal);
+  expect(flightCodeWithoutZeroPadding(code)).toBe(normal);
 });
 
 describe('finding the same flight', () => {

@@ -19,7 +19,7 @@ const trimmed = (value: unknown): string => String(value ?? '').trim();
  * Returns a flight code in a form for comparisons: CI 0005, ci5 and CI5 become equal. Zeros after an airline code with
  * a digit, as in B7 0857, are kept.
  */
-export function codeWithoutLeadingZeros(code: unknown): string {
+export function flightCodeWithoutZeroPadding(code: unknown): string {
   const codeWithZeros = String(code ?? '')
     .replace(/\s+/g, '')
     .toUpperCase();
@@ -28,7 +28,7 @@ export function codeWithoutLeadingZeros(code: unknown): string {
 
 function journeyFlightCodes(row: FlightRow): Set<string> {
   const codes = [row.operating_code, row.code, row.flight_display, ...(row.aliases ?? [])];
-  return new Set(codes.map(codeWithoutLeadingZeros).filter(Boolean));
+  return new Set(codes.map(flightCodeWithoutZeroPadding).filter(Boolean));
 }
 
 export const journeyServiceDate = (row: FlightRow): string =>
@@ -131,5 +131,5 @@ export function createRememberedFlights(isSupported: (icao: string) => boolean) 
   return { remember, find: (key: string): JourneyFlightItem | undefined => flights.get(key) };
 }
 
-/** Returns the attributes with which a list item opens a flight when it is tapped. `key` is from `remember`. */
+/** Returns the attributes with which a list item opens a flight when tapped. `remember` returns the flight's key. */
 export const openFlightAttributes = (key: string): string => `data-j-action="flight" data-ref="${escapeHtml(key)}"`;

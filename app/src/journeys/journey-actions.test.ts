@@ -12,7 +12,12 @@ vi.mock('./journey-pages', () => ({
   },
 }));
 vi.mock('./detail/page', () => ({
-  bindFlightDetailPage: () => ({ renderFlightDetail() {}, renderFlightSettingsDialog() {}, reset() {}, dispose() {} }),
+  bindFlightDetailPage: () => ({
+    renderFlightDetail() {},
+    renderFlightSettingsDialog() {},
+    removeShownFlight() {},
+    dispose() {},
+  }),
 }));
 const view = () => drawn.view as JourneyView;
 

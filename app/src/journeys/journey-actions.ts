@@ -21,7 +21,7 @@ const SETTINGS_SHEET = '#app-flight-settings-dialog';
 export type JourneyActionsOptions = {
   navigation: HomeNavigation;
   members: Pick<MemberClient, 'state'>;
-  journeys: JourneysPlugin;
+  plugin: JourneysPlugin;
   sync: JourneySync;
   /** The flight on the detail page. */
   detailFlight: DetailFlight;
@@ -51,7 +51,7 @@ function buttonIdOf({ dataset }: HTMLElement): string {
 export function bindJourneyActions({
   navigation,
   members,
-  journeys,
+  plugin,
   sync,
   detailFlight,
   sheet,
@@ -95,7 +95,7 @@ export function bindJourneyActions({
       if (!sync.ready || !sync.state.accountScoped || !available || member?.email !== sync.owner) return;
       const { mergeAdded = 0 } = await sync.update('merge-guest', {});
       notify(`已合併 ${mergeAdded} 班行程，重複航班保留會員原設定。`);
-      await sync.checkFlights(true);
+      await sync.checkFlights({ force: true });
     },
     'trip-filter': ({ filter }) => setFilter(filter),
     track: ({ key = '' }) => detailFlight.openTrip(key),
@@ -111,12 +111,12 @@ export function bindJourneyActions({
       await enableNotifications();
       notify(sync.state.permission ? '已啟用裝置通知。' : '通知尚未允許，可到系統通知設定開啟。');
     },
-    sound: () => journeys.previewSound(),
-    'system-notifications': () => journeys.notificationSettings(),
+    sound: () => plugin.previewSound(),
+    'system-notifications': () => plugin.notificationSettings(),
     event: openEvent,
   };
 
-  const enableNotifications = () => sync.request(() => journeys.enableNotifications());
+  const enableNotifications = () => sync.request(() => plugin.enableNotifications());
 
   function markEventsAsRead() {
     return sync.update('read', {});
@@ -148,13 +148,16 @@ export function bindJourneyActions({
     notify(isCargoFlight(flight) ? '已加入貨運航班追蹤，可設定提醒。' : '已加入追蹤，可設定搭乘或接送用途。');
   }
 
-  async function removeTrip({ key = '' }: ActionData): Promise<void> {
+  /** Selects the flight without its trip. Otherwise the detail page would close when the trip is removed. */
+  function keepFlightOnDetailPage(): void {
     const item = detailFlight.currentItem();
-    if (item) {
-      // The page would close when its trip is removed, so it now shows the flight without the trip. `verified` is true,
-      // because only flights with a confirmed date can be trips.
-      detailFlight.selectFlight({ flight: item.flight, fetched_at: item.fetched_at, verified: true });
-    }
+    if (!item) return;
+    const { flight, fetched_at } = item;
+    detailFlight.selectFlight({ flight, fetched_at, verified: true }); // Only flights with a confirmed date can be trips.
+  }
+
+  async function removeTrip({ key = '' }: ActionData): Promise<void> {
+    keepFlightOnDetailPage();
     await sync.update('remove', { key });
     detailPage.renderFlightDetail();
     notify('已取消追蹤及尚未送出的行程提醒。');
@@ -287,7 +290,7 @@ export function bindJourneyActions({
   }
 
   navigation.onFlightDetailClose(() => {
-    detailPage.reset();
+    detailPage.removeShownFlight();
     detailFlight.forgetAirportToReturnTo();
     sheet.close();
     const id = openerButtonId;

@@ -4,7 +4,7 @@ import type { ScheduleRow } from '../flights/schedule-payload';
 import { setPageVisible } from '../runtime/page/page-visibility.fixture';
 import { dispatchIfSchedule } from '../runtime/requests/live-responses';
 import type { AirportAppRuntime } from '../runtime/runtime-object';
-import { type JourneyView, noJourneys } from './journey-state';
+import { emptyJourneyState, type JourneyView } from './journey-state';
 import { FLIGHT, openHomePage, trackOf } from './journeys.fixture';
 
 const drawn = vi.hoisted(() => ({ view: undefined as unknown, pages: 0 }));
@@ -15,7 +15,12 @@ vi.mock('./journey-pages', () => ({
   },
 }));
 vi.mock('./detail/page', () => ({
-  bindFlightDetailPage: () => ({ renderFlightDetail() {}, renderFlightSettingsDialog() {}, reset() {}, dispose() {} }),
+  bindFlightDetailPage: () => ({
+    renderFlightDetail() {},
+    renderFlightSettingsDialog() {},
+    removeShownFlight() {},
+    dispose() {},
+  }),
 }));
 const view = () => drawn.view as JourneyView;
 
@@ -163,7 +168,7 @@ test('opens the map or trip of a tapped notification, and explains if the trip i
   await page.settle();
   const tapped = new Map(page.journeys.addListener.mock.calls as unknown as [string, () => void][]).get('openJourney')!;
   const open = async (pending: string) => {
-    page.journeys.state.mockResolvedValueOnce({ ...noJourneys(), pending, tracks: [trackOf('kept')] });
+    page.journeys.state.mockResolvedValueOnce({ ...emptyJourneyState(), pending, tracks: [trackOf('kept')] });
     page.answerWith({ tracks: [trackOf('kept')] });
     tapped();
     await page.settle();

@@ -32,7 +32,7 @@ export type JourneyController = {
 
 export type JourneyControllerOptions = {
   members?: Pick<MemberClient, 'state' | 'subscribe'>;
-  journeys?: JourneysPlugin;
+  plugin?: JourneysPlugin;
   app?: Pick<typeof nativeApp, 'addListener'>;
 };
 
@@ -40,7 +40,7 @@ export type JourneyControllerOptions = {
 export function createJourneyController(
   config: AppConfig,
   navigation: HomeNavigation,
-  { members = getMemberClient(), journeys = journeysPlugin, app = nativeApp }: JourneyControllerOptions = {},
+  { members = getMemberClient(), plugin = journeysPlugin, app = nativeApp }: JourneyControllerOptions = {},
 ): JourneyController {
   const runtime = currentRuntime();
   const isConfigured = (icao: string) => Object.hasOwn(config.airports, icao);
@@ -49,14 +49,14 @@ export function createJourneyController(
 
   const sheet = createSettingsSheet();
   const notice = createNotice();
-  const guidance = createGuidanceBridge({ plugin: journeys, notify: notice.show });
+  const guidance = createGuidanceBridge({ plugin, notify: notice.show });
   const rememberedFlights = createRememberedFlights(isConfigured);
   const sync = createJourneySync({
-    journeys,
+    plugin,
     members,
     notify: notice.show,
     redraw,
-    onState: openPendingPages,
+    onState: openRequestedPages,
     onOwnerChange() {
       detailFlight.clear();
       navigation.closeFlightDetail();
@@ -118,9 +118,9 @@ export function createJourneyController(
     detailPage.renderFlightDetail();
   }
 
-  /** Opens the pages that a notification, the native app or an airport page has asked for. */
-  function openPendingPages({ pending: notificationTarget, pendingTransport, tracks }: JourneyState): void {
-    detailFlight.openFlightFromAirportPage();
+  /** Opens the pages that a notification, the native app or an airport page has requested, if any. */
+  function openRequestedPages({ pending: notificationTarget, pendingTransport, tracks }: JourneyState): void {
+    detailFlight.openFlightRequestedByAirportPage();
     if (pendingTransport) currentRuntime()?.transportGuidance?.resume();
     if (!notificationTarget) return;
     if (notificationTarget.startsWith(MAP_TARGET_PREFIX))
@@ -144,7 +144,7 @@ export function createJourneyController(
   const actions = bindJourneyActions({
     navigation,
     members,
-    journeys,
+    plugin,
     sync,
     detailFlight,
     sheet,
@@ -185,7 +185,7 @@ export function createJourneyController(
     const payload = (event as CustomEvent).detail;
     detailFlight.updateFromSchedule(payload);
     // The response to `ingest` redraws all pages.
-    if (sync.ready) void sync.requestQuietly(() => journeys.ingest({ payload }));
+    if (sync.ready) void sync.requestQuietly(() => plugin.ingest({ payload }));
     else detailPage.renderFlightDetail();
   });
   listenToDocument('airport-home-page-change', () => {
@@ -199,8 +199,8 @@ export function createJourneyController(
   window.addEventListener('airport-member-profile-changed', redraw, { signal });
 
   const nativeListeners = [
-    journeys.addListener('openJourney', sync.reloadTrips),
-    journeys.addListener('openTransport', sync.reloadTrips),
+    plugin.addListener('openJourney', sync.reloadTrips),
+    plugin.addListener('openTransport', sync.reloadTrips),
     app.addListener('appStateChange', ({ isActive }) => {
       if (isActive) void sync.reloadTrips();
     }),

@@ -11,7 +11,7 @@ import { drawAndResetInputs } from './journey-markup';
 import type { JourneyView } from './journey-state';
 import { dashboardMarkup } from './pages/dashboard';
 import { notificationSettingsMarkup, remindersMarkup, visibleEvents } from './pages/reminders-page';
-import { followTripsScroll, loadingTripsMarkup, tripsMarkup } from './pages/trips-page';
+import { loadingTripsMarkup, tripsMarkup, updateTripsStylesOnScroll } from './pages/trips-page';
 import { createAirportAreaWatcher } from './transit/airport-area-watcher';
 
 export type JourneyPagesOptions = {
@@ -37,7 +37,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
   const notificationSettings = byId('app-notification-settings-content');
   const bell = byId('app-header-reminders');
   const unreadDot = bell.querySelector<HTMLElement>('.app-header-reminder-dot')!;
-  const scroll = followTripsScroll(byId('app-trips-page'));
+  const scroll = updateTripsStylesOnScroll(byId('app-trips-page'));
 
   const watcher = createAirportAreaWatcher({
     runtime: currentRuntime(),

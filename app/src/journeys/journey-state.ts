@@ -77,7 +77,7 @@ export type JourneyState = {
   mergeAdded?: number;
 };
 
-export const noJourneys = (): JourneyState => ({
+export const emptyJourneyState = (): JourneyState => ({
   tracks: [],
   events: [],
   favorites: [],
@@ -100,7 +100,7 @@ export type JourneyFlightItem = {
   /** The user's trip for this flight, if there is one. */
   t?: JourneyTrack;
   trackingSupported?: boolean;
-  /** The `status` of the response, if the flight was found by a search. */
+  /** The `status` of the search's response, such as "live". Undefined if the flight was not found by a search. */
   payloadStatus?: string;
 };
 

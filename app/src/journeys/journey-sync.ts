@@ -5,7 +5,7 @@ import { isPageVisible } from '../runtime/page/page-visibility';
 import { isLiveAllowed } from '../runtime/requests/app-fetch';
 import { readStored } from '../runtime/settings/storage';
 import type { JourneyChanges, JourneysPlugin } from './journey-plugin';
-import { type JourneyState, noJourneys } from './journey-state';
+import { emptyJourneyState, type JourneyState } from './journey-state';
 
 const MIN_CHECK_INTERVAL_MS = 120_000;
 const FAILED = '目前無法完成操作，請稍後重試。';
@@ -14,7 +14,7 @@ const GUEST = '';
 const UNKNOWN_MEMBER = 'member';
 
 export type JourneySyncOptions = {
-  journeys: JourneysPlugin;
+  plugin: JourneysPlugin;
   members: Pick<MemberClient, 'state' | 'subscribe'>;
   notify(text: string): void;
   /** Redraws everything that shows trips. */
@@ -26,13 +26,13 @@ export type JourneySyncOptions = {
 };
 
 /** Holds the current user's trips as the native app last returned them. Ignores responses for previous users. */
-export function createJourneySync({ journeys, members, notify, redraw, onOwnerChange, onState }: JourneySyncOptions) {
-  let state = noJourneys();
+export function createJourneySync({ plugin, members, notify, redraw, onOwnerChange, onState }: JourneySyncOptions) {
+  let state = emptyJourneyState();
   let hasLoadedTrips = false;
   let disposed = false;
   let owner = GUEST;
-  /** Increases each time the owner changes. Calls for an earlier owner are neither sent nor applied. */
-  let ownerVersion = 0;
+  /** Calls that began at a lower count are for an earlier owner. They are neither sent nor applied. */
+  let ownerChangeCount = 0;
   /** The owner whose trips were last requested from the native app. Undefined before the first request. */
   let requestedOwner: string | undefined;
   /** Whether that request has failed. The next `loadTripsFor` then repeats it. */
@@ -44,21 +44,21 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   let mapVersions: readonly MapUpdateRow[] | undefined;
   let lastCheckAt = Number.NEGATIVE_INFINITY;
   let unsubscribe = () => {};
-  let markMemberKnown = () => {};
+  let markMemberServiceResponded = () => {};
   /** Resolves when the member service has responded. Until then, it is unknown whose trips a change belongs to. */
-  const memberKnown = new Promise<void>((resolve) => (markMemberKnown = resolve));
-  let pendingCheck: { ownerVersion: number; done: Promise<void> } | undefined;
+  const memberServiceResponded = new Promise<void>((resolve) => (markMemberServiceResponded = resolve));
+  let pendingCheck: { ownerChangeCount: number; done: Promise<void> } | undefined;
 
-  const isOwnerUnchangedSince = (earlierOwnerVersion: number) => !disposed && earlierOwnerVersion === ownerVersion;
+  const isOwnerUnchangedSince = (earlierChangeCount: number) => !disposed && earlierChangeCount === ownerChangeCount;
   const isNetworkAllowed = () => readStored('airport-app-online') !== 'false';
 
   /** Applies a response of the native app, unless the owner has changed since the request. */
-  function applyState(response: JourneyState, versionAtRequest: number): void {
-    if (!isOwnerUnchangedSince(versionAtRequest)) return;
-    state = { ...noJourneys(), ...response };
-    // The trips can be those of a member although the member service has not named one.
-    const areMembersTrips = state.accountScoped;
-    if (areMembersTrips && owner === GUEST) owner = UNKNOWN_MEMBER;
+  function applyState(response: JourneyState, changeCountAtRequest: number): void {
+    if (!isOwnerUnchangedSince(changeCountAtRequest)) return;
+    state = { ...emptyJourneyState(), ...response };
+    // The native app can return a member's trips although the member service has not named a member.
+    const isUnknownMember = state.accountScoped && owner === GUEST;
+    if (isUnknownMember) owner = UNKNOWN_MEMBER;
     hasLoadedTrips = true;
     redraw();
     onState(state);
@@ -68,18 +68,18 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    * Runs an operation on the native app when all earlier ones have ended. Shows a failure to the user, and also
    * rejects. Rejects without a message if the user changes before the end.
    */
-  function enqueue(operation: () => Promise<void>, { setsOwner = false } = {}): Promise<void> {
-    const versionAtRequest = ownerVersion;
+  function enqueue(operation: () => Promise<void>, { switchesOwner = false } = {}): Promise<void> {
+    const changeCountAtRequest = ownerChangeCount;
     const assertSameOwner = () => {
-      if (!isOwnerUnchangedSince(versionAtRequest)) throw new Error('The user has changed in the meantime');
+      if (!isOwnerUnchangedSince(changeCountAtRequest)) throw new Error('The user has changed in the meantime');
     };
     const done = lastOperation.then(async () => {
       assertSameOwner();
-      if (!isNativeAppReady && !setsOwner) throw new Error('The native app has not switched to this user');
+      if (!isNativeAppReady && !switchesOwner) throw new Error('The native app has not switched to this user');
       try {
         await operation();
       } catch (cause) {
-        if (isOwnerUnchangedSince(versionAtRequest)) notify((cause as Error | undefined)?.message || FAILED);
+        if (isOwnerUnchangedSince(changeCountAtRequest)) notify((cause as Error | undefined)?.message || FAILED);
         throw cause;
       }
       assertSameOwner();
@@ -90,8 +90,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
   /** Calls the native app and applies its response. Shows a failure to the user, and also rejects. */
   function request(call: () => Promise<JourneyState>): Promise<void> {
-    const versionAtRequest = ownerVersion;
-    return enqueue(async () => applyState(await call(), versionAtRequest));
+    const changeCountAtRequest = ownerChangeCount;
+    return enqueue(async () => applyState(await call(), changeCountAtRequest));
   }
 
   /** Like `request`, but never rejects. For calls that the user did not trigger. */
@@ -105,24 +105,24 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     owner = newOwner;
     requestedOwner = newOwner;
     hasRequestFailed = false;
-    ownerVersion += 1;
+    ownerChangeCount += 1;
     hasLoadedTrips = false;
     isNativeAppReady = false;
     lastCheckAt = Number.NEGATIVE_INFINITY;
-    state = noJourneys();
+    state = emptyJourneyState();
   }
 
   function setOwner(newOwner: string): void {
-    const mayPagesShowTrips = requestedOwner !== undefined || hasLoadedTrips;
+    const isFirstOwner = requestedOwner === undefined && !hasLoadedTrips;
     resetForOwner(newOwner);
-    if (mayPagesShowTrips) onOwnerChange();
+    if (!isFirstOwner) onOwnerChange();
     redraw();
 
-    const versionAtRequest = ownerVersion;
-    enqueue(() => switchNativeAppTo(newOwner), { setsOwner: true }).then(
-      () => checkFlights(true),
+    const changeCountAtRequest = ownerChangeCount;
+    enqueue(() => switchNativeAppTo(newOwner), { switchesOwner: true }).then(
+      () => checkFlights({ force: true }),
       (cause) => {
-        if (!isOwnerUnchangedSince(versionAtRequest)) return;
+        if (!isOwnerUnchangedSince(changeCountAtRequest)) return;
         console.warn('The trips of this owner did not arrive', cause);
         hasRequestFailed = true;
       },
@@ -130,29 +130,30 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   }
 
   /**
-   * Makes the native app switch to an owner, sends it what it must know from the page, and applies all its responses.
-   * Ends early if the owner changes again.
+   * Makes the native app switch to an owner, and sends it the network permission and the versions of the maps. Applies
+   * each response. Ends early if the owner changes again.
    */
   async function switchNativeAppTo(newOwner: string): Promise<void> {
-    const versionAtRequest = ownerVersion;
-    const response = await journeys.scope({ owner: newOwner });
-    if (!isOwnerUnchangedSince(versionAtRequest)) return;
+    const changeCountAtRequest = ownerChangeCount;
+    const response = await plugin.scope({ owner: newOwner });
+    if (!isOwnerUnchangedSince(changeCountAtRequest)) return;
     isNativeAppReady = true;
-    applyState(response, versionAtRequest);
+    applyState(response, changeCountAtRequest);
 
-    const rows = mapVersions; // `setMapVersions` sends later changes by itself.
+    const versions = mapVersions; // `setMapVersions` sends later changes by itself.
     const calls = [
-      () => journeys.state(),
-      () => journeys.update({ action: 'settings', data: { network: isNetworkAllowed() } }),
+      () => plugin.state(),
+      () => plugin.update({ action: 'settings', data: { network: isNetworkAllowed() } }),
     ];
-    if (rows) calls.push(() => journeys.mapUpdates({ rows }));
-    for (const call of calls) if (isOwnerUnchangedSince(versionAtRequest)) applyState(await call(), versionAtRequest);
+    if (versions) calls.push(() => sendMapVersions(versions));
+    for (const call of calls)
+      if (isOwnerUnchangedSince(changeCountAtRequest)) applyState(await call(), changeCountAtRequest);
   }
 
   /** Loads the trips of the signed-in member or the guest, unless they are already loaded or on their way. */
   function loadTripsFor({ ready: hasServiceResponded, available: isServiceAvailable, member }: MemberState): void {
     if (!hasServiceResponded || disposed) return;
-    markMemberKnown();
+    markMemberServiceResponded();
     // Without the member service, the owner stays the same.
     const ownerToShow = isServiceAvailable ? (member?.email ?? GUEST) : requestedOwner;
     if (ownerToShow === undefined) {
@@ -168,7 +169,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    */
   function showTripsOfLastOwner(): void {
     isNativeAppReady = true;
-    void requestQuietly(() => journeys.state());
+    void requestQuietly(() => plugin.state());
   }
 
   // ── Updates ──
@@ -177,14 +178,14 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    * Asks the native app to check the flights for changes: at most every two minutes unless forced, and only while the
    * page is visible.
    */
-  function checkFlights(force = false): Promise<void> {
+  function checkFlights({ force = false } = {}): Promise<void> {
     if (!hasLoadedTrips || disposed || !isLiveAllowed()) return Promise.resolve();
-    if (pendingCheck?.ownerVersion === ownerVersion) return pendingCheck.done;
+    if (pendingCheck?.ownerChangeCount === ownerChangeCount) return pendingCheck.done;
     if (!force && deviceClock.now() - lastCheckAt < MIN_CHECK_INTERVAL_MS) return Promise.resolve();
     lastCheckAt = deviceClock.now();
     const thisCheck = {
-      ownerVersion,
-      done: requestQuietly(() => journeys.refresh()).finally(() => {
+      ownerChangeCount,
+      done: requestQuietly(() => plugin.refresh()).finally(() => {
         if (pendingCheck === thisCheck) pendingCheck = undefined;
       }),
     };
@@ -199,7 +200,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   async function reloadTrips(): Promise<void> {
     if (!isPageVisible() || disposed) return;
     if (!hasLoadedTrips) return loadTripsFor(members.state);
-    await requestQuietly(() => journeys.state());
+    await requestQuietly(() => plugin.state());
     await checkFlights();
   }
 
@@ -208,25 +209,27 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     action: Action,
     data: JourneyChanges[Action],
   ): Promise<JourneyState> {
-    if (!members.state.ready) await memberKnown;
-    await request(() => journeys.update({ action, data }));
+    if (!members.state.ready) await memberServiceResponded;
+    await request(() => plugin.update({ action, data }));
     return state;
   }
 
-  function setMapVersions(rows: readonly MapUpdateRow[]): void {
-    const json = JSON.stringify(rows);
+  const sendMapVersions = (versions: readonly MapUpdateRow[]) => plugin.mapUpdates({ rows: versions });
+
+  function setMapVersions(versions: readonly MapUpdateRow[]): void {
+    const json = JSON.stringify(versions);
     if (json === mapVersionsJson || disposed) return;
     mapVersionsJson = json;
-    mapVersions = rows;
+    mapVersions = versions;
     redraw();
-    if (hasLoadedTrips) void requestQuietly(() => journeys.mapUpdates({ rows }));
+    if (hasLoadedTrips) void requestQuietly(() => sendMapVersions(versions));
   }
 
-  /** Tells the native app whether the user allows it to use the network. */
+  /** Tells the native app whether it may use the network. If so, the flights are checked at once. */
   async function saveNetworkPermission(): Promise<void> {
     const data = { network: isNetworkAllowed() };
-    await requestQuietly(() => journeys.update({ action: 'settings', data }));
-    await checkFlights(true);
+    await requestQuietly(() => plugin.update({ action: 'settings', data }));
+    await checkFlights({ force: true });
   }
 
   return {

@@ -4,7 +4,7 @@ import type { AppConfig } from '../runtime/app-config';
 import type { MemberState } from '../runtime/member/client';
 import { createJourneyController } from './journey-controller';
 import type { JourneysPlugin } from './journey-plugin';
-import { type JourneyFlight, type JourneyState, type JourneyTrack, noJourneys } from './journey-state';
+import { emptyJourneyState, type JourneyFlight, type JourneyState, type JourneyTrack } from './journey-state';
 
 /** The home page's trips with a fake native app that records its calls. */
 
@@ -38,7 +38,7 @@ export function openHomePage({ owner = '' as string | null, state = {} as Partia
   let answers: Partial<JourneyState> = state;
   const answer = (name: string) => async (request?: object) => {
     asked.push([name, ...(request ? [JSON.stringify(request)] : [])].join(' '));
-    return { ...noJourneys(), ...answers };
+    return { ...emptyJourneyState(), ...answers };
   };
   const listen = async () => ({ remove: async () => undefined });
   const journeys = {
@@ -95,7 +95,7 @@ export function openHomePage({ owner = '' as string | null, state = {} as Partia
   const config = { airports: { RCTP: {}, RCKH: {} } } as unknown as AppConfig;
   const controller = createJourneyController(config, navigation as unknown as HomeNavigation, {
     members,
-    journeys: journeys as unknown as JourneysPlugin,
+    plugin: journeys as unknown as JourneysPlugin,
     app: { addListener: listen },
   });
   const settle = () => vi.advanceTimersByTimeAsync(0);

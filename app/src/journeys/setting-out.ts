@@ -10,7 +10,7 @@ const MINUTE_MS = 60_000;
 
 /**
  * Returns the departure or arrival time that the traveller should plan for, in Unix milliseconds, or NaN if unknown.
- * This is the expected time. Only for a delayed departure it is the scheduled time until that has passed, because the
+ * This is usually the expected time. A delayed departure keeps its scheduled time until that has passed, because the
  * delay may become shorter.
  */
 export function flightTimeToPlanFor(flight: ScheduleRow, now: number): number {

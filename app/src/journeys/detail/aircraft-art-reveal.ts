@@ -26,10 +26,10 @@ const waitUntilDecoded = (picture: HTMLImageElement): Promise<boolean> =>
 /** Slides the picture of a flight's aircraft in when it has loaded, once for each flight. */
 export function createAircraftArtReveal() {
   let currentFlightKey = '';
-  let currentElement: HTMLElement | null = null;
-  let currentStyle = '';
+  let pictureElement: HTMLElement | null = null;
+  let pictureStyle = '';
   /** Whether the picture of the current flight has already been revealed. */
-  let isRevealed = false;
+  let isPictureRevealed = false;
   /** The animation that hides the picture or slides it in. */
   let animation: Animation | undefined;
 
@@ -42,19 +42,19 @@ export function createAircraftArtReveal() {
   function resetForFlight(flightKey: string): void {
     cancelAnimation();
     currentFlightKey = flightKey;
-    currentElement = null;
-    isRevealed = false;
+    pictureElement = null;
+    isPictureRevealed = false;
   }
 
   async function reveal(element: HTMLElement, picture: HTMLImageElement): Promise<void> {
     const hiding = hide(element);
     animation = hiding;
     const isDrawable = await waitUntilDecoded(picture);
-    const hasPictureChanged = animation !== hiding; // Every change cancels the animation.
-    if (hasPictureChanged) return;
+    const wasCancelled = animation !== hiding; // Because the picture or the flight has changed.
+    if (wasCancelled) return;
     cancelAnimation();
     if (!isDrawable || !element.isConnected) return;
-    isRevealed = true;
+    isPictureRevealed = true;
     if (isPageVisible()) animation = slideIn(element);
   }
 
@@ -63,12 +63,12 @@ export function createAircraftArtReveal() {
       if (flightKey !== currentFlightKey) resetForFlight(flightKey);
       const picture = element?.querySelector('img');
       const newStyle = element ? `${element.style.cssText}|${picture?.src}` : '';
-      if (element === currentElement && newStyle === currentStyle) return;
+      if (element === pictureElement && newStyle === pictureStyle) return;
       cancelAnimation();
-      currentElement = element;
-      currentStyle = newStyle;
+      pictureElement = element;
+      pictureStyle = newStyle;
       const canAnimate = typeof element?.animate === 'function';
-      if (element && picture && canAnimate && !isRevealed) void reveal(element, picture);
+      if (element && picture && canAnimate && !isPictureRevealed) void reveal(element, picture);
     },
     /** Forgets the flight, so that its picture slides in again when the page is opened next. */
     reset: () => resetForFlight(''),

@@ -81,11 +81,11 @@ function codesharesMarkup(flight: JourneyFlight): string {
 
 function endpointsMarkup(flight: JourneyFlight, { airports }: FlightDetailContext): string {
   const { iata, short_name } = airports[flight.airport] ?? {};
-  const scheduleAirport = { code: iata || flight.airport, name: short_name || flight.airport };
+  const taiwanAirport = { code: iata || flight.airport, name: short_name || flight.airport };
   const otherPlace = routePlaceOf(flight);
   const otherAirport = { code: otherPlace.iata, name: otherPlace.primary };
   const isArrival = flightKind(flight) === 'arrival';
-  const endpointMarkup = (caption: string, airport: typeof scheduleAirport) => {
+  const endpointMarkup = (caption: string, airport: typeof taiwanAirport) => {
     const code = escapeHtml(cleanPlaceholder(airport.code));
     const name = escapeHtml(cleanPlaceholder(airport.name));
     return code || name
@@ -93,8 +93,8 @@ function endpointsMarkup(flight: JourneyFlight, { airports }: FlightDetailContex
       : '';
   };
   const ends = [
-    endpointMarkup('出發', isArrival ? otherAirport : scheduleAirport),
-    endpointMarkup('抵達', isArrival ? scheduleAirport : otherAirport),
+    endpointMarkup('出發', isArrival ? otherAirport : taiwanAirport),
+    endpointMarkup('抵達', isArrival ? taiwanAirport : otherAirport),
   ].filter(Boolean);
   return `<div class="app-flight-endpoints">${ends.join('<span aria-hidden="true">→</span>')}</div>`;
 }

@@ -31,8 +31,8 @@ export type FlightDetailPage = {
   renderFlightDetail(): void;
   /** Fills the settings dialog, or closes it if there is nothing to set. */
   renderFlightSettingsDialog(): void;
-  /** Called when the page has closed. The next flight's picture slides in again. */
-  reset(): void;
+  /** Must be called when the page has closed, so that the picture slides in again when the next flight is opened. */
+  removeShownFlight(): void;
   dispose(): void;
 };
 
@@ -47,7 +47,7 @@ export function bindFlightDetailPage({
 }: FlightDetailPageOptions): FlightDetailPage {
   const page = document.getElementById('app-flight-detail-page')!;
   const content = document.getElementById('app-flight-detail-content')!;
-  const artReveal = createAircraftArtReveal();
+  const pictureAnimation = createAircraftArtReveal();
   const footer = observeFlightFooterHeight(page);
   /**
    * The keys of the flight on the page. If either stays the same, it is still the same flight: the flight key changes
@@ -120,7 +120,8 @@ export function bindFlightDetailPage({
       }),
     );
     updateRouteCard(item);
-    artReveal.revealOnce(content.querySelector('.app-flight-summary-heading > .app-aircraft-card-art'), pictureKey);
+    const picture = content.querySelector<HTMLElement>('.app-flight-summary-heading > .app-aircraft-card-art');
+    pictureAnimation.revealOnce(picture, pictureKey);
     footer.sync();
     navigation.openFlightDetail(flight.code || '航班詳情');
     runtime?.updateTransportFlight?.(item);
@@ -152,8 +153,8 @@ export function bindFlightDetailPage({
     focusedChoice = undefined;
   }
 
-  function reset(): void {
-    artReveal.reset();
+  function removeShownFlight(): void {
+    pictureAnimation.reset();
     removeRouteCard();
     shownFlight = { flightKey: '', tripKey: '' };
   }
@@ -161,9 +162,9 @@ export function bindFlightDetailPage({
   return {
     renderFlightDetail,
     renderFlightSettingsDialog,
-    reset,
+    removeShownFlight,
     dispose() {
-      reset();
+      removeShownFlight();
       footer.dispose();
     },
   };

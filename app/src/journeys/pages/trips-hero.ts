@@ -19,15 +19,15 @@ export const tripsHeroImage = (now: Date | number = pageNow()): string =>
 
 const PADDING_TOLERANCE_PX = 16;
 
-/** Sets an attribute of `root` for the styles, which make the page's header transparent over the picture. */
+/** Marks on `root` whether the header is over the picture. The styles then make the header transparent. */
 export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLElement): void {
   const hero = scroller.querySelector<HTMLElement>('.app-trips-hero');
   const isPageShown = !scroller.inert && !scroller.hidden;
-  root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isHeaderOverPicture(hero, scroller));
+  root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isHeaderOverHero(hero, scroller));
 }
 
-/** Whether the picture is at the top edge of the page, and its text is still below the header. */
-function isHeaderOverPicture(hero: HTMLElement, scroller: HTMLElement): boolean {
+/** Whether the picture is behind the header, and its text still below. The picture's top padding includes the header. */
+function isHeaderOverHero(hero: HTMLElement, scroller: HTMLElement): boolean {
   const pageTop = scroller.getBoundingClientRect().top;
   const { top, bottom } = hero.getBoundingClientRect();
   const touchesPageTop = top <= pageTop + 0.5;

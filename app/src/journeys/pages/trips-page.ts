@@ -28,7 +28,7 @@ function headingMarkup({ tracks: trips, accountScoped }: JourneyState, now: numb
   return `<div class="app-personal-heading app-trips-heading app-trips-hero">${tripsHeroImage(now)}<div class="app-trips-hero-copy"><p class="app-home-section-caption">${caption}</p><h2>每一段旅程，都在這裡</h2></div>${add}</div>`;
 }
 
-const TRANSPORT_MARKUP = `<section class="app-trips-transport"><img src="/static/app-transport-art/airport-express.webp" width="1200" height="360" alt="" aria-hidden="true" loading="lazy" decoding="async">${journeyButton(
+const TRANSPORT_BUTTON_MARKUP = `<section class="app-trips-transport"><img src="/static/app-transport-art/airport-express.webp" width="1200" height="360" alt="" aria-hidden="true" loading="lazy" decoding="async">${journeyButton(
   'transport',
   `${ctaIcon('bus')}<span><strong>機場交通</strong><small>查詢搭機、接送與停車指南</small></span>${ctaIcon('right')}`,
   'class="app-transport-entry"',
@@ -72,7 +72,7 @@ const storageNoteMarkup = ({ accountScoped }: JourneyState) =>
 export const tripsMarkup = (content: TripsContent): string =>
   [
     headingMarkup(content.state, content.now),
-    TRANSPORT_MARKUP,
+    TRANSPORT_BUTTON_MARKUP,
     guidanceSummarySlot(),
     '<div class="app-trips-sticky-anchor" aria-hidden="true"></div>',
     filtersMarkup(content.filter),
@@ -82,12 +82,13 @@ export const tripsMarkup = (content: TripsContent): string =>
   ].join('');
 
 export const loadingTripsMarkup = (): string =>
-  [TRANSPORT_MARKUP, guidanceSummarySlot(), loadingPlaceholder('card', 3, '正在讀取會員行程')].join('');
+  [TRANSPORT_BUTTON_MARKUP, guidanceSummarySlot(), loadingPlaceholder('card', 3, '正在讀取會員行程')].join('');
 
 /**
- * Sets attributes for the styles: whether the picture lies behind the header, and whether the filters stick to the top.
+ * While the trips page scrolls, marks for the styles whether the picture at its top is behind the header, and whether
+ * the filters stick to the top.
  */
-export const followTripsScroll = (page: HTMLElement) =>
+export const updateTripsStylesOnScroll = (page: HTMLElement) =>
   watchStickyBar({
     scroller: page,
     anchor: () => page.querySelector('.app-trips-sticky-anchor'),

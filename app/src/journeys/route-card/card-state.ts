@@ -7,14 +7,12 @@ import type { JourneyFlight } from '../journey-state';
 import type { ObservedAircraft } from './observation';
 
 /**
- * What the card shows of the flight. "planned-route" is an aircraft that repeatedly flies along the planned route,
- * before the departure. "waiting" is the route without an aircraft, until its position is observed.
+ * What the card shows of the flight. "planned-route" is an animation before the departure: an aircraft flies along
+ * the planned route again and again. "waiting" is the route without an aircraft, until its position is observed.
  */
 export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'planned-route' | 'waiting';
 
-/**
- * A flight. `verified` tells whether its date is confirmed, and `fetchedAt` is the time of the schedule as ISO text.
- */
+/** `verified` tells whether the flight's date is confirmed. `fetchedAt` is when its schedule was fetched, as ISO text. */
 export type RouteFlight = { flight: JourneyFlight; verified: boolean; fetchedAt: string };
 
 // The search for the aircraft begins this long before the scheduled time.

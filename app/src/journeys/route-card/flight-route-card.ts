@@ -39,7 +39,7 @@ export function createFlightRouteCard(
   { config, fetcher, ...initialFlight }: FlightRouteCardOptions,
 ): FlightRouteCard {
   let routeFlight: RouteFlight = initialFlight;
-  let world: World | 'failed' | undefined;
+  let worldMap: World | 'failed' | undefined;
   let matchedAircraft: ObservedAircraft | null = null;
   let state: RouteCardState = 'waiting';
   let hasShownMap = false;
@@ -76,9 +76,9 @@ export function createFlightRouteCard(
     const online = isOnline();
     const isWaitingForFirstPositions = trackable && online && !response && !failed;
     // Once the map is shown it stays, even if the search for the aircraft begins later.
-    const loading = !world || (isWaitingForFirstPositions && !hasShownMap);
-    const newState = routeCardState(routeFlight, observed !== null, now);
-    return { state: newState, observed, loading, failed, online, trackable };
+    const loading = !worldMap || (isWaitingForFirstPositions && !hasShownMap);
+    const isObserved = observed !== null;
+    return { state: routeCardState(routeFlight, isObserved, now), observed, loading, failed, online, trackable };
   }
 
   function render(): void {
@@ -90,7 +90,7 @@ export function createFlightRouteCard(
     const { observed } = view;
     state = view.state;
     if (!view.loading) hasShownMap = true;
-    const loadedWorld = typeof world === 'object' ? world : undefined;
+    const loadedWorld = typeof worldMap === 'object' ? worldMap : undefined;
     const endpoints = loadedWorld ? flightRouteEndpoints(routeFlight.flight, config, loadedWorld.worldAirports) : null;
     const key = JSON.stringify([
       view,
@@ -116,16 +116,16 @@ export function createFlightRouteCard(
   }
 
   async function loadWorldAndRender(): Promise<void> {
-    world = await loadWorld().catch((cause) => {
+    worldMap = await loadWorld().catch((cause) => {
       console.warn('No world map for the route card', cause);
       return 'failed' as const;
     });
     render();
   }
 
-  /** Redraws the card, because positions become outdated, and loads the map again if it could not be loaded before. */
+  /** Redraws the card, so that an outdated position disappears, and loads the map again if that has failed before. */
   function redrawAndRetryMap(): void {
-    if (world === 'failed' && isActive()) void loadWorldAndRender();
+    if (worldMap === 'failed' && isActive()) void loadWorldAndRender();
     render();
   }
 

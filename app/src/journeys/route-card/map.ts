@@ -18,6 +18,8 @@ const MARGIN = { horizontal: 28, vertical: 24 };
  * a share of the map's height.
  */
 const AIRPORT_CODE = { fontSize: 0.038, distanceAbove: 0.055 };
+/** Radii of the dots, as shares of the map's width. */
+const DOT_RADIUS = { airport: 0.012, observed: 0.02 };
 const TRACK_LIMITS = { maxAgeS: 120, maxGapS: 45, maxJump: 3 };
 
 /** An aircraft from above, 18 units wide and 21 long. Its nose points to −y, and the origin is its centre. */
@@ -109,8 +111,8 @@ export function drawFlightRouteMap(
     y: -UNITS_PER_DEGREE * lat,
   });
   const route = greatCirclePoints(from, to).map(project);
-  const target = observed && project(observed);
-  const { x, y, width, height } = viewBoxAround(target ? [...route, target] : route);
+  const observedPoint = observed && project(observed);
+  const { x, y, width, height } = viewBoxAround(observedPoint ? [...route, observedPoint] : route);
   const scale = width * 0.003;
 
   const circleMarkup = (name: string, at: MapPoint, share: number, content = '') =>
@@ -124,11 +126,14 @@ export function drawFlightRouteMap(
     return `<text x="${airport.x.toFixed(2)}" y="${textY.toFixed(2)}" font-size="${fontSize.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
   function aircraftMarkup(): string {
-    if (observed && target)
+    if (observed && observedPoint) {
+      const dotTitle = '<title>最新實際觀測座標</title>';
+      const transform = planeTransform(observedPoint, observed.heading ?? 0, scale);
       return (
-        circleMarkup('app-route-observed-target', target, 0.02, '<title>最新實際觀測座標</title>') +
-        planeMarkup('observed', planeTransform(target, observed.heading ?? 0, scale), '實際位置圖示 · 動畫僅為視覺銜接')
+        circleMarkup('app-route-observed-target', observedPoint, DOT_RADIUS.observed, dotTitle) +
+        planeMarkup('observed', transform, '實際位置圖示 · 動畫僅為視覺銜接')
       );
+    }
     if (state !== 'planned-route') return '';
     const start = planeTransform(route[0], directionOf(route[0], route[1]), scale);
     return planeMarkup('planned', start, '預計航線演示 · 非實際位置');
@@ -140,7 +145,7 @@ export function drawFlightRouteMap(
     landMarkup(land, meridian),
     `<path class="app-route-planned" d="${linePath(route)}"/>`,
     observed ? trackMarkup(observed, project, now) : '',
-    ...[from, to].map((end) => circleMarkup('app-route-airport', project(end), 0.012)),
+    ...[from, to].map((end) => circleMarkup('app-route-airport', project(end), DOT_RADIUS.airport)),
     ...[from, to].map(airportCodeMarkup), // Drawn after both dots, which overlap the texts on short routes.
     aircraftMarkup(),
   ];

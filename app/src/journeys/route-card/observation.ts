@@ -3,7 +3,7 @@ import { REPORT_AGE_S } from '../../core/report-age';
 import { airlineBrandFor } from '../../flights/airline-brands';
 import { hasArrived } from '../../flights/flight-status-text';
 import { isWgs84Coordinate } from '../../flights/geo-helpers';
-import { codeWithoutLeadingZeros } from '../flight-keys';
+import { flightCodeWithoutZeroPadding } from '../flight-keys';
 import type { JourneyFlight } from '../journey-state';
 import type { Place } from './route';
 
@@ -56,12 +56,14 @@ export function matchObservedAircraft(
   nowMs: number,
 ): ObservedAircraft[] {
   if (flight.operator_status === 'unresolved' || flight.cancelled || hasArrived(flight)) return [];
-  const code = codeWithoutLeadingZeros(flight.operating_code || flight.code || flight.flight_display || '');
+  const code = flightCodeWithoutZeroPadding(flight.operating_code || flight.code || flight.flight_display || '');
   if (!code) return [];
   // The aircraft of the flight CI5 may report the callsign CI5 or, with the airline's ICAO code, CAL5.
   const airlineIcao = airlineBrandFor(flight)?.icao;
   const flightNumber = /^[A-Z0-9]{2}(\d+[A-Z]?)$/.exec(code)?.[1];
   const callsigns = [code];
-  if (airlineIcao && flightNumber) callsigns.push(codeWithoutLeadingZeros(airlineIcao + flightNumber));
-  return aircraft.filter((seen) => callsigns.includes(codeWithoutLeadingZeros(seen.callsign)) && isRecent(seen, nowMs));
+  if (airlineIcao && flightNumber) callsigns.push(flightCodeWithoutZeroPadding(airlineIcao + flightNumber));
+  return aircraft.filter(
+    (seen) => callsigns.includes(flightCodeWithoutZeroPadding(seen.callsign)) && isRecent(seen, nowMs),
+  );
 }

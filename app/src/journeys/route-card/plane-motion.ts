@@ -139,7 +139,7 @@ export function createPlaneMotion(canMove: () => boolean) {
     if (observed) lastObserved = observed;
     if (!canMove()) return;
     if (!observed) {
-      // The browser runs this animation by itself. It never ends, and a script would have to draw each of its frames.
+      // This animation never ends, so the browser runs it. Otherwise a script would have to run for every frame.
       demoAnimation = plane.animate(createDemoKeyframes(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
     } else if (!previous) {
       flyToFirstObservedPosition(plane, drawing, observed);

@@ -86,7 +86,7 @@ function stopsOf(legs: readonly JourneyLeg[]): RouteStop[] {
   return [...stops.values()];
 }
 
-/** Returns what the map shows for a journey: the leg `legIndex` or, if it is null, the first leg before the start. */
+/** Returns what the map shows for a leg. Before the journey starts, `legIndex` is null and the first leg is shown. */
 export function journeyMapSections(
   preview: JourneyPreview,
   alternativeIndex = 0,
@@ -118,7 +118,7 @@ export function journeyMapSections(
   };
 }
 
-/** The fields of an estimated next station that the trip card uses. */
+/** The estimated progress of a ride. `remaining` counts stations, and `basis` is a text about the estimate. */
 export type TripProgress = { nextName: string; remaining: number; atEnd: boolean; stale: boolean; basis: string };
 
 /** Returns the leg if it is a ride. For a wait, returns the ride that follows. Undefined for other legs. */

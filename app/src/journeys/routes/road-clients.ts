@@ -15,18 +15,18 @@ import {
 const PATH = '/api/transit/route-preview';
 const NOT_READY = '測試路線服務尚未就緒，請使用外部地圖。';
 const TIMEOUT_MS = 20_000;
-const MAX_WALKS = 12;
+const MAX_CACHED_ROUTES = 12;
 const RETRY_MS = 60_000;
 const MIN_WALK_M = 10;
 
 /** Runs a request and aborts it after a time limit. */
 async function runWithTimeout<Result>(
-  request: AbortController,
+  controller: AbortController,
   run: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
-  const timer = setTimeout(() => request.abort(), TIMEOUT_MS);
+  const timer = setTimeout(() => controller.abort(), TIMEOUT_MS);
   try {
-    return await run(request.signal);
+    return await run(controller.signal);
   } finally {
     clearTimeout(timer);
   }
@@ -83,22 +83,23 @@ function readWalkingRoute(body: unknown, request: RoutePreviewRequest): RoutePre
  * then only shows the direction to the destination.
  */
 export function createWalkingManeuverClient(fetcher: typeof fetch) {
-  const walks = new Map<string, Promise<RoutePreview | null>>();
+  const cachedRoutes = new Map<string, Promise<RoutePreview | null>>();
   const runningRequests = new Set<AbortController>();
   let serverSendsManeuvers = false; // Unknown until the first request.
   let disposed = false;
 
+  /** Returns null if the server refuses the request. Rejects if another attempt may succeed. */
   async function requestWalkJson(path: string, body?: RoutePreviewRequest): Promise<unknown> {
-    const request = new AbortController();
-    runningRequests.add(request);
+    const controller = new AbortController();
+    runningRequests.add(controller);
     try {
-      return await runWithTimeout(request, async (signal) => {
+      return await runWithTimeout(controller, async (signal) => {
         const response = await fetcher(path, body ? jsonPostOptions(body, signal) : { signal });
         if (response.status >= 500) throw new Error('The server could not plan the walk', { cause: response.status });
         return response.ok ? response.json() : null;
       });
     } finally {
-      runningRequests.delete(request);
+      runningRequests.delete(controller);
     }
   }
 
@@ -113,7 +114,7 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
     return disposed ? null : readWalkingRoute(body, request);
   }
 
-  /** Returns the route of a walk. A new `trackingRevision` requests it again. */
+  /** Returns the route of a walk. It is cached until `trackingRevision` rises, which counts the trip's changes. */
   function get(
     target: Pick<WalkTarget, 'key' | 'from' | 'to'> | null | undefined,
     trackingRevision = 0,
@@ -130,22 +131,22 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
       to.latitude,
       to.longitude,
     ]);
-    const cached = walks.get(key);
+    const cached = cachedRoutes.get(key);
     if (cached) return cached;
-    const walk = requestWalk(toGeoPoint(from), toGeoPoint(to)).catch(() => {
-      setTimeout(() => walks.delete(key), RETRY_MS); // A later attempt may succeed, for example after a tunnel.
+    const route = requestWalk(toGeoPoint(from), toGeoPoint(to)).catch(() => {
+      setTimeout(() => cachedRoutes.delete(key), RETRY_MS); // A later attempt may succeed, for example after a tunnel.
       return null;
     });
-    walks.set(key, walk);
-    if (walks.size > MAX_WALKS) walks.delete(walks.keys().next().value!);
-    return walk;
+    cachedRoutes.set(key, route);
+    if (cachedRoutes.size > MAX_CACHED_ROUTES) cachedRoutes.delete(cachedRoutes.keys().next().value!);
+    return route;
   }
 
   function dispose(): void {
     disposed = true;
-    for (const request of runningRequests) request.abort();
+    for (const controller of runningRequests) controller.abort();
     runningRequests.clear();
-    walks.clear();
+    cachedRoutes.clear();
   }
 
   return { get, dispose };

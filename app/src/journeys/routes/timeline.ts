@@ -76,7 +76,7 @@ type StepFacts = Pick<RouteStepView, 'mode' | 'from' | 'to' | 'stops'> & {
   route: string | undefined;
 };
 
-/** Returns a step of a route. The leg identifies the operator and the line. */
+/** Returns what is shown of a step. Only the operator, the line and the destination are read from `leg`. */
 function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
   const { mode, duration, stops, stopsToRide = 0 } = facts;
   const { name, iconPath } = modeNameAndIcon(mode);
@@ -147,8 +147,8 @@ function detailedModeOf({ mode, system }: TransitLeg): string {
 }
 
 /**
- * Returns the steps of a metro trip. Arrival times are left out if the plan is only a reference for another time
- * (`referenceOnly`), or outdated.
+ * Returns the steps of a metro trip. Leaves out arrival times if the plan is outdated, or was made for another departure
+ * time (`referenceOnly`).
  */
 export function metroLegViews(
   { legs }: TransitItinerary,
@@ -182,8 +182,8 @@ const stationMarkup = (name: string, time: string, className = ''): string =>
   `<div class="app-route-station${className}"><strong>${escapeHtml(name)}</strong><time>${escapeHtml(time)}</time></div>`;
 
 /** What the summary of a route shows of a step: the minutes of a walk, or the line of a ride. */
-function summaryChipOf({ mode, walking, system, minutes, route, icon, color, title }: RouteStepView) {
-  return { mode, walking, system, text: walking ? minutes : route, icon, color, label: walking ? title : route };
+function summaryChipOf({ mode, walking, system, minutes, route: line, icon, color, title }: RouteStepView) {
+  return { mode, walking, system, text: walking ? minutes : line, icon, color, label: walking ? title : line };
 }
 
 function summaryChipMarkup({ walking, system, text, icon, color, label }: ReturnType<typeof summaryChipOf>): string {
@@ -225,8 +225,8 @@ function stepMarkup(view: RouteStepView): string {
 }
 
 /**
- * The markup of a route: a summary and all steps. Walks at the start or the end get an additional point, because only
- * rides show their stations.
+ * The markup of a route: a summary and all steps. If the route begins or ends with a walk, the name of that place is
+ * added, because the steps of walks show no names.
  */
 export function routeTimelineMarkup(views: readonly RouteStepView[]): string {
   const first = views[0];
