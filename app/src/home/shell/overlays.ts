@@ -31,13 +31,14 @@ type OverlaysOptions = {
   showTabPage: () => void;
 };
 
+/** Makes an element interactive or inert. The home page's CSS also hides inert tab pages, but keeps their layout. */
 export function setInteractive(element: HTMLElement, interactive: boolean): void {
   element.inert = !interactive;
   if (interactive) element.removeAttribute('aria-hidden');
   else element.setAttribute('aria-hidden', 'true');
 }
 
-/** Shows or hides a page that covers a tab's page. The tab's page only becomes inert, so that it keeps its layout. */
+/** Shows or hides the flight details or a context page. */
 function setShown(element: HTMLElement, shown: boolean): void {
   element.hidden = !shown;
   setInteractive(element, shown);
@@ -130,7 +131,7 @@ export function createOverlays({
     updateNavigationLevel();
   }
 
-  /** Closes the context page. By default, shows the page below it again. */
+  /** Closes the context page, if one is open. By default, shows the page below it again. */
   function closeContextPage({ showsPageBelow = true } = {}): void {
     const closedPage = contextPage;
     if (!closedPage) return;
