@@ -129,8 +129,8 @@ function createAvailableAirportLabel(airport: Element) {
   }
 
   function layOutLabel(pxPerUnit: number, style: LabelStyle, constraints: LabelConstraints): void {
-    const isNamedByMarkerTag = airport.classList.contains('is-card-current');
-    if (isNamedByMarkerTag) return;
+    const isNamedByCurrentAirportTag = airport.classList.contains('is-card-current');
+    if (isNamedByCurrentAirportTag) return;
     const size = sizeOnMap(pxPerUnit, style);
     const centre = findFreeCentre(pxPerUnit, size, constraints);
     const halfSize = { width: size.width / 2, height: size.height / 2 };

@@ -38,7 +38,7 @@ export const occupiedBytes = ({ storedBytes = 0, stagedBytes = 0 }: Partial<Shar
   storedBytes + stagedBytes;
 
 export const isLocked = ({ busy, queue }: PackageState): boolean => busy || queue !== undefined;
-export const isListLoaded = ({ packageEntries }: PackageState): boolean =>
+export const isPackageListLoaded = ({ packageEntries }: PackageState): boolean =>
   sceneAirports.every((icao) => packageEntries.has(icao));
 export const needsRepair = (listEntry?: MapPackageListEntry): boolean =>
   listEntry?.status === 'corrupt' || listEntry?.status === 'scene-error';

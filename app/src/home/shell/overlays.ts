@@ -73,9 +73,8 @@ export function createOverlays({
    * flight details, and any other context page.
    */
   function topPage(): 'flight detail' | 'context page' | 'tab page' {
-    const coversFlightDetail = contextPage !== null && !isContextPage(DAILY_FLIGHTS);
-    if (coversFlightDetail) return 'context page';
-    if (isFlightDetailOpen) return 'flight detail';
+    const isFlightDetailCovered = contextPage !== null && !isContextPage(DAILY_FLIGHTS);
+    if (isFlightDetailOpen && !isFlightDetailCovered) return 'flight detail';
     return contextPage ? 'context page' : 'tab page';
   }
 
