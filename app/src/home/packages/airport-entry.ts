@@ -29,7 +29,7 @@ export type AirportEntry = {
 type EntryAttempt = {
   token: string;
   /** Identifies the page that the user saw when the attempt began. */
-  initialPage: string;
+  owner: string;
   cancelled: boolean;
   falseWhenCancelled: Promise<false>;
   resolveCancellation: () => void;
@@ -54,7 +54,7 @@ export function createAirportEntryController({
   let attemptCount = 0;
 
   const isCurrent = (attempt: EntryAttempt) =>
-    attempt === currentAttempt && !attempt.cancelled && getShownPage() === attempt.initialPage;
+    attempt === currentAttempt && !attempt.cancelled && getShownPage() === attempt.owner;
 
   function createEntryAttempt(): EntryAttempt {
     let resolveCancellation = () => {};
@@ -63,7 +63,7 @@ export function createAirportEntryController({
     });
     attemptCount += 1;
     const token = `airport-entry-${Date.now()}-${attemptCount}`;
-    return { token, initialPage: getShownPage(), cancelled: false, falseWhenCancelled, resolveCancellation };
+    return { token, owner: getShownPage(), cancelled: false, falseWhenCancelled, resolveCancellation };
   }
 
   async function prepareEntry(icao: string): Promise<boolean> {
