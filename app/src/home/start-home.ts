@@ -40,9 +40,9 @@ import { createHomeNavigation } from './shell/navigation';
 import { bindFlightPullRefresh } from './shell/pull-to-refresh';
 
 /**
- * Starts the features of the home page. The order matters: first the runtime, which sends their requests, then the
- * app's pages, which contain their elements, and last the previous state, which all controls must be ready for. If a
- * step throws, the later ones do not run.
+ * Starts the features of the home page. The order matters: first the runtime, through which the features send requests,
+ * then the app's pages, which contain the elements of the features, and at the end the saved state, which can be
+ * restored only when all controls are ready. If a step throws, the later ones do not run.
  */
 export async function startHome(): Promise<void> {
   const outlineDrawn = drawLandOutline();

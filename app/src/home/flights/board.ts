@@ -96,18 +96,18 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     return started.promise;
   }
 
-  /** Requests the board of one airport, and renders it before and after. */
+  /** Requests the board of one airport. Shows at once that it is loading, and then the result. */
   async function loadHomeSchedule(icao: string, day: string): Promise<RefreshOutcome> {
     boards.cancel();
     getRefreshRecord(icao).lastRequestAt = deviceClock.now();
     clearTimeout(retryTimer);
     const refreshed = boards.refresh(icao);
-    renderHomeBoard(); // shows that the board is loading
+    renderHomeBoard();
     const state = await refreshed;
-    const wasCancelled = state === undefined; // a new day also cancels it
-    if (!wasCancelled) return finishRefresh(icao, day, state);
+    if (state) return finishRefresh(icao, day, state);
+    // Either the request was cancelled, or its board is outdated because a new day began. Then requests the new board.
     const hasNewDayBegun = today() !== day;
-    if (hasNewDayBegun && !disposed) scheduleOrCancelRefresh(); // requests the board of the new day
+    if (hasNewDayBegun && !disposed) scheduleOrCancelRefresh();
     return CANCELLED;
   }
 

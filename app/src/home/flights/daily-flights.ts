@@ -57,7 +57,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   const refreshButton = byId('daily-refresh') as HTMLButtonElement;
   const kindButtons = [...page.querySelectorAll<HTMLElement>('[data-daily-kind]')];
 
-  /** The airports' boards for today, by the date in Taipei. */
+  /** Today's boards of all airports. A new day begins at midnight in Taipei. */
   const boards = createBoardStore({
     timeoutMs: REQUEST_TIMEOUT_MS,
     assertAcceptable: assertUpToDate,
@@ -77,7 +77,10 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     selectAvailableAirport();
   }
 
-  /** Keeps the selected airport if it is available. Otherwise selects the board's, or else the first available one. */
+  /**
+   * Selects `airport` or, if the user has not chosen one, the airport of the board on the flights tab. If that one is
+   * not available, selects the first that is.
+   */
   function selectAvailableAirport(): void {
     airportSelect.value = airport || boardAirportSelect.value;
     const selected = airportSelect.selectedOptions[0];

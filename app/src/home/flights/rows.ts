@@ -28,7 +28,7 @@ import {
 } from '../../flights/schedule-payload';
 import { currentRuntime } from '../../runtime/runtime-object';
 
-// This module has what the flight lists of the home page share: the board, the search and the daily flights.
+// Shared by the three flight lists of the home page: the board, the search results and the daily flights.
 
 export const KIND_TEXTS = {
   departure: { word: '出發', column: '航班 / 目的地' },

@@ -36,7 +36,7 @@ export function bindNationalFlightSearch(
   const boards = createBoardStore({ timeoutMs: REQUEST_TIMEOUT_MS });
   let direction: SearchDirection = 'all';
   let query = '';
-  /** Number of the current refresh. Also increases when one is cancelled. Those with a lower number are outdated. */
+  /** Increases when a refresh starts or is cancelled. A refresh that started with a lower number must stop. */
   let generation = 0;
   let pendingRefresh: { day: string; promise: Promise<RefreshOutcome> } | undefined;
   /** Date in Taipei of the last refresh. */

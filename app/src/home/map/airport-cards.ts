@@ -54,7 +54,7 @@ export function bindAirportCards({
   const marker = createCardMarker({ document, prefersReducedMotion: () => reducedMotion.matches });
   const photos = bindAirportPhotos({ document, matchMedia, MutationObserver });
   const {
-    arm: enableTickSound,
+    arm: resumeAudioOnInput,
     move: playTicksForPassedCards,
     dispose: disposeTickSound,
   } = createCardTickSound({ document });
@@ -122,7 +122,7 @@ export function bindAirportCards({
   // ── Mouse drag (touch and pen scroll natively) ──
 
   function onPointerDown(event: PointerEvent): void {
-    enableTickSound(event);
+    resumeAudioOnInput(event);
     if (event.pointerType !== 'mouse' || event.button !== 0) return;
     drag = { pointerId: event.pointerId, startX: event.clientX, startScroll: strip!.scrollLeft, hasMoved: false };
     suppressClick = false;
@@ -148,7 +148,7 @@ export function bindAirportCards({
     strip!.classList.remove('is-dragging');
     if (hasMoved) snapToNearestCard();
   }
-  /** Otherwise the click that ends a drag would open an airport. */
+  /** Ignores the click that ends a drag, because it would open an airport. */
   function ignoreClickAfterDrag(event: MouseEvent): void {
     const isByKeyboard = event.detail === 0;
     if (!suppressClick || isByKeyboard) return;
@@ -160,7 +160,7 @@ export function bindAirportCards({
   // ── Wheel and keys ──
 
   function onWheel(event: WheelEvent): void {
-    enableTickSound(event);
+    resumeAudioOnInput(event);
     if (event.ctrlKey || event.defaultPrevented) return;
     const distance = wheelDistancePx(event, strip!.clientWidth);
     const maxOffset = strip!.scrollWidth - strip!.clientWidth;
@@ -181,7 +181,7 @@ export function bindAirportCards({
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    enableTickSound(event);
+    resumeAudioOnInput(event);
     const index = cards.indexOf((event.target as Element).closest<HTMLElement>('.airport-card')!);
     const move = Object.hasOwn(KEY_MOVES, event.key) ? KEY_MOVES[event.key] : undefined;
     if (move === undefined || index < 0 || event.altKey || event.ctrlKey || event.metaKey) return;

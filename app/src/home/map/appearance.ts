@@ -52,15 +52,15 @@ export function mapAppearance(sunAltitudeDeg: number): MapAppearance {
   /** 0 by day, 1 by night, linear in the sun's altitude. `easedDarkness` starts and ends gently. */
   const darkness = clamp((TWILIGHT_DEG - sunAltitudeDeg) / (2 * TWILIGHT_DEG), 0, 1);
   const easedDarkness = smoothstep(0, 1, darkness);
-  const reduceByNight = ({ dayValue, nightReduction }: { dayValue: number; nightReduction: number }) =>
+  const dimForNight = ({ dayValue, nightReduction }: { dayValue: number; nightReduction: number }) =>
     dayValue - easedDarkness * nightReduction;
   return {
     phase: mapPhase(sunAltitudeDeg),
     night: easedDarkness,
     twilight: Math.max(0, Math.sin(Math.PI * darkness)) ** GLOW_EXPONENT,
-    relief: reduceByNight(PICTURE_LIGHT.relief),
-    oceanOpacity: reduceByNight(PICTURE_LIGHT.oceanOpacity),
-    terrainOpacity: reduceByNight(PICTURE_LIGHT.terrainOpacity),
+    relief: dimForNight(PICTURE_LIGHT.relief),
+    oceanOpacity: dimForNight(PICTURE_LIGHT.oceanOpacity),
+    terrainOpacity: dimForNight(PICTURE_LIGHT.terrainOpacity),
     sea: colourAt(darkness, MAP_COLOURS.sea),
     landStart: colourAt(darkness, MAP_COLOURS.landStart),
     landEnd: colourAt(darkness, MAP_COLOURS.landEnd),

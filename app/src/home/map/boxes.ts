@@ -41,7 +41,7 @@ export type OverviewOptions = {
 export function overviewBox(
   map: MapSize,
   extent: ViewBox,
-  { carouselHeight = 0, focusLift: wantedMoveIslandUpPx = 0, northY: northernmostAirportY = 0 }: OverviewOptions = {},
+  { carouselHeight = 0, focusLift: wantedShiftUpPx = 0, northY: northernmostAirportY = 0 }: OverviewOptions = {},
 ): ViewBox | null {
   if (!(map.width > 0 && map.height > 0)) return null;
   const uncoveredPx = {
@@ -56,10 +56,10 @@ export function overviewBox(
     height: map.height * unitsPerPx,
   };
   const airportBelowTopPx = (northernmostAirportY - box.y) / unitsPerPx;
-  const maxMoveIslandUpPx = Math.max(0, airportBelowTopPx - NORTH_MARGIN_PX);
-  const moveIslandUpPx = clamp(wantedMoveIslandUpPx, 0, maxMoveIslandUpPx);
-  const lowerBox = { ...box, y: box.y + moveIslandUpPx * unitsPerPx }; // shows the island further up
-  return moveInside(lowerBox, extent);
+  const maxShiftUpPx = Math.max(0, airportBelowTopPx - NORTH_MARGIN_PX);
+  const shiftUpPx = clamp(wantedShiftUpPx, 0, maxShiftUpPx);
+  const shiftedBox = { ...box, y: box.y + shiftUpPx * unitsPerPx }; // a box further down shows the island further up
+  return moveInside(shiftedBox, extent);
 }
 
 /**
@@ -74,8 +74,8 @@ function overviewScale(map: MapSize, uncoveredPx: MapSize, extent: ViewBox): num
 const centreOf = ({ x, y, width, height }: ViewBox): Point => ({ x: x + width / 2, y: y + height / 2 });
 
 /**
- * Returns a box of the scaled size around `newCentre`, by default the centre of the old box. If there are bounds, the
- * result is moved inside them.
+ * Returns a box whose size is multiplied by `factor`: below 1, the map zooms in. Its centre is `newCentre`, by default
+ * that of the old box. If there are bounds, the result is moved inside them.
  */
 export function zoomBox(box: ViewBox, factor: number, newCentre: Point = centreOf(box), bounds?: ViewBox): ViewBox {
   const width = box.width * factor;

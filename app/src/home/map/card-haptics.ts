@@ -24,7 +24,7 @@ export function bindCardHaptics({
   const cardStrip = document.getElementById('airport-card-track');
   if (platform !== 'android' || !cardStrip) return;
   const currentAirport = () => cardStrip.querySelector<HTMLElement>('[aria-current="true"]')?.dataset['cardAirport'];
-  let lastHandledAirport = currentAirport();
+  let lastSeenAirport = currentAirport();
   let userScrollUntil = 0;
   let draggingPointerId: number | undefined;
   let lastHapticAt = Number.NEGATIVE_INFINITY;
@@ -59,9 +59,9 @@ export function bindCardHaptics({
   }
   function onCurrentAirportChange(): void {
     const airport = currentAirport();
-    if (!airport || airport === lastHandledAirport) return;
-    const hadAirport = lastHandledAirport !== undefined;
-    lastHandledAirport = airport;
+    if (!airport || airport === lastSeenAirport) return;
+    const hadAirport = lastSeenAirport !== undefined;
+    lastSeenAirport = airport;
     const isByUser = now() < userScrollUntil;
     const isTooSoon = now() - lastHapticAt < MIN_HAPTIC_INTERVAL_MS;
     if (!hadAirport || !isMapInFront() || !isByUser || isTooSoon) return;
@@ -72,7 +72,7 @@ export function bindCardHaptics({
   function endUserScroll(): void {
     userScrollUntil = 0;
     draggingPointerId = undefined;
-    lastHandledAirport = currentAirport();
+    lastSeenAirport = currentAirport();
   }
 
   const listeners = new AbortController();

@@ -3,7 +3,8 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-home-card-sound-v1';
-const MAX_GESTURE_AGE_MS = 4000; // Later movements of the strip are not the user's, so they make no sound.
+/** If the last input is longer ago, the strip of airport cards has not been moved by the user, and makes no sound. */
+const MAX_INPUT_AGE_MS = 4000;
 const MAX_TICKS = 32;
 const MAX_CARD_INDEX = 31;
 /** Pitch and volume of a soft wooden tick, chosen by ear. */
@@ -82,13 +83,16 @@ export function createCardTickSound({
     if (switchButton) switchButton.textContent = isSoundOn ? '開啟' : '關閉';
   }
 
-  /** Call this for each input on the strip: browsers allow sound only after the user has interacted with the page. */
-  function enableSoundAfter(event: Event): void {
+  /**
+   * Call this for each pointer, wheel or key event on the strip of cards, because browsers allow sound only after the
+   * user has interacted with the page.
+   */
+  function resumeAudioOnInput(event: Event): void {
     if (!event.isTrusted || !isSoundOn) return;
     lastInputAt = now();
     try {
       context ??= makeContext();
-      if (context.state === 'suspended') context.resume().catch(() => undefined); // the cards then stay silent
+      if (context.state === 'suspended') context.resume().catch(() => undefined); // if this fails, the cards stay silent
     } catch {
       // the device has no sound, so the cards stay silent
     }
@@ -99,7 +103,7 @@ export function createCardTickSound({
     if (!Number.isInteger(index) || index < 0 || index > MAX_CARD_INDEX || index === lastIndex) return;
     const passedCardCount = lastIndex === undefined ? 0 : Math.abs(index - lastIndex);
     lastIndex = index;
-    const isMovedByUser = now() - lastInputAt <= MAX_GESTURE_AGE_MS;
+    const isMovedByUser = now() - lastInputAt <= MAX_INPUT_AGE_MS;
     if (!isSoundOn || !isPageVisible(document) || !isMovedByUser || context?.state !== 'running') return;
     try {
       for (let i = 0; i < passedCardCount && activeTickStops.size < MAX_TICKS; i += 1) {
@@ -141,5 +145,5 @@ export function createCardTickSound({
     context = undefined;
   }
 
-  return { arm: enableSoundAfter, move: playTicksForPassedCards, dispose };
+  return { arm: resumeAudioOnInput, move: playTicksForPassedCards, dispose };
 }

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createPageClock } from '../../runtime/requests/page-clock';
 import { projectToMap } from './boxes';
 import { bindIslandAircraft } from './island-aircraft';
-import { interpolatePoseIfCurrent, type Report, readIslandFlights, trailPath } from './island-tracks';
+import { type Report, readIslandFlights, trailPath, writePoseIfCurrent } from './island-tracks';
 
 const NOW = 1_790_000_000; // server time, Unix seconds
 const root = document.documentElement;
@@ -26,7 +26,7 @@ const answer = (list: unknown[], more = {}) => ({ server_time: NOW, status: 'liv
 function look(samples: Sample[], delay = 20) {
   const [one] = readIslandFlights(answer([aircraft('x', ...samples)])).aircraft;
   const pose = { source: '' } as Report;
-  const seen = interpolatePoseIfCurrent(one!, NOW, NOW - delay, pose);
+  const seen = writePoseIfCurrent(one!, NOW, NOW - delay, pose);
   const longitude = pose.x / 140 + 118.2;
   return { seen, longitude, heading: pose.heading, runs: trailPath(one!, NOW, pose).split('M ').length - 1 };
 }

@@ -4,13 +4,7 @@ import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored } from '../../runtime/settings/storage';
 import type { Point } from './boxes';
-import {
-  type IslandAircraft,
-  interpolatePoseIfCurrent,
-  type Pose,
-  readIslandFlights,
-  trailPath,
-} from './island-tracks';
+import { type IslandAircraft, type Pose, readIslandFlights, trailPath, writePoseIfCurrent } from './island-tracks';
 
 const SETTING_KEY = 'airport-home-aircraft';
 const DISPLAY_DELAY_S = 20; // shows aircraft where they were 20 s ago, because reports arrive late and irregularly
@@ -84,7 +78,7 @@ export function bindIslandAircraft({
     if (isLayerSwitchedOn) {
       const shownAt = now - (reducedMotion() ? 0 : DISPLAY_DELAY_S);
       for (const aircraft of aircraftList) {
-        const isCurrent = interpolatePoseIfCurrent(aircraft, now, shownAt, reusedPose);
+        const isCurrent = writePoseIfCurrent(aircraft, now, shownAt, reusedPose);
         if (isCurrent) drawAircraft(aircraft, reusedPose, now);
         else removeElements(aircraft.id);
       }

@@ -2,7 +2,7 @@ import { rememberHomeDeparture, type ViewBox } from '../../runtime/page/navigati
 import { type MapSize, MIN_WIDE_LAYOUT_PX, overviewBox, type Point, readViewBox } from './boxes';
 
 /** On narrow screens, the island is moved up from the cards below it by this distance, if there is room. */
-const MOVE_ISLAND_UP_PX = 36;
+const ISLAND_SHIFT_UP_PX = 36;
 
 /** Returns the elements of the island map, the positions of its airports, and functions that measure the map. */
 export function createIslandView(document: Document) {
@@ -21,8 +21,8 @@ export function createIslandView(document: Document) {
     const carouselHeight = document.getElementById('airport-carousel')?.offsetHeight ?? 0;
     const map = mapSize();
     const areCardsBelowIsland = carouselHeight > 0 && map.width < MIN_WIDE_LAYOUT_PX;
-    const moveIslandUpPx = areCardsBelowIsland ? MOVE_ISLAND_UP_PX : 0;
-    return overviewBox(map, extent, { carouselHeight, focusLift: moveIslandUpPx, northY: northernmostY });
+    const focusLift = areCardsBelowIsland ? ISLAND_SHIFT_UP_PX : 0;
+    return overviewBox(map, extent, { carouselHeight, focusLift, northY: northernmostY });
   }
 
   return { island, picture, extent, dots, mapSize, calculateOverviewBox };

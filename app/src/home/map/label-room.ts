@@ -14,9 +14,9 @@ const HORIZONTAL: Axis = { startSide: 'left', sizeName: 'width' };
 const VERTICAL: Axis = { startSide: 'top', sizeName: 'height' };
 
 /**
- * Returns by how much `box` could move along one axis to get clear of the obstacles: not at all, to just before or
- * after each obstacle, and to the end of the view. All of them keep the box inside the view, and all but the first keep
- * `gap` free.
+ * Returns how far `box` could move along one axis to get clear of the obstacles: 0, the shifts that put it `gap` before
+ * or after each obstacle, and the one that puts it `gap` before the end of the view. Leaves out shifts that would move
+ * it out of the view.
  */
 function possibleShifts(
   { startSide, sizeName }: Axis,
@@ -26,11 +26,10 @@ function possibleShifts(
   gap: number,
 ): number[] {
   const endOf = (rect: Rect) => rect[startSide] + rect[sizeName];
-  const shiftToEndBefore = (edge: number) => edge - gap - endOf(box);
-  const shiftToStartAfter = (edge: number) => edge + gap - box[startSide];
-  const shifts = [0, shiftToEndBefore(endOf(view))];
-  for (const obstacle of obstacles)
-    shifts.push(shiftToEndBefore(obstacle[startSide]), shiftToStartAfter(endOf(obstacle)));
+  const shiftBoxBefore = (edge: number) => edge - gap - endOf(box);
+  const shiftBoxAfter = (edge: number) => edge + gap - box[startSide];
+  const shifts = [0, shiftBoxBefore(endOf(view))];
+  for (const obstacle of obstacles) shifts.push(shiftBoxBefore(obstacle[startSide]), shiftBoxAfter(endOf(obstacle)));
   const isInsideView = (shift: number) =>
     box[startSide] + shift >= view[startSide] && endOf(box) + shift <= endOf(view);
   return shifts.filter(isInsideView);

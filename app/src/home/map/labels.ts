@@ -18,7 +18,10 @@ const DOT_GAP_PX = 7; // Gap between the name of an upcoming airport and the dot
 
 type Size = { width: number; height: number };
 type LabelStyle = typeof NARROW | typeof WIDE;
-/** In map units. The labels of available airports add their boxes to the obstacles for the next labels. */
+/**
+ * Boxes in map units. `obstacles` grows during the layout: each label of an airport with a 3D page adds its box, so
+ * that later labels avoid it.
+ */
 type LabelConstraints = { obstacles: Rect[]; visibleArea: Rect };
 type Attributes = Record<string, number>;
 
@@ -91,7 +94,7 @@ function createTextMeasure(textElement: SVGTextElement) {
   };
 }
 
-/** Finds the label of an airport with a 3D page: a box with its name, and a line to its dot. */
+/** Controls the existing label of an airport with a 3D page: a box with its name, and a line to its dot. */
 function createAvailableAirportLabel(airport: Element) {
   const findPart = (name: string) => airport.querySelector(name)!;
   const boxElement = findPart('.airport-label-bg');
@@ -114,7 +117,7 @@ function createAvailableAirportLabel(airport: Element) {
     };
   }
 
-  /** Moves the label off its preferred place if other labels need that place. */
+  /** Returns the label's preferred centre or, if an obstacle is there, the nearest free one. */
   function findFreeCentre(
     pxPerUnit: number,
     { width, height }: Size,
@@ -126,8 +129,8 @@ function createAvailableAirportLabel(airport: Element) {
   }
 
   function layOutLabel(pxPerUnit: number, style: LabelStyle, constraints: LabelConstraints): void {
-    const isNamedByMarkerTag = airport.classList.contains('is-card-current');
-    if (isNamedByMarkerTag) return;
+    const isNamedByCurrentAirportTag = airport.classList.contains('is-card-current');
+    if (isNamedByCurrentAirportTag) return;
     const size = sizeOnMap(pxPerUnit, style);
     const centre = findFreeCentre(pxPerUnit, size, constraints);
     const halfSize = { width: size.width / 2, height: size.height / 2 };
@@ -163,8 +166,8 @@ const isCovered = (textBox: Rect, { obstacles, visibleArea }: LabelConstraints):
   textBox.top < visibleArea.top || obstacles.some((obstacle) => overlaps(textBox, obstacle));
 
 /**
- * Finds the label of an airport that has no 3D page yet: its name, and a line to its dot. The name moves up if it
- * covers the dot.
+ * Controls the existing label of an airport that has no 3D page yet: its name, and a line to its dot. Moves the name up
+ * if it would cover the dot.
  */
 function createUpcomingAirportLabel(textElement: SVGTextElement) {
   const codeElement = textElement.querySelector('.upcoming-label-code');

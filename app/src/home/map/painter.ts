@@ -29,9 +29,8 @@ function parseFraction(text: string): number {
 }
 
 /**
- * Returns where a gradient from the upper left to the lower right corner of a box must end, so that the other two
- * corners get the middle colour, as in the SVG map. For that, it must run perpendicular to the diagonal between those
- * two.
+ * Returns the end of a gradient that starts in the upper left corner of a box. It runs perpendicular to the line
+ * between the lower left and the upper right corner, so that both get the middle colour, as in the SVG map.
  */
 function endOfDiagonalGradient({ x, y, width, height }: ViewBox): Point {
   const lengthFactor = (2 * width * height) / (width * width + height * height);

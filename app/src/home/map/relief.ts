@@ -80,7 +80,7 @@ export function bindHomeRelief(): void {
     if (isPreparing || !canvasPictures) return;
     isPreparing = true;
     try {
-      // Measured only once, before the canvas is ready: then the coastline is hidden, and Firefox cannot measure it.
+      // Measured once, before the canvas is ready. Afterwards the coastline is hidden, so Firefox cannot measure it.
       landBox ??= coastline!.getBBox();
       const area = { region: enlargeBox(overview, AREA_ENLARGEMENT, extent), pixelsPerUnit };
       const croppedPictures = await cropMapPictures(canvasPictures, extent, area.region);
@@ -129,7 +129,10 @@ export function bindHomeRelief(): void {
       setReady(false);
     }
   };
-  /** Draws the painted map exactly below the SVG map. `mapMatrix` converts map units to pixels of the window. */
+  /**
+   * Copies the painted map to the canvas, aligned with the SVG map in front of it. `mapMatrix` converts map units to
+   * pixels of the window.
+   */
   function drawMap(mapPainter: MapPainter, islandRect: DOMRect, mapMatrix: DOMMatrix): void {
     const { width, height } = canvas;
     const theme = readMapTheme(getComputedStyle(root));
@@ -194,7 +197,8 @@ export function bindHomeRelief(): void {
     try {
       canvasPictures = await loadMapPictures();
       const isMapHidden = root.dataset['homePage'] !== 'map';
-      if (isMapHidden) showSvgBackground(); // visible when the map opens, until the canvas has been drawn
+      // The canvas is drawn only while the map is shown. When the map opens, the user first sees the SVG background.
+      if (isMapHidden) showSvgBackground();
       scheduleDraw();
     } catch (cause) {
       if (disposed) return;

@@ -8,7 +8,7 @@ const DOTS = '.airport-dot, .upcoming-dot';
 /** Names of airports. A tap on a name selects its airport, even if the dot of another one is nearer. */
 const AIRPORT_NAMES = '.airport-label, .airport-label-bg, .upcoming-label';
 /** The tag of the marker that `createCardMarker` places at the current card's airport. It shows the airport's name. */
-const MARKER_TAG = '#airport-map-tag';
+const CURRENT_AIRPORT_TAG = '#airport-map-tag';
 const TAP_TARGET_PX = 44;
 
 export type MapAirportTaps = {
@@ -47,7 +47,7 @@ export function bindMapAirportTaps({
 
   function onClick(event: MouseEvent): void {
     if (!isPlainClick(event) || root.dataset['homePage'] !== 'map' || !(event.target instanceof Element)) return;
-    if (root.dataset['contextPage']) return; // another page covers the map and handles the taps on its own airports
+    if (root.dataset['contextPage']) return; // the page that covers the map handles the taps on its links to airports
     const airport = findTappedAirport(event, event.target);
     if (!airport) return;
     event.preventDefault();
@@ -60,9 +60,9 @@ export function bindMapAirportTaps({
   }
 
   /** Returns the airport on the map, or the link to an airport, that the user has tapped or activated by keyboard. */
-  function findTappedAirport(event: MouseEvent, target: Element): HTMLElement | SVGElement | null | undefined {
-    if (target.closest(MARKER_TAG))
-      return mapAirports.find((mapAirport) => mapAirport.classList.contains('is-card-current'));
+  function findTappedAirport(event: MouseEvent, target: Element): HTMLElement | SVGElement | null {
+    if (target.closest(CURRENT_AIRPORT_TAG))
+      return mapAirports.find((mapAirport) => mapAirport.classList.contains('is-card-current')) ?? null;
     const isByPointer = event.detail > 0;
     if (isByPointer && target.closest(MAP_AIRPORTS)) return findAirportAt(event);
     return target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);

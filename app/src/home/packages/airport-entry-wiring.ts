@@ -7,8 +7,8 @@ import { type AirportEntry, type AirportEntryOptions, createAirportEntryControll
 export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'prepare'>> & {
   config: AppConfig;
   /**
-   * Receives the controller at once, because connectAirportEntry() resolves only later, when the app's native events
-   * are connected.
+   * Receives the AirportEntry as soon as it exists. connectAirportEntry() itself resolves later, when the app's native
+   * events are connected.
    */
   publish: (entry: AirportEntry) => void;
   maps?: Pick<typeof MapPackages, 'addListener' | 'entryLoading'>;
@@ -17,8 +17,8 @@ export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'pre
 };
 
 /**
- * Creates the function that prepares an airport's page for opening. A loading screen covers the current page meanwhile,
- * and the events that are bound here cancel the opening.
+ * Creates the AirportEntry, which prepares an airport's page for opening behind a loading screen. Cancels this when the
+ * user goes back or opens another page, and when the page is hidden.
  */
 export async function connectAirportEntry({
   config,

@@ -16,7 +16,10 @@ export type AirportEntry = {
    * or was cancelled.
    */
   (icao: string): Promise<boolean>;
-  /** Cancels the current attempt, unless a token is given and it has another one. Returns whether it was cancelled. */
+  /**
+   * Cancels the current attempt. If a token is given, cancels only the attempt with that token. Returns whether an
+   * attempt was cancelled.
+   */
   cancel(token?: string): boolean;
   /** Cancels the current attempt if the page now shows something else. */
   checkOwner(): void;
@@ -25,11 +28,10 @@ export type AirportEntry = {
 /** One attempt to open an airport's page. */
 type EntryAttempt = {
   token: string;
-  /** What the option `owner` returned when the attempt began. */
+  /** Identifies the page that the user saw when the attempt began. */
   owner: string;
   cancelled: boolean;
-  /** Resolves with false when the attempt is cancelled. */
-  cancellation: Promise<false>;
+  falseWhenCancelled: Promise<false>;
   resolveCancellation: () => void;
 };
 
@@ -39,7 +41,7 @@ const waitForNextPaint = () =>
 
 /**
  * Prepares one airport at a time for opening, while an overlay covers the page. If the user cancels, the overlay is
- * hidden at once, and the function `current` that `prepare` has received returns false, so that a download can stop.
+ * hidden at once. `prepare` receives a function `current`, which then returns false, so that a download can stop.
  */
 export function createAirportEntryController({
   show,
@@ -56,12 +58,12 @@ export function createAirportEntryController({
 
   function createEntryAttempt(): EntryAttempt {
     let resolveCancellation = () => {};
-    const cancellation = new Promise<false>((resolve) => {
+    const falseWhenCancelled = new Promise<false>((resolve) => {
       resolveCancellation = () => resolve(false);
     });
     attemptCount += 1;
     const token = `airport-entry-${Date.now()}-${attemptCount}`;
-    return { token, owner: getShownPage(), cancelled: false, cancellation, resolveCancellation };
+    return { token, owner: getShownPage(), cancelled: false, falseWhenCancelled, resolveCancellation };
   }
 
   async function prepareEntry(icao: string): Promise<boolean> {
@@ -69,9 +71,8 @@ export function createAirportEntryController({
     const attempt = createEntryAttempt();
     currentAttempt = attempt;
     try {
-      const isReady = await Promise.race([showOverlayAndPrepare(icao, attempt), attempt.cancellation]).finally(() =>
-        hideOverlay(attempt.token),
-      );
+      const preparation = Promise.race([showOverlayAndPrepare(icao, attempt), attempt.falseWhenCancelled]);
+      const isReady = await preparation.finally(() => hideOverlay(attempt.token));
       return isReady === true && isCurrent(attempt);
     } finally {
       currentAttempt = undefined;

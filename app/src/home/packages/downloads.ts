@@ -40,10 +40,12 @@ export type PackageDownloadOptions = {
 
 export type PackageDownloads = {
   /**
-   * Installs or updates an airport's package if necessary, or always if `update` is true. Resolves with true if the
-   * airport can then be opened, and with false after an error. `entering` means that the user wants to open the
-   * airport, so it opens if a retry from the dialog succeeds. `current` returns false once the caller no longer needs
-   * the package; the result is then false.
+   * Installs or updates an airport's package if necessary. Resolves with true if the airport can then be opened, and
+   * with false otherwise.
+   * @param update Installs the package even if the airport can be opened without that.
+   * @param entering The user wants to open the airport. If this fails and the user retries it in the download dialog,
+   * the airport opens after the retry.
+   * @param options `current` returns false once the caller no longer needs the package.
    */
   ensureAirportPackage(
     icao: string,
@@ -60,8 +62,8 @@ export type PackageDownloads = {
 };
 
 type ConnectionCheck = {
-  /** Whether the user has allowed a metered connection already, so that the question is left out. */
-  isMeteredAlreadyAllowed?: boolean;
+  /** Whether the user has already allowed a download by a metered connection, so that the question is left out. */
+  isMeteredDownloadAllowed?: boolean;
   throwIfCancelled?: () => void;
   /** Message of the error if the phone is offline. */
   offlineMessage: string;
@@ -175,14 +177,14 @@ export function createPackageDownloads({
   async function installPackage(
     icao: string,
     knownEntry: MapPackageCatalogEntry | undefined,
-    options: { throwIfCancelled: () => void; isMeteredAlreadyAllowed?: boolean },
+    options: { throwIfCancelled: () => void; isMeteredDownloadAllowed?: boolean },
   ): Promise<void> {
     const { throwIfCancelled } = options;
     dialog.setNotice(`正在準備${airportName(config, icao)}地圖…`);
     dialog.openDownloadDialog();
     const entry = knownEntry ?? (await fetchCatalogEntry(icao, throwIfCancelled));
     const size = formatSize(mapDownloadBytes(state, entry) + vehicleDownloadBytes(state, config));
-    const allowMetered = await requireUsableConnection({
+    const allowMetered = await confirmMeteredDownload({
       ...options,
       offlineMessage: '目前沒有可用網路，請連網後下載地圖。',
       question: `目前使用行動網路或計量連線，下載約 ${size}（地圖及交通工具估計值；另需下載音效與廣播素材）。要繼續嗎？`,
@@ -203,11 +205,11 @@ export function createPackageDownloads({
   }
 
   /**
-   * Resolves with true if the user allows a download by a metered connection, and with false if that is not necessary.
-   * Throws if the phone is offline or the user declines.
+   * If the connection is metered, asks the user to allow the download. Resolves with true if the user allows it, and
+   * with false if the connection is not metered. Throws if the phone is offline or the user declines.
    */
-  async function requireUsableConnection({
-    isMeteredAlreadyAllowed = false,
+  async function confirmMeteredDownload({
+    isMeteredDownloadAllowed = false,
     throwIfCancelled = () => {},
     offlineMessage,
     question,
@@ -217,7 +219,7 @@ export function createPackageDownloads({
     throwIfCancelled();
     if (!connection.online) throw new Error(offlineMessage);
     if (!connection.metered) return false;
-    if (isMeteredAlreadyAllowed) return true;
+    if (isMeteredDownloadAllowed) return true;
     const isConfirmed = await ask(question);
     throwIfCancelled();
     if (!isConfirmed) throw new Error(declinedMessage);
@@ -226,10 +228,9 @@ export function createPackageDownloads({
 
   async function retryDownload(): Promise<void> {
     if (!lastDownload) return;
-    const { retryAirport, retryUpdate, retryEntering } = lastDownload;
-    const entry = manager.findCatalogEntry(retryAirport);
-    const isReady = await ensureAirportPackage(retryAirport, entry, retryUpdate, retryEntering);
-    if (isReady && retryEntering) enterAirport(retryAirport);
+    const { retryAirport: icao, retryUpdate: isUpdate, retryEntering: opensAirport } = lastDownload;
+    const isReady = await ensureAirportPackage(icao, manager.findCatalogEntry(icao), isUpdate, opensAirport);
+    if (isReady && opensAirport) enterAirport(icao);
   }
 
   async function updateAllMapPackages(): Promise<void> {
@@ -273,7 +274,7 @@ export function createPackageDownloads({
     const count = entries.length;
     const mapBytes = entries.reduce((sum, entry) => sum + mapDownloadBytes(state, entry), 0);
     const size = formatSize(mapBytes + vehicleDownloadBytes(state, config));
-    const isMeteredAllowed = await requireUsableConnection({
+    const isMeteredDownloadAllowed = await confirmMeteredDownload({
       offlineMessage: '目前沒有可用網路，請連網後更新地圖。',
       question: `目前使用行動網路或計量連線，${count} 座機場地圖及交通工具估計 ${size}，另需下載音效與廣播素材。要全部下載／更新嗎？`,
       declinedMessage: '已暫停全部下載／更新，切換 Wi-Fi 後可再試。',
@@ -282,7 +283,7 @@ export function createPackageDownloads({
     for (const [index, entry] of entries.entries()) {
       if (run.cancelled || run.error) break;
       dialog.setDescription(`第 ${index + 1}／${count} 座 · ${airportName(config, entry.airport)}`);
-      await updateAirportMap(entry, run, isMeteredAllowed);
+      await updateAirportMap(entry, run, isMeteredDownloadAllowed);
     }
     const { cancelled, error, updated } = run;
     if (cancelled) throw new Error(`已停止全部下載／更新，已完成 ${updated}／${count} 座；可稍後再次更新。`);
@@ -303,15 +304,15 @@ export function createPackageDownloads({
   async function updateAirportMap(
     entry: MapPackageCatalogEntry,
     run: UpdateRun,
-    isMeteredAlreadyAllowed: boolean,
+    isMeteredDownloadAllowed: boolean,
   ): Promise<void> {
     const throwIfCancelled = () => {
       if (run.cancelled) throw new Error(STOPPED);
     };
     markAsBusy();
     try {
-      await inspectPackageAndVehicles(entry.airport); // the size of the download depends on the missing vehicles
-      await installPackage(entry.airport, entry, { throwIfCancelled, isMeteredAlreadyAllowed });
+      await inspectPackageAndVehicles(entry.airport); // updates vehicleAssetsReady, which the download's size depends on
+      await installPackage(entry.airport, entry, { throwIfCancelled, isMeteredDownloadAllowed });
       run.updated += 1;
     } catch (cause) {
       console.warn(`The map package of ${entry.airport} is not ready`, cause);

@@ -6,8 +6,8 @@ import type { HomeNavigation } from '../shell/navigation';
 import {
   createPackageState,
   describeMapPackage,
-  isListLoaded,
   isLocked,
+  isPackageListLoaded,
   occupiedBytes,
   type PackageState,
 } from './state';
@@ -91,7 +91,7 @@ export function createPackageManager({
   }
 
   function renderMapPackages(): void {
-    const areAllMapsListed = isListLoaded(state);
+    const areAllMapsListed = isPackageListLoaded(state);
     const areButtonsLocked = isLocked(state) || state.catalogRefreshing;
     if (state.catalog && areAllMapsListed) reportMapVersions(sceneAirports.map(createUpdateRow));
     setMarkup('app-airport-downloads', airportRowsMarkup(state, config));

@@ -38,7 +38,7 @@ export const occupiedBytes = ({ storedBytes = 0, stagedBytes = 0 }: Partial<Shar
   storedBytes + stagedBytes;
 
 export const isLocked = ({ busy, queue }: PackageState): boolean => busy || queue !== undefined;
-export const isListLoaded = ({ packageEntries }: PackageState): boolean =>
+export const isPackageListLoaded = ({ packageEntries }: PackageState): boolean =>
   sceneAirports.every((icao) => packageEntries.has(icao));
 export const needsRepair = (listEntry?: MapPackageListEntry): boolean =>
   listEntry?.status === 'corrupt' || listEntry?.status === 'scene-error';
@@ -71,8 +71,7 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
     if (!listEntry) return '正在讀取地圖狀態…';
     if (hasUpdate && isOtherVersion) return '有地圖更新';
     if (hasUpdate && lacksAudio) return '需下載音效與語音素材';
-    const lacksOnlyVehicles = hasUpdate; // the page shows the state of the vehicles separately
-    if (lacksOnlyVehicles) return '已下載';
+    if (hasUpdate && lacksVehicles) return '已下載'; // the page shows the state of the vehicles separately
     if (isReady) return '已下載，可離線開啟';
     if (needsRepair(listEntry)) return '地圖需要修復';
     if (listEntry.partialBytes) return '下載尚未完成';

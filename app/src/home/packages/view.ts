@@ -5,8 +5,8 @@ import { ctaIcon } from '../../runtime/page/page-utilities';
 import {
   describeMapPackage,
   formatSize,
-  isListLoaded,
   isLocked,
+  isPackageListLoaded,
   mapDownloadBytes,
   needsRepair,
   type PackageDescription,
@@ -24,14 +24,14 @@ const airportTitle = ({ short_name, iata }: Partial<AirportInfo> = {}) => escape
 export const airportRowsMarkup = (packages: PackageState, { airports }: AppConfig): string =>
   sceneAirports
     .map((icao) => {
-      const { state, text } = describeMapPackage(packages, icao);
-      const status = state ? escapeHtml(text) : loadingPlaceholder('rows', 1, '正在讀取地圖狀態');
+      const { state: listEntry, text } = describeMapPackage(packages, icao);
+      const status = listEntry ? escapeHtml(text) : loadingPlaceholder('rows', 1, '正在讀取地圖狀態');
       return `<button type="button" data-package-airport="${icao}"><span><strong>${airportTitle(airports[icao])}</strong><small>${status}</small></span>${ctaIcon('right')}</button>`;
     })
     .join('');
 
 export function vehicleStatusText(packages: PackageState, { vehicleAssets }: AppConfig): string {
-  if (!isListLoaded(packages)) return LOADING_TEXT;
+  if (!isPackageListLoaded(packages)) return LOADING_TEXT;
   const { vehicleAssetsState, vehicleAssetsReady } = packages;
   const sizes = [
     ['下載大小', vehicleAssets?.bytes],
@@ -51,7 +51,7 @@ function audioBytes(files: NonNullable<AudioCatalog['files']>): number {
 }
 
 export function audioStatusMarkup(packages: PackageState, config: AppConfig): string {
-  if (!isListLoaded(packages)) return LOADING_TEXT;
+  if (!isPackageListLoaded(packages)) return LOADING_TEXT;
   return sceneAirports
     .map((icao) => {
       const { ready, catalog } = packages.packageEntries.get(icao)?.audioAssets ?? {};

@@ -6,7 +6,7 @@ import type { PackageManager } from './manager';
 const CATALOG_MAX_AGE_MS = { online: 10_000, visible: 30_000 };
 const UNREADABLE_TEXT = '本機地圖暫時無法讀取，請重新開啟 App。';
 
-/** Adds the download dialog to the page. Adds the sections for map packages and for the connection to the settings. */
+/** Adds the download dialog to the page, and two sections to the settings dialog: map packages and connection. */
 export function insertPackageMarkup(): void {
   const settings = document.querySelector('#display-settings .settings-scroll');
   if (!settings) throw new Error('The home page lacks the settings dialog');
@@ -22,7 +22,10 @@ export type PackageControlOptions = {
   now?: () => number;
 };
 
-/** Binds the buttons of the download dialog. The returned functions bind the other controls later during the start. */
+/**
+ * Binds the buttons of the download dialog. Returns functions that bind the other controls, which are called later
+ * during the start of the page.
+ */
 export function bindPackageControls({
   packages,
   downloads,

@@ -30,8 +30,9 @@ const UPCOMING_DOTS: Record<string, Point> = {
 const LABEL_BOX = { width: 220, height: 114, radius: 16 };
 
 /**
- * Names of airports that have no 3D page yet, where the map has room for one. `text` is the position of the name, and
- * `leader` is where the line from the airport's dot to the name ends.
+ * Positions of the labels of airports that have no 3D page yet. Airports that are missing here get no label, because
+ * the map has no room for it. `text` is the position of the name, and `leader` the end of the line from the airport's
+ * dot.
  */
 const UPCOMING_LABELS: Record<string, { text: Point; leader: Point }> = {
   RCYU: { text: [495, 365], leader: [550, 385] },

@@ -26,7 +26,7 @@ const LOCATION = `<fieldset class="location-settings">
         <div class="settings-list"></div>
       </fieldset>`;
 
-/** The settings dialog, with the settings of airport pages and those that apply to all pages. */
+/** The home page's settings dialog. It also has the settings of airport pages. */
 export const renderDisplaySettings =
   (): string => `<dialog id="display-settings" class="page-dialog display-settings" aria-labelledby="display-settings-title">
       <header class="dialog-heading"><h2 id="display-settings-title">設定</h2>${iconButton('close-settings', '關閉設定', 'close')}</header>

@@ -64,15 +64,16 @@ function findUnambiguousModel(
   kind: string | undefined,
   nowMs: number,
 ): string {
-  const isMatchingFlightOfToday = (row: Record<string, unknown>): boolean =>
+  const isVerifiedFlightOfToday = (row: Record<string, unknown>): boolean =>
     row['source'] === 'tdx' &&
     row['airport'] === icao &&
     belongsToToday(row as ScheduleRow, nowMs) &&
     row['service_date_verified'] === true &&
     !row['cancelled'] &&
     (!kind || row['kind'] === kind);
-  const todaysRows = candidates.filter(isMatchingFlightOfToday) as ScheduleRow[];
-  const rowsNearestToNow = [...groupByCodeOnNearestDate(todaysRows, nowMs, displayedCode).values()].flat();
+  const todaysRows = candidates.filter(isVerifiedFlightOfToday) as ScheduleRow[];
+  const rowsByFlightCode = groupByCodeOnNearestDate(todaysRows, nowMs, displayedCode); // keeps one date for each code
+  const rowsNearestToNow = [...rowsByFlightCode.values()].flat();
   const flights = new Set(rowsNearestToNow.map(flightKey));
   const models = new Set(rowsNearestToNow.map((row) => normalizeModelDesignator(row.model)));
   const [firstModel = ''] = models;

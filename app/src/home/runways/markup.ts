@@ -54,8 +54,8 @@ function aircraftPictureMarkup(movement: RunwayMovement | undefined): string {
   if (!movement) return RADAR_PICTURE;
   const { airline: flightRecord, service, model } = movement;
   const reportedModel = String(flightRecord['source_model'] ?? '');
-  // aircraftArtMarkup() gets all fields, because it looks for the aircraft type in several of them. Fields of the
-  // schedule overwrite those of the report.
+  // Passes all fields, because aircraftArtMarkup() looks for the aircraft type in several. Those of the schedule
+  // (`service`) replace the reported ones, except for the last two.
   return aircraftArtMarkup({ ...flightRecord, ...service, model, source_model: reportedModel });
 }
 

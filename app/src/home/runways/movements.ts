@@ -13,7 +13,8 @@ type RawRecord = Record<string, unknown>;
 /** Phases of a take-off or landing. Of several aircraft on one runway, the one with the lowest rank is shown. */
 const PHASE_RANKS = { 落地滑跑: 0, 起飛滑跑: 0, 跑道位置觀測: 0, 接地區觀測: 1, 離地爬升: 2, 進場降落: 3 };
 /**
- * Up to this rank, aircraft are on the runway or just above it, where different kinds of movement exclude each other.
+ * Up to this rank, an aircraft is on the runway or just above it. A landing and a take-off cannot both be there, so
+ * such reports contradict each other.
  */
 const MAX_CONFLICT_RANK = 1;
 
@@ -32,7 +33,7 @@ export type RunwayMovement = RunwayAircraftModel & {
   order: number;
   /** The scheduled flight, if only one matches. */
   service?: RawRecord;
-  /** The fields of the scheduled flight and of the report. Where both have a field, the report's is used. */
+  /** The position report merged with `service`. Where both have a field, the report's value is used. */
   airline: RawRecord;
 };
 
@@ -43,7 +44,7 @@ export type RunwayMovementState = {
   /** Whether the movements of two aircraft contradict each other, so that none is shown. */
   ambiguous: boolean;
   movement?: RunwayMovement;
-  // Also has one list for each kind. The one of the movement's kind contains `movement`, and the others are empty.
+  // One more member for each kind: a list that contains `movement` if it is of that kind, and is empty otherwise.
 } & Record<RunwayMovementKind, RunwayMovement[]>;
 
 const MAX_AGE_S = { report: 45, sample: 120 };

@@ -235,7 +235,7 @@ export function bindRunwaysPage(
   const runtime = currentRuntime();
   if (runtime) {
     runtime.captureRunway = () => ({ airport, selected: selectedRunway });
-    // Leaves the flight board's airport as it is: it is restored separately, and this page may not know its runways.
+    // Does not change the flight board's airport. The board restores its own, which may be one without runways here.
     runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { alsoSelectOnBoard: false });
   }
   airportSelect.value = airport;

@@ -29,8 +29,8 @@ export type NavigationStateOptions = {
    * The state that was saved when the user opened an airport page. Null unless the user has just come back from there.
    */
   saved: NavigationState | null;
-  /** The navigation's own records, not copies. Restoring the saved state changes `returnState` in place. */
   currentRoute: HomeRoute;
+  /** The navigation's own object, not a copy, because restoring the saved state changes it in place. */
   returnState: ReturnState;
   pages: Record<HomePageName, HTMLElement>;
   detailPage: HTMLElement;

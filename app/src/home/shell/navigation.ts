@@ -122,7 +122,10 @@ export async function createHomeNavigation({
     root.dataset['navigationLevel'] = isSecondary ? 'secondary' : 'primary';
   }
 
-  function highlightTab(page: string = returnState.parents[0]?.page ?? currentRoute.page): void {
+  /** Returns the tab from which the user came to the current subpage, or else the current page. */
+  const selectedTab = () => returnState.parents[0]?.page ?? currentRoute.page;
+
+  function highlightTab(page: string = selectedTab()): void {
     const tabName = page === 'reminders' ? 'home' : page;
     for (const tab of tabs) {
       if (tab.dataset['homePage'] === tabName) tab.setAttribute('aria-current', 'page');

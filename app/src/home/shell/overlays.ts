@@ -31,13 +31,14 @@ type OverlaysOptions = {
   showTabPage: () => void;
 };
 
+/** Makes an element interactive or inert. The home page's CSS also hides inert tab pages, but keeps their layout. */
 export function setInteractive(element: HTMLElement, interactive: boolean): void {
   element.inert = !interactive;
   if (interactive) element.removeAttribute('aria-hidden');
   else element.setAttribute('aria-hidden', 'true');
 }
 
-/** Shows or hides a page that covers a tab's page. The tab's page only becomes inert, so that it keeps its layout. */
+/** Shows or hides the flight details or a context page. */
 function setShown(element: HTMLElement, shown: boolean): void {
   element.hidden = !shown;
   setInteractive(element, shown);
@@ -72,9 +73,8 @@ export function createOverlays({
    * flight details, and any other context page.
    */
   function topPage(): 'flight detail' | 'context page' | 'tab page' {
-    const coversFlightDetail = contextPage !== null && !isContextPage(DAILY_FLIGHTS);
-    if (coversFlightDetail) return 'context page';
-    if (isFlightDetailOpen) return 'flight detail';
+    const isFlightDetailCovered = contextPage !== null && !isContextPage(DAILY_FLIGHTS);
+    if (isFlightDetailOpen && !isFlightDetailCovered) return 'flight detail';
     return contextPage ? 'context page' : 'tab page';
   }
 
@@ -130,7 +130,7 @@ export function createOverlays({
     updateNavigationLevel();
   }
 
-  /** Closes the context page. By default, shows the page below it again. */
+  /** Closes the context page, if one is open. By default, shows the page below it again. */
   function closeContextPage({ showsPageBelow = true } = {}): void {
     const closedPage = contextPage;
     if (!closedPage) return;

@@ -12,7 +12,7 @@ export function restoreScrollOffsets(pages: Record<string, HTMLElement>, offsets
     const offset = offsets[name];
     if (typeof offset === 'number' && Number.isFinite(offset)) pendingOffsets.set(page, Math.max(0, offset));
   }
-  const gestureListeners = new AbortController();
+  const listeners = new AbortController();
   let frame = 0;
 
   function restorePendingOffsets(): void {
@@ -21,22 +21,22 @@ export function restoreScrollOffsets(pages: Record<string, HTMLElement>, offsets
       page.scrollTop = offset;
       if (Math.abs(page.scrollTop - offset) <= TOLERANCE_PX) pendingOffsets.delete(page);
     }
-    if (!pendingOffsets.size) stopRestoring();
+    if (!pendingOffsets.size) stopRestoringScroll();
   }
   function scheduleRestore(): void {
     if (!frame) frame = requestAnimationFrame(restorePendingOffsets);
   }
-  function stopRestoring(): void {
+  function stopRestoringScroll(): void {
     observer.disconnect();
     clearTimeout(timer);
     cancelAnimationFrame(frame);
-    gestureListeners.abort();
+    listeners.abort();
   }
 
   const observer = new MutationObserver(scheduleRestore);
   for (const page of Object.values(pages)) observer.observe(page, { childList: true, subtree: true });
-  const timer = setTimeout(stopRestoring, TIMEOUT_MS);
+  const timer = setTimeout(stopRestoringScroll, TIMEOUT_MS);
   for (const type of GESTURES)
-    document.addEventListener(type, stopRestoring, { capture: true, passive: true, signal: gestureListeners.signal });
+    document.addEventListener(type, stopRestoringScroll, { capture: true, passive: true, signal: listeners.signal });
   scheduleRestore();
 }

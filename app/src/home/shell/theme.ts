@@ -108,7 +108,7 @@ export function createHomeEnvironment({
   return { state, update, mapAppearance, now };
 }
 
-/** Sets the colours now, every 15 s, and when the page becomes visible. */
+/** Adapts the colours of the home page to the sun and the weather: now, every 15 s, and when it becomes visible. */
 export function installHomeEnvironment(
   options: CreateHomeEnvironmentOptions & { events?: EventTarget },
 ): HomeEnvironment {
