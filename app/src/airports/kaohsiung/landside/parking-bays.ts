@@ -101,9 +101,10 @@ function* addCarsInSlices(parent: Object3D, spots: readonly ParkedCarSpot[]): Sl
   const carGroup = addParkedCars(parent, spots);
   for (const part of [...carGroup.children] as InstancedMesh[]) {
     yield;
+    if (part.name === 'Parked car paint') continue; // hidden only where the mesh of distant cars replaces it
     const visibleWithinM = CAR_PARTS_VISIBLE_WITHIN_M[part.name];
     if (visibleWithinM) hideBeyond(visibleWithinM, part);
-    else if (part.name !== 'Parked car paint') splitIntoBlocks(carGroup, part);
+    else splitIntoBlocks(carGroup, part);
   }
 }
 
