@@ -101,7 +101,8 @@ function* addCarsInSlices(parent: Object3D, spots: readonly ParkedCarSpot[]): Sl
   const carGroup = addParkedCars(parent, spots);
   for (const part of [...carGroup.children] as InstancedMesh[]) {
     yield;
-    if (part.name === 'Parked car paint') continue; // hidden only where the mesh of distant cars replaces it
+    const isReplacedByDistantCars = part.name === 'Parked car paint'; // `addParkedCars` has set at which distance
+    if (isReplacedByDistantCars) continue;
     const visibleWithinM = CAR_PARTS_VISIBLE_WITHIN_M[part.name];
     if (visibleWithinM) hideBeyond(visibleWithinM, part);
     else splitIntoBlocks(carGroup, part);
