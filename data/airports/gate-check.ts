@@ -1,6 +1,6 @@
 import { aircraftFootprint, type Footprint, type PlanBox } from '../../app/src/aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import { isEnclosedBridge } from '../../app/src/airports/kaohsiung/airfield/enclosed-bridge';
+import { isDrawableEnclosedBridge } from '../../app/src/airports/kaohsiung/airfield/enclosed-bridge';
 import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
 import { LOUNGE, loungeOutlines } from '../../app/src/airports/kaohsiung/terminals/lounge-plan';
 import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/airfield/floodlights';
@@ -192,10 +192,12 @@ function collectLoungesAndBridgeTubes(data: KaohsiungSceneData): Obstacle[] {
   const lounges = loungeOutlines(data).map(({ bridgeId, points }) =>
     block(`the lounge of ${bridgeId}`, points, 0, LOUNGE.heightM),
   );
-  const tubes = data.bridges.filter(isEnclosedBridge).flatMap(({ id, points, width, height, base_height: base }) => {
-    const fixedPart = points.slice(0, -1); // the last section moves
-    return bufferLine(fixedPart, width).map(([outline]) => block(id, outline, base, base + height));
-  });
+  const tubes = data.bridges
+    .filter(isDrawableEnclosedBridge)
+    .flatMap(({ id, points, width, height, base_height: base }) => {
+      const fixedPart = points.slice(0, -1); // the last section moves
+      return bufferLine(fixedPart, width).map(([outline]) => block(id, outline, base, base + height));
+    });
   return [...lounges, ...tubes];
 }
 

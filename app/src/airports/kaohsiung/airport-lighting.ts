@@ -144,10 +144,10 @@ function planFloodlight(
   }
 }
 
-/** Returns, for each terminal, the point of its outline that is nearest to `place`. */
-function nearestPointsOfOutlines(terminals: readonly SceneFeature[], place: PlanPoint): PlanPoint[] {
+/** Returns, for each terminal, the point of its outline that is nearest to `position`. */
+function nearestPointsOfOutlines(terminals: readonly SceneFeature[], position: PlanPoint): PlanPoint[] {
   return terminals.flatMap(({ points }) =>
-    points?.length ? [nearestPointOnPolyline([...points, points[0]], place).point] : [],
+    points?.length ? [nearestPointOnPolyline([...points, points[0]], position).point] : [],
   );
 }
 
@@ -163,10 +163,10 @@ function planFrontageLights({ roads = [] }: AirportSceneData, terminals: readonl
   });
 }
 
-function findNearest(points: Polyline, place: PlanPoint): PlanPoint | undefined {
+function findNearest(points: Polyline, position: PlanPoint): PlanPoint | undefined {
   let nearest: PlanPoint | undefined;
   for (const point of points) {
-    if (!nearest || distance(point, place) < distance(nearest, place)) nearest = point;
+    if (!nearest || distance(point, position) < distance(nearest, position)) nearest = point;
   }
   return nearest;
 }

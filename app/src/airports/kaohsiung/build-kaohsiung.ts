@@ -21,7 +21,7 @@ import { buildVolumesInSlices } from './volumes';
 
 export type KaohsiungOptions = Partial<Pick<KaohsiungSite, 'metroEntrances'>>;
 
-const MARKER = { radiusM: 4, sides: 12, color: 0x4d95bb, opacity: 0.5 };
+const GATE_MARKER = { radiusM: 4, sides: 12, color: 0x4d95bb, opacity: 0.5 };
 
 /**
  * Builds Kaohsiung's ground, runway, roads, buildings and gates without a pause. The surroundings and lamps are added
@@ -83,7 +83,7 @@ export function* buildKaohsiungInSlices(
 function* buildFeaturesInSlices(site: KaohsiungSite): SlicedBuild<Map<string, Object3D>> {
   const { data, groups, materials } = site;
   const featureGroups = new Map<string, Object3D>();
-  const addMarker = createMarkerBuilder();
+  const addMarker = createGateMarkerBuilder();
   for (const feature of [...data.features, ...listCarParksWithoutFeature(data)]) {
     const addFeatureGroup = (parent: Object3D) => {
       const group = addGroup(parent, feature.name || feature.id, { featureId: feature.id });
@@ -117,9 +117,11 @@ function* buildFeaturesInSlices(site: KaohsiungSite): SlicedBuild<Map<string, Ob
 }
 
 function listCarParksWithoutFeature({ features, parking = [] }: KaohsiungSceneData): KaohsiungFeature[] {
-  return parking
-    .filter((area) => !features.some(({ id }) => id === area.id))
-    .map(({ id, name, points, type }) => ({ id, name, points, type, kind: 'parking', center: points[0] }));
+  const areasWithoutFeature = parking.filter((area) => !features.some(({ id }) => id === area.id));
+  return areasWithoutFeature.map(({ id, name, points, type }) => {
+    const center = points[0]; // every feature must have one, but that of a car park is not used
+    return { id, name, points, type, kind: 'parking', center };
+  });
 }
 
 function buildRunway(group: Object3D, runway: KaohsiungFeature, { materials }: KaohsiungSite): void {
@@ -129,8 +131,8 @@ function buildRunway(group: Object3D, runway: KaohsiungFeature, { materials }: K
 }
 
 /** Returns a function that adds a disc to the group of a gate or stand, so that the user can tap it. */
-function createMarkerBuilder() {
-  const { radiusM, sides, color, opacity } = MARKER;
+function createGateMarkerBuilder() {
+  const { radiusM, sides, color, opacity } = GATE_MARKER;
   const disc = new CircleGeometry(radiusM, sides).rotateX(-Math.PI / 2);
   const material = new MeshBasicMaterial({ color, opacity, transparent: true, depthWrite: false });
   return (group: Object3D, { center }: KaohsiungFeature): void => {

@@ -36,7 +36,7 @@ function* createGroundLookInSlices({ data, materials }: KaohsiungSite): SlicedBu
   const { ux, uz } = runwayEnds.length > 1 ? planLine(runwayEnds[0], runwayEnds[1]) : { ux: 1, uz: 0 };
   const runwayDirection = [ux, uz] as const;
   const look = createGroundLook({ countryside: materials.grass.color.getHex(), axis: runwayDirection });
-  look.addGroundDetail(materials.grass, 'town');
+  look.addGroundDetail(materials.grass, 'town'); // draws grass on the airfield, and a city where lamps shine
   look.addGroundDetail(materials.concrete, 'concrete');
   look.addGroundDetail(materials.paint, 'paint');
   for (const material of [materials.asphalt, materials.taxi, materials.parkingAsphalt])
@@ -46,6 +46,7 @@ function* createGroundLookInSlices({ data, materials }: KaohsiungSite): SlicedBu
   const wearTexture = yield* drawWearTextureInSlices({ ...data, taxiways: data.taxiways.filter(isPaved) }, leadInLines);
   if (wearTexture) look.setWearTexture(wearTexture);
   yield;
+  // Without water and lamps, because the city replaces this texture when it is built.
   look.setSurroundingsTexture(
     yield* drawSurroundingsTextureInSlices(data, { bounds: data.meta.bounds, water: [], lamps: [] }),
   );

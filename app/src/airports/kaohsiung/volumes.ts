@@ -64,8 +64,8 @@ function buildPlainVolumes(group: Object3D, feature: KaohsiungFeature, site: Kao
   for (const part of feature.parts ?? [{ points, height, base_height, name }]) {
     if (isReplacedByDetailedModel(part, feature, site)) continue;
     const mesh = addVolume(group, isDetailedDomesticTerminal ? withDomesticHallHeight(part) : part, feature, site);
-    const hasWalls = mesh?.castShadow; // flat areas cast no shadow
-    if (hasWalls && !feature.parts && feature.kind === 'facility') requestGenericWindows(mesh, feature.id);
+    const hasWalls = finiteOrZero(part.height) > 0;
+    if (mesh && hasWalls && !feature.parts && feature.kind === 'facility') requestGenericWindows(mesh, feature.id);
   }
 }
 

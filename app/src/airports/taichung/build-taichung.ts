@@ -71,7 +71,8 @@ export function* buildTaichungInSlices(
   addControlPoints(site, data.taxiway_control_points ?? []);
   yield;
 
-  const surroundingsParts = surroundingsData && (yield* buildSurroundingsInSlices(site, data, surroundingsData));
+  const surroundingsParts =
+    surroundingsData && (yield* buildAirfieldAndSurroundingsInSlices(site, data, surroundingsData));
   return {
     ...site,
     ...surroundingsParts,
@@ -135,8 +136,8 @@ function addFeature(site: TaichungSite, feature: SceneFeature, terminals: readon
   addSelectable(site, id, group);
 }
 
-/** Builds everything that stands on the terrain. */
-function* buildSurroundingsInSlices(
+/** Builds the surroundings, and those parts of the airfield that stand on their terrain. */
+function* buildAirfieldAndSurroundingsInSlices(
   site: TaichungSite,
   data: AirportSceneData,
   surroundingsData: TaichungSurroundingsData,

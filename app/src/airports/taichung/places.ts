@@ -1,4 +1,4 @@
-import { geoToScene } from '../../core/geo-frame';
+import { type GeoPoint, geoToScene, type SceneGeoFrame } from '../../core/geo-frame';
 import type { PlanPoint } from '../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import type { TransportGuideData } from '../../transit/buses/taichung-guide';
@@ -37,14 +37,14 @@ export function taichungPlaces({ meta }: Pick<AirportSceneData, 'meta'>, guide: 
       routes: services.map(({ route, destination }) => ({ number: route, direction: destination })),
       label_visible: stop.id !== UNLABELLED_STOP,
       label_name: stop.name,
-      center: projectStop(stop.coordinate, meta),
+      center: busStopToScene(stop.coordinate, meta),
       accuracy: stop.note,
       source_url: guide.stop_source.url,
     })),
   ];
 }
 
-function projectStop(...[coordinate, frame]: Parameters<typeof geoToScene>): PlanPoint {
+function busStopToScene(coordinate: GeoPoint, frame: SceneGeoFrame): PlanPoint {
   try {
     return geoToScene(coordinate, frame);
   } catch (cause) {

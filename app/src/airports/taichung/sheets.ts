@@ -34,10 +34,10 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   const shapes = createMergedShapes(parent);
   const quad = (a: Point, b: Point, c: Point, d: Point) => shapes.quad(a, b, c, d, material);
   const addHorizontalFace = (ring: Polyline, y: number, facing: 'up' | 'down' = 'up') => {
-    // Mirroring the outline and then the finished face leaves every corner in its place, but turns the face over.
-    const mirror = facing === 'up' ? -1 : 1;
-    const outline = ring.map(([x, z]): PlanPoint => [x, mirror * z]);
-    shapes.mappedPolygon(outline, (x, z) => [x, y, mirror * z], material);
+    // A mapped polygon faces down. Mirroring its outline and then the finished face turns it over, but moves no corner.
+    const zSign = facing === 'up' ? -1 : 1;
+    const outline = ring.map(([x, z]): PlanPoint => [x, zSign * z]);
+    shapes.mappedPolygon(outline, (x, z) => [x, y, zSign * z], material);
   };
   return {
     quad,

@@ -4,7 +4,7 @@ import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
 import { type BridgeNode, type BridgeVisualDetails, type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
-import { type EnclosedBridge, isEnclosedBridge, isPositive } from './enclosed-bridge';
+import { type EnclosedBridge, isDrawableEnclosedBridge, isPositive } from './enclosed-bridge';
 
 const END_PANEL = { color: 0x4c5556, roughness: 0.95 };
 const MIN_DIRECTION_LENGTH = 0.01;
@@ -29,7 +29,7 @@ export function buildBridgeEndDetails(
     const { role, direction, point } = end;
     if (role !== 'unassigned-free-path-end' || !isPlanPoint(direction)) continue;
     if (Math.hypot(...direction) < MIN_DIRECTION_LENGTH) continue;
-    const bridge = findBridgeWithSharedHeights(end, bridges);
+    const bridge = firstBridgeIfHeightsMatch(end, bridges);
     if (!bridge || usedNodes.has(end.node)) continue;
     usedNodes.add(end.node);
     const { width, height, base_height: base } = bridge;
@@ -48,7 +48,7 @@ export function buildBridgeEndDetails(
 
   for (const junction of details.junctions ?? []) {
     if (junction.role !== 'source-branch') continue;
-    const bridge = findBridgeWithSharedHeights(junction, bridges);
+    const bridge = firstBridgeIfHeightsMatch(junction, bridges);
     if (!bridge || usedNodes.has(junction.node)) continue;
     usedNodes.add(junction.node);
     const [x, z] = junction.point;
@@ -70,13 +70,13 @@ export function buildBridgeEndDetails(
 }
 
 /** Returns the first of the bridges that meet at a node, or undefined if their heights or floor levels differ. */
-function findBridgeWithSharedHeights(
+function firstBridgeIfHeightsMatch(
   { node, point, bridge_ids: ids = [] }: BridgeNode,
   bridges: readonly KaohsiungBridge[],
 ): EnclosedBridge | undefined {
   if (!Number.isInteger(node) || !isPlanPoint(point) || ids.length === 0) return undefined;
   const bridgesAtNode = ids.map((id) => bridges.find((bridge) => bridge.id === id));
-  if (!bridgesAtNode.every(isEnclosedBridge)) return undefined;
+  if (!bridgesAtNode.every(isDrawableEnclosedBridge)) return undefined;
   const [firstBridge] = bridgesAtNode;
   const haveSameHeights = bridgesAtNode.every(
     ({ height, base_height }) => height === firstBridge.height && base_height === firstBridge.base_height,

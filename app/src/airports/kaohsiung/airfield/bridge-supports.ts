@@ -6,7 +6,7 @@ import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geom
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
 import { type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
-import { type EnclosedBridge, isEnclosedBridge } from './enclosed-bridge';
+import { type EnclosedBridge, isDrawableEnclosedBridge } from './enclosed-bridge';
 
 const GROUND_Y = surfaceLayerHeights.apron;
 // Sizes of the supports, estimated from photographs. All but the shares are metres.
@@ -29,7 +29,7 @@ export function buildBridgeGroundSupports(
 ): Group {
   const parts: SupportParts = { fixedFrames: [], mobileFrames: [], pistons: [], chassis: [], wheels: [] };
   const [fixedPositions, mobilePositions]: PlanPoint[][] = [[], []];
-  for (const bridge of bridges.filter(isEnclosedBridge)) {
+  for (const bridge of bridges.filter(isDrawableEnclosedBridge)) {
     const { points, base_height: base } = bridge;
     if (base <= MIN_SUPPORTED_Y || points.length < 2 || !points.every(isPlanPoint)) continue;
     const segments = planLinesOfSegments(points);

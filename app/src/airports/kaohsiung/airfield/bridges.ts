@@ -6,7 +6,7 @@ import type { KaohsiungMaterials } from '../materials';
 import type { KaohsiungBridge, KaohsiungFeature, KaohsiungSceneData } from '../scene-data';
 import { buildBridgeEndDetails } from './bridge-ends';
 import { buildBridgeGroundSupports } from './bridge-supports';
-import { ENCLOSED_GEOMETRY, type EnclosedBridge, isEnclosedBridge } from './enclosed-bridge';
+import { ENCLOSED_GEOMETRY, type EnclosedBridge, isDrawableEnclosedBridge } from './enclosed-bridge';
 
 const MIN_SEGMENT_M = 0.01;
 const INDICES_PER_FACE = 6; // a face of a box has two triangles
@@ -26,7 +26,7 @@ export function buildEnclosedBridges(
   { bridges, bridge_visual_details: details }: KaohsiungSceneData,
   materials: KaohsiungMaterials,
 ): void {
-  const enclosedBridges = ids.map((id) => bridges.find((bridge) => bridge.id === id)).filter(isEnclosedBridge);
+  const enclosedBridges = ids.map((id) => bridges.find((bridge) => bridge.id === id)).filter(isDrawableEnclosedBridge);
   for (const bridge of enclosedBridges) {
     for (let i = 1; i < bridge.points.length; i++) {
       addSegment(group, bridge.points[i - 1], bridge.points[i], bridge, materials);

@@ -11,7 +11,7 @@ export const isPositive = (value: number | undefined): boolean => Number.isFinit
  * Whether a bridge is enclosed and has usable sizes, which are always estimates. Enclosed bridges without them are not
  * drawn.
  */
-export function isEnclosedBridge(bridge: KaohsiungBridge | undefined): bridge is EnclosedBridge {
+export function isDrawableEnclosedBridge(bridge: KaohsiungBridge | undefined): bridge is EnclosedBridge {
   if (bridge?.geometry !== ENCLOSED_GEOMETRY) return false;
   const { width, height, base_height, width_status, height_status } = bridge;
   const hasEstimatedSizes = width_status === VISUAL_ESTIMATE && height_status === VISUAL_ESTIMATE;

@@ -46,13 +46,13 @@ function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint |
   const cornersOfBothEnds: PlanPoint[] = [];
   for (const reviewedTaxiway of jhEndcapReview.paths) {
     const taxiway = taxiways.find(({ id }) => id === reviewedTaxiway.id);
-    if (!taxiway || !matchesReview(taxiway, reviewedTaxiway) || !isPaved(taxiway)) return null;
+    if (!taxiway || !isUnchangedSinceReview(taxiway, reviewedTaxiway) || !isPaved(taxiway)) return null;
     cornersOfBothEnds.push(...cornersAtJunction(taxiway.points, reviewedTaxiway));
   }
   return { caps: cornersOfBothEnds, polygon: convexHull(cornersOfBothEnds), method: METHOD };
 }
 
-function matchesReview({ points, ref, width }: Taxiway, reviewed: ReviewedTaxiway): boolean {
+function isUnchangedSinceReview({ points, ref, width }: Taxiway, reviewed: ReviewedTaxiway): boolean {
   if (!Array.isArray(points) || points.length < 2 || !points.every(isPlanPoint)) return false;
   if (ref !== reviewed.ref || width !== reviewed.width) return false;
   const { end: isLastPointAtJunction } = reviewed;

@@ -41,10 +41,10 @@ const MIN_RUN_M = 0.00001;
 
 /**
  * The arched roof. `gableLine` runs across the hall, from eave to eave. `outline` is the building's outline in the
- * coordinates of `gableLine`, and `roofStripEdges` are the distances along this line at which the arch is divided into
- * flat strips.
+ * coordinates of `gableLine`. `foldPositions` are the distances along this line at which one flat strip of the roof
+ * meets the next.
  */
-type Vault = { gableLine: PlanLine; outline: Polyline; roofStripEdges: number[]; heightAlong(along: number): number };
+type Vault = { gableLine: PlanLine; outline: Polyline; foldPositions: number[]; heightAlong(along: number): number };
 
 /**
  * Builds the white vaulted hangar west of the terminals. Returns null unless the feature has exactly the outline that
@@ -85,7 +85,7 @@ function createVault(points: Polyline): Vault {
   return {
     gableLine,
     outline,
-    roofStripEdges: stripEdgeAngles.map((angle) => middle - halfSpan * Math.cos(angle)),
+    foldPositions: stripEdgeAngles.map((angle) => middle - halfSpan * Math.cos(angle)),
     heightAlong(along) {
       return eaveHeight + (crestHeight - eaveHeight) * semicircleHeight((along - middle) / halfSpan);
     },
@@ -96,13 +96,13 @@ function createVault(points: Polyline): Vault {
  * Returns the outer and the inner surface of the roof, cut to the outline strip by strip. Strips share their corners,
  * so that the arch is shaded smoothly.
  */
-function roofGeometry({ gableLine, outline, roofStripEdges, heightAlong }: Vault): BufferGeometry {
+function roofGeometry({ gableLine, outline, foldPositions, heightAlong }: Vault): BufferGeometry {
   const surface = createSurfaceBuilder();
   const roofPoint = ([along, across]: PlanPoint, depth: number): Point => {
     const [x, z] = gableLine.toWorld(along, across);
     return [x, heightAlong(along) - depth, z];
   };
-  for (const [from, to] of segmentsOf(roofStripEdges)) {
+  for (const [from, to] of segmentsOf(foldPositions)) {
     const strip = clipToXRange(outline, from, to);
     if (strip.length < 3) continue;
     const stripShape = strip.map((corner) => new Vector2(...corner));
@@ -121,14 +121,14 @@ function roofGeometry({ gableLine, outline, roofStripEdges, heightAlong }: Vault
  * Returns the walls from the ground up to the arch. They are divided where the strips of the roof meet, so that their
  * top follows the curve.
  */
-function wallGeometry({ gableLine, outline, roofStripEdges, heightAlong }: Vault): BufferGeometry {
+function wallGeometry({ gableLine, outline, foldPositions, heightAlong }: Vault): BufferGeometry {
   const wallPoint = ([along, across]: PlanPoint, y: number): Point => {
     const [x, z] = gableLine.toWorld(along, across);
     return [x, y, z];
   };
-  const wallTop = (corner: PlanPoint) => wallPoint(corner, heightAlong(corner[0]));
+  const wallTop = ([along, across]: PlanPoint) => wallPoint([along, across], heightAlong(along));
   const walls = edgesOf(signedArea(outline) > 0 ? outline.toReversed() : outline); // so that they face outward
-  const dividedOutline = walls.flatMap(([from, to]) => [from, ...pointsBelowRoofStripEdges(from, to, roofStripEdges)]);
+  const dividedOutline = walls.flatMap(([from, to]) => [from, ...pointsBelowFolds(from, to, foldPositions)]);
   return triangleGeometry(
     edgesOf(dividedOutline).flatMap(([from, to]) =>
       quadCorners(wallPoint(from, 0), wallPoint(to, 0), wallTop(to), wallTop(from)),
@@ -137,10 +137,10 @@ function wallGeometry({ gableLine, outline, roofStripEdges, heightAlong }: Vault
 }
 
 /** Returns the points of a wall above which two strips of the roof meet, ordered from `from` to `to`. */
-function pointsBelowRoofStripEdges(from: PlanPoint, to: PlanPoint, roofStripEdges: readonly number[]): PlanPoint[] {
+function pointsBelowFolds(from: PlanPoint, to: PlanPoint, foldPositions: readonly number[]): PlanPoint[] {
   const run = to[0] - from[0];
   if (Math.abs(run) <= MIN_RUN_M) return [];
-  const shares = roofStripEdges.map((along) => (along - from[0]) / run).filter((share) => share > 0 && share < 1);
+  const shares = foldPositions.map((along) => (along - from[0]) / run).filter((share) => share > 0 && share < 1);
   return shares.sort((a, b) => a - b).map((share) => lerpPlanPoint(from, to, share));
 }
 
@@ -149,10 +149,10 @@ function addDoorBand(group: Object3D, points: Polyline, materials: KaohsiungMate
   const { doorBottom, doorTop, doorInset: distanceFromWall, seamSpacing } = maintenanceHangarSpec;
   const { length, yaw, toWorld } = planLine(points[0], points[1]);
   const isClockwise = signedArea(points) > 0;
-  const acrossOutsideWall = isClockwise ? -distanceFromWall : distanceFromWall;
+  const doorAcross = isClockwise ? -distanceFromWall : distanceFromWall;
   const [width, height] = [DOOR.share * length, doorTop - doorBottom];
   const doorPoint = (share: number): Point => {
-    const [x, z] = toWorld((length - width) / 2 + share * width, acrossOutsideWall);
+    const [x, z] = toWorld((length - width) / 2 + share * width, doorAcross);
     return [x, (doorBottom + doorTop) / 2, z];
   };
   const door = sharedMaterial(materials, 'maintenanceDoor', DOOR.look);

@@ -30,7 +30,7 @@ export type TerrainOptions = {
   excludeBounds?: PlanBounds;
 };
 
-const MAX_FILTERED_STEP_M = 120;
+const MAX_SMOOTHED_GRID_STEP_M = 120;
 /**
  * The city's streets are drawn on level ground. Heights below `flatBelow` therefore become 0, and only those above
  * `unchangedAbove` stay as they are.
@@ -53,7 +53,7 @@ export function* calibrateKaohsiungHeightsInSlices(grid: ElevationGrid): SlicedB
   const heightsAboveAirport = new Float32Array(grid.heights).map((height) =>
     Math.max(0, height - grid.airport_elevation),
   );
-  const isCoarseGrid = grid.step > MAX_FILTERED_STEP_M;
+  const isCoarseGrid = grid.step > MAX_SMOOTHED_GRID_STEP_M;
   return isCoarseGrid ? heightsAboveAirport : yield* smoothAndFlattenLowlandInSlices(heightsAboveAirport, grid);
 }
 

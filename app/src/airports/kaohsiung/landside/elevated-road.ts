@@ -54,7 +54,8 @@ export function buildElevatedRoads(group: Object3D, feature: KaohsiungFeature, s
 function buildElevatedRoadPath(group: Object3D, mappedPath: ElevatedRoadPath, site: KaohsiungSite): Deck | undefined {
   const { points, elevations_m: heights, height_status: status } = mappedPath;
   const hasHeights = Array.isArray(heights) && heights.length === points.length && heights.every(Number.isFinite);
-  if (status !== VISUAL_ESTIMATE || !hasHeights || points.length < 2) return undefined;
+  const hasEstimatedHeights = hasHeights && status === VISUAL_ESTIMATE;
+  if (!hasEstimatedHeights || points.length < 2) return undefined;
   const path = site.usesDetailedModels ? correctRampElevations(mappedPath) : mappedPath;
   const deck = createDeck(path);
   const surface = buildRibbonGeometry(deck.points, deck.widths, deck.heights);

@@ -21,8 +21,8 @@ const SIDE_ARCH_PIECES = 48;
 const GLASS = { fromFront: 0.12, aboveFloor: 0.3, belowTop: 0.4 };
 const LOUVER = { fromFront: 0.35, aboveFloor: 0.5, belowTop: 0.7, section: [0.32, 0.65] } as const;
 const FIN = { fromFront: 0.5, aboveFloor: 0.1, belowTop: 0.15, section: [0.55, 0.8] } as const;
-const CANOPY = { endHeight: 17.9, rise: 1, edgeBelow: 0.1, edgeSection: [0.32, 0.38] } as const;
-const BRACE = { segmentSpacing: 3, footHeight: 17.25, below: 0.2, section: 0.16 };
+const CANOPY = { endHeight: 17.9, rise: 1, edgeBeamDrop: 0.1, edgeBeamSection: [0.32, 0.38] } as const;
+const BRACE = { segmentSpacing: 3, footHeight: 17.25, topDrop: 0.2, section: 0.16 };
 
 /** The upper hall in the terminal's coordinates: `west` and `east` are x, `rear` and `front` are z. */
 type UpperHall = { west: number; east: number; rear: number; front: number; floorY: number; topY: number };
@@ -141,8 +141,8 @@ function addArchedCanopy(
   addSolid(group, 'central-arched-canopy', sheet, doubleSidedCopy(roof));
   const lowered = ([x, y, z]: Point, metres: number): Point => [x, y - metres, z];
   segmentsOf(edge).forEach(([from, to], k) => {
-    frames.beam(lowered(from, CANOPY.edgeBelow), lowered(to, CANOPY.edgeBelow), ...CANOPY.edgeSection);
+    frames.beam(lowered(from, CANOPY.edgeBeamDrop), lowered(to, CANOPY.edgeBeamDrop), ...CANOPY.edgeBeamSection);
     const hasBrace = k % BRACE.segmentSpacing === 0;
-    if (hasBrace) frames.beam([from[0], BRACE.footHeight, from[2]], lowered(to, BRACE.below), BRACE.section);
+    if (hasBrace) frames.beam([from[0], BRACE.footHeight, from[2]], lowered(to, BRACE.topDrop), BRACE.section);
   });
 }

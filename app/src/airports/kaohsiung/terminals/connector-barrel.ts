@@ -174,16 +174,18 @@ function addEndWall(
 
 /** Adds the bars of an arched end window in the plane at `x`. They end at the arch. */
 function addEndWindowBars(frames: BeamBatch, x: number, connector: ConnectorDimensions): void {
-  const { v_min, v_max, spring_height: springY, roof_rise, window_bottom, end_inset, frame_width } = connector;
-  const [middle, wallHalfWidth] = [(v_min + v_max) / 2, (v_max - v_min) / 2];
+  const { v_min: minZ, v_max: maxZ, spring_height: springY, roof_rise } = connector;
+  const { window_bottom, end_inset, frame_width } = connector;
+  const [middleZ, wallHalfWidth] = [(minZ + maxZ) / 2, (maxZ - minZ) / 2];
   const [paneHalfWidth, paneRise] = [wallHalfWidth - end_inset, roof_rise - end_inset];
+  // The top of the window is half an ellipse, a stretched semicircle.
   const halfWidthAt = (y: number) => paneHalfWidth * semicircleHeight(Math.max(0, y - springY) / paneRise);
   const topAt = (offset: number) => springY + paneRise * semicircleHeight(offset / paneHalfWidth);
   for (const y of END_FRAME.transomHeights) {
     const halfLength = halfWidthAt(y);
-    if (halfLength > 0) frames.beam([x, y, middle - halfLength], [x, y, middle + halfLength], frame_width);
+    if (halfLength > 0) frames.beam([x, y, middleZ - halfLength], [x, y, middleZ + halfLength], frame_width);
   }
   for (const offset of [-wallHalfWidth / 2, 0, wallHalfWidth / 2]) {
-    frames.beam([x, window_bottom + end_inset, middle + offset], [x, topAt(offset), middle + offset], frame_width);
+    frames.beam([x, window_bottom + end_inset, middleZ + offset], [x, topAt(offset), middleZ + offset], frame_width);
   }
 }

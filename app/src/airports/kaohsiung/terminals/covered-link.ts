@@ -93,7 +93,7 @@ function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): 
     for (const ribAlong of evenlySpacedWithMaxGap(0, length, PIER.spacing)) {
       const ribY = floorAt(ribAlong) + RIB.y;
       ribs.beam(linkPoint(ribAlong, -RIB.halfWidth, ribY), linkPoint(ribAlong, RIB.halfWidth, ribY), RIB.section);
-      const along = findPierPosition(ribAlong, [0, length], FOOTING.section, (place) => [toWorld(place)]);
+      const along = findPierPosition(ribAlong, [0, length], FOOTING.section, (pierAlong) => [toWorld(pierAlong)]);
       if (along === undefined) continue;
       const position = toWorld(along);
       if (pierPositions.some((otherPier) => distance(otherPier, position) < PIER.minDistance)) continue;

@@ -49,21 +49,18 @@ export function* buildDomesticPhotoRebuildInSlices(
     accuracy:
       'Photos and official floorplan; support spacing and facade dimensions are visual estimates, no gate/stand mapping',
   });
-  const isWalkway = ({ render_profile }: FeaturePart) => render_profile === WALKWAY_PROFILE;
-  yield* addWalkwaysInSlices(group, parts.filter(isWalkway), detail.frontage, materials);
+  const walkways = parts.filter(({ render_profile }) => render_profile === WALKWAY_PROFILE);
+  const buildings = parts.filter((part) => !walkways.includes(part));
+  yield* addWalkwaysInSlices(group, walkways, detail.frontage, materials);
   addFrontageParts(group, detail.frontage, materials);
   yield;
-  addParapets(
-    group,
-    parts.filter((part) => !isWalkway(part)),
-    materials.building,
-  );
+  addParapets(group, buildings, materials.building);
   return group;
 }
 
 function* addWalkwaysInSlices(
   group: Object3D,
-  parts: readonly FeaturePart[],
+  walkways: readonly FeaturePart[],
   frontage: Frontage,
   materials: KaohsiungMaterials,
 ): SlicedBuild<void> {
@@ -72,12 +69,12 @@ function* addWalkwaysInSlices(
     createBeamBatch(group, material),
   );
   const occupiedCells = new Set<string>();
-  for (const part of parts) {
-    const floor = extrudeFootprint(part.points, FLOOR.thickness, FLOOR.base, materials.concrete);
+  for (const walkway of walkways) {
+    const floor = extrudeFootprint(walkway.points, FLOOR.thickness, FLOOR.base, materials.concrete);
     floor.name = 'domestic-covered-path-floor';
-    group.add(buildBarrelRoof(part, frontage, domesticCreamRoof(materials)), floor);
-    const inward = Math.sign(signedArea(part.points));
-    for (const [from, to] of edgesOf(part.points)) {
+    group.add(buildBarrelRoof(walkway, frontage, domesticCreamRoof(materials)), floor);
+    const inward = Math.sign(signedArea(walkway.points));
+    for (const [from, to] of edgesOf(walkway.points)) {
       const { length, toWorld } = planLine(from, to);
       if (length < ROOF_BEAM.minLength) continue;
       beams.beam([from[0], ROOF_BEAM.y, from[1]], [to[0], ROOF_BEAM.y, to[1]], ...ROOF_BEAM.section);
@@ -170,9 +167,9 @@ function createNameSignMaterial(): Material | null {
   return map && new MeshStandardMaterial({ map, roughness: 0.8 });
 }
 
-function addParapets(group: Object3D, parts: readonly FeaturePart[], material: Material): void {
+function addParapets(group: Object3D, buildings: readonly FeaturePart[], material: Material): void {
   const parapets = createBeamBatch(group, material);
-  for (const { name, points, height = 0 } of parts.map(withDomesticHallHeight)) {
+  for (const { name, points, height = 0 } of buildings.map(withDomesticHallHeight)) {
     const y = height - PARAPET.belowRoof;
     edgesOf(points).forEach(([from, to], i) => {
       if (name === DOMESTIC_HALL.name && PARAPET.hallFrontEdges.some((edge) => edge === i)) return;

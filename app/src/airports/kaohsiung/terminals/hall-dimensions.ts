@@ -9,7 +9,7 @@ export const ROUNDED_FRONT = 'flat-roof-rounded-nose';
 
 /** Widths of the upper hall and of the lower roofs beside it, as shares of the upper hall's depth. */
 const WIDTH_SHARES = { upperHall: 3 / 4, shoulder: 2 / 3 }; // estimated from photographs
-const SKYLIGHTS = { atShares: [0.3, 0.7], widthM: 3, fromEndM: 2 };
+const SKYLIGHTS = { middleShares: [0.3, 0.7], widthM: 3, fromEndM: 2 };
 
 /** Returns the z at which the hall's roof ends towards the runway. */
 export function rearRoofV(detail: HallDetail): number {
@@ -45,11 +45,11 @@ export function resolveHallDimensions(
 
 /** Returns the two long skylights in the hall's roof. */
 export function hallSkylightRects(detail: HallDetail): FrameRectangle[] {
-  const { atShares, widthM, fromEndM } = SKYLIGHTS;
+  const { middleShares, widthM, fromEndM } = SKYLIGHTS;
   const { upper_u_min: west, upper_u_max: east } = detail;
   const roofRear = rearRoofV(detail);
-  const roofFront = detail.skylight_front_v ?? detail.upper_v_min;
-  return atShares.map((share) => {
+  const roofFront = detail.skylight_front_v ?? detail.upper_v_min; // the rear of the upper hall as it is mapped
+  return middleShares.map((share) => {
     const middle = west + (east - west) * share;
     return {
       u_min: middle - widthM / 2,

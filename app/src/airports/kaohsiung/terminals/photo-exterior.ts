@@ -63,6 +63,7 @@ export function buildTerminalPhotoExterior(
   dimensions: HallDimensions | undefined,
 ): Group | undefined {
   if (!concourse || !connector || !dimensions?.revision) return undefined;
+  const { detail, revision: facade } = dimensions;
   const group = addFrameGroup(parent, 'international-terminal-photo-exterior', concourse.frame);
   const beams = createBeamBatch(group, createPlainMaterial(0x7f9293, 0.82));
   const airsideExterior = {
@@ -73,9 +74,9 @@ export function buildTerminalPhotoExterior(
   };
   for (const wing of concourse.wings) addRoofRidge(airsideExterior, wing);
   const [westWing, eastWing] = concourse.wings;
-  const airsideWallZ = Math.min(connector.v_min, dimensions.detail.connector_glazing.v) - WALL_FROM_CONNECTOR_M;
+  const airsideWallZ = Math.min(connector.v_min, detail.connector_glazing.v) - WALL_FROM_CONNECTOR_M;
   if (eastWing) addWallBetweenWings(airsideExterior, westWing.u_max, eastWing.u_min, airsideWallZ, connector);
-  addNameSigns(group, beams, dimensions.detail, dimensions.revision);
+  addNameSigns(group, beams, detail, facade);
   beams.finish('exterior-mullions-and-sign-mounts');
   return group;
 }

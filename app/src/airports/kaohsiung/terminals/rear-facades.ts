@@ -124,9 +124,9 @@ function listHallSideFaces({ points, height = 0 }: FeaturePart, detail: Terminal
   const sideWalls = listLongWalls(points, detail.frame).filter(({ normal: [x] }) => Math.abs(x) >= FACE.minFacing);
   return sideWalls.map(({ line, outwardSign, startX: wallX, normal: [normalX] }) => {
     const isWesternWall = normalX < 0;
-    const outerWallX = isWesternWall ? frontWestX - FACE.sideProjection : frontEastX + FACE.sideProjection;
-    const distanceToOuterWall = Math.max(0, isWesternWall ? wallX - outerWallX : outerWallX - wallX);
-    const panesFromWall = FACE.panesFromWall + distanceToOuterWall;
+    const projectionWallX = isWesternWall ? frontWestX - FACE.sideProjection : frontEastX + FACE.sideProjection;
+    const distanceToProjectionWall = Math.max(0, isWesternWall ? wallX - projectionWallX : projectionWallX - wallX);
+    const panesFromWall = FACE.panesFromWall + distanceToProjectionWall;
     return { line, outwardSign, height, panesFromWall, bands: detail.frontage_glazing };
   });
 }

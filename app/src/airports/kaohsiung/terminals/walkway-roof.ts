@@ -69,14 +69,14 @@ function createRoofHeightFunction(walkway: FeaturePart, frontage: DomesticDetail
   const { points } = walkway;
   const { toLocal } = findWalkwayAxis(walkway, frontage);
   const edges = edgesOf(points.map(toLocal));
-  /** Returns how far the walkway's left and right edge lie from its axis, at a distance along that axis. */
-  function edgeDistancesAt(along: number): [left: number, right: number] {
+  /** Returns the positions of the walkway's left and right edge across its axis, at a distance along that axis. */
+  function edgeOffsetsAt(along: number): [left: number, right: number] {
     const crossedEdges = edges.filter(([[fromAlong], [toAlong]]) => {
       const [startsBefore, endsBefore] = [fromAlong <= along, toAlong <= along];
       return startsBefore !== endsBefore;
     });
-    const distances = crossedEdges.map(([from, to]) => MathUtils.mapLinear(along, from[0], to[0], from[1], to[1]));
-    return [Math.min(...distances), Math.max(...distances)];
+    const offsets = crossedEdges.map(([from, to]) => MathUtils.mapLinear(along, from[0], to[0], from[1], to[1]));
+    return [Math.min(...offsets), Math.max(...offsets)];
   }
   // The ends are cut obliquely: the walkway has its full width only from its second corner to the last but one.
   const cornersAlong = points.map((corner) => toLocal(corner)[0]).sort((a, b) => a - b);
@@ -84,7 +84,7 @@ function createRoofHeightFunction(walkway: FeaturePart, frontage: DomesticDetail
   const fullWidthEnd = cornersAlong.at(-2)! - END_TOLERANCE_M;
   return (x: number, z: number): number => {
     const [along, across] = toLocal([x, z]);
-    const [left, right] = edgeDistancesAt(MathUtils.clamp(along, fullWidthStart, fullWidthEnd));
+    const [left, right] = edgeOffsetsAt(MathUtils.clamp(along, fullWidthStart, fullWidthEnd));
     if (!(right > left)) return ROOF_M.eaves;
     return ROOF_M.eaves + ROOF_M.rise * semicircleHeight((2 * across - left - right) / (right - left));
   };

@@ -58,8 +58,8 @@ export function buildTaichungAirfieldVisual(
   root.add(taxiwayPaint, edgeLights);
   const approachLights = buildTaichungApproachLighting(root, runway, terrain);
 
-  lights.add(({ street }) => {
-    const isOn = street > MIN_STREET_LIGHT_LEVEL;
+  lights.add(({ street: streetLightLevel }) => {
+    const isOn = streetLightLevel > MIN_STREET_LIGHT_LEVEL;
     edgeLights.visible = isOn;
     approachLights.night(isOn);
   });

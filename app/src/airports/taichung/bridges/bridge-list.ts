@@ -47,7 +47,10 @@ export const taichungBridges: readonly TaichungBridge[] = [
 ];
 
 /** Returns the centre of the rotunda, about which the movable tunnel swings. */
-export const pivotPoint = ({ x, z, branchAt }: TaichungBridge): PlanPoint => [x - ROTUNDA_OFFSET_M, z - branchAt];
+export const pivotPoint = ({ x, z, branchAt: distanceFromTerminal }: TaichungBridge): PlanPoint => [
+  x - ROTUNDA_OFFSET_M,
+  z - distanceFromTerminal,
+];
 
 export function restPose(bridge: TaichungBridge): BridgePose {
   const [x, z] = pivotPoint(bridge);

@@ -60,7 +60,7 @@ export function createStandFitting(placement: TerminalPlacement) {
   let aprons: AirportSceneData['aprons'] = [];
   let aircraftPlacer: StandPlacer | undefined;
 
-  function assignBridgesToStands(data: AirportSceneData): void {
+  function prepareStands(data: AirportSceneData): void {
     aprons = data.aprons ?? [];
     const fixedTunnels = taichungBridges.map((bridge) => ({
       id: bridge.id,
@@ -120,23 +120,22 @@ export function createStandFitting(placement: TerminalPlacement) {
     const isAircraftClear = aircraftPlacer?.clear(pose, others);
     if (!isAircraftClear) return false;
     if (pose.bridgeId === undefined) return true;
-    const [x, z] = cabinAtDoor(pose.model, pose);
+    const bridgeFootprint = extendedBridgeFootprint(pose);
+    return !others.some((other) => footprintsOverlap(bridgeFootprint, other));
+  }
+
+  /** Returns the ground that the movable part of a bridge covers while it is docked at a parked aircraft. */
+  function extendedBridgeFootprint(aircraft: StandFit & Docking): Footprint {
+    const [x, z] = cabinAtDoor(aircraft.model, aircraft);
     const { halfTunnelM, halfCabinM, heights } = BRIDGE_SWEEP;
-    const bridge = taichungBridges.find(({ id }) => id === pose.bridgeId)!;
+    const bridge = taichungBridges.find(({ id }) => id === aircraft.bridgeId)!;
     const tunnel = rectangleAlong(pivotPoint(bridge), [x, z], halfTunnelM);
     const cabin = rectangleAlong([x - halfCabinM, z], [x + halfCabinM, z], halfCabinM);
     const parts = [tunnel, cabin].map((outline) => footprintPart(outline, heights, toScene));
-    const bridgeFootprint = {
-      model: NO_AIRCRAFT,
-      center: toScene([x, z]),
-      u: towardsRoad,
-      bounds: boundsOfParts(parts),
-      wheels: [],
-      parts,
-    };
-    return !others.some((other) => footprintsOverlap(bridgeFootprint, other));
+    const [center, bounds] = [toScene([x, z]), boundsOfParts(parts)];
+    return { model: NO_AIRCRAFT, center, u: towardsRoad, bounds, wheels: [], parts };
   }
-  return { configure: assignBridgesToStands, place: placeAircraft, clear: isClear };
+  return { configure: prepareStands, place: placeAircraft, clear: isClear };
 }
 
 /**

@@ -63,14 +63,14 @@ export function planExitRoad(
 ): LaneSection[] {
   const { levelEndX, groundX, mergeAt } = EXIT_ROAD;
   const width = parameters.forecourt_lane_width_m;
-  const straightSection = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
+  const crossSectionAt = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
   const { firstControlX, secondControl } = MERGE_CURVE;
   const mergePath = new Path().moveTo(groundX, exitZ);
   const [mergeCurve] = mergePath.bezierCurveTo(firstControlX, exitZ, ...secondControl, ...mergeAt).curves;
-  const level = evenlySpaced(exitX, levelEndX, STEPS.level).map((x) => straightSection(x, top));
+  const level = evenlySpaced(exitX, levelEndX, STEPS.level).map((x) => crossSectionAt(x, top));
   const descent = evenlySpaced(0, 1, STEPS.descent).map((share) => {
     const drop = parameters.elevated_entry_height_m * MathUtils.smoothstep(share, 0, 1);
-    return straightSection(MathUtils.lerp(levelEndX, groundX, share), top - drop);
+    return crossSectionAt(MathUtils.lerp(levelEndX, groundX, share), top - drop);
   });
   const merge = sampleCurve(mergeCurve, evenlySpaced(0, 1, STEPS.merge)).map(({ point, tangent }) => ({
     point: atHeight(point, FORECOURT_Y.road),

@@ -1,6 +1,7 @@
 import { BoxGeometry, MathUtils, type Matrix4, Vector3 } from 'three';
 import { boundsRing, type PlanPoint, type Polyline, segmentsOf } from '../../../core/plan';
 import { addInstances, atHeight, createSheet, lowerPoint, placementMatrix, toPlanPoint } from '../sheets';
+import { FACADE_SHARE } from '../terminals/roof-shape';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { EXIT_ROAD, MOUTH, planExitRoad, planUphillRoad } from './elevated-course';
 import { addLaneSurface, extrudeLaneEdge, LANE_SIDES, type LaneSection, laneEdge, laneOutline } from './lanes';
@@ -17,10 +18,10 @@ const SUPPORTS = {
   roomM: 0.4, // free distance from a column's centre to each side
   beamHeight: 0.2,
   beamExtraM: 1.6,
+  beamAboveUndersideM: 0.025, // of the beam's centre: its upper part lies in the deck
 };
 const ON_GROUND_M = 0.03;
 const MIN_DECK_HEIGHT_M = 0.08;
-const FACADE_SHARE_OF_WIDTH = 0.48;
 
 /**
  * Builds the road up to the entrance level, the road from there past both terminals to the street, and the walkway
@@ -112,7 +113,7 @@ function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayou
     const feet = LANE_SIDES.map((side) => toPlanPoint(laneEdge(section, side, edgeDistanceM)));
     const freeFeet = feet.filter((foot) => hasRoomForColumn(foot, forecourt));
     if (freeFeet.length === 0) return [];
-    return [...freeFeet.map((foot) => columnMatrix(foot, section)), beamMatrix(section)];
+    return [...freeFeet.map((foot) => columnMatrix(foot, section)), supportBeamMatrix(section)];
   });
 }
 
@@ -127,10 +128,10 @@ function columnMatrix(foot: PlanPoint, { point: [, deckY] }: LaneSection): Matri
   return placementMatrix(atHeight(foot, height / 2)).scale(new Vector3(SUPPORTS.size, height, SUPPORTS.size));
 }
 
-function beamMatrix({ point, tangent, width }: LaneSection): Matrix4 {
+function supportBeamMatrix({ point, tangent, width }: LaneSection): Matrix4 {
   const yaw = Math.atan2(-tangent[0], -tangent[1]);
   const size = new Vector3(width + SUPPORTS.beamExtraM, SUPPORTS.beamHeight, SUPPORTS.size);
-  return placementMatrix(lowerPoint(point, SLAB_M - 0.025), yaw).scale(size);
+  return placementMatrix(lowerPoint(point, SLAB_M - SUPPORTS.beamAboveUndersideM), yaw).scale(size);
 }
 
 function addWalkway({ root, parameters, materials }: TerminalBuild, platform: EntrancePlatform): void {
@@ -138,7 +139,7 @@ function addWalkway({ root, parameters, materials }: TerminalBuild, platform: En
   const { roof_plan_width_m: roofWidth, forecourt_lane_width_m: laneWidth } = parameters;
   const { roof_start_road_m: hallXAtRoad, rear_deck_road_m: domesticXAtRoad } = parameters;
   const [platformX, walkwayEndX] = [exitX, EXIT_ROAD.levelEndX];
-  const [hallFrontZ, domesticFrontZ] = [FACADE_SHARE_OF_WIDTH * roofWidth, roofWidth / 2];
+  const [hallFrontZ, domesticFrontZ] = [(FACADE_SHARE * roofWidth) / 2, roofWidth / 2];
   const kerbZ = exitZ - laneWidth / 2;
   const walkway = createSheet(root, 'Estimated elevated frontage walkway', materials.portico);
   // biome-ignore format: round the outline

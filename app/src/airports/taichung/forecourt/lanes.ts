@@ -8,9 +8,9 @@ export type LaneSection = { point: Point; tangent: PlanPoint; width: number };
 export type Side = 1 | -1;
 export const LANE_SIDES: readonly Side[] = [1, -1];
 
-/** Returns the point `out` metres beyond one edge of a lane. Its default height is that of the lane. */
-export function laneEdge({ point, tangent, width }: LaneSection, side: Side, out = 0, y = point[1]): Point {
-  return atHeight(offsetPoint(toPlanPoint(point), tangent, 0, side * (width / 2 + out)), y);
+/** Returns the point `outward` metres beyond one edge of a lane. Its default height is that of the lane. */
+export function laneEdge({ point, tangent, width }: LaneSection, side: Side, outward = 0, y = point[1]): Point {
+  return atHeight(offsetPoint(toPlanPoint(point), tangent, 0, side * (width / 2 + outward)), y);
 }
 
 export function addLaneSurface(sheet: Sheet, from: LaneSection, to: LaneSection): void {
@@ -29,17 +29,17 @@ export function extrudeLaneEdge(
   side: Side,
   profileAtHeight: (laneY: number) => [outward: number, y: number][],
 ): void {
-  const profileAt = (section: LaneSection) =>
+  const profilePoints = (section: LaneSection) =>
     profileAtHeight(section.point[1]).map(([outward, y]) => laneEdge(section, side, outward, y));
-  const [startProfile, endProfile] = [profileAt(from), profileAt(to)];
+  const [startProfile, endProfile] = [profilePoints(from), profilePoints(to)];
   // The order of the corners decides from which side a face is visible.
   const [first, second] = side === 1 ? [startProfile, endProfile] : [endProfile, startProfile];
   for (let i = 1; i < first.length; i++) sheet.quad(first[i - 1], first[i], second[i], second[i - 1]);
 }
 
-/** Returns the outline of a lane, widened by `out` metres on both sides. */
-export const laneOutline = (lane: readonly LaneSection[], out: number): PlanPoint[] =>
+/** Returns the outline of a lane, widened by `margin` metres on both sides. */
+export const laneOutline = (lane: readonly LaneSection[], margin: number): PlanPoint[] =>
   [
-    ...lane.map((section) => laneEdge(section, 1, out)),
-    ...lane.map((section) => laneEdge(section, -1, out)).reverse(),
+    ...lane.map((section) => laneEdge(section, 1, margin)),
+    ...lane.map((section) => laneEdge(section, -1, margin)).reverse(),
   ].map(toPlanPoint);

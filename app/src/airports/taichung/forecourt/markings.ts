@@ -93,9 +93,9 @@ function createGroundPaint(canPaint: (point: PlanPoint) => boolean) {
 function paintKerbLine({ addBand }: GroundPaint, island: Polyline): void {
   const corners = withoutClosingPoint(island);
   const middle = meanPoint(corners);
-  const line = corners.map((corner) => moveTowards(corner, middle, -KERB_LINE.islandDistanceM));
-  const edgePointsAtCorners = line.map((corner, i) =>
-    pointsOnLineEdges(corner, line.at(i - 1)!, line[(i + 1) % line.length], KERB_LINE.width),
+  const kerbLine = corners.map((corner) => moveTowards(corner, middle, -KERB_LINE.islandDistanceM));
+  const edgePointsAtCorners = kerbLine.map((corner, i) =>
+    pointsOnLineEdges(corner, kerbLine.at(i - 1)!, kerbLine[(i + 1) % kerbLine.length], KERB_LINE.width),
   );
   for (const [from, to] of edgesOf(edgePointsAtCorners)) addBand(from, to, YELLOW);
 }

@@ -68,15 +68,15 @@ export function layoutForecourt(parameters: TerminalParameters) {
     forecourt_loop_radius_m: radius,
     forecourt_straight_half_m: straightHalf,
   } = parameters;
-  const end = annexEndX(parameters);
-  const underArcadeLaneX = end - parameters.annex_arcade_depth_m / 2;
+  const annexEnd = annexEndX(parameters);
+  const underArcadeLaneX = annexEnd - parameters.annex_arcade_depth_m / 2;
   const centerX = underArcadeLaneX + radius;
   const approachRoadZ = straightHalf + radius + 2;
-  const [approachRoadStartX, approachRoadEndX] = [end - 44, centerX + radius + laneWidth + 8];
-  const xFromDrawing = (drawingX: number) => end - DRAWING.annexEndX + drawingX;
+  const [approachRoadStartX, approachRoadEndX] = [annexEnd - 44, centerX + radius + laneWidth + 8];
+  const xFromDrawing = (drawingX: number) => annexEnd - DRAWING.annexEndX + drawingX;
   const zFromDrawing = (drawingZ: number) => approachRoadZ - DRAWING.approachRoadZ + drawingZ;
   const fromDrawing = ([x, z]: PlanPoint): PlanPoint => [xFromDrawing(x), zFromDrawing(z)];
-  /** Returns the outline of the carriageway, widened by `margin` metres on all sides. */
+  /** Returns the outline of the carriageway, widened by `margin` metres except at the end of the approach road. */
   function outlineCarriageway(margin: number): PlanPoint[] {
     const cornerWithMargin = ({ x, z, outwardX, outwardZ }: CarriagewayCorner): PlanPoint => [
       xFromDrawing(x) + outwardX * margin,
@@ -122,7 +122,7 @@ export function layoutForecourt(parameters: TerminalParameters) {
     feederZ: approachRoadZ,
     feederStartX: approachRoadStartX,
     feederEndX: approachRoadEndX,
-    plantingStartX: end + parameters.canopy_depth_m + 2,
+    plantingStartX: annexEnd + parameters.canopy_depth_m + 2,
     radius,
     straightHalf,
     laneWidth,

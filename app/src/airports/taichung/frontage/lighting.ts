@@ -158,8 +158,8 @@ export function createGroundLightSwitch(
 ): (on: boolean) => void {
   const carParkLights = carParks.map((rectangle) => {
     const { pointAt } = createRectangleCoordinates(rectangle);
-    const [[x, z], ahead] = [pointAt(0, 0), pointAt(1, 0)];
-    return { x, z, dx: ahead[0] - x, dz: ahead[1] - z };
+    const [centre, pointAhead] = [pointAt(0, 0), pointAt(1, 0)];
+    return { x: centre[0], z: centre[1], dx: pointAhead[0] - centre[0], dz: pointAhead[1] - centre[1] };
   });
   const lightSwitches = materials.map((material) =>
     applyApronIllumination(material, [...lamps, ...carParkLights], GROUND_LIGHT),

@@ -98,14 +98,14 @@ function addVault(
 
   const [halfDoor, sill, lintel] = [DOORS.halfShare * width, highestGround + DOORS.sillM, eave - DOORS.belowEaveM];
   for (const end of BOTH_SIDES) {
-    const gablePoint = (fromGable: number, across: number, y: number) =>
-      pointAt(end * (length / 2 + fromGable), end * across, y);
-    const addPanel = (fromGable: number, from: number, to: number, low: number, high: number, material: Material) =>
+    const gablePoint = (gableDistance: number, across: number, y: number) =>
+      pointAt(end * (length / 2 + gableDistance), end * across, y);
+    const addPanel = (gableDistance: number, from: number, to: number, low: number, high: number, material: Material) =>
       quad(
-        gablePoint(fromGable, to, low),
-        gablePoint(fromGable, from, low),
-        gablePoint(fromGable, from, high),
-        gablePoint(fromGable, to, high),
+        gablePoint(gableDistance, to, low),
+        gablePoint(gableDistance, from, low),
+        gablePoint(gableDistance, from, high),
+        gablePoint(gableDistance, to, high),
         material,
       );
     for (const [from, to] of archSegments) {

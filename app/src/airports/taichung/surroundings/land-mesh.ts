@@ -27,12 +27,12 @@ export function* buildLandMesh(
 ): SlicedBuild<Mesh<BufferGeometry, MeshStandardMaterial>> {
   const sea = new Set(grid.sea_cells);
   const [positions, normals, colors, index]: number[][] = [[], [], [], []];
-  const colorsByPoint = new Map<number, Color>();
+  const colorCache = new Map<number, Color>();
 
   function colorAt(x: number, z: number): Color {
     const key = roadPointKey([x, z]);
-    const color = colorsByPoint.get(key) ?? COVER_COLORS[landcoverAt(x, z)] ?? COVER_COLORS.grass;
-    colorsByPoint.set(key, color);
+    const color = colorCache.get(key) ?? COVER_COLORS[landcoverAt(x, z)] ?? COVER_COLORS.grass;
+    colorCache.set(key, color);
     return color;
   }
   function addCorner(x: number, z: number): void {

@@ -23,9 +23,10 @@ export function createMeshCells<Grid extends Lattice>(
   const cellCache = new Array<DividedCell | undefined>(columns * rows);
 
   // A cell reaches from `cellStart` to `cellStart + step` along an axis.
-  const cellTouches = (cellStart: number, borders: number[]) =>
+  const cellContainsBorder = (cellStart: number, borders: number[]) =>
     borders.some((border) => border >= cellStart && border <= cellStart + step);
-  const cellOverlaps = (cellStart: number, [low, high]: number[]) => cellStart <= high && cellStart + step >= low;
+  const cellReachesHole = (cellStart: number, [holeStart, holeEnd]: number[]) =>
+    cellStart <= holeEnd && cellStart + step >= holeStart;
   /**
    * Returns the positions that divide a cell, sorted: the ends of `pieces` equal pieces, and all borders in the cell.
    */
@@ -39,8 +40,8 @@ export function createMeshCells<Grid extends Lattice>(
   function divideCell(column: number, row: number): DividedCell {
     const [cellX, cellZ] = [bounds[0] + column * step, bounds[2] + row * step];
     const touchesHoleBorder =
-      (cellTouches(cellX, holeX) && cellOverlaps(cellZ, holeZ)) ||
-      (cellTouches(cellZ, holeZ) && cellOverlaps(cellX, holeX));
+      (cellContainsBorder(cellX, holeX) && cellReachesHole(cellZ, holeZ)) ||
+      (cellContainsBorder(cellZ, holeZ) && cellReachesHole(cellX, holeX));
     const pieces = touchesHoleBorder ? piecesAtHoleBorder : 1;
     const [xs, zs] = [listCutPositions(cellX, pieces, holeX), listCutPositions(cellZ, pieces, holeZ)];
     const heights: number[] = [];

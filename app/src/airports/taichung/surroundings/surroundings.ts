@@ -1,5 +1,5 @@
 import { type Group, Mesh, MeshStandardMaterial } from 'three';
-import { boundsRing, offsetPolyline } from '../../../core/plan';
+import { boundsRing, offsetPolyline, type Polyline } from '../../../core/plan';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
 import {
   drawSurroundingsTextureInSlices,
@@ -205,9 +205,10 @@ function* drawGroundTexturesInSlices(
   lamps: readonly Point[],
 ): SlicedBuild<void> {
   yield;
-  const wearTexture = yield* drawWearTextureInSlices({ features: airport.features, taxiways }, []);
+  const leadInLines: Polyline[] = []; // leaves out the tyre marks at the stands
+  const wearTexture = yield* drawWearTextureInSlices({ features: airport.features, taxiways }, leadInLines);
   if (wearTexture) groundLook.setWearTexture(wearTexture);
   yield;
-  const around = { bounds: meta.bounds ?? elevation.bounds, water: [], lamps };
-  groundLook.setSurroundingsTexture(yield* drawSurroundingsTextureInSlices({ ...airport, roads: [] }, around));
+  const surroundings = { bounds: meta.bounds ?? elevation.bounds, water: [], lamps };
+  groundLook.setSurroundingsTexture(yield* drawSurroundingsTextureInSlices({ ...airport, roads: [] }, surroundings));
 }

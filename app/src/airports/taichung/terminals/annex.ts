@@ -162,10 +162,15 @@ function addCanopies(
   const postX = annexEndX(parameters) + CANOPY.postAt * depth;
   const canopyZs = canopyCentreZs(parameters).filter((z) => !isOnCarriageway(forecourt, [postX, z]));
   const width = (CANOPY.widthShare * parameters.annex_width_m) / parameters.canopy_count;
-  const [half, corner] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
+  const [halfWidth, cornerCut] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
   // biome-ignore format: round the outline
-  const outline: Polyline = [[0, corner - half], [corner, -half], [depth - corner, -half], [depth, corner - half], [depth, half - corner], [depth - corner, half], [corner, half], [0, half - corner]];
-  const canopy = createSheet(new Group(), '', materials.portico);
+  const outline: Polyline = [
+    [0, cornerCut - halfWidth], [cornerCut, -halfWidth],
+    [depth - cornerCut, -halfWidth], [depth, cornerCut - halfWidth],
+    [depth, halfWidth - cornerCut], [depth - cornerCut, halfWidth],
+    [cornerCut, halfWidth], [0, halfWidth - cornerCut],
+  ];
+  const canopy = createSheet(new Group(), '', materials.portico); // only its geometry is used
   canopy.slab(outline, 0, CANOPY.thickness);
   const matrices = canopyZs.map((z) => placementMatrix([annexEndX(parameters), height, z]));
   addInstances(root, 'Estimated entrance canopy', canopy.finish().geometry, materials.portico, matrices);

@@ -79,12 +79,12 @@ function createSawtoothShape({ height: ridge, points, roof_study }: DomesticReco
    * Returns the point of the roof above a plan point. `bay` says which bay's roof is meant, because two neighbouring
    * bays have different heights where they meet at a clerestory.
    */
-  function roofPoint(place: PlanPoint, bay: number): Point {
-    const facetsFromBayStart = MathUtils.clamp((place[0] - start) / bayLength - bay, 0, 1) * facetsPerBay;
+  function roofPoint([along, across]: PlanPoint, bay: number): Point {
+    const facetsFromBayStart = MathUtils.clamp((along - start) / bayLength - bay, 0, 1) * facetsPerBay;
     const facet = Math.min(facetsPerBay - 1, Math.floor(facetsFromBayStart));
     const shareOfFacet = facetsFromBayStart - facet;
     const height = MathUtils.lerp(heightOfFoldInBay(facet), heightOfFoldInBay(facet + 1), shareOfFacet);
-    return toTerminal(place, height);
+    return toTerminal([along, across], height);
   }
   return { outline, bays, facetsPerBay, start, bayLength, foldPositions, toTerminal, roofPoint };
 }

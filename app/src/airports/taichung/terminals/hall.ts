@@ -57,7 +57,7 @@ function outlineOfRows(rows: readonly Point[][]): Point[] {
   return [...rows[0], ...roadEdge, ...rows.at(-1)!.toReversed(), ...apronEdge.toReversed()];
 }
 
-/** Adds both long facades, both end walls, and the glass in the step between the two parts of the roof. */
+/** Adds both long facades, both end walls, and the clerestory in the step between the two parts of the roof. */
 export function addFacades({ parameters, walls }: TerminalBuild, roofShape: RoofShape): void {
   const { facadeTop, roofPoint } = roofShape;
   /**
@@ -83,13 +83,13 @@ export function addFacades({ parameters, walls }: TerminalBuild, roofShape: Roof
   }
 
   const rearWallTop = (across: number) => facadeTop('beforeStep', PART_START, across);
-  const stepGlassTop = (across: number) =>
+  const clerestoryTop = (across: number) =>
     lowerPoint(roofPoint('beforeStep', PART_END, across), parameters.roof_shell_thickness_m);
-  const stepGlassFoot = (across: number) => roofPoint('afterStep', PART_START, across);
+  const clerestoryFoot = (across: number) => roofPoint('afterStep', PART_START, across);
   const segmentsAcross = segmentsOf(evenlySpaced(APRON_SIDE, ROAD_SIDE, parameters.width_segments));
   for (const [from, to] of segmentsAcross) {
     addBandedWall(rearWallTop(to), rearWallTop(from), parameters.rear_deck_height_m);
-    walls.glazing.quad(stepGlassFoot(from), stepGlassTop(from), stepGlassTop(to), stepGlassFoot(to));
+    walls.glazing.quad(clerestoryFoot(from), clerestoryTop(from), clerestoryTop(to), clerestoryFoot(to));
   }
   for (const [from, to] of segmentsAcross) addBandedWall(roofShape.endWallTop(from), roofShape.endWallTop(to));
 }

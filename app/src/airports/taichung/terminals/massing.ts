@@ -39,9 +39,9 @@ export function buildTerminalMassing(
   const shapes = createMergedShapes(group);
   const isClockwise = signedArea(points) > 0;
   for (const edge of edgesOf(points)) {
-    const sharedHeight = terminals.find((other) => other !== terminal && hasEdge(other, edge))?.height ?? 0;
-    if (sharedHeight < height)
-      addWall(shapes, edge, isClockwise, BASE_M + sharedHeight, BASE_M + height, materials.wall);
+    const neighbourHeight = terminals.find((other) => other !== terminal && hasEdge(other, edge))?.height ?? 0;
+    if (neighbourHeight < height)
+      addWall(shapes, edge, isClockwise, BASE_M + neighbourHeight, BASE_M + height, materials.wall);
   }
   shapes.finish();
 }

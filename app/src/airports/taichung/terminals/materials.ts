@@ -11,10 +11,10 @@ const SEAM = { everyRows: 4, darkerBy: 12 };
 const PANEL = { width: 9, height: 8, greys: [180, 195, 207, 220, 230] };
 /**
  * The area with panels of different greys begins in row `firstRow`, and lies to the right of a slanted line. In the
- * texture's last row this line is at column `lastColumn`, and in each row before it `columnsPerRow` farther to the
- * right.
+ * texture's last row this line is at column `borderInLastRow`, and in each row before it `borderShiftPerRow` columns
+ * farther to the right.
  */
-const PANELLED_AREA = { firstRow: 35, lastColumn: 180, columnsPerRow: 0.25 };
+const PANELLED_AREA = { firstRow: 35, borderInLastRow: 180, borderShiftPerRow: 0.25 };
 
 export function createTerminalMaterials() {
   const materials = {
@@ -43,9 +43,9 @@ export function createTerminalMaterials() {
  * step also has panels of different greys.
  */
 function roofColorAt(column: number, row: number): number[] {
-  const { firstRow, lastColumn, columnsPerRow } = PANELLED_AREA;
-  const columnOfSlantedLine = lastColumn + (ROOF_TEXTURE.height - row) * columnsPerRow;
-  const hasPanels = row >= firstRow && column > columnOfSlantedLine;
+  const { firstRow, borderInLastRow, borderShiftPerRow } = PANELLED_AREA;
+  const borderColumn = borderInLastRow + (ROOF_TEXTURE.height - row) * borderShiftPerRow;
+  const hasPanels = row >= firstRow && column > borderColumn;
   const surfaceGrey = hasPanels ? panelGreyAt(column, row) : PLAIN_GREY;
   const isSeam = row % SEAM.everyRows === 0;
   const grey = isSeam ? surfaceGrey - SEAM.darkerBy : surfaceGrey;

@@ -37,7 +37,7 @@ export function createRoofShape(parameters: TerminalParameters) {
   };
   const xOnLine = ({ apronX, roadX }: typeof lines.start, across: number) => MathUtils.lerp(apronX, roadX, across);
   /** Converts a position between the facades (0 to 1) to a position across the whole roof (0 to 1), which is wider. */
-  const acrossRoofFromFacades = (acrossFacades: number) => 0.5 + (acrossFacades - 0.5) * FACADE_SHARE;
+  const facadeShareToRoofShare = (facadeShare: number) => 0.5 + (facadeShare - 0.5) * FACADE_SHARE;
 
   /** Returns the height of the roof without its arch. Each part rises evenly, and the roof drops at the step. */
   function baseHeightAt(part: RoofPart, alongPart: number): number {
@@ -71,9 +71,9 @@ export function createRoofShape(parameters: TerminalParameters) {
   /** Returns a point on the top of a facade. The facades end at the end wall, and the roof overhangs it. */
   function facadeTop(part: RoofPart, alongPart: number, across: number): Point {
     const [roofX, , roofZ] = internationalRoofPoint(part, alongPart, across);
-    const [, roofYAboveFacade] = internationalRoofPoint(part, alongPart, acrossRoofFromFacades(across));
+    const [, roofYAboveFacade] = internationalRoofPoint(part, alongPart, facadeShareToRoofShare(across));
     const overhangAtEnd = xOnLine(lines.end, across) - endWallX;
-    const overhang = part === 'afterStep' ? overhangAtEnd * alongPart ** 4 : 0; // grows from the step to the end
+    const overhang = part === 'afterStep' ? overhangAtEnd * alongPart ** 4 : 0; // grows ever faster towards the end
     return [roofX - overhang, roofYAboveFacade - shellThickness + SHELL_OVERLAP_M, roofZ * FACADE_SHARE];
   }
 
@@ -100,7 +100,7 @@ export function createRoofShape(parameters: TerminalParameters) {
         : facadeTop('afterStep', (share - shareBeforeStep) / (1 - shareBeforeStep), across),
     endWallTop: (across: number): Point => [
       endWallX,
-      underside(endWallX, acrossRoofFromFacades(across)),
+      underside(endWallX, facadeShareToRoofShare(across)),
       facadeTop('afterStep', PART_END, across)[2],
     ],
     /** Whether the end wall stands on the annex's roof at this z. */

@@ -18,7 +18,7 @@ const HALL_HEIGHT_M = 9;
 const PASSAGE = {
   halfWidth: 8,
   paving: { width: 14, height: 0.25, y: 0.2 },
-  lightWall: { width: 0.3, height: 8, y: 4.5 },
+  glowingWall: { width: 0.3, height: 8, y: 4.5 },
 };
 const ROOF = { lengthShare: 0.92, depthShare: 0.94, eaves: 10, rise: 17, undulation: 0.12, stepsX: 20, stepsZ: 24 };
 const RIBS = { spacing: 12, lift: 0.15, radius: 0.18, pieces: 20 };
@@ -37,7 +37,7 @@ export function buildExhibitionCentre(
   const { spanX, spanZ } = extentsOf(points);
   const [x, z] = boundsCentre(points);
   const [length, depth] = [ROOF.lengthShare * spanX, ROOF.depthShare * spanZ];
-  const { paving, lightWall } = PASSAGE;
+  const { paving, glowingWall } = PASSAGE;
   const addBox = (material: Material, size: Point, centre: Point) =>
     addLandmarkBox(group, material, ...size, ...centre);
   palette.silver.side = DoubleSide;
@@ -47,7 +47,7 @@ export function buildExhibitionCentre(
     const outerX = x + (side * length) / 2;
     const hall = isWesternHall ? clipToXRange(points, -Infinity, passageX) : clipToXRange(points, passageX, Infinity);
     addLandmarkPrism(group, palette.glass, hall, center, HALL_HEIGHT_M);
-    addBox(palette.warm, [lightWall.width, lightWall.height, depth], [passageX, lightWall.y, z]);
+    addBox(palette.warm, [glowingWall.width, glowingWall.height, depth], [passageX, glowingWall.y, z]);
     const [roofWest, roofEast] = isWesternHall ? [outerX, passageX] : [passageX, outerX];
     addRoof(group, createRoofPointFunction(roofWest, roofEast, z, depth), depth / 2, palette);
   }
