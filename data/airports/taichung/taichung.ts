@@ -40,8 +40,8 @@ const bridges = [...taichungBridges].sort((one, other) => other.x - one.x);
 function createStandRow(bridge: TaichungBridge, index: number): StandRow {
   const { routes } = TERMINALS[bridge.terminal];
   const center = centerAtBridge(bridge, boardingDoorOf(USUAL_AIRLINER)!);
-  const towardsTerminal = [0, 1] as const; // in the terminals' frame
-  const [noseWheel] = aircraftFootprint(USUAL_AIRLINER, center, towardsTerminal).wheels;
+  const towardsRoad = [0, 1] as const; // in the terminals' frame, like `center`; aircraft park with their noses that way
+  const [noseWheel] = aircraftFootprint(USUAL_AIRLINER, center, towardsRoad).wheels;
   const stop = terminalsToScene(noseWheel);
   const facing = TERMINALS_FRAME.towardsRoad;
   return {
