@@ -16,26 +16,25 @@ const LANE = { x: -104, width: 7.5 };
 const RAMP_TOPS = { entryX: -161, exitX: -174 };
 const BANK_RUN = 2.2; // width of the grass bank for each metre of depth
 
+/** A point of the lane's centre line. `depth` is a share of the lane's full depth. */
+type LanePoint = readonly [x: number, z: number, depth: number];
+
 /** Depths at regular steps around the bend between the lane and a ramp, as shares of the full depth. */
 const BEND_DEPTHS = [1, 1, 1, 0.97, 0.92, 0.85, 0.76];
 
 /**
  * Returns the quarter circle in which the lane bends west to a ramp. The bend begins at `startZ`, and leads towards +z
- * or −z. `depth` is a share of the lane's full depth.
+ * or −z.
  */
-function createCoachLaneBend(
-  startZ: number,
-  radius: number,
-  directionZ: 1 | -1,
-): [x: number, z: number, depth: number][] {
+function createCoachLaneBend(startZ: number, radius: number, directionZ: 1 | -1): LanePoint[] {
   return BEND_DEPTHS.map((depth, step) => {
     const angle = (step / (BEND_DEPTHS.length - 1)) * (Math.PI / 2);
     return [LANE.x - radius * (1 - Math.cos(angle)), startZ + directionZ * radius * Math.sin(angle), depth];
   });
 }
 
-/** The lane in the direction of travel: x, z, and the share of the full depth. */
-const LANE_PATH: readonly (readonly [x: number, z: number, depth: number])[] = [
+/** The lane in the direction of travel. */
+const LANE_PATH: readonly LanePoint[] = [
   [-157, 106.85, 0],
   [-147, 106.85, 0.16],
   [-133, 106.8, 0.47],
@@ -101,7 +100,7 @@ export function planCoachLaneOpening(): T1BusOpening {
    * Returns the line of the wall along a ramp's outer edge down to the platform's side, and from there around the
    * platform's end.
    */
-  function traceRampAndPlatformWall(rampEdge: readonly Point3D[], platformEndZ: number): number[][] {
+  function traceInnerWall(rampEdge: readonly Point3D[], platformEndZ: number): number[][] {
     const firstIndexAtPlatform = rampEdge.findIndex(([x]) => x >= platform.minX);
     const rampZAtPlatform = zAtX(platform.minX, rampEdge[firstIndexAtPlatform - 1], rampEdge[firstIndexAtPlatform]);
     const corners = [
@@ -117,9 +116,6 @@ export function planCoachLaneOpening(): T1BusOpening {
     polygons: unite([[[...hallEdge, ...bankTop.toReversed()].map(toScene)], [platformOutline.map(toScene)]]),
     floor_y: T1_BUS_FLOOR_Y,
     bank_sections: bankFoot.map(([x, z], i) => [x, LANE_HEIGHTS[i], z, bankTop[i][0], 0, bankTop[i][1]].map(round2)),
-    inner_ramp_walls: [
-      traceRampAndPlatformWall(edge, platform.maxZ),
-      traceRampAndPlatformWall(edge.toReversed(), platform.minZ),
-    ],
+    inner_ramp_walls: [traceInnerWall(edge, platform.maxZ), traceInnerWall(edge.toReversed(), platform.minZ)],
   };
 }
