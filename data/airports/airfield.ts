@@ -59,7 +59,7 @@ export type AirfieldLines = {
   width: number;
   widths?: Record<string, number>;
   /** For a line that the map shows as under construction: returns the parts that have been opened since. */
-  selectOpenParts?: (line: PlacedLine) => PlacedLine[];
+  selectPartsInUse?: (line: PlacedLine) => PlacedLine[];
   /** Returns false for lines that belong to another airfield or no longer exist. Defaults to keeping all. */
   shouldKeep?: (line: PlacedLine) => boolean;
   /** One point on each mapped taxiway that no official chart shows. The app neither draws nor uses these taxiways. */
@@ -75,13 +75,13 @@ export type AirfieldLines = {
 export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLine[] {
   const lines: TaxiLine[] = [];
   const idCounts = new Map<string, number>();
-  const selectOpenLines = ({ kind, ref = '', points }: AirfieldShape): PlacedLine[] => {
+  const selectLinesInUse = ({ kind, ref = '', points }: AirfieldShape): PlacedLine[] => {
     if (kind === 'taxiway') return [{ ref, points }];
-    if (kind === 'construction') return options.selectOpenParts?.({ ref, points }) ?? [];
+    if (kind === 'construction') return options.selectPartsInUse?.({ ref, points }) ?? [];
     return [];
   };
   for (const mapped of readAirfield(icao).lines) {
-    for (const { ref, points } of selectOpenLines(mapped)) {
+    for (const { ref, points } of selectLinesInUse(mapped)) {
       if (options.shouldKeep?.({ ref, points }) === false) continue;
       const id = `TWY-${mapped.id}`;
       const count = idCounts.get(id) ?? 0;

@@ -68,11 +68,11 @@ export const airportSteps = (Object.keys(BUILDERS) as AirportCode[]).map(
       'app/src/core/geo-frame.ts',
     ],
     run(output) {
-      const { data, parked, structures } = BUILDERS[icao]();
+      const { data, occupiedStands, structures } = BUILDERS[icao]();
       // The page's search lists features in this order. Terminals are searched most, so they come first.
       data.features.sort((a, b) => Number(b.kind === 'terminal') - Number(a.kind === 'terminal'));
       output.packageFile(icao, 'airport.json', '/api/airport', data);
-      output.hostFile(`stands/${icao}.json`, { parked, structures });
+      output.hostFile(`stands/${icao}.json`, { parked: occupiedStands, structures });
     },
   }),
 );

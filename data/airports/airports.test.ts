@@ -144,8 +144,8 @@ test('arrivals at Kaohsiung touch down beyond the painted thresholds', () => {
 
 test('reports a gate that is too narrow for its aircraft', () => {
   const data = airports.get('RCTP')!;
-  const { parked } = placeTaoyuanGates(readTaoyuanTaxiways());
-  const wrong = parked.map((entry) => (entry.gate.ref === 'A4' ? { ...entry, largest: 'A388' } : entry));
+  const { occupiedStands } = placeTaoyuanGates(readTaoyuanTaxiways());
+  const wrong = occupiedStands.map((entry) => (entry.gate.ref === 'A4' ? { ...entry, largest: 'A388' } : entry));
   expect(checkGates(data, wrong, [], null).faults.join()).toContain('A4: touches the aircraft of a neighbour');
 });
 

@@ -15,7 +15,11 @@ import { type MappedBuilding, readBuildings } from './mapped-buildings';
 import { readRoads, simplifyRoads } from './mapped-roads';
 import { createBuildingFeatures, type KnownBuilding } from './named-buildings';
 import { FILLED_GAP, findGaps, hangarsOf, splitAtHoles } from './pavements';
-import { alignWithReferencedTaxiways, type ReferencedTaxiway, separateReferencedTaxiways } from './referenced-taxiways';
+import {
+  alignWithReferencedTaxiways,
+  splitOffReferencedTaxiways,
+  type TaxiwayReferencedByApp,
+} from './referenced-taxiways';
 import { raiseViaducts } from './road-levels';
 import { MAP_SOURCES } from './sources';
 import { type GateRow, placeStands, type StandRow } from './stand-rows';
@@ -30,7 +34,7 @@ export type AirportPlan = {
   runways?: Record<string, RunwayExtras>;
   taxiways: AirfieldLines;
   /** Taxiways that the app looks up by their ids. */
-  referencedTaxiways?: readonly ReferencedTaxiway[];
+  referencedTaxiways?: readonly TaxiwayReferencedByApp[];
   /** Outlines of aprons that the map lacks. */
   aprons?: readonly Polyline[];
   buildings: readonly KnownBuilding[];
@@ -53,7 +57,7 @@ export type AirportPlan = {
 /** An airport's data, with what the checks of its stands need. */
 export type BuiltAirport = {
   data: AirportSceneData;
-  parked: readonly OccupiedStand[];
+  occupiedStands: readonly OccupiedStand[];
   /** Obstacles that `data` lacks, because the app's own code places them. Aircraft must keep clear of them, too. */
   structures?: readonly Structure[];
 };
@@ -75,14 +79,14 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   const inUse = taxiways.filter(({ current_status }) => !current_status);
   const stands = placeStands(plan.stands(inUse), plan.gates, inUse);
   const runways = createRunwayFeatures(icao, plan.runways);
-  const mapped = [...readAprons(icao), ...createMissingAprons('ADDED', plan.aprons ?? [])];
+  const mapped = [...readAprons(icao), ...createUnmappedAprons('ADDED', plan.aprons ?? [])];
   const buildings = createBuildingFeatures(buildingsOnGrounds, plan.buildings);
   const gaps = findGaps({
     hangars: hangarsOf(buildings),
     aprons: mapped.map(({ points }) => [points]),
     lines: [...inUse, ...runways.map(({ points, width }) => ({ points: points!, width: width! }))],
     leadIns: stands.stands,
-    parked: stands.parked,
+    occupiedStands: stands.occupiedStands,
   });
   const roads = raiseViaducts(simplifyRoads(readRoads(icao, bounds).filter((road) => !road.tunnel)));
   const features = [
@@ -93,8 +97,8 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   ];
   const aprons = [
     ...mapped,
-    ...createMissingAprons('GAP', splitAtHoles(gaps.aprons)),
-    ...createMissingAprons('ISLAND', splitAtHoles(gaps.taxiways)).map((area) => ({
+    ...createUnmappedAprons('GAP', splitAtHoles(gaps.aprons)),
+    ...createUnmappedAprons('ISLAND', splitAtHoles(gaps.taxiways)).map((area) => ({
       ...area,
       amongTaxiways: true as const,
     })),
@@ -105,10 +109,10 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
       aprons: paved,
       taxiways: inUse,
       leadIns: stands.stands,
-      parked: stands.parked,
+      occupiedStands: stands.occupiedStands,
       features,
     });
-    aprons.push(...createMissingAprons('CREW', splitAtHoles(crewPaving)));
+    aprons.push(...createUnmappedAprons('CREW', splitAtHoles(crewPaving)));
   }
   const data: AirportSceneData = {
     meta: {
@@ -122,7 +126,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     },
     capabilities: SCENE_CAPABILITIES[icao],
     features,
-    taxiways: splitAtReversals(separateReferencedTaxiways(taxiways, plan.referencedTaxiways ?? [])),
+    taxiways: splitAtReversals(splitOffReferencedTaxiways(taxiways, plan.referencedTaxiways ?? [])),
     aprons,
     stands: stands.stands,
     bridges: stands.bridges,
@@ -133,11 +137,11 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     sources: MAP_SOURCES,
     bridge_runtime: { cabin_shape: 'rectangular' },
   };
-  return { data, parked: stands.parked };
+  return { data, occupiedStands: stands.occupiedStands };
 }
 
 /** Status of each kind of apron that the map lacks. The kind is part of the apron's id. */
-const MISSING_APRON_STATUS = {
+const UNMAPPED_APRON_STATUS = {
   ADDED: 'estimate', // outlined by hand in `AirportPlan`
   CREW: 'estimate', // where ground crews work
   PASSAGE: 'estimate', // where a service road leads through the ground floor of a terminal
@@ -146,13 +150,13 @@ const MISSING_APRON_STATUS = {
 };
 
 /** Creates aprons that the map lacks. */
-export function createMissingAprons(
-  kind: keyof typeof MISSING_APRON_STATUS,
+export function createUnmappedAprons(
+  kind: keyof typeof UNMAPPED_APRON_STATUS,
   outlines: readonly Polyline[],
 ): ApronArea[] {
   return outlines.map((points, index) => ({
     id: `APRON-${kind}-${index + 1}`,
     points,
-    status: MISSING_APRON_STATUS[kind],
+    status: UNMAPPED_APRON_STATUS[kind],
   }));
 }

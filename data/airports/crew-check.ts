@@ -37,8 +37,10 @@ export function createCrewCheck(data: AirportSceneData): ((stand: OccupiedStand)
   });
   const isPaved = (point: PlanPoint) => pavement.point(point);
   /** Whether the tug or a crew member has room at a pose, on pavement and clear of the aircraft. */
-  const hasRoom = (role: DispatchRole, { point, yaw }: GroundPose) =>
-    canPlace(point, yaw, role, null, aircraft, STRICT);
+  function hasRoom(role: DispatchRole, { point, yaw }: GroundPose): boolean {
+    const model = null; // the test takes the size from the role
+    return canPlace(point, yaw, role, model, aircraft, STRICT);
+  }
 
   /** Moves the aircraft that the tug and the crew must keep clear of. */
   function placeAircraft(pose: GroundPose, profile: AircraftProfile): void {
@@ -92,14 +94,15 @@ export function createCrewCheck(data: AirportSceneData): ((stand: OccupiedStand)
   }
 
   /**
-   * Returns the aircraft's possible poses after a pushback: on the taxiway, at the end of each bend between the stand
-   * and the taxiway. The nose points towards the bend.
+   * Returns the aircraft's possible poses after a pushback: on the taxiway, at the end of each curved lead-in line. The
+   * nose points towards the curve.
    */
   function findPosesAfterPushback(stop: PlanPoint): GroundPose[] {
-    const leadInLines = data.stands; // for each stand a straight line, and bends from there to the taxiway
+    // Each stand has a straight line, and curved ones from there into the taxiway, in one or both directions.
+    const { stands: leadInLines } = data;
     const straightLine = leadInLines.find(({ points }) => String(points[0]) === String(stop));
-    const bends = leadInLines.filter((line) => line !== straightLine && line.ref === straightLine?.ref);
-    return bends.map(({ points }) => {
+    const curvedLines = leadInLines.filter((line) => line !== straightLine && line.ref === straightLine?.ref);
+    return curvedLines.map(({ points }) => {
       const [beforeTaxiway, onTaxiway] = points.slice(-2);
       return { point: onTaxiway, yaw: yawTowards(onTaxiway, beforeTaxiway) };
     });

@@ -13,7 +13,7 @@ export type CrewGround = {
   aprons: PolygonSet;
   taxiways: readonly Line[];
   leadIns: readonly StandLine[];
-  parked: readonly OccupiedStand[];
+  occupiedStands: readonly OccupiedStand[];
   features: readonly SceneFeature[];
   /** Areas in which the buses to the remote stands drive and turn. */
   busPavement?: PolygonSet;
@@ -23,7 +23,7 @@ const BUILDINGS = new Set(['terminal', 'concourse', 'hangar', 'facility', 'build
 const TERMINALS = new Set(['terminal', 'concourse']);
 const NOSE_SHARE = 0.16; // distance of the nose ahead of the nose wheel, as a share of the aircraft's length
 /** Space for the marshaller ahead of the nose, and for a fuel truck beside the wing tip. */
-const AROUND_M = { ahead: 12, beside: 6 };
+const CREW_SPACE_M = { ahead: 12, beside: 6 };
 const PUSHBACK_REACH_M = 90; // how far a pushback extends along the taxiway, including the nose and the tug
 export const SHOULDER_M = 4;
 /** Strips of grass up to twice this width are paved if they are between pavements and a terminal. */
@@ -42,7 +42,7 @@ export function paveForCrews({
   aprons,
   taxiways,
   leadIns,
-  parked,
+  occupiedStands,
   features,
   busPavement = [],
 }: CrewGround): PolygonSet {
@@ -50,8 +50,8 @@ export function paveForCrews({
     features.flatMap(({ kind, points, status }) =>
       kinds.has(kind) && points && status !== 'planned' ? [[points]] : [],
     );
-  const standsInUse = parked.filter(({ gate }) => gate.status !== 'planned');
-  const outlineWorkAreas = (marginM: number) =>
+  const standsInUse = occupiedStands.filter(({ gate }) => gate.status !== 'planned');
+  const outlineStandsAndBusPavement = (marginM: number) =>
     unionPolygons(
       standsInUse.map((stand) => [outlineStandArea(stand, marginM)]),
       busPavement,
@@ -70,9 +70,9 @@ export function paveForCrews({
     taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })),
   );
   const lanes = intersectPolygons(taxiwaysWithShoulders, pushbackAreas);
-  const region = unionPolygons(outlineWorkAreas(FROM_STANDS_M), pushbackAreas);
+  const region = unionPolygons(outlineStandsAndBusPavement(FROM_STANDS_M), pushbackAreas);
   const workArea = intersectPolygons(
-    unionPolygons(aprons, outlineWorkAreas(0), leadInPaving, lanes, outlinesOf(TERMINALS)),
+    unionPolygons(aprons, outlineStandsAndBusPavement(0), leadInPaving, lanes, outlinesOf(TERMINALS)),
     region,
   );
   const withoutNarrowGaps = offsetPolygons(
@@ -93,10 +93,10 @@ export function paveForCrews({
 const simplifyRings = (surface: PolygonSet): PolygonSet =>
   surface.map((rings) => rings.map((ring) => simplifyRing(ring, TOLERANCE_M) ?? ring));
 
-function outlineStandArea({ stop, heading, largest: type }: OccupiedStand, marginM: number): Polyline {
-  const { length, span } = aircraftProfileFor(type);
-  const [ahead, behind] = [NOSE_SHARE * length + AROUND_M.ahead + marginM, -length - marginM];
-  const beside = span / 2 + AROUND_M.beside + marginM;
+function outlineStandArea({ stop, heading, largest: largestType }: OccupiedStand, marginM: number): Polyline {
+  const { length, span } = aircraftProfileFor(largestType);
+  const [ahead, behind] = [NOSE_SHARE * length + CREW_SPACE_M.ahead + marginM, -length - marginM];
+  const beside = span / 2 + CREW_SPACE_M.beside + marginM;
   const corner = (along: number, right: number) => pointAtStand({ stop, heading }, along, right);
   return [corner(ahead, -beside), corner(ahead, beside), corner(behind, beside), corner(behind, -beside)];
 }

@@ -59,35 +59,39 @@ const RUNWAY_MARGIN_M = 12; // aircraft that taxi this close to the edge of a ru
  */
 export function checkGates(
   data: AirportSceneData,
-  parked: readonly OccupiedStand[],
+  occupiedStands: readonly OccupiedStand[],
   structures: readonly Structure[] = [],
   checkCrew = createCrewCheck(data),
 ): GateReport {
-  const masts = planMasts(data);
+  const masts = findFloodlightMasts(data);
   const obstacles = [
     ...collectObstacles(data),
     ...masts,
     ...structures.map((structure) => ({ ...structure, box: boxAround(structure.polygon) })),
   ];
-  const faults = [...new Set([...findMastFaultsOnTaxiways(data, masts), ...findMastFaultsOnLeadIns(data, masts)])];
-  const footprints = parked.map(({ stop, heading, largest: type }) => footprintAt(type, stop, heading));
+  const faults = [...new Set([...describeMastsHitOnTaxiways(data, masts), ...describeMastsHitOnLeadIns(data, masts)])];
+  const footprints = new Map(
+    occupiedStands.map((stand) => [stand, footprintAt(stand.largest, stand.stop, stand.heading)]),
+  );
   const runwayEnds = findRunwayEnds(data);
   const lounges = loungeOutlines(data).map(({ points }) => points);
-  const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
-  for (const [index, stand] of parked.entries()) {
-    const { gate, stop, largest: type } = stand;
-    const reportFault = (text: string) => faults.push(`${gate.ref}: ${text} (${type})`);
-    const neighbours = footprints.filter((_, other) => other !== index && areUsedTogether(stand, parked[other]));
-    findPositionFaults(data, stand, obstacles, neighbours).forEach(reportFault);
-    findPushbackFaults(stand, obstacles, neighbours).forEach(reportFault);
-    if (!hasRoomForTug(data, lounges, stand)) reportFault('has no room for a tug ahead of the nose');
-    if (gate.stand && !hasRoomForMast(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
+  const report: GateReport = { gates: occupiedStands.length, arrivals: 0, departures: 0, faults };
+  for (const stand of occupiedStands) {
+    const { gate, stop, largest: largestType } = stand;
+    const addFault = (text: string) => faults.push(`${gate.ref}: ${text} (${largestType})`);
+    const neighbours = occupiedStands
+      .filter((other) => other !== stand && areUsedTogether(stand, other))
+      .map((other) => footprints.get(other)!);
+    findPositionFaults(data, stand, obstacles, neighbours).forEach(addFault);
+    findPushbackFaults(stand, obstacles, neighbours).forEach(addFault);
+    if (!hasRoomForTug(data, lounges, stand)) addFault('has no room for a tug ahead of the nose');
+    if (gate.stand && !hasRoomForMast(data, gate, gate.stand)) addFault('has no free place for a lamp mast');
     if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(stand));
     for (const end of runwayEnds) {
       if (end.canArriveAt(stop)) report.arrivals++;
-      else reportFault(`cannot be reached from runway end ${end.name}`);
+      else addFault(`cannot be reached from runway end ${end.name}`);
       if (end.canDepartFrom(stop)) report.departures++;
-      else reportFault(`has no way to the holding point of runway end ${end.name}`);
+      else addFault(`has no way to the holding point of runway end ${end.name}`);
     }
   }
   return report;
@@ -104,17 +108,17 @@ const isReplacedBy = ({ until: replacingGate }: OccupiedStand, { gate }: Occupie
 
 function findPositionFaults(
   data: AirportSceneData,
-  { gate, stop, heading, largest: type }: OccupiedStand,
+  { gate, stop, heading, largest: largestType }: OccupiedStand,
   obstacles: readonly Obstacle[],
   neighbours: readonly Footprint[],
 ): string[] {
   const faults: string[] = [];
-  const footprint = footprintAt(type, stop, heading);
+  const footprint = footprintAt(largestType, stop, heading);
   const unpavedWheel = footprint.wheels.find((wheel) => !isOnPavement(data, wheel, gate));
   if (unpavedWheel) faults.push(`a wheel stands off the apron at ${unpavedWheel.map(Math.round)}`);
   const hit = findFirstHit(footprint, obstacles);
   if (hit) faults.push(`touches ${hit}`);
-  const noseWheelToTailM = (0.5 + NOSE_WHEEL_SHARE) * aircraftProfileFor(type).length;
+  const noseWheelToTailM = (0.5 + NOSE_WHEEL_SHARE) * aircraftProfileFor(largestType).length;
   const tail = offsetPoint(stop, heading, -noseWheelToTailM);
   const gapM = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
   if (gapM < TAXIWAY_CLEAR_M) faults.push(`leaves ${gapM.toFixed(0)} m between its tail and the taxiway's line`);
@@ -123,12 +127,12 @@ function findPositionFaults(
 }
 
 function findPushbackFaults(
-  { stop, heading, largest: type }: OccupiedStand,
+  { stop, heading, largest: largestType }: OccupiedStand,
   obstacles: readonly Obstacle[],
   neighbours: readonly Footprint[],
 ): string[] {
   return PUSH_STEPS_M.flatMap((pushedBackM) => {
-    const footprint = footprintAt(type, stop, heading, pushedBackM);
+    const footprint = footprintAt(largestType, stop, heading, pushedBackM);
     const hitsNeighbour = neighbours.some((other) => overlaps(footprint, other));
     const hit = findFirstHit(footprint, obstacles) ?? (hitsNeighbour ? 'a neighbour' : undefined);
     return hit ? [`cannot be pushed back ${pushedBackM} m: ${hit}`] : [];
@@ -138,9 +142,9 @@ function findPushbackFaults(
 function hasRoomForTug(
   data: AirportSceneData,
   lounges: readonly Polyline[],
-  { stop, heading, largest: type }: OccupiedStand,
+  { stop, heading, largest: largestType }: OccupiedStand,
 ): boolean {
-  const noseWheelToNoseM = (0.5 - NOSE_WHEEL_SHARE) * aircraftProfileFor(type).length;
+  const noseWheelToNoseM = (0.5 - NOSE_WHEEL_SHARE) * aircraftProfileFor(largestType).length;
   const pointsAhead = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, noseWheelToNoseM + metres));
   return pointsAhead.every(
     (point) => !isInBuilding(data, point) && !lounges.some((outline) => pointInPolygon(outline, ...point)),
@@ -211,19 +215,19 @@ const MAX_HALF_SPAN_M = 32.4; // half the wingspan of a 777-300ER
 const SWEEP_STEP_M = 3;
 
 /** Returns the floodlight masts on Songshan's apron, where the scene will place them. */
-function planMasts(data: AirportSceneData): Obstacle[] {
+function findFloodlightMasts(data: AirportSceneData): Obstacle[] {
   if (data.meta.icao !== 'RCSS') return [];
   const stands = data.features.filter(({ kind }) => kind === 'stand');
-  const masts = stands.map((stand) => planMastOf(stand, data));
+  const masts = stands.map((stand) => findFloodlightMast(stand, data));
   return [...new Map(masts.map((mast) => [mast.name, mast])).values()]; // neighbours share masts
 }
 
 /** Returns the mast that lights a stand of Songshan. Throws if there is no position for it. */
-function planMastOf(stand: SceneFeature, data: AirportSceneData): Obstacle {
+function findFloodlightMast(stand: SceneFeature, data: AirportSceneData): Obstacle {
   // The scene plans the masts of all stands at once, and its error doesn't say which stand has none.
-  const features = [...data.features.filter(({ kind }) => kind !== 'stand'), stand];
+  const dataWithOneStand = { ...data, features: [...data.features.filter(({ kind }) => kind !== 'stand'), stand] };
   try {
-    const [poolOfLight] = planSongshanFloodlightPools({ ...data, features });
+    const [poolOfLight] = planSongshanFloodlightPools(dataWithOneStand);
     const [x, lampY, z] = poolOfLight.source; // the lamp at the top of the mast
     return createPost(`the mast at ${[x, z].map(Math.round)}`, [x, z], MAST_HALF_M, lampY);
   } catch (cause) {
@@ -232,16 +236,16 @@ function planMastOf(stand: SceneFeature, data: AirportSceneData): Obstacle {
 }
 
 /** Describes each mast that the wing of an aircraft on a taxiway would touch. */
-function findMastFaultsOnTaxiways({ taxiways }: AirportSceneData, masts: readonly Obstacle[]): string[] {
+function describeMastsHitOnTaxiways({ taxiways }: AirportSceneData, masts: readonly Obstacle[]): string[] {
   return taxiways.flatMap(({ id, ref = id, points }) => {
-    const isTouchedByWing = ({ polygon }: Obstacle) =>
+    const isWithinWingReach = ({ polygon }: Obstacle) =>
       polygon.some((corner) => nearestPointOnPolyline(points, corner).distance < MAX_HALF_SPAN_M);
-    return masts.filter(isTouchedByWing).map(({ name }) => `${ref}: a wing reaches ${name}`);
+    return masts.filter(isWithinWingReach).map(({ name }) => `${ref}: a wing reaches ${name}`);
   });
 }
 
 /** Describes each mast that the largest aircraft of a stand would touch on its lead-in lines. */
-function findMastFaultsOnLeadIns(
+function describeMastsHitOnLeadIns(
   { stands: leadInLines, features }: AirportSceneData,
   masts: readonly Obstacle[],
 ): string[] {
@@ -316,7 +320,7 @@ function isOnPavement(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeatu
     ...plannedAprons.map(([outline]) => outline),
   ];
   if (outlines.some((outline) => pointInPolygon(outline, ...wheel))) return true;
-  const leadInLines = data.stands;
+  const { stands: leadInLines } = data;
   return leadInLines.some(({ points }) => nearestPointOnPolyline(points, wheel).distance <= LEAD_IN_WIDTH_M / 2);
 }
 

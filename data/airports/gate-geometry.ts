@@ -55,10 +55,10 @@ export function connectStandToTaxiway(
   for (const side of ['LEFT', 'RIGHT'] as const) {
     const target = moveAlongLine(taxiway.points, corner, side === 'LEFT' ? -bendM : bendM);
     if (distance(target, corner) < MIN_BEND_M) continue; // the taxiway ends here
-    const bendEnd = findOrInsertPoint(taxiway, target, { ifFixed: side === 'LEFT' ? 'previous point' : 'next point' });
+    const bendEnd = findOrInsertPoint(taxiway, target, { fallback: side === 'LEFT' ? 'previous point' : 'next point' });
     bends.push({ id: `${id}-${side}`, ref, points: createBend(bendStart, corner, bendEnd) });
   }
-  const axisEnd = bends.length ? bendStart : findOrInsertPoint(taxiway, roundPoint(corner), { ifFixed: 'next point' });
+  const axisEnd = bends.length ? bendStart : findOrInsertPoint(taxiway, roundPoint(corner), { fallback: 'next point' });
   return [{ id: `${id}-AXIS`, ref, points: [pose.stop, axisEnd] }, ...bends];
 }
 
@@ -103,22 +103,22 @@ function moveAlongLine(line: Polyline, from: PlanPoint, metres: number): PlanPoi
 
 /**
  * Returns the point of a taxiway at a position: an existing point nearby, or a new one. The app refers to `fixedPoints`
- * by their index, so no point may be inserted between two of them. In that case, `ifFixed` says which of the two is
+ * by their index, so no point may be inserted between two of them. In that case, `fallback` says which of the two is
  * returned instead.
  */
 function findOrInsertPoint(
   taxiway: TaxiLine,
   position: PlanPoint,
-  { ifFixed }: { ifFixed: 'previous point' | 'next point' },
+  { fallback }: { fallback: 'previous point' | 'next point' },
 ): PlanPoint {
   const distanceTo = (point: PlanPoint) => distance(point, position);
   const nearest = taxiway.points.reduce((best, point) => (distanceTo(point) < distanceTo(best) ? point : best));
   if (distanceTo(nearest) < MIN_STEP_M) return nearest;
-  const { segment } = nearestPointOnPolyline(taxiway.points, position);
-  const [previous, next] = taxiway.points.slice(segment, segment + 2);
+  const { segment: previousIndex } = nearestPointOnPolyline(taxiway.points, position);
+  const [previous, next] = taxiway.points.slice(previousIndex, previousIndex + 2);
   const isFixed = (point: PlanPoint) => taxiway.fixedPoints?.some((fixed) => distance(fixed, point) === 0);
-  if (isFixed(previous) && isFixed(next)) return ifFixed === 'previous point' ? previous : next;
-  taxiway.points.splice(segment + 1, 0, position);
+  if (isFixed(previous) && isFixed(next)) return fallback === 'previous point' ? previous : next;
+  taxiway.points.splice(previousIndex + 1, 0, position);
   return position;
 }
 

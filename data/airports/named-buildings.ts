@@ -54,7 +54,7 @@ export function createBuildingFeatures(
 }
 
 /** Returns the buildings that block roads. Buildings with `parts` don't, because they have passages. */
-export const selectSolidBuildings = (features: readonly SceneFeature[]): { points: Polyline }[] =>
+export const selectBuildingsBlockingRoads = (features: readonly SceneFeature[]): { points: Polyline }[] =>
   features.flatMap(({ height, points, parts }) => (height && points && !parts ? [{ points }] : []));
 
 /** Estimates a building's height in metres from its kind, name and footprint, because the map has few heights. */

@@ -27,7 +27,7 @@ const taxiway = {
 
 test('paves narrow strips of grass beside an apron and in front of a hangar, but no meadows', () => {
   const hangars = [[box(100, -48, 100, 40)]];
-  const { aprons } = findGaps({ aprons: [[apron]], hangars, lines: [taxiway], leadIns: [], parked: [] });
+  const { aprons } = findGaps({ aprons: [[apron]], hangars, lines: [taxiway], leadIns: [], occupiedStands: [] });
   expect(covers(aprons, [150, -4])).toBe(true);
   expect(covers(aprons, [150, -20])).toBe(false);
   expect(covers(aprons, [80, 104])).toBe(true);
@@ -51,7 +51,7 @@ test('paves the lead-in line of a stand and the small island of grass that it cu
       ] as PlanPoint[],
     },
   ];
-  const { aprons } = findGaps({ aprons: [[apron]], lines, leadIns: [leadIn(40), leadIn(100)], parked: [] });
+  const { aprons } = findGaps({ aprons: [[apron]], lines, leadIns: [leadIn(40), leadIn(100)], occupiedStands: [] });
   expect(covers(aprons, [40, 125])).toBe(true);
   expect(covers(aprons, [70, 125])).toBe(true);
   expect(covers(aprons, [250, 125])).toBe(false);
@@ -63,7 +63,7 @@ test('gives a small island among taxiways their surface', () => {
     aprons: [],
     lines: [{ width: 18, points: ring }],
     leadIns: [],
-    parked: [],
+    occupiedStands: [],
   });
   expect(covers(taxiways, [615, 15])).toBe(true);
   expect(aprons).toEqual([]);

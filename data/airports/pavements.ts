@@ -21,7 +21,7 @@ export type PavedGround = {
   /** Taxiways and runways. */
   lines: readonly Line[];
   leadIns: readonly StandLine[];
-  parked: readonly OccupiedStand[];
+  occupiedStands: readonly OccupiedStand[];
 };
 
 export type Gaps = { aprons: PolygonSet; taxiways: PolygonSet };
@@ -44,11 +44,11 @@ const OVERLAP_M = 0.3; // so that no grass is visible between a filled gap and i
  * narrow gaps between pavements, and islands that are too small for grass. Gaps among taxiways are returned as
  * `taxiways`, because their surface is darker.
  */
-export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: PavedGround): Gaps {
+export function findGaps({ aprons, hangars = [], lines, leadIns, occupiedStands }: PavedGround): Gaps {
   const taxiwayPaving = bufferLines(lines);
   const apron = unionPolygons(
     aprons,
-    parked.map((gate) => [outlineParkedAircraft(gate)]),
+    occupiedStands.map((stand) => [outlineParkedAircraft(stand)]),
   );
   const leadInPaving = bufferLines(leadIns.map(({ points }) => ({ points, width: LEAD_IN_WIDTH_M })));
   const standPaving = unionPolygons(apron, leadInPaving);
@@ -95,8 +95,8 @@ const outlineAreaOf = ([[outline]]: PolygonSet) => Math.abs(signedArea(outline))
 /** How far an aircraft extends from its nose wheel, with a margin, as shares of its length. */
 const EXTENT = { ahead: 0.2, behind: 0.86 };
 
-function outlineParkedAircraft({ stop, heading, largest: type }: OccupiedStand): Polyline {
-  const { length, span } = aircraftProfileFor(type);
+function outlineParkedAircraft({ stop, heading, largest: largestType }: OccupiedStand): Polyline {
+  const { length, span } = aircraftProfileFor(largestType);
   const pose = { stop, heading };
   const ahead = length * EXTENT.ahead;
   const behind = -length * EXTENT.behind;

@@ -7,7 +7,7 @@ import { MIN_STEP_M, replacePoint, type TaxiLine } from './taxi-network';
  * these points in ascending order, and the mapped centre line is moved onto them. Between nodes with consecutive
  * indices there are no other points.
  */
-export type ReferencedTaxiway = {
+export type TaxiwayReferencedByApp = {
   id: string;
   nodes: readonly (readonly [index: number, x: number, z: number])[];
   ref?: string;
@@ -26,7 +26,8 @@ export type ReferencedTaxiway = {
 /** A point to which the app refers. Neither its position nor its index among the taxiway's points may change. */
 type FixedNode = { index: number; point: PlanPoint };
 
-const nodesOf = ({ nodes }: ReferencedTaxiway): FixedNode[] => nodes.map(([index, x, z]) => ({ index, point: [x, z] }));
+const nodesOf = ({ nodes }: TaxiwayReferencedByApp): FixedNode[] =>
+  nodes.map(([index, x, z]) => ({ index, point: [x, z] }));
 
 const MAX_NODE_TO_LINE_M = 9; // how far a node can be from the mapped line to which it belongs
 // When a point is moved onto a node, the lines within this distance are moved, too, so that they get no kink.
@@ -35,7 +36,7 @@ const MOVE_RADIUS_M = 110;
 /** Moves the mapped lines so that they pass through the nodes of the taxiways to which the app refers. */
 export function alignWithReferencedTaxiways(
   lines: readonly TaxiLine[],
-  referencedTaxiways: readonly ReferencedTaxiway[],
+  referencedTaxiways: readonly TaxiwayReferencedByApp[],
 ): void {
   const fixedPoints = new Set<string>(); // all nodes that the lines already pass through
   for (const taxiway of referencedTaxiways) {
@@ -48,13 +49,13 @@ export function alignWithReferencedTaxiways(
       moveNetworkPoint(lines, movablePoint, point, fixedPoints);
       fixedPoints.add(String(point));
     }
-    removePointsBetweenNodes(nodes, line, lines);
+    mergePointsBetweenNodes(nodes, line, lines);
     line.fixedPoints = [...(line.fixedPoints ?? []), ...nodes.map(({ point }) => point)];
   }
 }
 
 /** Returns the mapped line along which all nodes of a taxiway lie. */
-function findMappedLine(taxiway: ReferencedTaxiway, lines: readonly TaxiLine[]): TaxiLine {
+function findMappedLine(taxiway: TaxiwayReferencedByApp, lines: readonly TaxiLine[]): TaxiLine {
   const points = nodesOf(taxiway).map(({ point }) => point);
   if (taxiway.passesThrough) points.push(taxiway.passesThrough);
   const distanceTo = (line: TaxiLine) =>
@@ -85,26 +86,27 @@ function moveNetworkPoint(
   fixedPoints: ReadonlySet<string>,
 ): void {
   const [dx, dz] = [to[0] - from[0], to[1] - from[1]];
-  const follow = (point: PlanPoint): PlanPoint => {
+  const dragAlong = (point: PlanPoint): PlanPoint => {
     if (isSamePoint(point, from)) return to;
     const share = 1 - distance(point, from) / MOVE_RADIUS_M;
     if (share <= 0 || fixedPoints.has(String(point))) return point;
     return roundPoint([point[0] + dx * share, point[1] + dz * share]);
   };
-  for (const line of lines) line.points = dropRepeatedPoints(line.points.map(follow));
+  for (const line of lines) line.points = dropRepeatedPoints(line.points.map(dragAlong));
 }
 
 /**
  * Removes a line's points between two nodes that must directly follow each other, because their indices are
  * consecutive. Other lines that joined at a removed point now join at the nearer of the two nodes.
  */
-function removePointsBetweenNodes(nodes: readonly FixedNode[], line: TaxiLine, lines: readonly TaxiLine[]): void {
+function mergePointsBetweenNodes(nodes: readonly FixedNode[], line: TaxiLine, lines: readonly TaxiLine[]): void {
   for (const [previous, next] of segmentsOf(nodes)) {
     const areConsecutive = next.index === previous.index + 1;
     if (!areConsecutive) continue;
-    const ends = [indexOfPoint(previous.point, line.points), indexOfPoint(next.point, line.points)];
-    const first = Math.min(...ends) + 1;
-    for (const removed of line.points.splice(first, Math.max(...ends) - first)) {
+    const nodeIndices = [indexOfPoint(previous.point, line.points), indexOfPoint(next.point, line.points)];
+    const [start, end] = nodeIndices.sort((left, right) => left - right);
+    const removedPoints = line.points.splice(start + 1, end - start - 1);
+    for (const removed of removedPoints) {
       const isNearerToPrevious = distance(removed, previous.point) < distance(removed, next.point);
       replacePoint(lines, removed, isNearerToPrevious ? previous.point : next.point);
     }
@@ -124,9 +126,9 @@ const indexOfPoint = (point: PlanPoint, points: Polyline) => points.findIndex((o
  * Splits the finished lines so that each taxiway to which the app refers is a line of its own. It gets the id and the
  * point indices that the app expects.
  */
-export function separateReferencedTaxiways(
+export function splitOffReferencedTaxiways(
   lines: readonly TaxiLine[],
-  referencedTaxiways: readonly ReferencedTaxiway[],
+  referencedTaxiways: readonly TaxiwayReferencedByApp[],
 ): Omit<TaxiLine, 'fixedPoints'>[] {
   const separated = lines.map(({ fixedPoints, ...line }) => line);
   for (const taxiway of referencedTaxiways) {
@@ -137,21 +139,22 @@ export function separateReferencedTaxiways(
   return separated;
 }
 
-function containsTaxiway(line: Polyline, taxiway: ReferencedTaxiway): boolean {
+function containsTaxiway(line: Polyline, taxiway: TaxiwayReferencedByApp): boolean {
   const { passesThrough } = taxiway;
   if (passesThrough && nearestPointOnPolyline(line, passesThrough).distance >= MAX_NODE_TO_LINE_M) return false;
   return nodesOf(taxiway).every(({ point }) => indexOfPoint(point, line) >= 0);
 }
 
 /** Splits a line into the part before a taxiway, the taxiway itself, and the part after it. */
-function splitAroundTaxiway(line: TaxiLine, taxiway: ReferencedTaxiway): TaxiLine[] {
+function splitAroundTaxiway(line: TaxiLine, taxiway: TaxiwayReferencedByApp): TaxiLine[] {
   const { id, ref, width, endsAtLastNode, repeatsLineAfterLastNode } = taxiway;
   const { points: mappedPoints, ...mapped } = line;
   const nodes = nodesOf(taxiway);
   const [firstNode] = nodes;
   const points = orderLikeNodes(mappedPoints, nodes);
-  while (indexOfPoint(firstNode.point, points) < firstNode.index)
-    splitLongestSegment(points, indexOfPoint(firstNode.point, points));
+  // The app expects `firstNode.index` points before the first node.
+  for (let pointCount = indexOfPoint(firstNode.point, points); pointCount < firstNode.index; pointCount++)
+    splitLongestSegment(points, pointCount);
   const startIndex = indexOfPoint(firstNode.point, points) - firstNode.index;
   const lastNodeIndex = indexOfPoint(nodes.at(-1)!.point, points);
 

@@ -65,14 +65,14 @@ function createRampPositionLookup(roads: readonly RoadSegment[], viaducts: Reado
 
   const viaductPoints = roads.filter((road) => viaducts.has(road)).flatMap(({ points }) => points);
   const distancesFromViaduct = measureRoadDistances(neighbours, viaductPoints, MAX_RAMP_M, { shouldStopAt: isRampEnd });
-  const isOnRamp = (point: PlanPoint) => distancesFromViaduct.has(String(point));
+  const isReachedFromViaduct = (point: PlanPoint) => distancesFromViaduct.has(String(point));
   // At each point of a ramp, the distances to the viaduct and to the ramp's end add up to the ramp's length.
   const rampEnds = [...distancesFromViaduct.values()].filter(({ point, metres }) => isRampEnd(point, metres));
   const distancesFromRampEnds = measureRoadDistances(
     neighbours,
     rampEnds.map(({ point }) => point),
     MAX_RAMP_M,
-    { shouldStopAt: (point) => !isOnRamp(point) },
+    { shouldStopAt: (point) => !isReachedFromViaduct(point) },
   );
   return (point: PlanPoint): RampPosition => {
     const fromViaductM = distancesFromViaduct.get(String(point))?.metres ?? MAX_RAMP_M;
@@ -90,9 +90,9 @@ function heightOnRamp({ fromViaductM, rampLengthM }: RampPosition): number {
 /** Returns the height within a segment of a ramp, at a share of its length. */
 function heightWithinSegment(start: RampPosition, end: RampPosition, lengthM: number, share: number): number {
   // The way to a viaduct can lead over either end of the segment. The shorter way gives the greater height.
-  const viaStart = { ...start, fromViaductM: start.fromViaductM + lengthM * share };
-  const viaEnd = { ...end, fromViaductM: end.fromViaductM + lengthM * (1 - share) };
-  return Math.max(heightOnRamp(viaStart), heightOnRamp(viaEnd));
+  const reachedFromStart = { ...start, fromViaductM: start.fromViaductM + lengthM * share };
+  const reachedFromEnd = { ...end, fromViaductM: end.fromViaductM + lengthM * (1 - share) };
+  return Math.max(heightOnRamp(reachedFromStart), heightOnRamp(reachedFromEnd));
 }
 
 /** Adds elevations to a road that climbs to a viaduct, and points between its own, so that the slope is smooth. */
@@ -157,9 +157,9 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
   );
   if (!road) throw new Error(`No road ${name} passes ${underpass.pointsBelowTaxiways.join(' and ')}`);
   const others = roads.filter((candidate) => candidate !== road);
-  const withFirstRamp = extendBackForRamp(road.points, others, underpass);
+  const withFirstRamp = joinRoadsBeforeUnderpass(road.points, others, underpass);
   // The other ramp is at the line's end, so the line is reversed meanwhile.
-  const withBothRamps = extendBackForRamp(withFirstRamp.line.toReversed(), withFirstRamp.otherRoads, underpass);
+  const withBothRamps = joinRoadsBeforeUnderpass(withFirstRamp.line.toReversed(), withFirstRamp.otherRoads, underpass);
   return [...withBothRamps.otherRoads, ...sinkRoad({ ...road, points: withBothRamps.line.toReversed() }, underpass)];
 }
 
@@ -167,7 +167,7 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
  * Extends a line at its start by the roads that lead there, until the ramp to the first covered piece fits.
  * `otherRoads` are the roads that have not become part of the line.
  */
-function extendBackForRamp(line: Polyline, roads: readonly RoadSegment[], underpass: Underpass) {
+function joinRoadsBeforeUnderpass(line: Polyline, roads: readonly RoadSegment[], underpass: Underpass) {
   let extended = { line, otherRoads: roads };
   while (distanceBefore(extended.line, underpass) < UNDERPASS_RAMP_M + underpass.halfCoverM) {
     const previous = findRoadLeadingInto(extended.line, extended.otherRoads);
@@ -243,18 +243,20 @@ function sinkRoad(road: RoadSegment, { pointsBelowTaxiways, halfCoverM, ids }: U
   });
 }
 
-const MIN_DISTANCE_FROM_ENDS = { addedPointM: 1, ownPointM: 0.5 };
+const MIN_TO_END_M = { addedPoint: 1, ownPoint: 0.5 };
 
 /**
  * Returns the part of a line between two distances along it: its own points, and one every `UNDERPASS_STEP_M`. Leaves
  * out those that almost coincide with an end of the part.
  */
 function resamplePart(line: Polyline, fromM: number, toM: number): Polyline {
-  const positions = new Set([fromM, toM]);
-  const { addedPointM, ownPointM } = MIN_DISTANCE_FROM_ENDS;
-  for (let along = fromM + UNDERPASS_STEP_M; along < toM - addedPointM; along += UNDERPASS_STEP_M) positions.add(along);
   const distances = distancesAlong(line);
-  for (const along of distances) if (along > fromM + ownPointM && along < toM - ownPointM) positions.add(along);
+  const ownPoints = distances.filter(
+    (along) => along > fromM + MIN_TO_END_M.ownPoint && along < toM - MIN_TO_END_M.ownPoint,
+  );
+  const positions = new Set([fromM, ...ownPoints, toM]);
+  const lastAddedM = toM - MIN_TO_END_M.addedPoint;
+  for (let along = fromM + UNDERPASS_STEP_M; along < lastAddedM; along += UNDERPASS_STEP_M) positions.add(along);
   return [...positions]
     .sort((left, right) => left - right)
     .map((along) => roundPoint(pointAlongPolyline(line, along, distances).point));

@@ -18,9 +18,9 @@ export type RouteType = 'domestic' | 'international';
 export type StandRow = {
   refs: readonly string[];
   /** Where the nose wheel of the first aircraft stops. */
-  from: PlanPoint;
+  firstStop: PlanPoint;
   /** Where the nose wheel of the last aircraft stops. Missing if there is only one. */
-  to?: PlanPoint;
+  lastStop?: PlanPoint;
   /** Direction of the noses as a vector of any length. */
   facing: PlanPoint;
   /** Designator of the largest aircraft type that fits. */
@@ -44,14 +44,14 @@ export type PlacedStands = {
   features: SceneFeature[];
   bridges: BridgeLine[];
   stands: StandLine[];
-  parked: OccupiedStand[];
+  occupiedStands: OccupiedStand[];
 };
 
 const ESTIMATE = '停機位與空橋依航廈輪廓及停機坪推估，非實際配位';
 
 /**
- * Returns the features of stands and gates, with lead-in lines and boarding bridges. `parked` lists all positions that
- * can be occupied at the same time.
+ * Returns the features of stands and gates, with lead-in lines and boarding bridges. `occupiedStands` lists all stands
+ * that can be occupied at the same time.
  */
 export function placeStands(
   rows: readonly StandRow[],
@@ -61,14 +61,14 @@ export function placeStands(
   const stands = rows.flatMap((row) =>
     row.refs.map((ref, index): Stand => ({ ref, row, pose: findPoseInRow(row, index) })),
   );
-  const placed: PlacedStands = { features: [], bridges: [], stands: [], parked: [] };
+  const placed: PlacedStands = { features: [], bridges: [], stands: [], occupiedStands: [] };
   for (const { ref, row, pose } of stands) {
     const feature = createStandFeature(ref, pose, row);
     placed.features.push(feature);
     placed.stands.push(...connectStandToTaxiway(`LEAD-${ref}`, ref, pose, taxiways));
     const isAtGate = gates.some((gate) => gate.stands[0] === ref);
     if (!isAtGate && !row.alternate)
-      placed.parked.push({ gate: feature, ...pose, largest: row.largestType, until: row.replacedByGate });
+      placed.occupiedStands.push({ gate: feature, ...pose, largest: row.largestType, until: row.replacedByGate });
   }
 
   const standsByRef = new Map(stands.map((stand) => [stand.ref, stand]));
@@ -82,7 +82,7 @@ export function placeStands(
     placed.features.push(feature);
     if (isSecondGateAtBridge) continue;
     occupiedStands.add(stand);
-    placed.parked.push({ gate: feature, ...stand.pose, largest: stand.row.largestType });
+    placed.occupiedStands.push({ gate: feature, ...stand.pose, largest: stand.row.largestType });
     if (stand.row.bridgeAheadM) placed.bridges.push(createBoardingBridge(gate.ref, stand.pose, stand.row.bridgeAheadM));
   }
   return placed;
@@ -104,11 +104,11 @@ const DOORS_APART_M = 20; // between the doors of two gates that share a bridge
 const BUILDING_AHEAD_M = 20; // from the nose wheel to the terminal, at gates without a bridge
 const STAND_BEHIND_STOP_M = 15; // from the nose wheel back to the point that is stored as the gate's `stand`
 
-function findPoseInRow({ refs, from, to = from, facing }: StandRow, index: number): StopPose {
+function findPoseInRow({ refs, firstStop, lastStop = firstStop, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
   const length = Math.hypot(facing[0], facing[1]);
   return {
-    stop: roundPoint(lerpPlanPoint(from, to, share)),
+    stop: roundPoint(lerpPlanPoint(firstStop, lastStop, share)),
     heading: [facing[0] / length, facing[1] / length],
   };
 }
@@ -120,7 +120,8 @@ function createGateFeature(
   isSecondGateAtBridge: boolean,
 ): SceneFeature {
   const buildingAheadM = row.bridgeAheadM ?? BUILDING_AHEAD_M;
-  const doorRightM = isSecondGateAtBridge ? DOORS_APART_M - BRIDGE.leftM : -BRIDGE.leftM;
+  const firstDoorRightM = -BRIDGE.leftM;
+  const doorRightM = isSecondGateAtBridge ? firstDoorRightM + DOORS_APART_M : firstDoorRightM;
   return {
     id: gateId(ref),
     kind: 'gate',
@@ -192,5 +193,5 @@ export function createSingleStandRow(
   const facing: PlanPoint = [round2(end[0] - previous[0]), round2(end[1] - previous[1])];
   const share = beforeLineEndM / distance(previous, end);
   const stop = roundPoint([end[0] - facing[0] * share, end[1] - facing[1] * share]);
-  return { refs: [ref], from: stop, facing, ...rest };
+  return { refs: [ref], firstStop: stop, facing, ...rest };
 }

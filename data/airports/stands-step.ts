@@ -6,11 +6,12 @@ import { importedFiles } from '../lib/imported-files';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { airportFileOf, airportStepNames, standsFileOf } from './airports-step';
-import type { BuiltAirport } from './build-airport';
 import { createCrewCheck } from './crew-check';
-import { checkGates, type OccupiedStand } from './gate-check';
+import { checkGates, type OccupiedStand, type Structure } from './gate-check';
 
 const LONG_787 = 'B78X';
+
+type StandsFile = { parked: OccupiedStand[]; structures?: Structure[] };
 
 /**
  * Check that aircraft can use every stand. These are separate steps because they take only seconds. They run again
@@ -26,11 +27,13 @@ export const standSteps = AIRPORT_CODES.map(
     },
     run(output) {
       const data = read<AirportSceneData>(airportFileOf(icao));
-      const { parked, structures } = read<Omit<BuiltAirport, 'data'>>(standsFileOf(icao));
+      const { parked: occupiedStands, structures } = read<StandsFile>(standsFileOf(icao));
       const checkCrew = createCrewCheck(data);
-      const { gates, arrivals, departures, faults } = checkGates(data, parked, structures, checkCrew);
+      const { gates, arrivals, departures, faults } = checkGates(data, occupiedStands, structures, checkCrew);
       output.note(`${gates} gates, ${arrivals} ways in and ${departures} out`);
-      const long787s = parked.map((stand) => (takesLong787(data, stand) ? { ...stand, largest: LONG_787 } : stand));
+      const long787s = occupiedStands.map((stand) =>
+        takesLong787(data, stand) ? { ...stand, largest: LONG_787 } : stand,
+      );
       const all = new Set([...faults, ...checkGates(data, long787s, structures, checkCrew).faults]);
       if (all.size) throw new Error(`there are gates that cannot be used:\n${[...all].join('\n')}`);
     },

@@ -29,14 +29,14 @@ export function paveLines(lines: readonly { points: Polyline; width: number }[],
         strip.needsDisc ? disc(strip.from, strip.halfWidth, DISC_SIDES) : [],
         toRectangle(strip),
       ]),
-      ...createDiscsBetweenLines(lines),
+      ...createDiscsAtLineEnds(lines),
     ].filter((ring) => ring.length),
     bounds,
   );
 }
 
 /** Returns discs that fill the wedges where lines meet at an angle. */
-function createDiscsBetweenLines(lines: readonly { points: Polyline; width: number }[]): Polyline[] {
+function createDiscsAtLineEnds(lines: readonly { points: Polyline; width: number }[]): Polyline[] {
   type LineEnd = { point: PlanPoint; next: PlanPoint; width: number };
   const endsByPoint = new Map<string, LineEnd[]>();
   for (const { points, width } of lines) {

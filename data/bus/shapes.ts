@@ -7,7 +7,7 @@ import {
   type Polyline,
   polylineLength,
 } from '../../app/src/core/plan';
-import { placeLineBesideTerminals } from '../airports/taoyuan/roads';
+import { shiftLineAtTerminals } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
 import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
@@ -54,7 +54,7 @@ export function buildBusShapes(icao: AirportCode): BusShape[] {
     const waypoints = waypointsOf(line);
     const mappedLegs = findRoute(waypoints);
     if (!mappedLegs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
-    const legs = icao === 'RCTP' ? mappedLegs.map(placeLineBesideTerminals) : mappedLegs;
+    const legs = icao === 'RCTP' ? mappedLegs.map(shiftLineAtTerminals) : mappedLegs;
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
     // The simplified path is slightly shorter than the legs, and so are the stops' distances along it.
     const lengthRatio = polylineLength(points) / polylineLength(legs.flat());

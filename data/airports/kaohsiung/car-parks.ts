@@ -114,12 +114,12 @@ function findStraightParts({ points, width }: NumberedRoad): StraightAisle[] {
 }
 
 /**
- * Returns consecutive lots on both sides of an aisle. Those on the left are rotated by 180°, so that all of them open
- * towards the aisle.
+ * Returns consecutive lots on both sides of an aisle, for stalls or planted strips. Those on the left are rotated by
+ * 180°, so that all of them open towards the aisle.
  */
 function placeLotsBeside(
   { from, to, halfWidth }: StraightAisle,
-  fromKerb: number,
+  distanceFromKerb: number,
   width: number,
   depth: number,
   gap: number,
@@ -128,7 +128,8 @@ function placeLotsBeside(
   const [ux, uz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
   return [-1, 1].flatMap((side) =>
     Array.from({ length: Math.floor((length + gap) / (width + gap)) }, (_, i): Lot => {
-      const [along, across] = [i * (width + gap) + width / 2, side * (halfWidth + fromKerb + depth / 2)];
+      const along = i * (width + gap) + width / 2;
+      const across = side * (halfWidth + distanceFromKerb + depth / 2);
       return { center: offsetPoint(from, [ux, uz], along, across), along: [ux * side, uz * side], width, depth };
     }),
   );

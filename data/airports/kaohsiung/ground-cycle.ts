@@ -60,10 +60,10 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
   function findServiceLane(kind: keyof typeof LANES): ServiceLane {
     const { start, stop, end, side, turn } = LANES[kind];
     const positions = [...sampleRange(start, stop, CHECK_STEP.m), ...sampleRange(stop, end, CHECK_STEP.m)];
-    const lateral = sampleRange(side * LATERAL_M.min, side * LATERAL_M.max, LATERAL_M.step).find((aside) =>
+    const lateral = sampleRange(side * LATERAL_M.min, side * LATERAL_M.max, LATERAL_M.step).find((candidate) =>
       isClear(
         kind,
-        positions.map((along) => offsetPose(parked, along, aside, turn)),
+        positions.map((along) => offsetPose(parked, along, candidate, turn)),
       ),
     );
     if (lateral === undefined) throw new Error(`No lane beside stand ${STAND} is clear for the ${kind} vehicle`);
@@ -76,14 +76,14 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
    */
   function planTugArrival(side: 'left' | 'right'): GroundPose[] {
     const { radiusM, straightM, steps } = TUG_TURN;
-    const sign = side === 'right' ? 1 : -1;
+    const sideSign = side === 'right' ? 1 : -1;
     const middleToTugM = TOWING.noseGearShareOfLength * profile.length + TOWING.tugDistance; // while it is hitched
     const bendEndAheadM = middleToTugM + straightM;
     function poseOnBend(remainingTurn: number): GroundPose {
       const aheadM = bendEndAheadM + radiusM * Math.sin(remainingTurn);
-      const asideM = radiusM * (1 - Math.cos(remainingTurn));
-      const yawFromAircraft = Math.PI - sign * remainingTurn; // π when the tug faces the nose
-      return offsetPose(parked, aheadM, sign * asideM, yawFromAircraft);
+      const lateralM = radiusM * (1 - Math.cos(remainingTurn));
+      const yawFromAircraft = Math.PI - sideSign * remainingTurn; // π when the tug faces the nose
+      return offsetPose(parked, aheadM, sideSign * lateralM, yawFromAircraft);
     }
     const bend = sampleRange(Math.PI / 2, 0, Math.PI / 2 / steps).map(poseOnBend);
     const beforeBend = sampleRange(-straightM, 0, CHECK_STEP.m).map((ahead) => offsetPose(bend[0], ahead));

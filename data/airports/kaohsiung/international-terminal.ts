@@ -147,7 +147,7 @@ const createSideFacade = (side: FacadeRegion['side'], minU: number): FacadeRegio
   v: HALL.maxV,
   bottom: HALL.height,
   top: SIDE_FACADE.top,
-  count: 4,
+  count: 4, // windows
   window_bottom: SIDE_FACADE.windowBottom,
   window_top: SIDE_FACADE.windowTop,
 });

@@ -32,11 +32,11 @@ import { planLandside } from './landside-layout';
 import { planNearSurroundings } from './near-surroundings';
 
 let data: KaohsiungSceneData;
-let parked: readonly OccupiedStand[];
+let occupiedStands: readonly OccupiedStand[];
 let model: SceneModel;
 
 beforeAll(() => {
-  ({ data, parked } = buildKaohsiungData());
+  ({ data, occupiedStands } = buildKaohsiungData());
   model = buildKaohsiung(data);
 });
 
@@ -164,7 +164,7 @@ describe('the shipped data', () => {
   });
 
   test('rejects a stand whose aircraft would touch a lounge', () => {
-    const { stop, heading, ...rest } = parked.find(({ gate }) => gate.ref === '23')!;
+    const { stop, heading, ...rest } = occupiedStands.find(({ gate }) => gate.ref === '23')!;
     const tooFarIn = { ...rest, heading, stop: [stop[0] - 14, stop[1] + 3] as [number, number] };
     expect(checkGates(data, [tooFarIn]).faults.join()).toContain('the lounge of BRIDGE-23');
   });

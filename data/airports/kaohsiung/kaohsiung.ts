@@ -3,7 +3,7 @@ import { kaohsiungSurroundingsData } from '../../../app/src/airports/kaohsiung/s
 import type { PlanPoint } from '../../../app/src/core/plan';
 import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
-import { selectSolidBuildings } from '../named-buildings';
+import { selectBuildingsBlockingRoads } from '../named-buildings';
 import { createBridgesFeature, createBridgeVisualDetails, encloseBoardingBridge } from './bridges';
 import { kaohsiungParking, parkingFeatures } from './car-parks';
 import { createDepartureRoadFeature } from './departure-road';
@@ -59,7 +59,7 @@ function range(first: number, last: number): string[] {
 }
 
 export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData } {
-  const { data, parked } = buildAirport(plan);
+  const { data, occupiedStands } = buildAirport(plan);
   const bridges = data.bridges.map(encloseBoardingBridge);
   const landside = readAirportRoads().filter(isLandside);
   const streets = readAirportRoads().filter((road) => !isLandside(road));
@@ -72,7 +72,7 @@ export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData 
       ...landside.map(toSceneRoad),
       ...fitStreetsBetweenHouses(streets.map(toSceneRoad), [
         ...kaohsiungSurroundingsData.buildings,
-        ...selectSolidBuildings(data.features),
+        ...selectBuildingsBlockingRoads(data.features),
       ]),
     ],
     parking: [...kaohsiungParking],
@@ -85,5 +85,5 @@ export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData 
       note: 'Road ids, car parks and the domestic terminal fit the landside layout of the page; nothing is surveyed',
     },
   };
-  return { data: site, parked };
+  return { data: site, occupiedStands };
 }

@@ -140,9 +140,9 @@ function estimateHeight(building: CityBuilding): { metres: number; status: strin
 }
 
 function describeBuilding(building: CityBuilding): SurroundingBuilding {
-  const { id, points, name = '', use, height, levels, floors } = building;
+  const { id, points, name = '', use, height, levels: mappedFloors, floors: highestFloorInAddress } = building;
   const way = Number(id!.slice(1));
-  const kind = use ?? guessTypeByName(name) ?? guessHomeKind(points, levels ?? floors) ?? 'yes';
+  const kind = use ?? guessTypeByName(name) ?? guessHomeKind(points, mappedFloors ?? highestFloorInAddress) ?? 'yes';
   const estimate = estimateHeight(building);
   return {
     id: `OSM-WAY-${way}`,
@@ -152,7 +152,7 @@ function describeBuilding(building: CityBuilding): SurroundingBuilding {
     height: round2(estimate.metres),
     height_status: estimate.status,
     source_height: height ?? null,
-    source_levels: levels ? String(levels) : null,
+    source_levels: mappedFloors ? String(mappedFloors) : null,
     building_kind: kind,
     lighting_use: WINDOW_USE[kind] ?? NEVER_LIT,
   };

@@ -24,7 +24,7 @@ const createStands = (
   places.map(
     ([ref, x, z, largestType = NARROW]): StandRow => ({
       refs: [ref],
-      from: [x, z],
+      firstStop: [x, z],
       facing,
       largestType,
       routes,
@@ -94,8 +94,8 @@ export const kaohsiungStands: readonly StandRow[] = [
   // ground level without boarding bridges. Which finger belongs to which gate is an estimate.
   {
     refs: DOMESTIC_GATES,
-    from: [-694, 590],
-    to: [-440, 598],
+    firstStop: [-694, 590],
+    lastStop: [-440, 598],
     facing: SOUTH,
     largestType: NARROW,
     routes: ['domestic'],
@@ -103,8 +103,8 @@ export const kaohsiungStands: readonly StandRow[] = [
   // In the middle of the domestic apron.
   {
     refs: ['5', '6', '7', '8', 'D1', 'D2'],
-    from: [-675, 425],
-    to: [-470, 432],
+    firstStop: [-675, 425],
+    lastStop: [-470, 432],
     facing: SOUTH,
     largestType: NARROW,
     routes: ['domestic'],

@@ -1,5 +1,5 @@
 import type { AirfieldLines } from '../airfield';
-import type { ReferencedTaxiway } from '../referenced-taxiways';
+import type { TaxiwayReferencedByApp } from '../referenced-taxiways';
 
 export const kaohsiungTaxiways: AirfieldLines = {
   width: 23,
@@ -50,7 +50,7 @@ export const kaohsiungTaxiways: AirfieldLines = {
 };
 
 /** Taxiways to which the airport's routes and tests refer by id. */
-export const kaohsiungReferencedTaxiways: readonly ReferencedTaxiway[] = [
+export const kaohsiungReferencedTaxiways: readonly TaxiwayReferencedByApp[] = [
   {
     id: 'TWY-OSM-102244703',
     nodes: [

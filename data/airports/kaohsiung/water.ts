@@ -28,6 +28,6 @@ const mappedWater = once(() =>
 
 /** Returns how many metres of a line are above water. */
 export function metresOverWater(line: Polyline): number {
-  const isInWater = (point: PlanPoint) => !mappedWater().isFree({ center: point, along: [1, 0], width: 0, depth: 0 });
-  return resample(line, 1).filter(isInWater).length;
+  const isOnLand = (point: PlanPoint) => mappedWater().isFree({ center: point, along: [1, 0], width: 0, depth: 0 });
+  return resample(line, 1).filter((point) => !isOnLand(point)).length;
 }

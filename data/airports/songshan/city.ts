@@ -26,7 +26,7 @@ import { cityRivers, dadaochengPaths } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
 import { taipeiStreets } from '../../taipei/streets';
 import { listViaductPoints, taipeiTerrain } from '../../taipei/terrain';
-import { selectSolidBuildings } from '../named-buildings';
+import { selectBuildingsBlockingRoads } from '../named-buildings';
 import { splitAtHoles } from '../pavements';
 import { subtractWater } from '../rivers';
 import { TERRAIN_SOURCE } from '../sources';
@@ -60,7 +60,7 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
     roads: fitStreetsBetweenHouses(
       bendStreets(streets, context, findMetroObstacles()),
-      [...context, ...selectSolidBuildings(features)],
+      [...context, ...selectBuildingsBlockingRoads(features)],
       metroGroundOutlines(),
     ),
     context,

@@ -69,7 +69,7 @@ export function forecourtSurfaces(): PolygonSet {
     walkway.bounds,
     ...listBusLaneBoxes(),
     boundsOfHalfEllipse(plaza, 'north'),
-    findGardenBox(),
+    findGardenAndDriveBox(),
     METRO_EXIT,
   ];
   // The last segment is where the drive joins the street.
@@ -92,7 +92,7 @@ function listBusLaneBoxes(): Box[] {
 }
 
 /** Returns the box around the garden and its drive, without the street along its straight northern side. */
-function findGardenBox(): Box {
+function findGardenAndDriveBox(): Box {
   const { center, radii } = SONGSHAN_FORECOURT.civic_garden;
   const withDrive: HalfEllipse = { center, radii: [radii[0] + GARDEN_DRIVE_M, radii[1] + GARDEN_DRIVE_M] };
   const [minX, minZ, maxX, maxZ] = boundsOfHalfEllipse(withDrive, 'south');
@@ -136,7 +136,7 @@ const PASSAGE = { besideRoadM: 0.8, clearM: 4.5, stepM: 5 };
  * Cuts passages into the terminals where an apron road leads through their ground floor. Returns the areas of the
  * passages, and all features, with the passages cut out of the terminals' parts.
  */
-export function cutPassages(features: readonly SceneFeature[], roads: readonly RoadSegment[]) {
+export function cutRoadPassages(features: readonly SceneFeature[], roads: readonly RoadSegment[]) {
   const buildingsWithParts = features.filter(({ parts }) => parts);
   const outlines: PolygonSet = buildingsWithParts.map(({ points = [] }) => [points]);
   const passingRoads = roads.filter(

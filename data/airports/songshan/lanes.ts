@@ -8,13 +8,14 @@ const MAPPED_N2_EAST_END: PlanPoint = [-122, 251];
 const N2_Z = 278.6;
 
 /** Whether a mapped line is taxiway N2, or joins its eastern end. */
-export const touchesMappedTaxiwayN2 = ({ points }: { points: Polyline }): boolean =>
+export const reachesEastEndOfMappedN2 = ({ points }: { points: Polyline }): boolean =>
   points.some((point) => distance(point, MAPPED_N2_EAST_END) < 2);
 
 // biome-ignore format: lines
 const TAXIWAYS: { ref: string; points: Polyline }[] = [
   { ref: 'N2', points: [
     [-112, N2_Z], [-492, N2_Z], [-504, 281], [-515, 288], [-521.5, 298], [-523.5, 310], [-523, 341], [-522, 402]] },
+  // the curves from its eastern end to the south and to the north, and the continuation of the northern one to the east
   { ref: '', points: [[-112, N2_Z], [-95, 281], [-81, 289], [-71, 302], [-66.2, 319]] },
   { ref: '', points: [[-112, N2_Z], [-98, 276], [-87, 269], [-79.5, 257], [-77, 242]] },
   { ref: '', points: [[-77, 242], [-74.5, 224], [-68, 211], [-54, 201], [-46, 199], [-26, 198]] },

@@ -2,20 +2,20 @@ import { distance, type PlanPoint, pointInPolygonSet } from '../../../app/src/co
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../../lib/airport-map';
 import { bufferLines, offsetPolygons } from '../../lib/offset';
-import { type AirportPlan, type BuiltAirport, buildAirport, createMissingAprons } from '../build-airport';
+import { type AirportPlan, type BuiltAirport, buildAirport, createUnmappedAprons } from '../build-airport';
 import { pointAtStand } from '../gate-geometry';
 import { createSingleStandRow, type RouteType, type StandRow } from '../stand-rows';
 import type { TaxiLine } from '../taxi-network';
 import { addTaipei } from './city';
 import {
   addSongshanDetails,
-  cutPassages,
+  cutRoadPassages,
   forecourtSurfaces,
   listSongshanFeatures,
   SONGSHAN_FORECOURT,
   songshanParking,
 } from './landside';
-import { TAXIWAYS_BESIDE_MASTS, touchesMappedTaxiwayN2 } from './lanes';
+import { reachesEastEndOfMappedN2, TAXIWAYS_BESIDE_MASTS } from './lanes';
 
 // The map has a lead-in line for each of Songshan's stands, but not all numbers. In front of the terminals, where the
 // numbers run from east to west, it lacks these three. Other stands without a number get one from `FIRST_UNNUMBERED`.
@@ -81,8 +81,8 @@ function createSongshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
   const shared = Object.entries(SHARING_STAND_3).map(([ref, metresToRight]): StandRow => {
     const length = Math.hypot(...stand3.facing);
     const heading: PlanPoint = [stand3.facing[0] / length, stand3.facing[1] / length];
-    const stop = pointAtStand({ stop: stand3.from, heading }, 0, metresToRight);
-    return { ...stand3, refs: [ref], from: stop, largestType: 'AT76', routes: ['domestic'], alternate: true };
+    const stop = pointAtStand({ stop: stand3.firstStop, heading }, 0, metresToRight);
+    return { ...stand3, refs: [ref], firstStop: stop, largestType: 'AT76', routes: ['domestic'], alternate: true };
   });
   return [...rows, ...shared];
 }
@@ -94,7 +94,7 @@ const plan: AirportPlan = {
   note: '機場平面與停機線依 2021 年 10 月 OpenStreetMap；空橋、登機門對應與建築高度為估計。',
   taxiways: {
     width: 23,
-    shouldKeep: (line) => !touchesMappedTaxiwayN2(line),
+    shouldKeep: (line) => !reachesEastEndOfMappedN2(line),
     added: [
       ...TAXIWAYS_BESIDE_MASTS,
       // Taxiway S1 continues beyond its last stand, but its mapped line ends earlier.
@@ -157,18 +157,18 @@ const plan: AirportPlan = {
 };
 
 export function buildSongshanData(): BuiltAirport {
-  const { data, parked } = buildAirport(plan);
+  const { data, occupiedStands } = buildAirport(plan);
   const forecourt = offsetPolygons(forecourtSurfaces(), KIOSK_MARGIN_M);
   const isKiosk = ({ kind, center }: SceneFeature) => kind === 'building' && pointInPolygonSet(forecourt, ...center);
   const withCity = addTaipei(data);
-  const { passages, features } = cutPassages(
+  const { passages, features } = cutRoadPassages(
     data.features.filter((feature) => !isKiosk(feature)),
     withCity.roads,
   );
   const site = {
     ...withCity,
     features,
-    aprons: [...data.aprons, ...createMissingAprons('PASSAGE', passages)],
+    aprons: [...data.aprons, ...createUnmappedAprons('PASSAGE', passages)],
     stand_compatibility: { long_787: [...WIDE_BODY] },
     forecourt: SONGSHAN_FORECOURT,
     parking: [...songshanParking],
@@ -177,5 +177,5 @@ export function buildSongshanData(): BuiltAirport {
       centerlines: bufferLines(data.taxiways.map(({ points }) => ({ points, width: CENTRE_LINE_M }))),
     },
   };
-  return { data: site, parked };
+  return { data: site, occupiedStands };
 }

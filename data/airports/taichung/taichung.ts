@@ -37,15 +37,16 @@ const BRIDGE = { halfWidthM: 2, cabinReachM: 2.5, heightM: 9.2 };
 /** The boarding bridges, starting at the forecourt, because the stands are numbered in this order. */
 const bridges = [...taichungBridges].sort((one, other) => other.x - one.x);
 
-function createStand(bridge: TaichungBridge, index: number): StandRow {
+function createStandRow(bridge: TaichungBridge, index: number): StandRow {
   const { routes } = TERMINALS[bridge.terminal];
   const center = centerAtBridge(bridge, boardingDoorOf(USUAL_AIRLINER)!);
-  const [noseWheel] = aircraftFootprint(USUAL_AIRLINER, center, [0, 1]).wheels;
+  const towardsRoad = [0, 1] as const; // in the terminals' frame, like `center`; aircraft park with their noses that way
+  const [noseWheel] = aircraftFootprint(USUAL_AIRLINER, center, towardsRoad).wheels;
   const stop = terminalsToScene(noseWheel);
   const facing = TERMINALS_FRAME.towardsRoad;
   return {
     refs: [`${index + 1}`],
-    from: stop,
+    firstStop: stop,
     facing,
     largestType: LARGEST_TYPE,
     routes,
@@ -91,7 +92,7 @@ const plan: AirportPlan = {
     return { ...building, points, center: roundPoint(centroid(points)), height_status: 'visual-estimate' };
   },
   showsName: ([, z]) => z > 1200,
-  stands: () => bridges.map(createStand),
+  stands: () => bridges.map(createStandRow),
   gates: bridges.map(({ terminal }, index) => ({
     ref: `${index + 1}`,
     terminal: TERMINALS[terminal].name,
@@ -100,7 +101,7 @@ const plan: AirportPlan = {
 };
 
 export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } {
-  const { data, parked } = buildAirport(plan);
+  const { data, occupiedStands } = buildAirport(plan);
   const named = data.taxiways.filter(({ ref }) => ref);
   const ends = named.flatMap(({ points }) => [points[0], points[points.length - 1]]);
   const { points: [from, to] = [], width = 0 } = data.features.find(({ kind }) => kind === 'runway')!;
@@ -122,7 +123,7 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
         .map((center) => ({ center })),
       terminal_appearance: TERMINAL_APPEARANCE,
     },
-    parked,
+    occupiedStands,
     structures: bridges.flatMap(createBridgeObstacles),
   };
 }

@@ -10,10 +10,10 @@ import { STAND_BEHIND_STOP_M } from './gates';
 // The map has neither the roads on the aprons nor the bus lounges, so both are placed by rule. Positions are in metres
 // in the frame of Terminal 1, where piers A and D (z < 0) and B and C (z > 0) run along x.
 
-type Local = readonly [x: number, z: number];
+type TerminalPoint = readonly [x: number, z: number];
 
 /** The road behind the aircraft at the piers. `z` is its distance from the terminals' axis, on both sides of it. */
-const ROAD_BEHIND_STANDS = { z: 313, widthM: 7, beyondLastStandM: 30 };
+const ROAD_BEHIND_STANDS = { z: 313, widthM: 7, beyondStandsM: 30 };
 /**
  * Maximum length of a road segment. The app lets vehicles wait beside longer ones, and here they would be in the way of
  * the wings.
@@ -23,9 +23,9 @@ const MAX_SEGMENT_M = 6.8;
 const SPUR = {
   widthM: 4,
   /** Distance from the spur's centre line to the middle of the bay, where the vehicle waits. */
-  fromBayM: 6,
+  distanceFromBayM: 6,
   /** Length of the part that runs beside the bay. */
-  besideBayM: 14,
+  lengthBesideBayM: 14,
   /** Minimum distance between the wing tips of the aircraft on both stands. */
   minGapM: 7,
   /** Where the wing tips are at least this far apart, there are two spurs with a bay each. */
@@ -41,12 +41,12 @@ const SPUR = {
 const BAY = { fromStandM: 48.6, minBehindM: 36 };
 const REMOTE_ROAD = { z: 426, widthM: 8 };
 
-type Lounge = {
+type BusLounge = {
   ref: string;
   terminal: string;
-  door: Local;
+  door: TerminalPoint;
   /** x of the yard in front of the lounge, where its buses turn. */
-  yardX: number;
+  busYardX: number;
   /** Stands that its buses serve. Terminals and taxiways block the way to the others. */
   stands: RegExp;
 };
@@ -55,23 +55,23 @@ type Lounge = {
  * Bus lounges with their names on the airport's boards. Their positions are estimates. The buses turn on the free apron
  * in front of them.
  */
-const LOUNGES: readonly Lounge[] = [
-  { ref: 'B1R', terminal: 'T1', door: [192, 189], yardX: 192, stands: /^6\d\d$/ },
-  { ref: 'C5R', terminal: 'T2', door: [-1046, 203], yardX: -1046, stands: /^6\d\d$/ },
+const LOUNGES: readonly BusLounge[] = [
+  { ref: 'B1R', terminal: 'T1', door: [192, 189], busYardX: 192, stands: /^6\d\d$/ },
+  { ref: 'C5R', terminal: 'T2', door: [-1046, 203], busYardX: -1046, stands: /^6\d\d$/ },
   // This gate is at the end of pier D, so its door is in the end wall and not in the side wall.
-  { ref: 'D5R', terminal: 'T2', door: [-1057, -200], yardX: -1092, stands: /^70[12]$/ },
-  { ref: 'D14R', terminal: 'T2', door: [-1381, -217], yardX: -1381, stands: /^70[34]$/ },
+  { ref: 'D5R', terminal: 'T2', door: [-1057, -200], busYardX: -1092, stands: /^70[12]$/ },
+  { ref: 'D14R', terminal: 'T2', door: [-1381, -217], busYardX: -1381, stands: /^70[34]$/ },
 ];
-const isNorth = ({ door }: Lounge): boolean => door[1] < 0;
+const isNorth = ({ door }: BusLounge): boolean => door[1] < 0;
 const NORTHERN_LOUNGES = LOUNGES.filter(isNorth);
 const SOUTHERN_LOUNGES = LOUNGES.filter((lounge) => !isNorth(lounge));
-const YARD = { halfWidthM: 34, toZ: 440 };
+const BUS_YARD = { halfWidthM: 34, southEndZ: 440 };
 /** The pavement for buses that drive past Terminal 3 to the northern remote stands, along the road behind the piers. */
 const NORTH_LANE = { minZ: -ROAD_BEHIND_STANDS.z - 10, maxZ: -ROAD_BEHIND_STANDS.z + 10 };
 
-const toScene = ([x, z]: Local): PlanPoint => roundPoint(terminalToScene('T1', x, z));
+const toScene = ([x, z]: TerminalPoint): PlanPoint => roundPoint(terminalToScene('T1', x, z));
 
-function createApronRoad(id: string, width: number, line: readonly Local[]): RoadSegment {
+function createApronRoad(id: string, width: number, line: readonly TerminalPoint[]): RoadSegment {
   const points = line.map(toScene);
   return {
     id: `APRON-ROAD-${id}`,
@@ -84,7 +84,7 @@ function createApronRoad(id: string, width: number, line: readonly Local[]): Roa
   };
 }
 
-function subdivide(from: Local, to: Local): Local[] {
+function subdivide(from: TerminalPoint, to: TerminalPoint): TerminalPoint[] {
   const pieces = Math.ceil(distance(from, to) / MAX_SEGMENT_M);
   return Array.from({ length: pieces + 1 }, (_, piece) => [
     from[0] + ((to[0] - from[0]) * piece) / pieces,
@@ -92,40 +92,49 @@ function subdivide(from: Local, to: Local): Local[] {
   ]);
 }
 
-/** A stand in the frame of Terminal 1. `fromAxisM` is the distance of the nose wheel from the terminals' axis. */
-type Stand = { ref: string; x: number; fromAxisM: number; halfSpan: number };
+/** A stand in the frame of Terminal 1. `fromTerminalAxisM` is how far its nose wheel is from the terminals' axis. */
+type Stand = { ref: string; x: number; fromTerminalAxisM: number; halfSpan: number };
 
 /** Returns the stands whose names match, from west to east. */
-function selectStands(parked: readonly OccupiedStand[], refs: RegExp): Stand[] {
-  return parked
+function selectStands(occupiedStands: readonly OccupiedStand[], refs: RegExp): Stand[] {
+  return occupiedStands
     .filter(({ gate }) => refs.test(gate.ref!) && gate.status !== 'planned')
-    .map(({ gate, stop, largest: type }) => {
+    .map(({ gate, stop, largest: largestType }) => {
       const [x, z] = sceneToTerminal('T1', ...stop);
-      return { ref: gate.ref!, x, fromAxisM: Math.abs(z), halfSpan: aircraftProfileFor(type).span / 2 };
+      return { ref: gate.ref!, x, fromTerminalAxisM: Math.abs(z), halfSpan: aircraftProfileFor(largestType).span / 2 };
     })
     .sort((left, right) => left.x - right.x);
 }
 
 /** Returns the westernmost and the easternmost x of the given lounges' yards and stands. */
-function findRangeX(lounges: readonly Lounge[], parked: readonly OccupiedStand[]): [west: number, east: number] {
-  const positionsX = lounges.flatMap(({ yardX, stands }) => [yardX, ...selectStands(parked, stands).map(({ x }) => x)]);
-  return [Math.min(...positionsX), Math.max(...positionsX)];
+function findBusRangeX(
+  lounges: readonly BusLounge[],
+  occupiedStands: readonly OccupiedStand[],
+): [west: number, east: number] {
+  const yardsX = lounges.map(({ busYardX }) => busYardX);
+  const standsX = lounges.flatMap(({ stands }) => selectStands(occupiedStands, stands)).map(({ x }) => x);
+  return [Math.min(...yardsX, ...standsX), Math.max(...yardsX, ...standsX)];
 }
 
 /**
  * Returns the service roads behind the stands of the four piers and on the remote aprons, with spurs where vehicles
  * wait.
  */
-export function createApronRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
-  return [...createNorthernRoads(parked), ...createSouthernRoads(parked), ...LOUNGES.map(createLoungeRoad)];
+export function createApronRoads(occupiedStands: readonly OccupiedStand[]): RoadSegment[] {
+  return [
+    ...createNorthernRoads(occupiedStands),
+    ...createSouthernRoads(occupiedStands),
+    ...LOUNGES.map(createLoungeRoad),
+  ];
 }
 
 /** Creates the road behind piers A and D with its spurs. It also leads to the northern lounges and remote stands. */
-function createNorthernRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
+function createNorthernRoads(occupiedStands: readonly OccupiedStand[]): RoadSegment[] {
   // Without the stands around the end of pier A: they are at an angle, so no spur fits between them.
-  const pierStands = selectStands(parked, /^(A[4-9]|D\d+)$/);
-  const remoteStands = NORTHERN_LOUNGES.flatMap(({ stands }) => selectStands(parked, stands)).sort((a, b) => a.x - b.x);
-  const busRangeX = findRangeX(NORTHERN_LOUNGES, parked);
+  const pierStands = selectStands(occupiedStands, /^(A[4-9]|D\d+)$/);
+  const remoteStands = NORTHERN_LOUNGES.flatMap(({ stands }) => selectStands(occupiedStands, stands));
+  remoteStands.sort((left, right) => left.x - right.x);
+  const busRangeX = findBusRangeX(NORTHERN_LOUNGES, occupiedStands);
   return [
     createRoadBehindStands('NORTH', pierStands, busRangeX),
     ...createSpurs('NORTH', pierStands),
@@ -134,11 +143,11 @@ function createNorthernRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
 }
 
 /** Creates the road behind piers B and C with its spurs, and another one along the remote stands south of them. */
-function createSouthernRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
+function createSouthernRoads(occupiedStands: readonly OccupiedStand[]): RoadSegment[] {
   // Without the stands around the end of pier B: they are at an angle, so no spur fits between them.
-  const pierStands = selectStands(parked, /^(B[4-9]|C\d+)$/);
-  const yardsX = SOUTHERN_LOUNGES.map(({ yardX }) => yardX);
-  const [west, east] = findRangeX(SOUTHERN_LOUNGES, parked);
+  const pierStands = selectStands(occupiedStands, /^(B[4-9]|C\d+)$/);
+  const yardsX = SOUTHERN_LOUNGES.map(({ busYardX }) => busYardX);
+  const [west, east] = findBusRangeX(SOUTHERN_LOUNGES, occupiedStands);
   return [
     createRoadBehindStands('SOUTH', pierStands, yardsX),
     ...createSpurs('SOUTH', pierStands),
@@ -147,24 +156,24 @@ function createSouthernRoads(parked: readonly OccupiedStand[]): RoadSegment[] {
 }
 
 /** Returns the road to the remote stands from the yard in front of a lounge. */
-function createLoungeRoad(lounge: Lounge): RoadSegment {
-  const { ref, yardX } = lounge;
+function createLoungeRoad(lounge: BusLounge): RoadSegment {
+  const { ref, busYardX } = lounge;
   const [, doorZ] = lounge.door;
   const [fromZ, toZ] = isNorth(lounge)
-    ? [doorZ - YARD.halfWidthM, -ROAD_BEHIND_STANDS.z]
-    : [doorZ + YARD.halfWidthM, REMOTE_ROAD.z];
-  return createApronRoad(ref, REMOTE_ROAD.widthM, subdivide([yardX, fromZ], [yardX, toZ]));
+    ? [doorZ - BUS_YARD.halfWidthM, -ROAD_BEHIND_STANDS.z]
+    : [doorZ + BUS_YARD.halfWidthM, REMOTE_ROAD.z];
+  return createApronRoad(ref, REMOTE_ROAD.widthM, subdivide([busYardX, fromZ], [busYardX, toZ]));
 }
 
 type Side = 'NORTH' | 'SOUTH';
 
-const zOnSide = (side: Side, fromAxisM: number) => (side === 'NORTH' ? -fromAxisM : fromAxisM);
+const zOnSide = (side: Side, fromTerminalAxisM: number) => (side === 'NORTH' ? -fromTerminalAxisM : fromTerminalAxisM);
 
-/** Returns the road behind a row of parked aircraft. It extends at least to each x in `reachedX`. */
-function createRoadBehindStands(side: Side, stands: readonly Stand[], reachedX: readonly number[]): RoadSegment {
+/** Returns the road behind a row of parked aircraft. It extends at least to each x in `xToReach`. */
+function createRoadBehindStands(side: Side, stands: readonly Stand[], xToReach: readonly number[]): RoadSegment {
   const z = zOnSide(side, ROAD_BEHIND_STANDS.z);
-  const west = Math.min(stands[0].x - ROAD_BEHIND_STANDS.beyondLastStandM, ...reachedX);
-  const east = Math.max(stands.at(-1)!.x + ROAD_BEHIND_STANDS.beyondLastStandM, ...reachedX);
+  const west = Math.min(stands[0].x - ROAD_BEHIND_STANDS.beyondStandsM, ...xToReach);
+  const east = Math.max(stands.at(-1)!.x + ROAD_BEHIND_STANDS.beyondStandsM, ...xToReach);
   return createApronRoad(side, ROAD_BEHIND_STANDS.widthM, subdivide([west, z], [east, z]));
 }
 
@@ -172,12 +181,12 @@ function createRoadBehindStands(side: Side, stands: readonly Stand[], reachedX: 
 function createSpurs(side: Side, stands: readonly Stand[]): RoadSegment[] {
   const neighbours = segmentsOf(stands);
   return neighbours.flatMap(([west, east]) =>
-    findBaysBetween(west, east).map((bay, index) => createSpur(`${west.ref}-${east.ref}-${index + 1}`, side, bay)),
+    findBaysBetween(west, east).map((bay, index) => createSpurToBay(`${west.ref}-${east.ref}-${index + 1}`, side, bay)),
   );
 }
 
 /** Where a vehicle waits between two stands, and the x of the nearer stand. */
-type Bay = { x: number; fromAxisM: number; nearerStandX: number };
+type Bay = { x: number; fromTerminalAxisM: number; nearerStandX: number };
 
 /** Returns the bays for waiting service vehicles between two neighbouring stands: none, one, or two in a wide gap. */
 function findBaysBetween(west: Stand, east: Stand): Bay[] {
@@ -188,10 +197,10 @@ function findBaysBetween(west: Stand, east: Stand): Bay[] {
   const middleX = (gapFromX + gapToX) / 2;
   const baysX =
     gapM < SPUR.minGapForTwoM ? [middleX] : [middleX - SPUR.betweenTwoM / 2, middleX + SPUR.betweenTwoM / 2];
-  const standsFromAxisM = Math.max(west.fromAxisM, east.fromAxisM) + STAND_BEHIND_STOP_M;
+  const standsFromTerminalAxisM = Math.max(west.fromTerminalAxisM, east.fromTerminalAxisM) + STAND_BEHIND_STOP_M;
   return baysX.map((x) => {
     const nearerStandX = x - west.x < east.x - x ? west.x : east.x;
-    return { x, fromAxisM: standsFromAxisM + minMetresBehindStand(x - nearerStandX), nearerStandX };
+    return { x, fromTerminalAxisM: standsFromTerminalAxisM + minMetresBehindStand(x - nearerStandX), nearerStandX };
   });
 }
 
@@ -204,16 +213,16 @@ const minMetresBehindStand = (besideM: number): number =>
  * stand is too close. Only one is wanted, so the spur runs between its bay and the nearer stand, which leaves no room
  * for a second bay.
  */
-function createSpur(id: string, side: Side, bay: Bay): RoadSegment {
-  const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.fromBayM;
-  const besideBayFront: Local = [x, zOnSide(side, bay.fromAxisM - SPUR.besideBayM / 2)];
-  const besideBayRear: Local = [x, zOnSide(side, bay.fromAxisM + SPUR.besideBayM / 2)];
-  const atRoadBehindStands: Local = [x, zOnSide(side, ROAD_BEHIND_STANDS.z)];
+function createSpurToBay(id: string, side: Side, bay: Bay): RoadSegment {
+  const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.distanceFromBayM;
+  const besideBayFront: TerminalPoint = [x, zOnSide(side, bay.fromTerminalAxisM - SPUR.lengthBesideBayM / 2)];
+  const besideBayRear: TerminalPoint = [x, zOnSide(side, bay.fromTerminalAxisM + SPUR.lengthBesideBayM / 2)];
+  const atRoadBehindStands: TerminalPoint = [x, zOnSide(side, ROAD_BEHIND_STANDS.z)];
   return createApronRoad(id, SPUR.widthM, [besideBayFront, ...subdivide(besideBayRear, atRoadBehindStands)]);
 }
 
 /** Returns the bus lounges as gates. Passengers board the buses to the remote stands there. */
-export const createBusLounges = (parked: readonly OccupiedStand[]): SceneFeature[] =>
+export const createBusLounges = (occupiedStands: readonly OccupiedStand[]): SceneFeature[] =>
   LOUNGES.map(({ ref, terminal, door, stands }) => ({
     id: `GATE-${ref}`,
     kind: 'gate',
@@ -222,7 +231,7 @@ export const createBusLounges = (parked: readonly OccupiedStand[]): SceneFeature
     terminal,
     center: toScene(door),
     boarding_type: 'bus',
-    candidate_stands: selectStands(parked, stands).map((stand) => stand.ref),
+    candidate_stands: selectStands(occupiedStands, stands).map((stand) => stand.ref),
     position_quality: 'estimate',
     accuracy: '接駁候機室的名稱與位置皆為推估，實際登機請依現場引導',
   }));
@@ -230,17 +239,17 @@ export const createBusLounges = (parked: readonly OccupiedStand[]): SceneFeature
 /**
  * Returns the areas to pave for the buses: a yard in front of each lounge, and the lane to the northern remote stands.
  */
-export function outlineBusPavement(parked: readonly OccupiedStand[]): PolygonSet {
-  const [west, east] = findRangeX(NORTHERN_LOUNGES, parked);
+export function outlineBusPavement(occupiedStands: readonly OccupiedStand[]): PolygonSet {
+  const [west, east] = findBusRangeX(NORTHERN_LOUNGES, occupiedStands);
   const yards = LOUNGES.map((lounge) => {
-    const { yardX } = lounge;
+    const { busYardX } = lounge;
     const [, doorZ] = lounge.door;
-    const [fromZ, toZ] = isNorth(lounge) ? [NORTH_LANE.minZ, doorZ + 1] : [doorZ - 1, YARD.toZ];
-    return createRectangle([yardX - YARD.halfWidthM, fromZ], [yardX + YARD.halfWidthM, toZ]);
+    const [fromZ, toZ] = isNorth(lounge) ? [NORTH_LANE.minZ, doorZ + 1] : [doorZ - 1, BUS_YARD.southEndZ];
+    return createRectangle([busYardX - BUS_YARD.halfWidthM, fromZ], [busYardX + BUS_YARD.halfWidthM, toZ]);
   });
   return [...yards, createRectangle([west, NORTH_LANE.minZ], [east, NORTH_LANE.maxZ])];
 }
 
-const createRectangle = ([west, north]: Local, [east, south]: Local): Polyline[] => [
+const createRectangle = ([west, north]: TerminalPoint, [east, south]: TerminalPoint): Polyline[] => [
   [toScene([west, north]), toScene([east, north]), toScene([east, south]), toScene([west, south])],
 ];

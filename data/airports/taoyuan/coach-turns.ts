@@ -33,8 +33,8 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
   });
 
 /** Returns the pavement at the ends of the terminals' kerbs: wide enough for coaches to turn, with rounded edges. */
-export function paveCoachCorners(lanes: readonly PavedLine[]): PolygonSet {
-  const cornerAreas = bufferLines(findCorners(lanes).flatMap(widenCorner));
+export function paveCornersForCoaches(lanes: readonly PavedLine[]): PolygonSet {
+  const cornerAreas = bufferLines(findCornersAtKerbEnds(lanes).flatMap(widenCorner));
   const lanesNearCorners = intersectPolygons(bufferLines(lanes), offsetPolygons(cornerAreas, KERB_RADIUS_M));
   return closeGaps(unionPolygons(cornerAreas, lanesNearCorners), KERB_RADIUS_M); // rounds the edges where both meet
 }
@@ -42,7 +42,7 @@ export function paveCoachCorners(lanes: readonly PavedLine[]): PolygonSet {
 /** A point where segments of lanes meet. `neighbours` are the other ends of these segments. */
 type Corner = { point: PlanPoint; neighbours: PlanPoint[] };
 
-function findCorners(lanes: readonly PavedLine[]): Corner[] {
+function findCornersAtKerbEnds(lanes: readonly PavedLine[]): Corner[] {
   const corners = new Map<string, Corner>();
   for (const { points } of lanes) {
     for (const [index, point] of points.entries()) {

@@ -102,7 +102,7 @@ export type TaoyuanGates = {
   features: SceneFeature[];
   bridges: BridgeLine[];
   stands: StandLine[];
-  parked: OccupiedStand[];
+  occupiedStands: OccupiedStand[];
 };
 
 /**
@@ -110,7 +110,7 @@ export type TaoyuanGates = {
  * them.
  */
 export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
-  const gates: TaoyuanGates = { features: [], bridges: [], stands: [], parked: [] };
+  const gates: TaoyuanGates = { features: [], bridges: [], stands: [], occupiedStands: [] };
   const addGate = (
     ref: string,
     terminal: string,
@@ -139,7 +139,7 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
       accuracy: '登機門名稱為真實編號；停機位置與空橋依廊廳輪廓推估',
     };
     gates.features.push(gate);
-    gates.parked.push({ gate, ...pose, largest: gate.max_aircraft! });
+    gates.occupiedStands.push({ gate, ...pose, largest: gate.max_aircraft! });
     gates.bridges.push({
       id: `BRIDGE-${ref}`,
       gate_id: id,

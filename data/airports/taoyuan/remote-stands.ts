@@ -8,8 +8,8 @@ const SOUTH: PlanPoint = [0.068, 0.998];
 
 const createRow = (first: number, count: number, from: PlanPoint, to: PlanPoint, largestType: string): StandRow => ({
   refs: Array.from({ length: count }, (_, index) => String(first + index)),
-  from,
-  to,
+  firstStop: from,
+  lastStop: to,
   facing: SOUTH,
   largestType,
   routes: ['international'],
@@ -27,12 +27,12 @@ export const taoyuanRemoteStands: readonly StandRow[] = [
  */
 const PLANNED_GATES = ['D15', 'D16', 'D17', 'D18'];
 
-export const createInterimStands = (parked: readonly OccupiedStand[]): StandRow[] =>
+export const createInterimStands = (occupiedStands: readonly OccupiedStand[]): StandRow[] =>
   PLANNED_GATES.map((plannedGate, index) => {
-    const { stop, heading, largest } = parked.find(({ gate }) => gate.ref === plannedGate)!;
+    const { stop, heading, largest } = occupiedStands.find(({ gate }) => gate.ref === plannedGate)!;
     return {
       refs: [String(701 + index)],
-      from: stop,
+      firstStop: stop,
       facing: heading,
       largestType: largest,
       routes: ['international'],

@@ -3,7 +3,7 @@ import {
   type TerminalFrameName,
   terminalToScene,
 } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { lerpPlanPoint, type PlanPoint, type Polyline, segmentsOf } from '../../../app/src/core/plan';
+import { lerpPlanPoint, type PlanBounds, type PlanPoint, type Polyline, segmentsOf } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
@@ -15,28 +15,31 @@ import { raiseViaducts, sinkUnderpass, type Underpass } from '../road-levels';
 import { turningAngle } from '../surfaces';
 import { sinkCoachLane } from './coach-lane';
 
-type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
-
 /** An area in the frame of a terminal. */
-type LocalZone = { frame: TerminalFrameName; zone: Zone };
+type LocalZone = { frame: TerminalFrameName; bounds: PlanBounds };
 
 /** A zone in which road points are moved. `move` takes and returns coordinates in the frame of the terminal. */
 type MovedZone = LocalZone & { move: (x: number, z: number) => PlanPoint };
 
 /**
- * The roads at the terminals' kerbs are some metres off on the map. `road` replaces the width and the lanes of roads
- * that lie completely within the zone, so that they fit between the kerbs.
+ * The roads at the terminals' kerbs are some metres off on the map. Roads that lie completely within a zone get its
+ * `widthAndLanes`, too, so that they fit between the kerbs.
  */
-const KERB_ZONES: readonly (MovedZone & { road?: Pick<RoadSegment, 'width' | 'lanes'> })[] = [
+const KERB_ZONES: readonly (MovedZone & { widthAndLanes?: Pick<RoadSegment, 'width' | 'lanes'> })[] = [
   // the two roads on the side of car park 1; the first one is outside the canopy
-  { frame: 'T1', zone: [75, 93, -116, 116], move: (_, z) => [103.5, z] },
-  { frame: 'T1', zone: [94, 109, -130, 130], move: (_, z) => [111.5, z] },
+  { frame: 'T1', bounds: [75, 93, -116, 116], move: (_, z) => [103.5, z] },
+  { frame: 'T1', bounds: [94, 109, -130, 130], move: (_, z) => [111.5, z] },
   // the road on the other side of the terminal, between the building and the wall of the coach station
-  { frame: 'T1', zone: [-95, -82, -110, 110], move: (_, z) => [-86.9, z] },
+  { frame: 'T1', bounds: [-95, -82, -110, 110], move: (_, z) => [-86.9, z] },
   // the arrivals road below the departures deck
-  { frame: 'T2', zone: [-71, -57, -110, 110], move: (_, z) => [-84.19, z], road: { width: 14.5, lanes: 4 } },
+  { frame: 'T2', bounds: [-71, -57, -110, 110], move: (_, z) => [-84.19, z], widthAndLanes: { width: 14.5, lanes: 4 } },
   // beside the coach bay
-  { frame: 'T2', zone: [86, 102, -116, 126], move: (_, z) => [91.24 + 0.00624 * z, z], road: { width: 7.3, lanes: 2 } },
+  {
+    frame: 'T2',
+    bounds: [86, 102, -116, 126],
+    move: (_, z) => [91.24 + 0.00624 * z, z],
+    widthAndLanes: { width: 7.3, lanes: 2 },
+  },
 ];
 
 // The centre line between the two mapped roads south of Terminal 3, in the terminal's frame.
@@ -62,29 +65,29 @@ function centreLineZ(x: number): number {
 const SHIFTED_ZONES: readonly MovedZone[] = [
   // On the map, two roads run where the southern concourse of Terminal 3 will stand. Here they run between the
   // concourse and the terminal's hall.
-  { frame: 'T3', zone: [-290, 345, 150, 240], move: (x, z) => [x, 156 + 0.6 * (z - centreLineZ(x))] },
+  { frame: 'T3', bounds: [-290, 345, 150, 240], move: (x, z) => [x, 156 + 0.6 * (z - centreLineZ(x))] },
   // `KERB_ZONES` moves the road beside car park 1 towards the car park, so the driveway around it moves, too.
-  { frame: 'T1', zone: [112, 130, -110, 112], move: (x, z) => [x + 8, z] },
+  { frame: 'T1', bounds: [112, 130, -110, 112], move: (x, z) => [x + 8, z] },
   // The road from the passage below Terminal 2's southern wing to the arrivals road, around the corner of the podium.
-  { frame: 'T2', zone: [-62, -57, 110, 115], move: (x, z) => [x - 7, z + 3] },
+  { frame: 'T2', bounds: [-62, -57, 110, 115], move: (x, z) => [x - 7, z + 3] },
   // The arrivals road of Terminal 2, from where it branches off to where it joins the other roads again.
-  { frame: 'T2', zone: [-83, -75, -118, 128], move: (_, z) => [-91, z] },
+  { frame: 'T2', bounds: [-83, -75, -118, 128], move: (_, z) => [-91, z] },
   // 航站南路, which runs between the bollards in the passage below Terminal 2's southern wing.
-  { frame: 'T2', zone: [-110, 100, 128, 140], move: (x) => [x, 134.5] },
+  { frame: 'T2', bounds: [-110, 100, 128, 140], move: (x) => [x, 134.5] },
 ];
 
 // Driveways that are on the map, but no longer exist: the annex of Terminal 2 and the ramp to its departures deck have
 // replaced them.
-const REMOVED_DRIVEWAYS: readonly LocalZone[] = [
-  { frame: 'T2', zone: [-168, -86, -80, 78] },
-  { frame: 'T2', zone: [-204, -66, 86, 118] },
+const REPLACED_DRIVEWAYS: readonly LocalZone[] = [
+  { frame: 'T2', bounds: [-168, -86, -80, 78] },
+  { frame: 'T2', bounds: [-204, -66, 86, 118] },
 ];
 
 // The departures deck of Terminal 2 with its four lanes, in the terminal's frame. `xPerZ` is the slope of its centre
 // line in plan. The app moves this road 6 m towards the terminal, so here it is 6 m too far away.
 const DEPARTURES_DECK = { centreX: -84.255 - 6, xPerZ: -0.00903, halfLength: 88, width: 14.5, height: 8.43 };
 const deckCentreX = (z: number) => DEPARTURES_DECK.centreX + DEPARTURES_DECK.xPerZ * z;
-const MAPPED_DECK_ZONE: LocalZone = { frame: 'T2', zone: [-90, -60, -100, 100] };
+const MAPPED_DECK_ZONE: LocalZone = { frame: 'T2', bounds: [-90, -60, -100, 100] };
 /** Whether a road is the mapped departures deck, which `FORECOURT` replaces. */
 const isMappedDeparturesDeck = ({ bridge, points }: RoadSegment): boolean =>
   bridge === true && points.some((point) => isInside(point, MAPPED_DECK_ZONE));
@@ -181,8 +184,8 @@ const SURROUNDING_BRIDGE_M = 7.93;
 
 /** Returns the roads of Taoyuan's core area with their elevations. */
 export function taoyuanRoads(): RoadSegment[] {
-  const mapped = readRoads('RCTP', TAOYUAN_CORE).filter((road) => !isReplaced(road));
-  const atGround = mapped.map(placeRoadBesideTerminals).flatMap(splitAtHairpins).map(replaceTunnelByGroundRoad);
+  const mapped = readRoads('RCTP', TAOYUAN_CORE).filter((road) => !isReplacedInScene(road));
+  const atGround = mapped.map(fitRoadAtTerminals).flatMap(splitAtHairpins).map(replaceTunnelByGroundRoad);
   const besideBuildings = bendAroundBuildings(simplifyRoads(atGround));
   const withViaducts = raiseViaducts(besideBuildings).map(matchBridgeHeightAtBorder);
   const withUnderpasses = UNDERPASSES.reduce(
@@ -193,14 +196,14 @@ export function taoyuanRoads(): RoadSegment[] {
 }
 
 /** Whether the scene has a road of its own, or a building, in place of a mapped road. */
-const isReplaced = (road: RoadSegment): boolean =>
-  isMappedDeparturesDeck(road) || REMOVED_DRIVEWAYS.some((zone) => road.points.some((point) => isInside(point, zone)));
+const isReplacedInScene = (road: RoadSegment): boolean =>
+  isMappedDeparturesDeck(road) || REPLACED_DRIVEWAYS.some((zone) => road.points.some((point) => isInside(point, zone)));
 
 /** Moves a mapped road and changes its lanes, so that it fits beside the terminals' models. */
-const placeRoadBesideTerminals = (road: RoadSegment): RoadSegment => ({
+const fitRoadAtTerminals = (road: RoadSegment): RoadSegment => ({
   ...road,
   ...findWidthAndLanesAtKerb(road),
-  points: placeLineBesideTerminals(road.points),
+  points: shiftLineAtTerminals(road.points),
 });
 
 /** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
@@ -208,8 +211,7 @@ const bendAroundBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
   bendStreets(roads, taoyuanContext(), taoyuanMetroStrips(), isOnCoreBorder);
 
 /** Moves a mapped line so that it fits beside the terminals' models, which differ from the terminals on the map. */
-export const placeLineBesideTerminals = (line: Polyline): Polyline =>
-  addPointsAtKerbZones(line).map(moveBesideTerminalModels);
+export const shiftLineAtTerminals = (line: Polyline): Polyline => addPointsAtKerbZones(line).map(shiftPointAtTerminals);
 
 /**
  * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as one line, which runs along the first
@@ -229,7 +231,7 @@ function splitAtHairpins(road: RoadSegment): RoadSegment[] {
 }
 
 const findWidthAndLanesAtKerb = ({ points }: RoadSegment) =>
-  KERB_ZONES.find((kerb) => points.every((point) => isInside(point, kerb)))?.road;
+  KERB_ZONES.find((zone) => points.every((point) => isInside(point, zone)))?.widthAndLanes;
 
 /**
  * Replaces a tunnel by a road at ground level. The map has short tunnels where a road passes below a building, so these
@@ -271,36 +273,36 @@ function addPointsAtKerbZones(points: Polyline): Polyline {
   );
 }
 
-const INSIDE_ZONE_M = 1; // from an added point to the zone's border, so that rounding cannot move the point out
+const MARGIN_INSIDE_ZONE_M = 1; // from an added point to the zone's border, so that rounding cannot move the point out
 
 /** Returns the points where a segment along a kerb enters or leaves a zone of `KERB_ZONES`, each moved just inside. */
 function findKerbZoneCrossings(from: PlanPoint, to: PlanPoint): PlanPoint[] {
-  return KERB_ZONES.flatMap((kerb) => {
-    const startsInside = isInside(from, kerb);
-    const endsInside = isInside(to, kerb);
+  return KERB_ZONES.flatMap((zone) => {
+    const startsInside = isInside(from, zone);
+    const endsInside = isInside(to, zone);
     if (startsInside === endsInside) return [];
-    const [fromX, fromZ] = sceneToTerminal(kerb.frame, ...from);
-    const [toX, toZ] = sceneToTerminal(kerb.frame, ...to);
+    const [fromX, fromZ] = sceneToTerminal(zone.frame, ...from);
+    const [toX, toZ] = sceneToTerminal(zone.frame, ...to);
     const runsAlongKerb = Math.abs(toZ - fromZ) > 3 * Math.abs(toX - fromX);
     if (!runsAlongKerb) return [];
-    const [, , minZ, maxZ] = kerb.zone;
+    const [, , minZ, maxZ] = zone.bounds;
     const [insideZ, outsideZ] = startsInside ? [fromZ, toZ] : [toZ, fromZ];
-    const crossingZ = outsideZ > insideZ ? maxZ - INSIDE_ZONE_M : minZ + INSIDE_ZONE_M;
+    const crossingZ = outsideZ > insideZ ? maxZ - MARGIN_INSIDE_ZONE_M : minZ + MARGIN_INSIDE_ZONE_M;
     const share = (crossingZ - fromZ) / (toZ - fromZ);
     const point = lerpPlanPoint(from, to, share);
     const isOnSegment = share > 0 && share < 1;
-    return isOnSegment && isInside(point, kerb) ? [point] : [];
+    return isOnSegment && isInside(point, zone) ? [point] : [];
   });
 }
 
-function moveBesideTerminalModels(point: PlanPoint): PlanPoint {
+function shiftPointAtTerminals(point: PlanPoint): PlanPoint {
   const zone = [...KERB_ZONES, ...SHIFTED_ZONES].find((candidate) => isInside(point, candidate));
   if (!zone) return point;
   const [x, z] = sceneToTerminal(zone.frame, ...point);
   return roundPoint(terminalToScene(zone.frame, ...zone.move(x, z)));
 }
 
-function isInside(point: PlanPoint, { frame, zone }: LocalZone): boolean {
+function isInside(point: PlanPoint, { frame, bounds: [minX, maxX, minZ, maxZ] }: LocalZone): boolean {
   const [x, z] = sceneToTerminal(frame, point[0], point[1]);
-  return x > zone[0] && x < zone[1] && z > zone[2] && z < zone[3];
+  return x > minX && x < maxX && z > minZ && z < maxZ;
 }

@@ -252,11 +252,11 @@ function keepSouthOf(minZ: number, outline: Polyline, frame: TerminalFrameName):
 
 // Where concourse D ends towards Terminal 2. Above the people mover's stop, it reaches closer to the terminal.
 const CONCOURSE_D_END_Z = -174.6;
-const ABOVE_STOP = { minX: -30.6, maxX: 67.3, endZ: -158.3 };
+const ABOVE_PEOPLE_MOVER_STOP = { minX: -30.6, maxX: 67.3, endZ: -158.3 };
 
 /** Removes the part of concourse D's mapped outline that lies inside the building that now adjoins it. */
 function trimConcourseD(outline: Polyline): Polyline {
-  const { minX, maxX, endZ } = ABOVE_STOP;
+  const { minX, maxX, endZ } = ABOVE_PEOPLE_MOVER_STOP;
   const beyondOutline = { minX: -600, maxX: 600, maxZ: -100 };
   const removedAreas = [
     rectangle(beyondOutline.minX, minX, CONCOURSE_D_END_Z, beyondOutline.maxZ),

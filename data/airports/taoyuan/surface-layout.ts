@@ -12,7 +12,7 @@ import { findGaps, type Gaps } from '../pavements';
 import { outlineCuttings, paveLines, selectRoadsAtGround } from '../surfaces';
 import type { TaxiLine } from '../taxi-network';
 import { planCoachLaneOpening } from './coach-lane';
-import { paveCoachCorners } from './coach-turns';
+import { paveCornersForCoaches } from './coach-turns';
 import { rectangle as localRectangle, localToScene } from './structures';
 
 // The aprons of Terminal 3, between its concourses and the taxiways beside them.
@@ -49,7 +49,7 @@ type Ground = {
   taxiways: readonly TaxiLine[];
   roads: readonly RoadSegment[];
   parking: readonly ParkingArea[];
-  gates: { stands: readonly StandLine[]; parked: readonly OccupiedStand[] };
+  gates: { stands: readonly StandLine[]; occupiedStands: readonly OccupiedStand[] };
 };
 
 /**
@@ -65,7 +65,7 @@ export function findTaoyuanPavementGaps(
     aprons: [...aprons.map(({ points }) => [points]), ...PLANNED_APRONS.map((points) => [points])],
     lines: taxiways,
     leadIns: gates.stands,
-    parked: gates.parked,
+    occupiedStands: gates.occupiedStands,
   });
 }
 
@@ -75,23 +75,23 @@ export const outlineTaoyuanCuttings = (roads: readonly RoadSegment[]): PolygonSe
 
 /** Returns all flat surfaces of Taoyuan's core area. Surfaces of the same kind do not overlap. */
 export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }: Ground, gaps: Gaps): SurfaceLayout {
-  const opening = planCoachLaneOpening();
+  const coachLaneOpening = planCoachLaneOpening();
   const cuttings = outlineTaoyuanCuttings(roads);
   // Separately for each tile. Otherwise `subtract` would merge the tiles again.
-  const subtractOpening = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
+  const subtractCoachLane = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], coachLaneOpening.polygons));
   const core = rectangle(TAOYUAN_CORE);
   const paved = unionPolygons(
     aprons.map(({ points }) => [points]),
     gaps.aprons,
   );
   const streets = selectRoadsAtGround(roads, 'other roads');
-  const roadSurface = subtractOpening(paveLines(streets, TAOYUAN_CORE));
+  const roadSurface = subtractCoachLane(paveLines(streets, TAOYUAN_CORE));
   const roadsAndCorners = [
     ...roadSurface,
     ...subtractPolygons(
       unionPolygons(
         PAVED_FORECOURTS.map((forecourt) => [forecourt]),
-        paveCoachCorners(streets),
+        paveCornersForCoaches(streets),
       ),
       roadSurface,
     ),
@@ -116,7 +116,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
     roads: roadsAndCorners,
     // Aisles and roads at the same height would flicker, so they must not overlap.
     parkingAisles: subtractPolygons(
-      subtractOpening(paveLines(selectRoadsAtGround(roads, 'parking aisles'), TAOYUAN_CORE)),
+      subtractCoachLane(paveLines(selectRoadsAtGround(roads, 'parking aisles'), TAOYUAN_CORE)),
       roadsAndCorners,
     ),
     landcover: [
@@ -127,8 +127,8 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       { type: 'water', polygons: clipToGreen(readInlandWater(TAOYUAN_CORE)) },
     ],
     parking: Object.fromEntries(
-      parking.map(({ id, points }) => [id, subtract([[points]], roadSurface, opening.polygons)]),
+      parking.map(({ id, points }) => [id, subtract([[points]], roadSurface, coachLaneOpening.polygons)]),
     ),
-    t1_bus_opening: opening,
+    t1_bus_opening: coachLaneOpening,
   };
 }

@@ -8,7 +8,7 @@ import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { createRunwayFeatures, readAprons } from '../airfield';
-import { type BuiltAirport, createMissingAprons } from '../build-airport';
+import { type BuiltAirport, createUnmappedAprons } from '../build-airport';
 import { paveForCrews } from '../crew-paving';
 import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
@@ -44,19 +44,19 @@ export function buildTaoyuanData(): BuiltAirport {
   const mapped = readBuildings(ICAO).filter(({ center }) => pointInPolygon(grounds, ...center) && !isOnT3Site(center));
   const taxiways = readTaoyuanTaxiways();
   const gates = placeTaoyuanGates(taxiways);
-  const remote = placeStands([...taoyuanRemoteStands, ...createInterimStands(gates.parked)], [], taxiways);
+  const remote = placeStands([...taoyuanRemoteStands, ...createInterimStands(gates.occupiedStands)], [], taxiways);
   const aprons = readAprons(ICAO, (ring) => ring[0][1] < SOUTH_OF_AIRPORT_Z);
   const parking = createCarParks(mapped);
-  const parked = [...gates.parked, ...remote.parked];
+  const occupiedStands = [...gates.occupiedStands, ...remote.occupiedStands];
   const buildings = createBuildingFeatures(mapped, taoyuanBuildings);
   const solidBuildings = buildings.flatMap(({ kind, points }) => (kind === 'building' && points ? [[points]] : []));
   const context = taoyuanContext();
   const roads = [
     ...endAtWalls(fitStreetsBetweenHouses(taoyuanRoads(), context), solidBuildings),
-    ...createApronRoads(parked),
+    ...createApronRoads(occupiedStands),
   ];
   const stands = [...gates.stands, ...remote.stands];
-  const ground = { grounds, aprons, taxiways, roads, parking, gates: { stands, parked } };
+  const ground = { grounds, aprons, taxiways, roads, parking, gates: { stands, occupiedStands } };
   const gaps = findTaoyuanPavementGaps(ground, hangarsOf(buildings));
   const features = [
     ...createRunwayFeatures(ICAO, RUNWAYS),
@@ -64,7 +64,7 @@ export function buildTaoyuanData(): BuiltAirport {
     ...buildings,
     ...createParkingFeatures(parking),
     ...gates.features,
-    ...createBusLounges(parked),
+    ...createBusLounges(occupiedStands),
     ...remote.features,
   ];
   const paved = [...aprons.map(({ points }) => [points]), ...gaps.aprons];
@@ -72,9 +72,9 @@ export function buildTaoyuanData(): BuiltAirport {
     aprons: paved,
     taxiways,
     leadIns: stands,
-    parked,
+    occupiedStands,
     features,
-    busPavement: outlineBusPavement(parked),
+    busPavement: outlineBusPavement(occupiedStands),
   });
   const data: AirportSceneData = {
     meta: {
@@ -91,8 +91,8 @@ export function buildTaoyuanData(): BuiltAirport {
     taxiways: splitAtReversals(taxiways),
     aprons: [
       ...aprons,
-      ...createMissingAprons('GAP', splitAtHoles(gaps.aprons)),
-      ...createMissingAprons('CREW', splitAtHoles(crewPaving)),
+      ...createUnmappedAprons('GAP', splitAtHoles(gaps.aprons)),
+      ...createUnmappedAprons('CREW', splitAtHoles(crewPaving)),
     ],
     stands,
     bridges: gates.bridges,
@@ -109,7 +109,7 @@ export function buildTaoyuanData(): BuiltAirport {
       clearanceCorridors: findRoadPassages(localToScene('T3', PODIUM), roads),
     },
   };
-  return { data, parked };
+  return { data, occupiedStands };
 }
 
 function isOnT3Site([x, z]: PlanPoint): boolean {

@@ -23,11 +23,11 @@ const isOldCrossTaxiway = ({ points }: PlacedLine) =>
 
 /** Returns the first part of a line that is north of taxiway NP, if it has one. */
 function keepPartNorthOfTaxiwayNP({ ref, points }: PlacedLine): PlacedLine[] {
-  const isNorth = ([, z]: PlanPoint) => z < TAXIWAY_NP_Z;
-  const start = points.findIndex(isNorth);
+  const isNorthOfTaxiwayNP = ([, z]: PlanPoint) => z < TAXIWAY_NP_Z;
+  const start = points.findIndex(isNorthOfTaxiwayNP);
   if (start < 0) return [];
   const northernPoints = points.slice(start);
-  const end = northernPoints.findIndex((point) => !isNorth(point));
+  const end = northernPoints.findIndex((point) => !isNorthOfTaxiwayNP(point));
   return [{ ref, points: end < 0 ? northernPoints : northernPoints.slice(0, end) }];
 }
 
@@ -38,6 +38,6 @@ export function readTaoyuanTaxiways(): TaxiLine[] {
     shouldKeep: ({ points }) => points.every(([, z]) => z < AIRPORT_END_Z),
     // The map shows the airfield while Terminal 3 was being built. All taxiways are open now, but of the old cross
     // taxiway only the part north of taxiway NP is left.
-    selectOpenParts: (line) => (isOldCrossTaxiway(line) ? keepPartNorthOfTaxiwayNP(line) : [line]),
+    selectPartsInUse: (line) => (isOldCrossTaxiway(line) ? keepPartNorthOfTaxiwayNP(line) : [line]),
   });
 }
