@@ -59,7 +59,7 @@ export const TDX_NORMALIZATION_STATUS = 'dated-tdx-FIDS';
 export const isFromTransportDataExchange = (board: SchedulePayload | undefined): boolean =>
   board?.normalization_status === TDX_NORMALIZATION_STATUS;
 
-/** Whether the board says for which date it is. */
+/** Whether the board says for which date it is. Also true while there is no board. */
 export const hasKnownDate = (board: SchedulePayload | undefined): boolean =>
   board?.service_date_verified !== false && board?.service_date_status !== 'not_provided';
 
