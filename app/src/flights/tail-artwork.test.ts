@@ -51,7 +51,7 @@ beforeEach(() => {
 afterEach(() => stop());
 
 test("creates each airline's fin once, and none again when the list is updated", async () => {
-  stop = observeTailArtwork({ convertToFin: createFinImageCache(paint) });
+  stop = observeTailArtwork({ prepare: createFinImageCache(paint) });
   const airlines = airlineBrands.filter(({ tail }) => tail).slice(0, 20);
   const list = document.body.appendChild(document.createElement('div'));
   const render = (minute: number) =>
@@ -73,7 +73,7 @@ test("creates each airline's fin once, and none again when the list is updated",
 
 test('keeps an image that is already prepared, cannot be read or was changed in the meantime', async () => {
   stop = observeTailArtwork({
-    convertToFin: async (address) => (address === 'broken' ? Promise.reject(new Error('no picture')) : paint(address)),
+    prepare: async (address) => (address === 'broken' ? Promise.reject(new Error('no picture')) : paint(address)),
   });
   const image = (source: string, prepared = false) =>
     `<img class="tail-artwork" data-tail-prepared="${prepared}" src="${source}">`;

@@ -141,7 +141,7 @@ export function createFinImageCache(createImage: (tailUrl: string) => Promise<st
 
 const prepareTailArtwork = createFinImageCache();
 
-type TailObserverOptions = { document?: Document; convertToFin?: (tailUrl: string) => Promise<string> };
+type TailObserverOptions = { document?: Document; prepare?: (tailUrl: string) => Promise<string> };
 
 /** Documents that already have an observer. Two observers would endlessly replace each other's images. */
 const observedDocuments = new WeakSet<Document>();
@@ -152,7 +152,7 @@ const observedDocuments = new WeakSet<Document>();
  */
 export function observeTailArtwork({
   document = globalThis.document,
-  convertToFin = prepareTailArtwork,
+  prepare: convertToFin = prepareTailArtwork,
 }: TailObserverOptions = {}): () => void {
   if (observedDocuments.has(document)) return () => undefined;
   observedDocuments.add(document);
