@@ -80,7 +80,7 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
   };
 }
 
-/** Returns each segment of an open line as a straight line with coordinates of its own. */
+/** Returns a `PlanLine` for each segment of an open line. */
 export const planLinesOfSegments = (polyline: Polyline): PlanLine[] =>
   segmentsOf(polyline).map(([from, to]) => planLine(from, to));
 
@@ -171,26 +171,26 @@ export function resample(line: Polyline, stepM: number): PlanPoint[] {
 }
 
 const NUMBERS_PER_RIBBON_POINT = 6; // x, y and z of the right corner, and of the left one.
-const FIRST_NUMBER_OF_CORNER = { right: 0, left: 3 };
+const X_INDEX_OF_CORNER = { right: 0, left: 3 }; // Where the corner's x is among these numbers.
 const SAME_POINT_M = 0.001;
 const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half widths of the ribbon.
 
 /**
- * Returns a parallel line: to the right of the line's direction if `metres` is positive, and to the left if it is
- * negative. `metres` is one offset for the whole line, or one for each point, all to the same side. Repeated points are
- * left out.
+ * Returns a parallel line. Negative offsets lie to the left of the line's direction. `metresToRight` is one offset for
+ * the whole line, or one for each point, all to the same side. Repeated points are left out.
  */
-export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
-  const offsets = typeof metres === 'number' ? line.map(() => metres) : metres;
+export function offsetPolyline(line: Polyline, metresToRight: number | readonly number[]): PlanPoint[] {
+  const offsets = typeof metresToRight === 'number' ? line.map(() => metresToRight) : metresToRight;
   // The edges of a ribbon are half its width away from the line, so the ribbon is twice as wide as the offset.
   const ribbonWidths = offsets.map((offset) => 2 * Math.abs(offset));
-  return edgeOfRibbon(ribbonCorners(line, ribbonWidths, 0), offsets[0] >= 0 ? 'right' : 'left');
+  const height = 0; // Any height will do, because plan points have none.
+  return edgeOfRibbon(ribbonCorners(line, ribbonWidths, height), offsets[0] >= 0 ? 'right' : 'left');
 }
 
 /** Returns one edge of a ribbon as a line. `corners` come from `ribbonCorners`. */
 function edgeOfRibbon(corners: Float32Array, side: 'right' | 'left'): PlanPoint[] {
   const edge: PlanPoint[] = [];
-  for (let i = FIRST_NUMBER_OF_CORNER[side]; i < corners.length; i += NUMBERS_PER_RIBBON_POINT) {
+  for (let i = X_INDEX_OF_CORNER[side]; i < corners.length; i += NUMBERS_PER_RIBBON_POINT) {
     const x = corners[i];
     const z = corners[i + 2];
     edge.push([x, z]);

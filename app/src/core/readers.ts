@@ -53,8 +53,8 @@ export function recordOf<Fields extends object>(fieldReaders: FieldReaders<Field
       const original = record[name];
       const readField = readersByName.get(name);
       const field = readField ? readField(original) : original;
-      const isValid = field !== undefined && field === original;
-      if (isValid) continue;
+      const isUnchanged = field !== undefined && field === original;
+      if (isUnchanged) continue;
       correctedCopy ??= { ...record };
       if (field === undefined) delete correctedCopy[name];
       else correctedCopy[name] = field;

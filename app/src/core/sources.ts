@@ -4,8 +4,8 @@
 /** Sources of live aircraft positions: their names and websites. */
 export const POSITION_SOURCES = {
   /**
-   * A community network, used where the other sources have no positions. While it replaces them all, pages show " 備援"
-   * (backup) after its name.
+   * A community network that fills in where other networks have no positions. While all positions come from it, pages
+   * add " 備援" (backup) to its name.
    */
   aggregator: { name: 'ADSB.lol', url: 'https://www.adsb.lol/' },
   openSky: { name: 'OpenSky Network', url: 'https://opensky-network.org/' },

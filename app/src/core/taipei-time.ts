@@ -2,8 +2,8 @@ const TAIPEI_OFFSET_MS = 8 * 3_600_000; // UTC+8 in every season
 const HAS_ZONE = /(?:z|[+-]\d{2}:\d{2})$/i;
 
 /**
- * Formats an instant as ISO text in Taipei time. Adding the offset is far faster than a locale formatter, and long
- * lists format thousands of times.
+ * Formats an instant as 2026-03-09T07:05:09.000Z, but in Taipei time. Callers leave out the end, because the Z would
+ * mean UTC. Adding the offset is far faster than a locale formatter, and long lists format thousands of times.
  */
 const taipeiIso = (instant: Date | number): string => new Date(Number(instant) + TAIPEI_OFFSET_MS).toISOString();
 

@@ -11,7 +11,7 @@ export type AirlineBrand = {
   icao?: string;
   name?: string;
   name_zh?: string;
-  /** If false, the app does not know the airline. */
+  /** If false, the app ignores this entry, as if the airline were unknown. */
   enabled?: boolean;
   tail?: string | null;
   /** Picture for the fin of the 3D aircraft. Defaults to `tail`. */
@@ -126,8 +126,8 @@ type AirlineClues = Partial<
 >;
 
 /**
- * Finds an airline by its ICAO code. Several airlines can share one, and their IATA codes are then needed to tell them
- * apart. Returns null if there is no IATA code in that case, or if it belongs to an airline with another ICAO code.
+ * Finds an airline by its ICAO code. If several airlines share the code, `iata` selects one of them, and without `iata`
+ * the result is null. It is also null if `iata` belongs to an airline with another ICAO code.
  */
 function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand | null {
   if (iata) {
@@ -180,7 +180,7 @@ function tailPictureMarkup(brand: AirlineBrand, altText = `${brand.name ?? ''} æ
 }
 
 type TailBadgeOptions = {
-  /** If true, and the record does not name the operating airline, the neutral icon is shown. */
+  /** If true, a neutral aircraft icon is shown unless the record names the operating airline. */
   operator?: boolean;
   className?: string;
   /** Replaces both the tooltip and the text for screen readers. */

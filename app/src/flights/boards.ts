@@ -17,7 +17,10 @@ type BoardRequirements = {
   maxTdxAgeS: number;
   /** Accepted statuses. Without this field, all except "unavailable". */
   statuses?: readonly SchedulePayload['status'][];
-  /** Refuses boards without a date, and boards that the server marks as unfit for boarding (`boarding_eligible`). */
+  /**
+   * Refuses boards without a date, and those that the server does not allow for lists of boarding flights
+   * (`boarding_eligible`).
+   */
   isForBoarding?: boolean;
   /** Refuses boards that the server marks as unfit for identifying aircraft (`identity_eligible`). */
   isForIdentification?: boolean;
@@ -56,7 +59,7 @@ export const TDX_NORMALIZATION_STATUS = 'dated-tdx-FIDS';
 export const isFromTransportDataExchange = (board: SchedulePayload | undefined): boolean =>
   board?.normalization_status === TDX_NORMALIZATION_STATUS;
 
-/** Whether the board says for which date it is. */
+/** Whether the board says for which date it is. Also true while there is no board. */
 export const hasKnownDate = (board: SchedulePayload | undefined): boolean =>
   board?.service_date_verified !== false && board?.service_date_status !== 'not_provided';
 
@@ -231,7 +234,8 @@ export function createBoardStore({
   fetcher = appFetch,
 }: BoardStoreOptions) {
   const states = new Map<string, ScheduleState>();
-  const requests = new Map<string, AbortController>();
+  /** The controllers of the running requests, by airport. */
+  const controllers = new Map<string, AbortController>();
 
   /** Requests an airport's board. Throws if there is no acceptable one. */
   async function requestBoard(icao: string, previous: ScheduleState, signal: AbortSignal): Promise<ScheduleState> {
@@ -248,29 +252,30 @@ export function createBoardStore({
    * state as it was, if the request was cancelled or a new day began in the meantime.
    */
   async function refreshBoard(icao: string): Promise<ScheduleState | undefined> {
-    const request = new AbortController();
-    const isSuperseded = () => requests.get(icao) !== request; // By a newer request, or by `cancel`.
+    const controller = new AbortController();
+    const isSuperseded = () => controllers.get(icao) !== controller; // By a newer request, or by `cancel`.
     const requestDate = taipeiDate(pageNow());
     const previous: ScheduleState = { failed: false, ...states.get(icao), loading: false };
-    requests.get(icao)?.abort();
-    requests.set(icao, request);
+    controllers.get(icao)?.abort();
+    controllers.set(icao, controller);
     states.set(icao, { ...previous, loading: true });
-    const timeout = setTimeout(() => request.abort(), timeoutMs);
+    const timeout = setTimeout(() => controller.abort(), timeoutMs);
     let next: ScheduleState;
     try {
-      next = await requestBoard(icao, previous, request.signal);
+      next = await requestBoard(icao, previous, controller.signal);
     } catch (cause) {
       if (isSuperseded()) return undefined;
-      console.warn(`The board of ${icao} stays as it was`, cause);
+      console.warn(`The board of ${icao} could not be updated`, cause);
       // Superseded requests have returned above, so only the timeout can have aborted this one.
-      const hasTimedOut = request.signal.aborted;
-      next = hasTimedOut && !marksBoardStaleOnTimeout ? previous : markScheduleFailed(previous);
+      const hasTimedOut = controller.signal.aborted;
+      const marksBoardStale = !hasTimedOut || marksBoardStaleOnTimeout;
+      next = marksBoardStale ? markScheduleFailed(previous) : previous;
     } finally {
       clearTimeout(timeout);
     }
     if (isSuperseded()) return undefined;
 
-    requests.delete(icao);
+    controllers.delete(icao);
     const hasNewDayBegun = taipeiDate(pageNow()) !== requestDate;
     if (hasNewDayBegun) {
       states.set(icao, previous);
@@ -282,9 +287,9 @@ export function createBoardStore({
 
   /** Cancels all requests and ignores their responses. */
   function cancel(): void {
-    for (const [icao, request] of requests) {
-      requests.delete(icao);
-      request.abort();
+    for (const [icao, controller] of controllers) {
+      controllers.delete(icao);
+      controller.abort();
       states.set(icao, { failed: false, ...states.get(icao), loading: false });
     }
   }

@@ -67,8 +67,8 @@ function statusText(warning: string, label: string): string {
   return UNKNOWN_STATUS.test(label) && !isDataKnownToBeOld ? STILL_UPDATING : warning + label;
 }
 
-/** Returns the value of `data-app-flight-phase`, which says more than the state. Undefined for most states. */
-function detailedStateOf(state: FlightState, label: string, row: StatusRow): string | undefined {
+/** Returns the value of `data-app-flight-phase`, which is more detailed than the state. Undefined for most states. */
+function phaseOf(state: FlightState, label: string, row: StatusRow): string | undefined {
   if (state === 'boarding') return boardingStage(label) === 'final' ? 'final-call' : 'boarding';
   if (state !== 'completed') return undefined;
   return flightKind(row) === 'arrival' ? 'arrived' : 'departed';
@@ -103,8 +103,8 @@ export function flightStatusMarkup(row: ScheduleRow, options: FlightStatusOption
   // Old data do not say what the status is now, unless the flight was already cancelled or completed.
   const isStatusOutdated = warning !== '' && !row.cancelled && !row.completed;
   const shownState = isStatusOutdated ? 'unknown' : state;
-  const detailedState = detailedStateOf(shownState, label, row);
-  const attributes = detailedState ? { 'data-app-flight-phase': detailedState } : undefined;
+  const phase = phaseOf(shownState, label, row);
+  const attributes = phase ? { 'data-app-flight-phase': phase } : undefined;
   return pillMarkup(shownState, statusText(warning, label), attributes);
 }
 

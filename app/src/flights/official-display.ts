@@ -8,7 +8,7 @@ export const OFFICIAL_DISPLAY_URL = '/api/schedule?airport=RCMQ';
 export const OFFICIAL_DISPLAY_CONTRACT = 'official-display-schedule-v1';
 export const MAX_DISPLAY_ROWS = 800;
 
-/** Throws unless the response declares itself to be Taichung's board, for display only. */
+/** Throws unless the response is marked as Taichung's board, whose rows may only be displayed (`display_only`). */
 export function assertTaichungBoard(board: unknown): void {
   const { airport, display_only, event_times_resolved, rows } = asRecord(board);
   const isOfficialDisplay =

@@ -3,7 +3,7 @@ import { escapeHtml, normalizeForSearch } from '../core/text';
 import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
 import { flightKind } from './flight-codes';
-import { belongsToToday, expectedTimeMs, isOverdue, sortByExpectedTime } from './flight-day';
+import { expectedTimeMs, isOverdue, isTodayOrNearNow, sortByExpectedTime } from './flight-day';
 
 export type ScheduleKind = 'departure' | 'arrival';
 export type RouteType = 'domestic' | 'international';
@@ -279,12 +279,13 @@ export const isLookupOnlySchedule = (payload: unknown): boolean => {
   return lookup_only === true || contract === 'flight-code-date-lookup-v1' || schedule_scope === 'flight-code-date';
 };
 
+/** Only Taichung's board has this contract. */
 export const isTaichungBoard = (payload: SchedulePayload | undefined): payload is OfficialDisplaySchedule =>
   payload?.contract === 'official-display-schedule-v1';
 
 /**
- * Returns one row for each flight. Prefers the operating airline's row, but keeps the position of the flight's first
- * row.
+ * Returns one row for each flight, although a board can have one for each of its codes. Prefers the operating airline's
+ * row, but keeps the position of the flight's first row.
  */
 export function uniqueServices(payload: SchedulePayload | undefined): ScheduleRow[] {
   const rowsByFlight = new Map<string, ScheduleRow>();
@@ -300,7 +301,7 @@ export function uniqueServices(payload: SchedulePayload | undefined): ScheduleRo
 
 export function todaysServices(payload: SchedulePayload | undefined, now = pageNow()): ScheduleRow[] {
   if (payload?.service_date_verified === false) return [];
-  return uniqueServices(payload).filter((row) => belongsToToday(row, now));
+  return uniqueServices(payload).filter((row) => isTodayOrNearNow(row, now));
 }
 
 const MAX_LISTED_FLIGHTS = 10;
@@ -430,8 +431,8 @@ export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
   matchesSearchText(flightSearchText(row), query);
 
 /**
- * Returns today's departures or arrivals, sorted by time. If `rowsLackDates`, it is unknown which rows are today's, and
- * those of all days are returned. Only Taichung's board has one date for all its rows.
+ * Returns today's departures or arrivals, sorted by time. If it is unknown which rows are today's, returns those of all
+ * days.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,
@@ -439,8 +440,8 @@ export function boardRows(
   todaysRows: readonly ScheduleRow[],
   rowsLackDates: boolean,
 ): ScheduleRow[] {
-  const areDaysUnknown = rowsLackDates && !isTaichungBoard(payload);
-  const rows = areDaysUnknown ? (payload?.flights ?? payload?.services ?? []) : todaysRows;
+  const isBoardDayKnown = !rowsLackDates || isTaichungBoard(payload); // Taichung's board has one date for all rows.
+  const rows = isBoardDayKnown ? todaysRows : (payload?.flights ?? payload?.services ?? []);
   const rowsOfKind = rows.filter((row) => flightKind(row) === kind);
   return rowsLackDates ? sortByScheduledClock(rowsOfKind) : sortByExpectedTime(rowsOfKind);
 }

@@ -152,13 +152,13 @@ const observedDocuments = new WeakSet<Document>();
  */
 export function observeTailArtwork({
   document = globalThis.document,
-  prepare = prepareTailArtwork,
+  prepare: convertToFin = prepareTailArtwork,
 }: TailObserverOptions = {}): () => void {
   if (observedDocuments.has(document)) return () => undefined;
   observedDocuments.add(document);
   /**
-   * For each image element, the `src` that this observer handled last: that of the tail image while the fin image is
-   * being created, and then that of the fin image. While the element still has this `src`, there is nothing to do.
+   * The `src` that was last converted or set here, for each image element. An element that still has it is skipped, so
+   * that the observer does not react to its own changes.
    */
   const lastHandledSrc = new WeakMap<Element, string>();
   /** Whether the tail image already has the shape of a fin, so that it is shown unchanged. */
@@ -168,14 +168,14 @@ export function observeTailArtwork({
     const tailUrl = image.getAttribute('src');
     if (!tailUrl) return;
     if (hasFinShape(image)) {
-      lastHandledSrc.delete(image); // So that it is replaced if `data-tail-prepared` is removed later.
+      lastHandledSrc.delete(image); // So that the image is converted if `data-tail-prepared` is removed later.
       return;
     }
     const isConvertedOrConverting = lastHandledSrc.get(image) === tailUrl;
     if (isConvertedOrConverting) return;
     lastHandledSrc.set(image, tailUrl);
     image.setAttribute('data-tail-source', tailUrl);
-    prepare(tailUrl).then(
+    convertToFin(tailUrl).then(
       (finUrl) => {
         const hasChangedMeanwhile = image.getAttribute('src') !== tailUrl || hasFinShape(image);
         if (hasChangedMeanwhile) return;

@@ -4,10 +4,10 @@ import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-name
 import { type ScheduleFreshness, type ScheduleState, scheduleFreshness } from '../../flights/boards';
 import { flightKind } from '../../flights/flight-codes';
 import {
-  belongsToToday,
   expectedTimeMs,
   isShownInTodaysLists,
-  scheduledDateIfOtherDay,
+  isTodayOrNearNow,
+  scheduledDateIfNotExpectedThen,
   scheduledTimeMs,
   scheduledTimeText,
   serviceEventTime,
@@ -53,7 +53,7 @@ export const lacksRowDates = (payload: SchedulePayload | undefined): boolean =>
 
 /** Taichung's board has a format of its own, with the flights in `rows` instead of `services`. */
 export const selectTodaysRows = (payload: SchedulePayload | undefined, now: number): ScheduleRow[] =>
-  isTaichungBoard(payload) ? payload.rows.filter((row) => belongsToToday(row, now)) : todaysServices(payload, now);
+  isTaichungBoard(payload) ? payload.rows.filter((row) => isTodayOrNearNow(row, now)) : todaysServices(payload, now);
 
 export type BoardSummary = {
   payload: SchedulePayload | undefined;
@@ -172,7 +172,7 @@ function expectedTimeMarkup(row: ScheduleRow, now: number): string {
 }
 
 export function serviceDateMarkup(row: ScheduleRow): string {
-  const date = scheduledDateIfOtherDay(row);
+  const date = scheduledDateIfNotExpectedThen(row);
   return date && `<span class="home-flight-codeshares">服務日期 ${escapeHtml(date)}</span>`;
 }
 

@@ -1,5 +1,5 @@
 import { isRecord } from '../../core/readers';
-import { belongsToToday, groupByCodeOnNearestDate } from '../../flights/flight-day';
+import { isTodayOrNearNow, nearestDateRowsByCode } from '../../flights/flight-day';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { displayedCode } from '../flights/rows';
@@ -67,12 +67,12 @@ function findUnambiguousModel(
   const isVerifiedFlightOfToday = (row: Record<string, unknown>): boolean =>
     row['source'] === 'tdx' &&
     row['airport'] === icao &&
-    belongsToToday(row as ScheduleRow, nowMs) &&
+    isTodayOrNearNow(row as ScheduleRow, nowMs) &&
     row['service_date_verified'] === true &&
     !row['cancelled'] &&
     (!kind || row['kind'] === kind);
   const todaysRows = candidates.filter(isVerifiedFlightOfToday) as ScheduleRow[];
-  const rowsByFlightCode = groupByCodeOnNearestDate(todaysRows, nowMs, displayedCode); // keeps one date for each code
+  const rowsByFlightCode = nearestDateRowsByCode(todaysRows, nowMs, displayedCode); // keeps one date for each code
   const rowsNearestToNow = [...rowsByFlightCode.values()].flat();
   const flights = new Set(rowsNearestToNow.map(flightKey));
   const models = new Set(rowsNearestToNow.map((row) => normalizeModelDesignator(row.model)));

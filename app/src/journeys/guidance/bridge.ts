@@ -10,7 +10,9 @@ import type { GuidanceNotice, TransferReminderNotice } from './notices';
 import type { BoardingReminder, GuidanceSummary, LaterRide, NativeGuidanceProgress, WalkTarget } from './summary';
 
 /** What the native app should watch while the page is in the background. */
-export type GuidanceMonitoringRequest = {
+export type GuidanceMonitoringRequest = MonitoredGuidance & { walkingRoute: RoutePreview | null };
+
+type MonitoredGuidance = {
   owner: string;
   active: boolean;
   key: string;
@@ -21,7 +23,6 @@ export type GuidanceMonitoringRequest = {
   boarding: { key: string; from: GeoPoint; to: GeoPoint } | null;
   boardingReminder: BoardingReminder | null;
   laterRides: readonly LaterRide[];
-  walkingRoute: RoutePreview | null;
 };
 
 type Delivery<Notice> = Partial<Notice> & { cancel: boolean; owner: string };
@@ -44,20 +45,18 @@ export type GuidanceBridgeOptions = {
 };
 
 /** The native app identifies the guest by an empty owner. */
-function nativeOwner(): string {
+function ownerForNativeApp(): string {
   const owner = currentRuntime()?.guidanceOwner ?? '';
   return owner === 'guest' ? '' : owner;
 }
 
 const logFailure = (cause: unknown) => console.warn('The native app has refused a call for the guidance', cause);
 
-// The native app uses the device's clock, and the page the server's. `aheadOfDeviceMs` is the difference between them.
+// The native app uses the device's clock, and the page the server's. `pageClockOffsetMs()` is how far that is ahead.
 const toDeviceTime = (serverTimeMs: number): number => serverTimeMs - pageClockOffsetMs();
 const toServerTime = (deviceTimeMs: number): number => deviceTimeMs + pageClockOffsetMs();
 
-type RequestWithoutWalkingRoute = Omit<GuidanceMonitoringRequest, 'walkingRoute'>;
-
-const NOTHING_TO_MONITOR: Omit<RequestWithoutWalkingRoute, 'owner'> = {
+const NOTHING_TO_MONITOR: Omit<MonitoredGuidance, 'owner'> = {
   active: false,
   key: '',
   revision: 0,
@@ -69,8 +68,8 @@ const NOTHING_TO_MONITOR: Omit<RequestWithoutWalkingRoute, 'owner'> = {
   laterRides: [],
 };
 
-function createMonitoringRequest(summary: GuidanceSummary | null | undefined): RequestWithoutWalkingRoute {
-  const owner = nativeOwner();
+function describeGuidance(summary: GuidanceSummary | null | undefined): MonitoredGuidance {
+  const owner = ownerForNativeApp();
   if (!summary) return { owner, ...NOTHING_TO_MONITOR };
   const { noticeKey: legKey, lastReliableFixAt, boardingTarget } = summary;
   return {
@@ -95,8 +94,8 @@ const hasProgressed = (progress: NativeGuidanceProgress | NoProgress | undefined
   Boolean(progress?.key);
 
 /**
- * Passes the current guidance to the native app, which continues it in the background, and takes over the progress that
- * it reports.
+ * Passes the current guidance to the native app, which continues it in the background. When the app reports progress,
+ * the page's guidance adopts it.
  */
 export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions): { dispose(): void } {
   const runtime = currentRuntime();
@@ -105,9 +104,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   const { signal } = listeners;
   /** The turns of the current walk, once they are loaded. */
   let walkingRoute: RoutePreview | null = null;
-  /**
-   * Identifies the walk, and the state of the guidance, that the route is for. If either changes, it is loaded again.
-   */
+  /** Identifies the walk and the state of the guidance for which `walkingRoute` was loaded. A new key discards it. */
   let walkingRouteKey = '';
   let isPolling = false;
 
@@ -118,14 +115,14 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
 
   function syncGuidanceMonitoring(): void {
     if (signal.aborted) return;
-    const request = createMonitoringRequest(runtime?.transportGuidance?.summary);
-    updateWalkingRoute(request);
-    plugin.guidanceMonitoring({ ...request, walkingRoute }).catch(logFailure);
+    const guidance = describeGuidance(runtime?.transportGuidance?.summary);
+    updateWalkingRoute(guidance);
+    plugin.guidanceMonitoring({ ...guidance, walkingRoute }).catch(logFailure);
   }
 
   /** Removes the route of an earlier walk, and loads that of the current one. */
-  function updateWalkingRoute(request: RequestWithoutWalkingRoute): void {
-    const { owner, active: isGuidanceActive, key: legKey, revision: trackingRevision, walk } = request;
+  function updateWalkingRoute(guidance: MonitoredGuidance): void {
+    const { owner, active: isGuidanceActive, key: legKey, revision: trackingRevision, walk } = guidance;
     const newRouteKey = JSON.stringify([owner, isGuidanceActive, legKey, trackingRevision, walk]);
     if (newRouteKey !== walkingRouteKey) {
       walkingRouteKey = newRouteKey;
@@ -148,7 +145,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
     if (isPolling || !isPageVisible() || !runtime?.transportGuidance?.summary) return;
     isPolling = true;
     try {
-      const progress = await plugin.guidanceProgress({ owner: nativeOwner() });
+      const progress = await plugin.guidanceProgress({ owner: ownerForNativeApp() });
       if (hasProgressed(progress))
         runtime.transportGuidance.adoptNativeProgress({ ...progress, at: toServerTime(progress.at) });
     } catch (cause) {
@@ -164,7 +161,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   }
 
   const createDelivery = <Notice>(notice: Notice | null | undefined) =>
-    ({ ...notice, cancel: !notice, owner: nativeOwner() }) as Delivery<Notice>;
+    ({ ...notice, cancel: !notice, owner: ownerForNativeApp() }) as Delivery<Notice>;
   const runtimeMethods = {
     notifyTransferReminder: (notice?: TransferReminderNotice | null) =>
       void plugin
@@ -190,7 +187,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
       listeners.abort();
       // If the listener could not be added, there is nothing to remove.
       noticeListener.then((handle) => handle.remove()).catch(() => undefined);
-      plugin.guidanceMonitoring({ owner: nativeOwner(), active: false }).catch(logFailure);
+      plugin.guidanceMonitoring({ owner: ownerForNativeApp(), active: false }).catch(logFailure);
       for (const name of ['notifyTransferReminder', 'notifyGuidanceNotice'] as const)
         if (runtime?.[name] === runtimeMethods[name]) delete runtime[name];
     },

@@ -14,8 +14,8 @@ const STATION_STAY = { maxDistanceM: 100, minMs: 5000 };
  */
 const MIN_TURN_BACK = 0.2;
 /**
- * A position belongs to the section between two stops where going via the position is the smallest detour. For sections
- * that the train has already passed, the detour is multiplied by this factor, so that the section ahead is preferred.
+ * The train is in the section for which the way from stop to stop via its position is the smallest detour. Detours of
+ * sections that it has already passed are multiplied by this factor, so that the section ahead is preferred.
  */
 const PASSED_SECTION_FACTOR = 1.2;
 
@@ -25,11 +25,11 @@ export type NextStationView = {
   nextIndex: number;
   nextId: string;
   nextName: string;
-  /** Number of stops from `index` to the last stop of the ride, also if the train moves towards the first stop. */
+  /** Number of stops from `index` to the last stop of the ride. Grows while the train moves towards the first stop. */
   remaining: number;
   atEnd: boolean;
   estimated: true;
-  /** Whether the last known position is too old for an estimate. This is then a copy of the last result. */
+  /** Whether the last known position is too old for an estimate. The stops are then those of the previous estimate. */
   stale: boolean;
   basis: string;
 };
@@ -88,8 +88,8 @@ const secondsPerSection = (
 export const secondsToPenultimateStop = (segment: NetworkSegment, from = AT_FIRST_STOP): number =>
   sum(secondsPerSection(segment, from).slice(0, -1));
 
-/** Whether a position is recent enough for an estimate. It is too old if the ride should have ended some time ago. */
-function isRecentEnough(segment: NetworkSegment, { at, stopIndex }: TrainPosition, now: number): boolean {
+/** Whether the train can still be on the ride. Otherwise its position is too old for an estimate. */
+function canStillBeUnderWay(segment: NetworkSegment, { at, stopIndex }: TrainPosition, now: number): boolean {
   const remainingRideS = sum(secondsPerSection(segment, { stopIndex, shareToNextStop: 0 }));
   const ageMs = now - at;
   return ageMs >= -CLOCK_TOLERANCE_MS && ageMs <= (remainingRideS + MAX_OVERTIME_S) * 1000;
@@ -108,10 +108,10 @@ function estimateStopIndex(segment: NetworkSegment, position: TrainPosition, now
 }
 
 /**
- * For a train that moves towards the first stop of the segment: returns the index of the stop that it has passed last.
- * Uses no travel times, because the segment's are for the other direction.
+ * Returns the index of the last stop passed by a train that moves back towards the first stop. Does not estimate how
+ * far it has moved since, because the segment only has the travel times of the other direction.
  */
-const lastStopPassedTowardsFirstStop = ({ stopIndex, shareToNextStop }: LinePosition): number =>
+const lastStopPassedInReverse = ({ stopIndex, shareToNextStop }: LinePosition): number =>
   shareToNextStop > 0 ? stopIndex + 1 : stopIndex;
 
 /** Returns the index of the only stop that a fix is near. Undefined if there is none, or more than one. */
@@ -183,10 +183,10 @@ export function createNextStationEstimator() {
   function estimateNextStation(leg: Leg, now = pageNow()): NextStationView | null {
     const segment = currentSegment(leg, now);
     if (!segment || !lastPosition) return null;
-    if (!isRecentEnough(segment, lastPosition, now))
+    if (!canStillBeUnderWay(segment, lastPosition, now))
       return lastEstimate ? { ...lastEstimate, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
     const passedStopIndex = isMovingTowardsFirstStop
-      ? lastStopPassedTowardsFirstStop(lastPosition)
+      ? lastStopPassedInReverse(lastPosition)
       : estimateStopIndex(segment, lastPosition, now);
     lastEstimate = describeNextStop(segment, passedStopIndex, isMovingTowardsFirstStop);
     return lastEstimate;
@@ -200,7 +200,7 @@ export function createNextStationEstimator() {
       stationStay = undefined;
       return false;
     }
-    const stayMs = updateStationStayMs(stopIndex, fix.timestamp);
+    const stayMs = recordStationStay(stopIndex, fix.timestamp);
     if (stayMs < STATION_STAY.minMs) return false;
     lastPosition = { ...lastPosition, at: fix.timestamp, stopIndex, shareToNextStop: 0 };
     lastEstimate = undefined;
@@ -208,7 +208,7 @@ export function createNextStationEstimator() {
   }
 
   /** Adds a fix near a stop. Returns how long the fixes have been near that stop, or 0 if the fix is not a new one. */
-  function updateStationStayMs(stopIndex: number, fixAt: number): number {
+  function recordStationStay(stopIndex: number, fixAt: number): number {
     if (stationStay?.stopIndex !== stopIndex || fixAt - stationStay.latestAt > progressThresholds.gap) {
       stationStay = { stopIndex, firstAt: fixAt, latestAt: fixAt };
       return 0;

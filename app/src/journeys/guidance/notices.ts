@@ -110,10 +110,10 @@ export function createTransferReminder(
   }
 
   /**
-   * Sets the current reminder. Once it is due, returns it with its text, so that the page can show it in addition to
-   * the native app's notification.
+   * Replaces the current reminder. Returns it with its text if it is due now, otherwise null. The page shows it in
+   * addition to the native app's notification.
    */
-  function setReminder(reminder: Reminder | null | undefined, now = pageNow()): DueReminder | null {
+  function updateReminder(reminder: Reminder | null | undefined, now = pageNow()): DueReminder | null {
     if (!isUsableReminder(reminder)) {
       withdrawReminder();
       return null;
@@ -129,7 +129,7 @@ export function createTransferReminder(
   }
 
   return {
-    update: setReminder,
+    update: updateReminder,
     clear: withdrawReminder,
     reset(): void {
       withdrawReminder();
@@ -177,12 +177,12 @@ export function createGuidanceNotices(
       );
   }
 
-  function forgetSentNotices(): void {
+  function withdrawAndForgetNotices(): void {
     sentIds.clear();
     lastSentByKind.clear();
     weakSignalPeriod = undefined;
     void withdrawNotice(handler);
   }
 
-  return { emit, weak: notifyIfSignalStaysWeak, reset: forgetSentNotices };
+  return { emit, weak: notifyIfSignalStaysWeak, reset: withdrawAndForgetNotices };
 }

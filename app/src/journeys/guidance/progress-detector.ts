@@ -14,7 +14,7 @@ export const progressThresholds = {
   gap: 15_000,
   arrivalRadius: 100,
   walkDwell: 8000,
-  platformDwell: 90_000, // Longer than a train stops at a platform.
+  platformDwell: 90_000, // Trains stop for a shorter time, so the traveller must have got off.
   boardingDwell: 15_000,
   overshootDwell: 15_000,
 } as const;
@@ -22,7 +22,7 @@ export const progressThresholds = {
 const FINAL_RADIUS_M = 40;
 const MIN_FIXES = 3;
 const SPEED_MPS = { standing: 1.3, walking: 2.5, vehicle: 3, max: 120 };
-const MIN_DISTANCE_FROM_START_M = 30; // Half the way, if a walk is short.
+const MIN_DISTANCE_FROM_START_M = 30; // From here on, the traveller has left the start of a walk.
 const BOARDING_M = { maxToStart: 150, minFromStart: 100, minProgress: 80 };
 const OVERSHOOT_M = { minDistance: 180, minIncrease: 60 };
 
@@ -130,20 +130,20 @@ export function createProgressDetector() {
   let lastSample: Sample | undefined;
   let hasReachedGoal = false;
   let wasNearStart = false;
-  let hasAdvanced = false;
+  let hasReportedAction = false;
   let hasPassedGoal = false;
 
-  function forgetRecentFixes(): void {
+  function restartDetection(): void {
     lastSample = undefined;
     hasReachedGoal = false;
     wasNearStart = false;
     for (const streak of Object.values(streaks)) streak.clear();
   }
 
-  function startTarget(newTargetKey = ''): void {
-    forgetRecentFixes();
+  function resetForTarget(newTargetKey = ''): void {
+    restartDetection();
     targetKey = newTargetKey;
-    hasAdvanced = false;
+    hasReportedAction = false;
     hasPassedGoal = false;
   }
 
@@ -154,12 +154,12 @@ export function createProgressDetector() {
   });
 
   function rejectFix(): ProgressObservation {
-    forgetRecentFixes();
+    restartDetection();
     return observationWithoutAction('weak');
   }
 
-  function advance(action: 'arrive' | 'board'): ProgressObservation {
-    hasAdvanced = true;
+  function reportAction(action: 'arrive' | 'board'): ProgressObservation {
+    hasReportedAction = true;
     return { action, overshot: false, status: 'advanced' };
   }
 
@@ -167,11 +167,12 @@ export function createProgressDetector() {
     const walkLength = haversineMeters(from, to);
     const minFromStart = Math.min(MIN_DISTANCE_FROM_START_M, walkLength / 2);
     const hasLeftStart = sample.distanceFromStart - sample.accuracy >= minFromStart;
-    // A transfer can start within the arrival radius of its end. The traveller must then also have left the start.
+    // A transfer can start so near its end that the traveller seems to have arrived at once. The traveller must
+    // therefore have left the start first, unless the whole walk is very short.
     const mustLeaveStart = mode === 'transfer' && walkLength > MIN_DISTANCE_FROM_START_M;
     const looksArrived = sample.isAtGoal && sample.speed < SPEED_MPS.walking && (hasLeftStart || !mustLeaveStart);
     const { isComplete: hasArrived } = streaks.arrivedOnFoot.update(sample, looksArrived);
-    if (hasArrived) return advance('arrive');
+    if (hasArrived) return reportAction('arrive');
     return observationWithoutAction(sample.isAtGoal ? 'arriving' : 'tracking');
   }
 
@@ -185,7 +186,7 @@ export function createProgressDetector() {
       haversineMeters(from, to) - distanceToGoal >= BOARDING_M.minProgress;
     const { isComplete, firstSample } = streaks.leavingByVehicle.update(sample, isLeavingByVehicle);
     const hasBoarded = isComplete && haversineMeters(firstSample, sample) >= BOARDING_M.minProgress;
-    return hasBoarded ? advance('board') : observationWithoutAction('tracking');
+    return hasBoarded ? reportAction('board') : observationWithoutAction('tracking');
   }
 
   function detectEndOfRide(sample: Sample, previous: Sample | undefined): ProgressObservation {
@@ -196,7 +197,7 @@ export function createProgressDetector() {
     }
     const isStandingAtGoal = isAtGoal && speed <= SPEED_MPS.standing;
     const { isComplete: hasArrived } = streaks.standingAtGoal.update(sample, isStandingAtGoal);
-    if (hasArrived) return advance('arrive');
+    if (hasArrived) return reportAction('arrive');
 
     const isLeavingGoalBehind =
       hasReachedGoal &&
@@ -223,21 +224,21 @@ export function createProgressDetector() {
   }
 
   function observe(fix: PositionFix, target: ProgressTarget, now = pageNow()): ProgressObservation {
-    if (target.key !== targetKey) startTarget(target.key);
+    if (target.key !== targetKey) resetForTarget(target.key);
     const isTargetValid = isWgs84Coordinate(target.from) && isWgs84Coordinate(target.to);
     if (!isGuidanceFix(fix, now) || !isTargetValid) return rejectFix();
 
     // Only fixes that follow each other closely are compared.
-    if (lastSample && isTimeInFuture(lastSample.time, now)) forgetRecentFixes();
+    if (lastSample && isTimeInFuture(lastSample.time, now)) restartDetection();
     if (lastSample && fix.timestamp <= lastSample.time) return observationWithoutAction('unchanged');
-    if (lastSample && fix.timestamp - lastSample.time > maxGapMs) forgetRecentFixes();
+    if (lastSample && fix.timestamp - lastSample.time > maxGapMs) restartDetection();
 
     const previous = lastSample;
     const speed = speedOf(fix, previous);
     if (speed > SPEED_MPS.max) return rejectFix(); // Impossible, so one of the fixes is wrong.
     lastSample = createSample(fix, speed, target);
-    return hasAdvanced ? observationWithoutAction('advanced') : detectProgress(lastSample, previous, target);
+    return hasReportedAction ? observationWithoutAction('advanced') : detectProgress(lastSample, previous, target);
   }
 
-  return { observe, reset: startTarget, interrupt: forgetRecentFixes };
+  return { observe, reset: resetForTarget, interrupt: restartDetection };
 }

@@ -49,7 +49,7 @@ export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint
 const lengthOf = (line: readonly GeoPoint[]): number =>
   line.slice(1).reduce((sum, point, index) => sum + haversineMeters(line[index]!, point), 0);
 
-/** Caches the check of each track, because tracks are long and every fix needs them. */
+/** Whether each track is valid. Cached, because tracks are long and the result is needed for every fix. */
 const validityByTrack = new WeakMap<VerifiedTrack, boolean>();
 const tracksByLeg = new WeakMap<TransitLeg, VerifiedTrack>();
 
@@ -116,10 +116,10 @@ const createTrack = (geometry: LegGeometry, { airport, mode, origin, destination
 });
 
 /**
- * Discards the movements collected so far, because the latest fix cannot be compared with the previous one. The
- * detection starts again from `lastPosition`.
+ * Discards the movements collected so far, because the latest fix cannot be compared with the previous one. The next
+ * movement begins at `lastPosition`.
  */
-function discardMovements(
+function restartBoardingDetection(
   state: GuidanceState<TripSelection>,
   locationStatus: LocationEvidenceStatus,
   lastPosition: GuidanceState['lastPosition'],
@@ -136,7 +136,7 @@ export function observeRidingEvidence(
 ): boolean {
   if (!state.automatic || (state.phase !== 'waiting' && state.phase !== 'riding')) return false;
   if (!isFixRecentAndAccurate(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M) {
-    discardMovements(state, 'weak', null);
+    restartBoardingDetection(state, 'weak', null);
     return false;
   }
   if (!isVerifiedTrack(track, state.context)) {
@@ -147,7 +147,7 @@ export function observeRidingEvidence(
   const { coords, timestamp } = fix;
   const projection = projectOntoTrack(coords, track.coordinates);
   if (!projection || projection.distance > Math.max(MAX_TRACK_DISTANCE_M, coords.accuracy)) {
-    discardMovements(state, 'off-route', null);
+    restartBoardingDetection(state, 'off-route', null);
     return false;
   }
   state.locationStatus = 'available';
@@ -178,8 +178,8 @@ function addPositionAndDetectBoarding(
     return addMovementAndDetectBoarding(state, { stamp: fixAt, progress: metresAlongTrack, sign: Math.sign(speed) });
 
   const isFixWrong = isComparable && isTooFast;
-  if (isFixWrong) discardMovements(state, 'weak', previous);
-  else discardMovements(state, 'available', position);
+  if (isFixWrong) restartBoardingDetection(state, 'weak', previous);
+  else restartBoardingDetection(state, 'available', position);
   return false;
 }
 

@@ -4,15 +4,15 @@ import type { TransitSystemIdentity } from '../transit/identity';
 import type { TravelDirection } from '../transit/responses';
 import type { GuidancePhase } from './state';
 
-// These types are what the guidance exchanges with the rest of the app. There is one guidance for rail trips, and one
-// for mixed trips, which combine several means of transport.
+// Types that the guidance shares with the rest of the app. Two modules guide travellers: one on rail trips, and one on
+// mixed trips, which combine several means of transport.
 
 export type WalkPurpose = 'walk-station' | 'walk-transfer' | 'walk-arrival';
 export type WalkTarget = { key: string; from: GeoPoint; to: GeoPoint; name: string; purpose: WalkPurpose };
 
 /**
- * Reminds the traveller to change to `nextService`. It is due `offsetSeconds` after the departure, when the train
- * reaches the stop before `station`, where the traveller gets off.
+ * Reminds the traveller to get off at `station` and change to `nextService`. It is due `offsetSeconds` after the ride's
+ * departure, when the train reaches the stop before `station`.
  */
 export type BoardingReminder = { key: string; station: string; offsetSeconds: number; nextService: string };
 

@@ -1,6 +1,6 @@
 import { taipeiClockFormat } from '../../core/taipei-time';
 import { dataFreshness } from '../../flights/arrival-estimate';
-import { belongsToToday, expectedTimeMs, scheduledTimeMs } from '../../flights/flight-day';
+import { expectedTimeMs, isTodayOrNearNow, scheduledTimeMs } from '../../flights/flight-day';
 import { hasArrived } from '../../flights/flight-status-text';
 import { boardingStage, remarkSaysDone } from '../../flights/remarks';
 import type { JourneyFlight } from '../journey-state';
@@ -37,7 +37,7 @@ export function routeCardState(
 /** Whether to search for the flight among the observed aircraft. */
 export function isWorthTracking({ flight, verified }: RouteFlight, now: number): boolean {
   if (!verified || flight.cancelled || hasArrived(flight)) return false;
-  if (!belongsToToday(flight, now)) return false;
+  if (!isTodayOrNearNow(flight, now)) return false;
   return scheduledTimeMs(flight) < now + TRACKED_BEFORE_MS[flight.kind === 'arrival' ? 'arrival' : 'departure'];
 }
 

@@ -5,7 +5,7 @@ import { createTransitClient } from './client';
 import { type AirportPresence, detectAirportPresence } from './proximity';
 import type { AirportAreas } from './responses';
 
-/** Each airport's catalogue has the areas of all airports, so that of any airport will do. */
+/** The airport whose catalogue is requested. Any would do, because each catalogue has the areas of all airports. */
 const CATALOG_AIRPORT = 'RCTP';
 const MAX_PRESENCE_AGE_MS = 15_000;
 const WATCH_TIMEOUT_MS = 10_000;
@@ -31,17 +31,17 @@ export type AirportAreaWatcher = {
 /** Detects in which airport and terminal the user is. Being near an airport does not count. */
 export function createAirportAreaWatcher({
   runtime,
-  isVisible,
+  isVisible: isPresenceShown,
   onChange,
 }: AirportAreaWatcherOptions): AirportAreaWatcher {
   const client = createTransitClient((url, init) => runtime!.fetch!(url, init));
   const listeners = new AbortController();
-  /** Aborts the request for the areas and the watch of the position. Undefined while there is neither. */
+  /** Stops watching the position, or the request for the airports' areas before it. Undefined while neither runs. */
   let watchController: AbortController | undefined;
   let presence: ObservedPresence | null = null;
   let expiry: ReturnType<typeof setTimeout> | undefined;
 
-  const isPresenceNeeded = () => isPageVisible() && isVisible();
+  const isPresenceNeeded = () => isPageVisible() && isPresenceShown();
 
   function setPresence(next: ObservedPresence | null): void {
     clearTimeout(expiry);

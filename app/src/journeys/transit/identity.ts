@@ -68,7 +68,8 @@ export function rideLines(legs: readonly ServiceFields[]): TransitSystemIdentity
 }
 
 /**
- * Serialises a value for a data attribute in double quotes, from which the native app draws its own version of a part.
+ * Serialises a value for a data attribute in double quotes. The native app reads the attribute and draws that part of
+ * the page itself.
  */
 export const jsonAttribute = (value: unknown): string => escapeHtml(JSON.stringify(value));
 
@@ -87,9 +88,9 @@ export type IdentityOptions = { time?: string; route?: string; compact?: boolean
 export function transitIdentityMarkup(record: ServiceFields, options: IdentityOptions = {}): string {
   const { time = '', route: routeName = record.route_label || record.route_number || '', compact = false } = options;
   const system = transitSystemIdentity(record);
-  const repeatsOperator =
+  const isRouteNamedAfterOperator =
     routeName === system.name || (system.code === 'TYMC' && /^(?:桃園)?機場捷運線?$/.test(routeName));
-  const route = repeatsOperator ? '' : routeName;
+  const route = isRouteNamedAfterOperator ? '' : routeName;
   return (
     `<span class="app-transit-identity" data-transit-identity="${jsonAttribute({ system, time, route })}">` +
     `${transitMarkMarkup(system)}<span class="app-transit-identity-copy"><strong>${escapeHtml(compact ? system.shortName : system.name)}</strong>` +

@@ -30,7 +30,8 @@ function lineKey(system: string | undefined, ride: ServiceFields): string {
   return `${system}-${lineCode}`;
 }
 
-const hasServiceName = ({ service_type = '' }: ServiceFields): boolean => Object.hasOwn(SERVICE_NAMES, service_type);
+const isExpressOrCommuter = ({ service_type = '' }: ServiceFields): boolean =>
+  Object.hasOwn(SERVICE_NAMES, service_type);
 
 /** Returns the name of the line, which only exists for metros in Taipei and Kaohsiung. */
 function railLineName(ride: ServiceFields): string | undefined {
@@ -40,7 +41,7 @@ function railLineName(ride: ServiceFields): string | undefined {
 
 /** The name of the train or line for travellers: 直達車, 板南線. Internal codes such as "A-4" are not shown. */
 export function railServiceLabel(ride: ServiceFields): string {
-  if (hasServiceName(ride)) return SERVICE_NAMES[ride.service_type!]!;
+  if (isExpressOrCommuter(ride)) return SERVICE_NAMES[ride.service_type!]!;
   const lineName = railLineName(ride);
   if (lineName) return lineName;
   const id = lineOrRouteId(ride);
@@ -50,7 +51,7 @@ export function railServiceLabel(ride: ServiceFields): string {
 
 /** The CSS classes that colour the label of a line. */
 export function railLineClass(ride: ServiceFields): string {
-  if (hasServiceName(ride)) return ride.service_type!;
+  if (isExpressOrCommuter(ride)) return ride.service_type!; // Also the name of its CSS class.
   const key = lineKey(ride.system || systemOfId(ride.pattern_id), ride);
   return LINES[key]?.hasCssClass ? `metro app-rail-line-${key.toLowerCase()}` : 'metro';
 }

@@ -1,5 +1,5 @@
 import { isFiniteNumber, nonEmptyEntries } from '../../core/readers';
-import { taipeiDayUnlessToday } from '../../core/taipei-time';
+import { taipeiDate, taipeiDayUnlessToday } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { formatEpochClock, formatTransitClock, parseTransitTime, roundUpToMinutes, transitClockText } from './clock';
@@ -98,9 +98,9 @@ function countdownTo(at: number, kind: 'live' | 'scheduled', system: string | un
   const minutes = roundUpToMinutes(at - now);
   const isLive = kind === 'live';
   const isArriving = isLive && minutes <= 1;
-  const isToday = dayUnlessToday(at, now) === '';
-  const areMinutesMainText = isCityMetro(system) && minutes < 60 && isToday;
-  if (areMinutesMainText) {
+  const isToday = taipeiDate(at * 1000) === taipeiDate(now * 1000);
+  const showsMinutesFirst = isCityMetro(system) && minutes < 60 && isToday;
+  if (showsMinutesFirst) {
     const main = isArriving ? '即將到站' : `約 ${Math.max(1, minutes)} 分`;
     return { main, note: isLive ? '即時' : '表定', kind, at };
   }

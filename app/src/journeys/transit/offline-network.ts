@@ -85,17 +85,17 @@ const isNetworkCurrent = (now: number): boolean =>
   now / 1000 >= offlineMetroNetwork.fetched_at - MAX_CLOCK_ERROR_S && now / 1000 < offlineMetroNetwork.retain_until;
 
 const unifyCharacters = (name: string): string => name.normalize('NFKC').replaceAll('台', '臺');
-const removeStationSuffix = (name: string): string => name.replace(/(?:捷運|車)?站$/, '').replace(/\s/g, '');
+const removeSuffixAndSpaces = (name: string): string => name.replace(/(?:捷運|車)?站$/, '').replace(/\s/g, '');
 
 /** Returns a station name for comparisons: 台北車站 and 臺北 become equal, but 捷運忠孝復興站 and 忠孝復興 do not. */
-const stationNameKey = (name = ''): string => removeStationSuffix(unifyCharacters(name.trim()));
+const stationNameKey = (name = ''): string => removeSuffixAndSpaces(unifyCharacters(name.trim()));
 /**
  * Like `stationNameKey`, but without 捷運 (metro) at the beginning: 捷運忠孝復興站 and 忠孝復興 become equal, too. Different
  * stations can get the same key, so their positions must be compared as well.
  */
 function stationMatchKey(name = ''): string {
   const nameWithoutMetroPrefix = unifyCharacters(name).replace(/^捷運/, '');
-  return removeStationSuffix(nameWithoutMetroPrefix);
+  return removeSuffixAndSpaces(nameWithoutMetroPrefix);
 }
 
 const hasStationList = (leg: NetworkLeg): leg is NetworkLeg & { stations: readonly string[] } =>
@@ -111,7 +111,10 @@ function findSpanOfStations(pattern: NetworkPattern, legStations: readonly strin
   return isContained ? { start, end: start + legStations.length - 1 } : null;
 }
 
-/** Returns null if the pattern does not contain the leg. `matchesPoint` is for legs without a list of stations. */
+/**
+ * Finds the stations of a pattern where a leg starts and ends. Returns null if the pattern does not contain the leg.
+ * `matchesPoint` is for legs without a list of stations.
+ */
 function findSpan(
   pattern: NetworkPattern,
   leg: NetworkLeg,
@@ -146,9 +149,9 @@ function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment
   const span = findSpan(pattern, leg, isSameStation);
   if (!span) return null;
   const ids = pattern.stations.slice(span.start, span.end + 1);
-  const publishedEdges = pattern.edges.slice(span.start, span.end);
-  if (publishedEdges.length !== ids.length - 1 || !publishedEdges.every(hasTimes)) return null;
-  const edges = publishedEdges.map(([run, dwell, basis]) => ({ run, dwell, basis }));
+  const patternEdges = pattern.edges.slice(span.start, span.end);
+  if (patternEdges.length !== ids.length - 1 || !patternEdges.every(hasTimes)) return null;
+  const edges = patternEdges.map(([run, dwell, basis]) => ({ run, dwell, basis }));
   const usesTimesOfOppositeDirection = edges.some(({ basis }) => basis !== 'published');
   return {
     key: [offlineMetroNetwork.revision, pattern.id, ...ids].join('|'),
@@ -178,7 +181,7 @@ function findPatterns(system: string, service: string | undefined, id: string | 
   );
 }
 
-/** Returns the segment of the only pattern that matches, or of several that have the same stops and times. */
+/** Returns a leg's segment if all matching patterns agree on its stops and times, otherwise null. */
 function findUnambiguousSegment(leg: NetworkLeg): NetworkSegment | null {
   const patternId = hasStationList(leg) ? leg.pattern_id : undefined;
   const patterns = findPatterns(transitSystemIdentity(leg).code, serviceTypeOf(leg), patternId);
@@ -231,7 +234,7 @@ export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()
 }
 
 /** Returns all stations on the way, including those that an express train does not stop at. */
-export function stationsIncludingSkipped({ system, stops }: NetworkSegment): NetworkStation[] {
+export function allStationsOnTheWay({ system, stops }: NetworkSegment): NetworkStation[] {
   const firstId = stops[0]!.id;
   const lastId = stops.at(-1)!.id;
   let longestStationList = stops;

@@ -9,9 +9,11 @@ import type { AirportAreas } from './responses';
 // If two stations or terminals are about equally near, neither is chosen. Their distances must differ by more than this
 // and more than the accuracy of the position.
 const MIN_DIFFERENCE_M = 30;
-const MAX_EXTRA_DISTANCE_OF_PREVIOUS_M = 100; // By which the previous station may be farther away than the nearest one.
+/** The station found before is kept until it is this much farther away than the nearest one. */
+const MAX_EXTRA_DISTANCE_OF_PREVIOUS_M = 100;
 const TERMINAL_MARGIN_M = 15;
 const NEAR_AIRPORT_M = 500;
+const MAX_NEARBY_STATIONS = 3;
 
 type Station = { id: string } & Partial<GeoPoint>;
 export type NearStation<AnyStation> = AnyStation & GeoPoint & { distance: number };
@@ -39,7 +41,7 @@ export const sortStationsByDistance = <AnyStation extends Station>(
 const isAmbiguous = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
   other !== undefined && other.distance - nearest.distance < Math.max(MIN_DIFFERENCE_M, coords.accuracy);
 
-/** Returns at most three stations, nearest first. Equally near ones are in the order of their ids. */
+/** Returns the nearest stations first. Equally near ones are in the order of their ids. */
 export function nearbyStations<AnyStation extends Station>(
   stations: readonly AnyStation[],
   fix: PositionFix,
@@ -50,7 +52,7 @@ export function nearbyStations<AnyStation extends Station>(
   return sortStationsByDistance(stations, fix.coords)
     .filter(({ distance }) => distance <= maxDistanceM)
     .sort((a, b) => a.distance - b.distance || (a.id < b.id ? -1 : 1))
-    .slice(0, 3);
+    .slice(0, MAX_NEARBY_STATIONS);
 }
 
 /** Returns the station where the user is. Keeps the previous one while it is not much farther away than the nearest. */

@@ -55,7 +55,7 @@ export type TransitCatalog = TransitStations & {
 
 export type TransportMeta = { streams?: { timing?: { fresh_until?: number; source_status?: string } } };
 
-/** The track of a ride from its boarding to its alighting station. `id` is that of the pattern. */
+/** The track of a ride from its boarding to its alighting station. `id` is that of the ride's `TransitPattern`. */
 export type LegGeometry = {
   id: string;
   crs: string;

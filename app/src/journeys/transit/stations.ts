@@ -38,8 +38,8 @@ export function isAirportSystemStation(airport: string, stationId: string): bool
 export type BoardedPattern<Pattern> = Pattern & { station: string; alighting: string };
 
 /**
- * Returns the patterns that lead from a station to the station `alighting`, or to their last station if `alighting` is
- * not given.
+ * Returns the patterns (the stops of a line in one direction) that lead from a station to the station `alighting`. It
+ * defaults to the last station of each pattern.
  */
 export function patternsFromStation<Pattern extends { stations: readonly string[] }>(
   catalog: { patterns?: readonly Pattern[] } | null | undefined,

@@ -99,7 +99,7 @@ const readLeg = recordOf<TransitLeg>({
   }),
 });
 
-const readItinerary = recordOf<Omit<TransitItinerary, 'id' | 'legs'>>({
+const readItineraryFields = recordOf<Omit<TransitItinerary, 'id' | 'legs'>>({
   transfers: number,
   estimated_arrival_at: number,
   estimated_arrival_window: listOf(number),
@@ -170,7 +170,7 @@ function readPlan(plan: TransitPlan): TransitPlan {
     return { ...leg, stops: stopOfEachStation };
   };
   const readItineraryWithLegs = (rawItinerary: TransitItinerary) => ({
-    ...readItinerary(rawItinerary),
+    ...readItineraryFields(rawItinerary),
     id: rawItinerary.id,
     legs: rawItinerary.legs.map(readLegWithAllStops),
   });
@@ -208,10 +208,7 @@ function assertPlan(response: Fields, airport: string, request: TransitQuery): v
     '規劃結果與所選行程不符',
   );
   const airportEnd = mode === 'to' ? destination : origin;
-  assert(
-    isAirportStation(airport, airportEnd) || isRideFromCurrentStation(response, airport, request),
-    '所選行程未連接機場站',
-  );
+  assert(isAirportStation(airport, airportEnd) || isForRestOfTrip(response, airport, request), '所選行程未連接機場站');
   for (const itinerary of itineraries) assertItinerary(asRecord(itinerary), origin, destination);
 }
 
@@ -219,7 +216,7 @@ function assertPlan(response: Fields, airport: string, request: TransitQuery): v
  * Whether the traveller has already left the airport, and the plan is for the rest of the trip, from their current
  * station. The server marks such plans, which need not contain an airport station.
  */
-function isRideFromCurrentStation(response: Fields, airport: string, request: TransitQuery): boolean {
+function isForRestOfTrip(response: Fields, airport: string, request: TransitQuery): boolean {
   const { mode, origin = '', destination = '' } = request;
   const isLeavingAirport = mode === 'from';
   const isOnAirportMetros = [origin, destination].every((id) => isAirportSystemStation(airport, id));

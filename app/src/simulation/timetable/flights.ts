@@ -2,7 +2,7 @@ import { isRecord } from '../../core/readers';
 import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 import { createFlightMatcher, type ObservedCodes } from '../../flights/boards';
 import { compactCode } from '../../flights/flight-codes';
-import { belongsToToday, expectedTimeMs, scheduledTimeMs } from '../../flights/flight-day';
+import { expectedTimeMs, isTodayOrNearNow, scheduledTimeMs } from '../../flights/flight-day';
 import { MAX_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
 import { remarkSays, remarkSaysDone } from '../../flights/remarks';
 import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '../../flights/schedule-payload';
@@ -112,7 +112,7 @@ export function timetableFlights(
   for (const row of board.rows) {
     if (!canBeSimulated(row) || remarkSays(row.status_display, 'diverted')) continue;
     const service_date = dateOf(row);
-    if (!service_date || !belongsToToday({ ...row, date: service_date }, now * 1000)) continue;
+    if (!service_date || !isTodayOrNearNow({ ...row, date: service_date }, now * 1000)) continue;
     const aliases = flightCodesOf(row.flight_display);
     const key = [service_date, row.direction, row.route_type, row.scheduled_clock, ...aliases].join('|');
     const cancelled = isCancelled(row);

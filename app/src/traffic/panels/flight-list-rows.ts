@@ -2,7 +2,7 @@ import { isNumber } from '../../aircraft/motion/motion-units';
 import { AIRPORT_FACTS } from '../../airports/facts';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
-import { scheduledDateIfOtherDay } from '../../flights/flight-day';
+import { scheduledDateIfNotExpectedThen } from '../../flights/flight-day';
 import { flightLabel, routePlaceMarkup } from '../../flights/flight-identity';
 import { type SchedulePayload, type ScheduleRow, UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
 import { drawnSpeed, type TrafficAircraft } from '../fleet/traffic-aircraft';
@@ -221,7 +221,7 @@ function scheduleRow(
   standNumbersDifferFromGates = false,
 ): string {
   const codeshareCodes = (row.aliases ?? []).filter((alias) => alias !== row.code);
-  const dateIfOtherDay = scheduledDateIfOtherDay(row);
+  const dateIfOtherDay = scheduledDateIfNotExpectedThen(row);
   const details = [
     routeClassLabel(row),
     row.kind === 'departure' ? '出境' : '入境',

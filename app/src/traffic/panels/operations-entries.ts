@@ -1,7 +1,7 @@
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { goAroundLabel, isGoAroundActive } from '../../aircraft/motion/runway/go-around';
 import { formatDayAndTime } from '../../core/taipei-time';
-import { belongsToToday, expectedTimeMs } from '../../flights/flight-day';
+import { expectedTimeMs, isTodayOrNearNow } from '../../flights/flight-day';
 import { isCancelledOrDiverted } from '../../flights/flight-status-text';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -57,7 +57,7 @@ function scheduledMovements(
 ): ScheduledMovement[] {
   return (schedule?.services ?? [])
     .filter(
-      (row) => row.kind === kind && belongsToToday(row, now * 1000) && !row.completed && !isCancelledOrDiverted(row),
+      (row) => row.kind === kind && isTodayOrNearNow(row, now * 1000) && !row.completed && !isCancelledOrDiverted(row),
     )
     .map((row) => ({ row, at: expectedTimeMs(row) / 1000 }))
     .filter(({ at }) => at >= now && at <= now + MAX_AHEAD_S)

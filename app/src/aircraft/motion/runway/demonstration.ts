@@ -1,7 +1,7 @@
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { parseTaipeiTime } from '../../../core/taipei-time';
 import { flightSeenInObservations, type ObservedCodes } from '../../../flights/boards';
-import { belongsToToday, expectedTimeMs } from '../../../flights/flight-day';
+import { expectedTimeMs, isTodayOrNearNow } from '../../../flights/flight-day';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { MovementKind, ScenePoint } from '../aircraft-pose';
 import { KMH_PER_MPS } from '../motion-units';
@@ -31,7 +31,7 @@ export function pickLiveDemoService(
   let smallestDifferenceS = Infinity;
   for (const flight of schedule.services ?? schedule.flights ?? []) {
     if (flight.airport !== 'RCKH' || flight.kind !== kind) continue;
-    if (!isStillToFly(flight) || !belongsToToday(flight, now * 1000)) continue;
+    if (!isStillToFly(flight) || !isTodayOrNearNow(flight, now * 1000)) continue;
     const dueInS = expectedTimeMs(flight) / 1000 - now;
     const isDue = dueInS >= DUE_IN_S.min && dueInS <= DUE_IN_S.max;
     if (!isDue || Math.abs(dueInS) >= smallestDifferenceS) continue;

@@ -6,7 +6,7 @@ import { aircraftFamilyOf, isDomesticFlight, resolveAircraftType } from '../../.
 import { distance } from '../../../core/plan';
 import { isClockText, parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
 import { createFlightMatcher, type ObservedCodes } from '../../../flights/boards';
-import { belongsToToday, serviceEventTime } from '../../../flights/flight-day';
+import { isTodayOrNearNow, serviceEventTime } from '../../../flights/flight-day';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import { isStandFor } from '../estimate-aircraft';
@@ -52,7 +52,7 @@ function minutesToNearestOccurrence(clock: string, nowS: number): number {
 function isDepartureToday(row: ScheduleRow, now: number): boolean {
   const { kind, airport = 'RCKH', date } = row;
   const isDepartureFromHere = kind === 'departure' && airport === 'RCKH';
-  const isForToday = !date || belongsToToday(row, now * 1000);
+  const isForToday = !date || isTodayOrNearNow(row, now * 1000);
   return isDepartureFromHere && isForToday;
 }
 

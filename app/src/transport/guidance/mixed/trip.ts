@@ -8,7 +8,7 @@ import type { BoardingReminder, GuidanceSummary, LaterRide, WalkTarget } from '.
 import { journeyNoticeKey, rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
 import type { JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-responses';
 import { isRideLeg, transitSystemIdentity } from '../../../journeys/transit/identity';
-import { networkSegmentForLeg, stationsIncludingSkipped } from '../../../journeys/transit/offline-network';
+import { allStationsOnTheWay, networkSegmentForLeg } from '../../../journeys/transit/offline-network';
 import type { PositionFix } from '../../../runtime/location/device-location';
 import type { MixedGuidanceContext } from '../../page/parts';
 import type { PlannedRide } from '../planned-way';
@@ -130,7 +130,7 @@ export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
   legsOf(trip).flatMap((leg, legIndex) => {
     if (!isRideLeg(leg)) return [];
     const segment = networkSegmentForLeg(leg);
-    const routePoints = segment ? stationsIncludingSkipped(segment) : [leg.from, leg.to];
+    const routePoints = segment ? allStationsOnTheWay(segment) : [leg.from, leg.to];
     const durationS = leg.duration_seconds;
     const maxBusRouteM = FAST_BUS_MPS * durationS;
     const busDetourRatio = Math.max(METRO_DETOUR_RATIO, maxBusRouteM / haversineMeters(leg.from, leg.to));
