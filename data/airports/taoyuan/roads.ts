@@ -7,7 +7,7 @@ import { lerpPlanPoint, type PlanPoint, type Polyline, segmentsOf } from '../../
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
-import { bendStreets } from '../../surroundings/street-courses';
+import { bendStreetsAroundObstacles } from '../../surroundings/street-courses';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { taoyuanMetroStrips } from '../../surroundings/taoyuan-metro';
 import { readRoads, simplifyRoads } from '../mapped-roads';
@@ -205,7 +205,7 @@ const placeRoadBesideTerminals = (road: RoadSegment): RoadSegment => ({
 
 /** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
 const bendAroundBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
-  bendStreets(roads, taoyuanContext(), taoyuanMetroStrips(), isOnCoreBorder);
+  bendStreetsAroundObstacles(roads, taoyuanContext(), taoyuanMetroStrips(), isOnCoreBorder);
 
 /** Moves a mapped line so that it fits beside the terminals' models, which differ from the terminals on the map. */
 export const placeLineBesideTerminals = (line: Polyline): Polyline =>
