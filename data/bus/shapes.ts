@@ -163,13 +163,18 @@ function selectShownStopsAndNeighbours(line: BusLine, stops: readonly Waypoint[]
   while (firstIndex > 0 && isShown(stops[firstIndex])) firstIndex--;
   while (lastIndex < stops.length - 1 && isShown(stops[lastIndex])) lastIndex++;
   const selected = stops.slice(firstIndex, lastIndex + 1);
-  return selected.map((stop, index): Waypoint => {
-    if (isShown(stop)) return stop;
-    // A distant stop beyond the scene only tells in which direction the bus leaves, so a nearer waypoint replaces it.
-    const neighbour = selected[index === 0 ? 1 : index - 1];
-    const isDistant = distance(stop.point, neighbour.point) >= DISTANT_STOP_M;
-    return isDistant ? { point: findStopBeyondSceneTowards(line.airport, neighbour.point, stop.point) } : stop;
-  });
+  return selected.map((stop, index) =>
+    isShown(stop) ? stop : replaceDistantStop(line.airport, stop, selected[index === 0 ? 1 : index - 1]),
+  );
+}
+
+/**
+ * Replaces a stop beyond the scene by a nearer waypoint if it is far from its neighbour, because it only tells in which
+ * direction the bus leaves.
+ */
+function replaceDistantStop(icao: AirportCode, stop: Waypoint, neighbour: Waypoint): Waypoint {
+  const isDistant = distance(stop.point, neighbour.point) >= DISTANT_STOP_M;
+  return isDistant ? { point: findStopBeyondSceneTowards(icao, neighbour.point, stop.point) } : stop;
 }
 
 /**

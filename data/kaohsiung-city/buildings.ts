@@ -16,6 +16,7 @@ import { readAirportWater } from '../airports/kaohsiung/water';
 import {
   type Address,
   type CityBuilding,
+  type CityTrack,
   readAddresses,
   readCityBuildings,
   readCityLand,
@@ -139,11 +140,13 @@ function selectMappedBuildings(landUseAt: (point: PlanPoint) => string): Context
  * map lacks the newest section of the light rail.
  */
 function readSurfaceTracks(): { points: Polyline }[] {
-  const mapped = readCityTracks(ICAO).filter(
-    ({ kind, level, service }) => kind !== 'pier' && kind !== 'runway' && !level && !service,
-  );
-  const drawn = kaohsiungTransit().tracks.filter(({ underground }) => !underground);
-  return [...mapped, ...drawn.map(({ points }) => ({ points: points.map(([x, , z]): PlanPoint => [x, z]) }))];
+  const isRailway = ({ kind }: CityTrack) => kind !== 'pier' && kind !== 'runway'; // the record has these, too
+  const mappedTracks = readCityTracks(ICAO).filter((track) => isRailway(track) && !track.level && !track.service);
+  const transitTracks = kaohsiungTransit().tracks.filter(({ underground }) => !underground);
+  return [
+    ...mappedTracks,
+    ...transitTracks.map(({ points }) => ({ points: points.map(([x, , z]): PlanPoint => [x, z]) })),
+  ];
 }
 
 /** Returns the number of storeys, or 0 if unknown. */

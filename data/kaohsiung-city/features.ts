@@ -33,7 +33,7 @@ const STADIUM = {
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
 /** The halls of Zuoying station. */
 const ZUOYING = {
-  crossAxis: 0.82, // direction across the tracks, in radians
+  acrossTracksRad: 0.82, // direction across the tracks, in radians
   strips: 15, // number of roof strips, which are parallel to the tracks
   reachM: 400, // longer than the halls
   portalShares: [0.1, 0.9], // where the opening for the tracks begins and ends, as shares of the wall's length
@@ -130,14 +130,14 @@ function subtractStreets(field: Polyline): Polyline {
 
 /** Describes a station hall with openings where the tracks pass through, and a roof in strips parallel to them. */
 function describeStationHall(outline: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
-  const { crossAxis } = ZUOYING;
-  const acrossTracks: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
+  const { acrossTracksRad } = ZUOYING;
+  const acrossTracks: PlanPoint = [Math.cos(acrossTracksRad), Math.sin(acrossTracksRad)];
   const middle = centroid(outline);
   const offsetsAcrossTracks = outline.map(
     ([x, z]) => (x - middle[0]) * acrossTracks[0] + (z - middle[1]) * acrossTracks[1],
   );
   return {
-    crossAxis,
+    crossAxis: acrossTracksRad,
     portals: findPortals(outline, offsetsAcrossTracks),
     strips: splitIntoRoofStrips(outline, middle, acrossTracks, offsetsAcrossTracks),
   };

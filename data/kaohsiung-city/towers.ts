@@ -52,6 +52,7 @@ export const planTowers = once((): SkylineTower[] => {
   const finishes = shuffleLooksOfUnknownTowers(FINISHES, 'finish');
   const generated = unknownTowers.map((tower, i): SkylineTower => {
     const height = plausibleHeightOf(tower);
+    const mappedIdOrOutline = tower.id ?? tower.points;
     const floors = knownFloorsOf(tower) || Math.round(height / FLOOR_M);
     return {
       name: tower.name ?? '未具名高樓',
@@ -60,7 +61,7 @@ export const planTowers = once((): SkylineTower[] => {
       finish: finishes[i],
       pattern: patterns[i],
       crown: crowns[i],
-      parts: [tower.id ?? tower.points],
+      parts: [mappedIdOrOutline],
     };
   });
   return [...KNOWN_TOWERS, ...generated].sort((a, b) => b.height - a.height);

@@ -71,7 +71,7 @@ export function bendStreetsAroundObstacles(
   const findShiftPastStairs = createFinderOfShiftPastMetro(metro.filter(({ isOneSided }) => isOneSided));
   const keepClearOfHouses = createStreetShiftLimiter(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
-  function setShiftRange(sample: StreetSample, { width = DEFAULT_ROAD_WIDTH_M, oneway }: RoadSegment): void {
+  function setSidewaysShiftRange(sample: StreetSample, { width = DEFAULT_ROAD_WIDTH_M, oneway }: RoadSegment): void {
     if (onBridges.has(String(sample.point)) || isFixed(sample.point)) {
       sample.minShift = 0;
       sample.maxShift = 0;
@@ -92,7 +92,7 @@ export function bendStreetsAroundObstacles(
     if (street.bridge || street.tunnel) continue;
     const samples = sampleStreet(street.points);
     for (const sample of samples) {
-      setShiftRange(sample, street);
+      setSidewaysShiftRange(sample, street);
       sample.shift = clampShift(sample, 0);
     }
     bent.set(street, samples);

@@ -76,7 +76,7 @@ function findStairsOnRight(hall: PlanLine, hallHalfWidth: number, structurePoint
   return {
     from: hall.toWorld(minAlong),
     to: hall.toWorld(maxAlong),
-    halfWidth: maxRight + WALL_THICKNESS_M,
+    halfWidth: maxRight + WALL_THICKNESS_M, // from the hall's centre line
     isOneSided: true,
   };
 }

@@ -34,14 +34,14 @@ export function kaohsiungTimetable() {
   const lines = Object.keys(KAOHSIUNG_LINES) as KaohsiungLine[];
   const mapLines = <Value>(getValue: (line: KaohsiungLine) => Value) =>
     Object.fromEntries(lines.map((line) => [line, getValue(line)])) as Record<KaohsiungLine, Value>;
-  const calendar: Record<string, boolean> = {};
+  const isDayOffByDate: Record<string, boolean> = {};
   for (let date = CALENDAR.first; date <= CALENDAR.last; date = nextDate(date)) {
-    calendar[date.replaceAll('-', '')] = isDayOff(date);
+    isDayOffByDate[date.replaceAll('-', '')] = isDayOff(date);
   }
   return {
     airport: 'RCKH',
     mode: 'official-timetable-estimate',
-    calendar,
+    calendar: isDayOffByDate,
     schedules: mapLines(schedulesOf),
     paths: mapLines(describePathWithStops),
     offsets: mapLines((line) =>
@@ -100,7 +100,7 @@ function describePathWithStops(line: KaohsiungLine) {
   const stops = shownStationCodesOf(line).map((code, index, codes) => {
     const station = toSceneStationCode(code);
     const isLastStop = index === codes.length - 1;
-    const [x, , z] = positions.get(station) ?? points[0];
+    const [x, , z] = positions.get(station)!;
     return {
       station,
       distance: round2(isLastStop ? polylineLength(plan) : nearestPointOnPolyline(plan, [x, z]).along),

@@ -47,7 +47,8 @@ function callsByTrip(
   // terminus before `opening`. Then the stops are removed at which they would be earlier than the first published
   // departure.
   const trips: Call[][] = [];
-  const trainsOnLineAtOpening = Math.floor(secondsFromTerminus.at(-2)! / headwayAt(opening));
+  const secondsToLastDeparture = secondsFromTerminus.at(-2)!;
+  const trainsOnLineAtOpening = Math.floor(secondsToLastDeparture / headwayAt(opening));
   const firstStart = opening - trainsOnLineAtOpening * headwayAt(opening);
   // The last train leaves at `closing` and is added below. No other train starts less than half a headway before it.
   for (let start = firstStart; start < closing - headwayAt(start) / 2; start += headwayAt(start)) {

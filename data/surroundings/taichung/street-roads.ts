@@ -107,11 +107,11 @@ function splitAtKerbs(road: MappedRoad, streetAt: ReadonlyMap<string, MappedRoad
 /** Cuts off the first part of a side road at the kerb if it starts on the street's centre line. */
 function splitAtKerb(
   points: Polyline,
-  width: number,
-  street: MappedRoad | undefined,
+  sideRoadWidth: number,
+  joinedStreet: MappedRoad | undefined,
 ): { remaining: Polyline; junctionPiece?: Polyline } {
-  if (!street || width > MAX_SIDE_ROAD_WIDTH_M) return { remaining: points };
-  const kerbDistance = street.width / 2 + MAX_SHIFT_M + width / 2;
+  if (!joinedStreet || sideRoadWidth > MAX_SIDE_ROAD_WIDTH_M) return { remaining: points };
+  const kerbDistance = joinedStreet.width / 2 + MAX_SHIFT_M + sideRoadWidth / 2;
   const beyond = points.findIndex((point) => distance(point, points[0]) > kerbDistance);
   if (beyond < 0) return { remaining: points };
   const [from, to] = [points[beyond - 1], points[beyond]];
