@@ -71,8 +71,8 @@ export const airportSteps = (Object.keys(BUILDERS) as AirportCode[]).map(
       const { data, occupiedStands, structures } = BUILDERS[icao]();
       // The page's search lists features in this order. Terminals are searched most, so they come first.
       data.features.sort((a, b) => Number(b.kind === 'terminal') - Number(a.kind === 'terminal'));
-      output.packageFile(icao, 'airport.json', '/api/airport', data);
-      output.hostFile(`stands/${icao}.json`, { parked: occupiedStands, structures });
+      output.writePackageFile(icao, 'airport.json', '/api/airport', data);
+      output.writeHostFile(`stands/${icao}.json`, { parked: occupiedStands, structures });
     },
   }),
 );

@@ -19,7 +19,7 @@ function stripes(...colours: string[]): string {
 }
 
 /** One crescent for each colour, curving upwards to the rear edge of the fin. */
-function sweep(...colours: string[]): string {
+function crescents(...colours: string[]): string {
   return colours
     .map((colour, i) => {
       const crescent = drawPath('M8 72Q60 62 92 6L99 2Q84 66 8 72Z', colour);
@@ -177,6 +177,7 @@ export const motifs = {
   blossom,
   bubbles,
   chevrons,
+  crescents,
   diadem,
   facets,
   fan,
@@ -191,6 +192,5 @@ export const motifs = {
   stripes,
   sun,
   sunrise,
-  sweep,
   waves,
 } satisfies Record<string, (...colours: string[]) => string>;

@@ -8,7 +8,7 @@ import { finMotifs } from './fin-table';
 const OUTLINE = 'M2 78 60 10Q66 3 77 3H98L72 78Z'; // same shape as tail-mask.svg
 const SIZE = { width: 500, height: 400 };
 
-const ORIGIN = {
+const FIN_CREDITS = {
   source: 'data/art/fins.ts',
   license: 'Drawn for this app. The trademarks of the airlines stay with their owners.',
   art_note: '依航空公司標準塗裝配色繪製的示意圖，並非特定航機的塗裝。',
@@ -25,7 +25,7 @@ export async function writeFinsAndManifest(log: (line: string) => void): Promise
   // `reverse` is part of the list's format, but the app does not read it.
   const records = airlineBrands.map((brand) => {
     const hasFin = Boolean(brand.tail);
-    return { ...brand, reverse: brand.tail, ...(hasFin && ORIGIN) };
+    return { ...brand, reverse: brand.tail, ...(hasFin && FIN_CREDITS) };
   });
   writeStatic('airlines/manifest.json', `[\n${records.map((record) => JSON.stringify(record)).join(',\n')}\n]\n`);
   log(`fins: ${brandsWithFin.length}`);

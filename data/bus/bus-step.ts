@@ -23,9 +23,9 @@ export const busStep: DataStep = {
   run(output) {
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
       const shapes = buildBusShapes(icao);
-      output.packageFile(icao, 'bus.json', '/api/bus', createBusNetworkResponse(icao, shapes));
-      output.hostFile(shapesFile(icao), shapes);
+      output.writePackageFile(icao, 'bus.json', '/api/bus', createBusNetworkResponse(icao, shapes));
+      output.writeHostFile(shapesFile(icao), shapes);
     }
-    output.staticFile('airports/RCMQ/transport-guide.json', taichungGuide());
+    output.writeStaticFile('airports/RCMQ/transport-guide.json', taichungGuide());
   },
 };

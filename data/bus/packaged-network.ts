@@ -14,8 +14,8 @@ export type BusNetworkResponse = ReturnType<typeof createBusNetworkResponse>;
 
 /** The content of /api/bus in an airport's package: stops and paths, without any live data. */
 export function createBusNetworkResponse(icao: AirportCode, shapes: readonly BusShape[]) {
-  // Taichung's guide describes the stops, so the network only has their positions
-  const hasOwnBusGuide = icao === 'RCMQ';
+  // There the stops are described in the transport guide, so this response only has their positions.
+  const areStopsInTransportGuide = icao === 'RCMQ';
   const stops = airportStopsOf(icao);
   const [credit] = sourceLinks(BUS_RECORD);
   const sources = [
@@ -24,12 +24,12 @@ export function createBusNetworkResponse(icao: AirportCode, shapes: readonly Bus
   ];
   return {
     airport: icao,
-    stops: hasOwnBusGuide
+    stops: areStopsInTransportGuide
       ? []
       : stops.map((stop) => ({ ...describeStop(icao, stop), source_ids: sources.map(({ id }) => id) })),
     sources,
     notice: NOTICE,
-    verified_on: hasOwnBusGuide ? oldestDate(linesServingAirport(icao)) : sourcesOf(BUS_RECORD)[0].date,
+    verified_on: areStopsInTransportGuide ? oldestDate(linesServingAirport(icao)) : sourcesOf(BUS_RECORD)[0].date,
     route_paths: listRoutePaths(icao, shapes),
     station_anchors: stops.map(({ position: [longitude, latitude] }) => ({ latitude, longitude })),
   };

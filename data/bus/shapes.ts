@@ -12,7 +12,7 @@ import { projectorOf } from '../frames';
 import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
 import type { LonLat } from '../rail/network';
-import { createStreetSearch, type RouteEnd, type StreetSearch } from '../streets/street-search';
+import { createStreetSearch, type RouteEndpoint, type StreetSearch } from '../streets/street-search';
 import { streetsOf } from '../streets/streets';
 import { COACH } from '../streets/travellers';
 import { type BusLine, linesServingAirport } from './lines';
@@ -81,9 +81,9 @@ function createRouteFinder(icao: AirportCode) {
  * the opposite direction. So all lanes near each stop are tried, and the route that is fastest as a whole is taken.
  */
 function findFastestRoute(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
-  const findEndsNear = ({ point, atAirport }: Waypoint): RouteEnd[] =>
+  const findEndsNear = ({ point, atAirport }: Waypoint): RouteEndpoint[] =>
     search
-      .findRouteEnds(point, STOP_REACH_M)
+      .findRouteEndpoints(point, STOP_REACH_M)
       .slice(0, MAX_LANES_TRIED)
       .map((end) => (atAirport ? { ...end, costS: end.awayM * S_PER_M_FROM_AIRPORT_STOP } : end));
   const [firstEnds, ...followingEnds] = waypoints.map(findEndsNear);
@@ -94,16 +94,16 @@ function findFastestRoute(search: StreetSearch, waypoints: readonly Waypoint[]):
 }
 
 /** The fastest route to one of the lanes near a waypoint. It has a leg from each waypoint to the next. */
-type PartialRoute = { end: RouteEnd; totalS: number; legs: Polyline[] };
+type PartialRoute = { end: RouteEndpoint; totalS: number; legs: Polyline[] };
 
 /** Returns the fastest route to each lane near the next waypoint. Lanes that cannot be reached are left out. */
 function extendRoutes(
   search: StreetSearch,
   routes: readonly PartialRoute[],
-  nextEnds: readonly RouteEnd[],
+  nextEnds: readonly RouteEndpoint[],
 ): PartialRoute[] {
   // `costS` contains the time of the route so far, so that the search finds the fastest route as a whole.
-  const starts = routes.map(({ end, totalS }): RouteEnd => ({ ...end, costS: totalS }));
+  const starts = routes.map(({ end, totalS }): RouteEndpoint => ({ ...end, costS: totalS }));
   const nextLegs = search.findRoutes(
     starts,
     nextEnds.map((end) => [end]),
@@ -135,26 +135,26 @@ function waypointsOf(line: BusLine): Waypoint[] {
     return [{ point: atAirport ? coachPointAtStop(line.airport, position) : project(position), sequence, atAirport }];
   });
   const isRestOfRouteUnknown = stops.every(({ atAirport }) => atAirport);
-  if (!isRestOfRouteUnknown) return addDrivesWithoutPassengers(selectStopsUntilBeyondScene(line, stops));
+  if (!isRestOfRouteUnknown) return addEmptyRuns(selectShownStopsAndNeighbours(line, stops));
   const gateways = GATEWAYS[line.airport] ?? [];
   const [entry, exit] = gateways[line.direction] ?? gateways[0];
   return [{ point: entry }, ...stops, { point: exit }];
 }
 
 /**
- * Adds the drive of the empty bus to the first stop or from the last one, if that stop is at the airport. The empty bus
- * comes from the direction in which the route leaves the scene, or leaves in the direction from which the route came.
+ * If a line starts or ends at the airport, adds where the empty bus comes from before its trip, or drives to after it:
+ * the other end of the route.
  */
-function addDrivesWithoutPassengers(waypoints: readonly Waypoint[]): Waypoint[] {
+function addEmptyRuns(waypoints: readonly Waypoint[]): Waypoint[] {
   const first = waypoints[0];
   const last = waypoints[waypoints.length - 1];
-  const driveToFirstStop = first.atAirport ? [{ point: last.point }] : [];
-  const driveFromLastStop = last.atAirport ? [{ point: first.point }] : [];
-  return [...driveToFirstStop, ...waypoints, ...driveFromLastStop];
+  const startOfEmptyRun = first.atAirport ? [{ point: last.point }] : [];
+  const endOfEmptyRun = last.atAirport ? [{ point: first.point }] : [];
+  return [...startOfEmptyRun, ...waypoints, ...endOfEmptyRun];
 }
 
 /** Returns the stops that the scene shows, and one waypoint beyond the scene at each end where the route continues. */
-function selectStopsUntilBeyondScene(line: BusLine, stops: readonly Waypoint[]): Waypoint[] {
+function selectShownStopsAndNeighbours(line: BusLine, stops: readonly Waypoint[]): Waypoint[] {
   const airportStops = stops.filter(({ atAirport }) => atAirport);
   const isShown = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
   // From the airport's stops, goes on in both directions to the first stop beyond the scene, or to the route's end.
@@ -163,13 +163,18 @@ function selectStopsUntilBeyondScene(line: BusLine, stops: readonly Waypoint[]):
   while (firstIndex > 0 && isShown(stops[firstIndex])) firstIndex--;
   while (lastIndex < stops.length - 1 && isShown(stops[lastIndex])) lastIndex++;
   const selected = stops.slice(firstIndex, lastIndex + 1);
-  return selected.map((stop, index): Waypoint => {
-    if (isShown(stop)) return stop;
-    // A distant stop beyond the scene only tells in which direction the bus leaves, so a nearer waypoint replaces it.
-    const neighbour = selected[index === 0 ? 1 : index - 1];
-    const isDistant = distance(stop.point, neighbour.point) >= DISTANT_STOP_M;
-    return isDistant ? { point: findStopBeyondSceneTowards(line.airport, neighbour.point, stop.point) } : stop;
-  });
+  return selected.map((stop, index) =>
+    isShown(stop) ? stop : replaceDistantStop(line.airport, stop, selected[index === 0 ? 1 : index - 1]),
+  );
+}
+
+/**
+ * Replaces a stop beyond the scene by a nearer waypoint if it is far from its neighbour, because it only tells in which
+ * direction the bus leaves.
+ */
+function replaceDistantStop(icao: AirportCode, stop: Waypoint, neighbour: Waypoint): Waypoint {
+  const isDistant = distance(stop.point, neighbour.point) >= DISTANT_STOP_M;
+  return isDistant ? { point: findStopBeyondSceneTowards(icao, neighbour.point, stop.point) } : stop;
 }
 
 /**
@@ -184,8 +189,8 @@ function findStopBeyondSceneTowards(icao: AirportCode, from: PlanPoint, to: Plan
   const isJustBeyondScene = (point: PlanPoint) =>
     distance(point, from) > MAX_SHOWN_M && distance(point, from) < DISTANT_STOP_M;
   const distanceToStraightLine = (point: PlanPoint) => nearestPointOnPolyline([from, to], point).distance;
-  const [nearest = to] = allStops
+  const [stopNearestToLine = to] = allStops
     .filter(isJustBeyondScene)
     .sort((left, right) => distanceToStraightLine(left) - distanceToStraightLine(right));
-  return nearest;
+  return stopNearestToLine;
 }

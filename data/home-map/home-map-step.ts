@@ -13,10 +13,10 @@ export const homeMapStep: DataStep = {
   inputs: ['data/home-map', 'data/records/island', 'data/records/terrain/sea-floor-450m.pack'],
   async run(output) {
     const grid = readReliefGrid();
-    output.staticFile('data/regional-land.json', { path: drawLandOutline() });
-    output.staticFile('data/regional-ocean.webp', await toWebp(drawOcean(grid), 3, 82));
-    output.staticFile('data/regional-relief.webp', await toWebp(drawLandRelief(grid), 3, 84));
-    output.staticFile('data/regional-night.webp', await toWebp(drawNightLights(), 4, 80));
+    output.writeStaticFile('data/regional-land.json', { path: drawLandOutline() });
+    output.writeStaticFile('data/regional-ocean.webp', await toWebp(drawOcean(grid), 3, 82));
+    output.writeStaticFile('data/regional-relief.webp', await toWebp(drawLandRelief(grid), 3, 84));
+    output.writeStaticFile('data/regional-night.webp', await toWebp(drawNightLights(), 4, 80));
   },
 };
 

@@ -42,7 +42,7 @@ export const busesSubject: Subject = {
     for (const airportStop of airportStops) {
       files.checkPosition(AIRPORT_STOPS, airportStop.position);
       for (const call of airportStop.calls)
-        markAirportStop(findOrCreateLine(lines, airportStop, call), airportStop, call.sequence);
+        markOrAddAirportStop(findOrCreateLine(lines, airportStop, call), airportStop, call.sequence);
     }
     const titles = new Map(files.readJson<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
@@ -113,7 +113,7 @@ function findOrCreateLine(lines: BusLine[], { airport, as_of: date }: AirportSto
 }
 
 /** Marks the line's stop at the airport. If only stops at the airport are known, adds this one to them. */
-function markAirportStop(line: BusLine, { name, position }: AirportStop, sequence: number): void {
+function markOrAddAirportStop(line: BusLine, { name, position }: AirportStop, sequence: number): void {
   const hasOnlyAirportStops = line.stops.every(({ atAirport }) => atAirport);
   if (hasOnlyAirportStops) {
     line.stops.push({ name, sequence, position: roundLonLat(position), atAirport: true });

@@ -10,7 +10,7 @@ import {
   importLines,
   levelOf,
   type RoadTags,
-  STEPS_PER_UNIT,
+  STEPS_FOR_PRECISION,
   toRoadFields,
   trueOrUndefined,
   writeShapes,
@@ -41,7 +41,7 @@ function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter)
   const project = projectorOf(icao);
   const read = <Tags = RoadTags>(layer: string) => files.readMap<Tags>(`city/${lowerCaseIcao}-${layer}.geojson.gz`);
   // A decimetre is precise enough, because the points of the map extract are rounded to half a metre.
-  const writeLayer = (layer: string, shapes: Shape[], sources = MAP, stepsPerMetre = STEPS_PER_UNIT.decimetre) =>
+  const writeLayer = (layer: string, shapes: Shape[], sources = MAP, stepsPerMetre = STEPS_FOR_PRECISION.decimetre) =>
     writeShapes(
       write,
       `${lowerCaseIcao}/${layer}`,
@@ -67,7 +67,7 @@ function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter)
     'doors',
     readAddresses(files, `doors/${lowerCaseIcao}-doors.csv.gz`, project),
     [HOUSE_NUMBERS],
-    STEPS_PER_UNIT.halfMetre,
+    STEPS_FOR_PRECISION.halfMetre,
   );
 
   if (icao !== 'RCSS') return;

@@ -8,7 +8,7 @@ import { packGrid, unpackGrid, unpackShapes } from '../lib/packing';
 import { parseRecord, RECORDS, readRecord } from '../lib/records';
 import { REPOSITORY } from '../lib/sources';
 import { importSubjects, type Subject } from './importer';
-import { importAreas, STEPS_PER_UNIT, writeShapes } from './map-shapes';
+import { importAreas, STEPS_FOR_PRECISION, writeShapes } from './map-shapes';
 import { OPEN_STREET_MAP } from './origins';
 
 const ponds: Subject = {
@@ -23,7 +23,7 @@ const ponds: Subject = {
         name,
       }),
     );
-    writeShapes(write, 'outlines', head, areas, STEPS_PER_UNIT.centimetre);
+    writeShapes(write, 'outlines', head, areas, STEPS_FOR_PRECISION.centimetre);
   },
 };
 

@@ -4,7 +4,7 @@ import { feature } from 'topojson-client';
 import { withoutClosingPoint } from '../../app/src/core/plan';
 import type { Shape } from '../lib/packing';
 import type { Subject } from './importer';
-import { importAreas, importLines, STEPS_PER_UNIT, trueOrUndefined, UNPROJECTED, writeShapes } from './map-shapes';
+import { importAreas, importLines, STEPS_FOR_PRECISION, trueOrUndefined, UNPROJECTED, writeShapes } from './map-shapes';
 import { NATURAL_EARTH, OPEN_STREET_MAP } from './origins';
 import { type MapFeature, polygonsOf } from './source-folder';
 
@@ -23,7 +23,7 @@ export const islandSubject: Subject = {
       sources: [OPEN_STREET_MAP],
     });
     const writeLayer = (name: string, shapes: Shape[]) =>
-      writeShapes(write, name, createRecordHead(name), shapes, STEPS_PER_UNIT.microdegree);
+      writeShapes(write, name, createRecordHead(name), shapes, STEPS_FOR_PRECISION.microdegree);
 
     const land = files.readMap<Tags>('island/land-osm.geojson.gz');
     writeLayer(

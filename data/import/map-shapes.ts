@@ -6,8 +6,8 @@ import type { RecordHead } from '../lib/records';
 import type { RecordWriter } from './importer';
 import { type MapFeature, polygonsOf, polylinesOf } from './source-folder';
 
-/** Precisions of stored coordinates, as steps per metre or per degree. */
-export const STEPS_PER_UNIT = { millimetre: 1000, centimetre: 100, decimetre: 10, halfMetre: 2, microdegree: 1e6 };
+/** For each precision of stored coordinates, the number of steps per metre, or per degree for `microdegree`. */
+export const STEPS_FOR_PRECISION = { millimetre: 1000, centimetre: 100, decimetre: 10, halfMetre: 2, microdegree: 1e6 };
 
 export const UNPROJECTED: Projector = ([longitude, latitude]) => [longitude, latitude];
 

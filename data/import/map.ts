@@ -10,7 +10,7 @@ import {
   importLines,
   levelOf,
   type RoadTags,
-  STEPS_PER_UNIT,
+  STEPS_FOR_PRECISION,
   toRoadFields,
   writeShapes,
 } from './map-shapes';
@@ -34,7 +34,7 @@ function importAirport(icao: AirportCode, files: SourceFolder, write: RecordWrit
   const createRecordHead = (layer: string) => ({ about: `${layer} in metres of ${icao}`, sources: [OPEN_STREET_MAP] });
   const read = (layer: string) => files.readMap<Tags>(`osm/${lowerCaseIcao}-${layer}.geojson.gz`);
   const writeLayer = (layer: string, shapes: Shape[]) =>
-    writeShapes(write, `${lowerCaseIcao}/${layer}`, createRecordHead(layer), shapes, STEPS_PER_UNIT.centimetre);
+    writeShapes(write, `${lowerCaseIcao}/${layer}`, createRecordHead(layer), shapes, STEPS_FOR_PRECISION.centimetre);
 
   const airfieldFile = `osm/${lowerCaseIcao}-aeroway.geojson`;
   const airfield = files.readMap<Tags>(airfieldFile);

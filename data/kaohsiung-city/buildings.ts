@@ -16,6 +16,7 @@ import { readAirportWater } from '../airports/kaohsiung/water';
 import {
   type Address,
   type CityBuilding,
+  type CityTrack,
   readAddresses,
   readCityBuildings,
   readCityLand,
@@ -29,7 +30,7 @@ import { planHouses } from '../surroundings/houses';
 import { createLandUseLookup, toLandPatch } from '../surroundings/land-use';
 import { createObstacleMap, lotCorners, type Obstacle } from '../surroundings/obstacles';
 import { type Block, planBlocks } from './blocks';
-import { distanceFromAirport, ICAO, isInCity, roundToDecimetres } from './extent';
+import { distanceFromRunway, ICAO, isInCity, roundToDecimetres } from './extent';
 import { isRoadOrRunway, planCityFeatures } from './features';
 import type { CityGround } from './ground';
 import { planLandmarks } from './landmarks';
@@ -50,7 +51,7 @@ const MIN_AREA_M2 = { near: 60, perMetre: 0.045 };
 const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1, lamp: 1 };
 const LIGHTING_USE_BY_TYPE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
 
-const minAreaAt = (point: PlanPoint) => MIN_AREA_M2.near + MIN_AREA_M2.perMetre * distanceFromAirport(point);
+const minAreaAt = (point: PlanPoint) => MIN_AREA_M2.near + MIN_AREA_M2.perMetre * distanceFromRunway(point);
 const areaObstacle = (points: Polyline, clearance = CLEARANCE_M.building): Obstacle => ({
   points,
   clearance,
@@ -80,7 +81,7 @@ export function planCityBuildings(ground: CityGround): ContextBuilding[] {
     .map(({ points }) => points);
   const addresses = readAddresses(ICAO).filter(({ point }) => isInCity([point]));
   const getsOwnHouse = ({ point, floors = 0 }: Address) =>
-    floors >= TALL_FLOORS || distanceFromAirport(point) < OWN_HOUSES_WITHIN_M;
+    floors >= TALL_FLOORS || distanceFromRunway(point) < OWN_HOUSES_WITHIN_M;
 
   const houses = planHouses({ addresses: addresses.filter(getsOwnHouse), streets, obstacles, landUseAt });
   const blocks = planBlocks(
@@ -99,7 +100,7 @@ export function planCityBuildings(ground: CityGround): ContextBuilding[] {
   };
   const estimated = [
     ...houses.map(({ id, points, height, tags }) => toContextBuilding(id, points, height!, tags!.building)),
-    ...blocks.map((block) => describeBlock(block, landUseAt)),
+    ...blocks.map((block) => estimateBlockBuilding(block, landUseAt)),
   ];
   return [...mapped, ...estimated.filter((house) => isInCity(house.points) && !isInWater(house))];
 }
@@ -139,11 +140,13 @@ function selectMappedBuildings(landUseAt: (point: PlanPoint) => string): Context
  * map lacks the newest section of the light rail.
  */
 function readSurfaceTracks(): { points: Polyline }[] {
-  const mapped = readCityTracks(ICAO).filter(
-    ({ kind, level, service }) => kind !== 'pier' && kind !== 'runway' && !level && !service,
-  );
-  const drawn = kaohsiungTransit().tracks.filter(({ underground }) => !underground);
-  return [...mapped, ...drawn.map(({ points }) => ({ points: points.map(([x, , z]): PlanPoint => [x, z]) }))];
+  const isRailway = ({ kind }: CityTrack) => kind !== 'pier' && kind !== 'runway'; // the record has these, too
+  const mappedTracks = readCityTracks(ICAO).filter((track) => isRailway(track) && !track.level && !track.service);
+  const transitTracks = kaohsiungTransit().tracks.filter(({ underground }) => !underground);
+  return [
+    ...mappedTracks,
+    ...transitTracks.map(({ points }) => ({ points: points.map(([x, , z]): PlanPoint => [x, z]) })),
+  ];
 }
 
 /** Returns the number of storeys, or 0 if unknown. */
@@ -159,7 +162,7 @@ function guessType(land: string, storeys: number): string {
   return storeys > 5 ? 'apartments' : 'house';
 }
 
-function describeBlock({ lot, addresses }: Block, landUseAt: (point: PlanPoint) => string): ContextBuilding {
+function estimateBlockBuilding({ lot, addresses }: Block, landUseAt: (point: PlanPoint) => string): ContextBuilding {
   const id = `estimate-${Math.round(lot.center[0])}_${Math.round(lot.center[1])}`;
   const sortedFloors = addresses.map((address) => address.floors ?? 0).sort((a, b) => a - b);
   const medianFloors = sortedFloors[Math.floor(addresses.length / 2)] ?? 0;

@@ -9,7 +9,7 @@ import type { DataStep } from '../lib/steps';
 import { RAIL_INPUTS } from '../rail/rail-step';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
 import { addPointsAtRampEnds } from '../surroundings/ramp-ends';
-import { bendStreets } from '../surroundings/street-courses';
+import { bendStreetsAroundObstacles } from '../surroundings/street-courses';
 import { fitStreetsBetweenHouses } from '../surroundings/street-room';
 import { planCityBuildings } from './buildings';
 import { CITY_BOUNDS, ICAO } from './extent';
@@ -54,7 +54,7 @@ export const kaohsiungCityStep: DataStep = {
     const isViaduct = ({ source_way = 0 }: RoadSegment) => VIADUCTS_MAPPED_AS_ROADS.includes(source_way);
     const viaducts = roads.filter(isViaduct);
     const streets = roads.filter((road) => !isViaduct(road));
-    const streetsBesideHouses = fitStreetsBetweenHouses(bendStreets(streets, houses), houses);
+    const streetsBesideHouses = fitStreetsBetweenHouses(bendStreetsAroundObstacles(streets, houses), houses);
     const { roads: rampRule } = facts;
     const city: KaohsiungCityData = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },
@@ -67,9 +67,9 @@ export const kaohsiungCityStep: DataStep = {
         ({ title }) => title !== elevation.credit,
       ),
     };
-    output.staticFile('data/kaohsiung-city.json', city);
-    output.staticFile('data/kaohsiung-city-elevation.json', elevation);
-    output.staticFile('data/kaohsiung-horizon.json', planHorizon(elevation));
+    output.writeStaticFile('data/kaohsiung-city.json', city);
+    output.writeStaticFile('data/kaohsiung-city-elevation.json', elevation);
+    output.writeStaticFile('data/kaohsiung-horizon.json', planHorizon(elevation));
     output.note(`${city.buildings.length} buildings, ${city.roads.length} roads`);
   },
 };

@@ -10,13 +10,13 @@ export const ICAO = 'RCKH';
  */
 export const CITY_BOUNDS: [number, number, number, number] = [-12_000, 7200, -24_942.54, 7217.46];
 
-const RUNWAY_HALF_M = 1600;
+const HALF_RUNWAY_M = 1600;
 
 export const isInCity = (points: Polyline): boolean => points.every((point) => isWithin(point, CITY_BOUNDS));
 
-/** Metres from the runway. Objects farther away are drawn with less detail. */
-export const distanceFromAirport = ([x, z]: PlanPoint): number =>
-  Math.hypot(Math.max(0, Math.abs(x) - RUNWAY_HALF_M), z);
+/** Metres from the runway. The farther away an object is, the less detailed it is drawn. */
+export const distanceFromRunway = ([x, z]: PlanPoint): number =>
+  Math.hypot(Math.max(0, Math.abs(x) - HALF_RUNWAY_M), z);
 
 /** Rounds to decimetres, which are precise enough for the city and take less space. */
 export const roundToDecimetres = ([x, z]: readonly number[]): PlanPoint => [

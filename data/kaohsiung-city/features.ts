@@ -14,7 +14,7 @@ import { bufferLines, intersectPolygons, subtractPolygons } from '../lib/offset'
 import { once } from '../lib/once';
 import { round2 } from '../lib/plan';
 import { lotCorners } from '../surroundings/obstacles';
-import { bendStreets } from '../surroundings/street-courses';
+import { bendStreetsAroundObstacles, type MetroStrip } from '../surroundings/street-courses';
 import { fitStreetsBetweenHouses } from '../surroundings/street-room';
 import { ICAO } from './extent';
 import { chooseCityRoads } from './roads';
@@ -25,15 +25,15 @@ const ACCURACY = '位置與輪廓依開放地圖；高度與外觀為估計。';
 const STADIUM = {
   id: 'w199139767',
   pitchAt: [-5740, -14053] as PlanPoint,
-  groundsM: 520,
-  roadsM: 780,
+  maxPitchDistanceM: 520,
+  maxRoadDistanceM: 780,
   minRoadWidthM: 6,
   vergeM: 1,
 };
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
 /** The halls of Zuoying station. */
 const ZUOYING = {
-  crossAxis: 0.82, // direction across the tracks, in radians
+  acrossTracksRad: 0.82, // direction across the tracks, in radians
   strips: 15, // number of roof strips, which are parallel to the tracks
   reachM: 400, // longer than the halls
   portalShares: [0.1, 0.9], // where the opening for the tracks begins and ends, as shares of the wall's length
@@ -81,7 +81,7 @@ export const isRoadOrRunway = ({ kind }: ContextFeature): boolean => kind === 'r
 export const planCityFeatures = once((): ContextFeature[] => {
   const middle = centroid(findLandmarkOutline(STADIUM.id).points);
   const pitches = readCityLand(ICAO).filter(
-    ({ use, points }) => use === 'pitch' && distance(centroid(points), middle) < STADIUM.groundsM,
+    ({ use, points }) => use === 'pitch' && distance(centroid(points), middle) < STADIUM.maxPitchDistanceM,
   );
   const inStadium = pitches.filter(({ points }) => pointInPolygon(points, ...STADIUM.pitchAt));
   const pitch = inStadium.toSorted((a, b) => Math.abs(signedArea(a.points)) - Math.abs(signedArea(b.points)))[0];
@@ -116,7 +116,7 @@ export const planCityFeatures = once((): ContextFeature[] => {
 /** Returns the part of a field that is free of streets, which are drawn wider than they are mapped. */
 function subtractStreets(field: Polyline): Polyline {
   const nearbyStreets = readKaohsiungRoads().filter(
-    ({ points, level }) => !level && points.some((point) => distance(point, field[0]) < STADIUM.roadsM),
+    ({ points, level }) => !level && points.some((point) => distance(point, field[0]) < STADIUM.maxRoadDistanceM),
   );
   const streets = bufferLines(
     nearbyStreets.map(({ points, width }) => ({
@@ -130,29 +130,31 @@ function subtractStreets(field: Polyline): Polyline {
 
 /** Describes a station hall with openings where the tracks pass through, and a roof in strips parallel to them. */
 function describeStationHall(outline: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
-  const { crossAxis } = ZUOYING;
-  const acrossTracks: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
+  const { acrossTracksRad } = ZUOYING;
+  const acrossTracks: PlanPoint = [Math.cos(acrossTracksRad), Math.sin(acrossTracksRad)];
   const middle = centroid(outline);
-  const cornersAcross = outline.map(([x, z]) => (x - middle[0]) * acrossTracks[0] + (z - middle[1]) * acrossTracks[1]);
+  const offsetsAcrossTracks = outline.map(
+    ([x, z]) => (x - middle[0]) * acrossTracks[0] + (z - middle[1]) * acrossTracks[1],
+  );
   return {
-    crossAxis,
-    portals: findPortals(outline, cornersAcross),
-    strips: splitIntoRoofStrips(outline, middle, acrossTracks, cornersAcross),
+    crossAxis: acrossTracksRad,
+    portals: findPortals(outline, offsetsAcrossTracks),
+    strips: splitIntoRoofStrips(outline, middle, acrossTracks, offsetsAcrossTracks),
   };
 }
 
 /**
  * Returns the openings for the tracks, one in each end wall. End walls are the long ones at right angles to the tracks.
- * `cornersAcross` are the corners' distances from the hall's middle, measured across the tracks.
+ * `offsetsAcrossTracks` are the corners' distances from the hall's middle, measured across the tracks.
  */
-function findPortals(outline: Polyline, cornersAcross: readonly number[]): ContextFeature['portals'] {
+function findPortals(outline: Polyline, offsetsAcrossTracks: readonly number[]): ContextFeature['portals'] {
   const [fromShare, toShare] = ZUOYING.portalShares;
-  return outline.flatMap((corner, wall) => {
-    const nextCorner = (wall + 1) % outline.length;
+  return outline.flatMap((corner, wallIndex) => {
+    const nextCorner = (wallIndex + 1) % outline.length;
     const length = distance(corner, outline[nextCorner]);
-    const widthAcrossTracks = Math.abs(cornersAcross[nextCorner] - cornersAcross[wall]);
+    const widthAcrossTracks = Math.abs(offsetsAcrossTracks[nextCorner] - offsetsAcrossTracks[wallIndex]);
     const isEndWall = length > ZUOYING.minPortalM && widthAcrossTracks > ZUOYING.minShareAcross * length;
-    return isEndWall ? [[wall, fromShare, toShare] as const] : [];
+    return isEndWall ? [[wallIndex, fromShare, toShare] as const] : [];
   });
 }
 
@@ -161,10 +163,10 @@ function splitIntoRoofStrips(
   outline: Polyline,
   middle: PlanPoint,
   acrossTracks: PlanPoint,
-  cornersAcross: readonly number[],
+  offsetsAcrossTracks: readonly number[],
 ): Polyline[] {
-  const firstOffset = Math.min(...cornersAcross);
-  const stripWidth = (Math.max(...cornersAcross) - firstOffset) / ZUOYING.strips;
+  const firstOffset = Math.min(...offsetsAcrossTracks);
+  const stripWidth = (Math.max(...offsetsAcrossTracks) - firstOffset) / ZUOYING.strips;
   return Array.from({ length: ZUOYING.strips }, (_, strip) => {
     const offset = firstOffset + (strip + 0.5) * stripWidth;
     const center: PlanPoint = [middle[0] + acrossTracks[0] * offset, middle[1] + acrossTracks[1] * offset];
@@ -201,7 +203,7 @@ function planStadiumRoads(middle: PlanPoint): ContextFeature[] {
   const cityRoads = [...roads, ...smallBridges];
   const cityWays = new Set(cityRoads.map(({ way }) => way));
   const isNearStadium = ({ points }: { points: Polyline }) =>
-    points.every((point) => distance(point, middle) < STADIUM.roadsM);
+    points.every((point) => distance(point, middle) < STADIUM.maxRoadDistanceM);
   const streets = readKaohsiungRoads()
     .filter((road) => !cityWays.has(road.way) && !road.service && !road.level && isNearStadium(road))
     .map(({ way, name = '', width, points }) => ({
@@ -214,7 +216,8 @@ function planStadiumRoads(middle: PlanPoint): ContextFeature[] {
   const houses = readCityBuildings(ICAO).filter(isNearStadium);
   const cityRoadPoints = new Set(cityRoads.flatMap(({ points }) => points.map(String)));
   const isOnCityRoad = (point: PlanPoint) => cityRoadPoints.has(String(point));
-  const bentStreets = bendStreets(streets, houses, [], isOnCityRoad);
+  const noMetro: MetroStrip[] = [];
+  const bentStreets = bendStreetsAroundObstacles(streets, houses, noMetro, isOnCityRoad);
   return fitStreetsBetweenHouses(bentStreets, houses).map(({ id, name = '', width = 0, points }) =>
     createLineFeature({ kind: 'road', id: String(id), name, width: round2(width), points }),
   );

@@ -14,7 +14,7 @@ import { simplifyLine, simplifyPolygons } from '../lib/plan';
 import { createHeightLookup } from '../lib/terrain';
 import { sampleGrid } from '../surroundings/elevation';
 import { readLandAreas, rectangle } from '../surroundings/land-and-water';
-import { CITY_BOUNDS, distanceFromAirport, ICAO, isInCity, roundToDecimetres } from './extent';
+import { CITY_BOUNDS, distanceFromRunway, ICAO, isInCity, roundToDecimetres } from './extent';
 
 export const TERRAIN_RECORDS = ['terrain/rckh-60m.pack', 'terrain/rckh-300m.pack'];
 
@@ -79,7 +79,7 @@ export function planHorizon({ airport_elevation, source }: KaohsiungCityElevatio
 function selectVisibleAreas(shapes: readonly Shape[]): PolygonSet {
   const isVisible = ({ points }: Shape) =>
     points.some((point) => isInCity([point])) &&
-    Math.abs(signedArea(points)) > MIN_AREA_M2.near + MIN_AREA_M2.perMetre * distanceFromAirport(points[0]);
+    Math.abs(signedArea(points)) > MIN_AREA_M2.near + MIN_AREA_M2.perMetre * distanceFromRunway(points[0]);
   return simplifyPolygons(shapes.filter(isVisible).map(ringsOf), TOLERANCE_M.areas);
 }
 

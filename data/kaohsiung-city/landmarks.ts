@@ -3,7 +3,7 @@ import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { digestOf } from '../lib/digest';
 import { roundPoint } from '../lib/plan';
 import { sourcesOf } from '../lib/records';
-import { findLandmarkOutline, LANDMARKS_RECORD, mapPageOf, readSites } from './sites';
+import { findLandmarkOutline, kaohsiungLandmarkOutlines, LANDMARKS_RECORD, mapPageOf } from './sites';
 
 const MODEL_NOTE = '建築體量、立面構件、屋頂細節及燈光為外觀重建估計，非測量模型或即時照明狀態。';
 const ACCURACY = `位置與基地輪廓依 OSM；${MODEL_NOTE}`;
@@ -85,7 +85,7 @@ function createLandmark(osmId: string, site: Site): KaohsiungLandmark {
 export function planLandmarks(): KaohsiungLandmarkData {
   return {
     airport: 'RCKH',
-    source_snapshot_sha256: digestOf(readSites()),
+    source_snapshot_sha256: digestOf(kaohsiungLandmarkOutlines()),
     osm_base: sourcesOf(LANDMARKS_RECORD)[0].date,
     features: [
       createLandmark('w34170948', {

@@ -11,7 +11,7 @@ import {
 import { splitLineAtBounds } from '../lib/core-bounds';
 import { once } from '../lib/once';
 import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
-import { CITY_BOUNDS, distanceFromAirport, isInCity, roundToDecimetres } from './extent';
+import { CITY_BOUNDS, distanceFromRunway, isInCity, roundToDecimetres } from './extent';
 
 /**
  * Maximum distance from the airport, in metres, at which each class of road is drawn. Classes that are not listed are
@@ -36,7 +36,7 @@ export const chooseCityRoads = once((): { roads: NumberedRoad[]; smallBridges: N
   );
   const shouldDraw = ({ highway, points, way }: NumberedRoad) =>
     VIADUCTS_MAPPED_AS_ROADS.includes(way) ||
-    points.some((point) => distanceFromAirport(point) < (MAX_DISTANCE_M[highway] ?? Infinity));
+    points.some((point) => distanceFromRunway(point) < (MAX_DISTANCE_M[highway] ?? Infinity));
   const drawnRoads = all.filter(shouldDraw);
   const nodes = new Set(drawnRoads.flatMap(({ points }) => points.map(String)));
   const connectsRoads = ({ points }: NumberedRoad) => nodes.has(String(points[0])) && nodes.has(String(points.at(-1)));
@@ -64,11 +64,11 @@ export function planCityRoads(): RoadSegment[] {
  */
 export function planRoadPatch(): RoadPatch {
   const { roads, smallBridges } = chooseCityRoads();
-  const bridges = [...roads.filter(isViaduct), ...smallBridges].map(({ way }) => way);
+  const bridgeWays = [...roads.filter(isViaduct), ...smallBridges].map(({ way }) => way);
   return {
     add: smallBridges.map((road) => toSegment(road, 0)).sort((a, b) => (a.id! < b.id! ? -1 : 1)),
     promote: [...VIADUCTS_MAPPED_AS_ROADS],
-    railings: [...new Set([...bridges, ...VIADUCTS_MAPPED_AS_ROADS])].sort((a, b) => a - b),
+    railings: [...new Set([...bridgeWays, ...VIADUCTS_MAPPED_AS_ROADS])].sort((a, b) => a - b),
   };
 }
 

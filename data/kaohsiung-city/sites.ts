@@ -1,13 +1,13 @@
-import { cityRecordPath, type Landmark, readLandmarks } from '../lib/city-map';
+import { cityRecordPath, type LandmarkOutline, readLandmarkOutlines } from '../lib/city-map';
 import { once } from '../lib/once';
 import { ICAO } from './extent';
 
 export const LANDMARKS_RECORD = cityRecordPath(ICAO, 'landmarks.json');
-export const readSites = once(() => readLandmarks(ICAO));
+export const kaohsiungLandmarkOutlines = once(() => readLandmarkOutlines(ICAO));
 
 /** Returns the outline of a landmark by its OpenStreetMap id, such as "w199139767". */
-export function findLandmarkOutline(id: string): Landmark {
-  const outline = readSites().find((site) => site.id === id);
+export function findLandmarkOutline(id: string): LandmarkOutline {
+  const outline = kaohsiungLandmarkOutlines().find((candidate) => candidate.id === id);
   if (!outline) throw new Error(`data/records/${LANDMARKS_RECORD} has lost ${id}`);
   return outline;
 }

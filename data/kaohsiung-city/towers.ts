@@ -41,17 +41,18 @@ export const planTowers = once((): SkylineTower[] => {
   const isKnown = ({ points }: Tower) =>
     knownOutlines.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
   const isInAirportSurroundings = ({ points }: Tower) => points.some((point) => isWithin(point, MODEL_WINDOW));
-  const others = readKaohsiungTowers()
+  const unknownTowers = readKaohsiungTowers()
     .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
     .filter((tower) => plausibleHeightOf(tower) >= MIN_HEIGHT_M && isInCity(tower.points))
     .filter((tower) => !isKnown(tower) && !isInAirportSurroundings(tower))
     .sort((a, b) => plausibleHeightOf(b) - plausibleHeightOf(a))
     .slice(0, TOWER_COUNT - KNOWN_TOWERS.length);
-  const patterns = shuffleLooksOfOtherTowers(PATTERNS, 'pattern');
-  const crowns = shuffleLooksOfOtherTowers(CROWNS, 'crown');
-  const finishes = shuffleLooksOfOtherTowers(FINISHES, 'finish');
-  const generated = others.map((tower, i): SkylineTower => {
+  const patterns = shuffleLooksOfUnknownTowers(PATTERNS, 'pattern');
+  const crowns = shuffleLooksOfUnknownTowers(CROWNS, 'crown');
+  const finishes = shuffleLooksOfUnknownTowers(FINISHES, 'finish');
+  const generated = unknownTowers.map((tower, i): SkylineTower => {
     const height = plausibleHeightOf(tower);
+    const mappedIdOrOutline = tower.id ?? tower.points;
     const floors = knownFloorsOf(tower) || Math.round(height / FLOOR_M);
     return {
       name: tower.name ?? '未具名高樓',
@@ -60,7 +61,7 @@ export const planTowers = once((): SkylineTower[] => {
       finish: finishes[i],
       pattern: patterns[i],
       crown: crowns[i],
-      parts: [tower.id ?? tower.points],
+      parts: [mappedIdOrOutline],
     };
   });
   return [...KNOWN_TOWERS, ...generated].sort((a, b) => b.height - a.height);
@@ -93,7 +94,7 @@ const knownFloorsOf = ({ levels: mappedFloors = 0, floors: highestAddressFloor =
  * Returns the looks for the towers that are not in `KNOWN_TOWERS`, in a random order that is the same on every run.
  * `counts` says how many of all towers have each look.
  */
-function shuffleLooksOfOtherTowers<Look extends string>(
+function shuffleLooksOfUnknownTowers<Look extends string>(
   counts: Record<Look, number>,
   field: 'pattern' | 'crown' | 'finish',
 ): Look[] {

@@ -71,7 +71,7 @@ export type Address = { point: PlanPoint; floors?: number };
  * One outline of a landmark. A landmark with several outlines has several entries with the same `site`, the main one
  * first. `estimate` marks outlines drawn by hand, because the map has none.
  */
-export type Landmark = Shape &
+export type LandmarkOutline = Shape &
   Heights & { site: string; name: string; id?: string; mappedName?: string; kind?: string; estimate?: true };
 
 export type Tower = Shape & Mapped & Heights & { estimate?: true };
@@ -109,7 +109,7 @@ export function readAddresses(icao: AirportCode): Address[] {
   }));
 }
 
-export const readLandmarks = (icao: 'RCSS' | 'RCKH') => readJsonLayer<Landmark>(icao, 'landmarks');
+export const readLandmarkOutlines = (icao: 'RCSS' | 'RCKH') => readJsonLayer<LandmarkOutline>(icao, 'landmarks');
 /** Buildings with at least 24 floors or 85 m, the tallest first. */
 export const readKaohsiungTowers = () => readJsonLayer<Tower>('RCKH', 'towers');
 export const readTaipeiRiverBridges = () => readJsonLayer<MappedRiverBridge>('RCSS', 'river-bridges');

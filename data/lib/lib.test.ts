@@ -11,13 +11,13 @@ test("a failing step keeps its previous files, an incomplete record makes the st
   const step: DataStep = {
     name: 'trial',
     inputs: [],
-    run: (output) => output.packageFile('RCTP', 'airport.json', '/api/airport', { version: 1, name: '桃園' }),
+    run: (output) => output.writePackageFile('RCTP', 'airport.json', '/api/airport', { version: 1, name: '桃園' }),
   };
   await runSteps([step], { root: folder });
   const failing: DataStep = {
     ...step,
     run(output) {
-      output.packageFile('RCTP', 'airport.json', '/api/airport', { version: 2 });
+      output.writePackageFile('RCTP', 'airport.json', '/api/airport', { version: 2 });
       throw new Error('the map is broken');
     },
   };

@@ -19,14 +19,14 @@ export type DataStep = {
 
 export type StepOutput = {
   /** Writes a file that is served below /static/, for example `data/taoyuan-surroundings.json`. */
-  staticFile(path: string, content: Content): void;
+  writeStaticFile(path: string, content: Content): void;
   /**
    * Writes a file of an airport's map package, or of the package that all airports share. `apiPath` is the request path
    * for which the app returns this file, for example `/api/bus`. `engineRevision` is only set for the index of the
    * vehicle models, and is their revision. The package's manifest repeats it, so that the app notices if index and
    * manifest do not fit together.
    */
-  packageFile(
+  writePackageFile(
     icao: PackageName,
     path: string,
     apiPath: string | null,
@@ -34,7 +34,7 @@ export type StepOutput = {
     extras?: Pick<WrittenFile, 'engineRevision' | 'audio'>,
   ): void;
   /** Writes a file below build/host/, which only the desktop host and later steps read. */
-  hostFile(path: string, content: Content): void;
+  writeHostFile(path: string, content: Content): void;
   /** Adds a text, such as a count, to the line that the console shows for this step. */
   note(text: string): void;
 };
@@ -173,10 +173,10 @@ function collectOutput(note: (text: string) => void) {
     files.push({ path, bytes: bytes.length, sha256: sha256(bytes), ...packageInfo });
   }
   const output: StepOutput = {
-    staticFile: (path, content) => add(`build/static/${path}`, content),
-    packageFile: (icao, path, apiPath, content, extras) =>
+    writeStaticFile: (path, content) => add(`build/static/${path}`, content),
+    writePackageFile: (icao, path, apiPath, content, extras) =>
       add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }), ...extras }),
-    hostFile: (path, content) => add(`${HOST_FILES}/${path}`, content),
+    writeHostFile: (path, content) => add(`${HOST_FILES}/${path}`, content),
     note,
   };
   return { output, contents, files };
@@ -234,17 +234,17 @@ function writeAtomically(path: string, content: string | Buffer): void {
 
 async function hashInputs(inputs: readonly string[]): Promise<string> {
   const hash = createHash('sha256');
-  for (const path of inputs.flatMap((input) => listFilesWithoutTests(join(REPOSITORY, input))).sort()) {
+  for (const path of inputs.flatMap((input) => listNonTestFiles(join(REPOSITORY, input))).sort()) {
     // async, so that a slow disk does not block the process
     hash.update(`${relative(REPOSITORY, path)}\0`).update(await readFile(path));
   }
   return hash.digest('hex');
 }
 
-function listFilesWithoutTests(path: string): string[] {
+function listNonTestFiles(path: string): string[] {
   if (!existsSync(path)) throw new Error(`${relative(REPOSITORY, path)} is missing`);
   if (!statSync(path).isDirectory()) return path.endsWith('.test.ts') ? [] : [path];
-  return readdirSync(path).flatMap((name) => listFilesWithoutTests(join(path, name)));
+  return readdirSync(path).flatMap((name) => listNonTestFiles(join(path, name)));
 }
 
 function readStepRecord(root: string, name: string): StepRecord | null {

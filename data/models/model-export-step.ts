@@ -8,11 +8,11 @@ import { airportStepNames } from '../airports/airports-step';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { writeGlb } from './glb';
-import { buildSongshanWithoutCity } from './songshan-alone';
+import { buildSongshanWithNeighbours } from './songshan-alone';
 
 const AIRPORTS = [
   { icao: 'RCTP', build: buildTaoyuan },
-  { icao: 'RCSS', build: buildSongshanWithoutCity },
+  { icao: 'RCSS', build: buildSongshanWithNeighbours },
   { icao: 'RCKH', build: buildKaohsiung },
 ] as const;
 const airportFileOf = (icao: string) => `build/packages/${icao}/airport.json`;
@@ -35,7 +35,7 @@ export const modelExportStep: DataStep = {
       const model: SceneModel = build(JSON.parse(readFileSync(join(REPOSITORY, airportFileOf(icao)), 'utf8')));
       model.scenario(scenario);
       const content = writeGlb(model.groups as Required<SceneModel['groups']>);
-      output.staticFile(`models/${file}`, content);
+      output.writeStaticFile(`models/${file}`, content);
       output.note(`${icao}: ${(content.length / 1e6).toFixed(1)} MB`);
     }
   },

@@ -13,12 +13,12 @@ const CLOCK_TOWER_TIME_S = Date.parse('2026-01-01T10:10+08:00') / 1000;
  * Builds the airport with its rivers, hills and nearest neighbours. With the whole city, the file would be too large
  * for a phone.
  */
-export function buildSongshanWithoutCity(data: SongshanData) {
+export function buildSongshanWithNeighbours(data: SongshanData) {
   const isNear = ({ points }: { points: Polyline }) =>
     points.every((point) => distanceFromAirport(point) < NEIGHBOURHOOD_M);
   const nearData = { ...data, roads: data.roads.filter(isNear), context: data.context.filter(isNear) };
 
-  // The clock tower shows the page's time, so the file would differ from build to build.
+  // The model has a clock tower that shows the page's time. Without a fixed time, the file would differ on each build.
   const { nowS } = pageClock;
   pageClock.nowS = () => CLOCK_TOWER_TIME_S;
   try {

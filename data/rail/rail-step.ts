@@ -37,16 +37,16 @@ export const railStep: DataStep = {
   run(output) {
     const networks = { RCTP: taoyuanMetroOnPiers(), RCSS: songshanMetroNetwork(), RCKH: kaohsiungMetroNetwork() };
     for (const [icao, network] of Object.entries(networks)) {
-      output.packageFile(icao as AirportCode, 'metro-network.json', '/api/metro/network', network);
+      output.writePackageFile(icao as AirportCode, 'metro-network.json', '/api/metro/network', network);
     }
     // Older packages, which stay installed on devices, contain a faulty network. The app uses this file instead of
     // theirs.
-    output.staticFile('data/native-metro-network.json', networks.RCTP);
-    output.staticFile('data/taipei-rail.json', taipeiRegionalRail());
-    output.staticFile('data/kaohsiung-timetable.json', kaohsiungTimetable());
+    output.writeStaticFile('data/native-metro-network.json', networks.RCTP);
+    output.writeStaticFile('data/taipei-rail.json', taipeiRegionalRail());
+    output.writeStaticFile('data/kaohsiung-timetable.json', kaohsiungTimetable());
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
       const railways = railwaysAround(icao);
-      output.staticFile(`data/national-rail-${icao}.json`, {
+      output.writeStaticFile(`data/national-rail-${icao}.json`, {
         ...railways,
         tracks: addRailwayPiers(icao, railways.tracks),
       });

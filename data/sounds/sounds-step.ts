@@ -35,7 +35,7 @@ export const soundsStep: DataStep = {
   run(output) {
     for (const icao of AIRPORT_CODES) packageSounds(output, icao);
     const writeLiveStreamSound = (name: StreamPart, samples: Float32Array) =>
-      output.hostFile(streamPartPath(name), Buffer.from(toPcm(normaliseLoudness(samples, STREAM_RATE_HZ)).buffer));
+      output.writeHostFile(streamPartPath(name), Buffer.from(toPcm(normaliseLoudness(samples, STREAM_RATE_HZ)).buffer));
     writeLiveStreamSound('hall', createHallTone());
     writeLiveStreamSound('murmur', createHallMurmur());
     for (const name of [CALL_CHIME, ...Object.values(ARRIVAL_TUNES)] as const) {
@@ -54,12 +54,12 @@ function packageSounds(output: StepOutput, icao: AirportCode): void {
   for (const name of names) {
     if (!name.endsWith('.mp3') || !prefixes.some((prefix) => name.startsWith(prefix))) continue;
     const audio = { id: name, resource: `/static/audio/${name}`, mime: 'audio/mpeg' };
-    output.packageFile(icao, `audio/${name}`, apiPath, readSound(STATIC_SOUNDS, name), { audio });
+    output.writePackageFile(icao, `audio/${name}`, apiPath, readSound(STATIC_SOUNDS, name), { audio });
   }
   const hasBoardingCalls = prefixes.includes(CALL_CHIME);
   if (!hasBoardingCalls) return;
   for (const { id } of readSpeechClips()) {
     const audio = { id, mime: 'audio/wav' };
-    output.packageFile(icao, `speech/${id}.wav`, apiPath, readSound(SPEECH_FOLDER, `${id}.wav`), { audio });
+    output.writePackageFile(icao, `speech/${id}.wav`, apiPath, readSound(SPEECH_FOLDER, `${id}.wav`), { audio });
   }
 }

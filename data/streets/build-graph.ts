@@ -93,7 +93,7 @@ function createNodeKeyFinder(ways: readonly CityRoad[]) {
    * this is the way's own layer. Otherwise ramps and footways connect to any other layer there, and all other ways to
    * the ground.
    */
-  function layerJoinedByEnd(way: CityRoad, position: string): string {
+  function findLayerAtEnd(way: CityRoad, position: string): string {
     const layersHere = layersPassingThrough.get(position) ?? [];
     if (layersHere.includes(layerOf(way))) return layerOf(way);
     const leadsToOtherLayers = way.ramp || FOR_FEET_ONLY.includes(kindOf(way));
@@ -103,7 +103,7 @@ function createNodeKeyFinder(ways: readonly CityRoad[]) {
   return (way: CityRoad, index: number): string => {
     const position = String(way.points[index]);
     const isEnd = index === 0 || index === way.points.length - 1;
-    return position + (isEnd ? layerJoinedByEnd(way, position) : layerOf(way));
+    return position + (isEnd ? findLayerAtEnd(way, position) : layerOf(way));
   };
 }
 

@@ -89,10 +89,11 @@ export type Streets = ReturnType<typeof indexStreets>;
 export function indexStreets(graph: StreetGraph) {
   const { coordinates, startNodes, kinds, allowedModes } = graph;
   const pointOf = (node: number): PlanPoint => [coordinates[2 * node], coordinates[2 * node + 1]];
-  const lengths = new Float32Array(kinds.length);
+  const edgeCount = kinds.length;
+  const lengths = new Float32Array(edgeCount);
   const headings = new Float32Array(startNodes.length);
-  const index = new Flatbush(kinds.length);
-  for (let edge = 0; edge < kinds.length; edge++) {
+  const index = new Flatbush(edgeCount);
+  for (let edge = 0; edge < edgeCount; edge++) {
     const [ax, az] = pointOf(startNodes[2 * edge]);
     const [bx, bz] = pointOf(startNodes[2 * edge + 1]);
     lengths[edge] = Math.hypot(bx - ax, bz - az);

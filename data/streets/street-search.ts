@@ -7,10 +7,16 @@ import type { Traveller } from './travellers';
  * A position where a route may start or end. `costS` is added to the route's time, usually for the way from the
  * requested point to the street.
  */
-export type RouteEnd = StreetPosition & { costS: number };
+export type RouteEndpoint = StreetPosition & { costS: number };
 
 /** `points` are the start, the nodes between the arcs, and the end. */
-export type StreetRoute = { points: Polyline; arcs: number[]; seconds: number; start: RouteEnd; end: RouteEnd };
+export type StreetRoute = {
+  points: Polyline;
+  arcs: number[];
+  seconds: number;
+  start: RouteEndpoint;
+  end: RouteEndpoint;
+};
 
 const FIRST_SEARCH_M = 100;
 const MAX_EXTRA_DISTANCE_M = 25;
@@ -45,7 +51,7 @@ export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Trave
    * Returns the positions where a route from or to a point may start or end: the nearest, and all that are at most 25 m
    * farther away.
    */
-  function findRouteEnds(point: PlanPoint, reachM: number): RouteEnd[] {
+  function findRouteEndpoints(point: PlanPoint, reachM: number): RouteEndpoint[] {
     const findWithin = (metres: number) => streets.findPositionsNear(point, metres, isUsable);
     const nearby = findWithin(Math.min(reachM, FIRST_SEARCH_M));
     const found = nearby.length ? nearby : findWithin(reachM);
@@ -58,13 +64,17 @@ export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Trave
    * Returns the fastest route to each goal, or null if it takes longer than `limitS`. Each goal is a list of possible
    * ends.
    */
-  function findRoutes(origins: readonly RouteEnd[], goals: readonly (readonly RouteEnd[])[], limitS = Infinity) {
+  function findRoutes(
+    origins: readonly RouteEndpoint[],
+    goals: readonly (readonly RouteEndpoint[])[],
+    limitS = Infinity,
+  ) {
     const costs = new Float64Array(startNodes.length).fill(Infinity); // in seconds, up to the end of each arc
     const previousArcs = new Int32Array(startNodes.length).fill(NO_ARC);
     const queue = [] as { arc: number; cost: number }[];
-    const best = goals.map(() => ({ cost: Infinity, end: null as RouteEnd | null, previousArc: NO_ARC }));
-    let slowestGoalS = Infinity; // cost of the goal that takes longest, Infinity until all are reached
-    const goalsByArc = new Map<number, { goal: number; end: RouteEnd }[]>();
+    const best = goals.map(() => ({ cost: Infinity, end: null as RouteEndpoint | null, previousArc: NO_ARC }));
+    let highestGoalCostS = Infinity; // cost of the goal that takes longest, Infinity until all are reached
+    const goalsByArc = new Map<number, { goal: number; end: RouteEndpoint }[]>();
     goals.forEach((ends, goal) => {
       for (const end of ends) goalsByArc.set(end.arc, [...(goalsByArc.get(end.arc) ?? []), { goal, end }]);
     });
@@ -95,14 +105,14 @@ export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Trave
       pushByCost(queue, { arc, cost: cost + estimateRemainingS(endNodeOf(arc)) });
     }
 
-    function recordRouteToGoal(goalIndex: number, end: RouteEnd, cost: number, previousArc: number): void {
+    function recordRouteToGoal(goalIndex: number, end: RouteEndpoint, cost: number, previousArc: number): void {
       if (cost >= best[goalIndex].cost) return;
       best[goalIndex] = { cost, end, previousArc };
-      slowestGoalS = Math.max(...best.map((other) => other.cost));
+      highestGoalCostS = Math.max(...best.map((other) => other.cost));
     }
 
     for (const { arc, share, costS } of origins) followArc(arc, costS - secondsOf(arc) * share, NO_ARC, share);
-    while (queue.length && queue[0].cost < Math.min(limitS, slowestGoalS)) {
+    while (queue.length && queue[0].cost < Math.min(limitS, highestGoalCostS)) {
       const { arc } = popCheapest(queue);
       const node = endNodeOf(arc);
       const isJunction = arcOffsets[node + 1] - arcOffsets[node] > 2;
@@ -119,13 +129,13 @@ export function createStreetSearch(streets: Streets, { mode, kmh, turnS }: Trave
       const routeArcs = [end.arc];
       for (let arc = lastArc; arc !== NO_ARC; arc = previousArcs[arc]) routeArcs.push(arc);
       routeArcs.reverse();
-      const start = origins.find(({ arc }) => arc === routeArcs[0]) as RouteEnd;
+      const start = origins.find(({ arc }) => arc === routeArcs[0]) as RouteEndpoint;
       const points = [start.point, ...routeArcs.slice(1).map((arc) => streets.pointOf(startNodes[arc])), end.point];
       return { points, arcs: routeArcs, seconds: cost - start.costS - end.costS, start, end };
     });
   }
 
-  return { findRouteEnds, findRoutes };
+  return { findRouteEndpoints, findRoutes };
 }
 
 export type StreetSearch = ReturnType<typeof createStreetSearch>;

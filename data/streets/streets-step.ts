@@ -17,8 +17,8 @@ export const streetsStep: DataStep = {
   inputs: ['data/streets', 'data/records/city', 'data/records/map', 'data/rail/lon-lat.ts'],
   run(output) {
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
-      output.hostFile(streetsFileName(icao), packGraph(buildStreetGraph(icao, STREETS_REACH_M + MARGIN_M)));
+      output.writeHostFile(streetsFileName(icao), packGraph(buildStreetGraph(icao, STREETS_REACH_M + MARGIN_M)));
     }
-    output.hostFile(TERMINAL_AREAS_FILE, describeTerminalAreas());
+    output.writeHostFile(TERMINAL_AREAS_FILE, describeTerminalAreas());
   },
 };

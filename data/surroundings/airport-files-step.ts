@@ -7,7 +7,7 @@ import { airportStepNames, factsFileOf } from '../airports/airports-step';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { buildFacadeTags } from './facade-tags';
-import { planPerimeter } from './perimeter';
+import { planPerimeterWall } from './perimeter';
 
 // Taichung is missing, because the wall is part of its scene's code.
 const WALLED_AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH'];
@@ -31,12 +31,12 @@ export const airportFilesStep: DataStep = {
   ],
   run(output) {
     for (const icao of AIRPORT_CODES) {
-      output.staticFile(`data/context-facade-tags-${AIRPORT_FACTS[icao].reviewName}.json`, buildFacadeTags(icao));
+      output.writeStaticFile(`data/context-facade-tags-${AIRPORT_FACTS[icao].reviewName}.json`, buildFacadeTags(icao));
     }
     for (const icao of WALLED_AIRPORTS) {
       const { roads }: AirportSceneData = JSON.parse(readFileSync(join(REPOSITORY, airportDataFile(icao)), 'utf8'));
-      const plan = JSON.stringify(planPerimeter(icao, roads));
-      output.staticFile(`data/perimeter-${icao}.js`, `export const perimeterPlan = ${plan};\n`);
+      const plan = JSON.stringify(planPerimeterWall(icao, roads));
+      output.writeStaticFile(`data/perimeter-${icao}.js`, `export const perimeterPlan = ${plan};\n`);
     }
   },
 };

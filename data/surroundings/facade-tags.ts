@@ -27,7 +27,8 @@ export function buildFacadeTags(icao: AirportCode): {
     const building = guessTypeByName(name);
     if (!building && !name) continue;
     const hasTypeLetter = /^[wr]/.test(id);
-    tags[hasTypeLetter ? id : `w${id}`] = {
+    const osmId = hasTypeLetter ? id : `w${id}`;
+    tags[osmId] = {
       ...(building && { building }),
       name,
       ...(/博物館|紀念館|故居|文物館/.test(name) && { tourism: 'museum' }),

@@ -49,7 +49,7 @@ export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBo
   return readMainRoads().flatMap(({ kind, points: line }) => {
     const road = { kind, ...(kind === 'motorway' && { oneway: true as const }) };
     const { width } = classifyRoad(road)!;
-    const stretches = findMissingStretches(line.map(project), (point) =>
+    const stretches = findStretchesOffMainRoads(line.map(project), (point) =>
       isWithin(point, bounds) ? findPointOnMainRoad(point) : point,
     );
     return stretches.map((points) => ({ road, kind, width, wayNumber: ++number, points: points.map(roundPoint) }));
@@ -60,22 +60,25 @@ export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBo
  * Returns the parts of a line for which `findPointOnMainRoad` returns null. Each is extended to the known points
  * before and after it.
  */
-function findMissingStretches(line: Polyline, findPointOnMainRoad: (point: PlanPoint) => PlanPoint | null): Polyline[] {
+function findStretchesOffMainRoads(
+  line: Polyline,
+  findPointOnMainRoad: (point: PlanPoint) => PlanPoint | null,
+): Polyline[] {
   const stretches: Polyline[] = [];
   let stretch: PlanPoint[] | null = null;
-  let previousDetailed: PlanPoint | null = null;
+  let previousPointOnMainRoad: PlanPoint | null = null;
   for (const point of resample(line, STEP_M)) {
-    const detailed = findPointOnMainRoad(point);
-    if (detailed) {
-      stretch?.push(detailed);
+    const pointOnMainRoad = findPointOnMainRoad(point);
+    if (pointOnMainRoad) {
+      stretch?.push(pointOnMainRoad);
       stretch = null;
     } else if (stretch) {
       stretch.push(point);
     } else {
-      stretch = previousDetailed ? [previousDetailed, point] : [point];
+      stretch = previousPointOnMainRoad ? [previousPointOnMainRoad, point] : [point];
       stretches.push(stretch);
     }
-    previousDetailed = detailed;
+    previousPointOnMainRoad = pointOnMainRoad;
   }
   return stretches.filter((stretch) => polylineLength(stretch) > MIN_LENGTH_M);
 }

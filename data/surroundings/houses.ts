@@ -16,12 +16,13 @@ export type HousePlan = {
   landUseAt?(point: PlanPoint): string;
 };
 
-type HouseKind = { type: string; margin: number; minWidth: number; depth: number };
+type HouseKind = { type: string; sideMargin: number; minWidth: number; depth: number };
 
-// In metres, estimated from aerial photographs. `margin` is the distance from the outermost address to the side wall.
-const TERRACE: HouseKind = { type: 'house', margin: 2.6, minWidth: 9, depth: 14 };
-const FLATS: HouseKind = { type: 'apartments', margin: 7, minWidth: 20, depth: 20 };
-const FACTORY: HouseKind = { type: 'industrial', margin: 12, minWidth: 34, depth: 40 };
+// In metres, estimated from aerial photographs. `sideMargin` is the distance from the outermost address to the side
+// wall.
+const TERRACE: HouseKind = { type: 'house', sideMargin: 2.6, minWidth: 9, depth: 14 };
+const FLATS: HouseKind = { type: 'apartments', sideMargin: 7, minWidth: 20, depth: 20 };
+const FACTORY: HouseKind = { type: 'industrial', sideMargin: 12, minWidth: 34, depth: 40 };
 const MIN_FLATS_FLOORS = 6;
 const FLOOR_M = 3.3;
 const HOUSE_M2 = 60; // typical footprint; heights are estimated as if every house had it
@@ -64,7 +65,7 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
       findLot(address.point, streetDirection, row, kind) ?? findLot(address.point, streetDirection, [0, 0], kind);
     if (!lot) continue;
     occupied.add(lot);
-    for (const { addressIndex, alongStreet, awayFromStreet } of findAddressesNear(
+    for (const { addressIndex, alongStreet, awayFromStreet } of findAddressesWithoutHouse(
       lot.center,
       streetDirection,
       Math.hypot(lot.width, lot.depth) / 2 + ADDRESS_MARGIN_M,
@@ -81,9 +82,9 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
    * Returns the addresses near a point for which no house has been placed yet, with their distances from the point
    * along the street and away from it.
    */
-  function findAddressesNear([x, z]: PlanPoint, [ux, uz]: PlanPoint, radius: number) {
+  function findAddressesWithoutHouse([x, z]: PlanPoint, [ux, uz]: PlanPoint, radius: number) {
     return index
-      .search(x - radius, z - radius, x + radius, z + radius, (address) => !hasHouse[address])
+      .search(x - radius, z - radius, x + radius, z + radius, (addressIndex) => !hasHouse[addressIndex])
       .map((addressIndex) => {
         const [dx, dz] = [freeAddresses[addressIndex].point[0] - x, freeAddresses[addressIndex].point[1] - z];
         return { addressIndex, alongStreet: dx * ux + dz * uz, awayFromStreet: dz * ux - dx * uz };
@@ -95,7 +96,7 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
    * sides.
    */
   function findRowExtent(address: Address, streetDirection: PlanPoint): [number, number] {
-    const sidesNearestFirst = findAddressesNear(address.point, streetDirection, ROW.maxLength)
+    const positionsNearestFirst = findAddressesWithoutHouse(address.point, streetDirection, ROW.maxLength)
       .filter(
         ({ addressIndex, awayFromStreet }) =>
           Math.abs(awayFromStreet) < ROW.maxStagger &&
@@ -103,28 +104,29 @@ export function planHouses({ addresses, streets, obstacles, landUseAt = () => ''
       )
       .map(({ alongStreet }) => alongStreet)
       .sort((left, right) => Math.abs(left) - Math.abs(right));
-    let [from, to] = [0, 0];
-    for (const alongStreet of sidesNearestFirst) {
-      const gapM = Math.max(alongStreet - to, from - alongStreet);
-      const [extendedFrom, extendedTo] = [Math.min(from, alongStreet), Math.max(to, alongStreet)];
-      if (gapM < ROW.maxGap && extendedTo - extendedFrom < ROW.maxLength) [from, to] = [extendedFrom, extendedTo];
+    let [rowStart, rowEnd] = [0, 0];
+    for (const alongStreet of positionsNearestFirst) {
+      const gapM = Math.max(alongStreet - rowEnd, rowStart - alongStreet);
+      const [extendedStart, extendedEnd] = [Math.min(rowStart, alongStreet), Math.max(rowEnd, alongStreet)];
+      const belongsToRow = gapM < ROW.maxGap && extendedEnd - extendedStart < ROW.maxLength;
+      if (belongsToRow) [rowStart, rowEnd] = [extendedStart, extendedEnd];
     }
-    return [from, to];
+    return [rowStart, rowEnd];
   }
 
   /**
-   * Finds free ground for one house that stands for a row of neighbouring addresses. The row extends from `from` to
-   * `to`, in metres along the street from `address`.
+   * Finds free ground for one house that stands for a row of neighbouring addresses. The row extends from
+   * `rowStart` to `rowEnd`, in metres along the street from `address`.
    */
   function findLot(
     address: PlanPoint,
     streetDirection: PlanPoint,
-    [from, to]: number[],
+    [rowStart, rowEnd]: number[],
     kind: HouseKind,
   ): Lot | undefined {
-    const middle = (from + to) / 2;
+    const middle = (rowStart + rowEnd) / 2;
     for (const sizeFactor of SIZE_FACTORS) {
-      const width = Math.max(to - from + 2 * kind.margin * sizeFactor, kind.minWidth * sizeFactor);
+      const width = Math.max(rowEnd - rowStart + 2 * kind.sideMargin * sizeFactor, kind.minWidth * sizeFactor);
       const depth = kind.depth * sizeFactor;
       for (const setback of SETBACKS_M) {
         const addressToMiddle = ADDRESS_TO_MIDDLE_SHARE * depth + setback;

@@ -99,18 +99,18 @@ function touches(lot: Lot, { points, clearance, closed, segmentGroups }: Grouped
   const reach = Math.hypot(halfWidth, halfDepth) + ROUNDING_M;
   const [x, z] = lot.center;
   const [ux, uz] = lot.along;
-  // Coordinates in the lot's own frame, from its centre.
-  const widthOffsetOf = ([pointX, pointZ]: PlanPoint) => (pointX - x) * ux + (pointZ - z) * uz;
-  const depthOffsetOf = ([pointX, pointZ]: PlanPoint) => (pointZ - z) * ux - (pointX - x) * uz;
+  /** Converts a point to the lot's own frame: metres from its centre, along its width and along its depth. */
+  const toLotFrame = ([pointX, pointZ]: PlanPoint): PlanPoint => [
+    (pointX - x) * ux + (pointZ - z) * uz,
+    (pointZ - z) * ux - (pointX - x) * uz,
+  ];
   for (const { first, end, minX, minZ, maxX, maxZ } of segmentGroups) {
     const isOutOfReach = minX > x + reach || maxX < x - reach || minZ > z + reach || maxZ < z - reach;
     if (isOutOfReach) continue;
     for (let index = first; index < end; index++) {
-      const from = points[index];
-      const to = points[(index + 1) % points.length];
-      const [startX, startZ] = [widthOffsetOf(from), depthOffsetOf(from)];
-      const [dx, dz] = [widthOffsetOf(to) - startX, depthOffsetOf(to) - startZ];
-      if (crossesBox(startX, startZ, dx, dz, halfWidth, halfDepth)) return true;
+      const [fromX, fromZ] = toLotFrame(points[index]);
+      const [toX, toZ] = toLotFrame(points[(index + 1) % points.length]);
+      if (crossesBox(fromX, fromZ, toX - fromX, toZ - fromZ, halfWidth, halfDepth)) return true;
     }
   }
   return closed && pointInPolygon(points, x, z);

@@ -16,13 +16,13 @@ const TOLERANCE_M = 1;
 
 /**
  * Plans a plain wall along the mapped boundary, with openings at roads and at the runways' extended centrelines.
- * `drawn` are the roads in the airport's own data, which can be wider than the mapped ones or missing from the map.
+ * `drawnRoads` are the roads in the airport's own data. They can be wider than the mapped ones, or missing from the map.
  */
-export function planPerimeter(icao: AirportCode, drawn: readonly RoadSegment[]) {
+export function planPerimeterWall(icao: AirportCode, drawnRoads: readonly RoadSegment[]) {
   const outline = simplifyRing(readGrounds(icao), TOLERANCE_M)!;
   const { origin } = FRAMES[icao];
   const roads = [
-    ...drawn.map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width })),
+    ...drawnRoads.map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width })),
     ...readRoadLines(icao).filter(({ road }) => road.level !== 'tunnel'),
   ];
   return {

@@ -26,8 +26,8 @@ export function addPointsAtRampEnds<Road extends RoadSegment>(
       if (index === 0) return [to];
       const from = road.points[index - 1];
       const length = distance(from, to);
-      const slopeChanges = findSlopeChanges(metresToBridge(from), metresToBridge(to), length, rampM);
-      const addedPoints = slopeChanges.map((along) => roundPoint(lerpPlanPoint(from, to, along / length)));
+      const rampEnds = findRampEnds(metresToBridge(from), metresToBridge(to), length, rampM);
+      const addedPoints = rampEnds.map((along) => roundPoint(lerpPlanPoint(from, to, along / length)));
       return [...addedPoints, to];
     });
     return { ...road, points };
@@ -35,15 +35,15 @@ export function addPointsAtRampEnds<Road extends RoadSegment>(
 }
 
 /**
- * Returns where the slope changes on a segment of a road, in metres from its start. `startToBridgeM` and `endToBridgeM`
+ * Returns where ramps end on a segment of a road, in metres from its start. `startToBridgeM` and `endToBridgeM`
  * are the distances from the segment's ends to the next bridges.
  */
-function findSlopeChanges(startToBridgeM: number, endToBridgeM: number, length: number, rampM: number): number[] {
+function findRampEnds(startToBridgeM: number, endToBridgeM: number, length: number, rampM: number): number[] {
   // If two bridges are less than one ramp apart, the road stays up between them.
   if (startToBridgeM + length + endToBridgeM < rampM) return [];
   const firstRampEndM = rampM - startToBridgeM;
   const secondRampStartM = length - (rampM - endToBridgeM);
   const doRampsMeet = firstRampEndM > secondRampStartM;
-  const slopeChanges = doRampsMeet ? [(length + endToBridgeM - startToBridgeM) / 2] : [firstRampEndM, secondRampStartM];
-  return slopeChanges.filter((along) => along > MIN_SPACING_M && along < length - MIN_SPACING_M);
+  const rampEnds = doRampsMeet ? [(length + endToBridgeM - startToBridgeM) / 2] : [firstRampEndM, secondRampStartM];
+  return rampEnds.filter((along) => along > MIN_SPACING_M && along < length - MIN_SPACING_M);
 }

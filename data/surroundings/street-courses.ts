@@ -17,7 +17,7 @@ import { indexRings } from './land-use';
 import { createJunctionTest, simplifyBetween } from './roads';
 import { minHalfWidth } from './street-room';
 
-/** A straight part of the metro on a median: a row of columns, or a station. `halfWidth` is half its width. */
+/** A straight part of the metro on a median: a row of piers, or a station. `halfWidth` is half its width. */
 export type MetroStrip = {
   from: PlanPoint;
   to: PlanPoint;
@@ -35,7 +35,7 @@ export const HALF_CARRIAGEWAY_M = 3.3;
  * Traffic keeps to the right, so the metro on a median is on the left of both carriageways. If the metro is more than
  * this to the right of a carriageway, the two do not belong together, and the carriageway stays where it is.
  */
-const MAX_RIGHT_M = 4;
+const MAX_METRO_ON_RIGHT_M = 4;
 const METRO_REACH_M = 14;
 const PARALLEL_COS = 0.94;
 const WALL_STEP_M = 1.5;
@@ -54,44 +54,45 @@ const PASSES = 3;
  * A point of a street. `shift` is how far it moves to the right, in metres. Houses and the metro limit that to
  * `minShift` and `maxShift`.
  */
-type Sample = { point: PlanPoint; direction: PlanPoint; minShift: number; maxShift: number; shift: number };
+type StreetSample = { point: PlanPoint; direction: PlanPoint; minShift: number; maxShift: number; shift: number };
 
 /**
  * Moves streets sideways in two cases: where the map has a house too close for even half the street's width, and beside
- * the metro, whose columns and stations stand on medians that the map draws too narrow. Connected streets follow.
+ * the metro, whose piers and stations stand on medians that the map draws too narrow. Connected streets follow.
  * Points for which `isFixed` returns true do not move.
  */
-export function bendStreets(
+export function bendStreetsAroundObstacles(
   streets: readonly RoadSegment[],
   houses: readonly { points: Polyline }[],
   metro: readonly MetroStrip[] = [],
   isFixed: (point: PlanPoint) => boolean = () => false,
 ): RoadSegment[] {
-  const findShiftPastMetro = createMetroShiftFinder(metro.filter(({ isOneSided }) => !isOneSided));
-  const findShiftPastStairs = createMetroShiftFinder(metro.filter(({ isOneSided }) => isOneSided));
-  const limitShiftByHouses = createHouseShiftLimiter(houses);
+  const findShiftPastMetro = createFinderOfShiftPastMetro(metro.filter(({ isOneSided }) => !isOneSided));
+  const findShiftPastStairs = createFinderOfShiftPastMetro(metro.filter(({ isOneSided }) => isOneSided));
+  const keepClearOfHouses = createStreetShiftLimiter(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
-  function setShiftRange(sample: Sample, { width = DEFAULT_ROAD_WIDTH_M, oneway }: RoadSegment): void {
+  function setSidewaysShiftRange(sample: StreetSample, { width = DEFAULT_ROAD_WIDTH_M, oneway }: RoadSegment): void {
     if (onBridges.has(String(sample.point)) || isFixed(sample.point)) {
       sample.minShift = 0;
       sample.maxShift = 0;
       return;
     }
-    const metroShift = oneway ? findShiftPastMetro(sample) : 0;
-    const stairsShift = oneway ? findShiftPastStairs(sample) : 0;
-    limitShiftByHouses(sample, minHalfWidth(width) + SPARE_M, Math.max(metroShift, stairsShift));
+    const isCarriageway = Boolean(oneway); // one side of a road whose median the metro may stand on
+    const metroShift = isCarriageway ? findShiftPastMetro(sample) : 0;
+    const stairsShift = isCarriageway ? findShiftPastStairs(sample) : 0;
+    keepClearOfHouses(sample, minHalfWidth(width) + SPARE_M, Math.max(metroShift, stairsShift));
     if (metroShift > 0) sample.minShift = Math.max(sample.minShift, metroShift);
     // An overlap with the stairs is better than one with a house, so this shift ends at the houses.
     const stairsShiftUpToHouses = Math.min(stairsShift, sample.maxShift);
     if (stairsShift > 0) sample.minShift = Math.max(sample.minShift, stairsShiftUpToHouses);
   }
 
-  const bent = new Map<RoadSegment, Sample[]>();
+  const bent = new Map<RoadSegment, StreetSample[]>();
   for (const street of streets) {
     if (street.bridge || street.tunnel) continue;
     const samples = sampleStreet(street.points);
     for (const sample of samples) {
-      setShiftRange(sample, street);
+      setSidewaysShiftRange(sample, street);
       sample.shift = clampShift(sample, 0);
     }
     bent.set(street, samples);
@@ -124,7 +125,7 @@ export function bendStreets(
 }
 
 /** Returns the new positions of the points that move, by their old position as a string. */
-function findNewPositions(samples: readonly Sample[]): Map<string, PlanPoint> {
+function findNewPositions(samples: readonly StreetSample[]): Map<string, PlanPoint> {
   const moved = new Map<string, PlanPoint>();
   for (const { point, direction, shift } of samples) {
     // Where streets cross, each has a shift of its own. The largest one wins: it belongs to the street that must give
@@ -147,19 +148,19 @@ function moveOrDropPoints(
 ): PlanPoint[] {
   const movedPoints = originalPoints.map((point) => newPositions.get(String(point)) ?? point);
   const hasMoved = (index: number) => movedPoints[index] !== originalPoints[index];
-  function hasReached(neighbourIndex: number, point: PlanPoint): boolean {
+  function hasNeighbourReached(neighbourIndex: number, point: PlanPoint): boolean {
     if (!hasMoved(neighbourIndex)) return false;
-    const [remainingM] = planLine(point, originalPoints[neighbourIndex]).toLocal(movedPoints[neighbourIndex]);
-    return remainingM <= MIN_SPACING_M;
+    const [distanceLeftM] = planLine(point, originalPoints[neighbourIndex]).toLocal(movedPoints[neighbourIndex]);
+    return distanceLeftM <= MIN_SPACING_M;
   }
   return movedPoints.filter((point, index) => {
     const isEnd = index === 0 || index === originalPoints.length - 1;
     if (isEnd || hasMoved(index) || isShared(point)) return true;
-    return !hasReached(index - 1, point) && !hasReached(index + 1, point);
+    return !hasNeighbourReached(index - 1, point) && !hasNeighbourReached(index + 1, point);
   });
 }
 
-function sampleStreet(line: Polyline): Sample[] {
+function sampleStreet(line: Polyline): StreetSample[] {
   const points = resample(line, SAMPLE_M).map(roundPoint);
   return points.map((point, i) => {
     const { ux, uz } = planLine(points[Math.max(0, i - 1)], points[Math.min(points.length - 1, i + 1)]);
@@ -168,11 +169,11 @@ function sampleStreet(line: Polyline): Sample[] {
 }
 
 /** Limits a shift to the sample's range. If there is not enough room, the street lies in the middle. */
-const clampShift = ({ minShift, maxShift }: Sample, shift: number): number =>
+const clampShift = ({ minShift, maxShift }: StreetSample, shift: number): number =>
   minShift > maxShift ? (minShift + maxShift) / 2 : Math.min(maxShift, Math.max(minShift, shift));
 
 /** Returns a function that tells how far a carriageway has to move to its right until the metro is on its left. */
-function createMetroShiftFinder(metro: readonly MetroStrip[]): (sample: Sample) => number {
+function createFinderOfShiftPastMetro(metro: readonly MetroStrip[]): (sample: StreetSample) => number {
   const strips = metro.map((strip): MetroStripWithLine => ({ ...strip, line: planLine(strip.from, strip.to) }));
   const stripIndex = indexRings(
     strips.map(({ from, to, halfWidth }) => boundsRing(boundsOf([from, to], halfWidth + METRO_REACH_M))),
@@ -180,7 +181,7 @@ function createMetroShiftFinder(metro: readonly MetroStrip[]): (sample: Sample) 
   return (sample) => {
     const shifts = stripIndex
       .search(...sample.point, ...sample.point)
-      .map((found) => shiftPastStrip(strips[found], sample));
+      .map((found) => findShiftPastStrip(strips[found], sample));
     return Math.max(0, ...shifts);
   };
 }
@@ -191,7 +192,10 @@ type MetroStripWithLine = MetroStrip & { line: PlanLine };
  * Returns how far a carriageway has to move to its right until this part of the metro is on its left. Returns 0 if the
  * two do not run side by side.
  */
-function shiftPastStrip({ line, halfWidth, isOneSided }: MetroStripWithLine, { point, direction }: Sample): number {
+function findShiftPastStrip(
+  { line, halfWidth, isOneSided }: MetroStripWithLine,
+  { point, direction }: StreetSample,
+): number {
   const angleCos = direction[0] * line.ux + direction[1] * line.uz;
   const isSameDirection = angleCos > 0;
   const isParallel = Math.abs(angleCos) >= PARALLEL_COS;
@@ -199,16 +203,16 @@ function shiftPastStrip({ line, halfWidth, isOneSided }: MetroStripWithLine, { p
   const [alongMetro, streetRightOfMetroM] = line.toLocal(point);
   const isBeside = alongMetro >= -SAMPLE_M && alongMetro <= line.length + SAMPLE_M;
   const metroRightOfStreetM = isSameDirection ? -streetRightOfMetroM : streetRightOfMetroM;
-  if (!isBeside || metroRightOfStreetM > MAX_RIGHT_M) return 0;
+  if (!isBeside || metroRightOfStreetM > MAX_METRO_ON_RIGHT_M) return 0;
   return metroRightOfStreetM + halfWidth + HALF_CARRIAGEWAY_M;
 }
 
 /**
  * Returns a function that limits how far a point of a street can move to the left and to the right before the street
  * touches a house. The street has `halfWidth` on each side of the point. Houses that it cannot reach by moving up to
- * `maxShift` are ignored.
+ * `expectedShift` are ignored.
  */
-function createHouseShiftLimiter(houses: readonly { points: Polyline }[]) {
+function createStreetShiftLimiter(houses: readonly { points: Polyline }[]) {
   const wallPoints = houses.flatMap(({ points }) =>
     edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)),
   );
@@ -216,9 +220,9 @@ function createHouseShiftLimiter(houses: readonly { points: Polyline }[]) {
   const index = new Flatbush(wallPoints.length);
   for (const [x, z] of wallPoints) index.add(x, z);
   index.finish();
-  return (sample: Sample, halfWidth: number, maxShift: number): void => {
+  return (sample: StreetSample, halfWidth: number, expectedShift: number): void => {
     const { point, direction } = sample;
-    const reach = halfWidth + maxShift + SAMPLE_M / 2;
+    const reach = halfWidth + expectedShift + SAMPLE_M / 2;
     const [x, z] = point;
     for (const found of index.search(x - reach, z - reach, x + reach, z + reach)) {
       const [wallX, wallZ] = wallPoints[found];
@@ -239,22 +243,22 @@ const splitOffset = ([dx, dz]: PlanPoint, [ux, uz]: PlanPoint): { ahead: number;
 /**
  * Where ends of streets meet, gives all of these ends the largest of their shifts, so that the streets stay connected.
  */
-function applyLargestShiftAtSharedEnds(streets: readonly Sample[][]): void {
+function applyLargestShiftAtSharedEnds(streets: readonly StreetSample[][]): void {
   const ends = streets.flatMap((samples) => [samples[0], samples.at(-1)!]);
-  const largestOffsets = new Map<string, PlanPoint>(); // by position
+  const largestShiftVectors = new Map<string, PlanPoint>(); // by position
   for (const { point, direction, shift } of ends) {
-    const largest = largestOffsets.get(String(point));
+    const largest = largestShiftVectors.get(String(point));
     if (!largest || Math.hypot(...largest) < Math.abs(shift))
-      largestOffsets.set(String(point), toOffset(shift, direction));
+      largestShiftVectors.set(String(point), toShiftVector(shift, direction));
   }
   for (const end of ends) {
-    const { right } = splitOffset(largestOffsets.get(String(end.point))!, end.direction);
+    const { right } = splitOffset(largestShiftVectors.get(String(end.point))!, end.direction);
     if (Math.abs(right) > Math.abs(end.shift)) end.shift = right;
   }
 }
 
 /** Converts a shift to the right of a direction into an offset in scene coordinates. */
-const toOffset = (shift: number, direction: PlanPoint): PlanPoint => offsetPoint([0, 0], direction, 0, shift);
+const toShiftVector = (shift: number, direction: PlanPoint): PlanPoint => offsetPoint([0, 0], direction, 0, shift);
 
 /**
  * Smooths the sideways shifts along a street, first from its start to its end, then back. `adjustShift` returns the new
@@ -262,7 +266,7 @@ const toOffset = (shift: number, direction: PlanPoint): PlanPoint => offsetPoint
  * those to the right and to the left are smoothed separately.
  */
 function spreadShiftsAlongStreet(
-  samples: readonly Sample[],
+  samples: readonly StreetSample[],
   adjustShift: (shift: number, neighbourShift: number, distanceM: number) => number,
 ): void {
   const distancesM = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));

@@ -7,7 +7,7 @@ import { once } from '../lib/once';
 import { addMetroPiers, createPierFinder } from '../rail/scene/pier-places';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import { HALF_CARRIAGEWAY_M } from './street-courses';
-import { HALF_COLUMN_M } from './taoyuan-metro';
+import { HALF_PIER_M } from './taoyuan-metro';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
 // piers that begin below this height stand on the street; the caps on top of them begin higher
@@ -36,11 +36,11 @@ export const taoyuanMetroOnPiers = once(() => {
 const groundHeightAt = () => 0;
 
 /** Returns the outlines of the metro viaduct's piers at street level. */
-export const taoyuanPierFeet = (): { points: Polyline }[] =>
+export const taoyuanMetroPierOutlines = (): { points: Polyline }[] =>
   taoyuanMetroOnPiers()
     .tracks.flatMap((track) => buildViaduct(createTrackPath(track), groundHeightAt).supports)
     .filter(({ size: [, height], position: [, y] }) => y - height / 2 < MAX_FOOT_HEIGHT_M)
     .map(({ position: [x, , z] }) => {
       const foot: PlanPoint = [x, z];
-      return { points: boundsRing(boundsOf([foot], HALF_COLUMN_M)) };
+      return { points: boundsRing(boundsOf([foot], HALF_PIER_M)) };
     });

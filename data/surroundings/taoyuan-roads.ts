@@ -5,7 +5,7 @@ import { distanceOutsideCore, isOnCoreBorder, TAOYUAN_CORE } from '../lib/core-b
 import { readFarRoads } from './far-roads';
 import { addPointsAtRampEnds } from './ramp-ends';
 import { clipRoads, type MappedRoadLine, readCityRoadLines } from './roads';
-import { bendStreets } from './street-courses';
+import { bendStreetsAroundObstacles } from './street-courses';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanMetroStrips } from './taoyuan-metro';
 
@@ -29,7 +29,12 @@ export function taoyuanSurroundingRoads(): RoadSegment[] {
   const farRoads = readFarRoads(cityRoads, TAOYUAN_BOUNDS);
   const roadsAroundCore = clipRoads([...cityRoads, ...farRoads], TAOYUAN_CORE, TAOYUAN_BOUNDS);
   const levelledRoads = flattenBridgesWithRampAtBorder(roadsAroundCore);
-  const bentRoads = bendStreets(levelledRoads, buildCity().buildings, taoyuanMetroStrips(), isOnCoreBorder);
+  const bentRoads = bendStreetsAroundObstacles(
+    levelledRoads,
+    buildCity().buildings,
+    taoyuanMetroStrips(),
+    isOnCoreBorder,
+  );
   return addPointsAtRampEnds(bentRoads, { promote: VIADUCTS_MAPPED_AS_ROADS, add: [] }, rampRule);
 }
 
@@ -45,10 +50,14 @@ function isVisibleFromAirport({ road, kind, points }: MappedRoadLine): boolean {
  */
 function flattenBridgesWithRampAtBorder(roads: readonly RoadSegment[]): RoadSegment[] {
   const ground = roads.filter(({ bridge }) => !bridge);
-  const atBorder = ground.flatMap(({ points }) => [points[0], points[points.length - 1]]).filter(isOnCoreBorder);
+  const groundRoadEndsAtBorder = ground
+    .flatMap(({ points }) => [points[0], points[points.length - 1]])
+    .filter(isOnCoreBorder);
   return roads.map((road) => {
     if (!road.bridge || !road.points.some((point) => distanceOutsideCore(point) < RAMP_M)) return road;
     const metresToBridge = measureFromBridges([...ground, road]);
-    return atBorder.some((point) => metresToBridge(point) < RAMP_M) ? { ...road, bridge: false, layer: '0' } : road;
+    return groundRoadEndsAtBorder.some((point) => metresToBridge(point) < RAMP_M)
+      ? { ...road, bridge: false, layer: '0' }
+      : road;
   });
 }

@@ -21,13 +21,13 @@ import { intersect, subtract } from '../lib/plan';
 import type { DataStep } from '../lib/steps';
 import { createHeightLookup } from '../lib/terrain';
 import { type ElevationGrid, sampleGrid } from './elevation';
+import { cutIntoTiles, findFlatGround } from './flat-ground';
 import { readInlandWater, readLandAreas, rectangle, uniteLandcover } from './land-and-water';
 import { toLandPatch } from './land-use';
-import { cutIntoTiles, findLevelGround } from './level-ground';
 import { listPlaces, placeIdOf } from './places';
 import { fitStreetsBetweenHouses } from './street-room';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
-import { taoyuanPierFeet } from './taoyuan-piers';
+import { taoyuanMetroPierOutlines } from './taoyuan-piers';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
 // The sea and the plain extend so far that haze hides their ends.
@@ -38,7 +38,7 @@ const AIRPORT_ELEVATION_M = 25;
 /** Higher ground is certainly land and needs no test against the whole coast, which is slow. */
 const ALWAYS_LAND_ABOVE_M = 30;
 const MAX_SELECTABLE_BUILDINGS = 6; // each is a separate draw call; users can still find the others by the search
-const SEAM_M = 0.3;
+const OVERLAP_M = 0.3;
 const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
 // Width of the flat ground around the sports park. It must exceed a cell of the terrain grid, so that no slope reaches
 // in.
@@ -66,7 +66,7 @@ export const taoyuanSurroundingsStep: DataStep = {
     'data/records/terrain',
   ],
   run(output) {
-    output.staticFile('data/taoyuan-surroundings.json', buildTaoyuanSurroundings());
+    output.writeStaticFile('data/taoyuan-surroundings.json', buildTaoyuanSurroundings());
   },
 };
 
@@ -93,9 +93,9 @@ export function buildTaoyuanSurroundings() {
   const airport: PolygonSet = [[readGrounds('RCTP')]];
   const cuttings = outlineTaoyuanCuttings(taoyuanRoads());
   const inland = subtract(intersect(readInlandWater(TAOYUAN_BOUNDS), land), airport, cuttings);
-  const levelGround = findLevelGround({ meta, elevation, horizon, waterSurface: sea });
-  const waterOnLevelGround = intersect(inland, levelGround);
-  const waterOnHills = subtract(inland, levelGround);
+  const flatGround = findFlatGround({ meta, elevation, horizon, waterSurface: sea });
+  const waterOnFlatGround = intersect(inland, flatGround);
+  const waterOnHills = subtract(inland, flatGround);
   const landcover = uniteLandcover(readCityLand('RCTP').map(toLandPatch)).map(({ kind, polygons }) => ({
     kind,
     polygons: subtract(intersect(polygons, surroundings), airport, cuttings, sea, inland),
@@ -123,16 +123,16 @@ export function buildTaoyuanSurroundings() {
     horizon,
     elevation,
     // Overlaps the airport's ground slightly, because the sky would shine through edges that only touch.
-    landSurface: cutSurface(subtract(land, rectangle(shrink(TAOYUAN_CORE, SEAM_M)), waterOnLevelGround)),
-    coreSurface: cutIntoTiles(subtract(intersect(land, core), cuttings, waterOnLevelGround), TAOYUAN_CORE),
-    waterSurface: cutSurface([...sea, ...waterOnLevelGround]),
+    landSurface: cutSurface(subtract(land, rectangle(shrink(TAOYUAN_CORE, OVERLAP_M)), waterOnFlatGround)),
+    coreSurface: cutIntoTiles(subtract(intersect(land, core), cuttings, waterOnFlatGround), TAOYUAN_CORE),
+    waterSurface: cutSurface([...sea, ...waterOnFlatGround]),
     landcover: [...landcover, { kind: 'water', polygons: waterOnHills }],
     buildings: city.buildings
       .filter(({ center }) => !isWithin(center, TAOYUAN_CORE))
       .map((building) =>
         placeIds.has(`PLACE-${building.id}`) ? { ...building, selection_id: `PLACE-${building.id}` } : building,
       ),
-    roads: fitStreetsBetweenHouses(taoyuanSurroundingRoads(), city.buildings, taoyuanPierFeet()),
+    roads: fitStreetsBetweenHouses(taoyuanSurroundingRoads(), city.buildings, taoyuanMetroPierOutlines()),
     places,
   };
 }

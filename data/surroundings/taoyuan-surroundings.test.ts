@@ -6,7 +6,7 @@ import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { outlineTaoyuanCuttings } from '../airports/taoyuan/surface-layout';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
 import { createObstacleMap } from './obstacles';
-import { planPerimeter } from './perimeter';
+import { planPerimeterWall } from './perimeter';
 import { readRoadLines } from './roads';
 import { buildTaoyuanSurroundings } from './taoyuan-step';
 
@@ -53,7 +53,7 @@ test("small roads within the airport's area keep their bridges, except the deck 
 });
 
 test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s has an opening at every road', (icao) => {
-  const { lines } = planPerimeter(icao, []);
+  const { lines } = planPerimeterWall(icao, []);
   expect(lines.length).toBeGreaterThan(5);
   const lengths = lines.flatMap((line) => line.slice(1).map((point, index) => distance(line[index], point)));
   expect(Math.min(...lengths)).toBeGreaterThan(0.01);

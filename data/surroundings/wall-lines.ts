@@ -48,27 +48,27 @@ export function planWallLines(line: Polyline, roads: readonly Strip[], clearings
     if (run !== previous) runs.push(run);
     run.samples.push({ index, across: road.across });
   });
-  const movedPoints = samples.map(({ point }) => point);
+  const wallPoints = samples.map(({ point }) => point);
   for (const { strip, samples: runSamples } of runs) {
     const side = Math.sign(runSamples.reduce((sum, { across }) => sum + across, 0)) || 1;
     for (const { index, across } of runSamples) {
-      const road = roadsNear(movedPoints[index], WALL_OFFSET_M).find((one) => one.strip === strip);
+      const road = roadsNear(wallPoints[index], WALL_OFFSET_M).find((one) => one.strip === strip);
       if (!road) continue;
       const aside = side * (strip.width / 2 + WALL_OFFSET_M) - across;
-      movedPoints[index] = [movedPoints[index][0] - road.uz * aside, movedPoints[index][1] + road.ux * aside];
+      wallPoints[index] = [wallPoints[index][0] - road.uz * aside, wallPoints[index][1] + road.ux * aside];
     }
   }
 
   const clearingsNear = createStripSearch(clearings);
   const isOnRoad = (point: PlanPoint) => roadsNear(point, WALL_OFFSET_M / 2).length > 0;
-  const isOpenAt = movedPoints.map((point, index) => {
-    const crossesRoad = index > 0 && isOnRoad(midpoint(movedPoints[index - 1], point));
+  const openings = wallPoints.map((point, index) => {
+    const crossesRoad = index > 0 && isOnRoad(midpoint(wallPoints[index - 1], point));
     return isOnRoad(point) || crossesRoad || clearingsNear(point, 0).length > 0;
   });
   const marginSteps = OPENING_MARGIN_M / STEP_M;
   const walls: PlanPoint[][] = [[]];
-  movedPoints.forEach((point, index) => {
-    if (isOpenAt.slice(Math.max(0, index - marginSteps), index + marginSteps + 1).includes(true)) walls.push([]);
+  wallPoints.forEach((point, index) => {
+    if (openings.slice(Math.max(0, index - marginSteps), index + marginSteps + 1).includes(true)) walls.push([]);
     else walls.at(-1)!.push(point);
   });
   return walls

@@ -60,7 +60,7 @@ const MAX_OVERLAP_M = 1; // overlap allowed between neighbouring buildings, beca
  * Only buildings of a minimum bulk are drawn (ground area times the square root of the height). The minimum increases
  * with the distance from the airport, and steeply near the edge of the map, so that the city has no visible border.
  */
-const MIN_BULK = { nearM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, edgeFactor: 5 };
+const MIN_BULK = { nearM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, extraAtEdge: 5 };
 const OUTLINE_TOLERANCE = { nearM: 0.7, perKm: 0.5 };
 
 /**
@@ -106,7 +106,7 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
   const landUseAt = createLandUseLookup(readCityLand('RCSS').map(toLandPatch));
   const isOnMetro = createMetroOverlapTest([...wenhuTracks(), ...taipeiRegionalRail().tracks]);
   const blocks = describeBuildings('RCSS', remaining, landUseAt)
-    .filter((block, index) => isLargeEnough(block, remaining[index].area))
+    .filter((block, index) => isLargeEnoughToDraw(block, remaining[index].area))
     .map(simplifyOutline)
     .filter(
       (block) => replaced.has(String(block.id)) || !(reservedSearch.overlapsAny(block) || isOnMetro(block.points)),
@@ -149,10 +149,10 @@ function heightOf(
   return surveyed?.height ?? minHeight;
 }
 
-function isLargeEnough({ id, center, height = 0 }: ContextBuilding, area: number): boolean {
+function isLargeEnoughToDraw({ id, center, height = 0 }: ContextBuilding, area: number): boolean {
   const [minX, maxX, minZ, maxZ] = CITY_BOUNDS;
   const distanceToEdge = Math.min(center[0] - minX, maxX - center[0], center[1] - minZ, maxZ - center[1]);
-  const edgeFactor = 1 + MIN_BULK.edgeFactor * Math.max(0, 1 - distanceToEdge / MIN_BULK.edgeM) ** 2;
+  const edgeFactor = 1 + MIN_BULK.extraAtEdge * Math.max(0, 1 - distanceToEdge / MIN_BULK.edgeM) ** 2;
   const kmBeyondNear = Math.max(0, distanceFromAirport(center) - MIN_BULK.nearM) / 1000;
   const minBulk = (MIN_BULK.nearBulk + MIN_BULK.bulkPerKm * kmBeyondNear) * edgeFactor;
   // Otherwise, all buildings of one size would be missing from the same distance on.

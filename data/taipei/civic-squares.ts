@@ -13,18 +13,18 @@ type SquarePlan = {
   name: string;
   extent: PlanBounds;
   /** Name of the mapped site that contains the square's paving, lawns and pools. Without it, only paths are drawn. */
-  grounds?: string;
+  site?: string;
   /** Estimated paving, which the map lacks. */
   paved?: PlanBounds;
   pools?: true;
 };
 
 const SQUARES: readonly SquarePlan[] = [
-  { name: '中正紀念堂 · 自由廣場與民主大道', extent: [-3551, -3144, 3619, 3944], grounds: 'cks-park' },
+  { name: '中正紀念堂 · 自由廣場與民主大道', extent: [-3551, -3144, 3619, 3944], site: 'cks-park' },
   {
     name: '國父紀念館 · 中山文化園區',
     extent: [528, 899, 3188, 3540],
-    grounds: 'sun-yat-sen-park',
+    site: 'sun-yat-sen-park',
     paved: [708, 860, 3235, 3460],
     pools: true,
   },
@@ -37,23 +37,23 @@ export function civicSquareTable(): CivicSquare[] {
   const land = readCityLand('RCSS');
   const mappedPaths = readCityPaths('RCSS');
   const waters = readCityWaterAreas('RCSS');
-  return SQUARES.map(({ name, extent, grounds, paved, pools: hasPools }) => {
+  return SQUARES.map(({ name, extent, site, paved, pools: hasPools }) => {
     const isInExtent = ({ points }: Shape) => points.some((point) => isWithin(point, extent));
     const pathLines = mappedPaths.filter((path) => isInExtent(path) && !path.level);
     const pathSurfaces = bufferLines(pathLines.map(({ points }) => ({ points, width: PATH_M })));
-    if (!grounds) {
+    if (!site) {
       const paths = intersectPolygons(pathSurfaces, rectangle(extent));
       return { name, paving: [], paths: tidyAndCloseRings(paths), gardens: [], pools: [] };
     }
 
-    const groundsArea = intersectPolygons(rectangle(extent), [[outlinesOf(grounds)[0].points]]);
-    const clipToGrounds = (shapes: readonly Shape[]) =>
-      intersectPolygons(unionPolygons(shapes.filter(isInExtent).map(ringsOf)), groundsArea);
-    const mappedPaving = clipToGrounds(land.filter(({ use }) => use === 'square'));
+    const siteArea = intersectPolygons(rectangle(extent), [[outlinesOf(site)[0].points]]);
+    const clipToSite = (shapes: readonly Shape[]) =>
+      intersectPolygons(unionPolygons(shapes.filter(isInExtent).map(ringsOf)), siteArea);
+    const mappedPaving = clipToSite(land.filter(({ use }) => use === 'square'));
     const paving = unionPolygons(mappedPaving, paved ? rectangle(paved) : []);
-    const paths = subtractPolygons(intersectPolygons(pathSurfaces, groundsArea), paving);
-    const pools = hasPools ? clipToGrounds(waters) : [];
-    const lawns = clipToGrounds(land.filter(({ use, detail }) => use === 'grass' && detail !== 'park'));
+    const paths = subtractPolygons(intersectPolygons(pathSurfaces, siteArea), paving);
+    const pools = hasPools ? clipToSite(waters) : [];
+    const lawns = clipToSite(land.filter(({ use, detail }) => use === 'grass' && detail !== 'park'));
     const gardens = splitAtHoles(subtractPolygons(lawns, paths, pools)).map((ring) => [ring]);
     return {
       name,

@@ -53,13 +53,16 @@ export function lowerShortBridges(streets: readonly RoadSegment[]): RoadSegment[
 
 /**
  * Turns the last `RAMP_M` of a flyover into an ordinary street wherever it comes down to a junction or to one of
- * `sceneBridges`, the river bridges that the scene builds. The scene slopes such a street up to the flyover. The map
- * marks flyovers as bridges right down to the junction, so the scene would otherwise raise the junction, too.
+ * `bridgesToBuild`, the river bridges whose decks the scene builds. The scene slopes such a street up to the flyover.
+ * The map marks flyovers as bridges right down to the junction, so the scene would otherwise raise the junction, too.
  */
-export function addFlyoverRamps(streets: readonly RoadSegment[], sceneBridges: readonly RiverBridge[]): RoadSegment[] {
+export function addFlyoverRamps(
+  streets: readonly RoadSegment[],
+  bridgesToBuild: readonly RiverBridge[],
+): RoadSegment[] {
   const streetsAt = createStreetLookup(streets);
   const touchesRiverBridgeEnd = (point: PlanPoint) =>
-    sceneBridges.some((bridge) => endsOf(bridge).some((end) => distance(end, point) < 1.2 * bridge.width));
+    bridgesToBuild.some((bridge) => endsOf(bridge).some((end) => distance(end, point) < 1.2 * bridge.width));
 
   function needsRamp(flyover: RoadSegment, end: PlanPoint): boolean {
     const neighbours = streetsAt(end).filter((street) => street !== flyover);
@@ -92,7 +95,8 @@ export function addFlyoverRamps(streets: readonly RoadSegment[], sceneBridges: r
 
 const isOnMappedRiverBridge = (point: PlanPoint): boolean =>
   taipeiRiverBridges.some(
-    ({ points, width, existing }) => existing && nearestPointOnPolyline(points, point).distance < width,
+    ({ points, width, existing: hasMappedDeck }) =>
+      hasMappedDeck && nearestPointOnPolyline(points, point).distance < width,
   );
 
 /** Lowers the buildings that a flyover crosses, so that they fit below its deck. */

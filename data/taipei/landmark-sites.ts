@@ -10,9 +10,9 @@ import { clipToBox, largestOutline, osmNumbersOf, outlinesOf, tidyRing } from '.
 type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & {
   facing: PlanPoint;
   /** Number of mapped outlines that are used, from the first one. Defaults to all. */
-  outlines?: number;
+  outlineCount?: number;
   /** Whether the courtyards within the outlines are kept as holes. */
-  courtyards?: true;
+  hasCourtyards?: true;
   /**
    * Ids of temporary buildings that stood in front of the landmark. The map still has them, so the landmark's model
    * replaces them, too.
@@ -41,7 +41,7 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'ximen-wannian': { facing: WEST, selectable: false },
   'nishi-honganji-base': { facing: EAST, selectable: false },
   'nishi-honganji-belfry': { facing: EAST, selectable: false },
-  'taipei-dome': { facing: WEST, outlines: 3 },
+  'taipei-dome': { facing: WEST, outlineCount: 3 },
   'small-arena': { facing: SOUTH },
   'taipei-stadium': { facing: SOUTH },
   'sun-yat-sen': { facing: SOUTH },
@@ -74,10 +74,10 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   },
   astronomy: { facing: WEST },
   'science-center': { facing: SOUTH },
-  'fine-arts': { facing: NORTH, courtyards: true, replacedBuildingIds: ['370396085'] },
-  'songshan-cultural': { facing: WEST, outlines: 9, courtyards: true },
+  'fine-arts': { facing: NORTH, hasCourtyards: true, replacedBuildingIds: ['370396085'] },
+  'songshan-cultural': { facing: WEST, outlineCount: 9, hasCourtyards: true },
   'palace-museum': { facing: SOUTH },
-  'presidential-office': { facing: EAST, courtyards: true },
+  'presidential-office': { facing: EAST, hasCourtyards: true },
   'fubon-a25': {
     name: '富邦信義 A25',
     facing: WEST,
@@ -109,7 +109,7 @@ export const taipeiLandmarkSites = once((): LandmarkSite[] => {
 
 function createLandmarkSite(
   id: string,
-  { outlines: outlineCount, courtyards, replacedBuildingIds = [], divide, ...fields }: SitePlan,
+  { outlineCount, hasCourtyards, replacedBuildingIds = [], divide, ...fields }: SitePlan,
 ): LandmarkSite {
   const outlines = outlinesOf(id).slice(0, outlineCount);
   const [{ name, holes = [], estimate }] = outlines;
@@ -122,7 +122,7 @@ function createLandmarkSite(
     status: 'illustrated-exterior',
     ...fields,
     rings: redrawnParts ?? parts,
-    holes: courtyards ? holes.map((ring) => tidyRing(ring)) : [],
+    holes: hasCourtyards ? holes.map((ring) => tidyRing(ring)) : [],
     sourceIds: [...osmNumbersOf(outlines), ...replacedBuildingIds],
     ...((divide || redrawnParts || estimate) && { estimate: true }),
   };

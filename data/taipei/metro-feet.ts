@@ -23,10 +23,10 @@ import { songshanMetroNetwork } from '../rail/scene/songshan';
 import type { MetroStrip } from '../surroundings/street-courses';
 import { metroTracks } from './terrain';
 
-// Walls and columns begin below this height. Structures that begin above it are decks and roofs: cars pass under them.
+// Walls and piers begin below this height. Structures that begin above it are decks and roofs: cars pass under them.
 const MAX_STREET_LEVEL_M = 1.5;
 
-const HALF_COLUMN_M = 0.7;
+const HALF_PIER_M = 0.7;
 const WALL_THICKNESS_M = 0.3;
 
 const elevatedStations = once(() => {
@@ -37,12 +37,12 @@ const elevatedStations = once(() => {
   };
 });
 
-/** Returns the viaducts' rows of columns and the elevated stations as strips that streets must avoid. */
+/** Returns the viaducts' rows of piers and the elevated stations as strips that streets must avoid. */
 export function findMetroObstacles(): MetroStrip[] {
-  const columnRows = metroTracks().flatMap(({ points }) =>
+  const pierRows = metroTracks().flatMap(({ points }) =>
     segmentsOf(points)
       .filter((segment) => segment.every(([, y]) => y > ELEVATED_FROM_M))
-      .map(([from, to]): MetroStrip => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth: HALF_COLUMN_M })),
+      .map(([from, to]): MetroStrip => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth: HALF_PIER_M })),
   );
   const { trackPair, stations } = elevatedStations();
   const halls = stations.map((record): MetroStrip => {
@@ -55,13 +55,14 @@ export function findMetroObstacles(): MetroStrip[] {
       halfWidth: layout.width / 2 + WALL_THICKNESS_M,
     };
   });
-  const stairs = halls.flatMap((hall, i) => findStairStrips(hall, stationGroundEdges()[i]));
-  return [...columnRows, ...halls, ...stairs];
+  const stairs = halls.flatMap((hall, i) => findStairStrips(hall, streetLevelEdgesByStation()[i]));
+  return [...pierRows, ...halls, ...stairs];
 }
 
 /** Returns the strips covered by the stairs on both sides of a station's hall. */
-function findStairStrips({ from, to, halfWidth }: MetroStrip, edges: readonly { points: Polyline }[]): MetroStrip[] {
-  const structurePoints = edges.flatMap(({ points }) => points);
+function findStairStrips(hall: MetroStrip, structureEdges: readonly { points: Polyline }[]): MetroStrip[] {
+  const { from, to, halfWidth } = hall;
+  const structurePoints = structureEdges.flatMap(({ points }) => points);
   const stairsOnRight = findStairsOnRight(planLine(from, to), halfWidth, structurePoints);
   const stairsOnLeft = findStairsOnRight(planLine(to, from), halfWidth, structurePoints);
   return [stairsOnRight, stairsOnLeft].filter((strip) => strip !== undefined);
@@ -75,25 +76,25 @@ function findStairsOnRight(hall: PlanLine, hallHalfWidth: number, structurePoint
   return {
     from: hall.toWorld(minAlong),
     to: hall.toWorld(maxAlong),
-    halfWidth: maxRight + WALL_THICKNESS_M,
+    halfWidth: maxRight + WALL_THICKNESS_M, // from the hall's centre line
     isOneSided: true,
   };
 }
 
 /**
- * Returns what the metro occupies at street level: the columns of its viaducts, and the columns, walls and stairs of
- * its stations.
+ * Returns what the metro occupies at street level: the piers of its viaducts, and the piers, walls and stairs of its
+ * stations.
  */
-export function metroGroundOutlines(): { points: Polyline }[] {
-  const columns = metroTracks()
+export function metroStreetLevelOutlines(): { points: Polyline }[] {
+  const piers = metroTracks()
     .flatMap((track) => buildPiersUnder(createTrackPath(track)))
     .filter(({ position: [, y], size: [, height] }) => y - height / 2 < MAX_STREET_LEVEL_M)
     .map(({ size: [width], position: [x, , z] }) => ({ points: boundsRing(boundsOf([[x, z]], width / 2)) }));
-  return [...columns, ...stationGroundEdges().flat()];
+  return [...piers, ...streetLevelEdgesByStation().flat()];
 }
 
 /** For each elevated station, the edges of its structure at street level. */
-const stationGroundEdges = once(() => {
+const streetLevelEdgesByStation = once(() => {
   const { trackPair, stations } = elevatedStations();
   const materials = createNetworkMaterials();
   return stations.map((station) => findStreetLevelEdges(buildWenhuStation(station, trackPair, materials)));

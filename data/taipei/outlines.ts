@@ -6,7 +6,7 @@ import {
   type Polyline,
   signedArea,
 } from '../../app/src/core/plan';
-import { type Landmark, readLandmarks } from '../lib/city-map';
+import { type LandmarkOutline, readLandmarkOutlines } from '../lib/city-map';
 import { intersectPolygons, offsetPolygons } from '../lib/offset';
 import { once } from '../lib/once';
 import { roundPoint, simplifyRing } from '../lib/plan';
@@ -22,16 +22,16 @@ export const distanceFromAirport = (point: PlanPoint): number => distance(point,
 /** The number in a map id: "123" for "w123". */
 export const osmNumberOf = (id = ''): string => id.slice(1);
 
-const landmarks = once(() => readLandmarks('RCSS'));
+const landmarkOutlines = once(() => readLandmarkOutlines('RCSS'));
 
 /** The mapped outlines of a landmark, the main one first. */
-export function outlinesOf(site: string): Landmark[] {
-  const outlines = landmarks().filter((outline) => outline.site === site);
+export function outlinesOf(site: string): LandmarkOutline[] {
+  const outlines = landmarkOutlines().filter((outline) => outline.site === site);
   if (outlines.length === 0) throw new Error(`The record of Taipei's landmarks has lost the site ${site}`);
   return outlines;
 }
 
-export const osmNumbersOf = (outlines: readonly Landmark[]): string[] => [
+export const osmNumbersOf = (outlines: readonly LandmarkOutline[]): string[] => [
   ...new Set(outlines.flatMap(({ id }) => (id ? [osmNumberOf(id)] : []))),
 ];
 

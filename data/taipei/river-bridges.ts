@@ -84,9 +84,9 @@ const ESTIMATED_LINES: Record<string, BridgeLine | undefined> = {
 
 export function riverBridgeTable(): RiverBridge[] {
   const carriageways = readCityRoads('RCSS').filter(({ level, ramp }) => level === 'bridge' && !ramp);
-  return BRIDGES.map(([name, width, style, isDeckMapped, ...source]) => {
-    const line = ESTIMATED_LINES[name] ?? createBridgeLine(name, width, isDeckMapped, carriageways);
-    return { name, width, style, existing: isDeckMapped, source, ...line };
+  return BRIDGES.map(([name, width, style, hasMappedDeck, ...source]) => {
+    const line = ESTIMATED_LINES[name] ?? createBridgeLine(name, width, hasMappedDeck, carriageways);
+    return { name, width, style, existing: hasMappedDeck, source, ...line };
   });
 }
 
@@ -97,7 +97,7 @@ export function riverBridgeTable(): RiverBridge[] {
 function createBridgeLine(
   name: string,
   width: number,
-  isDeckMapped: boolean,
+  hasMappedDeck: boolean,
   carriageways: readonly CityRoad[],
 ): BridgeLine {
   const bridge = readTaipeiRiverBridges().find((row) => row.name === name);
@@ -108,7 +108,7 @@ function createBridgeLine(
   );
   const banks: BridgeLine['water'] = [firstBank, secondBank];
   const { min, max } = width > MAX_FOOTBRIDGE_WIDTH_M ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
-  const minBeyondM = isDeckMapped ? 0 : min; // a mapped deck already has its ramps
+  const minBeyondM = hasMappedDeck ? 0 : min; // a mapped deck already has its ramps
   const fitEnd = (line: Polyline) => fitEndBeyondBanks(line, banks, minBeyondM, max);
   const fitStart = (line: Polyline) => fitEnd(line.toReversed()).toReversed();
   return { points: fitStart(fitEnd(centreLine)), water: banks };
@@ -147,11 +147,11 @@ function findOffsetToCentreLine(
 ): number {
   const { point: middle, along } = nearestPointOnPolyline(mappedLine, midpoint(firstBank, secondBank));
   const pointAhead = cutLineAt(mappedLine, along + 10)[0].at(-1)!;
-  const directionAtMiddle = planLine(middle, pointAhead);
+  const tangentAtMiddle = planLine(middle, pointAhead);
   const carriagewayOffsets = carriageways
     .map(({ points }) => nearestPointOnPolyline(points, middle))
     .filter((nearest) => nearest.distance < bridgeWidth)
-    .map(({ point }) => directionAtMiddle.toLocal(point)[1]);
+    .map(({ point }) => tangentAtMiddle.toLocal(point)[1]);
   const offsets = [0, ...carriagewayOffsets]; // 0 is the mapped line itself
   return (Math.min(...offsets) + Math.max(...offsets)) / 2;
 }

@@ -41,26 +41,26 @@ export function cityRivers(): PolygonSet {
 const EAST_RIVER_BOUNDS: PlanBounds = [4200, 7200, 500, 1700];
 /**
  * Points of `eastRiverOutline` at the city's border, where the outline meets the rivers of `cityRivers`. The outline
- * starts with `beforeBanks`, follows the mapped river banks, and ends with `afterBanks`.
+ * starts with `outlineStart`, follows the mapped river banks, and ends with `outlineEnd`.
  */
 // biome-ignore format: points
 const EAST_RIVER_AT_CITY_BORDER = {
-  afterBanks: [[4200, 1030.23], [4200, 1135.35], [4266.65, 1122.9]],
-  beforeBanks: [[4344.25, 1125.53], [4454.44, 1162.52], [4586.7, 1225.31]]
+  outlineEnd: [[4200, 1030.23], [4200, 1135.35], [4266.65, 1122.9]],
+  outlineStart: [[4344.25, 1125.53], [4454.44, 1162.52], [4586.7, 1225.31]]
 } satisfies Record<string, PlanPoint[]>;
 
 /** The Keelung River east of the city's bounds, clockwise. */
 export function eastRiverOutline(): PolygonSet {
   const ring = tidyRing(largestOutline(intersectPolygons(mappedRivers(), rectangle(EAST_RIVER_BOUNDS)))).toReversed();
-  const { beforeBanks, afterBanks } = EAST_RIVER_AT_CITY_BORDER;
-  const bankStart = beforeBanks[beforeBanks.length - 1];
+  const { outlineStart, outlineEnd } = EAST_RIVER_AT_CITY_BORDER;
+  const bankStart = outlineStart[outlineStart.length - 1];
   const startIndex = ring.findIndex((point) => distance(point, bankStart) < 3);
   if (startIndex < 0) throw new Error("The record of Taipei's waters has lost the Keelung's bank east of the city");
   const ringFromStart = startRingAt(ring, startIndex);
   const [westernBorderX] = EAST_RIVER_BOUNDS;
   const endIndex = ringFromStart.findIndex(([x]) => x === westernBorderX);
   const banks = simplifyLine(ringFromStart.slice(0, endIndex + 1), 3);
-  return [[[...beforeBanks, ...banks.slice(1, -1), ...afterBanks]]];
+  return [[[...outlineStart, ...banks.slice(1, -1), ...outlineEnd]]];
 }
 
 const DADAOCHENG: PlanBounds = [-5000, -4200, 720, 2200];

@@ -54,13 +54,13 @@ export function grandHotelOutline(): Polyline {
   const ring = tidyRing(outlinesOf('grand-hotel')[0].points);
   const frame = fitFootprintFrame(ring, [0, -1]);
   const [halfWidth, halfDepth] = [frame.width / 2, frame.depth / 2];
-  const taperedOutline: PlanPoint[] = [
+  const outlineWithSlantedWalls: PlanPoint[] = [
     [-halfWidth, -halfDepth],
     [halfWidth, -halfDepth],
     [halfWidth - SLANT_M, halfDepth - SLANT_M],
     [-halfWidth + SLANT_M, halfDepth],
   ];
-  return taperedOutline.map((point) => roundPoint([...pointToWorld(frame, point)]));
+  return outlineWithSlantedWalls.map((point) => roundPoint([...pointToWorld(frame, point)]));
 }
 
 /** The tall buildings that the skyline draws individually. */

@@ -64,8 +64,8 @@ export function mainStationOutline(): Polyline {
   // the corners are set back by this much, so that the middle of each side but the first protrudes
   const cornerInset = 0.1;
   // biome-ignore format: an outline
-  const corners: PlanPoint[] = [[cornerInset - halfWidth, halfDepth], [halfWidth - cornerInset, halfDepth], [halfWidth, 0], [halfWidth - cornerInset, cornerInset - halfDepth], [0, -halfDepth], [cornerInset - halfWidth, cornerInset - halfDepth], [-halfWidth, 0]];
-  return corners.map(toScene);
+  const outline: PlanPoint[] = [[cornerInset - halfWidth, halfDepth], [halfWidth - cornerInset, halfDepth], [halfWidth, 0], [halfWidth - cornerInset, cornerInset - halfDepth], [0, -halfDepth], [cornerInset - halfWidth, cornerInset - halfDepth], [-halfWidth, 0]];
+  return outline.map(toScene);
 }
 
 export function stationPlazaTable(): StationPlazas {

@@ -49,12 +49,12 @@ const MIN_REMNANT_M = 12;
  * point.
  */
 export function taipeiStreets(reservedAreas: PolygonSet): RoadSegment[] {
-  const sceneBridges = taipeiRiverBridges.filter(({ existing }) => !existing);
+  const bridgesToBuild = taipeiRiverBridges.filter(({ existing: hasMappedDeck }) => !hasMappedDeck);
   let streets = readCityRoads('RCSS').filter(shouldDraw).flatMap(toSegments);
   streets = cutAtAreas(redrawDunhua(streets).map(routeBesidePylon), reservedAreas);
-  for (const deck of sceneBridges) streets = removeMappedCarriageways(streets, deck);
-  streets = addFlyoverRamps(lowerShortBridges(streets), sceneBridges);
-  streets.push(...sceneBridges.flatMap((deck) => createDeckApproaches(deck, streets)));
+  for (const deck of bridgesToBuild) streets = removeStreetsReplacedByBridge(streets, deck);
+  streets = addFlyoverRamps(lowerShortBridges(streets), bridgesToBuild);
+  streets.push(...bridgesToBuild.flatMap((deck) => createDeckApproaches(deck, streets)));
   const isJunction = createJunctionTest(streets);
   return streets.map((street) => {
     const tolerance =
@@ -191,7 +191,7 @@ const DECK_SURROUNDINGS_M = 300;
 const MIN_PROGRESS_SHARE = 0.85;
 
 /** Removes the mapped carriageways of a bridge whose deck the scene builds itself. Streets that cross below it stay. */
-function removeMappedCarriageways(
+function removeStreetsReplacedByBridge(
   streets: readonly RoadSegment[],
   { points: bridgeLine, width: bridgeWidth, water: banks }: RiverBridge,
 ): RoadSegment[] {

@@ -18,7 +18,7 @@ export const taipeiLandmarksStep: DataStep = {
   inputs: [...TAIPEI_INPUTS, 'data/records/city/rcss'],
   run(output) {
     const sites = taipeiLandmarkSites();
-    output.staticFile('data/taipei-landmark-sites.json', { osmSnapshot: MAP_STATE, license: 'ODbL', sites });
+    output.writeStaticFile('data/taipei-landmark-sites.json', { osmSnapshot: MAP_STATE, license: 'ODbL', sites });
     output.note(`${sites.length} sites`);
   },
 };

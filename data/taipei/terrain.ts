@@ -146,7 +146,7 @@ const VIADUCT = { minHeightM: 3, pointEveryM: 8, deckM: 2, minFromTunnelM: 300 }
  * Points along the metro's viaducts in the city. The scene places no street lamp close to a point, so the points are
  * close together.
  */
-export function listViaductPoints(): RoadLightingTrack[] {
+export function sampleMetroViaducts(): RoadLightingTrack[] {
   return metroTracks()
     .map(({ points }) => ({
       points: segmentsOf(points).flatMap(([from, to]) => {

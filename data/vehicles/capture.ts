@@ -94,8 +94,8 @@ function createGeometryWriter() {
   }
 
   function storeAttribute({ array, itemSize, normalized }: BufferAttribute, name: string): StoredView {
-    const bytesPerInteger = array.BYTES_PER_ELEMENT > 2 ? 3 : 2;
-    const integerPacking = { stepsPerUnit: 1, width: bytesPerInteger } as const;
+    const packedBytes = array.BYTES_PER_ELEMENT > 2 ? 3 : 2; // all our integers fit into three bytes
+    const integerPacking = { stepsPerUnit: 1, width: packedBytes } as const;
     const packing = array instanceof Float32Array ? FLOAT_PACKING[name] : integerPacking;
     if (!packing) throw new Error(`No packing is defined for the vertex attribute "${name}"`);
     return {

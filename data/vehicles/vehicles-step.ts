@@ -17,8 +17,8 @@ export const vehiclesStep: DataStep = {
     const { index, packed } = captureVehicles();
     const { engineRevision, models, binaryBytes } = index;
     const indexText = gzipSync(JSON.stringify(index));
-    output.packageFile('VEHICLES', 'index.json.gz', '/assets/vehicles/index', indexText, { engineRevision });
-    output.packageFile('VEHICLES', 'geometry.bin.gz', '/assets/vehicles/geometry', gzipSync(packed, { level: 9 }));
+    output.writePackageFile('VEHICLES', 'index.json.gz', '/assets/vehicles/index', indexText, { engineRevision });
+    output.writePackageFile('VEHICLES', 'geometry.bin.gz', '/assets/vehicles/geometry', gzipSync(packed, { level: 9 }));
     output.note(`${Object.keys(models).length} models, ${(binaryBytes / 1e6).toFixed(0)} MB unpacked`);
   },
 };

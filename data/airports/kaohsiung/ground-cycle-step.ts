@@ -27,7 +27,7 @@ export const groundCycleStep: DataStep = {
     const cycle = planGroundCycle(
       buildKaohsiungWithRoutes(JSON.parse(readFileSync(join(REPOSITORY, AIRPORT), 'utf8'))),
     );
-    output.staticFile('data/kaohsiung-ground-cycle.json', cycle);
+    output.writeStaticFile('data/kaohsiung-ground-cycle.json', cycle);
     output.note(
       `stand ${cycle.stand}: ${Math.round(cycle.arrival.length)} m in, ${Math.round(cycle.departure.length)} m out`,
     );

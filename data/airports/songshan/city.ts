@@ -16,16 +16,16 @@ import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons } from
 import { roundPoint, simplifyRing } from '../../lib/plan';
 import { createHeightLookup } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
-import { bendStreets } from '../../surroundings/street-courses';
+import { bendStreetsAroundObstacles } from '../../surroundings/street-courses';
 import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { ALLEY_TOWER_SITE, CITY_CONTEXT_NOTE, OFFICE_TOWER_SITES, taipeiBuildings } from '../../taipei/buildings';
 import { lowerHousesUnderFlyovers } from '../../taipei/flyovers';
-import { findMetroObstacles, metroGroundOutlines } from '../../taipei/metro-feet';
+import { findMetroObstacles, metroStreetLevelOutlines } from '../../taipei/metro-feet';
 import { CITY_BOUNDS } from '../../taipei/outlines';
 import { cityRivers, dadaochengPaths } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
 import { taipeiStreets } from '../../taipei/streets';
-import { listViaductPoints, taipeiTerrain } from '../../taipei/terrain';
+import { sampleMetroViaducts, taipeiTerrain } from '../../taipei/terrain';
 import { selectBuildingsBlockingRoads } from '../named-buildings';
 import { splitAtHoles } from '../pavements';
 import { subtractWater } from '../rivers';
@@ -59,9 +59,9 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
     roads: fitStreetsBetweenHouses(
-      bendStreets(streets, context, findMetroObstacles()),
+      bendStreetsAroundObstacles(streets, context, findMetroObstacles()),
       [...context, ...selectBuildingsBlockingRoads(features)],
-      metroGroundOutlines(),
+      metroStreetLevelOutlines(),
     ),
     context,
     city_context_note: CITY_CONTEXT_NOTE,
@@ -71,7 +71,7 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
     waterSurface: water,
     terrainSurface: subtractWater(water, CITY_BOUNDS),
     waterfront_paths: dadaochengPaths(),
-    roadLightingTracks: listViaductPoints(),
+    roadLightingTracks: sampleMetroViaducts(),
   };
 }
 

@@ -7,7 +7,7 @@ import { lerpPlanPoint, type PlanBounds, type PlanPoint, type Polyline, segments
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
-import { bendStreets } from '../../surroundings/street-courses';
+import { bendStreetsAroundObstacles } from '../../surroundings/street-courses';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { taoyuanMetroStrips } from '../../surroundings/taoyuan-metro';
 import { readRoads, simplifyRoads } from '../mapped-roads';
@@ -208,7 +208,7 @@ const fitRoadAtTerminals = (road: RoadSegment): RoadSegment => ({
 
 /** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
 const bendAroundBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
-  bendStreets(roads, taoyuanContext(), taoyuanMetroStrips(), isOnCoreBorder);
+  bendStreetsAroundObstacles(roads, taoyuanContext(), taoyuanMetroStrips(), isOnCoreBorder);
 
 /** Moves a mapped line so that it fits beside the terminals' models, which differ from the terminals on the map. */
 export const shiftLineAtTerminals = (line: Polyline): Polyline => addPointsAtKerbZones(line).map(shiftPointAtTerminals);

@@ -60,7 +60,7 @@ function addTailEngine(model: AircraftModel): void {
 function changeToHighWing(model: AircraftModel): void {
   for (const mesh of meshesOf(model)) if (mesh.userData.isGear) mesh.removeFromParent();
   raiseWing(model);
-  addLandingGear(model);
+  addLeftLandingGear(model);
 }
 
 function raiseWing(model: AircraftModel): void {
@@ -77,7 +77,7 @@ function raiseWing(model: AircraftModel): void {
 }
 
 /** Adds the landing gear on the left side only, because the pictures show the aircraft from the left. */
-function addLandingGear(model: AircraftModel): void {
+function addLeftLandingGear(model: AircraftModel): void {
   const { mainWheels, mainMiddleX, mainSpacing, noseWheelsX, radius, y, leftZ } = LANDING_GEAR;
   const fairing = new SphereGeometry(1, 32, 16).scale(8.5, 1.25, 1).translate(mainMiddleX, y + 1.5, leftZ + 0.3);
   model.add(new Mesh(fairing, createWhitePaint()));

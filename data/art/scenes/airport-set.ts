@@ -34,7 +34,7 @@ export type AirportScene = { root: Object3D; night(on: boolean): void };
 /** Builds an airport's scene as its page does. The returned `night` switches the lamps on or off. */
 export async function buildAirportScene(icao: AirportCode): Promise<AirportScene & { data: AirportSceneData }> {
   const data = (await fetchJson(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  setBuildingReview(await fetchFacadeTags(icao));
+  setBuildingReview(await fetchBuildingReview(icao));
   const model = await MODEL_BUILDERS[icao](data);
   applyFacilityFacades(model, data);
   await SURROUNDINGS_BUILDERS[icao](model, data);
@@ -51,7 +51,7 @@ const fetchJson = async (path: string): Promise<unknown> => (await fetch(path)).
 /**
  * Fetches the facts that give an airport's buildings their colours and windows. Taoyuan's data contains them already.
  */
-async function fetchFacadeTags(icao: AirportCode): Promise<BuildingReview | undefined> {
+async function fetchBuildingReview(icao: AirportCode): Promise<BuildingReview | undefined> {
   if (icao === 'RCTP') return undefined;
   return (await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`)) as BuildingReview;
 }
@@ -84,7 +84,7 @@ const SURROUNDINGS_BUILDERS: Record<AirportCode, (model: SceneModel, data: Airpo
   },
   RCSS: addMotorwayLamps,
   async RCKH(model, data) {
-    await addKaohsiungCity(model, data);
+    await addKaohsiungSurroundings(model, data);
     addMotorwayLamps(model, data);
   },
   RCMQ: addMotorwayLamps,
@@ -126,7 +126,7 @@ async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData)
   });
 }
 
-async function addKaohsiungCity(model: SceneModel, data: AirportSceneData): Promise<void> {
+async function addKaohsiungSurroundings(model: SceneModel, data: AirportSceneData): Promise<void> {
   const { city, elevation, horizon } = checkKaohsiungCityFiles(
     await fetchJson('/build/static/data/kaohsiung-city.json'),
     await fetchJson('/build/static/data/kaohsiung-city-elevation.json'),

@@ -35,7 +35,7 @@ export type Shot = {
   pictures: readonly { picture: Picture; view: View }[];
 };
 
-const NO_PARKING: Parking = { near: [0, 0], count: 0 };
+const NO_PARKED_AIRCRAFT: Parking = { near: [0, 0], count: 0 };
 
 const fromTerminal3 = ([x, y, z]: Point): Point => {
   const [sceneX, sceneZ] = terminalToScene('T3', x, z);
@@ -53,7 +53,7 @@ const loadingShots: readonly Shot[] = [
     airport: 'RCTP',
     light: 'sunset',
     sunAzimuthDeg: 235,
-    parked: NO_PARKING,
+    parked: NO_PARKED_AIRCRAFT,
     shadowReachM: 160,
     props: [{ name: 'viaduct' }],
     pictures: [
@@ -73,7 +73,7 @@ const loadingShots: readonly Shot[] = [
     light: 'sunset',
     lamps: true,
     sunAzimuthDeg: 200,
-    parked: NO_PARKING,
+    parked: NO_PARKED_AIRCRAFT,
     props: [{ name: 'departuresHall', at: fromTerminal3([30, 21.33, 28]), yawDeg: -43 }],
     pictures: [
       {
@@ -91,7 +91,7 @@ const loadingShots: readonly Shot[] = [
     airport: 'RCTP',
     light: 'sunset',
     sunAzimuthDeg: 230,
-    parked: NO_PARKING,
+    parked: NO_PARKED_AIRCRAFT,
     shadowReachM: 80,
     props: [{ name: 'shop', at: SHOP, yawDeg: 90 }],
     aircraft: [{ type: 'A359', iata: 'CI', at: [1068, -484], headingDeg: 10 }],
@@ -131,7 +131,7 @@ const loadingShots: readonly Shot[] = [
     light: 'sunset',
     lamps: true,
     sunAzimuthDeg: 192,
-    parked: NO_PARKING,
+    parked: NO_PARKED_AIRCRAFT,
     props: [{ name: 'cockpit', at: COCKPIT, yawDeg: -175.9 }],
     pictures: [
       {
@@ -165,7 +165,7 @@ const loadingShots: readonly Shot[] = [
     airport: 'RCTP',
     light: 'sunset',
     sunAzimuthDeg: 40,
-    parked: NO_PARKING,
+    parked: NO_PARKED_AIRCRAFT,
     shadowReachM: 100,
     focus: [-1893, 0, 712],
     props: [{ name: 'spotters', at: [-1893, 0, 712], yawDeg: -80 }],
@@ -225,13 +225,13 @@ const airportShots = Object.entries(airports).flatMap(([icao, { view, sunAzimuth
   }),
 );
 
-const tripsShots = (['day', 'sunset', 'night'] as const).map((light): Shot => {
+const tripsPageShots = (['day', 'sunset', 'night'] as const).map((light): Shot => {
   return {
     name: `trips-${light}`,
     airport: 'RCTP',
     light,
     sunAzimuthDeg: light === 'sunset' ? 205 : 130,
-    parked: NO_PARKING,
+    parked: NO_PARKED_AIRCRAFT,
     shadowReachM: 100,
     aircraft: [{ type: 'A21N', iata: 'JX', at: [2600, -2600], y: 640, headingDeg: 196, pitchDeg: 7, gear: 0 }],
     pictures: [{ picture: tripsHero(light), view: { from: [2630, 650, -2541], to: [2592, 628, -2610], fovDeg: 42 } }],
@@ -244,7 +244,7 @@ const homeShot: Shot = {
   light: 'sunset',
   lamps: true,
   sunAzimuthDeg: 258,
-  parked: NO_PARKING,
+  parked: NO_PARKED_AIRCRAFT,
   shadowReachM: 80,
   aircraft: [{ type: 'B789', iata: 'BR', at: [700, -440], headingDeg: 0 }],
   pictures: [{ picture: homeHero, view: { from: [748, 4.6, -488], to: [726, -1.4, -440], fovDeg: 34 } }],
@@ -255,10 +255,10 @@ const trainShot: Shot = {
   airport: 'RCTP',
   light: 'day',
   sunAzimuthDeg: 10,
-  parked: NO_PARKING,
+  parked: NO_PARKED_AIRCRAFT,
   shadowReachM: 120,
   props: [{ name: 'viaduct' }],
   pictures: [{ picture: expressTrain, view: { from: [3353.4, 16.6, 980.7], to: [3300.3, 14.4, 1004], fovDeg: 13 } }],
 };
 
-export const shots: readonly Shot[] = [...loadingShots, trainShot, ...tripsShots, homeShot, ...airportShots];
+export const shots: readonly Shot[] = [...loadingShots, trainShot, ...tripsPageShots, homeShot, ...airportShots];

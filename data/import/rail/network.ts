@@ -88,7 +88,7 @@ function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailSt
       if (!name) return [];
       const position = roundLonLat(geometry.coordinates as number[]);
       const servedLines = lines.filter(({ line }) => served.includes(line));
-      const southing = findPositionAlongWestCoast(position, servedLines);
+      const southing = findSouthingAlongWestCoast(position, servedLines);
       return [{ id: `TRA:${name}`, system: 'TRA', code: name, name, position, lines: served, southing }];
     },
   );
@@ -99,7 +99,7 @@ function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailSt
  * Returns a number that increases from north to south along the west-coast lines: the place of the station's line in
  * `WEST_COAST_ORDER`, plus the share of that line which lies north of the station. Undefined for stations elsewhere.
  */
-function findPositionAlongWestCoast(station: LonLat, servedLines: readonly RailLine[]): number | undefined {
+function findSouthingAlongWestCoast(station: LonLat, servedLines: readonly RailLine[]): number | undefined {
   const westCoastLine = servedLines.find(({ line }) => line in WEST_COAST_ORDER);
   if (!westCoastLine) return undefined;
   const { line, pieces } = westCoastLine;

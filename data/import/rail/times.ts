@@ -13,8 +13,8 @@ import type { SourceFolder } from '../source-folder';
 const FIRST_MINUTE_OF_DAY = 3 * 60; // departures before this minute belong to the previous service day
 const WORKING_DAYS: DayKind[] = ['weekday', 'before_holiday'];
 const DAYS_OFF: DayKind[] = ['saturday', 'sunday'];
-const DAYS_BY_WEEKDAY_OR_HOLIDAY: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
-const DAYS_BY_FOUR_KINDS: Record<string, DayKind[]> = {
+const DAYS_OF_TWO_TIMETABLES: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
+const DAYS_OF_FOUR_TIMETABLES: Record<string, DayKind[]> = {
   平日: ['weekday'],
   假日前一天: ['before_holiday'],
   假日: ['saturday'],
@@ -35,7 +35,7 @@ export function readMetroTimes(files: SourceFolder, { patterns }: RailNetwork): 
   return {
     stationTimes: readStationTimes(files),
     listedTrips: readListedTrips(files),
-    evenTrips: readFixedDurationTrips(files, patterns),
+    fixedDurationTrips: readFixedDurationTrips(files, patterns),
     headways: readHeadways(files, patterns),
   };
 }
@@ -48,7 +48,7 @@ function readStationTimes(files: SourceFolder): StationTimes[] {
   return rows.flatMap(({ station, direction, to, day, departures }) =>
     ([1, 2] as const)
       .map((serviceCode) => ({
-        days: DAYS_BY_WEEKDAY_OR_HOLIDAY[day],
+        days: DAYS_OF_TWO_TIMETABLES[day],
         station: `TYMC:${station}`,
         direction,
         service: AIRPORT_MRT_SERVICES[serviceCode],
@@ -86,10 +86,11 @@ function readFixedDurationTrips(files: SourceFolder, patterns: RailPattern[]): F
     const system = isLightRail ? 'KLRT' : 'KRTC';
     const pattern = patterns.find((p) => p.system === system && p.stations.map(codeOf).join() === stations.join());
     if (!pattern) throw files.createFileError(file, `lists other stations for line ${line} than its pattern`);
-    const daysByKind = isLightRail ? DAYS_BY_WEEKDAY_OR_HOLIDAY : DAYS_BY_FOUR_KINDS;
-    return Object.entries(daysByKind).map(([day, days]) => {
-      if (!departures[day]?.length) throw files.createFileError(file, `has no departures of line ${line} on ${day}`);
-      return { days, pattern: pattern.id, offsetsS: offsets, minutes: departures[day] };
+    const daysByTimetable = isLightRail ? DAYS_OF_TWO_TIMETABLES : DAYS_OF_FOUR_TIMETABLES;
+    return Object.entries(daysByTimetable).map(([timetable, days]) => {
+      if (!departures[timetable]?.length)
+        throw files.createFileError(file, `has no departures of line ${line} on ${timetable}`);
+      return { days, pattern: pattern.id, offsetsS: offsets, minutes: departures[timetable] };
     });
   });
 }
@@ -105,7 +106,7 @@ function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] 
       return operators[pattern.system].frequency
         .filter(({ line }) => line === pattern.line)
         .map(({ day, headways }) => ({
-          days: DAYS_BY_WEEKDAY_OR_HOLIDAY[day],
+          days: DAYS_OF_TWO_TIMETABLES[day],
           pattern: pattern.id,
           periods: headways
             .map(([start, end, shortest, longest]) => ({ from: minuteOf(start), to: minuteOf(end), shortest, longest }))

@@ -65,11 +65,15 @@ export function alignLine(
   const mappedTracks = mappedRailOf(icao).tracks.filter(
     ({ line, service }) => line === `${pattern.system}:${pattern.line}` && !service,
   );
-  const findCrossings = createCrossingSearch(mappedTracks);
-  const crossings = operatorLine.map((point, index) => findCrossings(point, rightNormalAt(operatorLine, index)));
-  const centreOffsets = crossings.map(([one, other]) => (other ? (one.offset + other.offset) / 2 : (one?.offset ?? 0)));
+  const findNearestTracks = createNearestTrackSearch(mappedTracks);
+  const nearestTracks = operatorLine.map((point, index) =>
+    findNearestTracks(point, rightNormalAt(operatorLine, index)),
+  );
+  const centreOffsets = nearestTracks.map(([one, other]) =>
+    other ? (one.offset + other.offset) / 2 : (one?.offset ?? 0),
+  );
   const centreLine = offsetSamples(operatorLine, movingAverage(centreOffsets, OFFSET_SMOOTHING_M));
-  const halfTrackGaps = crossings.map(([one, other]) => {
+  const halfTrackGaps = nearestTracks.map(([one, other]) => {
     const halfGap = other ? Math.abs(one.offset - other.offset) / 2 : 0;
     return Math.min(Math.max(halfGap, HALF_TRACK_GAPS_M.min), HALF_TRACK_GAPS_M.max);
   });
@@ -89,29 +93,29 @@ export function alignLine(
   return {
     centreLine,
     halfTrackGaps: movingAverage(halfTrackGaps, OFFSET_SMOOTHING_M),
-    tunnel: findTunnels(crossings),
+    tunnel: findUndergroundSamples(nearestTracks),
     stations,
   };
 }
 
 /**
- * Changes the values around a sample: up to `fullWithinM` from it they become `value`, and over the next `taperM` the
- * change fades out.
+ * Changes the values around a sample: up to `constantWithinM` from it they become `targetValue`, and over the next
+ * `taperM` the change fades out.
  */
-export function changeValuesAround(
+export function blendValuesAround(
   values: number[],
   sampleIndex: number,
-  value: number,
-  fullWithinM: number,
+  targetValue: number,
+  constantWithinM: number,
   taperM: number,
 ): void {
-  const reachSamples = Math.ceil((fullWithinM + taperM) / SAMPLE_M);
+  const reachSamples = Math.ceil((constantWithinM + taperM) / SAMPLE_M);
   const first = Math.max(sampleIndex - reachSamples, 0);
   const last = Math.min(sampleIndex + reachSamples, values.length - 1);
   for (let index = first; index <= last; index++) {
     const metresAway = Math.abs(index - sampleIndex) * SAMPLE_M;
-    const weight = 1 - smoothstep(fullWithinM, fullWithinM + taperM, metresAway);
-    values[index] += (value - values[index]) * weight;
+    const weight = 1 - smoothstep(constantWithinM, constantWithinM + taperM, metresAway);
+    values[index] += (targetValue - values[index]) * weight;
   }
 }
 
@@ -173,13 +177,13 @@ function smoothLine(line: Polyline, reachM: number): Polyline {
   return xs.map((x, index) => [x, zs[index]]);
 }
 
-type Crossing = { offset: number; tunnel: boolean };
+type NearbyTrack = { offset: number; tunnel: boolean };
 
 /**
  * Returns a function that finds the two mapped tracks nearest to a point, measured at a right angle to the railway.
  * `offset` is a track's distance to the right of the point, negative to the left.
  */
-function createCrossingSearch(tracks: readonly MappedTrack[]) {
+function createNearestTrackSearch(tracks: readonly MappedTrack[]) {
   type Segment = { a: PlanPoint; b: PlanPoint; tunnel: boolean };
   const segmentsByCell = new Map<string, Segment[]>();
   const cellOf = (metres: number) => Math.floor(metres / CELL_M);
@@ -195,7 +199,7 @@ function createCrossingSearch(tracks: readonly MappedTrack[]) {
       }
     }
   }
-  return ([x, z]: PlanPoint, [rightX, rightZ]: PlanPoint): Crossing[] => {
+  return ([x, z]: PlanPoint, [rightX, rightZ]: PlanPoint): NearbyTrack[] => {
     const nearestTwo = (segmentsByCell.get(`${cellOf(x)} ${cellOf(z)}`) ?? [])
       .flatMap(({ a, b, tunnel }) => {
         const [dx, dz] = [b[0] - a[0], b[1] - a[1]];
@@ -216,10 +220,10 @@ function createCrossingSearch(tracks: readonly MappedTrack[]) {
  * Returns for each sample whether it lies in a tunnel. Samples without mapped tracks are like the sample before them.
  * Tunnels shorter than `MIN_TUNNEL_M` are ignored, because they are only road bridges over the railway.
  */
-function findTunnels(crossingsBySample: readonly Crossing[][]): boolean[] {
-  let isUnderground = crossingsBySample.find((crossings) => crossings.length)?.[0].tunnel ?? false;
-  const undergroundSamples = crossingsBySample.map((crossings) => {
-    if (crossings.length) isUnderground = crossings.some(({ tunnel }) => tunnel);
+function findUndergroundSamples(tracksBySample: readonly NearbyTrack[][]): boolean[] {
+  let isUnderground = tracksBySample.find((nearestTracks) => nearestTracks.length)?.[0].tunnel ?? false;
+  const undergroundSamples = tracksBySample.map((nearestTracks) => {
+    if (nearestTracks.length) isUnderground = nearestTracks.some(({ tunnel }) => tunnel);
     return isUnderground;
   });
   for (const [first, last] of findTrueRanges(undergroundSamples)) {

@@ -11,7 +11,7 @@ import {
   type KaohsiungLine,
   kaohsiungLinePaths,
   kaohsiungTransit,
-  mergeInterchangeCode,
+  toSceneStationCode,
 } from './kaohsiung';
 
 // All dates that the scene can show, and one more at each end, because it also reads the timetables of the day before
@@ -34,16 +34,16 @@ export function kaohsiungTimetable() {
   const lines = Object.keys(KAOHSIUNG_LINES) as KaohsiungLine[];
   const mapLines = <Value>(getValue: (line: KaohsiungLine) => Value) =>
     Object.fromEntries(lines.map((line) => [line, getValue(line)])) as Record<KaohsiungLine, Value>;
-  const calendar: Record<string, boolean> = {};
+  const isDayOffByDate: Record<string, boolean> = {};
   for (let date = CALENDAR.first; date <= CALENDAR.last; date = nextDate(date)) {
-    calendar[date.replaceAll('-', '')] = isDayOff(date);
+    isDayOffByDate[date.replaceAll('-', '')] = isDayOff(date);
   }
   return {
     airport: 'RCKH',
     mode: 'official-timetable-estimate',
-    calendar,
+    calendar: isDayOffByDate,
     schedules: mapLines(schedulesOf),
-    paths: mapLines(pathOf),
+    paths: mapLines(describePathWithStops),
     offsets: mapLines((line) =>
       departuresByDirection(line, 'weekday').map(([firstTrip]) => secondsAfterStart(firstTrip)),
     ),
@@ -93,16 +93,17 @@ function schedulesOf(line: KaohsiungLine) {
   );
 }
 
-function pathOf(line: KaohsiungLine) {
+function describePathWithStops(line: KaohsiungLine) {
   const points = kaohsiungLinePaths()[line];
   const plan = points.map(([x, , z]): PlanPoint => [x, z]);
   const positions = new Map(kaohsiungTransit().stations.map(({ id, position }) => [id, position]));
   const stops = shownStationCodesOf(line).map((code, index, codes) => {
-    const station = mergeInterchangeCode(code);
-    const [x, , z] = positions.get(station) ?? points[0];
+    const station = toSceneStationCode(code);
+    const isLastStop = index === codes.length - 1;
+    const [x, , z] = positions.get(station)!;
     return {
       station,
-      distance: round2(index === codes.length - 1 ? polylineLength(plan) : nearestPointOnPolyline(plan, [x, z]).along),
+      distance: round2(isLastStop ? polylineLength(plan) : nearestPointOnPolyline(plan, [x, z]).along),
     };
   });
   return { points, loop: line === 'C', stops };

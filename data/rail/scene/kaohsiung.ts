@@ -6,7 +6,7 @@ import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
 import { type Alignment, alignLine, findTrueRanges } from './alignment';
 import { mappedRailOf } from './mapped-rail';
-import { buildTrackPair, simplifySamples, spacePoint } from './tracks';
+import { buildTrackPair, selectSampleIndices, toTrackPoint } from './tracks';
 
 export type KaohsiungLine = 'R' | 'O' | 'C';
 
@@ -22,12 +22,12 @@ export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]
 
 /** The station at which the Red and the Orange line meet has a code on each line. The scene uses only the Red one. */
 const INTERCHANGE = { redCode: 'R10', orangeCode: 'O5' };
-export const mergeInterchangeCode = (code: string): string =>
+export const toSceneStationCode = (code: string): string =>
   code === INTERCHANGE.orangeCode ? INTERCHANGE.redCode : code;
 
 // Track heights above the local ground. All are estimates.
 const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 };
-const MAX_BRIDGE_OFFSET_M = 8;
+const MAX_TRACK_TO_BRIDGE_M = 8;
 const MIN_VIADUCT_SAMPLES = 30; // bridges with fewer samples stay at street level
 const SIMPLIFY_OPTIONS = { toleranceM: 0.4, maxLengthM: 400 }; // coarse, because the scene rounds the corners itself
 const AIRPORT_SECTION = { from: 'R4A', to: 'R3', beyondStationsM: 180, halfTrackGapM: 2.1 };
@@ -54,12 +54,12 @@ const sceneLines = once((): SceneLine[] => {
     const onBridge = line.centreLine.map(
       (point) =>
         code === 'C' &&
-        bridges.some(({ points }) => nearestPointOnPolyline(points, point).distance < MAX_BRIDGE_OFFSET_M),
+        bridges.some(({ points }) => nearestPointOnPolyline(points, point).distance < MAX_TRACK_TO_BRIDGE_M),
     );
     for (const [first, last] of findTrueRanges(onBridge)) {
       if (last - first >= MIN_VIADUCT_SAMPLES) heights.fill(HEIGHTS_M.bridge, first, last + 1);
     }
-    const samples = line.centreLine.map((point, index) => spacePoint(point, heights[index]));
+    const samples = line.centreLine.map((point, index) => toTrackPoint(point, heights[index]));
     const codes = [...line.stations.keys()];
     line.stations.set(codes[0], 0);
     if (code === 'C') samples[samples.length - 1] = samples[0];
@@ -77,7 +77,7 @@ export const kaohsiungLinePaths = once(
     Object.fromEntries(
       sceneLines().map(({ code, samples }) => [
         code,
-        simplifySamples(samples, [], SIMPLIFY_OPTIONS).map((index) => samples[index]),
+        selectSampleIndices(samples, [], SIMPLIFY_OPTIONS).map((index) => samples[index]),
       ]),
     ) as Record<KaohsiungLine, TrackPoint[]>,
 );
@@ -89,7 +89,7 @@ export const kaohsiungLinePaths = once(
 export const kaohsiungTransit = once(() => {
   const stations = sceneLines().flatMap(({ code: line, system, line: { stations: stops }, samples }) =>
     [...stops]
-      .filter(([id]) => mergeInterchangeCode(id) === id)
+      .filter(([id]) => toSceneStationCode(id) === id)
       .map(([id, sampleIndex]) => {
         const position = samples[id === INTERCHANGE.redCode ? findCrossingSample() : sampleIndex];
         return { id, name: shortNameOf(`${system}:${id}`), line, position, underground: position[1] < 0 };
@@ -131,7 +131,7 @@ export function kaohsiungMetroNetwork() {
       id,
       name: shortNameOf(`KRTC:${id}`),
       line: 'R',
-      position: spacePoint(line.centreLine[sampleIndex], heights[sampleIndex]),
+      position: toTrackPoint(line.centreLine[sampleIndex], heights[sampleIndex]),
       underground: true,
       platform_layout: 'side' as const,
       ...(id === 'R4' && AIRPORT_STATION),
@@ -141,7 +141,7 @@ export function kaohsiungMetroNetwork() {
       id,
       station: 'R4',
       ref: id,
-      position: spacePoint(position, 0),
+      position: toTrackPoint(position, 0),
       destination,
       terminal,
       accuracy: '出口位置為目視估計',

@@ -87,7 +87,7 @@ export const railwaysAround = memoize((icao: AirportCode) => {
     const platforms = mapped.platforms
       .filter(
         ({ near: stationIds, ring }) =>
-          stationIds.includes(id) && findPlatformLine(ring, mappedTracks, mapped.tracks) === system,
+          stationIds.includes(id) && findRailwayOfPlatform(ring, mappedTracks, mapped.tracks) === system,
       )
       .filter(({ ring }) => polylineLength([...ring, ring[0]]) / 2 > MIN_PLATFORM_LENGTH_M[system])
       .map(({ ring }) => ({ ref: '', ring: [...ring, ring[0]] }));
@@ -267,7 +267,7 @@ function nearestPointOnTracks(position: PlanPoint, tracks: readonly RailwayTrack
  * Returns the line of the track nearest to a platform, because the map does not tell which railway a platform belongs
  * to.
  */
-function findPlatformLine(
+function findRailwayOfPlatform(
   platform: Polyline,
   railwayTracks: readonly MappedTrack[],
   allTracks: readonly MappedTrack[],

@@ -10,9 +10,9 @@ import { createHeightLookup } from '../../lib/terrain';
 import { CALENDAR_RECORD } from '../calendar';
 import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../network';
 import { SONGSHAN_STATION_MAP } from '../operator-pages';
-import { alignLine, changeValuesAround, findTrueRanges, movingAverage, offsetSamples } from './alignment';
+import { alignLine, blendValuesAround, findTrueRanges, movingAverage, offsetSamples } from './alignment';
 import { addMetroPiers, pierFinderOf } from './pier-places';
-import { buildTrackPair, spacePoint, TRACK_SIDES, trackHeights } from './tracks';
+import { buildTrackPair, TRACK_SIDES, toTrackPoint, trackHeights } from './tracks';
 
 const WENHU_LINE = 'TRTC:BR-1:0:all';
 
@@ -22,9 +22,9 @@ const FUZHOU_TUNNEL_ENTRANCE: PlanPoint = [790, 6106];
 // South of 福州山 (from `fromZ` on), the ground is much higher than at the airport. There the viaduct follows the ground,
 // `clearanceM` above it.
 const VALLEY = { fromZ: 6800, airportElevationM: 5, clearanceM: 7, smoothingM: 300 };
-const PORTAL = { width: 4, height: 4.8, halfTrackGapM: 2.7, fullWithinM: 60, taperM: 100 };
+const PORTAL = { width: 4, height: 4.8, halfTrackGapM: 2.7, constantWithinM: 60, taperM: 100 };
 const HALF_TRACK_GAPS_M = { side: 2.1, island: 5.2 };
-const TRACK_GAP_AT_STATION = { fullWithinM: 50, taperM: 90 };
+const TRACK_GAP_AT_STATION = { constantWithinM: 50, taperM: 90 };
 const ISLAND_STATIONS = ['BR13', 'BR14', 'BR24'];
 const FIRST_NEIHU_STATION = 'BR15';
 
@@ -42,22 +42,22 @@ const MODELLED_EXITS: Record<string, typeof METRO_EXIT_3 | undefined> = { 3: MET
 const wenhuAlignment = once(() => {
   const line = alignLine('RCSS', patternOf(WENHU_LINE), { beyondStationsM: 40 });
   for (const [code, sampleIndex] of line.stations) {
-    changeValuesAround(
+    blendValuesAround(
       line.halfTrackGaps,
       sampleIndex,
       HALF_TRACK_GAPS_M[platformLayoutOf(code)],
-      TRACK_GAP_AT_STATION.fullWithinM,
+      TRACK_GAP_AT_STATION.constantWithinM,
       TRACK_GAP_AT_STATION.taperM,
     );
   }
-  const [entrance] = findTrueRanges(line.tunnel)
+  const [entranceIndex] = findTrueRanges(line.tunnel)
     .flat()
     .sort(
       (left, right) =>
         distance(line.centreLine[left], FUZHOU_TUNNEL_ENTRANCE) -
         distance(line.centreLine[right], FUZHOU_TUNNEL_ENTRANCE),
     );
-  changeValuesAround(line.halfTrackGaps, entrance, PORTAL.halfTrackGapM, PORTAL.fullWithinM, PORTAL.taperM);
+  blendValuesAround(line.halfTrackGaps, entranceIndex, PORTAL.halfTrackGapM, PORTAL.constantWithinM, PORTAL.taperM);
 
   const groundAt = createHeightLookup('RCSS');
   const valleyViaductHeight = (point: PlanPoint) => groundAt(point) - VALLEY.airportElevationM + VALLEY.clearanceM;
@@ -68,9 +68,9 @@ const wenhuAlignment = once(() => {
   );
   const heights = trackHeights(line, {
     tunnelHeightM: TUNNEL_HEIGHT_M,
-    openHeightM: movingAverage(targetHeights, VALLEY.smoothingM),
+    openAirHeightM: movingAverage(targetHeights, VALLEY.smoothingM),
   });
-  return { line, heights, entrance };
+  return { line, heights, entranceIndex };
 });
 
 /**
@@ -87,8 +87,8 @@ export const wenhuTracks = once(() =>
 
 /** The north entrance of the tunnel through 福州山. The scene's terrain has a cutting in front of it. */
 export function fuzhouPortal(): { center: PlanPoint; railY: number } {
-  const { line, heights, entrance } = wenhuAlignment();
-  return { center: roundPoint(line.centreLine[entrance]), railY: round2(heights[entrance]) };
+  const { line, heights, entranceIndex } = wenhuAlignment();
+  return { center: roundPoint(line.centreLine[entranceIndex]), railY: round2(heights[entranceIndex]) };
 }
 
 /**
@@ -109,7 +109,7 @@ export function songshanMetroNetwork() {
       id,
       name: shortNameOf(`TRTC:${id}`),
       line: 'BR',
-      position: spacePoint(line.centreLine[sampleIndex], heights[sampleIndex]),
+      position: toTrackPoint(line.centreLine[sampleIndex], heights[sampleIndex]),
       underground: line.tunnel[sampleIndex],
       platform_layout: platformLayoutOf(id),
       track_half_width: 1.4,
@@ -150,7 +150,7 @@ function exitsOfAirportStation() {
       id: `BR13-${ref}`,
       station: 'BR13',
       ref,
-      position: spacePoint(MODELLED_EXITS[ref]?.stairs ?? project(position), 0),
+      position: toTrackPoint(MODELLED_EXITS[ref]?.stairs ?? project(position), 0),
       destination: EXIT_DESTINATIONS[ref],
       existing_feature: MODELLED_EXITS[ref]?.feature,
       official_source: SONGSHAN_STATION_MAP,
@@ -166,13 +166,13 @@ function buildTunnelPortals(): {
   width: number;
   height: number;
 }[] {
-  const { line, heights, entrance } = wenhuAlignment();
-  const [before, after] = [line.centreLine[entrance - 1], line.centreLine[entrance + 1]];
-  const outwardLine = line.tunnel[entrance + 1] ? planLine(after, before) : planLine(before, after);
+  const { line, heights, entranceIndex } = wenhuAlignment();
+  const [before, after] = [line.centreLine[entranceIndex - 1], line.centreLine[entranceIndex + 1]];
+  const outwardLine = line.tunnel[entranceIndex + 1] ? planLine(after, before) : planLine(before, after);
   const outward = roundPoint([outwardLine.ux, outwardLine.uz]);
   return Object.entries(TRACK_SIDES).map(([track, side]) => {
     const trackOffsets = line.halfTrackGaps.map((halfGap) => halfGap * side);
-    const position = spacePoint(offsetSamples(line.centreLine, trackOffsets)[entrance], heights[entrance]);
+    const position = toTrackPoint(offsetSamples(line.centreLine, trackOffsets)[entranceIndex], heights[entranceIndex]);
     return { track, position, outward, width: PORTAL.width, height: PORTAL.height };
   });
 }

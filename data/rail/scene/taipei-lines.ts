@@ -6,12 +6,12 @@ import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
 import { codeOf, NETWORK_RECORD, patternOf, type RailPattern, shortNameOf, stationOf } from '../network';
 import { OPERATOR_PAGES } from '../operator-pages';
-import { type Alignment, alignLine, changeValuesAround } from './alignment';
+import { type Alignment, alignLine, blendValuesAround } from './alignment';
 import { mappedRailOf } from './mapped-rail';
 import { addMetroPiers, pierFinderOf } from './pier-places';
 import { transferOf } from './songshan';
 import { AIRPORT_MRT_LINE } from './taoyuan';
-import { type BuiltTrack, buildTrack, buildTrackPair, spacePoint, trackHeights } from './tracks';
+import { type BuiltTrack, buildTrack, buildTrackPair, toTrackPoint, trackHeights } from './tracks';
 
 /** The city around Songshan Airport, extended east to 南港. */
 export const TAIPEI_BOUNDS: PlanBounds = [-6000, 7200, -5400, 5700];
@@ -27,13 +27,13 @@ const VIADUCT_HEIGHT_M = 9;
 const OVERRUN_M = 160;
 // Half the distance between the tracks at stations. They are 8.2 m apart there, so that the scene places an island
 // platform between them.
-const TRACK_GAP_AT_STATION = { halfTrackGapM: 4.1, fullWithinM: 90, taperM: 120 };
+const TRACK_GAP_AT_STATION = { halfTrackGapM: 4.1, constantWithinM: 90, taperM: 120 };
 
 const TERMINUS = {
   code: 'A1',
   tunnelHeightM: -22,
   beyondStationsM: 110,
-  fullWithinM: 115,
+  constantWithinM: 115,
   taperM: 215,
   hallsWithinM: 150,
 };
@@ -63,7 +63,7 @@ export function taipeiRegionalRail() {
     ...LINES.map(({ pattern, tunnelHeightM }) => buildCityLine(patternOf(pattern), tunnelHeightM)),
     buildAirportLine(),
   ];
-  const terminus = projectorOf('RCSS')(stationOf(`TYMC:${TERMINUS.code}`).position);
+  const airportLineTerminus = projectorOf('RCSS')(stationOf(`TYMC:${TERMINUS.code}`).position);
   return {
     tracks: addMetroPiers(
       pierFinderOf('RCSS'),
@@ -72,7 +72,7 @@ export function taipeiRegionalRail() {
     ),
     stations: lines.flatMap(({ stations }) => stations),
     buildings: mappedRailOf('RCSS')
-      .halls.filter(({ ring }) => nearestPointOnPolyline(ring, terminus).distance < TERMINUS.hallsWithinM)
+      .halls.filter(({ ring }) => nearestPointOnPolyline(ring, airportLineTerminus).distance < TERMINUS.hallsWithinM)
       .map(({ id, name, ring }) => ({ id, name, points: ring, underground: true })),
     sources: sourceLinks(NETWORK_RECORD),
   };
@@ -83,7 +83,7 @@ function buildStations({ system, line: lineCode }: RailPattern, alignment: Align
     id,
     name: shortNameOf(`${system}:${id}`),
     line: lineCode,
-    position: spacePoint(alignment.centreLine[sampleIndex], heights[sampleIndex]),
+    position: toTrackPoint(alignment.centreLine[sampleIndex], heights[sampleIndex]),
     underground: alignment.tunnel[sampleIndex],
     platform_layout: 'side',
     ...transferOf(id),
@@ -91,9 +91,9 @@ function buildStations({ system, line: lineCode }: RailPattern, alignment: Align
 }
 
 function widenTrackGapAtStations(line: Alignment): Alignment {
-  const { halfTrackGapM, fullWithinM, taperM } = TRACK_GAP_AT_STATION;
+  const { halfTrackGapM, constantWithinM, taperM } = TRACK_GAP_AT_STATION;
   for (const sampleIndex of line.stations.values())
-    changeValuesAround(line.halfTrackGaps, sampleIndex, halfTrackGapM, fullWithinM, taperM);
+    blendValuesAround(line.halfTrackGaps, sampleIndex, halfTrackGapM, constantWithinM, taperM);
   return line;
 }
 
@@ -102,7 +102,7 @@ function buildCityLine(pattern: RailPattern, tunnelHeightM: number) {
   const line = widenTrackGapAtStations(
     alignLine('RCSS', pattern, { from: codes[0], to: codes.at(-1), beyondStationsM: OVERRUN_M }),
   );
-  const heights = trackHeights(line, { tunnelHeightM, openHeightM: VIADUCT_HEIGHT_M });
+  const heights = trackHeights(line, { tunnelHeightM, openAirHeightM: VIADUCT_HEIGHT_M });
   return { tracks: buildTrackPair(`${pattern.line}-`, line, heights), stations: buildStations(pattern, line, heights) };
 }
 
@@ -111,15 +111,15 @@ function buildAirportLine() {
   const line = widenTrackGapAtStations(
     alignLine('RCSS', pattern, { to: LAST_AIRPORT_LINE_STATION, beyondStationsM: TERMINUS.beyondStationsM }),
   );
-  const heights = trackHeights(line, { tunnelHeightM: TERMINUS.tunnelHeightM, openHeightM: VIADUCT_HEIGHT_M });
+  const heights = trackHeights(line, { tunnelHeightM: TERMINUS.tunnelHeightM, openAirHeightM: VIADUCT_HEIGHT_M });
   const lastM = pattern.metres[line.stations.size - 1];
   const tracks = Object.entries(TERMINUS_TRACKS).map(([id, offsetM]) => {
     const offsets = line.halfTrackGaps.map((gap) => (id.endsWith('S') ? gap : -gap));
-    changeValuesAround(
+    blendValuesAround(
       offsets,
       Number(line.stations.get(TERMINUS.code)),
       offsetM,
-      TERMINUS.fullWithinM,
+      TERMINUS.constantWithinM,
       TERMINUS.taperM,
     );
     const track = buildTrack(id, line, heights, offsets);

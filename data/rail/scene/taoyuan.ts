@@ -3,33 +3,33 @@ import type { MetroSiding, MetroStation, PlatformLayoutKind } from '../../../app
 import { sourceLinks } from '../../lib/credits';
 import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
-import { type Alignment, alignLine, changeValuesAround, offsetSamples, SAMPLE_M } from './alignment';
-import { buildTrackPair, spacePoint, TRACK_SIDES, trackHeights } from './tracks';
+import { type Alignment, alignLine, blendValuesAround, offsetSamples, SAMPLE_M } from './alignment';
+import { buildTrackPair, TRACK_SIDES, toTrackPoint, trackHeights } from './tracks';
 
 export const AIRPORT_MRT_LINE = 'TYMC:A-1:0:SP1';
 
 type StationPlan = Pick<MetroStation, 'structure' | 'platform_numbers'> & { layout: PlatformLayoutKind };
 
-const LEVELS = { tunnelHeightM: -16, openHeightM: 11 };
+const LEVELS = { tunnelHeightM: -16, openAirHeightM: 11 };
 const SHOWN_BEYOND_M = 1200;
 const TERMINAL_3: PlanPoint = [-727, 42];
 const FUTURE_STATION = { id: 'A14', name: '機場第三航廈' };
 
 // For each platform layout, the distance from the centre line to each main track. The tracks keep this distance up to
-// `fullWithinM` before and after the station.
-const TRACK_GAP_AT_STATION: Record<PlatformLayoutKind, { halfTrackGapM: number; fullWithinM: number }> = {
-  side: { halfTrackGapM: 2.2, fullWithinM: 80 },
-  island: { halfTrackGapM: 5.9, fullWithinM: 80 },
-  'twin-island': { halfTrackGapM: 2.2, fullWithinM: 220 },
-  mixed: { halfTrackGapM: 7.6, fullWithinM: 200 },
+// `constantWithinM` before and after the station.
+const TRACK_GAP_AT_STATION: Record<PlatformLayoutKind, { halfTrackGapM: number; constantWithinM: number }> = {
+  side: { halfTrackGapM: 2.2, constantWithinM: 80 },
+  island: { halfTrackGapM: 5.9, constantWithinM: 80 },
+  'twin-island': { halfTrackGapM: 2.2, constantWithinM: 220 },
+  mixed: { halfTrackGapM: 7.6, constantWithinM: 200 },
 };
 const TRACK_GAP_TAPER_M = 160;
-const SIDING = { offsetM: 11.5, fullWithinM: 65, taperM: 130 };
+const SIDING = { offsetM: 11.5, constantWithinM: 65, taperM: 130 };
 
 const ELEVATED = { length: 104, concourse_offset: -6, concourse_floor: '2F', platform_floor: '3F' };
 const OVER_THE_STREET = {
   length: 104,
-  concourse_offset: -LEVELS.openHeightM,
+  concourse_offset: -LEVELS.openAirHeightM,
   concourse_floor: '1F',
   platform_floor: '2F',
 };
@@ -60,11 +60,11 @@ export function taoyuanMetroNetwork() {
   line.stations.set(FUTURE_STATION.id, nearestPointOnPolyline(line.centreLine, TERMINAL_3).segment);
   const sampleIndexOf = (code: string) => Number(line.stations.get(code));
   for (const [code, { layout }] of Object.entries(STATIONS)) {
-    changeValuesAround(
+    blendValuesAround(
       line.halfTrackGaps,
       sampleIndexOf(code),
       TRACK_GAP_AT_STATION[layout].halfTrackGapM,
-      TRACK_GAP_AT_STATION[layout].fullWithinM,
+      TRACK_GAP_AT_STATION[layout].constantWithinM,
       TRACK_GAP_TAPER_M,
     );
   }
@@ -88,7 +88,7 @@ export function taoyuanMetroNetwork() {
       id,
       name: operational ? shortNameOf(`TYMC:${id}`) : FUTURE_STATION.name,
       line: 'A',
-      position: spacePoint(line.centreLine[sampleIndex], heights[sampleIndex]),
+      position: toTrackPoint(line.centreLine[sampleIndex], heights[sampleIndex]),
       underground: line.tunnel[sampleIndex],
       operational,
       platform_layout: layout,
@@ -109,17 +109,19 @@ export function taoyuanMetroNetwork() {
  * Sidings that branch off the main tracks before a station and join them again behind it. The map lacks them, so their
  * shape is estimated.
  */
-function buildSidings(code: string, line: Alignment, heights: readonly number[]): MetroSiding[] {
-  const stationSample = line.stations.get(code)!;
-  const halfLengthSamples = (SIDING.fullWithinM + SIDING.taperM) / SAMPLE_M;
+function buildSidings(stationCode: string, line: Alignment, heights: readonly number[]): MetroSiding[] {
+  const sampleIndex = line.stations.get(stationCode)!;
+  const halfLengthSamples = (SIDING.constantWithinM + SIDING.taperM) / SAMPLE_M;
   const offsets = [...line.halfTrackGaps];
-  changeValuesAround(offsets, stationSample, SIDING.offsetM, SIDING.fullWithinM, SIDING.taperM);
+  blendValuesAround(offsets, sampleIndex, SIDING.offsetM, SIDING.constantWithinM, SIDING.taperM);
   return Object.entries(TRACK_SIDES).map(([track, side]) => {
     const sideOffsets = offsets.map((offset) => offset * side);
-    const points = offsetSamples(line.centreLine, sideOffsets).map((point, index) => spacePoint(point, heights[index]));
+    const points = offsetSamples(line.centreLine, sideOffsets).map((point, index) =>
+      toTrackPoint(point, heights[index]),
+    );
     return {
-      id: `${code}-${track}`,
-      points: points.slice(stationSample - halfLengthSamples, stationSample + halfLengthSamples + 1),
+      id: `${stationCode}-${track}`,
+      points: points.slice(sampleIndex - halfLengthSamples, sampleIndex + halfLengthSamples + 1),
     };
   });
 }

@@ -1,7 +1,7 @@
 import type { DayKind } from '../calendar';
 import { type RailPattern, railNetwork } from '../network';
 import { publishedTimes, type StationTimes } from './published';
-import { type Call, findPattern, metroTrip } from './trip';
+import { type Call, createMetroTrip, findPattern } from './trip';
 
 // A departure can belong to a train from the previous station if it is at most this much earlier or later than the
 // running time predicts. Local trains can be late, because they let express trains pass.
@@ -41,7 +41,7 @@ export function buildAirportMrtTrips(day: DayKind) {
       // The train ends at the station after its last published departure.
       const last = longest.stations[Math.min(train[train.length - 1].stationIndex + 1, longest.stations.indexOf(end))];
       calls.push({ station: last, departure: null, basis: 'published' });
-      return metroTrip(
+      return createMetroTrip(
         findPattern(
           candidates,
           calls.map(({ station }) => station),

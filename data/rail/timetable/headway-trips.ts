@@ -1,7 +1,7 @@
 import type { DayKind } from '../calendar';
 import { patternOf, type RailPattern } from '../network';
 import { type Headways, publishedTimes } from './published';
-import { type Call, metroTrip, RUNNING } from './trip';
+import { type Call, createMetroTrip, RUNNING } from './trip';
 
 /** Returns the published headways of a pattern on a kind of day. Undefined for patterns with a timetable. */
 export const headwaysOf = (patternId: string, day: DayKind): Headways | undefined =>
@@ -16,7 +16,7 @@ export function estimateHeadwayTrips(system: string, day: DayKind) {
     .headways.filter(({ pattern, days }) => pattern.startsWith(system) && days.includes(day))
     .flatMap((headways) => {
       const pattern = patternOf(headways.pattern);
-      return callsByTrip(pattern, headways).map((calls) => metroTrip(pattern, calls));
+      return callsByTrip(pattern, headways).map((calls) => createMetroTrip(pattern, calls));
     });
 }
 
@@ -47,12 +47,13 @@ function callsByTrip(
   // terminus before `opening`. Then the stops are removed at which they would be earlier than the first published
   // departure.
   const trips: Call[][] = [];
-  const trainsBeforeOpening = Math.floor(secondsFromTerminus.at(-2)! / headwayAt(opening));
-  const firstStart = opening - trainsBeforeOpening * headwayAt(opening);
+  const secondsToLastDeparture = secondsFromTerminus.at(-2)!;
+  const trainsOnLineAtOpening = Math.floor(secondsToLastDeparture / headwayAt(opening));
+  const firstStart = opening - trainsOnLineAtOpening * headwayAt(opening);
   // The last train leaves at `closing` and is added below. No other train starts less than half a headway before it.
   for (let start = firstStart; start < closing - headwayAt(start) / 2; start += headwayAt(start)) {
     const calls = callsOfTrainAt(start);
-    const callsInService = dropCallsBeforeFirstTrain(calls, firstDepartures);
+    const callsInService = dropCallsBeforeFirstDeparture(calls, firstDepartures);
     if (callsInService.length === 0) continue;
     trips.push([...(start < opening ? callsInService : calls), lastCall]);
   }
@@ -68,8 +69,8 @@ function callsByTrip(
  * Removes the start of a trip that runs too early: all stops up to the last one that is before the first departure
  * published for its station.
  */
-function dropCallsBeforeFirstTrain(calls: readonly Call[], firstDepartureMinutes: Headways['first']): Call[] {
-  const isBeforeFirstTrain = ({ departure }: Call, index: number) =>
+function dropCallsBeforeFirstDeparture(calls: readonly Call[], firstDepartureMinutes: Headways['first']): Call[] {
+  const isBeforeFirstDeparture = ({ departure }: Call, index: number) =>
     Number(departure) < (firstDepartureMinutes[index] ?? 0) * 60;
-  return calls.slice(calls.findLastIndex(isBeforeFirstTrain) + 1);
+  return calls.slice(calls.findLastIndex(isBeforeFirstDeparture) + 1);
 }

@@ -1,7 +1,16 @@
 import type { DayKind } from '../calendar';
 import { patternOf, railNetwork } from '../network';
 import { publishedTimes, railwayTrains } from './published';
-import { type Call, findPattern, metroTrip, minRunS, RUNNING, runLengthM, type Trip, type TripStop } from './trip';
+import {
+  type Call,
+  createMetroTrip,
+  findPattern,
+  minRunS,
+  RUNNING,
+  runLengthM,
+  type Trip,
+  type TripStop,
+} from './trip';
 
 /** Trips of the Taipei Metro's lines that have a timetable. */
 export function taipeiTrips(day: DayKind) {
@@ -17,7 +26,7 @@ export function taipeiTrips(day: DayKind) {
             basis: 'published',
           }),
         );
-        return metroTrip(findPattern(patterns, stations), calls);
+        return createMetroTrip(findPattern(patterns, stations), calls);
       });
     });
 }
@@ -27,9 +36,8 @@ export function taipeiTrips(day: DayKind) {
  * estimated from the running times of a typical trip at noon.
  */
 export function kaohsiungTrips(system: string, day: DayKind) {
-  const { evenTrips: fixedDurationTrips } = publishedTimes();
-  return fixedDurationTrips
-    .filter(({ pattern, days }) => pattern.startsWith(system) && days.includes(day))
+  return publishedTimes()
+    .fixedDurationTrips.filter(({ pattern, days }) => pattern.startsWith(system) && days.includes(day))
     .flatMap(({ pattern: id, offsetsS, minutes }) => {
       const pattern = patternOf(id);
       return minutes.map((minute) => {
@@ -40,7 +48,7 @@ export function kaohsiungTrips(system: string, day: DayKind) {
             basis: index === 0 ? 'published' : 'estimated',
           }),
         );
-        return metroTrip(pattern, calls);
+        return createMetroTrip(pattern, calls);
       });
     });
 }

@@ -47,7 +47,7 @@ export type PublishedTimes = {
   stationTimes: StationTimes[];
   listedTrips: ListedTrips[];
   /** Trips of a pattern that all have the same running times. */
-  evenTrips: FixedDurationTrips[];
+  fixedDurationTrips: FixedDurationTrips[];
   headways: Headways[];
 };
 

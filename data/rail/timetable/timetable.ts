@@ -69,7 +69,7 @@ const createRun = (trip: Trip, date: string, midnight = midnightOf(date)): Run =
  * Returns the service days that can have trains between two moments. The first is the day before, because its last
  * trains run after midnight.
  */
-export function serviceDaysBetween(from: number, to: number): string[] {
+export function serviceDaysRunningBetween(from: number, to: number): string[] {
   const dates: string[] = [];
   const lastDate = dateAt(to);
   for (let date = addDays(dateAt(from), -1); date <= lastDate; date = nextDate(date)) dates.push(date);
@@ -78,7 +78,7 @@ export function serviceDaysBetween(from: number, to: number): string[] {
 
 /** Returns the trains that are on their way, or stand at a station, at any time between two moments in Unix seconds. */
 export function runsBetween(system: RailSystem, from: number, to = from): Run[] {
-  return serviceDaysBetween(from, to).flatMap((date) => {
+  return serviceDaysRunningBetween(from, to).flatMap((date) => {
     const midnight = midnightOf(date);
     return tripsOnDate(system, date)
       .filter(({ stops }) => midnight + stops[0].arrival <= to && midnight + stops[stops.length - 1].departure > from)
@@ -97,7 +97,7 @@ export function* iterateDepartures(
   pattern?: RailPattern,
 ): Generator<Departure, void> {
   const { system } = stationOf(stationId);
-  const days = serviceDaysBetween(from, to).map((date) => {
+  const days = serviceDaysRunningBetween(from, to).map((date) => {
     const midnight = midnightOf(date);
     const calls = timetables(system)(dayKindOf(system, date)).calls.get(stationId) ?? [];
     const first = calls.findIndex(({ trip, stopIndex }) => midnight + trip.stops[stopIndex].departure >= from);

@@ -100,7 +100,7 @@ function addArrivals(pattern: RailPattern, calls: readonly Call[]): TripStop[] {
   return stops;
 }
 
-export function metroTrip(pattern: RailPattern, calls: readonly Call[]): Omit<Trip, 'id'> {
+export function createMetroTrip(pattern: RailPattern, calls: readonly Call[]): Omit<Trip, 'id'> {
   const { system, line, service, direction } = pattern;
   return { system, line, pattern, service, direction, stops: addArrivals(pattern, calls) };
 }

@@ -88,7 +88,7 @@ const hasDoorSide = ({ door_side: side }: FacilityRecord): boolean => side !== u
 
 /** Returns the smallest rectangle around a ring that is parallel to one of its edges. */
 export function fitRectangle(ring: Polyline): Polyline {
-  const fits = ring.map((from, index) => {
+  const rectangles = ring.map((from, index) => {
     const to = ring[(index + 1) % ring.length];
     const turn = Math.atan2(to[1] - from[1], to[0] - from[0]);
     const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
@@ -96,5 +96,7 @@ export function fitRectangle(ring: Polyline): Polyline {
     const toPoint = (u: number, v: number) => roundPoint([u * cos - v * sin, u * sin + v * cos]);
     return [toPoint(minU, minV), toPoint(maxU, minV), toPoint(maxU, maxV), toPoint(minU, maxV)];
   });
-  return fits.reduce((best, fit) => (signedArea(fit) < signedArea(best) ? fit : best));
+  return rectangles.reduce((smallest, rectangle) =>
+    signedArea(rectangle) < signedArea(smallest) ? rectangle : smallest,
+  );
 }

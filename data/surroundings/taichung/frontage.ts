@@ -34,14 +34,14 @@ import { CORE_BOUNDS } from './extent';
 import { fitRectangle } from './facilities';
 import { cutAlongTerrainTriangles } from './lattice';
 import type { MappedRoad } from './roads';
-import { carriagewaySpreadAt, isAisle, isTerminalStreet, type StreetRoads } from './street-roads';
+import { carriagewayShiftAt, isAisle, isTerminalStreet, type StreetRoads } from './street-roads';
 
 // In metres, all estimated, because the map has only centre lines.
 const SMOOTHING = { stepM: 4, reachM: 3, maxM: 1.5 };
 const SIDEWALK_M = 2.5;
 const KERB_RADIUS_M = 2;
 const MEDIAN = { maxWidthM: 12, narrowestM: 0.8 };
-const LOTS = { gatherM: 18, besideAisleM: 8, smallestM2: 60 };
+const LOTS = { joinWithinM: 18, besideAisleM: 8, smallestM2: 60 };
 const TOLERANCE_M = 0.03;
 /**
  * Paved areas below the elevated road and around the annex, in the terminals' own coordinates: metres along and across
@@ -69,9 +69,9 @@ export function planFrontage(roads: StreetRoads) {
     status: 'bounded-source-rounding-and-shared-frontage',
     max_centerline_deviation_m: SMOOTHING.maxM,
     render_roads: smoothStreet.map(({ id, points }) => ({ id, points })),
-    pavement: simplifyAndClose(cutAlongTerrain(pavement)),
+    pavement: simplifyAndClose(cutAlongTerrainOutsideCore(pavement)),
     pavement_union: simplifyAndClose(pavement),
-    sidewalks: simplifyAndClose(cutAlongTerrain(sidewalks)),
+    sidewalks: simplifyAndClose(cutAlongTerrainOutsideCore(sidewalks)),
     median: simplifyAndClose(median),
     forecourt_paving: simplifyAndClose(forecourtPaving),
     parking: simplifyAndClose(parking),
@@ -141,8 +141,8 @@ function outlineSurfaces(
 
 /** Returns the areas around parking aisles. Aisles that are close together share one area. */
 function outlineParkingLots(aisles: readonly MappedRoad[]): PolygonSet {
-  const joinedAreas = offsetPolygons(bufferLines(aisles), LOTS.gatherM);
-  const lots = offsetPolygons(joinedAreas, LOTS.besideAisleM - LOTS.gatherM);
+  const joinedAreas = offsetPolygons(bufferLines(aisles), LOTS.joinWithinM);
+  const lots = offsetPolygons(joinedAreas, LOTS.besideAisleM - LOTS.joinWithinM);
   return intersectPolygons(lots, rectangle(CORE_BOUNDS));
 }
 
@@ -152,7 +152,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   const forecourt = layoutForecourt(parameters);
   const platform = planEntrancePlatform(parameters);
   const uphillRoad = planUphillRoad(parameters, forecourt, platform);
-  const roadToStreet = planExitRoad(parameters, platform);
+  const exitRoad = planExitRoad(parameters, platform);
   const parkingLane = planParkingLane(parameters, forecourt);
   const outlinesToScene = (outlines: PolygonSet): PolygonSet =>
     unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(terminalsToScene))));
@@ -160,7 +160,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
     const from = terminalsToScene(laneStart);
     return { points: [from, roundPoint(findNearestRoad(street, from)!.position)], width };
   };
-  const lanesOnGround = [uphillRoad, roadToStreet, parkingLane].map((lane) => ({
+  const lanesOnGround = [uphillRoad, exitRoad, parkingLane].map((lane) => ({
     points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => terminalsToScene(toPlanPoint(point))),
     width: parameters.forecourt_lane_width_m,
   }));
@@ -179,7 +179,7 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
   const { length, pointAt } = createStreetLine(points);
   function carriagewayPointAt(along: number) {
     const mappedPoint = pointAt(along).position;
-    const shift = oneway ? carriagewaySpreadAt([...mappedPoint]) : 0;
+    const shift = oneway ? carriagewayShiftAt([...mappedPoint]) : 0;
     return pointAt(along, shift).position;
   }
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
@@ -193,7 +193,7 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
 
 const dropSlivers = (surface: PolygonSet, minWidthM: number) =>
   intersectPolygons(surface, offsetPolygons(offsetPolygons(surface, -minWidthM / 2), minWidthM / 2 + 0.05));
-const cutAlongTerrain = (surface: PolygonSet) => [
+const cutAlongTerrainOutsideCore = (surface: PolygonSet) => [
   ...intersectPolygons(surface, rectangle(CORE_BOUNDS)),
   ...cutAlongTerrainTriangles(subtractPolygons(surface, rectangle(CORE_BOUNDS))),
 ];

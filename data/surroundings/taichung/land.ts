@@ -139,8 +139,11 @@ export function buildWaters(grounds: Polyline, paved: PolygonSet) {
       .inside.flatMap((line) => uncoveredPieces(line, (point) => pointInPolygonSet(paved, ...point)))
       .map((line) => ({ points: subdivideLine(line), width }));
   });
-  const wide = areas.filter(([outline]) => Math.abs(signedArea(outline)) >= FAR_WATER.minAreaM2);
-  const farWater = subtractPolygons(unionPolygons(simplifySurface(wide, FAR_WATER.toleranceM)), rectangle(NEAR_BOUNDS));
+  const largeAreas = areas.filter(([outline]) => Math.abs(signedArea(outline)) >= FAR_WATER.minAreaM2);
+  const farWater = subtractPolygons(
+    unionPolygons(simplifySurface(largeAreas, FAR_WATER.toleranceM)),
+    rectangle(NEAR_BOUNDS),
+  );
   return { nearWater, inland_water: cutAlongTerrainTriangles([...nearWater, ...farWater]), streams };
 }
 

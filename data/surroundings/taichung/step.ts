@@ -45,7 +45,7 @@ export const taichungSurroundingsStep: DataStep = {
   run(output) {
     const surroundings = buildTaichungSurroundingsData(buildTaichungData().data);
     output.note(`${surroundings.buildings.length} buildings, ${surroundings.roads.length} roads`);
-    output.staticFile('airports/RCMQ/surroundings.json.gz', gzipSync(toAsciiJson(surroundings)));
+    output.writeStaticFile('airports/RCMQ/surroundings.json.gz', gzipSync(toAsciiJson(surroundings)));
   },
 };
 

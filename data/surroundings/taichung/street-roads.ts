@@ -24,12 +24,12 @@ const MAX_SIDE_ROAD_WIDTH_M = 8;
 const AISLES_WITHIN_M = 200;
 const CROSSOVER_M = 15;
 /** Maximum distance by which each carriageway is moved outwards, to make room for the median. */
-const SPREAD_M = 1.2;
+const MAX_SHIFT_M = 1.2;
 /**
  * Positions along the street, as x in the terminals' own coordinates. Between the first two, the carriageways move
  * apart. Between the last two, they come together again.
  */
-const SPREAD_X = [-460, -400, 370, 430];
+const SHIFT_X = [-460, -400, 370, 430];
 
 /** Houses may overlap the street's edge by this much, because the map is no more precise. */
 const HOUSE_OVERLAP_M = 1;
@@ -39,10 +39,12 @@ export const isTerminalStreet = ({ name }: MappedRoad): boolean => name === STRE
 export const isAisle = ({ service }: MappedRoad): boolean => service === 'parking_aisle';
 
 /** Returns how many metres to the right of its mapped line a carriageway is drawn at a point. */
-export function carriagewaySpreadAt(point: PlanPoint): number {
+export function carriagewayShiftAt(point: PlanPoint): number {
   const [x] = TERMINALS_FRAME.toTerminal(point);
-  const [start, fullStart, fullEnd, end] = SPREAD_X;
-  return SPREAD_M * Math.max(0, Math.min(1, (x - start) / (fullStart - start), (end - x) / (end - fullEnd)));
+  const [start, fullShiftStart, fullShiftEnd, end] = SHIFT_X;
+  return (
+    MAX_SHIFT_M * Math.max(0, Math.min(1, (x - start) / (fullShiftStart - start), (end - x) / (end - fullShiftEnd)))
+  );
 }
 
 /**
@@ -51,7 +53,7 @@ export function carriagewaySpreadAt(point: PlanPoint): number {
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
   const existing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
-  const houses = readHouses(existing.filter(isTerminalStreet));
+  const houses = readHousesClearOf(existing.filter(isTerminalStreet));
   const remaining = [
     ...existing.filter((road) => !isAisle(road)),
     ...fitStreetsBetweenHouses(existing.filter(isAisle), houses),
@@ -105,11 +107,11 @@ function splitAtKerbs(road: MappedRoad, streetAt: ReadonlyMap<string, MappedRoad
 /** Cuts off the first part of a side road at the kerb if it starts on the street's centre line. */
 function splitAtKerb(
   points: Polyline,
-  width: number,
-  street: MappedRoad | undefined,
+  sideRoadWidth: number,
+  joinedStreet: MappedRoad | undefined,
 ): { remaining: Polyline; junctionPiece?: Polyline } {
-  if (!street || width > MAX_SIDE_ROAD_WIDTH_M) return { remaining: points };
-  const kerbDistance = street.width / 2 + SPREAD_M + width / 2;
+  if (!joinedStreet || sideRoadWidth > MAX_SIDE_ROAD_WIDTH_M) return { remaining: points };
+  const kerbDistance = joinedStreet.width / 2 + MAX_SHIFT_M + sideRoadWidth / 2;
   const beyond = points.findIndex((point) => distance(point, points[0]) > kerbDistance);
   if (beyond < 0) return { remaining: points };
   const [from, to] = [points[beyond - 1], points[beyond]];
@@ -119,7 +121,7 @@ function splitAtKerb(
 }
 
 /** Returns the mapped houses, except those on the site of the terminals and in the lanes of the street. */
-function readHouses(street: readonly MappedRoad[]) {
+function readHousesClearOf(street: readonly MappedRoad[]) {
   const overlapsRoadway = (outline: Polyline) =>
     street.some(({ points, width }) => {
       const distanceToStreet = (point: PlanPoint) => nearestPointOnPolyline(points, point).distance;

@@ -3,7 +3,7 @@ import { type BusLine, busLines } from '../../../data/bus/lines';
 import { once } from '../../../data/lib/once';
 import { metresBetween } from '../../../data/rail/lon-lat';
 import type { LonLat } from '../../../data/rail/network';
-import { serviceDaysBetween } from '../../../data/rail/timetable/timetable';
+import { serviceDaysRunningBetween } from '../../../data/rail/timetable/timetable';
 import { HOUR, midnightOf } from '../../world/taipei';
 import { groupVehiclesByStop, type ServiceDay, type Vehicle, type VehicleStop } from './vehicles';
 
@@ -87,7 +87,7 @@ const MAX_TRIP_TO_AIRPORT_S = 3 * HOUR;
  */
 export function busServiceDays(startTime: number, endTime: number): ServiceDay[] {
   const latestAirportArrival = endTime + MAX_TRIP_TO_AIRPORT_S;
-  return serviceDaysBetween(startTime, latestAirportArrival).map((date) => ({
+  return serviceDaysRunningBetween(startTime, latestAirportArrival).map((date) => ({
     midnight: midnightOf(date),
     vehiclesByStop: busesByStop(),
   }));

@@ -1,7 +1,7 @@
 import { memoize } from '../../../data/lib/once';
 import type { DayKind } from '../../../data/rail/calendar';
 import type { RailSystem } from '../../../data/rail/network';
-import { dayKindOf, serviceDaysBetween, tripsOnDayKind } from '../../../data/rail/timetable/timetable';
+import { dayKindOf, serviceDaysRunningBetween, tripsOnDayKind } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
 import { midnightOf } from '../../world/taipei';
 import type { BusTrip } from './bus-trips';
@@ -75,7 +75,7 @@ const railVehiclesByStop = memoize((system: RailSystem) =>
 
 /** Returns the trains of the given operators that may run between two times, grouped by day. */
 export function railServiceDays(systems: readonly RailSystem[], startTime: number, endTime: number): ServiceDay[] {
-  return serviceDaysBetween(startTime, endTime).flatMap((date) =>
+  return serviceDaysRunningBetween(startTime, endTime).flatMap((date) =>
     systems.map((system) => ({
       midnight: midnightOf(date),
       vehiclesByStop: railVehiclesByStop(system)(dayKindOf(system, date)),

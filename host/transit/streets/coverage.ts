@@ -32,4 +32,4 @@ export const streetSearchOf = memoize((icao: AirportCode) => ({
 
 /** Returns the positions on streets near a point, where a route from or to the point may start or end. */
 export const findStreetPoints = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
-  streetSearchOf(icao)[mode].findRouteEnds(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);
+  streetSearchOf(icao)[mode].findRouteEndpoints(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);

@@ -36,8 +36,8 @@ const TOWN = [
 
 function wayOf(traveller: Traveller, from: PlanPoint, to: PlanPoint) {
   const streets = indexStreets(unpackGraph(packGraph(connectWays(TOWN))));
-  const { findRouteEnds, findRoutes } = createStreetSearch(streets, traveller);
-  const [way] = findRoutes(findRouteEnds(from, 100).slice(0, 2), [findRouteEnds(to, 100).slice(0, 2)]);
+  const { findRouteEndpoints, findRoutes } = createStreetSearch(streets, traveller);
+  const [way] = findRoutes(findRouteEndpoints(from, 100).slice(0, 2), [findRouteEndpoints(to, 100).slice(0, 2)]);
   if (!way) throw new Error('no way');
   const corners = way.points.map((point) => point.map(Math.round)).join(' ');
   return { corners, turns: findTurns(streets, way).map(({ kind }) => kind) };

@@ -13,22 +13,24 @@ const CLOTHES = [0x2f4b66, 0x8c4a3a, 0xd9d2c3, 0x5b6b52, 0x3a3a44, 0xb98b4e, 0x6
 const TROUSERS = [0x23303f, 0x3d3a36, 0x54606b, 0x2a2a2e];
 const SKIN = 0xc99a78;
 const HAIR = 0x1d1714;
+const FIGURE_HEIGHT_M = 1.72;
 
 /** Builds simple figures of travellers, for pictures that show them from a distance or against the light. */
 export function buildPeople(people: readonly Person[]): Group {
   const group = new Group();
   people.forEach((person, i) => {
     const { at, facingDeg = (i * 137) % 360, heightM = 1.62 + ((i * 7) % 5) * 0.05, bag } = person;
-    const figure = buildFigure(CLOTHES[i % CLOTHES.length]!, TROUSERS[i % TROUSERS.length]!, bag, i % 2 ? 0.14 : -0.1);
+    const stride = i % 2 ? 0.14 : -0.1;
+    const figure = buildFigure(CLOTHES[i % CLOTHES.length]!, TROUSERS[i % TROUSERS.length]!, bag, stride);
     figure.position.set(at[0], 0, at[1]);
     figure.rotation.y = (-facingDeg * Math.PI) / 180;
-    figure.scale.setScalar(heightM / 1.72);
+    figure.scale.setScalar(heightM / FIGURE_HEIGHT_M);
     group.add(figure);
   });
   return group;
 }
 
-/** A figure 1.72 m tall that faces +x. */
+/** Builds a figure of `FIGURE_HEIGHT_M` that faces +x. `stride` is the angle of each leg and arm, in radians. */
 function buildFigure(top: number, trousers: number, bag: Person['bag'], stride: number): Group {
   const figure = new Group();
   const addPart = (

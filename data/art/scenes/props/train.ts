@@ -145,7 +145,8 @@ function pointOnCrossSection(shareTowardsTip: number, angle: number): { y: numbe
 function planCrossSections(cabEnd: CabEnd): { x: number; shareTowardsTip: number }[] {
   return [-1, 1].flatMap((end) => {
     const endX = end * (CAR.length / 2);
-    if (cabEnd !== end) {
+    const hasCab = cabEnd === end;
+    if (!hasCab) {
       // Twice, because the flat end needs points of its own. Otherwise its edge would be shaded as if it were round.
       const flatEnd = { x: endX, shareTowardsTip: 0 };
       return [flatEnd, flatEnd];
@@ -164,17 +165,17 @@ function planCrossSections(cabEnd: CabEnd): { x: number; shareTowardsTip: number
  * Returns the indices of the points of the body's triangles, three for each. The triangles connect neighbouring
  * cross-sections, and close both ends.
  */
-function createBodyTriangles(count: number): number[] {
+function createBodyTriangles(sectionCount: number): number[] {
   const pointIndices: number[] = [];
   const pointsPerSection = POINTS_AROUND + 1;
-  for (let section = 0; section < count - 1; section++) {
+  for (let section = 0; section < sectionCount - 1; section++) {
     for (let k = 0; k < POINTS_AROUND; k++) {
       const point = section * pointsPerSection + k;
       const pointAhead = point + pointsPerSection;
       pointIndices.push(point, point + 1, pointAhead, point + 1, pointAhead + 1, pointAhead);
     }
   }
-  const lastSection = (count - 1) * pointsPerSection;
+  const lastSection = (sectionCount - 1) * pointsPerSection;
   for (let k = 1; k < POINTS_AROUND - 1; k++) {
     pointIndices.push(0, k + 1, k, lastSection, lastSection + k, lastSection + k + 1);
   }

@@ -11,11 +11,13 @@ const MAX_DRAWN_FLAT_M = 0.05; // up to this height the scene draws flat ground 
  * Returns the area where the scene's ground is flat. Only there can water be part of the ground. Ponds on hills are
  * draped over the terrain.
  */
-export function findLevelGround(surroundings: TerrainSource): PolygonSet {
+export function findFlatGround(surroundings: TerrainSource): PolygonSet {
   const { values: heights } = taoyuanTerrainPair(surroundings).terrain;
   const { bounds, columns, rows, step } = surroundings.elevation;
   const isDrawnFlat = (row: number, column: number) =>
-    [0, 1, columns, columns + 1].every((corner) => heights[row * columns + column + corner] <= MAX_DRAWN_FLAT_M);
+    [0, 1, columns, columns + 1].every(
+      (cornerOffset) => heights[row * columns + column + cornerOffset] <= MAX_DRAWN_FLAT_M,
+    );
   const strips: PolygonSet[] = [];
   for (let row = 0; row < rows - 1; row++) {
     let column = 0;
