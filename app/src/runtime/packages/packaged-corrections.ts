@@ -54,12 +54,12 @@ const hasKaohsiungCapabilities = (capabilities: Fields): boolean =>
   (capabilities['schedule_time_basis'] ?? 'dated') === 'dated'; // "dated" is the default
 
 export const patchPackagedAirport = <Data>(data: Data, installed: PackageContext): Data =>
-  correctConcourseA(removeNonexistentSongshanBuilding(data, installed), installed);
+  correctConcourseA(dropSongshanFillBuilding(data, installed), installed);
 
 const SONGSHAN_PACKAGE: PackageContext = { airport: 'RCSS', rendererContract: 'airport-scene-v2' };
 
 /** Removes the building in older packages of Songshan that does not exist in reality. */
-function removeNonexistentSongshanBuilding<Data>(data: Data, installed: PackageContext): Data {
+function dropSongshanFillBuilding<Data>(data: Data, installed: PackageContext): Data {
   const { meta, context: buildings, context_meta: buildingCounts } = asRecord(data);
   if (!isExpectedPackage(installed, meta, SONGSHAN_PACKAGE) || !Array.isArray(buildings)) return data;
   const nonexistentBuilding = buildings.find((building) => matchesFields(asRecord(building), NONEXISTENT_BUILDING));
