@@ -16,7 +16,7 @@ const TOLERANCE_M = 1;
 
 /**
  * Plans a plain wall along the mapped boundary, with openings at roads and at the runways' extended centrelines.
- * `drawnRoads` are the roads in the airport's own data. They can be wider than the mapped ones, or missing from the map.
+ * `drawnRoads` are the roads in the airport's own data. They may be wider than the mapped ones, or not mapped.
  */
 export function planPerimeterWall(icao: AirportCode, drawnRoads: readonly RoadSegment[]) {
   const outline = simplifyRing(readGrounds(icao), TOLERANCE_M)!;

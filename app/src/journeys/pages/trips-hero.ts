@@ -26,7 +26,7 @@ export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLEleme
   root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isHeaderOverHero(hero, scroller));
 }
 
-/** Whether the picture is behind the header, and its text still below. The picture's top padding includes the header. */
+/** Whether the picture is behind the header, and its text is below. The picture's top padding includes the header. */
 function isHeaderOverHero(hero: HTMLElement, scroller: HTMLElement): boolean {
   const pageTop = scroller.getBoundingClientRect().top;
   const { top, bottom } = hero.getBoundingClientRect();

@@ -147,8 +147,8 @@ function detailedModeOf({ mode, system }: TransitLeg): string {
 }
 
 /**
- * Returns the steps of a metro trip. Leaves out arrival times if the plan is outdated, or was made for another departure
- * time (`referenceOnly`).
+ * Returns the steps of a metro trip. Leaves out arrival times if the plan is outdated, or was made for another
+ * departure time (`referenceOnly`).
  */
 export function metroLegViews(
   { legs }: TransitItinerary,

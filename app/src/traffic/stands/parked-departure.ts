@@ -323,8 +323,8 @@ export function createParkedDepartures({
   }
 
   /**
-   * Whether the aircraft will still arrive at the runway. It will not if it is there already, if it is stuck on its way,
-   * or if it has not left its stand in time.
+   * Whether the aircraft will still arrive at the runway. It will not if it is there already, if it is stuck on its
+   * way, or if it has not left its stand in time.
    */
   function isStillExpectedAtRunway(aircraft: ParkedAircraft, now: number): boolean {
     const { groundHold: hasDeparted, departurePlan, departureAttempted, groundPlan, pushbackAt = now } = aircraft;
