@@ -45,18 +45,17 @@ export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint
   return best;
 }
 
-/** Length in metres. */
-const lengthOf = (line: readonly GeoPoint[]): number =>
-  line.slice(1).reduce((sum, point, index) => sum + haversineMeters(line[index]!, point), 0);
+const trackLengthM = (coordinates: readonly GeoPoint[]): number =>
+  coordinates.slice(1).reduce((sum, point, index) => sum + haversineMeters(coordinates[index]!, point), 0);
 
-/** Whether each track is valid. Cached, because tracks are long and the result is needed for every fix. */
+/** Whether each track has a valid geometry. Cached, because tracks are long and the result is needed for every fix. */
 const validityByTrack = new WeakMap<VerifiedTrack, boolean>();
 const tracksByLeg = new WeakMap<TransitLeg, VerifiedTrack>();
 
-function isValidLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
+function hasValidGeometry({ coordinates, boardingDistanceMeters: boardingM }: VerifiedTrack): boolean {
   if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isWgs84Coordinate)) return false;
-  const length = lengthOf(coordinates);
-  return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
+  const lengthM = trackLengthM(coordinates);
+  return lengthM > 1 && isFiniteNumber(boardingM) && boardingM >= 0 && boardingM < lengthM;
 }
 
 const wasLoadedForTrip = ({ selection }: VerifiedTrack, trip: TripSelection): boolean =>
@@ -65,7 +64,7 @@ const wasLoadedForTrip = ({ selection }: VerifiedTrack, trip: TripSelection): bo
 function isVerifiedTrack(track: VerifiedTrack | null | undefined, trip: TripSelection): track is VerifiedTrack {
   if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !wasLoadedForTrip(track, trip))
     return false;
-  if (!validityByTrack.has(track)) validityByTrack.set(track, isValidLine(track));
+  if (!validityByTrack.has(track)) validityByTrack.set(track, hasValidGeometry(track));
   return validityByTrack.get(track)!;
 }
 

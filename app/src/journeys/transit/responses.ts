@@ -122,7 +122,7 @@ export type TransitPlan = Answer &
     mode: TravelDirection;
     origin: string;
     destination: string;
-    /** "current_leg" if the trip starts at another station than the airport's. */
+    /** "current_leg" if a trip away from the airport begins at another station than the airport's. */
     context_kind?: string;
     origin_is_airport?: boolean;
     itineraries: readonly TransitItinerary[];
