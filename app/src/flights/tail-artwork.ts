@@ -80,7 +80,7 @@ function clipToFin(context: CanvasRenderingContext2D): void {
 }
 
 /**
- * Draws a tail image inside the outline of a fin, and returns the URL of the result. Returns `tailUrl` if the tail image
+ * Draws a tail image inside the outline of a fin and returns the URL of the result. Returns `tailUrl` if the tail image
  * is almost transparent.
  */
 async function createFinImage(tailUrl: string): Promise<string> {

@@ -11,7 +11,7 @@ const MAX_ACCURACY_M = 40; // A less accurate fix could be from a street beside 
 const MAX_TRACK_DISTANCE_M = 25;
 const TRAIN_MPS = { min: 2.5, max: 45 };
 const MAX_GAP_S = 15;
-const WINDOW_MS = 45_000;
+const MAX_AGE_MS = 45_000;
 const MIN_EVIDENCE = { entries: 4, ms: 20_000, metres: 120 };
 const LENGTH_TOLERANCE_M = 2;
 
@@ -192,7 +192,7 @@ function addMovementAndDetectBoarding(
 ): boolean {
   const { stamp: movedAt, progress, sign } = movement;
   const isForward = sign > 0;
-  const earlierMovements = state.evidence.filter((one) => one.sign === sign && movedAt - one.stamp <= WINDOW_MS);
+  const earlierMovements = state.evidence.filter((one) => one.sign === sign && movedAt - one.stamp <= MAX_AGE_MS);
   const movements = [...earlierMovements, movement];
   const first = movements[0]!;
   const hasEnoughEvidence =
