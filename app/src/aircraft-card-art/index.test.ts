@@ -6,7 +6,7 @@ import {
   aircraftModelRegistry,
   resolveAircraftModel,
 } from './index';
-import { airbusCustomerCodes, illustrationKeys, modelTexts } from './table';
+import { airbusCustomerCodes, illustrationKeys, modelNames } from './table';
 
 const A320 = {
   width: 1600,
@@ -67,9 +67,9 @@ test.each<[string, AircraftRecord, string | null]>([
 });
 
 test('uses every picture, and reads no name in two ways', () => {
-  const texts = modelTexts.flatMap(({ code, key, texts }) => texts.map((text) => ({ text, code, key })));
+  const texts = modelNames.flatMap(({ code, key, names }) => names.map((text) => ({ text, code, key })));
   for (const { text, code, key } of texts) expect(resolveAircraftModel(text), text).toMatchObject({ code, key });
-  const reached = new Set([...modelTexts, ...airbusCustomerCodes].map(({ key }) => key).filter(Boolean));
+  const reached = new Set([...modelNames, ...airbusCustomerCodes].map(({ key }) => key).filter(Boolean));
   expect([aircraftModelRegistry.size, illustrationKeys.length, reached.size]).toEqual([260, 51, 51]);
 });
 

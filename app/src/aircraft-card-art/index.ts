@@ -1,7 +1,7 @@
 import { aircraftFamilyOf, type FlightRecord, isDomesticFlight } from '../aircraft/types/families';
 import { isCargoFlight } from '../flights/flight-status-text';
 import measuredCatalog from './catalog.json';
-import { airbusCustomerCodes, familyTexts, freighters, type IllustrationKey, modelSeries, modelTexts } from './table';
+import { airbusCustomerCodes, familyNames, freighters, type IllustrationKey, modelNames, modelSeries } from './table';
 import './index.css';
 
 /** A side view with the nose to the left. All sizes are pixels of the file, measured by the script that creates it. */
@@ -69,26 +69,26 @@ const normalizeModelText = (text: string | null | undefined): string =>
     .replace(MANUFACTURER, '');
 
 /** All known type names in normalized form. */
-export const aircraftModelRegistry = createModelsByText();
+export const aircraftModelRegistry = createModelRegistry();
 
-function createModelsByText(): ReadonlyMap<string, AircraftModel> {
-  const modelsByText = new Map<string, AircraftModel>();
-  const addModel = (text: string, model: AircraftModel) => {
-    modelsByText.set(text, model);
-    const isBoeing = /^7\d\d/.test(text);
-    if (isBoeing) modelsByText.set(`B${text}`, model); // Some sources write a B before the number.
+function createModelRegistry(): ReadonlyMap<string, AircraftModel> {
+  const registry = new Map<string, AircraftModel>();
+  const addModel = (name: string, model: AircraftModel) => {
+    registry.set(name, model);
+    const isBoeing = /^7\d\d/.test(name);
+    if (isBoeing) registry.set(`B${name}`, model); // Some sources write a B before the number.
   };
-  for (const { code, key, texts, isVariantOpen = false } of modelTexts) {
-    const model: AircraftModel = { code, key, generic: isVariantOpen, ...(isVariantOpen && { representative: true }) };
-    for (const text of texts) addModel(normalizeModelText(text), model);
+  for (const { code, key, names, generic = false } of modelNames) {
+    const model: AircraftModel = { code, key, generic, ...(generic && { representative: true }) };
+    for (const name of names) addModel(normalizeModelText(name), model);
   }
   for (const { family, numbers, endings, code, key } of airbusCustomerCodes)
     for (const number of numbers)
       for (const ending of endings) addModel(`${family}${number}${ending}`, { code, key, generic: false });
-  return modelsByText;
+  return registry;
 }
 
-const findModel = (text: string): AircraftModel | undefined => aircraftModelRegistry.get(text);
+const findModel = (name: string): AircraftModel | undefined => aircraftModelRegistry.get(name);
 
 const CODES_777: Record<string, string> = { '3ER': 'B77W', '3': 'B773', '2LR': 'B77L', '2ER': 'B772', '2': 'B772' };
 
@@ -121,11 +121,11 @@ const CUSTOMER_CODES: readonly [RegExp, (match: RegExpExecArray) => AircraftMode
 
 /** Returns the aircraft type that a text names, or null if it is unknown. */
 export function resolveAircraftModel(value: string | null | undefined): AircraftModel | null {
-  const text = normalizeModelText(value);
-  const model = findModel(text);
-  if (model) return { ...model, generic: model.generic || familyTexts.has(text) };
+  const name = normalizeModelText(value);
+  const model = findModel(name);
+  if (model) return { ...model, generic: model.generic || familyNames.has(name) };
   for (const [pattern, modelOf] of CUSTOMER_CODES) {
-    const match = pattern.exec(text);
+    const match = pattern.exec(name);
     if (match) return modelOf(match) ?? null;
   }
   return null;

@@ -56,87 +56,87 @@ export const illustrationKeys = [
 export type IllustrationKey = (typeof illustrationKeys)[number];
 
 /** The names of an aircraft type, with its ICAO designator. */
-export type ModelTexts = {
+export type ModelNames = {
   code: string;
   /** Null if there is no picture. */
   key: IllustrationKey | null;
-  texts: readonly string[];
-  /** Whether the names leave the variant open, so that the picture shows a similar one. */
-  isVariantOpen?: boolean;
+  names: readonly string[];
+  /** Whether the names leave the exact variant open. The picture may then show a similar one. */
+  generic?: boolean;
 };
 
-export const modelTexts: readonly ModelTexts[] = [
-  { code: 'A319', key: 'A319', texts: ['A319', 'A319-100'] },
-  { code: 'A320', key: 'A320ceo', texts: ['A320', 'A320ceo', 'A320-200'] },
-  { code: 'A20N', key: 'A320neo', texts: ['A20N', 'A320neo'] },
-  { code: 'A321', key: 'A321ceo', texts: ['A321', 'A321ceo', 'A321-100', 'A321-200'] },
-  { code: 'A21N', key: 'A321neo', texts: ['A21N', 'A321neo'] },
-  { code: 'A332', key: 'A330-200', texts: ['A332', 'A330-200'] },
-  { code: 'A333', key: 'A330-300', texts: ['A333', 'A330-300'] },
-  { code: 'A339', key: 'A330-900neo', texts: ['A339', 'A330-900neo', 'A330-900'] },
-  { code: 'A342', key: 'A340-200', texts: ['A342', 'A340-200'] },
-  { code: 'A343', key: 'A340-300', texts: ['A343', 'A340-300', 'A340313'] },
-  { code: 'A345', key: 'A340-500', texts: ['A345', 'A340-500'] },
-  { code: 'A346', key: 'A340-600', texts: ['A346', 'A340-600'] },
-  { code: 'A359', key: 'A350-900', texts: ['A359', 'A350-900'] },
-  { code: 'A35K', key: 'A350-1000', texts: ['A35K', 'A350-1000', 'A350-100'] },
+export const modelNames: readonly ModelNames[] = [
+  { code: 'A319', key: 'A319', names: ['A319', 'A319-100'] },
+  { code: 'A320', key: 'A320ceo', names: ['A320', 'A320ceo', 'A320-200'] },
+  { code: 'A20N', key: 'A320neo', names: ['A20N', 'A320neo'] },
+  { code: 'A321', key: 'A321ceo', names: ['A321', 'A321ceo', 'A321-100', 'A321-200'] },
+  { code: 'A21N', key: 'A321neo', names: ['A21N', 'A321neo'] },
+  { code: 'A332', key: 'A330-200', names: ['A332', 'A330-200'] },
+  { code: 'A333', key: 'A330-300', names: ['A333', 'A330-300'] },
+  { code: 'A339', key: 'A330-900neo', names: ['A339', 'A330-900neo', 'A330-900'] },
+  { code: 'A342', key: 'A340-200', names: ['A342', 'A340-200'] },
+  { code: 'A343', key: 'A340-300', names: ['A343', 'A340-300', 'A340313'] },
+  { code: 'A345', key: 'A340-500', names: ['A345', 'A340-500'] },
+  { code: 'A346', key: 'A340-600', names: ['A346', 'A340-600'] },
+  { code: 'A359', key: 'A350-900', names: ['A359', 'A350-900'] },
+  { code: 'A35K', key: 'A350-1000', names: ['A35K', 'A350-1000', 'A350-100'] },
   {
     code: 'A388',
     key: 'A380-800',
-    texts: ['A388', 'A380', 'A380-800', 'A380-841', 'A380-842', 'A380-861', '380', '388'],
+    names: ['A388', 'A380', 'A380-800', 'A380-841', 'A380-842', 'A380-861', '380', '388'],
   },
-  { code: 'B737', key: '737-700', texts: ['B737', '737-700', 'B737-700'] },
-  { code: 'B738', key: '737-800', texts: ['B738', '737-800', 'B737-800'] },
-  { code: 'B38M', key: '737-MAX-8', texts: ['B38M', '737-MAX-8', 'B737-MAX-8', '737-8MAX', '737-8'] },
-  { code: 'B39M', key: '737-MAX-9', texts: ['B39M', '737-MAX-9', 'B737-MAX-9', '737-9MAX', '737-9'] },
-  { code: 'B77W', key: '777-300ER', texts: ['B77W', '777-300ER', 'B777-300ER'] },
-  { code: 'B788', key: '787-8', texts: ['B788', '787-8', 'B787-8', '787-8 Dreamliner'] },
-  { code: 'B789', key: '787-9', texts: ['B789', '787-9', 'B787-9', '787-9 Dreamliner'] },
-  { code: 'AT76', key: 'ATR-72-600', texts: ['AT76', 'ATR-72-600', 'ATR72-600'] },
-  { code: 'DHC6', key: 'DHC-6-Twin-Otter', texts: ['DHC6', 'DHC-6', 'DHC-6 Twin Otter', 'Twin Otter'] },
-  { code: 'E190', key: 'E190', texts: ['E190', 'ERJ190', 'E190-100'] },
+  { code: 'B737', key: '737-700', names: ['B737', '737-700', 'B737-700'] },
+  { code: 'B738', key: '737-800', names: ['B738', '737-800', 'B737-800'] },
+  { code: 'B38M', key: '737-MAX-8', names: ['B38M', '737-MAX-8', 'B737-MAX-8', '737-8MAX', '737-8'] },
+  { code: 'B39M', key: '737-MAX-9', names: ['B39M', '737-MAX-9', 'B737-MAX-9', '737-9MAX', '737-9'] },
+  { code: 'B77W', key: '777-300ER', names: ['B77W', '777-300ER', 'B777-300ER'] },
+  { code: 'B788', key: '787-8', names: ['B788', '787-8', 'B787-8', '787-8 Dreamliner'] },
+  { code: 'B789', key: '787-9', names: ['B789', '787-9', 'B787-9', '787-9 Dreamliner'] },
+  { code: 'AT76', key: 'ATR-72-600', names: ['AT76', 'ATR-72-600', 'ATR72-600'] },
+  { code: 'DHC6', key: 'DHC-6-Twin-Otter', names: ['DHC6', 'DHC-6', 'DHC-6 Twin Otter', 'Twin Otter'] },
+  { code: 'E190', key: 'E190', names: ['E190', 'ERJ190', 'E190-100'] },
   {
     code: 'BLCF',
     key: '747-400LCF-Dreamlifter',
-    texts: ['BLCF', '747-400LCF', '747-400LCF Dreamlifter', 'Dreamlifter'],
+    names: ['BLCF', '747-400LCF', '747-400LCF Dreamlifter', 'Dreamlifter'],
   },
-  { code: 'A124', key: 'An-124-Ruslan', texts: ['A124', 'An-124', 'An-124 Ruslan', 'An-124-100'] },
-  { code: 'A3ST', key: 'A300-600ST-Beluga', texts: ['A3ST', 'A300-600ST', 'A300-600ST Beluga', 'BelugaST'] },
-  { code: 'A337', key: 'A330-743L-BelugaXL', texts: ['A337', 'A330-743L', 'A330-743L BelugaXL', 'BelugaXL'] },
-  { code: 'B744', key: '747-400', texts: ['B744', '747-400', 'B747-400', '747-400 Passenger', '747-400 PAX'] },
-  { code: 'B736', key: '737-700', texts: ['B736', '737-600'], isVariantOpen: true },
-  { code: 'B739', key: '737-800', texts: ['B739', '737-900', '737-900ER'], isVariantOpen: true },
-  { code: 'B748', key: '747-8I', texts: ['B748', '747-8'], isVariantOpen: true },
-  { code: 'B772', key: '777-300ER', texts: ['B772', '777-200', '777-200ER'], isVariantOpen: true },
-  { code: 'B773', key: '777-300ER', texts: ['B773', '777-300'], isVariantOpen: true },
-  { code: 'B77L', key: '777-300ER', texts: ['B77L', '777-200LR'], isVariantOpen: true },
-  { code: 'B78X', key: '787-9', texts: ['B78X', '787-10', '787-10 Dreamliner'], isVariantOpen: true },
-  { code: 'B752', key: '757-200', texts: ['B752', '757-200', 'B757-200'], isVariantOpen: true },
-  { code: 'B753', key: '757-300', texts: ['B753', '757-300', 'B757-300'], isVariantOpen: true },
-  { code: 'B762', key: '767-200', texts: ['B762', '767-200', 'B767-200'], isVariantOpen: true },
-  { code: 'B763', key: '767-300', texts: ['B763', '767-300', 'B767-300'], isVariantOpen: true },
-  { code: 'B764', key: '767-400ER', texts: ['B764', '767-400'], isVariantOpen: true },
-  { code: 'MD11', key: null, texts: ['MD11', 'MD-11'] },
-  { code: 'C130', key: null, texts: ['C130', 'C-130', 'Hercules'] },
+  { code: 'A124', key: 'An-124-Ruslan', names: ['A124', 'An-124', 'An-124 Ruslan', 'An-124-100'] },
+  { code: 'A3ST', key: 'A300-600ST-Beluga', names: ['A3ST', 'A300-600ST', 'A300-600ST Beluga', 'BelugaST'] },
+  { code: 'A337', key: 'A330-743L-BelugaXL', names: ['A337', 'A330-743L', 'A330-743L BelugaXL', 'BelugaXL'] },
+  { code: 'B744', key: '747-400', names: ['B744', '747-400', 'B747-400', '747-400 Passenger', '747-400 PAX'] },
+  { code: 'B736', key: '737-700', names: ['B736', '737-600'], generic: true },
+  { code: 'B739', key: '737-800', names: ['B739', '737-900', '737-900ER'], generic: true },
+  { code: 'B748', key: '747-8I', names: ['B748', '747-8'], generic: true },
+  { code: 'B772', key: '777-300ER', names: ['B772', '777-200', '777-200ER'], generic: true },
+  { code: 'B773', key: '777-300ER', names: ['B773', '777-300'], generic: true },
+  { code: 'B77L', key: '777-300ER', names: ['B77L', '777-200LR'], generic: true },
+  { code: 'B78X', key: '787-9', names: ['B78X', '787-10', '787-10 Dreamliner'], generic: true },
+  { code: 'B752', key: '757-200', names: ['B752', '757-200', 'B757-200'], generic: true },
+  { code: 'B753', key: '757-300', names: ['B753', '757-300', 'B757-300'], generic: true },
+  { code: 'B762', key: '767-200', names: ['B762', '767-200', 'B767-200'], generic: true },
+  { code: 'B763', key: '767-300', names: ['B763', '767-300', 'B767-300'], generic: true },
+  { code: 'B764', key: '767-400ER', names: ['B764', '767-400'], generic: true },
+  { code: 'MD11', key: null, names: ['MD11', 'MD-11'] },
+  { code: 'C130', key: null, names: ['C130', 'C-130', 'Hercules'] },
 
   // Exact variants with pictures of their own
-  { code: 'B744', key: '747-400F', texts: ['747-400F', '747-400ERF', 'B747-400F'] },
-  { code: 'B748', key: '747-8I', texts: ['747-8I', 'B747-8I'] },
-  { code: 'B748', key: '747-8F', texts: ['747-8F', 'B747-8F'] },
-  { code: 'B77L', key: '777F', texts: ['777F', '777-200F', 'B777F'] },
-  { code: 'B763', key: '767-300F', texts: ['767-300F', 'B767-300F'] },
-  { code: 'B752', key: '757-200PF', texts: ['757-200PF'] },
-  { code: 'B752', key: '757-200SF', texts: ['757-200SF'] },
-  { code: 'B752', key: '757-200PCF', texts: ['757-200PCF'] },
-  { code: 'B752', key: '757-200M', texts: ['757-200M'] },
-  { code: 'B762', key: '767-200ER', texts: ['767-200ER'] },
-  { code: 'B762', key: '767-200BDSF', texts: ['767-200BDSF'] },
-  { code: 'B763', key: '767-300ER', texts: ['767-300ER'] },
-  { code: 'B763', key: '767-300BDSF', texts: ['767-300BDSF'] },
-  { code: 'B763', key: '767-300BCF', texts: ['767-300BCF'] },
-  { code: 'B764', key: '767-400ER', texts: ['767-400ER'] },
-  { code: 'MD11', key: 'MD-11F', texts: ['MD-11F'] },
-  { code: 'C130', key: 'C-130H-Hercules', texts: ['C-130H', 'C-130H Hercules'] },
+  { code: 'B744', key: '747-400F', names: ['747-400F', '747-400ERF', 'B747-400F'] },
+  { code: 'B748', key: '747-8I', names: ['747-8I', 'B747-8I'] },
+  { code: 'B748', key: '747-8F', names: ['747-8F', 'B747-8F'] },
+  { code: 'B77L', key: '777F', names: ['777F', '777-200F', 'B777F'] },
+  { code: 'B763', key: '767-300F', names: ['767-300F', 'B767-300F'] },
+  { code: 'B752', key: '757-200PF', names: ['757-200PF'] },
+  { code: 'B752', key: '757-200SF', names: ['757-200SF'] },
+  { code: 'B752', key: '757-200PCF', names: ['757-200PCF'] },
+  { code: 'B752', key: '757-200M', names: ['757-200M'] },
+  { code: 'B762', key: '767-200ER', names: ['767-200ER'] },
+  { code: 'B762', key: '767-200BDSF', names: ['767-200BDSF'] },
+  { code: 'B763', key: '767-300ER', names: ['767-300ER'] },
+  { code: 'B763', key: '767-300BDSF', names: ['767-300BDSF'] },
+  { code: 'B763', key: '767-300BCF', names: ['767-300BCF'] },
+  { code: 'B764', key: '767-400ER', names: ['767-400ER'] },
+  { code: 'MD11', key: 'MD-11F', names: ['MD-11F'] },
+  { code: 'C130', key: 'C-130H-Hercules', names: ['C-130H', 'C-130H Hercules'] },
 ];
 
 /** Airbus names its variants by numbers: A320-214, A321-271NX. Each entry lists the numbers that share a picture. */
@@ -167,7 +167,7 @@ export const airbusCustomerCodes: readonly {
 ];
 
 /** Normalized names that stand for a whole family and leave the variant open. */
-export const familyTexts: ReadonlySet<string> = new Set(['A320', 'A321', 'B744', '747400', 'B747400']);
+export const familyNames: ReadonlySet<string> = new Set(['A320', 'A321', 'B744', '747400', 'B747400']);
 
 /**
  * The family of each aircraft type, by ICAO designator. For the same flight, one source may name only the family and

@@ -80,7 +80,7 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
   };
 }
 
-/** Returns a `PlanLine` for each segment of an open line. */
+/** For each segment of an open line, a `PlanLine` with its length, its direction and coordinates along it. */
 export const planLinesOfSegments = (polyline: Polyline): PlanLine[] =>
   segmentsOf(polyline).map(([from, to]) => planLine(from, to));
 

@@ -189,7 +189,7 @@ type SavedFlight = {
   fresh?: boolean;
 };
 
-function savedFlightState({ fetched_at, flight, refresh_status, fresh }: SavedFlight, now: number): string {
+function savedFlightNote({ fetched_at, flight, refresh_status, fresh }: SavedFlight, now: number): string {
   if (hasArrived(flight)) return '已儲存抵達紀錄';
   if (hasDeparted(flight)) return '已儲存起飛紀錄';
   const age = now - toEpochMs(fetched_at);
@@ -203,5 +203,5 @@ function savedFlightState({ fetched_at, flight, refresh_status, fresh }: SavedFl
 /** Describes how old the record of a saved flight is. */
 export function savedFlightFreshness(item: SavedFlight, now = pageNow()): string {
   const updated = formatUpdateTime(item.fetched_at, now);
-  return [savedFlightState(item, now), updated && `最後更新 ${updated}`].filter(Boolean).join(' · ');
+  return [savedFlightNote(item, now), updated && `最後更新 ${updated}`].filter(Boolean).join(' · ');
 }

@@ -27,7 +27,7 @@ const isOnWebMap = ({ latitude }: GeoPoint): boolean => Math.abs(latitude) < MAX
 export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   isWgs84Coordinate(point) && isOnWebMap(point);
 
-/** Whether a route by road may start or end at the position. */
+/** Whether the position is in Taiwan, so that a route by road may start or end there. */
 export const isRouteEndpoint = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   isValidCoordinate(point) && isInTaiwan(point);
 

@@ -308,7 +308,7 @@ const MAX_LISTED_FLIGHTS = 10;
 /** Number of past flights that are shown even if the list is full of upcoming ones. */
 const MIN_PAST_FLIGHTS = 3;
 /** How long flights remain in the list after their time. */
-const SHOWN_AFTER_TIME_MS = { completed: 15 * 60_000, notCompleted: 30 * 60_000 };
+const MAX_PAST_MS = { completed: 15 * 60_000, notCompleted: 30 * 60_000 };
 
 /**
  * Returns the next flights of one direction, earliest first. `msUntil` returns the time until a flight, or NaN if it
@@ -327,16 +327,16 @@ export function nextFlights(
       return { row, msUntilFlight, isOverdue: isOverdue(row, msUntilFlight) };
     })
     .filter((flight) => {
-      const shownForMs = flight.row.completed ? SHOWN_AFTER_TIME_MS.completed : SHOWN_AFTER_TIME_MS.notCompleted;
-      const isNearNow = flight.msUntilFlight >= -shownForMs && flight.msUntilFlight <= maxAheadMs;
+      const maxPastMs = flight.row.completed ? MAX_PAST_MS.completed : MAX_PAST_MS.notCompleted;
+      const isNearNow = flight.msUntilFlight >= -maxPastMs && flight.msUntilFlight <= maxAheadMs;
       return isNearNow || flight.isOverdue;
     })
     .sort((a, b) => a.msUntilFlight - b.msUntilFlight);
 
   // Flights that were due a few minutes ago count as upcoming, because they may still be boarding.
-  const isUpcomingOrJustDue = (flight: (typeof flights)[number]) =>
-    flight.msUntilFlight >= 0 || (flight.isOverdue && flight.msUntilFlight >= -SHOWN_AFTER_TIME_MS.notCompleted);
-  const past = flights.filter((flight) => !isUpcomingOrJustDue(flight));
+  const isUpcomingOrRecentlyOverdue = (flight: (typeof flights)[number]) =>
+    flight.msUntilFlight >= 0 || (flight.isOverdue && flight.msUntilFlight >= -MAX_PAST_MS.notCompleted);
+  const past = flights.filter((flight) => !isUpcomingOrRecentlyOverdue(flight));
   // At busy hours, past flights would fill the list. Therefore only a few of them are shown. The oldest are left out
   // first, and overdue ones last.
   const upcomingCount = flights.length - past.length;
@@ -347,7 +347,7 @@ export function nextFlights(
   ];
   const shownPast = leastImportantFirst.slice(-maxPastFlights);
   return flights
-    .filter((flight) => isUpcomingOrJustDue(flight) || shownPast.includes(flight))
+    .filter((flight) => isUpcomingOrRecentlyOverdue(flight) || shownPast.includes(flight))
     .slice(0, MAX_LISTED_FLIGHTS)
     .map(({ row }) => row);
 }
@@ -382,7 +382,7 @@ const isHttpsUrl = (text: string): boolean => URL.canParse(text) && new URL(text
 
 // ── Search and order ──
 
-/** Joins all texts of a row that a search covers, in the form that `matchesSearchText` expects. */
+/** Joins all texts of a row that a search covers, in the form that `containsAllWords` expects. */
 export function flightSearchText(row: ScheduleRow): string {
   const related = [...arrayOrEmpty(row.codeshares), ...arrayOrEmpty(row.related_flights)].flatMap((flight) =>
     typeof flight === 'object' && flight
@@ -419,7 +419,7 @@ export function flightSearchText(row: ScheduleRow): string {
 }
 
 /** Whether every word of the query occurs in a text from `flightSearchText`. */
-export const matchesSearchText = (searchText: string, query: string): boolean =>
+export const containsAllWords = (searchText: string, query: string): boolean =>
   query
     .normalize('NFKC')
     .trim()
@@ -428,7 +428,7 @@ export const matchesSearchText = (searchText: string, query: string): boolean =>
 
 /** Whether every word of the query occurs in the row's codes, airlines or places. */
 export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
-  matchesSearchText(flightSearchText(row), query);
+  containsAllWords(flightSearchText(row), query);
 
 /**
  * Returns today's departures or arrivals, sorted by time. If it is unknown which rows are today's, returns those of all

@@ -112,7 +112,7 @@ export type FlightDetailCapture = Pick<JourneyFlightItem, 'flight' | 'fetched_at
 
 export type TripFilter = 'all' | JourneyRole;
 
-/** The settings of a trip that the dialog can change. */
+/** The fields of a `JourneyTrack` that the user can change in the settings dialog. */
 export type JourneySetting = 'role' | 'lead';
 
 /** What the pages read when they draw. Only the controller changes it. */

@@ -56,7 +56,7 @@ export function createJourneySync({ plugin, members, notify, redraw, onOwnerChan
   function applyState(response: JourneyState, changeCountAtRequest: number): void {
     if (!isOwnerUnchangedSince(changeCountAtRequest)) return;
     state = { ...emptyJourneyState(), ...response };
-    // The native app can return a member's trips although the member service has not named a member.
+    // The native app can return a member's trips while the member service does not know that a member is signed in.
     const isUnknownMember = state.accountScoped && owner === GUEST;
     if (isUnknownMember) owner = UNKNOWN_MEMBER;
     hasLoadedTrips = true;

@@ -4,10 +4,10 @@ import { type ScheduleFreshness, type ScheduleState, scheduleFreshness } from '.
 import { expectedTimeMs, scheduledTimeMs } from '../../flights/flight-day';
 import {
   boardRows,
+  containsAllWords,
   flightCodes,
   flightSearchTerms,
   flightSearchText,
-  matchesSearchText,
   normalizeFlightCode,
   type ScheduleKind,
   type SchedulePayload,
@@ -53,7 +53,7 @@ export type FlightSearchOptions = {
 };
 
 type IndexedFlight = Omit<FlightMatch, 'airport' | 'state'> & {
-  /** All texts of the flight, for `matchesSearchText`. */
+  /** All texts of the flight, for `containsAllWords`. */
   searchText: string;
   /** All codes of the flight, and the names and codes of its codeshare partners, as `normalizeText` returns them. */
   codesAndPartnerAirlines: string[];
@@ -67,7 +67,7 @@ function createQueryMatcher(query: string) {
   const code = normalizeFlightCode(query); // a ticket may have BR32 or BR0032 instead of BR032
   return ({ searchText, codesAndPartnerAirlines, normalizedCodes }: IndexedFlight): boolean => {
     if (code !== null && normalizedCodes.includes(code)) return true;
-    if (matchesSearchText(searchText, query)) return true;
+    if (containsAllWords(searchText, query)) return true;
     return codesAndPartnerAirlines.some((text) => text.includes(normalizedQuery));
   };
 }

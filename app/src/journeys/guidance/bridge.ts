@@ -52,7 +52,7 @@ function ownerForNativeApp(): string {
 
 const logFailure = (cause: unknown) => console.warn('The native app has refused a call for the guidance', cause);
 
-// The native app uses the device's clock, and the page the server's. `pageClockOffsetMs()` is how far that is ahead.
+// The native app uses the device's clock. The page uses the server's, which is `pageClockOffsetMs()` ahead of it.
 const toDeviceTime = (serverTimeMs: number): number => serverTimeMs - pageClockOffsetMs();
 const toServerTime = (deviceTimeMs: number): number => deviceTimeMs + pageClockOffsetMs();
 

@@ -111,7 +111,7 @@ function estimateStopIndex(segment: NetworkSegment, position: TrainPosition, now
  * Returns the index of the last stop passed by a train that moves back towards the first stop. Does not estimate how
  * far it has moved since, because the segment only has the travel times of the other direction.
  */
-const lastStopPassedInReverse = ({ stopIndex, shareToNextStop }: LinePosition): number =>
+const lastPassedStopIndexInReverse = ({ stopIndex, shareToNextStop }: LinePosition): number =>
   shareToNextStop > 0 ? stopIndex + 1 : stopIndex;
 
 /** Returns the index of the only stop that a fix is near. Undefined if there is none, or more than one. */
@@ -186,7 +186,7 @@ export function createNextStationEstimator() {
     if (!canStillBeUnderWay(segment, lastPosition, now))
       return lastEstimate ? { ...lastEstimate, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
     const passedStopIndex = isMovingTowardsFirstStop
-      ? lastStopPassedInReverse(lastPosition)
+      ? lastPassedStopIndexInReverse(lastPosition)
       : estimateStopIndex(segment, lastPosition, now);
     lastEstimate = describeNextStop(segment, passedStopIndex, isMovingTowardsFirstStop);
     return lastEstimate;

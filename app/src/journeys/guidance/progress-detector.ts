@@ -22,7 +22,7 @@ export const progressThresholds = {
 const FINAL_RADIUS_M = 40;
 const MIN_FIXES = 3;
 const SPEED_MPS = { standing: 1.3, walking: 2.5, vehicle: 3, max: 120 };
-const MIN_DISTANCE_FROM_START_M = 30; // From here on, the traveller has left the start of a walk.
+const MIN_DISTANCE_FROM_START_M = 30; // At this distance, the traveller has left the start of a walk.
 const BOARDING_M = { maxToStart: 150, minFromStart: 100, minProgress: 80 };
 const OVERSHOOT_M = { minDistance: 180, minIncrease: 60 };
 

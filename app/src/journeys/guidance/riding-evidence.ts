@@ -11,7 +11,7 @@ const MAX_ACCURACY_M = 40; // A less accurate fix could be from a street beside 
 const MAX_TRACK_DISTANCE_M = 25;
 const TRAIN_MPS = { min: 2.5, max: 45 };
 const MAX_GAP_S = 15;
-const WINDOW_MS = 45_000;
+const MAX_AGE_MS = 45_000;
 const MIN_EVIDENCE = { entries: 4, ms: 20_000, metres: 120 };
 const LENGTH_TOLERANCE_M = 2;
 
@@ -45,18 +45,17 @@ export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint
   return best;
 }
 
-/** Length in metres. */
-const lengthOf = (line: readonly GeoPoint[]): number =>
-  line.slice(1).reduce((sum, point, index) => sum + haversineMeters(line[index]!, point), 0);
+const trackLengthM = (coordinates: readonly GeoPoint[]): number =>
+  coordinates.slice(1).reduce((sum, point, index) => sum + haversineMeters(coordinates[index]!, point), 0);
 
-/** Whether each track is valid. Cached, because tracks are long and the result is needed for every fix. */
+/** Whether each track has a valid geometry. Cached, because tracks are long and the result is needed for every fix. */
 const validityByTrack = new WeakMap<VerifiedTrack, boolean>();
 const tracksByLeg = new WeakMap<TransitLeg, VerifiedTrack>();
 
-function isValidLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
+function hasValidGeometry({ coordinates, boardingDistanceMeters: boardingM }: VerifiedTrack): boolean {
   if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isWgs84Coordinate)) return false;
-  const length = lengthOf(coordinates);
-  return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
+  const lengthM = trackLengthM(coordinates);
+  return lengthM > 1 && isFiniteNumber(boardingM) && boardingM >= 0 && boardingM < lengthM;
 }
 
 const wasLoadedForTrip = ({ selection }: VerifiedTrack, trip: TripSelection): boolean =>
@@ -65,7 +64,7 @@ const wasLoadedForTrip = ({ selection }: VerifiedTrack, trip: TripSelection): bo
 function isVerifiedTrack(track: VerifiedTrack | null | undefined, trip: TripSelection): track is VerifiedTrack {
   if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !wasLoadedForTrip(track, trip))
     return false;
-  if (!validityByTrack.has(track)) validityByTrack.set(track, isValidLine(track));
+  if (!validityByTrack.has(track)) validityByTrack.set(track, hasValidGeometry(track));
   return validityByTrack.get(track)!;
 }
 
@@ -193,7 +192,7 @@ function addMovementAndDetectBoarding(
 ): boolean {
   const { stamp: movedAt, progress, sign } = movement;
   const isForward = sign > 0;
-  const earlierMovements = state.evidence.filter((one) => one.sign === sign && movedAt - one.stamp <= WINDOW_MS);
+  const earlierMovements = state.evidence.filter((one) => one.sign === sign && movedAt - one.stamp <= MAX_AGE_MS);
   const movements = [...earlierMovements, movement];
   const first = movements[0]!;
   const hasEnoughEvidence =

@@ -26,14 +26,15 @@ export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLEleme
   root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isHeaderOverHero(hero, scroller));
 }
 
-/** Whether the picture is behind the header, and its text is below. The picture's top padding includes the header. */
+/** Whether the picture is behind the header, which covers the top of the page, and its text is still below. */
 function isHeaderOverHero(hero: HTMLElement, scroller: HTMLElement): boolean {
   const pageTop = scroller.getBoundingClientRect().top;
   const { top, bottom } = hero.getBoundingClientRect();
   const touchesPageTop = top <= pageTop + 0.5;
   const visibleHeight = bottom - pageTop;
   const heightAboveText = Number.parseFloat(getComputedStyle(hero).paddingTop) || 0;
-  return touchesPageTop && visibleHeight > Math.max(0, heightAboveText - PADDING_TOLERANCE_PX);
+  const minVisibleHeight = Math.max(0, heightAboveText - PADDING_TOLERANCE_PX);
+  return touchesPageTop && visibleHeight > minVisibleHeight;
 }
 
 export const guidanceSummarySlot = (): string => `<div data-guidance-summary-slot>${guidanceResumeCardMarkup()}</div>`;

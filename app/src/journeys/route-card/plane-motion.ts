@@ -57,7 +57,7 @@ function positionAlong(path: readonly MapPoint[], distances: readonly number[], 
 const nearestEquivalentHeading = (direction: number, previousHeading: number): number =>
   direction + 360 * Math.round((previousHeading - direction) / 360);
 
-/** Keyframes of the demonstration: along the whole route, then a pause at its end. */
+/** Keyframes for an aircraft without a known position: it flies along the whole route, then pauses at its end. */
 function createDemoKeyframes({ route, scale }: RouteDrawing): Keyframe[] {
   const distances = distancesAlong(route);
   const routeLength = Math.max(distances.at(-1)!, MIN_LENGTH);

@@ -124,8 +124,10 @@ const isSamePlace = (place: unknown, requested: GeoPoint): boolean =>
   Math.abs(place.latitude - requested.latitude) < SAME_PLACE_DEG &&
   Math.abs(place.longitude - requested.longitude) < SAME_PLACE_DEG;
 
-/** The optional fields of a leg. */
-const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'stations' | 'intermediate_stops'>>({
+/** Returns a leg without those of its optional fields that are invalid. */
+const removeInvalidOptionalFields = recordOf<
+  ServiceFields & Pick<JourneyLeg, 'distance_m' | 'stations' | 'intermediate_stops'>
+>({
   ...serviceReaders,
   distance_m: number,
   stations: listOf(text),
@@ -158,7 +160,7 @@ export function validateJourneyPreview(body: unknown, request: JourneyRequest, n
   const preview = body as JourneyPreview;
   const withCheckedLegs = (one: JourneyAlternative) => ({
     ...one,
-    legs: one.legs.map((leg) => readLeg(leg) as JourneyLeg),
+    legs: one.legs.map((leg) => removeInvalidOptionalFields(leg) as JourneyLeg),
   });
   return { ...preview, alternatives: preview.alternatives.map(withCheckedLegs) };
 }

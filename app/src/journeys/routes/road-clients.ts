@@ -115,7 +115,7 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
   }
 
   /** Returns the route of a walk. It is cached until `trackingRevision` rises, which counts the trip's changes. */
-  function get(
+  function getWalkingRoute(
     target: Pick<WalkTarget, 'key' | 'from' | 'to'> | null | undefined,
     trackingRevision = 0,
   ): Promise<RoutePreview | null> {
@@ -123,7 +123,7 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
       return Promise.resolve(null);
     const { from, to } = target;
     if (roughDistanceMeters(from, to) < MIN_WALK_M) return Promise.resolve(null);
-    const key = JSON.stringify([
+    const cacheKey = JSON.stringify([
       target.key,
       trackingRevision,
       from.latitude,
@@ -131,13 +131,13 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
       to.latitude,
       to.longitude,
     ]);
-    const cached = cachedRoutes.get(key);
+    const cached = cachedRoutes.get(cacheKey);
     if (cached) return cached;
     const route = requestWalk(toGeoPoint(from), toGeoPoint(to)).catch(() => {
-      setTimeout(() => cachedRoutes.delete(key), RETRY_MS); // A later attempt may succeed, for example after a tunnel.
+      setTimeout(() => cachedRoutes.delete(cacheKey), RETRY_MS); // A later attempt may succeed, as after a tunnel.
       return null;
     });
-    cachedRoutes.set(key, route);
+    cachedRoutes.set(cacheKey, route);
     if (cachedRoutes.size > MAX_CACHED_ROUTES) cachedRoutes.delete(cachedRoutes.keys().next().value!);
     return route;
   }
@@ -149,5 +149,5 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
     cachedRoutes.clear();
   }
 
-  return { get, dispose };
+  return { get: getWalkingRoute, dispose };
 }

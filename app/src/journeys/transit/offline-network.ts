@@ -112,7 +112,7 @@ function findSpanOfStations(pattern: NetworkPattern, legStations: readonly strin
 }
 
 /**
- * Finds the stations of a pattern where a leg starts and ends. Returns null if the pattern does not contain the leg.
+ * Returns where a leg starts and ends in a pattern's list of stations, or null if the pattern does not contain the leg.
  * `matchesPoint` is for legs without a list of stations.
  */
 function findSpan(
@@ -190,7 +190,7 @@ function findUnambiguousSegment(leg: NetworkLeg): NetworkSegment | null {
   return distinctSegments.size === 1 ? segments[0]! : null;
 }
 
-/** Caches the segments, because the guidance needs them for every fix. */
+/** The segment of each ride. Cached, because the guidance needs it for every new position of the traveller. */
 const segmentsByLeg = new WeakMap<NetworkLeg, NetworkSegment | null>();
 
 /**

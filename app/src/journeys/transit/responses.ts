@@ -122,7 +122,7 @@ export type TransitPlan = Answer &
     mode: TravelDirection;
     origin: string;
     destination: string;
-    /** "current_leg" if the trip starts at another station than the airport's. */
+    /** "current_leg" for the rest of a trip away from the airport, which begins at another station. */
     context_kind?: string;
     origin_is_airport?: boolean;
     itineraries: readonly TransitItinerary[];

@@ -20,15 +20,15 @@ export type RouteOptionCard = {
 /** A card for one of several route alternatives. */
 export function routeOptionCardMarkup(card: RouteOptionCard): string {
   const { title, eta = '', legs, route = '', meta = '', action, index, selected = false } = card;
-  const systems = rideLines(legs);
-  const systemLabels = systems.map(
-    (system) => `<span>${transitMarkMarkup(system)}${escapeHtml(system.shortName)}</span>`,
+  const operators = rideLines(legs);
+  const operatorLabels = operators.map(
+    (operator) => `<span>${transitMarkMarkup(operator)}${escapeHtml(operator.shortName)}</span>`,
   );
   return (
-    `<button type="button" class="app-transport-map-route-option app-route-compact-card" data-route-card="${jsonAttribute({ title, eta, systems, route, meta })}"` +
+    `<button type="button" class="app-transport-map-route-option app-route-compact-card" data-route-card="${jsonAttribute({ title, eta, systems: operators, route, meta })}"` +
     ` data-rail-action="${escapeHtml(action)}" data-index="${index}" aria-pressed="${selected}">` +
     `<span class="app-route-card-heading"><strong>${escapeHtml(title)}</strong><time>${escapeHtml(eta)}</time></span>` +
-    `<span class="app-route-card-systems">${systemLabels.join(SUMMARY_ARROW)}</span>` +
+    `<span class="app-route-card-systems">${operatorLabels.join(SUMMARY_ARROW)}</span>` +
     `<span class="app-route-card-service">${escapeHtml(route)}</span><small>${escapeHtml(meta)}</small></button>`
   );
 }
