@@ -21,8 +21,8 @@ export type PlacedEntity = FollowTarget & { name: string; place: [x: number, y: 
 declare global {
   var airportSceneDiagnostics: (() => SceneDiagnostics) | undefined;
   /**
-   * Returns the entities of these kinds that a tap could hit. Also returns all of `entitiesToInclude` that have a position,
-   * because distant ones may be drawn in ways that a tap cannot hit.
+   * Returns the entities of these kinds that a tap could hit, and all of `entitiesToInclude` that have a position:
+   * distant ones may be drawn in ways that a tap cannot hit.
    */
   var airportSceneEntities:
     | ((kinds: readonly EntityKind[], entitiesToInclude?: readonly FollowTarget[]) => PlacedEntity[])
