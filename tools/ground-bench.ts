@@ -100,8 +100,8 @@ function createPlannedTaxiMotion(
   const { length, span } = aircraftProfileFor(route.model);
   const routeFunctions = { locate: planner.locate, clear: planner.clearLanding };
   const radius = Math.hypot(length, span) / 2 + 2;
-  const blockedAt = createRouteBlockScanner(route, { ...routeFunctions, radius });
-  return createTaxiMotion(route, { ...routeFunctions, blockedAt });
+  const findBlockedPlace = createRouteBlockScanner(route, { ...routeFunctions, radius });
+  return createTaxiMotion(route, { ...routeFunctions, blockedAt: findBlockedPlace });
 }
 
 const footprintAt = (model: string, { point: [x, z], yaw }: { point: PlanPoint; yaw: number }): Footprint =>

@@ -17,7 +17,7 @@ import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { subtractPolygons, unionPolygons } from '../lib/offset';
 import { largestOutline } from './outlines';
 
-/** Redraws the rings of a site. Input and output are in the frame of its first mapped ring. */
+/** Redraws a landmark's outlines. All coordinates are relative to `frame`, around its first mapped outline. */
 type RedrawRings = (rings: Ring[], frame: FootprintFrame) => Ring[];
 
 const copyRing = (ring: Ring): Polyline => ring.map(([x, z]) => [x, z]);

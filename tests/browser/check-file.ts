@@ -70,8 +70,8 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
     cacheDir: join(temporaryFolder, 'vite'),
   });
   /**
-   * Rejected promises that no check has awaited. Checks that run at the same time fail because of them, too, but pass
-   * when they are repeated alone.
+   * Rejected promises that no check has awaited. It is unknown which check caused one, so all checks that run at that
+   * moment fail. The innocent ones pass when they are repeated alone.
    */
   const unhandledRejections: string[] = [];
   const recordRejection = (cause: unknown) => void unhandledRejections.push(`unhandled rejection: ${cause}`);

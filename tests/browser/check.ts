@@ -127,7 +127,7 @@ export const waitUntilStill = (label: Locator) =>
 /** Clicks without the mouse. A real click would wait for seconds while a scene is drawn in software. */
 export const dispatchClick = (page: Page, selector: string) => page.locator(selector).first().dispatchEvent('click');
 
-/** Changes settings of the simulated phone, in the same way as the panel that the host adds to each page. */
+/** Changes settings of the simulated phone, like the settings panel that the server (`host/`) adds to each page. */
 export const changeDeviceSettings = (page: Page, settings: Partial<DeviceState>) =>
   page.evaluate((newSettings) => {
     const key = 'host:device';

@@ -55,7 +55,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 }
 
 /**
- * Records the texts that show the progress of the download, and the zoom factor of each transition of the map.
+ * Records the progress texts of the download, and by which factor the map zooms when an airport is entered or left.
  * sessionStorage keeps them when another page opens.
  */
 function recordTransitions(): void {

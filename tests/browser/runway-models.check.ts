@@ -26,7 +26,7 @@ const LAST_REPORT_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 
 export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', { simulation: { hour: chooseStartHour() }, usesSharedTime: true });
-  await simulateLostReception(page);
+  await simulateSignalLoss(page);
   await page.evaluate(collectLabelTexts);
   for (const [simulation, phases] of Object.entries(PHASES_BY_SIMULATION)) {
     const endings = phases.map((phase) => PREFIX_ON_LABELS + phase);
@@ -80,11 +80,11 @@ type Position = { observed_at: number; on_ground: boolean };
 /** An aircraft in a response, with its latest position. `samples` are the earlier ones. */
 type ReportedAircraft = Position & { id: string; samples?: Position[] };
 
-/** Changes the responses as if receivers lost each landing aircraft, see `LAST_REPORT_AFTER_TOUCHDOWN_S`. */
-async function simulateLostReception(page: Page): Promise<void> {
+/** Changes the responses as if the signal of each landing aircraft were lost, see `LAST_REPORT_AFTER_TOUCHDOWN_S`. */
+async function simulateSignalLoss(page: Page): Promise<void> {
   const lastReportAtById = new Map<string, number>();
-  /** Returns the aircraft without its lost positions, or undefined if none is left. */
-  function removeLostPositions(aircraft: ReportedAircraft): ReportedAircraft | undefined {
+  /** Returns the aircraft without the positions after the loss of its signal, or undefined if none is left. */
+  function removePositionsAfterSignalLoss(aircraft: ReportedAircraft): ReportedAircraft | undefined {
     const { id, samples: earlierPositions = [] } = aircraft;
     const positions = [...earlierPositions, aircraft];
     const touchdown = positions.find(({ on_ground }, index) => on_ground && positions[index - 1]?.on_ground === false);
@@ -101,7 +101,7 @@ async function simulateLostReception(page: Page): Promise<void> {
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();
     const snapshot = (await response.json()) as { aircraft: ReportedAircraft[] };
-    const aircraft = snapshot.aircraft.map(removeLostPositions).filter((reported) => reported !== undefined);
+    const aircraft = snapshot.aircraft.map(removePositionsAfterSignalLoss).filter((reported) => reported !== undefined);
     await route.fulfill({ response, json: { ...snapshot, aircraft, last_seen: [] } });
   });
 }

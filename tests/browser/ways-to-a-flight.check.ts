@@ -32,7 +32,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const closeCard = () => page.click('.app-map-detail-dismiss');
 
   async function expectCard(description: string): Promise<void> {
-    const openCode = await readCodeOnCard(page);
+    const openCode = await readFlightCodeOnCard(page);
     expectThat(openCode === code, `${description} opens the card of ${code}, not ${openCode}`);
   }
 
@@ -94,7 +94,7 @@ function findFirstLandingHourAfterNoon(): number {
 }
 
 /** Waits for an open card, and returns its flight code. */
-async function readCodeOnCard(page: Page): Promise<string | null> {
+async function readFlightCodeOnCard(page: Page): Promise<string | null> {
   const shell = page.locator('.app-map-detail-shell');
   await shell.waitFor();
   return shell.locator('#selected-code').textContent();

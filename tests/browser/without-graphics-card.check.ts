@@ -26,7 +26,7 @@ export const checks = {
 
 async function checkLabelPositions(page: Page): Promise<void> {
   async function clickAndWait(buttonId: string): Promise<void> {
-    await page.evaluate(clickDuringNextDrawing, buttonId);
+    await page.evaluate(clickWhilePageIsDrawing, buttonId);
     await page.evaluate(waitForShownFrames, 3);
   }
 
@@ -119,7 +119,7 @@ async function waitForShownFrames(count: number): Promise<void> {
  * picture, and `delayFrameCompletion` spreads the drawing over many animation frames. So it is still
  * drawing two frames later.
  */
-async function clickDuringNextDrawing(id: string): Promise<void> {
+async function clickWhilePageIsDrawing(id: string): Promise<void> {
   const countingWindow = window as unknown as CountingWindow;
   const lastFrame = countingWindow.shownFrameCount;
   while (countingWindow.shownFrameCount === lastFrame) await new Promise(requestAnimationFrame);

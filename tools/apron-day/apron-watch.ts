@@ -90,7 +90,7 @@ export function createApronWatch({
   }
 
   /** Records which ground crew and vehicles have come to each aircraft, and for how long it has needed them. */
-  function recordServiceRoles(): void {
+  function recordPresentAndRequiredRoles(): void {
     for (const entry of servicesByAircraft.values()) {
       const { serviceRow: row, lastTime: updatedAtS } = entry;
       if (!row || updatedAtS === undefined) continue;
@@ -105,7 +105,7 @@ export function createApronWatch({
       flight.isAtGate ||= gates.some(({ ref }) => ref === row.gate);
       const secondsToDeparture = expectedTimeMs(row) / 1000 - updatedAtS;
       const { tug, fuel, baggage, marshal } = turnaroundPhase(secondsToDeparture);
-      const wing = marshal; // wing walkers work at the same time as the marshaller
+      const wing = marshal; // wing walkers are needed as long as the marshaller
       const isRequired: Record<ServiceRole, boolean> = { tug, fuel, baggage, marshal, wing };
       for (const role of SERVICE_ROLES) {
         if (entry[role].object?.visible) flight.presentRoles.add(role);
@@ -266,8 +266,8 @@ export function createApronWatch({
       if (!canTouch(object, model) || !footprintsOverlap(footprint, aircraftFootprintOf(model))) continue;
       contacts.add(model);
       if (!isNewContact(model)) continue;
-      // A tug belongs under the nose of the aircraft that it serves. At airports without a shared fleet, the other
-      // vehicles do not avoid the aircraft that they serve either.
+      // Tugs may touch the aircraft that they serve, because they drive under its nose. At airports without a shared
+      // fleet, all vehicles may, because none of them avoids it.
       const mayTouchServedAircraft = kind === 'tug' || !fleet;
       if (mayTouchServedAircraft && findServedAircraft(object) === model) continue;
       const lastAircraftPosition = lastPositions.get(model);
@@ -312,7 +312,7 @@ export function createApronWatch({
       countNewPathSearches();
       if (time - checkedAt < CHECK_INTERVAL_S) return;
       checkedAt = time;
-      recordServiceRoles();
+      recordPresentAndRequiredRoles();
       countShuttleLaps();
       trackDepartures(time);
       recordParkingStatuses();

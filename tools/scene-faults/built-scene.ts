@@ -92,13 +92,13 @@ async function completeModel(inputs: SceneInputs, model: SceneModel): Promise<vo
 
 async function addTaoyuanSurroundings(inputs: SceneInputs & { model: SceneModel }): Promise<void> {
   const { contextBuildings: buildingsResponse, taoyuanSurroundings } = inputs.pendingDownloads;
-  const surroundings = (await taoyuanSurroundings)!;
-  const terrainPair = surroundings.taoyuanTerrainPair(surroundings.data);
+  const surroundingsModule = (await taoyuanSurroundings)!;
+  const terrainPair = surroundingsModule.taoyuanTerrainPair(surroundingsModule.data);
   const contextWithoutPanels = { ...inputs, layers: {}, searchItems: [], selection: { addMapLabel() {} } };
   await buildTaoyuanSurroundings(
     contextWithoutPanels as unknown as SceneContext,
     buildingsResponse,
-    { inputs: surroundings, terrainPair },
+    { inputs: surroundingsModule, terrainPair },
     SILENT_STATUS,
   );
 }

@@ -7,7 +7,7 @@ import {
   boxAround,
   boxOfTriangle,
   collectShapes,
-  createPlanIndex,
+  createSpatialIndex,
   type Kind,
   type Post,
   type Solid,
@@ -66,7 +66,10 @@ export function findFaults({ scene, model, heightAt, roads, tracks }: BuiltScene
 
 // ── Lanes ──
 
-/** A strip of road in which nothing may stand, by its edges: metres to the right of the road's centre line. */
+/**
+ * A strip of road in which nothing may stand. `left` and `right` are the distances of its edges from the road's centre
+ * line in metres, negative on the left.
+ */
 type Lane = { left: number; right: number };
 /** A straight piece of road. */
 type RoadPiece = {
@@ -80,7 +83,7 @@ type RoadPiece = {
 type RoadPieceIndex = ReturnType<typeof indexRoadPieces>;
 
 function indexRoadPieces(roads: CentreLine[], marginM: number) {
-  const pieces = createPlanIndex<RoadPiece>();
+  const pieces = createSpatialIndex<RoadPiece>();
   for (const { points, width, isOneWay } of roads) {
     const outerEdge = width / 2 - marginM;
     if (outerEdge <= 0) continue;
@@ -270,8 +273,8 @@ function excludeFixedToNeighbours(floating: Fault[], solids: Solid[]): Fault[] {
 type LaneNearPost = { toEdgeM: number; roadHeight: number; centreToPost: PlanPoint; containsPost: boolean };
 
 /**
- * Returns how far a post stands in a lane, metres. Returns 0 if it may stand there: near the edge of the lane, or in
- * the middle of the strip in which two carriageways overlap.
+ * Returns how many metres a post intrudes into a lane. Returns 0 if it may stand there: near the edge of the lane, or
+ * midway between two carriageways that overlap.
  */
 function measureDepthInLane(post: Post, pieces: RoadPieceIndex, surfaces: Surface[]): number {
   const nearbyLanes = findLanesNearPost(post, pieces, surfaces);
@@ -474,7 +477,7 @@ function joinStretches(stretches: Fault[]): Fault[] {
  * its largest fault.
  */
 function groupNearbyFaults(faults: Fault[], maxDistanceFrom: (fault: Fault) => number): Fault[][] {
-  const index = createPlanIndex<Fault>();
+  const index = createSpatialIndex<Fault>();
   for (const fault of faults) index.add(fault, boxAround(fault.position, 0));
   const grouped = new Set<Fault>();
   const groups: Fault[][] = [];

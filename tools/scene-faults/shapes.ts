@@ -132,7 +132,7 @@ function findLowestAndHighestVertex(geometry: BufferGeometry): number[] {
  */
 function groupIntoPosts(parts: PostPart[]): Post[] {
   const posts: Post[] = [];
-  const postIndex = createPlanIndex<Post>();
+  const postIndex = createSpatialIndex<Post>();
   function findPostBelow(position: TrackPoint): Post | undefined {
     const [x, , z] = position;
     let postBelow: Post | undefined;
@@ -168,7 +168,7 @@ const MAX_CELLS = 8;
  * Creates an index that finds items by their position on the ground (x and z). It has grids of several cell sizes, so
  * that it searches a box the size of a brick as fast as one the size of a county.
  */
-export function createPlanIndex<Item>() {
+export function createSpatialIndex<Item>() {
   const levels = CELL_SIZES_M.map((size) => ({ size, cells: new Map<number, Item[]>() }));
   function visitCells(size: number, [minX, maxX, minZ, maxZ]: PlanBounds, visit: (key: number) => void): void {
     for (let column = Math.floor(minX / size); column <= Math.floor(maxX / size); column++)
@@ -209,7 +209,7 @@ export const boxOfTriangle = (corners: Float32Array, offset: number): PlanBounds
 /** Returns all surfaces below and above each point, the lowest first. */
 export function surfacesAt(points: readonly TrackPoint[], solids: readonly Solid[]): Surface[][] {
   const surfacesByPoint = points.map((): Surface[] => []);
-  const index = createPlanIndex<number>();
+  const index = createSpatialIndex<number>();
   points.forEach((point, i) => {
     index.add(i, boxAround(point, 0));
   });

@@ -43,7 +43,7 @@ export default function farAircraftStage({ query, night }: { query: URLSearchPar
       );
       updateAircraftLights(model, { night });
       const lodRoot = new Group().add(model);
-      if (Number.isFinite(sizePx)) showFormForSize(lodRoot, model, sizePx);
+      if (Number.isFinite(sizePx)) showDetailLevelForSize(lodRoot, model, sizePx);
       object.add(lodRoot);
     });
   });
@@ -63,8 +63,8 @@ function paintFin(model: AircraftModel, colour: number): void {
   if (!model.userData.profile.cargo) for (const { color } of fin.material) color.set(colour);
 }
 
-/** Switches the model to the form that the app draws when an aircraft is `sizePx` long on the screen. */
-function showFormForSize(root: Object3D, model: AircraftModel, sizePx: number): void {
+/** Switches the model to the detail level that the app draws when an aircraft is `sizePx` long on the screen. */
+function showDetailLevelForSize(root: Object3D, model: AircraftModel, sizePx: number): void {
   const { length, span } = model.userData.profile;
   const camera = new PerspectiveCamera(90); // sees 2 m of height for each metre of distance
   camera.position.copy(model.position).add(new Vector3(0, 0, FAR_M));

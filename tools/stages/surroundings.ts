@@ -28,8 +28,8 @@ const fetchJson = async (path: string) => (await fetch(path)).json();
 /** Returns the data of the land around the airport. Adds facts about single buildings that the map data lack. */
 async function fetchSurroundings() {
   const surroundings = await fetchJson('/build/static/data/taoyuan-surroundings.json');
-  const missingBuildingTags = await fetchJson('/build/static/data/context-facade-tags-taoyuan.json');
-  applyBuildingReview(surroundings.buildings, missingBuildingTags);
+  const facadeTags = await fetchJson('/build/static/data/context-facade-tags-taoyuan.json');
+  applyBuildingReview(surroundings.buildings, facadeTags);
   return surroundings;
 }
 

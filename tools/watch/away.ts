@@ -10,12 +10,12 @@ import { seededRandom } from '../../host/world/random';
 import { truePositionOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
 import {
+  type ActualPath,
   COMPARED_KINDS,
   distanceBetween,
   findEntityFaults,
   MAX_COACH_ERROR_M,
   SAME_PLACE_M,
-  type TrueStretch,
 } from './entity-faults';
 import { createJumpWatch } from './jumps';
 import type { SharedTime } from './shared-time';
@@ -178,19 +178,19 @@ export async function compareAfterInterruptions({
   async function disturbNextResponses(disturbance: Disturbance) {
     const disturbedPaths = new Set<string>();
     let hasStopped = false;
-    const disturbFirstOfPath = (route: Route) => {
+    const disturbFirstRequestToPath = (route: Route) => {
       const { pathname } = new URL(route.request().url());
       if (hasStopped || disturbedPaths.has(pathname)) return route.fallback();
       disturbedPaths.add(pathname);
       return DISTURBANCES[disturbance](route, time, fetchResponse);
     };
-    await page.route(API_REQUESTS, disturbFirstOfPath);
+    await page.route(API_REQUESTS, disturbFirstRequestToPath);
     return {
       stopDisturbing(): void {
         hasStopped = true;
       },
       /** Must be called only after the last delayed response has arrived. */
-      stopIntercepting: () => page.unroute(API_REQUESTS, disturbFirstOfPath),
+      stopIntercepting: () => page.unroute(API_REQUESTS, disturbFirstRequestToPath),
     };
   }
 
@@ -204,13 +204,13 @@ export async function compareAfterInterruptions({
     const referencePage = await ensureReferencePage();
     const { stopDisturbing, stopIntercepting } = await disturbNextResponses(disturbance);
     for (let second = 0; second < DISTURBANCE_S; second++)
-      checkForLostContent(stateBefore, await watchPageFor(1000), await readPage(referencePage), addFault);
+      checkForLostContent(stateBefore, await watchPageFor(1000), await readPageState(referencePage), addFault);
     stopDisturbing();
     await watchPageFor(CORRECTION_MS);
     await stopIntercepting();
   }
 
-  /** Returns the ids of the aircraft that receivers report now. */
+  /** Returns the ids of all aircraft and flights that the server reports now. */
   const readReportedIds = (): Promise<string[]> =>
     page.evaluate(async (airport) => {
       const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${airport}`)).json();
@@ -233,7 +233,7 @@ export async function compareAfterInterruptions({
       .map(([key]) => key);
     if (newlyParkedKeys.every((key) => state.entities.has(key))) return;
     await time.advanceBy(waitMs);
-    const laterState = await readPage(laggingPage, [...otherState.entities.values()]);
+    const laterState = await readPageState(laggingPage, [...otherState.entities.values()]);
     for (const key of newlyParkedKeys) {
       const parkedAircraft = laterState.entities.get(key);
       if (parkedAircraft) state.entities.set(key, parkedAircraft);
@@ -277,7 +277,7 @@ export async function compareAfterInterruptions({
     const now = clock.now() / 1000;
     const reportedIds = await readReportedIds();
     await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
-    const laterReferenceState = await readPage(referencePage, [...referenceState.entities.values()]);
+    const laterReferenceState = await readPageState(referencePage, [...referenceState.entities.values()]);
     await addLateParkedAircraft({
       page,
       state: after,
@@ -318,7 +318,7 @@ export async function compareAfterInterruptions({
     }
 
     return findEntityFaults(after.entities, referenceState.entities, {
-      findTrueStretch: (entity) => findTrueStretch(icao, entity, now),
+      findActualPath: (entity) => findActualPath(icao, entity, now),
       mayBeMissingOnOnePage: (entity) =>
         isParkedAircraftMissingOnReferencePage(entity) || mayCoachBeOutOfRange(icao, entity, now),
     })
@@ -330,7 +330,7 @@ export async function compareAfterInterruptions({
     for (const target of pages) await target.evaluate(() => window.dispatchEvent(new Event('online')));
   }
 
-  let knownEntities: PlacedEntity[] = [];
+  let entitiesToInclude: PlacedEntity[] = [];
 
   /**
    * Returns a function that lets time pass while the page is visible, and reports everything that jumps. That function
@@ -343,7 +343,7 @@ export async function compareAfterInterruptions({
       let remainingMs = ms;
       do {
         await time.advanceBy(CHECK_INTERVAL_MS);
-        pageState = await readPage(page, knownEntities);
+        pageState = await readPageState(page, entitiesToInclude);
         for (const jump of findJumps(pageState.entities, time.now() / 1000)) addFault(jump);
         remainingMs -= CHECK_INTERVAL_MS;
       } while (remainingMs > 0);
@@ -361,7 +361,7 @@ export async function compareAfterInterruptions({
     if (hiddenS < SUSPENDED_AFTER_S) await ensureReferencePage();
     await openFlightListAndCard(page, time, random.row);
     const watchPageFor = createPageWatch(addFault);
-    // two checks, because a jump is recognised by the speed before it
+    // long enough for two checks: they measure the speeds, without which no jump can be recognised
     const before = await watchPageFor(2 * CHECK_INTERVAL_MS);
 
     if (disturbance) await watchDisturbedPage(disturbance, before, watchPageFor, addFault);
@@ -382,7 +382,7 @@ export async function compareAfterInterruptions({
     await letTimePass(RESPONSE_MS);
 
     const [after, referenceState] = await readSameEntitiesOnBothPages(page, referencePage);
-    knownEntities = [...after.entities.values()];
+    entitiesToInclude = [...after.entities.values()];
     checkForLostContent(before, after, referenceState, addFault);
     for (const fault of await findWrongPositions(before, after, referencePage, referenceState)) addFault(fault);
     console.log(
@@ -476,13 +476,13 @@ async function openFlightListAndCard(page: Page, time: SharedTime, random: numbe
   await showList();
 }
 
-/** Returns what a page shows: all entities that a tap can hit, and those of `knownEntities` even if it cannot. */
-async function readPage(page: Page, knownEntities: readonly FollowTarget[] = []): Promise<PageState> {
+/** Returns what a page shows: all entities that a tap can hit, and those of `entitiesToInclude` even if it cannot. */
+async function readPageState(page: Page, entitiesToInclude: readonly FollowTarget[] = []): Promise<PageState> {
   const pageState = await page.evaluate(
-    ({ kinds, listSelector, knownEntities }) => {
+    ({ kinds, listSelector, entitiesToInclude }) => {
       const card = document.getElementById('detail');
       return {
-        entities: globalThis.airportSceneThings!(kinds, knownEntities),
+        entities: globalThis.airportSceneEntities!(kinds, entitiesToInclude),
         openCard: card?.hidden === false ? (card.dataset['entity'] ?? null) : null,
         rowCounts: Object.fromEntries(
           Array.from(document.querySelectorAll(listSelector), (list) => [
@@ -492,7 +492,7 @@ async function readPage(page: Page, knownEntities: readonly FollowTarget[] = [])
         ),
       };
     },
-    { kinds: COMPARED_KINDS, listSelector: LIST_SELECTOR, knownEntities },
+    { kinds: COMPARED_KINDS, listSelector: LIST_SELECTOR, entitiesToInclude },
   );
   return {
     ...pageState,
@@ -505,9 +505,9 @@ async function readPage(page: Page, knownEntities: readonly FollowTarget[] = [])
  * by itself it may leave out those that are far from its camera.
  */
 async function readSameEntitiesOnBothPages(page: Page, referencePage: Page): Promise<[PageState, PageState]> {
-  const listEntities = async (target: Page) => [...(await readPage(target)).entities.values()];
+  const listEntities = async (target: Page) => [...(await readPageState(target)).entities.values()];
   const entitiesOnEitherPage = [...(await listEntities(page)), ...(await listEntities(referencePage))];
-  return [await readPage(page, entitiesOnEitherPage), await readPage(referencePage, entitiesOnEitherPage)];
+  return [await readPageState(page, entitiesOnEitherPage), await readPageState(referencePage, entitiesOnEitherPage)];
 }
 
 /** Reports a card that has closed and lists that have become empty, although they should not. */
@@ -532,7 +532,7 @@ function checkForLostContent(
  * a delay that is not exactly known, so the result is the part of the path on which the aircraft may be. Returns
  * undefined if the simulation does not know the position.
  */
-function findTrueStretch(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueStretch | undefined {
+function findActualPath(icao: AirportCode, { kind, id }: FollowTarget, now: number): ActualPath | undefined {
   if (kind === 'bus') {
     const coach = simulatedCoachPosition(icao, id, now);
     return coach && [coach.point, coach.point];

@@ -42,7 +42,7 @@ test.each<[string, PlacedEntity | undefined, PlacedEntity | undefined, string[]]
     ['is missing', 'is only on the tested page'],
   ],
 ])('compares an entity that is %s', (_what, testedEntity, otherEntity, faults) => {
-  const findTrueStretch = ({ kind }: FollowTarget) =>
+  const findActualPath = ({ kind }: FollowTarget) =>
     kind === 'bus'
       ? ([
           [0, 0],
@@ -51,7 +51,7 @@ test.each<[string, PlacedEntity | undefined, PlacedEntity | undefined, string[]]
       : undefined;
   const [tested, other] = [testedEntity, otherEntity].map((entity) => entitiesOf(...(entity ? [entity] : [])));
   expect(
-    findEntityFaults(tested, other, { findTrueStretch, mayBeMissingOnOnePage: () => false }).map(({ fault }) => fault),
+    findEntityFaults(tested, other, { findActualPath, mayBeMissingOnOnePage: () => false }).map(({ fault }) => fault),
   ).toEqual(faults);
 });
 

@@ -28,7 +28,7 @@ export const SAME_PLACE_M = 30;
 /** Everything that a page draws. The keys are "kind:id". */
 export type EntityMap = ReadonlyMap<string, PlacedEntity>;
 /** The two ends of a straight line on which the true position of an entity lies, scene metres. */
-export type TrueStretch = readonly [from: PlanPoint, to: PlanPoint];
+export type ActualPath = readonly [from: PlanPoint, to: PlanPoint];
 type EntityFault = { entity: PlacedEntity; fault: string };
 
 export const distanceBetween = ({ place }: PlacedEntity, other: PlacedEntity): number =>
@@ -36,7 +36,7 @@ export const distanceBetween = ({ place }: PlacedEntity, other: PlacedEntity): n
 
 type ComparisonOptions = {
   /** Returns the part of its route on which an entity really is, or undefined if that is unknown. */
-  findTrueStretch(entity: FollowTarget): TrueStretch | undefined;
+  findActualPath(entity: FollowTarget): ActualPath | undefined;
   /** Whether it can be right that only one of the two pages shows this entity. */
   mayBeMissingOnOnePage(entity: FollowTarget): boolean;
 };
@@ -49,13 +49,13 @@ type ComparisonOptions = {
 export function findEntityFaults(
   testedEntities: EntityMap,
   otherEntities: EntityMap,
-  { findTrueStretch, mayBeMissingOnOnePage }: ComparisonOptions,
+  { findActualPath, mayBeMissingOnOnePage }: ComparisonOptions,
 ): EntityFault[] {
   const faults: EntityFault[] = [];
   for (const entity of otherEntities.values()) {
     const sameEntity = findSameEntity(entity, testedEntities);
     if (sameEntity) {
-      const fault = describeMisplacement(sameEntity, entity, findTrueStretch(entity));
+      const fault = describeMisplacement(sameEntity, entity, findActualPath(entity));
       if (fault) faults.push({ entity, fault });
     } else if (!mayBeMissingOnOnePage(entity)) faults.push({ entity, fault: 'is missing' });
   }
@@ -68,14 +68,14 @@ export function findEntityFaults(
 function describeMisplacement(
   testedEntity: PlacedEntity,
   otherEntity: PlacedEntity,
-  trueStretch: TrueStretch | undefined,
+  actualPath: ActualPath | undefined,
 ): string | undefined {
   const maxErrorM = MAX_ERROR_M[otherEntity.kind as keyof typeof MAX_ERROR_M];
   const distanceM = distanceBetween(testedEntity, otherEntity);
-  if (!trueStretch)
+  if (!actualPath)
     return distanceM > maxErrorM ? `is ${Math.round(distanceM)} m from its position on the other page` : undefined;
   const [testedErrorM, otherErrorM] = [testedEntity, otherEntity].map(({ place: [x, , z] }) =>
-    distanceToSegment(...trueStretch, x, z),
+    distanceToSegment(...actualPath, x, z),
   );
   const isAlmostAsGood = testedErrorM <= otherErrorM + SAME_PLACE_M;
   if (testedErrorM <= maxErrorM || isAlmostAsGood) return undefined;

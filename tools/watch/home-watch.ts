@@ -9,8 +9,8 @@ const RESPONSE_ALLOWANCE_S = 1; // allowance for a busy page, which responds lat
  */
 const MIN_STEP_KM = 0.1;
 /**
- * Maximum time for which a runway card may list a flight that the airport's page does not show yet. The flights tab and
- * the airport's page both request positions every 15 s, but not at the same moment.
+ * A runway card of the flights tab may list a flight up to this long before the airport's page shows it: both request
+ * positions every 15 s, but not at the same moment.
  */
 const MAX_LAG_S = 20;
 

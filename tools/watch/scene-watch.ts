@@ -15,8 +15,8 @@ const SPEED_SAMPLE_S = 0.5;
 /** After a long frame, the scene catches up by running at most this much faster than the clock. */
 const MAX_CATCH_UP = 1.25;
 /**
- * If new reports arrive in a frame that takes longer than this, aircraft move too slowly at first, and then faster
- * until they have caught up.
+ * A frame that takes longer than this counts as long. If new positions arrive during it, aircraft move too slowly at
+ * first, and then faster until they have caught up.
  */
 const LONG_FRAME_S = 0.15;
 /** In a frame that takes longer than this, everything moves so far that no jump can be recognised. */

@@ -92,7 +92,7 @@ export function createSharedTime() {
       // stop the check forever.
       return withTimeout(MAX_DURATION_MS, advanceAndAwaitWork()).finally(stopAdvancing);
     },
-    /** Delays the response to a request by `ms`. */
+    /** Waits until this clock has advanced by `ms`, so that the response to `request` arrives late. */
     async delayResponse(request: Request, ms: number): Promise<void> {
       const until = now + ms;
       delayedRequests.add(request);

@@ -42,7 +42,8 @@ export const taoyuanBuildings: readonly KnownBuilding[] = [
   { at: [1253, 963], name: '機場消防隊南站', height: 9 },
 
   { at: [-187, 3], omit: true }, // car park 4, which is not a building
-  { at: [735, -180], omit: true }, // the links and concourses of the terminals are in structures.ts
+  // the links and concourses of the terminals, which structures.ts defines instead
+  { at: [735, -180], omit: true },
   { at: [745, 58], omit: true },
   { at: [590, -245], omit: true },
   { at: [900, 115], omit: true },

@@ -26,7 +26,7 @@ type MovedZone = LocalZone & { move: (x: number, z: number) => PlanPoint };
  * `widthAndLanes`, too, so that they fit between the kerbs.
  */
 const KERB_ZONES: readonly (MovedZone & { widthAndLanes?: Pick<RoadSegment, 'width' | 'lanes'> })[] = [
-  // the two roads on the side of car park 1; the first one is outside the canopy
+  // the two roads on the side of car park 1; the first one is moved out from under the terminal's canopy
   { frame: 'T1', bounds: [75, 93, -116, 116], move: (_, z) => [103.5, z] },
   { frame: 'T1', bounds: [94, 109, -130, 130], move: (_, z) => [111.5, z] },
   // the road on the other side of the terminal, between the building and the wall of the coach station

@@ -35,7 +35,7 @@ export type AircraftPose = {
   phase?: string;
 
   // Set by the simulation of landings and take-offs
-  /** Whether the simulation is running. The members below may outlast it. */
+  /** Whether the simulation is running. The members below may still be set after its end. */
   runwayControlled?: boolean;
   runwayPhase?: RunwayPhase;
   /**

@@ -134,7 +134,7 @@ export function bindNationalFlightSearch(
     updateSearch();
   }
 
-  /** Waits for the end of a composition, because its letters are not the text that the user wants to search for. */
+  /** Does not search while an input method composes a character: the field then holds only its phonetic letters. */
   function onInput(event: Event): void {
     if (!(event as InputEvent).isComposing) applyQuery();
   }

@@ -54,7 +54,7 @@ function endLeaderAtBox(leader: Element, dot: Point, centre: Point, halfSize: Si
 }
 
 /** Size of a text on the screen, and its centre relative to its anchor. */
-type TextMeasure = { style: LabelStyle; centreOffsetPx: Point; halfSizePx: Size };
+type TextMeasure = { style: LabelStyle; centreFromAnchorPx: Point; halfSizePx: Size };
 
 /**
  * Measures a text. One measurement for each style is enough, because the text has the same size on the screen at every
@@ -68,7 +68,7 @@ function createTextMeasure(textElement: SVGTextElement) {
     const { x, y, width, height } = textElement.getBBox();
     const measured = {
       style,
-      centreOffsetPx: {
+      centreFromAnchorPx: {
         x: (x + width / 2 - numberAttribute(textElement, 'x')) * pxPerUnit,
         y: (y + height / 2 - numberAttribute(textElement, 'y')) * pxPerUnit,
       },
@@ -85,9 +85,9 @@ function createTextMeasure(textElement: SVGTextElement) {
     },
     /** Returns the text's centre relative to its anchor, and half of its size, in map units. */
     read(style: LabelStyle, pxPerUnit: number) {
-      const { centreOffsetPx, halfSizePx } = measureText(style, pxPerUnit);
+      const { centreFromAnchorPx, halfSizePx } = measureText(style, pxPerUnit);
       return {
-        centreOffset: { x: centreOffsetPx.x / pxPerUnit, y: centreOffsetPx.y / pxPerUnit },
+        centreFromAnchor: { x: centreFromAnchorPx.x / pxPerUnit, y: centreFromAnchorPx.y / pxPerUnit },
         halfSize: { width: halfSizePx.width / pxPerUnit, height: halfSizePx.height / pxPerUnit },
       };
     },
@@ -147,8 +147,8 @@ function createAvailableAirportLabel(airport: Element) {
     setAttributes(textElement, { x: left, 'font-size': style.namePx / pxPerUnit });
     setAttributes(codeElement, { x: left, dy: style.lineGapPx / pxPerUnit, 'font-size': style.codePx / pxPerUnit });
     setAttributes(enterHintElement, { dx: ENTER_GAP_PX / pxPerUnit, 'font-size': style.codePx / pxPerUnit });
-    const { centreOffset } = measure.read(style, pxPerUnit); // only now, because the text must have its new size
-    setAttributes(textElement, { y: centreY - centreOffset.y });
+    const { centreFromAnchor } = measure.read(style, pxPerUnit); // only now, because the text must have its new size
+    setAttributes(textElement, { y: centreY - centreFromAnchor.y });
   }
 
   return { dot, layOutLabel, resetMeasure: measure.reset };
@@ -179,8 +179,8 @@ function createUpcomingAirportLabel(textElement: SVGTextElement) {
   function layOutLabel(pxPerUnit: number, style: LabelStyle, constraints: LabelConstraints): void {
     setTextSizes(pxPerUnit, style);
     if (!leaderLine || !dot) return;
-    const { centreOffset, halfSize } = measure.read(style, pxPerUnit);
-    const preferredCentre = { x: anchor.x + centreOffset.x, y: anchor.y + centreOffset.y };
+    const { centreFromAnchor, halfSize } = measure.read(style, pxPerUnit);
+    const preferredCentre = { x: anchor.x + centreFromAnchor.x, y: anchor.y + centreFromAnchor.y };
     const shiftUp = upwardShiftToUncoverDot(dot, preferredCentre, halfSize, DOT_GAP_PX / pxPerUnit);
     const centre = { x: preferredCentre.x, y: preferredCentre.y - shiftUp };
     setAttributes(textElement, { y: anchor.y - shiftUp });

@@ -89,7 +89,7 @@ function routeMarkup({ kind, service }: RunwayMovement): string {
 }
 
 /** The name of the airline and the aircraft type. Empty if neither is known. */
-function carrierMarkup({
+function airlineAndTypeMarkup({
   airline: flightRecord,
   model: aircraftType,
   model_source: typeSource,
@@ -109,7 +109,7 @@ function flightMarkup(movement: RunwayMovement): string {
   const code = cleanPlaceholder(movement.code) || '航班資訊持續更新中';
   return [
     `<span class="app-runway-flight">${badge}<strong>${escapeHtml(code)}</strong></span>`,
-    carrierMarkup(movement),
+    airlineAndTypeMarkup(movement),
     routeMarkup(movement),
     `<span class="app-runway-end">跑道 ${escapeHtml(movement.runway)}</span>`,
   ].join('');

@@ -193,7 +193,7 @@ export async function createHomeNavigation({
     makeAllPartsInteractive(pages[currentRoute.page]);
   }
 
-  /** The map's transition makes parts of the pages inert while it runs. After it, none of them may stay inert. */
+  /** Makes all parts of a page usable again, unless the map is zooming into or out of an airport. */
   function makeAllPartsInteractive(page: HTMLElement): void {
     if (root.dataset['homeTransition'] !== 'ready') return;
     for (const element of page.querySelectorAll<HTMLElement>('[inert]')) element.inert = false;

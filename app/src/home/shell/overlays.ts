@@ -130,7 +130,7 @@ export function createOverlays({
     updateNavigationLevel();
   }
 
-  /** Closes the context page, if one is open. By default, shows the page below it again. */
+  /** Closes the context page that covers the tab's page, if any. By default, shows the page below it again. */
   function closeContextPage({ showsPageBelow = true } = {}): void {
     const closedPage = contextPage;
     if (!closedPage) return;

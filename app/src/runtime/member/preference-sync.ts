@@ -34,7 +34,7 @@ const MAX_EMAIL_LENGTH = 320;
 const UPLOAD_DELAY_MS = 600; // so that several changes in a row cause one upload
 const RETRY = { firstMs: 1000, maxMs: 60_000, maxFailures: 4 };
 
-/** The display mode and the synced sounds, each under its own key. */
+/** Returns one flat object with the display mode and a property for each synced sound. */
 const flattenModeAndSounds = ({ mode, sounds }: Partial<SyncedSettings>): Readonly<Record<string, unknown>> => ({
   mode,
   ...sounds,

@@ -36,7 +36,7 @@ export function registerBundledVehicleGeometry(
   blob: ArrayBuffer,
   { additional: isForItsModelsOnly = false }: { additional?: boolean } = {},
 ): void {
-  const bundle = readBundle(index, blob, index.engineRevision); // any revision: the bundle comes with the app
+  const bundle = readBundle(index, blob, index.engineRevision); // accepts any revision
   if (!isForItsModelsOnly) {
     globalThis.airportBundledVehicleGeometry = bundle;
     return;

@@ -45,7 +45,7 @@ const getSessionStorage = (): Storage => window.sessionStorage;
 const isYoungerThan = (record: WithTimestamp, maxAgeMs: number, now: number) =>
   typeof record.at === 'number' && now - record.at >= 0 && now - record.at < maxAgeMs;
 
-/** Returns the subpage and scroll position of a navigation state, or null if its page is unknown. */
+/** Returns the page, subpage and scroll position of a navigation state, or null if the page or subpage is unknown. */
 export function normalizeNavigationState(state: unknown): NavigationEntry | null {
   const { page, child, scroll } = (state ?? {}) as Record<string, unknown>;
   if (typeof page !== 'string' || !Object.hasOwn(CHILD_PAGES, page)) return null;

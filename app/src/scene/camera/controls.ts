@@ -98,7 +98,7 @@ export function bindCameraButtons(context: SceneContext): void {
     const city = context.kaohsiung?.files?.city;
     if (city && isCityShown()) showKaohsiungCity(city.meta.bounds, mode);
     else if (overview.mode !== null) motion.showAirportOverview(mode, false);
-    else showCameraTarget(mode);
+    else lookAtTargetFrom(mode);
   }
 
   /** Whether the top bar names the city view. Its text changes when another view or an entity is selected. */
@@ -108,7 +108,7 @@ export function bindCameraButtons(context: SceneContext): void {
   }
 
   /** Moves the camera above its target or diagonally above it, at the same distance. */
-  function showCameraTarget(mode: OverviewMode): void {
+  function lookAtTargetFrom(mode: OverviewMode): void {
     intro.cancel();
     session.cameraTween = null;
     setTopView(session, mode === 'top');

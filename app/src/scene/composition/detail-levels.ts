@@ -39,7 +39,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   const orbitCentre = controls.target;
   const { hasLargeSurroundings = false } = airportDefinition;
   /** In large surroundings, distant buildings and roadside objects are hidden while the camera is low. */
-  const canHideDistantObjectsFromLowCamera = () => hasLargeSurroundings;
+  const allowsReducedViewRange = () => hasLargeSurroundings;
   /** Runs for every object in every frame, so it must not create strings. */
   const isSelectedOrFollowed = (id: unknown): boolean =>
     typeof id === 'string' && (context.session.selection?.id === id || context.follow.target?.id === id);
@@ -50,7 +50,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     focus: orbitCentre,
     profile: getRenderProfile,
     surroundings: hasLargeSurroundings,
-    trimCloseContext: canHideDistantObjectsFromLowCamera,
+    trimCloseContext: allowsReducedViewRange,
     terrainHeight: (x, z) => model.surroundings?.terrain?.height(x, z) ?? 0,
   });
   layers.distantObjectSimplifier = createDistantBlockLod({

@@ -70,7 +70,7 @@ export type SceneEntity = FollowTarget & {
   /** Called when the entity is selected again while its card is open. True keeps the card as it is. */
   keepsCard?(): boolean;
   /** Entity that the card shows once this one has left the scene. */
-  readonly successor?: FollowTarget;
+  readonly replacementWhenGone?: FollowTarget;
 };
 
 /** Which instance of an `InstancedMesh`, or which of several points, a tap has hit. */

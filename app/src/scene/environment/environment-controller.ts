@@ -84,7 +84,7 @@ export function createEnvironmentController({
   const weatherNow = () => normalizeWeather(weather, now(), icao);
   const sunNow = () => theme.solarPosition(now(), origin.lat, origin.lon);
 
-  /** Updates scene and page by the sun, the weather and the user's switches. */
+  /** Adapts the scene and the page to the sun's position, the weather and the user's settings. */
   function applyLight(): void {
     const report = weatherNow();
     const sunPosition = sunNow();

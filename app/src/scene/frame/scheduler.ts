@@ -83,11 +83,11 @@ export function createFrameScheduler({
       if (!isErrorReported) onError(error);
       isErrorReported = true;
     }
-    if (offscreenFrame) showWhenDrawn(offscreenFrame);
+    if (offscreenFrame) startPendingFrame(offscreenFrame);
   }
 
   /** Waits in the background until the frame is drawn. After that, `onFrame` shows it on the canvas. */
-  function showWhenDrawn({ show, waitUntilDrawn }: OffscreenFrame): void {
+  function startPendingFrame({ show, waitUntilDrawn }: OffscreenFrame): void {
     if (isCanvasEmpty) {
       show(); // blocks the page until the frame is drawn, but otherwise the canvas would be empty until then
       isCanvasEmpty = false;

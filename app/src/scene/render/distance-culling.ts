@@ -69,7 +69,7 @@ export function createDistanceCulling({
   focus,
   profile,
   surroundings: canMeasureFromFocus = false,
-  trimCloseContext: canReduceViewRange = () => false,
+  trimCloseContext: allowsReducedViewRange = () => false,
   terrainHeight = () => 0,
 }: DistanceCullingOptions) {
   const knownMeshes = new Set<Object3D>();
@@ -112,7 +112,7 @@ export function createDistanceCulling({
     return hasProfileChanged || hasCameraMoved;
   }
 
-  /** Returns whether any setting that affects the limits differs from the last call. */
+  /** Returns whether a setting that affects how far objects are drawn has changed since the last call. */
   function checkForChangedProfile(currentProfile: RenderProfile): boolean {
     const { detailScale, contextDistance = 0, detailInterval = 0, surroundingsDistance = 0 } = currentProfile;
     profileWatch.compareWithPrevious(detailScale);
@@ -120,17 +120,17 @@ export function createDistanceCulling({
     profileWatch.compareWithPrevious(detailInterval);
     profileWatch.compareWithPrevious(Number(currentProfile.detailCulling !== false));
     profileWatch.compareWithPrevious(surroundingsDistance);
-    profileWatch.compareWithPrevious(Number(mayReduceViewRange(currentProfile)));
+    profileWatch.compareWithPrevious(Number(isViewRangeReducible(currentProfile)));
     return profileWatch.endRoundAndCheckForChange();
   }
 
   /** Whether the surroundings may be drawn less far while the camera is low. */
-  const mayReduceViewRange = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
-    canReduceViewRange() && detailCulling !== false && Boolean(contextDistance);
+  const isViewRangeReducible = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
+    allowsReducedViewRange() && detailCulling !== false && Boolean(contextDistance);
 
   /** Returns how far the surroundings are drawn, from 0 (shortest range, for a low camera) to 1 (full range). */
   function getViewRangeShare(currentProfile: RenderProfile): number {
-    if (!mayReduceViewRange(currentProfile)) return 1;
+    if (!isViewRangeReducible(currentProfile)) return 1;
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
     return MathUtils.smoothstep(distance, CAMERA_DISTANCE_M.low, CAMERA_DISTANCE_M.high);

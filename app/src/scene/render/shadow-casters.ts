@@ -33,7 +33,7 @@ export function visitBuildingMeshes(
 
 export function enableArchitectureShadows(model: Groups): void {
   const isSolid = (material: AnyMaterial) =>
-    isLitAndOpaque(material) && !material.transparent && !material['wireframe'];
+    isLitAndNearlyOpaque(material) && !material.transparent && !material['wireframe'];
   visitBuildingMeshes(model, (mesh) => {
     if (!hasMaterial(mesh, isSolid)) return;
     mesh.castShadow = true;
@@ -44,8 +44,8 @@ export function enableArchitectureShadows(model: Groups): void {
 const hasMaterial = (mesh: Mesh, test: (material: AnyMaterial) => boolean): boolean =>
   Array.isArray(mesh.material) ? (mesh.material as AnyMaterial[]).some(test) : test(mesh.material as AnyMaterial);
 
-/** Whether a material is lit and opaque. `transparent` is not checked, because it only permits a lower opacity. */
-const isLitAndOpaque = (material: AnyMaterial): boolean =>
+/** Whether a material is lit and nearly opaque. `transparent` may be set, because it only permits a lower opacity. */
+const isLitAndNearlyOpaque = (material: AnyMaterial): boolean =>
   material.opacity > MIN_OPACITY &&
   Boolean(material['isMeshStandardMaterial'] || material['isMeshPhongMaterial'] || material['isMeshLambertMaterial']);
 
@@ -128,7 +128,7 @@ const isAircraft = ({ userData }: Object3D): boolean => Boolean(userData['profil
 /** Lets all opaque meshes of an object cast shadows, except `marker`. Returns whether there are any. */
 function enableShadowsExceptOf(marker: unknown, object: Object3D): boolean {
   if (object === marker) return false;
-  let hasCaster = (object as Mesh).isMesh && hasMaterial(object as Mesh, isLitAndOpaque);
+  let hasCaster = (object as Mesh).isMesh && hasMaterial(object as Mesh, isLitAndNearlyOpaque);
   if (hasCaster) object.castShadow = true;
   for (const child of object.children) hasCaster = enableShadowsExceptOf(marker, child) || hasCaster;
   return hasCaster;

@@ -167,8 +167,8 @@ export function createEntitySelection({
    * place, or closes the card if there is none.
    */
   function onUnavailable(gone: SceneEntity): void {
-    // A train that ends at its terminus names that station as its `successor`.
-    const next = gone.successor ? findEntity(sources, gone.successor) : findReplacement(gone);
+    // A train that ends at its terminus names that station as its `replacementWhenGone`.
+    const next = gone.replacementWhenGone ? findEntity(sources, gone.replacementWhenGone) : findReplacement(gone);
     if (next) {
       openEntity(next);
       return;

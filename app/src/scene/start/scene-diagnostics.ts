@@ -21,11 +21,11 @@ export type PlacedEntity = FollowTarget & { name: string; place: [x: number, y: 
 declare global {
   var airportSceneDiagnostics: (() => SceneDiagnostics) | undefined;
   /**
-   * Returns the entities of these kinds that a tap could hit. Also returns all of `knownEntities` that have a position,
-   * because distant ones may be drawn in ways that a tap cannot hit.
+   * Returns the entities of these kinds that a tap could hit, and all of `entitiesToInclude` that have a position:
+   * distant ones may be drawn in ways that a tap cannot hit.
    */
-  var airportSceneThings:
-    | ((kinds: readonly EntityKind[], knownEntities?: readonly FollowTarget[]) => PlacedEntity[])
+  var airportSceneEntities:
+    | ((kinds: readonly EntityKind[], entitiesToInclude?: readonly FollowTarget[]) => PlacedEntity[])
     | undefined;
 }
 
@@ -34,7 +34,8 @@ export function publishSceneDiagnostics(
   context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'entitySources'>,
 ): void {
   const { layers, renderer } = context;
-  globalThis.airportSceneThings = (kinds, knownEntities) => findEntitiesWithPosition(context, kinds, knownEntities);
+  globalThis.airportSceneEntities = (kinds, entitiesToInclude) =>
+    findEntitiesWithPosition(context, kinds, entitiesToInclude);
   globalThis.airportSceneDiagnostics = () => {
     // `renderer.info` is replaced when a lost graphics context is restored, so it must be read each time.
     const { render, programs, memory } = renderer.info;
@@ -61,14 +62,14 @@ function countParts(object: Object3D): number {
   return isPoints ? geometry!.getAttribute('position').count : instanceCount;
 }
 
-/** Returns the entities of these kinds that a tap could hit, and all of `knownEntities` that have a position. */
+/** Returns the entities of these kinds that a tap could hit, and all of `entitiesToInclude` that have a position. */
 function findEntitiesWithPosition(
   { scene, entitySources }: Pick<SceneContext, 'scene' | 'entitySources'>,
   kinds: readonly EntityKind[],
-  knownEntities: readonly FollowTarget[] = [],
+  entitiesToInclude: readonly FollowTarget[] = [],
 ): PlacedEntity[] {
   const sources = entitySources.filter(({ kind }) => kinds.includes(kind));
-  const targets = new Map(knownEntities.map((target) => [`${target.kind}:${target.id}`, target]));
+  const targets = new Map(entitiesToInclude.map((target) => [`${target.kind}:${target.id}`, target]));
   scene.traverse((object) => {
     const partCount = countParts(object);
     for (let part = 0; part < partCount; part++) {

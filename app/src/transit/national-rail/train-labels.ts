@@ -120,8 +120,8 @@ export function bindNationalTrainLabels(
 
   /** Requests each station's departures, a few at a time. Returns whether all requests succeeded. */
   async function requestAllStations(signal: AbortSignal): Promise<boolean> {
-    // Forgets the requests that are older than half the polling interval. Those from late in the last round are younger
-    // than the whole interval, so their responses would be reused instead of requested again.
+    // Forgets requests after only half the polling interval: those from late in the last round are not a whole interval
+    // old yet, but must be repeated in this round.
     for (const [stationId, { at }] of requests) if (deviceClock.now() - at > POLL_MS / 2) requests.delete(stationId);
     const remainingIds = [...layer.stations.keys()];
     let haveAllSucceeded = true;

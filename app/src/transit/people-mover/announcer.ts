@@ -48,7 +48,10 @@ export function createApmAnnouncer({
     player.loadClips(`apm:${next.routeId}:${next.kind === 'train' ? 'train' : next.terminal}`, clips);
   }
 
-  /** Call it about once a second for each route. `now` is in milliseconds. Returns whether a clip has started. */
+  /**
+   * Plays the announcement that is due on the selected route, if any. Call it about once a second for each route. `now`
+   * is in milliseconds. Returns whether a clip has started.
+   */
   function update({
     now,
     routeId,

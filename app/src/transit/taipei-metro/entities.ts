@@ -9,7 +9,7 @@ import { allEstimates } from './arrivals';
 import type { TaipeiFeeds } from './feeds';
 import { exitCard, exitTitle, stationCard } from './place-cards';
 import { AIRPORT_LINE, type TaipeiEntrance, type TaipeiStation, TERMINUS_ID, WENHU } from './rail-data';
-import { a1ReportCard, airportLineTrainCard, demonstrationCard, estimatedTrainCard } from './train-cards';
+import { airportLineTrainCard, demonstrationCard, estimatedTrainCard, undrawnTrainCard } from './train-cards';
 import type { TaipeiTrain } from './train-entries';
 
 export type StationPlayers = { airportLine: StationAudio; taipei: StationAudio };
@@ -97,7 +97,7 @@ export function createTaipeiEntities({
       onSelectionChange(isSelected) {
         selected = isSelected ? { kind: 'train', id } : undefined;
       },
-      ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_SELECTION }),
+      ...(latest().kind === 'taoyuan-a1' && { replacementWhenGone: TERMINUS_SELECTION }),
     }));
 
   /**
@@ -117,13 +117,13 @@ export function createTaipeiEntities({
       locateDistanceM: VIEW_M.station,
       card() {
         const report = findLatestReport();
-        return report ? { markup: a1ReportCard(report, airportLineTrains) } : null;
+        return report ? { markup: undrawnTrainCard(report, airportLineTrains) } : null;
       },
       onSelectionChange(isSelected) {
         selected = isSelected ? { kind: 'undrawnTrain', id } : undefined;
       },
       isGone: () => !findLatestReport(),
-      successor: TERMINUS_SELECTION,
+      replacementWhenGone: TERMINUS_SELECTION,
     };
   }
 

@@ -54,7 +54,7 @@ export function airportLineTrainCard({ report }: AirportLineTrain, airportLineTr
 }
 
 /** Returns the card of a train that was reported, but is not drawn. */
-export function a1ReportCard(report: MetroTrainReport, airportLineTrains: AirportLineTrains): string {
+export function undrawnTrainCard(report: MetroTrainReport, airportLineTrains: AirportLineTrains): string {
   const isScheduled = isTimetableBased(report);
   return metroDetailMarkup({
     ...airportLineTrainFields(report, airportLineTrains),

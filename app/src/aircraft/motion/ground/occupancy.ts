@@ -75,7 +75,7 @@ export function createGroundOccupancy({
   ): void {
     for (const listObstacles of obstacleLists.values()) {
       for (const { owner, layout: footprint, active, resource: reservedPlace } of listObstacles() ?? []) {
-        if (owner === excludedOwner || active === false || !isValid(footprint)) continue;
+        if (owner === excludedOwner || active === false || !isValidFootprint(footprint)) continue;
         visit(addSafetyMargin(footprint), reservedPlace);
       }
     }
@@ -99,7 +99,7 @@ export function createGroundOccupancy({
     },
     reserve(owner, { resource, layout, until, kind = 'stand' }, now = clock()) {
       dropExpired(now);
-      if (!owner || !resource || !isValid(layout) || !Number.isFinite(until) || until <= now) return false;
+      if (!owner || !resource || !isValidFootprint(layout) || !Number.isFinite(until) || until <= now) return false;
       const others: Footprint[] = [];
       let isTaken = false;
       visitOtherFootprints(owner, (other, reservedPlace) => {
@@ -128,9 +128,9 @@ export function createGroundOccupancy({
   };
 }
 
-function isValid(layout: Footprint | null | undefined): boolean {
-  if (!layout?.bounds || !('parts' in layout)) return false; // `in` does not build the parts, as reading them would
-  const { minX, maxX, minZ, maxZ } = layout.bounds;
+function isValidFootprint(footprint: Footprint | null | undefined): boolean {
+  if (!footprint?.bounds || !('parts' in footprint)) return false; // unlike reading `parts`, `in` does not build them
+  const { minX, maxX, minZ, maxZ } = footprint.bounds;
   return isNumber(minX) && isNumber(maxX) && isNumber(minZ) && isNumber(maxZ);
 }
 

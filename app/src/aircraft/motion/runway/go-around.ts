@@ -178,7 +178,7 @@ export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
   if (isRunwaySimulationRunning) return; // it shows the go-around
 
   aircraft.landingSimulation = undefined;
-  // An aircraft that was still in the air keeps `motionJoin`, the gradual transition to its reported track. Otherwise,
-  // it would jump.
+  // Without simulated taxiing, the aircraft is still on its way to its reported track. It keeps `motionJoin`, the
+  // gradual transition to that track, or it would jump.
   if (wasTaxiingSimulated) aircraft.motionJoin = undefined;
 }

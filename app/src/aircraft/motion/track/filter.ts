@@ -94,7 +94,7 @@ function filterHistory(history: readonly ObservationSample[], sceneBearing: numb
   let axes: AxisState[] = [];
   let previous: ObservationSample | undefined;
   let outlier: ObservationSample | undefined;
-  let lastReportWithVelocity = history[0]?.on_ground ? undefined : history.find(hasVelocity);
+  let reportWithVelocity = history[0]?.on_ground ? undefined : history.find(hasVelocity);
   const strays = findStrayReports(history, sceneBearing);
   const plausible = history.filter((sample) => !strays.has(sample));
 
@@ -116,12 +116,12 @@ function filterHistory(history: readonly ObservationSample[], sceneBearing: numb
     const index = plausible.indexOf(reported);
     const neighbours: Neighbours = {
       before: previous,
-      lastReportWithVelocity,
+      reportWithVelocity,
       after: plausible[index + 1],
       sceneBearing,
     };
     const sample = isStray ? reported : repairReport(reported, neighbours);
-    if (!isStray && hasVelocity(reported)) lastReportWithVelocity = reported;
+    if (!isStray && hasVelocity(reported)) reportWithVelocity = reported;
     const { position } = sample;
     const velocity = reportedVelocityOf(sample, sceneBearing);
     const createAxisStates = () => position.map((value, axis) => createAxisState(value, velocity[axis]));
@@ -196,7 +196,7 @@ function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample
   return planDistance(earlier.position, later.position) < maxMovementM;
 }
 
-/** Whether a flying aircraft moved against its own course. Then the position belongs to an earlier moment. */
+/** Whether an aircraft seems to fly backwards. Then the later report's position is older than its timestamp. */
 function isFlyingBackwards(earlier: ObservationSample, later: ObservationSample, sceneBearing: number): boolean {
   if (earlier.on_ground !== false || later.on_ground !== false) return false;
   const gap = later.observed_at - earlier.observed_at;

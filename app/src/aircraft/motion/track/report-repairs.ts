@@ -10,10 +10,10 @@ export type Neighbours = {
   /** The last accepted report before the one to repair, itself repaired. */
   before?: ObservationSample;
   /**
-   * The last report before the one to repair that has speed and course, as received. If no earlier report has them, and
-   * the aircraft was first reported in the air, the first later report that has them.
+   * The nearest earlier report with speed and course, as received. An aircraft that was first reported in the air may
+   * have none: then it is the first later report with both.
    */
-  lastReportWithVelocity?: ObservationSample;
+  reportWithVelocity?: ObservationSample;
   /** The next report, as received. */
   after?: ObservationSample;
   sceneBearing: number;
@@ -84,15 +84,12 @@ const SPEED_TOLERANCE_MPS = 3; // a correct speed differs by less than this from
  * Removes speed and course from a report on the ground if they are out of date. After a landing, some receivers keep
  * sending the last values from the air.
  */
-function dropStaleVelocity(
-  sample: ObservationSample,
-  { before, lastReportWithVelocity }: Neighbours,
-): ObservationSample {
-  if (!isOnGround(sample) || !before || !lastReportWithVelocity || !areContinuous(before, sample)) return sample;
+function dropStaleVelocity(sample: ObservationSample, { before, reportWithVelocity }: Neighbours): ObservationSample {
+  if (!isOnGround(sample) || !before || !reportWithVelocity || !areContinuous(before, sample)) return sample;
   const matchesDistanceCovered = Math.abs(meanSpeedBetween(before, sample) - speedOf(sample)) < SPEED_TOLERANCE_MPS;
-  if (matchesDistanceCovered || !hasSameVelocity(sample, lastReportWithVelocity)) return sample;
+  if (matchesDistanceCovered || !hasSameVelocity(sample, reportWithVelocity)) return sample;
   // If `track` is missing, the repeated course is in `heading`, so that is removed as well.
-  const isHeadingRepeated = !isNumber(sample.track) && sample.heading === lastReportWithVelocity.heading;
+  const isHeadingRepeated = !isNumber(sample.track) && sample.heading === reportWithVelocity.heading;
   return {
     ...sample,
     speed_kmh: undefined,
@@ -114,7 +111,7 @@ const MIN_MOVEMENT_M = 4; // a shorter distance between two reports may be an er
 /** Calculates a missing speed or course from the reports before and after. */
 function fillInVelocity(
   sample: ObservationSample,
-  { before, lastReportWithVelocity, after, sceneBearing }: Neighbours,
+  { before, reportWithVelocity, after, sceneBearing }: Neighbours,
 ): ObservationSample {
   const course = courseOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
@@ -122,11 +119,11 @@ function fillInVelocity(
   const from = before && isMovementPlausible(before, sample) ? before : sample;
   const to = after && isMovementPlausible(sample, after) ? after : sample;
   if (from === to) {
-    if (!lastReportWithVelocity || sample.on_ground) return sample;
+    if (!reportWithVelocity || sample.on_ground) return sample;
     return {
       ...sample,
-      speed_kmh: sample.speed_kmh ?? lastReportWithVelocity.speed_kmh,
-      track: course ?? courseOf(lastReportWithVelocity),
+      speed_kmh: sample.speed_kmh ?? reportWithVelocity.speed_kmh,
+      track: course ?? courseOf(reportWithVelocity),
     };
   }
 

@@ -20,8 +20,8 @@ import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { RoadLightingTrack } from '../scene-data';
-import { createPlanIndex, createProximity } from './plan-index';
 import { stitchRoadNetwork } from './road-network';
+import { createProximity, createSpatialIndex } from './spatial-index';
 
 export type MedianLampSite = {
   x: number;
@@ -94,7 +94,7 @@ export function* planMedianLampSitesInSlices(
     sites.map(({ x, z }): PlanPoint => [x, z]),
   );
   yield;
-  const segments = createPlanIndex<Segment>(TWIN.cellM, TWIN.reachM);
+  const segments = createSpatialIndex<Segment>(TWIN.cellM, TWIN.reachM);
   for (const segment of arterials.flatMap(listSegments)) {
     segments.add({ item: segment, from: segment.from, to: segment.to });
   }

@@ -16,8 +16,8 @@ import type { CityLightingState } from '../../../scene/blocks/lights/city-lighti
 import type { CityPark, SongshanData } from '../scene-data';
 import type { TerrainHeight } from './basin-terrain';
 import { drapePolygons } from './civic-squares';
-import { createPlanIndex } from './plan-index';
 import { buildRiversidePaths } from './riverside-paths';
+import { createSpatialIndex } from './spatial-index';
 
 const LAWN_LIFT_M = 0.025;
 /** Trees are planted only in this part of the city centre. */
@@ -65,7 +65,7 @@ function* planTreesInSlices(
   landmarks: readonly Polyline[],
   houses: readonly Polyline[],
 ): SlicedBuild<Tree[]> {
-  const walls = createPlanIndex<Polyline>(HOUSE_CELL_M, TREES.wallClearanceM);
+  const walls = createSpatialIndex<Polyline>(HOUSE_CELL_M, TREES.wallClearanceM);
   for (const [i, outline] of houses.entries()) {
     if (i % HOUSES_PER_SLICE === 0) yield;
     const [minX, maxX, minZ, maxZ] = boundsOf(outline);

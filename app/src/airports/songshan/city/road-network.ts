@@ -4,8 +4,8 @@ import { heightOnRamp, measureFromBridgesInSlices, rampLength, roadPointKey } fr
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { facts } from '../facts';
-import { createProximity } from './plan-index';
 import { roundPolylineCorners, SAME_POINT_M } from './round-corners';
+import { createProximity } from './spatial-index';
 
 /**
  * The centre line of a street from end to end. `y` is its height above the terrain. On a street with ramps the height

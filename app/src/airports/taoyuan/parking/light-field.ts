@@ -83,7 +83,7 @@ function poolBrightness(distanceShare: number): number {
   return Math.exp(-4 * distanceShare) * (1 - smoothstep(0.65, 1, distanceShare));
 }
 
-/** Converts a brightness to a byte. Overlapping pools become brighter, but never reach white. */
+/** Converts a brightness to a byte. Where the light of lamps overlaps it gets brighter, but never white. */
 const brightnessToByte = (light: number): number => Math.round((1 - Math.exp(-0.8 * light)) * 255);
 
 /** Adds the light field to a material. Returns a function that sets its brightness, from 0 (the initial value) to 1. */

@@ -57,7 +57,7 @@ const ENTRY_GAPS_X = [
 const MIDDLE_GAP_X = [[MIDDLE.x - MIDDLE.halfWidth, MIDDLE.x + MIDDLE.halfWidth]] as const;
 const COLUMN_MIDDLE_Y = 4;
 /** Low strips on the decks. Each runs along x. */
-const DECK_STRIPE = { firstZ: 12, spacingZ: 24, endGapZ: 10, endGapX: 6, height: 0.08, thickness: 0.16 };
+const DECK_RIB = { firstZ: 12, spacingZ: 24, endGapZ: 10, endGapX: 6, height: 0.08, thickness: 0.16 };
 
 export function parkingPodiumOf(data: Pick<AirportSceneData, 'parkingPodium'>): ParkingPodium | undefined {
   return data.parkingPodium as ParkingPodium | undefined;
@@ -176,7 +176,7 @@ function buildStructure(tools: StructureTools): void {
   buildWallPanels(tools);
   buildEdgeBeams(tools);
   buildParapets(tools);
-  buildDeckStripes(tools);
+  buildDeckRibs(tools);
 }
 
 function buildColumns(tools: StructureTools): void {
@@ -243,13 +243,13 @@ function buildParapets(tools: StructureTools): void {
   }
 }
 
-function buildDeckStripes(tools: StructureTools): void {
+function buildDeckRibs(tools: StructureTools): void {
   const { frame, x0, x1, z0, z1 } = tools;
   for (const y of DECK_TOPS.map((top) => top + 0.05)) {
-    for (let z = z0 + DECK_STRIPE.firstZ; z < z1 - DECK_STRIPE.endGapZ; z += DECK_STRIPE.spacingZ) {
-      const { endGapX, height, thickness } = DECK_STRIPE;
-      const stripe: Bar = { axis: 'x', from: x0 + endGapX, to: x1 - endGapX, crossPosition: z, y, height, thickness };
-      addBarClearOfVehicles(tools, stripe, frame);
+    for (let z = z0 + DECK_RIB.firstZ; z < z1 - DECK_RIB.endGapZ; z += DECK_RIB.spacingZ) {
+      const { endGapX, height, thickness } = DECK_RIB;
+      const rib: Bar = { axis: 'x', from: x0 + endGapX, to: x1 - endGapX, crossPosition: z, y, height, thickness };
+      addBarClearOfVehicles(tools, rib, frame);
     }
   }
 }

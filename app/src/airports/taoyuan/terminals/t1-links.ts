@@ -15,7 +15,7 @@ const TRACK = { z: 161.5, halfWidth: 4.95, beforeX: -27 };
 const MULLION = { width: 0.2, height: 7.25, depth: 0.32, y: 12.125, every: 3.4 };
 const EAVES = { height: 0.4, depth: 0.65, y: 16.1 };
 
-/** The people mover's station adjoins a wall of T1-LINK-B. This wall begins at the outline's corner with this index. */
+/** Index of the corner of T1-LINK-B (to concourse B) where the wall at the people mover's station begins. */
 const STATION_WALL_CORNER = 4;
 
 type LinkMaterials = ReturnType<typeof createLinkMaterials>;

@@ -24,7 +24,7 @@ const ROOF_HALF_LENGTH = 108;
 const PODIUM_TOP = 6.6;
 const END_WALL = { z: 105.5, halfWidth: 84, belowRoof: 0.7, finEvery: 2 };
 /** The louvre blades that form the canopies of both wings. */
-const BLADES = { count: 64, pitch: 1.35, width: 0.76, firstX: 43.5 };
+const LOUVRES = { count: 64, pitch: 1.35, width: 0.76, firstX: 43.5 };
 /** The end walls' dark cladding: a low part along the whole wall, and a high part below the central roof. */
 const CLADDING = {
   thickness: 0.24,
@@ -93,9 +93,9 @@ export function* buildT1TerminalInSlices(featureId: string): SlicedBuild<Group> 
   Object.assign(root.userData, {
     terminalId: featureId,
     louvreScreen: {
-      bladeCount: BLADES.count,
-      pitch: BLADES.pitch,
-      bladeWidth: BLADES.width,
+      bladeCount: LOUVRES.count,
+      pitch: LOUVRES.pitch,
+      bladeWidth: LOUVRES.width,
       openGaps: true,
       solidUnderlay: false,
     },
@@ -161,8 +161,8 @@ function buildCentralRoof(tools: T1Tools): void {
 /** Adds open louvre blades on purlins. The sky is visible between them. */
 function buildWingCanopy(tools: T1Tools, side: Side): void {
   const { roof, steel } = tools.mats;
-  const addBlade = (x: number) => {
-    const [x0, x1] = [x - BLADES.width / 2, x + BLADES.width / 2];
+  const addLouvre = (x: number) => {
+    const [x0, x1] = [x - LOUVRES.width / 2, x + LOUVRES.width / 2];
     const plan = { x0, x1, z0: -ROOF_HALF_LENGTH, z1: ROOF_HALF_LENGTH, segmentsX: 2, segmentsZ: 1 };
     addWarpedSheet(tools, plan, t1RoofHeight, roof, 0.16);
   };
@@ -179,7 +179,7 @@ function buildWingCanopy(tools: T1Tools, side: Side): void {
     const plan = { x0, x1, z0: z - 0.22, z1: z + 0.22, segmentsX: 32, segmentsZ: 1 };
     addWarpedSheet(tools, plan, t1RoofHeight, roof, 0.4);
   };
-  for (let k = 0; k < BLADES.count / 2; k++) addBlade(side * (BLADES.firstX + BLADES.pitch * k));
+  for (let k = 0; k < LOUVRES.count / 2; k++) addLouvre(side * (LOUVRES.firstX + LOUVRES.pitch * k));
   for (const z of listRowsZ({ firstZ: -106 })) addPurlin(z);
   for (const z of [-ROOF_HALF_LENGTH, ROOF_HALF_LENGTH]) addEndStrip(z);
 }

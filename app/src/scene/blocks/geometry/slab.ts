@@ -4,7 +4,7 @@ import { compactIndex, computeSmoothNormals, createRibbonIndex } from './surface
 // A ribbon's vertices come in pairs, one pair for each cross-section: first the right edge, then the left.
 const RIGHT = 0;
 const LEFT = 1;
-/** A corner of the slab's cross-section: the edge of the ribbon under which it lies, and how many metres below it. */
+/** A corner of the slab's cross-section, `depth` metres below the right or left edge of the ribbon. */
 type Corner = { side: typeof RIGHT | typeof LEFT; depth: number };
 
 /** Builds a closed solid below a ribbon, from `top` to `bottom` metres under its surface. */

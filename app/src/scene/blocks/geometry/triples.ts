@@ -1,6 +1,6 @@
 /**
- * A typed array that grows by three numbers at a time, for vertices or triangles. Converting a plain array of a hundred
- * thousand numbers would take longer than filling it.
+ * A list of number triples (vertices or triangles) in a typed array. Collecting them in a plain array and converting it
+ * at the end would take more than twice as long.
  */
 export function createGrowingTripleList<Kind extends Float32Array | Uint32Array>(Kind: new (length: number) => Kind) {
   let numbers = new Kind(1 << 15);

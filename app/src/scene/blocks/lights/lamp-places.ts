@@ -24,7 +24,7 @@ export type LampToPlace = {
   y: number;
   /** Height of the lamp above its foot. */
   height: number;
-  /** Whether the first candidate is on a median, from where the lamp lights both carriageways. */
+  /** Whether the first of the possible positions is on a median, from where the lamp lights both carriageways. */
   onMedian?: boolean;
 };
 /** The position found for a lamp, and the slope of its road, metres per metre. */
@@ -240,7 +240,7 @@ function findNearbyRoads(
     const a = points[segmentEnd - 1];
     const b = points[segmentEnd];
     const searchDistance = getSearchDistance(profile);
-    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * searchDistance) continue; // rejects most segments cheaply
+    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * searchDistance) continue; // rejects most segments
     if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * searchDistance) continue;
     const t = shareAtNearestPoint(a, b, x, z);
     const toCenterX = a[0] + (b[0] - a[0]) * t - x;

@@ -63,8 +63,8 @@ export function createSceneSplitter({ tryBatchMesh, tryBatchLamps, getWaitingCou
   const batched = createList();
   const toHide = createList();
 
-  // The following functions return true if batches draw everything that they were given. Otherwise they add to
-  // `unbatched` what three.js must draw. A subtree is an object and everything below it.
+  // Each of the following functions returns true if batches draw all objects passed to it. If not, it adds the others
+  // to `unbatched`, and three.js draws them. A subtree is an object and everything below it.
 
   function tryBatchSubtree(root: Object3D): boolean {
     const partsVersion = currentPart ? undefined : staticPartsVersion(root);
@@ -150,8 +150,8 @@ export function createSceneSplitter({ tryBatchMesh, tryBatchLamps, getWaitingCou
   }
 
   /**
-   * Finds out which objects of a static part batches can draw, and which three.js must draw. Stores the results for
-   * later frames.
+   * Sorts the objects of a static part into those that batches draw and those that three.js must draw one by one.
+   * Stores the result for later frames.
    */
   function updatePartRecord(root: Object3D, record: PartRecord, partsVersion: number): void {
     clearPartRecord(record);

@@ -78,9 +78,9 @@ export function applyRailIdentity<Target extends HTMLElement>(
  * Returns the name of the last station in a train's direction. For the light rail, which is a circle, that of the next.
  */
 export function kaohsiungTerminusName(
-  { line, direction, next }: { line: string; direction?: number | boolean; next?: string | undefined },
+  { line, direction, next: nextStationId }: { line: string; direction?: number | boolean; next?: string | undefined },
   stations: readonly { id: string; name: string }[] = [],
 ): string {
   const terminus = KAOHSIUNG_TERMINI[line]?.[direction ? 1 : 0];
-  return terminus ?? (stations.find(({ id }) => id === next)?.name || next || '下一站');
+  return terminus ?? (stations.find(({ id }) => id === nextStationId)?.name || nextStationId || '下一站');
 }

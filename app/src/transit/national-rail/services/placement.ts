@@ -47,12 +47,12 @@ export function placeNearStation(
 }
 
 /** Returns the distance along `route` of another route's station. Null if the route does not pass it. */
-function findStationOnRoute(route: StationRoute, stationRoute: StationRoute): number | null {
-  if (!route.projections.has(stationRoute)) {
-    const { at, distance } = nearestTrackPoint(route.path, stationRoute.path.sample(stationRoute.center));
-    route.projections.set(stationRoute, distance <= MAX_STATION_OFFSET_M ? at : null);
+function findStationDistance(route: StationRoute, station: StationRoute): number | null {
+  if (!route.projections.has(station)) {
+    const { at: distanceAlong, distance: offsetM } = nearestTrackPoint(route.path, station.path.sample(station.center));
+    route.projections.set(station, offsetM <= MAX_STATION_OFFSET_M ? distanceAlong : null);
   }
-  return route.projections.get(stationRoute)!;
+  return route.projections.get(station)!;
 }
 
 /**
@@ -73,12 +73,12 @@ export function moveBetweenStations(
   if (!isUnderWay || !isDurationPlausible) return false;
   const rampShare = Math.min(RUN.rampShare, RUN.rampS / durationS);
   const progress = easeProgress((now - departsAt) / durationS, rampShare);
-  const destinationOnStartRoute = findStationOnRoute(startRoute, destinationRoute);
-  const startOnDestinationRoute = findStationOnRoute(destinationRoute, startRoute);
+  const destinationOnStartRoute = findStationDistance(startRoute, destinationRoute);
+  const startOnDestinationRoute = findStationDistance(destinationRoute, startRoute);
   const canUseStartRoute = destinationOnStartRoute !== null;
   const canUseDestinationRoute = startOnDestinationRoute !== null;
-  // The two routes may use different tracks at each station. So if both are possible, the train changes from one to the
-  // other half way.
+  // Each station's route is sure to use the right track only at that station. So if both are possible, the train
+  // changes from the start's route to the destination's half way.
   const isInFirstHalf = progress <= 0.5;
   if (canUseStartRoute && (isInFirstHalf || !canUseDestinationRoute))
     return placeOnRun(startRoute, startRoute.center, destinationOnStartRoute, progress, into);

@@ -20,8 +20,8 @@ const DEMONSTRATION = { acceleration: 0.65, maxStepS: 0.1 };
 const clampToTrack = (path: RailPath, distance: number, trainLength: number) =>
   MathUtils.clamp(distance, trainLength / 2, path.length - trainLength / 2);
 
-function placeOnPath(train: NationalTrain, path: RailPath, center: number, rearSign: number): void {
-  train.place(path, center, rearSign, () => path.level === 'tunnel');
+function placeOnPath(train: NationalTrain, path: RailPath, distance: number, rearDirection: number): void {
+  train.place(path, distance, rearDirection, () => path.level === 'tunnel');
 }
 
 /** Where a train could stand. Without `stationId`, it is the middle of a track. */

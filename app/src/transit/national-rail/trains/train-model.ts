@@ -24,8 +24,8 @@ export type NationalTrainModel = {
   length: number;
   /** Position of the train's label in the scene. Updated by `place`. */
   labelPosition: Vector3;
-  /** Places all cars on a path. `rearSign` is 1 if distances increase from the train's head to its rear, else −1. */
-  place(path: SampledPath, center: number, rearSign?: number, inTunnel?: (distance: number) => boolean): void;
+  /** Places all cars on a path. `rearDirection` is 1 if distances increase from the head to the rear, else −1. */
+  place(path: SampledPath, center: number, rearDirection?: number, inTunnel?: (distance: number) => boolean): void;
   night(on: boolean): void;
 };
 
@@ -99,15 +99,16 @@ export function createNationalTrainModel(type: NationalTrainType, { hasTunnelCop
     }
   }
 
-  const place: NationalTrainModel['place'] = (path, center, rearSign = 1, inTunnel) => {
-    labelPosition.fromArray(path.sample(center - rearSign * (length / 2 - LABEL.behindHeadM), here)).y += LABEL.aboveM;
+  const place: NationalTrainModel['place'] = (path, center, rearDirection = 1, inTunnel) => {
+    labelPosition.fromArray(path.sample(center - rearDirection * (length / 2 - LABEL.behindHeadM), here)).y +=
+      LABEL.aboveM;
     let isAnyInTunnel = false;
     for (const { offsets, facing, meshes, cutawayMeshes } of carGroups) {
       for (let index = 0; index < offsets.length; index++) {
-        const distance = center + rearSign * offsets[index];
+        const distance = center + rearDirection * offsets[index];
         pose.position.fromArray(path.sample(distance, here));
-        path.sample(distance - rearSign * facing, behind);
-        path.sample(distance + rearSign * facing, ahead);
+        path.sample(distance - rearDirection * facing, behind);
+        path.sample(distance + rearDirection * facing, ahead);
         const dx = ahead[0] - behind[0];
         const dz = ahead[2] - behind[2];
         pose.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.hypot(dx, dz)));

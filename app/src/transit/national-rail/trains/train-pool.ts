@@ -47,7 +47,7 @@ function findLastCenterOnRoute(train: NationalTrain, { route, sign }: ActiveNati
  * Returns the position of a train's middle along its route. Usually, this is `center`, where its service places it. But
  * a train that had to wait for another one catches up at limited speed, and no train reverses.
  */
-function limitToReachableCenter(train: NationalTrain, service: ActiveNationalService, now: number): number {
+function limitToReachablePosition(train: NationalTrain, service: ActiveNationalService, now: number): number {
   const { route, center, sign } = service;
   const lastCenter = findLastCenterOnRoute(train, service);
   if (lastCenter === undefined || train.lastDrawnAt === undefined) return center;
@@ -134,13 +134,13 @@ export function createTrainPool({
   }
 
   /** Reserves the track to which a train moves. Returns its position there, or undefined if other trains block it. */
-  function reserveNextCenter(reachableCenter: number, service: ActiveNationalService): number | undefined {
-    if (reserveTrackAt(reachableCenter, service)) return reachableCenter;
+  function reserveNextPosition(reachablePosition: number, service: ActiveNationalService): number | undefined {
+    if (reserveTrackAt(reachablePosition, service)) return reachablePosition;
     // The estimated position may already be past the blocking train, because the real train overtook it on a track that
     // the scene lacks. Then this train jumps there.
-    const { center: estimatedCenter } = service;
-    const canJump = reachableCenter !== estimatedCenter && reserveTrackAt(estimatedCenter, service);
-    return canJump ? estimatedCenter : undefined;
+    const { center: estimatedPosition } = service;
+    const canJumpToEstimate = reachablePosition !== estimatedPosition && reserveTrackAt(estimatedPosition, service);
+    return canJumpToEstimate ? estimatedPosition : undefined;
   }
 
   function placeTrain(train: NationalTrain, center: number, { route, sign }: ActiveNationalService): void {
@@ -148,20 +148,20 @@ export function createTrainPool({
     train.lastCenter = center;
     train.lastSign = sign;
     attachToScene(train, route.isTunnelAt(center));
-    const rearSign = -sign;
-    train.place(route.path, center, rearSign, route.isTunnelAt);
+    const rearDirection = -sign;
+    train.place(route.path, center, rearDirection, route.isTunnelAt);
   }
 
   function updateTrain(service: ActiveNationalService, onTrainUpdate: OnTrain, now: number): void {
     const { key, row } = service;
     let train = activeTrains.get(key);
-    const reachableCenter = train ? limitToReachableCenter(train, service, now) : service.center;
-    const isStanding = train !== undefined && isPlacedAt(train, reachableCenter, service);
+    const reachablePosition = train ? limitToReachablePosition(train, service, now) : service.center;
+    const isStanding = train !== undefined && isPlacedAt(train, reachablePosition, service);
     if (!isStanding) {
-      const freeCenter = reserveNextCenter(reachableCenter, service);
-      if (freeCenter !== undefined) {
+      const freePosition = reserveNextPosition(reachablePosition, service);
+      if (freePosition !== undefined) {
         train ??= assignTrain(service);
-        placeTrain(train, freeCenter, service);
+        placeTrain(train, freePosition, service);
       }
     }
     if (!train) return; // a new train appears only when its track is free

@@ -163,7 +163,7 @@ function addFrontPilasters(builder: LandmarkShapeBuilder, hall: MemorialHall, si
   for (const share of [0.22, 0.32, 0.42]) {
     const x = side * share * hall.width;
     builder.block('limestone', 1.2, 18, 0.4, x, 15, faceZ, AS_DETAIL);
-    builder.block('white', 2, 1, 0.8, x, 32.8, faceZ, AS_DETAIL); // its capital
+    builder.block('white', 2, 1, 0.8, x, 32.8, faceZ, AS_DETAIL); // the pilaster's capital
   }
 }
 

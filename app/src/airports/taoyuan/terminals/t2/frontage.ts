@@ -40,7 +40,7 @@ const zFromCentre = (endSign: Side, distanceFromCentre: number): number => CENTR
 /** The pavilion at each end. It begins at `startDistance` from the building's centre. */
 const PAVILION = { height: 8.65, startDistance: 52.8, halfLengthAtFoot: DEPTH_M / 2, width: 14, endWidth: 11.6 };
 const UPPER_STOREY = { middleX: CENTRE_X - 0.55, width: 9, footY: 7.5, topY: 16.3, halfLengthAtFoot: 56 };
-// Distances from the building's centre to end faces, which lean back.
+// Distances from the building's centre to its end faces at the height `y`. These faces lean inwards.
 const pavilionHalfLengthAt = (y: number): number => PAVILION.halfLengthAtFoot - END_LEAN * y;
 const upperStoreyHalfLengthAt = (y: number): number =>
   UPPER_STOREY.halfLengthAtFoot - END_LEAN * (y - UPPER_STOREY.footY);

@@ -102,7 +102,7 @@ export function leanAt(y: number, foot: number): number {
 }
 
 /** Returns how far a wing's outer end is from the wing's centre at the height `y`. This end leans outward. */
-export function wingOuterEndAlong(y: number): number {
+export function wingOuterEndAt(y: number): number {
   const t = (y - wingFacade.footAtCarPark4) / (wingFacade.top - wingFacade.footAtCarPark4);
   return MathUtils.lerp(WING_END.foot, WING_END.top, MathUtils.clamp(t, 0, 1));
 }
@@ -111,4 +111,4 @@ export function wingOuterEndAlong(y: number): number {
  * Returns the position of a wing's inner end, which faces the terminal's middle, at the height `y`. It is measured from
  * the wing's centre, and negative because it lies inward.
  */
-export const wingInnerEndAlong = (y: number): number => wingOuterEndAlong(y) - 2 * WING_END.top;
+export const wingInnerEndAt = (y: number): number => wingOuterEndAt(y) - 2 * WING_END.top;

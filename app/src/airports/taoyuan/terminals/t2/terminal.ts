@@ -16,7 +16,7 @@ import {
   TOWARDS_CAR_PARK_4,
   t2Layout,
   wingFacade,
-  wingOuterEndAlong,
+  wingOuterEndAt,
 } from './layout';
 import { createT2Materials } from './materials';
 import { buildCarPark4Annex, buildCarPark4Link, p4Link } from './p4-annex';
@@ -112,9 +112,9 @@ export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
   return { root, original, expansion };
 }
 
-// Return the z of a wing's inner end, which faces the terminal's middle, at the height `y`. The end leans more on the
-// side of one car park than on that of the other.
-const wingEndZAtCarPark4 = (y: number): number => 85.81 + wingOuterEndAlong(y); // parallel to the wing's outer end
+// Return the z of a wing's inner end, which faces the terminal's middle, at the height `y`: at its corner towards car
+// park 4 or car park 3. The two corners lean differently.
+const wingEndZAtCarPark4 = (y: number): number => 85.81 + wingOuterEndAt(y); // parallel to the wing's outer end
 function wingEndZAtCarPark3(y: number): number {
   const [footZ, leanPerMetre] = [111, 0.28];
   const heightAboveFoot = Math.min(y, wingFacade.top) - wingFacade.footAtCarPark3;

@@ -1,6 +1,6 @@
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
-import { type Side, TOWARDS_CAR_PARK_3, wingFacade, wingInnerEndAlong, wingOuterEndAlong } from './layout';
+import { type Side, TOWARDS_CAR_PARK_3, wingFacade, wingInnerEndAt, wingOuterEndAt } from './layout';
 import type { WingTools } from './wings';
 
 const { footAtCarPark4: FOOT, shaftFoot: SHAFT_FOOT, top: TOP } = wingFacade;
@@ -20,8 +20,8 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
   const pointInFrontOfFacade: FaceMapping = (along, y) => [facadeXAt(y) - 0.16, y, zAt(along)];
 
   const solidPanel: FaceOutline = [
-    [wingInnerEndAlong(FOOT), FOOT],
-    [wingInnerEndAlong(TOP), TOP],
+    [wingInnerEndAt(FOOT), FOOT],
+    [wingInnerEndAt(TOP), TOP],
     [LIFT_SHAFT.from, TOP],
     [LIFT_SHAFT.from, FOOT],
   ];
@@ -29,16 +29,16 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
 
   const glass: FaceOutline = [
     [LIFT_SHAFT.to, FOOT],
-    [wingOuterEndAlong(FOOT), FOOT],
-    [wingOuterEndAlong(TOP), TOP],
+    [wingOuterEndAt(FOOT), FOOT],
+    [wingOuterEndAt(TOP), TOP],
     [LIFT_SHAFT.to, TOP],
   ];
   addDoubleGlass(glass, pointOnFacade, TOWARDS_CAR_PARK_3);
   for (const quarter of [1, 2, 3]) {
     const y = FOOT + ((TOP - FOOT) * quarter) / 4;
-    strut(pointOnFacade(LIFT_SHAFT.to, y), pointOnFacade(wingOuterEndAlong(y), y), 0.12, mats.frame);
+    strut(pointOnFacade(LIFT_SHAFT.to, y), pointOnFacade(wingOuterEndAt(y), y), 0.12, mats.frame);
   }
-  for (let along = -11; along < wingOuterEndAlong(FOOT); along += 2.65) {
+  for (let along = -11; along < wingOuterEndAt(FOOT); along += 2.65) {
     // Share of the diagonal bar that would lie in the lift shaft. The bar begins at the shaft's edge instead.
     const shareWithinShaft = Math.max(0, (LIFT_SHAFT.to - along) / 3);
     const barStart = pointOnFacade(along + 3 * shareWithinShaft, FOOT + (TOP - FOOT) * shareWithinShaft);
@@ -57,9 +57,9 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
 
   const fasciaTop = 25.42;
   const fascia: FaceOutline = [
-    [wingInnerEndAlong(TOP), TOP],
-    [wingOuterEndAlong(TOP), TOP],
-    [wingOuterEndAlong(TOP), fasciaTop],
+    [wingInnerEndAt(TOP), TOP],
+    [wingOuterEndAt(TOP), TOP],
+    [wingOuterEndAt(TOP), fasciaTop],
     [-28, fasciaTop],
   ];
   mappedPolygon(fascia, (along, y) => (y === TOP ? pointOnFacade(along, y) : [-55, y, zAt(along)]), mats.steel);
@@ -72,18 +72,18 @@ function addGoldFrame(
   zAt: (along: number) => number,
 ): void {
   const pointOnLiftShaft = (along: number): Point => [LIFT_SHAFT.goldFrameX, FOOT, zAt(along)];
-  const innerFoot = pointInFrontOfFacade(wingInnerEndAlong(FOOT), FOOT);
-  const frameWithoutInnerEnd = [
+  const innerFoot = pointInFrontOfFacade(wingInnerEndAt(FOOT), FOOT);
+  const footAndOuterEnd = [
     innerFoot,
     pointInFrontOfFacade(LIFT_SHAFT.from, FOOT),
     pointOnLiftShaft(LIFT_SHAFT.from),
     pointOnLiftShaft(LIFT_SHAFT.to),
     pointInFrontOfFacade(LIFT_SHAFT.to, FOOT),
-    pointInFrontOfFacade(wingOuterEndAlong(FOOT), FOOT),
-    pointInFrontOfFacade(wingOuterEndAlong(TOP), TOP),
+    pointInFrontOfFacade(wingOuterEndAt(FOOT), FOOT),
+    pointInFrontOfFacade(wingOuterEndAt(TOP), TOP),
   ];
-  rail(frameWithoutInnerEnd, 0.23, mats.gold);
-  strut(innerFoot, pointInFrontOfFacade(wingInnerEndAlong(TOP), TOP), 0.23, mats.gold);
+  rail(footAndOuterEnd, 0.23, mats.gold);
+  strut(innerFoot, pointInFrontOfFacade(wingInnerEndAt(TOP), TOP), 0.23, mats.gold);
 }
 
 function buildLifts({ box, mats, wing }: WingTools, zAt: (along: number) => number): void {

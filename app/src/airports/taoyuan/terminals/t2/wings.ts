@@ -9,7 +9,7 @@ import {
   TOWARDS_CAR_PARK_4,
   WING_END,
   wingFacade,
-  wingInnerEndAlong,
+  wingInnerEndAt,
 } from './layout';
 import { createMaterials, type MaterialEntry } from './materials';
 import { rectangle, type T2Tools } from './tools';
@@ -147,16 +147,16 @@ function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFac
 
 const END_WALL = { halfWidth: 56, descendsFromX: -11, descentLengthM: 20 };
 
-const outerEndWallAlong = (shareOfHeight: number): number => MathUtils.lerp(WING_END.foot, WING_END.top, shareOfHeight);
+const outerEndWallAt = (shareOfHeight: number): number => MathUtils.lerp(WING_END.foot, WING_END.top, shareOfHeight);
 
 /**
  * Returns the position of a wing's inner end wall at the height `y`, in metres from the wing's centre. The wall runs
  * obliquely from the façade towards car park 3 (`shareTowardsCarPark4` is 0) to the one towards car park 4 (1). `lean`
  * is how far these façades lean inward at this height.
  */
-function innerEndWallAlong(y: number, lean: number, shareTowardsCarPark4: number): number {
+function innerEndWallAt(y: number, lean: number, shareTowardsCarPark4: number): number {
   const endTowardsCarPark3 = INNER_END_ALONG + lean;
-  const endTowardsCarPark4 = wingInnerEndAlong(y);
+  const endTowardsCarPark4 = wingInnerEndAt(y);
   return MathUtils.lerp(endTowardsCarPark3, endTowardsCarPark4, shareTowardsCarPark4);
 }
 
@@ -189,8 +189,8 @@ function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end
     const lean = leanAt(y, foot);
     const bentX = x * (1 - lean / END_WALL.halfWidth);
     const bentY = y - descent;
-    const endAlong = isOuter ? outerEndWallAlong(shareOfHeight) : innerEndWallAlong(bentY, lean, shareTowardsCarPark4);
-    return [bentX, bentY, side * (WING_CENTRE_Z + endAlong)];
+    const endFromCentre = isOuter ? outerEndWallAt(shareOfHeight) : innerEndWallAt(bentY, lean, shareTowardsCarPark4);
+    return [bentX, bentY, side * (WING_CENTRE_Z + endFromCentre)];
   };
   for (const { from, to, top } of END_WALL_PANELS[isOuter ? 'outer' : 'inner']) {
     const panel: FaceOutline = [
@@ -278,8 +278,8 @@ function addWallTowardsCarPark3({ box, mats }: WingTools, zAt: (along: number) =
 }
 
 /**
- * Adds the walls beside the façade with the lifts: glass towards the wing's inner end, and a solid panel with a dark
- * recess towards the outer end.
+ * Adds the wall towards car park 4 on both sides of the lifts' façade: glass towards the wing's inner end, and a solid
+ * panel with a dark recess towards the outer end.
  */
 function addWallTowardsCarPark4({ box, mats, wing }: WingTools, zAt: (along: number) => number): void {
   const [innerGlassZ, outerPanelZ] = [zAt(-25.75), zAt(26.5)];

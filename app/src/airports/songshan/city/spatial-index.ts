@@ -5,7 +5,7 @@ const COLUMN_FACTOR = 2 ** 14; // a cell's key is column × COLUMN_FACTOR + row,
 /**
  * Creates an index of items by position. An item is listed in every cell that its bounds, enlarged by `reachM`, touch.
  */
-export function createPlanIndex<Item>(cellM: number, reachM: number) {
+export function createSpatialIndex<Item>(cellM: number, reachM: number) {
   const cells = new Map<number, Item[]>();
   const cellIndexAt = (metres: number) => Math.floor(metres / cellM);
 
@@ -31,7 +31,7 @@ export function createPlanIndex<Item>(cellM: number, reachM: number) {
 
 /** Creates a test for whether any of the points lies within `reachM` of a position. */
 export function createProximity(reachM: number, points: Iterable<PlanPoint> = []) {
-  const index = createPlanIndex<PlanPoint>(Math.max(reachM, 50), reachM);
+  const index = createSpatialIndex<PlanPoint>(Math.max(reachM, 50), reachM);
   const add = (point: PlanPoint) => index.add({ item: point, from: point, to: point });
   for (const point of points) add(point);
   const isNear = (x: number, z: number) =>
