@@ -11,7 +11,7 @@ const ROWS = { count: 66, columns: 22, firstX: 140, pitchX: 31, firstZ: -85, pit
 const TRUNK = { width: 1.5, height: 6 };
 const MIN_ROAD_DISTANCE_M = 1;
 const CROWN = { size: 6, y: 8, color: 0x4b682f };
-/** The area in front of Terminal 1, in the terminal's coordinates. No trees: a coach station is below. */
+/** The area in front of Terminal 1, in the terminal's coordinates. Without trees, because a coach station is below. */
 const T1_FRONT: PlanBounds = [-117, -78, -110, 118];
 /** Minimum distance of trees from the control tower's centre, along x and along z. */
 const MIN_TOWER_DISTANCE_M = { x: 55, z: 42 };
