@@ -147,14 +147,14 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
 };
 
 /**
- * Reads a response into `target`. Members that the response lacks keep their values, and invalid rows are skipped. An
+ * Reads a response into `target`. Fields that the response lacks keep their values, and invalid rows are skipped. An
  * offline response changes only status and message: the last live data stay, and expire by their own age.
  */
 export function readBusNetwork(payload: unknown, target: BusNetwork = { stops: [], sources: [] }): BusNetwork {
   const response = asRecord(payload);
-  const presentReaders = Object.entries(READERS).filter(([member]) => member in response);
+  const presentReaders = Object.entries(READERS).filter(([field]) => field in response);
   const previousRealtime = target.realtime;
-  Object.assign(target, Object.fromEntries(presentReaders.map(([member, read]) => [member, read(response[member])])));
+  Object.assign(target, Object.fromEntries(presentReaders.map(([field, read]) => [field, read(response[field])])));
   const { status = '', message = '' } = target.realtime ?? {};
   if (previousRealtime && isOffline(target)) target.realtime = { ...previousRealtime, status, message };
   return target;
