@@ -20,7 +20,7 @@ import { createCoachLayer } from '../../../app/src/transit/buses/coach-layer';
 import { REQUEST_INTERVAL_S } from '../../../app/src/transit/buses/coach-playback';
 import { createCoachTraffic } from '../../../app/src/transit/buses/coach-traffic';
 import { advanceCoach } from '../../../app/src/transit/buses/coaches';
-import { readBusNetwork } from '../../../app/src/transit/buses/network';
+import { readBusNetwork, updateBusNetwork } from '../../../app/src/transit/buses/network';
 import { poseAt } from '../../../app/src/transit/buses/roads/road-pose';
 import { createCoachRoadRouterInSlices } from '../../../app/src/transit/buses/roads/router';
 import { openAirportPage } from '../../../app/src/transit/page.fixture';
@@ -125,7 +125,7 @@ test.each((['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const).flatMap((icao) => [[icao, 
     for (let passed = 0; passed < 1800; passed += 0.25) {
       const isReported = passed % 30 === 0;
       if (isReported) {
-        readBusNetwork(answerAt(NOON + passed), network);
+        updateBusNetwork(answerAt(NOON + passed), network);
         await traffic.onNetworkChange();
       }
       for (const coach of traffic.coaches) {
@@ -165,7 +165,7 @@ test.each([
   let waited = 0;
   for (let passed = 0; passed < 1200; passed += 0.25) {
     if (passed % 30 === 0) {
-      readBusNetwork(createBusResponse(icao, start + passed), network);
+      updateBusNetwork(createBusResponse(icao, start + passed), network);
       await traffic.onNetworkChange();
     }
     const standing = traffic.update(start + passed).filter(({ motion }) => motion && motion.speed < 0.5);

@@ -37,6 +37,8 @@ type CoachFleet = {
 
 type CoachInstances = {
   meshes: InstancedMesh[];
+  /** The matrices of all meshes. They share one buffer, so that it is written and uploaded only once. */
+  sharedMatrices: InstancedBufferAttribute;
   /** The mesh of the painted parts, which has a colour for each coach. */
   paintMesh: InstancedMesh;
   /** Index of the coach that each instance shows. */
@@ -86,13 +88,12 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
       mesh.userData = { busVehicle: true, lodInstanceIndices: coachIndices };
       return mesh;
     });
-    // The meshes share one matrix buffer, so that it is written and uploaded only once.
     const sharedMatrices = meshes[0].instanceMatrix;
     for (const mesh of meshes) mesh.instanceMatrix = sharedMatrices;
     const paintMesh = meshes[instancedParts.indexOf(paintPart)];
     // Created before the first frame, because otherwise the shader program would be compiled twice.
     paintMesh.instanceColor = new InstancedBufferAttribute(new Float32Array(3 * capacity), 3);
-    return { meshes, paintMesh, coachIndices, usedCount: 0 };
+    return { meshes, sharedMatrices, paintMesh, coachIndices, usedCount: 0 };
   }
 
   function finishFrame(instances: CoachInstances): void {
@@ -103,7 +104,7 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
       mesh.boundingSphere = null;
       mesh.boundingBox = null;
     }
-    instances.paintMesh.instanceMatrix.needsUpdate = true;
+    instances.sharedMatrices.needsUpdate = true;
     instances.paintMesh.instanceColor!.needsUpdate = true;
     instances.usedCount = 0;
   }

@@ -13,7 +13,7 @@ import { createCoachLabels } from './coach-labels';
 import { REQUEST_INTERVAL_S } from './coach-playback';
 import { createCoachTraffic, MAX_COACHES } from './coach-traffic';
 import { type CoachPose, coachPoseAt, MAX_EXTRAPOLATION_S, type PreparedCoach } from './coaches';
-import { type BusNetwork, isOffline, readBusNetwork } from './network';
+import { type BusNetwork, isOffline, updateBusNetwork } from './network';
 import { createRouteLine } from './route-line';
 
 type CoachView = { night: boolean; lightingEnabled: boolean };
@@ -95,7 +95,7 @@ export function createCoachLayer({
     intervalMs: REQUEST_INTERVAL_S * 1000,
     fetcher,
     clock,
-    read: (payload) => readBusNetwork(payload, network),
+    read: (payload) => updateBusNetwork(payload, network),
     onRequest: () => traffic.recordRequest(clock.nowS()),
     nextRequestDelayMs: () => (isOffline(network) ? OFFLINE_RETRY_MS : undefined),
     onChange({ hasFailed }) {

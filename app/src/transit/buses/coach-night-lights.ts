@@ -12,18 +12,18 @@ import {
   Object3D,
   PlaneGeometry,
   SpotLight,
-  type Vector3,
+  Vector3,
 } from 'three';
 import type { Point } from '../../scene/blocks/geometry/merged-shapes';
 import { addShaderPatch } from '../../scene/blocks/geometry/shader-patch';
-import { LAMP_SHARE, ROAD_COACH } from './coach-parts';
+import { LAMP_OFFSET_PER_WIDTH, ROAD_COACH } from './coach-parts';
 
 /** With yaw 0 a bus faces +z. */
-export type LitCoach = { id: string; x: number; y: number; z: number; yaw: number; length?: number; width?: number };
+export type LitBus = { id: string; x: number; y: number; z: number; yaw: number; length?: number; width?: number };
 
 type CoachNightLights = {
   root: Group;
-  update(items: readonly LitCoach[], view: { night: boolean; camera?: Camera; selected?: string | null }): void;
+  update(items: readonly LitBus[], view: { night: boolean; camera?: Camera; selected?: string | null }): void;
   dispose(): void;
 };
 
@@ -43,6 +43,8 @@ type CoachNightLightsOptions = {
 
 const WARM_WHITE = 0xffedc8;
 const REACH_M = 32;
+const HEADLIGHT_HEIGHT_M = 1;
+const TAIL_LIGHT_HEIGHT_M = 1.05;
 const BEAM = { radiusM: 4.5, dipRad: 0.03 };
 const SPOTLIGHT = {
   intensity: 90,
@@ -101,37 +103,47 @@ export function createCoachNightLights({
 
   const instance = new Object3D();
   instance.rotation.order = 'YXZ';
-  const busesWithSpotlights: (LitCoach | undefined)[] = [];
+  const reusedPosition = new Vector3();
+  const busesWithSpotlights: (LitBus | undefined)[] = [];
 
-  function groundAt({ x, z }: Vector3, bus: LitCoach): number {
+  function groundAt({ x, z }: Vector3, bus: LitBus): number {
     const height = surface(x, z);
     return Number.isFinite(height) ? height : bus.y;
   }
 
-  function placeInstance(mesh: InstancedMesh, lampIndex: number, size: Point, yaw: number, pitch = 0): void {
+  function placeInstance(
+    mesh: InstancedMesh,
+    lampIndex: number,
+    position: Vector3,
+    size: Point,
+    yaw: number,
+    pitch = 0,
+  ): void {
+    instance.position.copy(position);
     instance.rotation.set(pitch, yaw, 0);
     instance.scale.fromArray(size);
     instance.updateMatrix();
     mesh.setMatrixAt(lampIndex, instance.matrix);
   }
 
-  function placeLamps(bus: LitCoach, lampIndex: number): void {
-    const end = (bus.length ?? ROAD_COACH.length) / 2;
-    const { position } = instance;
-    alignWithLamp(position, bus, lampIndex, end + 0.04, 1);
-    placeInstance(headlights, lampIndex, SIZE.head, bus.yaw);
-    alignWithLamp(position, bus, lampIndex, -end - 0.04, 1.05);
-    placeInstance(tailLights, lampIndex, SIZE.tail, bus.yaw);
-    alignWithLamp(position, bus, lampIndex, end + 0.1, 1);
-    placeInstance(beams, lampIndex, SIZE.beam, bus.yaw, BEAM.dipRad);
-    alignWithLamp(position, bus, lampIndex, end + REACH_M / 2, 0);
+  function placeLamps(bus: LitBus, lampIndex: number): void {
+    const frontM = (bus.length ?? ROAD_COACH.length) / 2;
+    const rearM = -frontM;
+    const position = reusedPosition;
+    setPointInLineWithLamp(position, bus, lampIndex, frontM + 0.04, HEADLIGHT_HEIGHT_M);
+    placeInstance(headlights, lampIndex, position, SIZE.head, bus.yaw);
+    setPointInLineWithLamp(position, bus, lampIndex, rearM - 0.04, TAIL_LIGHT_HEIGHT_M);
+    placeInstance(tailLights, lampIndex, position, SIZE.tail, bus.yaw);
+    setPointInLineWithLamp(position, bus, lampIndex, frontM + 0.1, HEADLIGHT_HEIGHT_M);
+    placeInstance(beams, lampIndex, position, SIZE.beam, bus.yaw, BEAM.dipRad);
+    setPointInLineWithLamp(position, bus, lampIndex, frontM + REACH_M / 2, 0);
     position.y = groundAt(position, bus) + 0.045;
-    placeInstance(lightsOnRoad, lampIndex, SIZE.lightOnRoad, bus.yaw);
+    placeInstance(lightsOnRoad, lampIndex, position, SIZE.lightOnRoad, bus.yaw);
   }
 
   /** Returns the selected bus, otherwise the nearest one, among those that have no spotlights yet. */
-  function pickBusForSpotlights(items: readonly LitCoach[], count: number, eye: Vector3, selected?: string | null) {
-    let chosen: LitCoach | undefined;
+  function pickBusForSpotlights(items: readonly LitBus[], count: number, eye: Vector3, selected?: string | null) {
+    let chosen: LitBus | undefined;
     let lowestRank = Infinity; // the distance, but the selected bus always wins
     for (let index = 0; index < count; index++) {
       const bus = items[index];
@@ -144,13 +156,13 @@ export function createCoachNightLights({
     return chosen;
   }
 
-  function aimSpotlight(spotlight: SpotLight, lampIndex: number, bus: LitCoach | undefined): void {
+  function aimSpotlight(spotlight: SpotLight, lampIndex: number, bus: LitBus | undefined): void {
     spotlight.intensity = bus ? SPOTLIGHT.intensity : 0;
     if (!bus) return;
     const ahead = (bus.length ?? ROAD_COACH.length) / 2 + 0.12;
     const target = spotlight.target.position;
-    alignWithLamp(spotlight.position, bus, lampIndex, ahead, 1);
-    alignWithLamp(target, bus, lampIndex, ahead + SPOTLIGHT.aimM, 0);
+    setPointInLineWithLamp(spotlight.position, bus, lampIndex, ahead, HEADLIGHT_HEIGHT_M);
+    setPointInLineWithLamp(target, bus, lampIndex, ahead + SPOTLIGHT.aimM, 0);
     target.y = groundAt(target, bus) + 0.08;
   }
 
@@ -189,9 +201,15 @@ export function createCoachNightLights({
  * Moves `position` to a point in line with one of a bus's lamps, `forwardM` metres ahead of the middle of the bus.
  * Lamps with an even index are on the −x side.
  */
-function alignWithLamp(position: Vector3, bus: LitCoach, lampIndex: number, forwardM: number, upM: number): void {
+function setPointInLineWithLamp(
+  position: Vector3,
+  bus: LitBus,
+  lampIndex: number,
+  forwardM: number,
+  upM: number,
+): void {
   const side = lampIndex % 2 === 0 ? -1 : 1;
-  const lateralM = side * LAMP_SHARE * (bus.width ?? ROAD_COACH.width);
+  const lateralM = side * LAMP_OFFSET_PER_WIDTH * (bus.width ?? ROAD_COACH.width);
   const cos = Math.cos(bus.yaw);
   const sin = Math.sin(bus.yaw);
   position.set(bus.x + lateralM * cos + forwardM * sin, bus.y + upM, bus.z - lateralM * sin + forwardM * cos);

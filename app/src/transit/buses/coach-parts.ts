@@ -33,7 +33,7 @@ type CoachSize = { length?: number; width?: number; apron?: boolean };
 
 export const ROAD_COACH = { length: 11.8, width: 2.5 };
 /** Distance of the headlights from the middle, as a share of the coach's width. */
-export const LAMP_SHARE = 0.36;
+export const LAMP_OFFSET_PER_WIDTH = 0.36;
 
 const CABIN_LIGHT = { color: 0xffdb9a, intensity: 0.55 };
 const PILLAR_M = 0.095;
@@ -79,7 +79,7 @@ export function buildCoachParts({
   for (const door of doors) addDoor(body, door);
   addWindscreen(body);
   addDestinationDisplay(body);
-  addBumper(body);
+  addBumperGrilleAndPlate(body);
   addWipers(body);
   addHeadlights(body);
   addRearWindow(body);
@@ -94,11 +94,11 @@ export function buildCoachParts({
 }
 
 /** Makes the windows glow at night, as if the cabin were lit. */
-export function setCoachGlassNight(material: MeshStandardMaterial, on: boolean): void {
-  if (material.userData.cabinLit === on) return;
-  material.userData.cabinLit = on;
-  material.emissive.setHex(CABIN_LIGHT.color);
-  material.emissiveIntensity = on ? CABIN_LIGHT.intensity : 0;
+export function setCoachGlassNight(glass: MeshStandardMaterial, isNight: boolean): void {
+  if (glass.userData.cabinLit === isNight) return;
+  glass.userData.cabinLit = isNight;
+  glass.emissive.setHex(CABIN_LIGHT.color);
+  glass.emissiveIntensity = isNight ? CABIN_LIGHT.intensity : 0;
 }
 
 function addShell({ length, width, add, box }: Body): void {
@@ -208,16 +208,16 @@ function addDestinationDisplay({ length, width, box }: Body): void {
   box('dark', [width - 0.32, 0.24, 0.055], [0, 3.02, length / 2 + 0.17]);
 }
 
-/** Adds the parts of the front below the windscreen. */
-function addBumper({ length, width, box }: Body): void {
+function addBumperGrilleAndPlate({ length, width, box }: Body): void {
   const end = length / 2;
-  box('dark', [width - 0.15, 0.23, 0.1], [0, 0.69, end + 0.035]);
+  box('dark', [width - 0.15, 0.23, 0.1], [0, 0.69, end + 0.035]); // bumper
   box('dark', [1.05, 0.24, 0.06], [0, 1.15, end + 0.025]); // grille
   box('metal', [0.42, 0.13, 0.065], [0, 0.8, end + 0.055]); // number plate
 }
 
 function addHeadlights({ length, width, box }: Body): void {
-  for (const side of SIDES) box('lens', [0.45, 0.18, 0.08], [side * LAMP_SHARE * width, 1, length / 2 + 0.04]);
+  for (const side of SIDES)
+    box('lens', [0.45, 0.18, 0.08], [side * LAMP_OFFSET_PER_WIDTH * width, 1, length / 2 + 0.04]);
 }
 
 function addRearWindow({ length, width, box }: Body): void {

@@ -27,6 +27,8 @@ const MAX_RESPONSE_DELAY_S = 5;
 /** This long after its last report, a coach has certainly stopped. */
 const STOPS_WITHIN_S = MAX_EXTRAPOLATION_S + 15;
 
+const LONG_AGO = -Infinity;
+
 /** Creates the coaches of a response. Those that exist already keep their motion. */
 type CoachUpdate = () => PreparedCoach[];
 type SavedMotion = Pick<PreparedCoach, 'motion' | 'queuedBehind' | 'speedLimit'> & { coach: PreparedCoach };
@@ -44,8 +46,8 @@ export function createCoachSimulation() {
   const lastRequest = {
     /** When the request was due. It may have been sent later. */
     scheduledAt: Infinity,
-    /** Time up to which the coaches had been simulated when the request was sent. */
-    simulatedUntil: -Infinity,
+    /** Simulated time at which the request was sent, or `LONG_AGO` if there was none. */
+    sentAt: LONG_AGO,
     /** How the coaches were moving when the request was sent. */
     savedMotions: [] as SavedMotion[],
   };
@@ -109,14 +111,14 @@ export function createCoachSimulation() {
    * repeats the time since then with the new reports. So the positions do not depend on how long the request took, and
    * coaches queue in the same order on every device.
    */
-  function chooseUpdateMethod(): 'restart' | 'replace as of request' | 'replace now' | 'wait' {
+  function chooseUpdateMethod(): 'restart' | 'replay since request' | 'replace now' | 'wait' {
     if (needsNewReports) return 'restart';
     // NaN if no frame has been simulated yet. `hasArrivedInTime` is then false, as for a late response.
-    const responseDelayS = simulatedUntil - lastRequest.simulatedUntil;
+    const responseDelayS = simulatedUntil - lastRequest.sentAt;
     const hasArrivedInTime = responseDelayS < MAX_RESPONSE_DELAY_S;
     if (!hasArrivedInTime) return 'replace now';
     // On a slow page, the simulation may not yet have reached the time at which the request was due.
-    return simulatedUntil >= lastRequest.scheduledAt ? 'replace as of request' : 'wait';
+    return simulatedUntil >= lastRequest.scheduledAt ? 'replay since request' : 'wait';
   }
 
   /** Applies a response. If it must wait, `update` tries again. */
@@ -130,7 +132,7 @@ export function createCoachSimulation() {
     }
     const drawnPositions = new Map(simulation.coaches.map((coach) => [coach.id, drawnPositionOnPath(coach)]));
     if (method === 'replace now') simulation.coaches = createCoaches();
-    else replaceCoachesAsOfRequest(createCoaches);
+    else replaySinceLastRequest(createCoaches);
     for (const coach of simulation.coaches) keepDrawnPosition(coach, drawnPositions.get(coach.id));
   }
 
@@ -140,18 +142,18 @@ export function createCoachSimulation() {
     simulatedUntil = -Infinity; // so that `update` computes all positions from the last reports
   }
 
-  function replaceCoachesAsOfRequest(createCoaches: CoachUpdate): void {
+  function replaySinceLastRequest(createCoaches: CoachUpdate): void {
     const currentTime = simulatedUntil;
-    goBackToLastRequest();
+    restoreStateAtLastRequest();
     simulateUntil(lastRequest.scheduledAt);
     simulation.coaches = createCoaches();
     simulateUntil(currentTime);
   }
 
-  function goBackToLastRequest(): void {
-    simulatedUntil = lastRequest.simulatedUntil;
+  function restoreStateAtLastRequest(): void {
+    simulatedUntil = lastRequest.sentAt;
     // The saved motions can be used only once. Until the next request, all responses count as late.
-    lastRequest.simulatedUntil = -Infinity;
+    lastRequest.sentAt = LONG_AGO;
     for (const { coach, motion, queuedBehind, speedLimit } of lastRequest.savedMotions) {
       // Writes into the existing record. Copies would make frames 20 % slower.
       if (motion && coach.motion) Object.assign(coach.motion, motion);
@@ -186,13 +188,14 @@ export function createCoachSimulation() {
       }
       const nextScheduledAt = lastRequest.scheduledAt + REQUEST_INTERVAL_S;
       lastRequest.scheduledAt = MathUtils.clamp(nextScheduledAt, simulatedUntil, now);
-      lastRequest.simulatedUntil = simulatedUntil;
+      lastRequest.sentAt = simulatedUntil;
       lastRequest.savedMotions = simulation.coaches.map((coach) => {
         const { motion, queuedBehind, speedLimit } = coach;
         return { coach, motion: motion && { ...motion }, queuedBehind, speedLimit };
       });
     },
-    receiveUpdate(createCoaches: CoachUpdate): void {
+    /** Applies a response, now or as soon as the simulation has reached the time at which its request was due. */
+    replaceCoaches(createCoaches: CoachUpdate): void {
       pendingUpdate = createCoaches;
       applyUpdate(createCoaches);
     },

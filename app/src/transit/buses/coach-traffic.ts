@@ -30,7 +30,7 @@ type CoachTrafficOptions = {
 export function createCoachTraffic({ network, frame, features = [], slices }: CoachTrafficOptions) {
   const project = (place: GeoPoint) => geoToSceneOrNull(place, frame);
   const projectAll = (places: readonly GeoPoint[] = []) => places.map(project).filter((point) => point !== null);
-  const playback = createCoachSimulation();
+  const simulation = createCoachSimulation();
   let roads: CoachRoads | undefined;
   /** The routes to which `roads.paths` belong, as JSON. */
   let matchedRoutesKey = '';
@@ -75,7 +75,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
   function prepareCoaches(currentRoads: CoachRoads): PreparedCoach[] {
     const { vehicles = [] } = network.realtime ?? {};
     const dueBuses = listDueBuses();
-    const previousCoaches = new Map(playback.coaches.map((coach) => [coach.id, coach]));
+    const previousCoaches = new Map(simulation.coaches.map((coach) => [coach.id, coach]));
     const coaches = new Map<string, PreparedCoach>();
     for (const vehicle of vehicles.slice(0, MAX_COACHES)) {
       const previous = previousCoaches.get(vehicle.id);
@@ -99,9 +99,9 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
       roads = { ...next, paths };
       matchedRoutesKey = routesKey;
     }
-    playback.airportStops = projectAll(network.realtime?.anchors);
+    simulation.airportStops = projectAll(network.realtime?.anchors);
     const currentRoads = roads;
-    playback.receiveUpdate(() => prepareCoaches(currentRoads));
+    simulation.replaceCoaches(() => prepareCoaches(currentRoads));
   }
 
   /** Runs the jobs one after another. Never rejects. */
@@ -110,7 +110,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     return lastJob;
   }
 
-  return Object.assign(playback, {
+  return Object.assign(simulation, {
     /** Call it when the network has changed. */
     onNetworkChange: () => enqueue(applyNetworkChanges),
     /** Call it once, when all roads of the scene are built. */

@@ -14,8 +14,8 @@ import { createRoadPose, poseAt, type RoadPose } from './roads/road-pose';
 import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
 import {
   type DueBus,
+  estimateCoachDistancesAlongRoute,
   estimateDistanceAfter,
-  estimatePossibleDistances,
   findLikeliestPosition,
   findNextStop,
   MAX_BAY_OFFSET_M,
@@ -42,7 +42,7 @@ export type CoachPose = Vector3 & {
   /** Age of the coach's report, seconds. */
   age: number;
   /** How far ahead of `motion` the coach is drawn, metres. Shrinks to 0, so that a correction is not seen as a jump. */
-  visualOffsetM: number;
+  drawnAheadM: number;
 };
 
 /** A vehicle's report, matched to the scene's roads. */
@@ -109,7 +109,7 @@ const NEVER_HALTED = -Infinity;
  */
 const MIN_CRUISE_MPS = 1;
 /** Smaller corrections of a drawn position are made gradually. With a larger one, the coach jumps. */
-const MAX_VISUAL_OFFSET_M = 50;
+const MAX_GRADUAL_CORRECTION_M = 50;
 const PLAUSIBLE_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
 const MIN_TOWARDS_COSINE = 0.35; // the direction of travel is less than 70° off the direction to the stop
@@ -165,17 +165,17 @@ function findPositionOnRoute(
   previous: PreparedCoach | undefined,
 ): RoutePosition | undefined {
   const { point, facing, subroute_uid, observed_at } = vehicle;
-  function expectedDistances(path: CoachPath): number[] {
+  function estimateDistancesAlong(path: CoachPath): number[] {
     const sinceLastReportS = previous ? observed_at - previous.observed_at : Infinity;
     if (previous?.path?.key === path.key && !isUnusableAge(sinceLastReportS))
       return [estimateDistanceAfter(previous.offset, sinceLastReportS)];
-    return estimatePossibleDistances(path.points, dueBuses, observed_at);
+    return estimateCoachDistancesAlongRoute(path.points, dueBuses, observed_at);
   }
   let likeliest: RoutePosition | undefined;
   let lowestCost = Infinity;
   for (const path of paths) {
     if (!canBeRouteOf(vehicle, path)) continue;
-    const position = findLikeliestPosition(path.points, point, facing, expectedDistances(path));
+    const position = findLikeliestPosition(path.points, point, facing, estimateDistancesAlong(path));
     const cost = position.cost + (path.subroute_uid === subroute_uid ? 0 : OTHER_SUBROUTE_COST_M);
     if (cost >= lowestCost) continue;
     likeliest = { path, distance: position.distance };
@@ -205,7 +205,7 @@ function planDrive(
   dueBuses: readonly DueBus[],
   previous: PreparedCoach | undefined,
 ): Drive {
-  const distanceOfLastHalt = findLastHalt(vehicle, distance, previous);
+  const distanceOfLastHalt = findDistanceOfLastHalt(vehicle, distance, previous);
   const nextStop = findNextStop(path.points, distance, dueBuses, distanceOfLastHalt);
   return {
     path,
@@ -216,15 +216,15 @@ function planDrive(
   };
 }
 
-function findLastHalt(
+function findDistanceOfLastHalt(
   vehicle: BusVehicle,
   reportedDistance: number,
   previous: PreparedCoach | undefined,
 ): number | undefined {
   const isStanding = reportedSpeed(vehicle) === 0;
   if (isStanding) return reportedDistance;
-  if (!previous) return undefined;
-  return previous.distanceOfLastHalt ?? NEVER_HALTED;
+  const hasJustAppeared = previous === undefined;
+  return hasJustAppeared ? undefined : (previous.distanceOfLastHalt ?? NEVER_HALTED);
 }
 
 /**
@@ -246,7 +246,7 @@ export function prepareCoachVehicle(
   const isOnPreviousPath = position !== undefined && previous?.path?.key === position.path.key;
   const canKeepMotion =
     isOnPreviousPath &&
-    canReachReportedPosition(position.distance - previous.offset, vehicle.observed_at - previous.observed_at);
+    canDriveToReportedPosition(position.distance - previous.offset, vehicle.observed_at - previous.observed_at);
   const previousOnPath = isOnPreviousPath ? previous : undefined;
   const drive = position ? planDrive(vehicle, position, dueBuses, previousOnPath) : NO_DRIVE;
   return {
@@ -258,20 +258,21 @@ export function prepareCoachVehicle(
     motion: canKeepMotion ? previous.motion : undefined,
     queuedBehind: previous?.queuedBehind,
     speedLimit: canKeepMotion ? previous.speedLimit : undefined,
-    pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0, visualOffsetM: 0 }),
+    pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0, drawnAheadM: 0 }),
     poseAhead: createRoadPose(),
   };
 }
 
 /**
- * Whether the drawn coach can drive on to the newly reported position, `distanceM` after the previous one, instead of
+ * Whether the drawn coach can drive on to the newly reported position, `aheadM` after the previous one, instead of
  * jumping there. After `MAX_EXTRAPOLATION_S` without a report it cannot, because it has stopped meanwhile and would
  * never catch up.
  */
-const canReachReportedPosition = (distanceM: number, sinceLastReportS: number): boolean =>
-  sinceLastReportS < MAX_EXTRAPOLATION_S &&
-  distanceM > -MAX_CORRECTION_BY_DRIVING_M &&
-  distanceM < Math.max(MAX_CORRECTION_BY_DRIVING_M, MAX_SPEED_MPS * sinceLastReportS);
+function canDriveToReportedPosition(aheadM: number, sinceLastReportS: number): boolean {
+  const maxAheadM = Math.max(MAX_CORRECTION_BY_DRIVING_M, MAX_SPEED_MPS * sinceLastReportS);
+  const isNear = aheadM > -MAX_CORRECTION_BY_DRIVING_M && aheadM < maxAheadM;
+  return isNear && sinceLastReportS < MAX_EXTRAPOLATION_S;
+}
 
 /**
  * Returns the nearest of the airport's bus stops. Undefined if all are more than 1 km away: no coach is shown there.
@@ -317,7 +318,7 @@ const reusedRoadPose = createRoadPose();
 
 /** Returns the path on which a coach is drawn, and its distance there. */
 export const drawnPositionOnPath = ({ motion, pose }: PreparedCoach) =>
-  motion && { pathKey: motion.key, distance: motion.distance + pose.visualOffsetM };
+  motion && { pathKey: motion.key, distance: motion.distance + pose.drawnAheadM };
 
 /**
  * Keeps a coach at its drawn position after its motion was corrected by some metres. The difference then shrinks
@@ -328,8 +329,8 @@ export function keepDrawnPosition(
   previousPosition: ReturnType<typeof drawnPositionOnPath>,
 ): void {
   const isOnSamePath = motion && previousPosition?.pathKey === motion.key;
-  const offsetM = isOnSamePath ? previousPosition.distance - motion.distance : 0;
-  pose.visualOffsetM = Math.abs(offsetM) < MAX_VISUAL_OFFSET_M ? offsetM : 0;
+  const aheadM = isOnSamePath ? previousPosition.distance - motion.distance : 0;
+  pose.drawnAheadM = Math.abs(aheadM) < MAX_GRADUAL_CORRECTION_M ? aheadM : 0;
 }
 
 /** Discards a coach's motion. The next step starts again from its last report. */
@@ -337,10 +338,10 @@ export function resetMotion(coach: PreparedCoach): void {
   coach.motion = coach.speedLimit = undefined;
 }
 
-function reduceVisualOffset(pose: CoachPose, speed: number, dt: number): void {
+function easeDrawnPositionToMotion(pose: CoachPose, speed: number, dt: number): void {
   const maxCorrectionMps = guidedMotionProfiles.bus.correctionSpeed;
   const maxSlowdownMps = Math.min(maxCorrectionMps, speed); // so that the coach never reverses
-  pose.visualOffsetM -= MathUtils.clamp(pose.visualOffsetM, -maxCorrectionMps * dt, maxSlowdownMps * dt);
+  pose.drawnAheadM -= MathUtils.clamp(pose.drawnAheadM, -maxCorrectionMps * dt, maxSlowdownMps * dt);
 }
 
 /**
@@ -350,7 +351,7 @@ function reduceVisualOffset(pose: CoachPose, speed: number, dt: number): void {
 function moveAlongPath(coach: PreparedCoach, path: CoachPath, now: number, dt: number): void {
   const { pose } = coach;
   coach.motion = stepWithRunningStart(coach.motion, findTarget(coach, path, now), dt, guidedMotionProfiles.bus);
-  if (dt > 0 && pose.visualOffsetM !== 0) reduceVisualOffset(pose, coach.motion.speed, dt);
+  if (dt > 0 && pose.drawnAheadM !== 0) easeDrawnPositionToMotion(pose, coach.motion.speed, dt);
 }
 
 /**
@@ -433,9 +434,10 @@ export function advanceCoach(
  * old: then `advanceCoach` places or resets it.
  */
 export function coachPoseAt(coach: PreparedCoach, airportStops: Polyline, now: number): CoachPose | undefined {
-  const isPlaced = coach.path === undefined || coach.motion?.key === coach.path.key;
-  const isPositionCurrent = isPlaced && hasRecentReportNearAirport(coach, airportStops, now);
-  return isPositionCurrent ? updateCoachPose(coach, airportStops, now) : advanceCoach(coach, airportStops, now, 0);
+  const mustBePlacedOnPath = coach.path !== undefined && coach.motion?.key !== coach.path.key;
+  const mustBeReset = !hasRecentReportNearAirport(coach, airportStops, now);
+  if (mustBePlacedOnPath || mustBeReset) return advanceCoach(coach, airportStops, now, 0);
+  return updateCoachPose(coach, airportStops, now);
 }
 
 /**
@@ -446,7 +448,7 @@ export function updateCoachPose(coach: PreparedCoach, airportStops: Polyline, no
   const { path, motion, pose, poseAhead } = coach;
   let roadPose = coach.roadPosition;
   if (path && motion) {
-    roadPose = poseAt(path.points, path.elevations, motion.distance + pose.visualOffsetM, reusedRoadPose);
+    roadPose = poseAt(path.points, path.elevations, motion.distance + pose.drawnAheadM, reusedRoadPose);
     poseAt(path.points, path.elevations, motion.distance + LOOKAHEAD_M, poseAhead);
   }
   const airportStop = roadPose && findNearestAirportStop(airportStops, roadPose.x, roadPose.z);

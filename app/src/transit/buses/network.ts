@@ -146,16 +146,18 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
   realtime: (block) => readRealtime(asRecord(block)),
 };
 
+export const readBusNetwork = (payload: unknown): BusNetwork => updateBusNetwork(payload, { stops: [], sources: [] });
+
 /**
- * Reads a response into `target`. Members that the response lacks keep their values, and invalid rows are skipped. An
+ * Updates `network` from a response. Fields that the response lacks keep their values, and invalid rows are skipped. An
  * offline response changes only status and message: the last live data stay, and expire by their own age.
  */
-export function readBusNetwork(payload: unknown, target: BusNetwork = { stops: [], sources: [] }): BusNetwork {
+export function updateBusNetwork(payload: unknown, network: BusNetwork): BusNetwork {
   const response = asRecord(payload);
-  const presentReaders = Object.entries(READERS).filter(([member]) => member in response);
-  const previousRealtime = target.realtime;
-  Object.assign(target, Object.fromEntries(presentReaders.map(([member, read]) => [member, read(response[member])])));
-  const { status = '', message = '' } = target.realtime ?? {};
-  if (previousRealtime && isOffline(target)) target.realtime = { ...previousRealtime, status, message };
-  return target;
+  const presentReaders = Object.entries(READERS).filter(([field]) => field in response);
+  const previousRealtime = network.realtime;
+  Object.assign(network, Object.fromEntries(presentReaders.map(([field, read]) => [field, read(response[field])])));
+  const { status = '', message = '' } = network.realtime ?? {};
+  if (previousRealtime && isOffline(network)) network.realtime = { ...previousRealtime, status, message };
+  return network;
 }

@@ -54,7 +54,7 @@ export const estimateDistanceAfter = (reportedDistance: number, elapsedS: number
  * coach has not departed yet. The others are on the way to each stop where a bus is due: as far before the stop as a
  * bus drives in the remaining time.
  */
-export function estimatePossibleDistances(route: Polyline, dueBuses: readonly DueBus[], time: number): number[] {
+export function estimateCoachDistancesAlongRoute(route: Polyline, dueBuses: readonly DueBus[], time: number): number[] {
   const distanceIfNotDeparted = 0;
   const distancesIfUnderWay = dueBuses.flatMap(({ stop, dueAt }) => {
     if (!stop || !dueAt) return [];
@@ -88,9 +88,9 @@ export function findNextStop(
     if (!stop) continue;
     const { along: stopDistance, distance: distanceToRoute } = findNearestRoutePoint(route, stop);
     if (distanceToRoute >= MAX_STOP_DISTANCE_M || hasServed(stopDistance)) continue;
-    const hasPassedMappedPosition = stopDistance <= coachDistance;
-    // A coach that has passed the stop without serving it is still on its way to its bay.
-    const bayDistance = hasPassedMappedPosition ? coachDistance + ESTIMATED_DISTANCE_TO_BAY_M : stopDistance;
+    // A coach that has passed the stop's mapped position without serving it is still on its way to its bay.
+    const isBayBeyondMappedStop = stopDistance <= coachDistance;
+    const bayDistance = isBayBeyondMappedStop ? coachDistance + ESTIMATED_DISTANCE_TO_BAY_M : stopDistance;
     if (bayDistance < next.distance) next = { distance: bayDistance, dueAt };
   }
   return next;

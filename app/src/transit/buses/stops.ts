@@ -11,7 +11,7 @@ import { T1_BUS_ANCHOR, T1_BUS_LAYOUT } from './t1-bus-place';
 
 export type BusStopFeature = SceneFeature & { name: string; ref: string; stop: BusStop; model_y?: number };
 
-const PAVEMENT_M = 0.45;
+const PAVEMENT_THICKNESS_M = 0.45;
 
 function findStopPosition(
   { layout, coordinate, model_position: [x, , z] }: BusStop,
@@ -61,7 +61,7 @@ export function addBusWaitingAreas(model: SceneModel, stops: readonly BusStopFea
     else {
       const groundY = groundAt?.(...center) ?? 0;
       object.name = name;
-      object.position.set(center[0], groundY + PAVEMENT_M, center[1]);
+      object.position.set(center[0], groundY + PAVEMENT_THICKNESS_M, center[1]);
       shelters.add(object);
     }
     object.userData['featureId'] = id;
@@ -82,15 +82,18 @@ function buildShelter({ structure, roof, sign }: ReturnType<typeof createShelter
   const shelter = new Group();
   const shapes = createMergedShapes(shelter);
   /** Adds a post that extends below the pavement, so that it reaches the ground on a slope. */
-  const addPost = (width: number, top: number, x: number, z: number) =>
-    shapes.box(width, top + PAVEMENT_M, width, x, (top - PAVEMENT_M) / 2, z, structure);
-  shapes.box(7, 0.2, 3, 0, 2.8, 0, roof);
-  shapes.box(5, 0.22, 0.6, 0, 0.6, 0.7, structure);
-  shapes.box(0.8, 1.2, 0.16, 3.6, 2.3, 0, sign);
-  addPost(0.1, 1.7, 3.6, 0);
+  const addPost = (width: number, topY: number, x: number, z: number) =>
+    shapes.box(width, topY + PAVEMENT_THICKNESS_M, width, x, (topY - PAVEMENT_THICKNESS_M) / 2, z, structure);
+  const roofY = 2.8;
+  const benchZ = 0.7;
+  const signX = 3.6;
+  shapes.box(7, 0.2, 3, 0, roofY, 0, roof);
+  shapes.box(5, 0.22, 0.6, 0, 0.6, benchZ, structure);
+  shapes.box(0.8, 1.2, 0.16, signX, 2.3, 0, sign);
+  addPost(0.1, 1.7, signX, 0);
   for (const side of [-1, 1]) {
-    addPost(0.18, 2.8, side * 2.8, 0);
-    addPost(0.14, 0.5, side * 2.1, 0.7);
+    addPost(0.18, roofY, side * 2.8, 0);
+    addPost(0.14, 0.5, side * 2.1, benchZ);
   }
   for (const mesh of shapes.finish()) mesh.castShadow = false;
   return shelter;

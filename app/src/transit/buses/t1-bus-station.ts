@@ -34,6 +34,8 @@ const PLATFORM = { x: -96.5, width: 7.5, length: 208 };
 const CANOPY = {
   fromX: -100.8,
   toX: -92.7,
+  raftersFromX: -100.65,
+  louvresFromX: -100.5,
   widthM: 8.2,
   lengthM: 216,
   lowestM: 4.8,
@@ -74,7 +76,7 @@ export function buildT1BusStation(
   const floor = groundOpening.floor_y ?? T1_BUS_FLOOR_Y;
   const top = floor + T1_PLATFORM_RISE_M;
   const paint = createPaint();
-  const lane = placeInTerminalFrame(buildLane(groundOpening, floor, paint), 'T1');
+  const lane = placeInTerminalFrame(buildSunkenLane(groundOpening, floor, paint), 'T1');
   const platform = placeInTerminalFrame(buildPlatform(top, paint), 'T1');
   model.groups.roads.add(lane, platform);
 
@@ -98,7 +100,7 @@ function createRibbonMesh(name: string, positions: number[], material: Material,
   return Object.assign(new Mesh(shape, material), { name, receiveShadow: true });
 }
 
-function buildLane(
+function buildSunkenLane(
   { bank_mesh, bank_sections = [], inner_ramp_walls = [] }: T1BusOpening,
   floor: number,
   paint: Paint,
@@ -114,9 +116,9 @@ function buildLane(
   shapes.box(0.55, 0.18, PLATFORM.length, wallX, WALL_TOP_Y, 0, paint.concrete);
   for (const mesh of shapes.finish()) mesh.castShadow = false;
 
-  const bank = bank_mesh?.positions ?? bank_sections.flat();
-  if (bank.length > 0)
-    lane.add(createRibbonMesh('P2 grass embankment from B1 to grade', bank, paint.grass, bank_mesh?.indices));
+  const embankment = bank_mesh?.positions ?? bank_sections.flat();
+  if (embankment.length > 0)
+    lane.add(createRibbonMesh('P2 grass embankment from B1 to grade', embankment, paint.grass, bank_mesh?.indices));
   for (const line of inner_ramp_walls) {
     const corners = line.flatMap(([x, y, z]) => [x, y - 0.1, z, x, WALL_TOP_Y, z]);
     lane.add(createRibbonMesh('Hall-side ramp retaining wall', corners, paint.rampWall));
@@ -165,21 +167,21 @@ function canopyTiltAt(x: number): number {
 }
 
 function addCanopy(shapes: MergedShapes, platformY: number, paint: Paint): void {
-  const { toX, lengthM, louvreM, louvrePitchM } = CANOPY;
+  const { toX, raftersFromX, louvresFromX, lengthM, louvreM, louvrePitchM } = CANOPY;
   /** Adds a box `belowM` metres under the canopy, with the same tilt. */
   function addTilted(size: [number, number, number], x: number, belowM: number, z: number, material: Material): void {
     const y = platformY + canopyHeightAt(x) - belowM;
     shapes.add(new BoxGeometry(...size).rotateZ(canopyTiltAt(x)).translate(x, y, z), material);
   }
   function addRafter(z: number, material: Material): void {
-    for (let x = -100.65; x < toX; x += 0.8) addTilted([0.85, 0.16, 0.16], x, 0.2, z, material);
+    for (let x = raftersFromX; x < toX; x += 0.8) addTilted([0.85, 0.16, 0.16], x, 0.2, z, material);
   }
   function addColumn(z: number): void {
     const topY = platformY + canopyHeightAt(COLUMN_X) - 0.25;
     shapes.box(0.23, topY - platformY, 0.23, COLUMN_X, (topY + platformY) / 2, z, paint.structure);
   }
 
-  for (let x = -100.5; x < toX; x += louvrePitchM) addTilted([louvreM, 0.16, lengthM], x, 0, 0, paint.louvre);
+  for (let x = louvresFromX; x < toX; x += louvrePitchM) addTilted([louvreM, 0.16, lengthM], x, 0, 0, paint.louvre);
   for (const end of [-1, 1]) addRafter((end * lengthM) / 2, paint.louvre);
   for (const z of FRAME_LINES) {
     addRafter(z, paint.structure);

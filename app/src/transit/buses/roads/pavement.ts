@@ -9,7 +9,9 @@ const SAME_LEVEL_M = 0.65;
 const EDGE_SLACK = 0.00001;
 const TRIANGLES_PER_SLICE = 2000;
 /** Points under a coach that must lie on a road, in metres ahead of its middle and beside it. */
-const UNDER_COACH = [0, -5.9, 5.9, -3, 3].flatMap((ahead) => [-1.3, 0, 1.3].map((beside) => ({ ahead, beside })));
+const POINTS_UNDER_COACH = [0, -5.9, 5.9, -3, 3].flatMap((ahead) =>
+  [-1.3, 0, 1.3].map((beside) => ({ ahead, beside })),
+);
 
 /**
  * Each triangle is stored as ten numbers: one corner, the vectors from it to the corners B and C, and twice the area as
@@ -99,21 +101,21 @@ export function* indexPavementInSlices(
   }
 
   /**
-   * The last triangle under each point of `UNDER_COACH`. Tried first, because the next pose on a route is mostly on the
-   * same one.
+   * The last triangle under each point of `POINTS_UNDER_COACH`. Tried first, because the next pose on a route is
+   * mostly on the same one.
    */
   const lastTriangles: (number | undefined)[] = [];
 
   function isCoachOnRoad(pose: RoadPose | undefined): boolean {
     if (!pose) return false;
-    return UNDER_COACH.every(({ ahead, beside }, i) => {
+    return POINTS_UNDER_COACH.every(({ ahead, beside }, i) => {
       const x = pose.x + pose.dx * ahead - pose.dz * beside;
       const z = pose.z + pose.dz * ahead + pose.dx * beside;
       const y = pose.y + pose.slope * ahead;
-      const isLevelWithTriangle = (triangle: number) => Math.abs(triangleHeight(triangle, x, z) - y) <= SAME_LEVEL_M;
+      const isOnTriangle = (triangle: number) => Math.abs(triangleHeight(triangle, x, z) - y) <= SAME_LEVEL_M;
       const lastTriangle = lastTriangles[i];
-      if (lastTriangle === undefined || !isLevelWithTriangle(lastTriangle))
-        lastTriangles[i] = grid.at(x, z).find(isLevelWithTriangle);
+      if (lastTriangle === undefined || !isOnTriangle(lastTriangle))
+        lastTriangles[i] = grid.at(x, z).find(isOnTriangle);
       return lastTriangles[i] !== undefined;
     });
   }

@@ -88,7 +88,7 @@ export function* createRoadFinderInSlices(
 }
 
 /** Whether roads lie above one another here, so that the position does not tell which one a coach is on. */
-export const isBetweenStackedRoads = ([nearest, ...others]: readonly RoadCandidate[]): boolean =>
+export const isRoadLevelAmbiguous = ([nearest, ...others]: readonly RoadCandidate[]): boolean =>
   others.some(
     ({ distance, y }) => distance - nearest.distance <= STACKED.withinM && Math.abs(y - nearest.y) > STACKED.aboveM,
   );

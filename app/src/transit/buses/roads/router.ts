@@ -6,7 +6,7 @@ import { indexPavementInSlices, type Pavement } from './pavement';
 import {
   createRoadFinderInSlices,
   findRoadPath,
-  isBetweenStackedRoads,
+  isRoadLevelAmbiguous,
   type RoadCandidate,
   type RoadPoint,
 } from './road-graph';
@@ -118,7 +118,7 @@ function createRouter(pavement: Pavement, findNearbyRoads: (point: PlanPoint) =>
 
   function findRoadPose(point: PlanPoint, direction?: PlanPoint): RoadPose | undefined {
     const candidates = findNearbyRoads(point);
-    if (isBetweenStackedRoads(candidates)) return undefined;
+    if (isRoadLevelAmbiguous(candidates)) return undefined;
     return candidates
       .map(({ point: [x, z], y, edge: { from, to, length } }): RoadPose => {
         const dx = (to.point[0] - from.point[0]) / length;
@@ -142,7 +142,7 @@ type PossiblePath = { end: RoadCandidate; section: RoadPoint[]; cost: number; pr
  * Starts a path on each nearby road. Returns none where roads lie above each other, because any may be the right one.
  */
 const createInitialPaths = (nearbyRoads: readonly RoadCandidate[]): PossiblePath[] =>
-  isBetweenStackedRoads(nearbyRoads) ? [] : nearbyRoads.map((end) => ({ end, section: [end], cost: end.distance }));
+  isRoadLevelAmbiguous(nearbyRoads) ? [] : nearbyRoads.map((end) => ({ end, section: [end], cost: end.distance }));
 
 /** For each nearby road, extends the cheapest path from which it can be reached. Returns the cheapest result first. */
 const extendPaths = (pathsByCost: readonly PossiblePath[], nearbyRoads: readonly RoadCandidate[]): PossiblePath[] =>
@@ -159,7 +159,7 @@ function extendCheapestPath(pathsByCost: readonly PossiblePath[], end: RoadCandi
 function collectRoadPoints(path: PossiblePath): RoadPoint[] {
   const sections: RoadPoint[][] = [];
   for (let part: PossiblePath | undefined = path; part; part = part.previous) sections.push(part.section);
-  return withoutShortSpurs(withoutProjectedPoints(sections.reverse().flat()));
+  return withoutShortSpurs(keepRoadVerticesAndTurns(sections.reverse().flat()));
 }
 
 /**
@@ -167,7 +167,7 @@ function collectRoadPoints(path: PossiblePath): RoadPoint[] {
  * later, which needs long segments on both sides, and the projected points would split these segments. The end stays,
  * and so do points at which the route turns back.
  */
-function withoutProjectedPoints(line: readonly RoadPoint[]): RoadPoint[] {
+function keepRoadVerticesAndTurns(line: readonly RoadPoint[]): RoadPoint[] {
   const keptPoints = [line[0]];
   const end = line[line.length - 1];
   for (let i = 1; i < line.length - 1; i++) {
@@ -175,15 +175,15 @@ function withoutProjectedPoints(line: readonly RoadPoint[]): RoadPoint[] {
     const lastKept = keptPoints.at(-1)!.point;
     const segmentM = distance(lastKept, roadPoint.point);
     const isTurningPoint = segmentM > MIN_SPUR_M && turnsBack(lastKept, roadPoint.point, line[i + 1].point);
-    const shouldKeep = isTurningPoint || !isProjectedPoint(roadPoint);
+    const shouldKeep = isTurningPoint || isRoadVertex(roadPoint);
     if (shouldKeep && segmentM > MIN_SEGMENT_M) keptPoints.push(roadPoint);
   }
   if (distance(keptPoints.at(-1)!.point, end.point) > 0) keptPoints.push(end);
   return keptPoints;
 }
 
-/** Whether a point of the route was projected onto the road. Such a point knows its edge of the road graph. */
-const isProjectedPoint = (point: RoadPoint): boolean => 'edge' in point;
+/** Whether a point is the road's own. A point of the route that was projected onto the road has an `edge`. */
+const isRoadVertex = (point: RoadPoint): boolean => !('edge' in point);
 
 const turnsBack = (from: PlanPoint, corner: PlanPoint, to: PlanPoint): boolean =>
   (corner[0] - from[0]) * (to[0] - corner[0]) + (corner[1] - from[1]) * (to[1] - corner[1]) < 0;
